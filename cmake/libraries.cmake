@@ -1,0 +1,12 @@
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+
+pkg_check_modules(protobuf REQUIRED IMPORTED_TARGET protobuf)
+pkg_check_modules(platform REQUIRED IMPORTED_TARGET
+                  cpp-httplib gdlib geos icu-i18n icu-uc libcrypto libcurl libzip proj pugixml sqlite3 zlib)
+
+# What shows in the platform's headers, and what only its own sources see.
+add_library(shared_libraries INTERFACE)
+target_link_libraries(shared_libraries INTERFACE PkgConfig::protobuf Threads::Threads)
+add_library(platform_libraries INTERFACE)
+target_link_libraries(platform_libraries INTERFACE PkgConfig::platform ${CMAKE_DL_LIBS})

@@ -1,0 +1,1 @@
+#include "module/platform.h"
