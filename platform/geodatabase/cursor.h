@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "com/variant.h"
+#include "sql/fields.h"
+
+namespace kelvo {
+
+class Projector;
+struct ISpatialReference;
+struct ITable;
+struct Shape;
+
+// One row, stored or new. Fields are counted as in GetFields, which for a row of a search are those asked for.
+struct IRow : IUnknown {
+  static constexpr Guid kIids[] = {
+      "FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"_guid, "93684651-1A83-11D1-8802-0000F877762D"_guid,
+      "D4803EE9-79F4-11D0-97FC-0080C7F79481"_guid, "956A4E53-2482-11D1-89D8-006097AFF44E"_guid,
+      "A1EC2E2B-33D9-11D3-9F6A-00C04F6BDF0C"_guid, "D3F18540-BF77-11D2-AAF2-00C04FA37B82"_guid,
+      "0AD74A92-B396-4819-AC73-BB6CCC5CA326"_guid, "12B82666-E347-468F-9442-E4CF271A3F2D"_guid};
+
+  // -1 for a new row and for rows of views without key.
+  virtual int64_t Id() noexcept = 0;
+  virtual const Fields& GetFields() noexcept = 0;
+  virtual HRESULT GetTable(ITable** table) noexcept = 0;
+
+  // Of exactly the field's type, or VT_NULL.
+  virtual HRESULT GetValue(int field, Variant* value) noexcept = 0;
+  // E_FIELD_READ_ONLY for what only the geodatabase fills, E_FIELD_VALUE for a value that does not fit. VT_EMPTY and
+  // VT_NULL clear the field. A new row takes a global id.
+  virtual HRESULT PutValue(int field, const Variant& value) noexcept = 0;
+  // Writes read-only fields too; tracking fields set this way are kept when the row is stored.
+  virtual HRESULT PutRaw(int field, const Variant& value) noexcept = 0;
+  // By field name; object id and shape measures stay out.
+  virtual HRESULT CopyFrom(IRow* source) noexcept = 0;
+
+  // S_FALSE without one.
+  virtual HRESULT GetShape(Shape* shape) noexcept = 0;
+  // Projected into the class's reference; refused when a vertex has no place there.
+  virtual HRESULT PutShape(const Shape& shape) noexcept = 0;
+  // Changes what the row gives out, not what is stored. S_FALSE for a row without shape.
+  virtual HRESULT ProjectShape(ISpatialReference* reference) noexcept = 0;
+
+  // Every field, shape included, to its default in that subtype.
+  virtual HRESULT Reset(int32_t subtype) noexcept = 0;
+  // Inserts a new row; of a stored one it writes the fields that were put. Afterwards the row shows what is stored.
+  virtual HRESULT Store() noexcept = 0;
+  virtual HRESULT Delete() noexcept = 0;
+  // The row keeps its id, its attachments and the largest share of the shape. E_NO_CUT changes nothing.
+  virtual HRESULT Split(const Shape& cutter, std::vector<ComPtr<IRow>>* made) noexcept = 0;
+};
+
+// Rows one after the other. S_FALSE is the end, and a failure never is: a cursor that failed goes on failing.
+struct ICursor : IUnknown {
+  static constexpr Guid kIids[] = {"D4803EE7-79F4-11D0-97FC-0080C7F79481"_guid,
+                                   "D4803EF8-79F4-11D0-97FC-0080C7F79481"_guid};
+
+  virtual const Fields& GetFields() noexcept = 0;
+  int Find(std::string_view name) noexcept { return GetFields().Find(name); }
+
+  // One cell for each field, good until the next step; `id` may be null. Shapes are the stored bytes in the class's
+  // reference.
+  virtual HRESULT Step(const Cell** row, int64_t* id) noexcept = 0;
+  // What brings stored shapes into the filter's output reference; null when nothing is to be done.
+  virtual const std::shared_ptr<const Projector>& GetProjector() noexcept = 0;
+  // The same as an object, shape projected. A recycling cursor refills one object.
+  virtual HRESULT Next(IRow** row) noexcept = 0;
+
+  // Update cursors only, else E_NOTIMPL. Each row fails alone.
+  virtual HRESULT Update(IRow* row) noexcept = 0;
+  virtual HRESULT Delete() noexcept = 0;
+};
+
+struct IInsertCursor : IUnknown {
+  static constexpr Guid kIids[] = {"1F024175-E497-11D3-A0B1-00C04F6BDF0E"_guid};
+
+  // A new object id (`id` may be null). A global id that was put into the row is kept, else one is made; the row
+  // shows it afterwards, and may be filled and inserted again.
+  virtual HRESULT Insert(IRow* row, int64_t* id) noexcept = 0;
+  // Keeps the row's object id; one in use, below 1 or above 2^52 fails.
+  virtual HRESULT InsertWithId(IRow* row) noexcept = 0;
+  // Its result decides. Buffered inserts outside a unit of work form one transaction that it commits; a cursor
+  // released before that undoes them.
+  virtual HRESULT Flush() noexcept = 0;
+  virtual const Fields& GetFields() noexcept = 0;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/time.h"
+#include "geodatabase/types.h"
+#include "geometry/reference.h"
+#include "geometry/shape.h"
+
+namespace kelvo {
+
+// One entry of a full-text search. Letters are compared without regard to case and accents.
+struct TextSearch {
+  static constexpr int32_t kWords = 1;
+  static constexpr int32_t kPrefix = 2;
+
+  int32_t kind = kWords;
+  String text;
+  // Stands in place of fields and text.
+  String condition;
+  // Empty or "*": all indexed fields.
+  std::vector<String> fields;
+
+  friend bool operator==(const TextSearch&, const TextSearch&) = default;
+};
+
+// An array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; else E_INVALIDARG.
+HRESULT ReadTextSearch(std::string_view json, std::vector<TextSearch>* entries);
+
+// What to search for. All criteria hold together; then come order and page.
+struct QueryFilter {
+  String where;
+  // The object id and what the order needs come along unseen.
+  String subFields = "*";
+  String orderBy;
+  bool distinct = false;
+  int64_t offset = 0;
+  int64_t count = -1;
+  // One row beyond the page, so that writers can tell that more is left.
+  bool oneMore = false;
+  // Engaged and empty gives no rows.
+  std::optional<IdSet> ids;
+  // With a key field: the rows in which it holds one of the keys.
+  String keyField;
+  std::vector<String> keys;
+  // Projected to the class's reference by the search.
+  std::optional<Shape> geometry;
+  SpatialRelation relation = SpatialRelation::Intersects;
+  String pattern;
+  // For classes that take any type of shape.
+  GeometryType geometryType = GeometryType::Any;
+  ComPtr<ISpatialReference> outputReference;
+  // Carried for callers, who turn it into a condition; the search does not read it.
+  ComPtr<ITimeValue> time;
+  int32_t timeRelation = 0;
+  ComPtr<ITimeReference> timeReference;
+  std::vector<TextSearch> text;
+};
+
+using IQueryFilter = IValueObject<QueryFilter>;
+
+ComPtr<IQueryFilter> MakeFilter(QueryFilter filter = {});
+
+}  // namespace kelvo

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "geodatabase/types.h"
+#include "sql/fields.h"
+
+namespace kelvo {
+
+struct IDataset;
+struct IFeatureClass;
+struct IJSONObject;
+struct IPropertySet;
+struct IRelationshipClass;
+struct ISpatialReference;
+struct ITable;
+struct RelationshipInfo;
+struct TableInfo;
+
+// One GeoPackage file, and a folder named *.gdb with one such file in it.
+inline constexpr Guid kGeoPackageFactory = "DEB394DD-6F72-4C2C-AB4D-4C4E04CBBF9F"_guid;
+inline constexpr Guid kFolderGeodatabaseFactory = "71FE75F0-EA0C-4406-873E-B7D53748AE7E"_guid;
+
+struct LayerClass {
+  int32_t layerId = 0;
+  String name;
+};
+
+// One geodatabase in one state. Units of work, versions and sessions are asked of the same object.
+struct IWorkspace : IUnknown {
+  static constexpr Guid kIids[] = {
+      "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid, "D9CAB491-3F69-11D1-B095-0000F8780820"_guid,
+      "EED692F3-04E5-42D8-A232-4AAD0085E471"_guid, "8952BA51-E087-11D1-888E-0000F877762D"_guid,
+      "5AEE067F-FFD2-11D1-AA8A-00C04FA37585"_guid, "7461E679-FD70-4655-B5F5-BCF5FF97064A"_guid,
+      "2F489AA7-6566-4051-9554-8F831211C2D9"_guid, "BB7BD22E-A5CB-44D8-9130-7C729D6E6FD1"_guid,
+      "1BEA7FF6-CA17-4296-A2BF-6B13E855D1B8"_guid, "F173FC17-D63A-11D1-AA81-00C04FA33A15"_guid};
+
+  virtual HRESULT GetPath(String* path) noexcept = 0;
+  // "DATABASE", the path; in another state also "BRANCH" and "MOMENT".
+  virtual HRESULT GetConnection(IPropertySet** properties) noexcept = 0;
+  // Opens the same workspace and state in another process: OpenWorkspace with the null GUID as factory. Never logged.
+  virtual HRESULT GetConnectionText(String* text) noexcept = 0;
+  virtual const Guid& Factory() noexcept = 0;
+  virtual int32_t DatabaseType() noexcept = 0;
+
+  // Those at top level; AnyDataset for all kinds.
+  virtual HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept = 0;
+  // With or without qualifiers, case ignored. E_NOT_FOUND when there is none, E_DATASET_TYPE when it is another kind.
+  virtual HRESULT OpenTable(std::string_view name, ITable** table) noexcept = 0;
+  virtual HRESULT OpenFeatureClass(std::string_view name, IFeatureClass** features) noexcept = 0;
+  virtual HRESULT OpenRelationshipClass(std::string_view name, IRelationshipClass** relationship) noexcept = 0;
+  virtual HRESULT OpenDataset(DatasetType type, std::string_view name, IDataset** dataset) noexcept = 0;
+  virtual HRESULT FindDataset(const Guid& catalogId, IDataset** dataset) noexcept = 0;
+  // The one workspace object of that state.
+  virtual HRESULT At(const RowState& state, IWorkspace** workspace) noexcept = 0;
+
+  // A feature dataset, or a dataset of a registered kind with its classes; `parent` 0 for none.
+  virtual HRESULT CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
+                                IDataset** dataset) noexcept = 0;
+  // Object id, global id and their indexes are added when missing. A name in use is E_INVALIDARG.
+  virtual HRESULT CreateClass(const TableInfo& wanted, ISpatialReference* reference, ITable** table) noexcept = 0;
+  // Adds fields, changes descriptions, registers an unregistered class; never drops a column.
+  virtual HRESULT ChangeClass(ITable* table, const TableInfo& wanted) noexcept = 0;
+  virtual HRESULT CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
+                                          IRelationshipClass** made) noexcept = 0;
+  // One transaction. Names met twice or already gone count as deleted.
+  virtual HRESULT DeleteDatasets(std::span<const String> names) noexcept = 0;
+
+  virtual HRESULT FindDomain(std::string_view name, DomainPtr* domain) noexcept = 0;
+  // False for foreign files.
+  virtual bool HasCatalogue() noexcept = 0;
+  // Reads a changed catalogue, as the start of a unit of work does. Rows are always the newest committed.
+  virtual HRESULT Refresh() noexcept = 0;
+
+  // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every
+  // later one gets a greater moment.
+  virtual HRESULT GetMoment(Moment* moment) noexcept = 0;
+  // The database's clock; either pointer may be null.
+  virtual HRESULT Now(Date* utc, Date* local) noexcept = 0;
+
+  // "json" gives a text, "pbf" bytes.
+  virtual HRESULT QueryContingentValues(std::span<const LayerClass> classes, std::string_view format,
+                                        Variant* answer) noexcept = 0;
+  // Makes the file complete in itself, for handing out; the workspace is closed after it.
+  virtual HRESULT Seal() noexcept = 0;
+};
+
+// Each call makes a connection of its own, which belongs to the calling thread. A missing or damaged file fails.
+// With the null GUID as factory `path` is a connection text, or a path whose kind is told by what is there.
+HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+// Never overwrites.
+HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+
+// For files that nobody depends on before they are sealed: replicas, exports, deltas. Commits do not wait for the disk.
+HRESULT CreateScratchWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+
+// A small read on each open connection of the thread.
+void CountConnections(int32_t* down, int32_t* available);
+
+}  // namespace kelvo
