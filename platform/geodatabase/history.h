@@ -1,0 +1,73 @@
+#pragma once
+
+#include <string_view>
+
+#include "com/date.h"
+#include "com/unknown.h"
+#include "geodatabase/filter.h"
+#include "geodatabase/types.h"
+
+// A class with history keeps its current default state in its plain table. Every change of a row, in whatever version,
+// also writes an image of the row into the class's history table. Versions, past moments and differences are queries
+// on those images.
+
+namespace kelvo {
+
+struct IRow;
+struct ITable;
+struct IWorkspace;
+struct TableInfo;
+
+// Whether each version has rows of its own.
+bool IsVersioned(Registration registration);
+// Whether "what changed since" can be told by global id: what change tracking and replicas need.
+bool IsChangeTracked(const TableInfo& info);
+
+// Registers a class together with its attachment and relationship tables; their present rows become the first images.
+// E_INVALIDARG: the class has another kind of history, or branches and traditional versions would share the file.
+HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
+
+// The same dataset in a version (name, GUID text, or empty for the one it is in) at a moment (0 or less: now). Gives
+// `table` itself when nothing differs. E_NO_SUCH_VERSION; E_HISTORY_MISSING when no history reaches back that far.
+HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITable** opened);
+
+// Where SQL finds the rows of a class in one state. All three texts are ready SQL.
+struct TableSource {
+  // What follows FROM: the quoted table, or a query in brackets with the same columns.
+  String name;
+  // A SELECT of the object ids whose rows may differ from the plain table; empty when `name` is the plain table.
+  String changed;
+  // What INSERT, UPDATE and DELETE name; empty in a past moment. In a branch it is a view: no changes(), no last
+  // insert id, no RETURNING, and an insert brings its object id.
+  String target;
+  bool writable = false;
+};
+
+HRESULT GetTableSource(ITable* table, TableSource* source);
+
+enum class Change { Insert, Delete, Update };
+
+// The rows of one kind of change between two moments, by ascending object id.
+struct IDifferenceCursor : IUnknown {
+  static constexpr Guid kIids[] = {"7D14EFF1-5529-4247-93D7-426C5C59250E"_guid};
+
+  // S_FALSE at the end. The row of a delete is its last state; `before` is the row at the first moment, null for an
+  // insert. Any of the three pointers may be null. Rows stay valid after the next call.
+  virtual HRESULT Next(int64_t* objectId, IRow** row, IRow** before) noexcept = 0;
+};
+
+// In the version in which the table was opened; later edits never enter. `from` 0: what a branch itself has changed,
+// nothing on DEFAULT. `filter` may be null; it is tested on the row that Next gives.
+// E_NOTIMPL: the class offers no differences. E_HISTORY_MISSING: history does not reach back to `from`.
+HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
+                        IDifferenceCursor** cursor);
+
+struct DifferenceIds {
+  IdSet inserts;
+  IdSet updates;
+  IdSet deletes;
+};
+
+HRESULT GetDifferenceIds(ITable* table, Moment from, Moment to, DifferenceIds* ids);
+
+}  // namespace kelvo

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <memory>
+
+#include "com/date.h"
+#include "com/unknown.h"
+#include "geodatabase/history.h"
+#include "geodatabase/types.h"
+
+namespace kelvo {
+
+class Store;
+class Workspace;
+struct HistoryState;
+struct TableInfo;
+
+// The part of a Store that keeps the clock of moments and knows where the rows of each state are. Every method may be
+// called for any file; one without our catalogue has the wall clock and no history. Methods may throw HResultError.
+class HistoryStore {
+ public:
+  // Only keeps the reference, so the store may still be under construction.
+  explicit HistoryStore(Store& store);
+  ~HistoryStore();
+
+  // Units of work call these, also the unit that a single row change opens for itself.
+
+  // Before BEGIN, after running searches have been ended.
+  HRESULT PrepareUnit();
+  // After BEGIN IMMEDIATE and the refresh of the catalogue.
+  HRESULT BeginUnit();
+  // After the SAVEPOINT of an edit operation (not that of a single row).
+  HRESULT BeginOperation();
+  // After ROLLBACK TO of anything that called BeginOperation, or of a change of the schema.
+  void OperationUndone() noexcept;
+  // Before COMMIT; a failure must undo the unit.
+  HRESULT FinishUnit();
+  // After COMMIT or ROLLBACK.
+  void UnitEnded(bool saved) noexcept;
+
+  // Inside a unit of work the moment that its rows carry; outside of it everything up to the moment is committed.
+  HRESULT GetMoment(Moment* moment);
+
+  // Whether the caller may write the version: E_ACCESSDENIED, E_LOCK_CONFLICT, E_NO_SUCH_VERSION. Inside a unit of
+  // work, which remembers a yes. IUnitOfWork::Start asks it early.
+  HRESULT CheckWrite(const RowState& state);
+  // Right before each statement that writes to TableSource::target, inside a unit of work. Includes CheckWrite; cheap.
+  HRESULT BeforeWrite(const TableInfo& info, const RowState& state);
+
+  // Runs no SQL; good as long as `info` is. E_HISTORY_MISSING when the class's history does not reach the moment.
+  HRESULT GetSource(const TableInfo& info, const RowState& state, TableSource* source);
+
+  // Schema code calls these inside its unit of work.
+
+  // Once kelvo_geodatabase has its row (last_moment, busy, held: 0): makes the tables of versions, and DEFAULT.
+  HRESULT CreateTables();
+  // Gives one class its history, or brings it up to date after a change of columns. Needs only the class's real table
+  // and its row in kelvo_dataset, where it writes registration and history_since; the caller raises the catalogue's
+  // version. Nothing to do for NotVersioned. E_INVALIDARG for a mix of kinds that is refused.
+  HRESULT Register(int32_t dataset, Registration registration);
+  // Before the class's table is dropped; also for classes without history.
+  HRESULT Drop(int32_t dataset);
+
+  // For the rest of history/.
+  HistoryState& State() { return *m_state; }
+
+ private:
+  Store& m_store;
+  std::unique_ptr<HistoryState> m_state;
+};
+
+// Every workspace object of a store is made here, so that it answers the interfaces of versions.
+ComPtr<Workspace> MakeWorkspaceObject(std::shared_ptr<Store> store, const RowState& state);
+
+}  // namespace kelvo

@@ -1,0 +1,184 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "com/date.h"
+#include "com/unknown.h"
+#include "geodatabase/types.h"
+
+namespace kelvo {
+
+struct IDataset;
+struct ITable;
+struct IWorkspace;
+
+inline constexpr std::string_view kDefaultVersionName = "DVN.DEFAULT";
+
+// Private: its owner alone sees it. Protected: all see it, its owner writes it. Public: all write it.
+enum class VersionAccess : int32_t { Private, Protected, Public };
+// The first word is the branch's side.
+enum class ConflictCategory : int32_t { None, UpdateUpdate, UpdateDelete, DeleteUpdate };
+enum class ConflictDetection : int32_t { ByObject, ByAttribute };
+
+// A moment 0 is none; both ancestors are 0 for DEFAULT.
+struct VersionInfo {
+  int64_t id = 0;  // the branch of its RowState
+  Guid guid;
+  String name;  // "owner.name"
+  String owner;
+  String description;
+  int32_t access = 0;  // a VersionAccess
+  bool isDefault = false;
+  bool isHidden = false;
+  Moment created = 0;
+  Moment modified = 0;
+  Moment reconciled = 0;
+  Moment ancestor = 0;
+  Moment previousAncestor = 0;
+  Moment evaluated = 0;
+};
+
+// Texts that owner and name must contain, without regard to case.
+struct VersionFilter {
+  String owner;
+  String name;
+  bool includeHidden = false;
+};
+
+inline constexpr int32_t kReadLock = 1;
+inline constexpr int32_t kWriteLock = 2;
+
+struct VersionLock {
+  int64_t version = 0;
+  int32_t type = 0;   // kReadLock or kWriteLock
+  int32_t hours = 0;  // how long it lasts from `date`
+  String owner;
+  String session;
+  Moment date = 0;
+  bool canPost = false;  // the owner may write DEFAULT
+};
+
+struct RowSet {
+  String dataset;
+  IdSet objectIds;
+};
+
+struct ConflictClass {
+  String dataset;
+  IdSet updateUpdate;
+  IdSet updateDelete;
+  IdSet deleteUpdate;
+};
+
+struct Conflict {
+  ConflictCategory category = ConflictCategory::None;
+  bool isInspected = false;
+  String note;
+};
+
+// A workspace seen as a version; each version is a workspace too, one object for each connection. Files without a
+// version table do not answer it.
+struct IVersion : IUnknown {
+  static constexpr Guid kIids[] = {
+      "1A945841-B381-11D1-9CE6-0000F8780619"_guid, "1B256191-B380-11D1-9CE6-0000F8780619"_guid,
+      "A55A6DD6-6ED8-4F6B-8AFA-85CA0A25D755"_guid, "2393B65D-74D4-11D2-AAD9-00C04FA37585"_guid,
+      "83221941-F834-496D-B352-38492C94F373"_guid};
+
+  virtual HRESULT GetInfo(VersionInfo* info) noexcept = 0;
+  virtual HRESULT GetDefaultVersion(IVersion** version) noexcept = 0;
+  // By name with or without owner, or by GUID; the empty text is this version. E_NO_SUCH_VERSION also for one that the
+  // caller may not see.
+  virtual HRESULT FindVersion(std::string_view text, IVersion** version) noexcept = 0;
+  // Those that the caller may see, in order of id.
+  virtual HRESULT ListVersions(const VersionFilter& filter, std::vector<VersionInfo>* versions) noexcept = 0;
+  // A private version of the caller that starts as this one was at `at`. E_NO_PERMISSION, E_VERSION_NAME,
+  // E_VERSION_EXISTS, E_HISTORY_MISSING.
+  virtual HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) noexcept = 0;
+
+  // For the owner and administrators, else E_ACCESSDENIED. DEFAULT takes description and access alone, else
+  // E_DEFAULT_VERSION. Each commits by itself outside a unit of work.
+  virtual HRESULT Rename(std::string_view name) noexcept = 0;
+  virtual HRESULT SetDescription(std::string_view description) noexcept = 0;
+  virtual HRESULT SetAccess(int32_t access) noexcept = 0;
+  virtual HRESULT SetOwner(std::string_view owner) noexcept = 0;
+  virtual HRESULT SetHidden(bool hidden) noexcept = 0;
+  virtual HRESULT SetForReplica(bool forReplica) noexcept = 0;
+  // With its rows, sessions and conflicts. E_VERSION_IN_USE while another user holds a live lock.
+  virtual HRESULT Delete() noexcept = 0;
+
+  // Live locks, oldest first.
+  virtual HRESULT GetLocks(std::vector<VersionLock>* locks) noexcept = 0;
+  // `since` 0: what the branch itself has changed.
+  virtual HRESULT GetModifiedClasses(Moment since, std::vector<String>* names) noexcept = 0;
+  // Those edited since the EditTracker started, by name. The ones with history answer IEditedDataset.
+  virtual HRESULT GetEditedDatasets(std::vector<ComPtr<IDataset>>* datasets) noexcept = 0;
+  virtual HRESULT SetEvaluated(Moment moment) noexcept = 0;
+
+  // Brings DEFAULT's changes in, inside a unit of work; in a conflict this version wins. With `abortIfConflicts` and
+  // conflicts: S_OK, and nothing has changed.
+  virtual HRESULT Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn,
+                            bool* conflicts) noexcept = 0;
+  // All own changes go to DEFAULT, or none. E_NOT_RECONCILED names a row that DEFAULT changed since the last reconcile.
+  virtual HRESULT Post(std::string_view target) noexcept = 0;
+  // Only these rows. Commits the open unit of work and opens the next, so that nothing later takes the post back.
+  virtual HRESULT PostRows(const std::vector<RowSet>& rows) noexcept = 0;
+  // Of the last reconcile, by class name.
+  virtual HRESULT GetConflicts(std::vector<ConflictClass>* classes) noexcept = 0;
+  // DEFAULT as the version stood on it when the conflicts arose; read only.
+  virtual HRESULT GetAncestor(IWorkspace** workspace) noexcept = 0;
+};
+
+// Functions on a table that is opened in a version.
+
+// The changed attachments of these parents. S_FALSE: the class has no attachments.
+HRESULT GetAttachmentsToPost(ITable* table, const IdSet& parents, RowSet* rows);
+// S_FALSE: the row has none.
+HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict);
+// E_NO_CONFLICT: the row has none.
+HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note);
+// Notes stay.
+HRESULT SetAllInspected(ITable* table, bool inspected);
+// Takes back the version's own changes of these rows; others are passed over.
+HRESULT RestoreRows(ITable* table, const IdSet& objectIds);
+
+struct SessionState {
+  bool isEditing = false;
+  bool isLockedByOther = false;  // by a live write lock of a session that this request has not joined
+  bool hasConflicts = false;
+  bool hasUninspected = false;
+};
+
+// A client's session spans requests and lives in the file. Answered when the file holds branch-versioned classes.
+// DEFAULT has no sessions: starting, resuming and stopping succeed there, without lock.
+struct IBranchSessions : IUnknown {
+  static constexpr Guid kIids[] = {"C680F645-0A4B-4CB8-AC73-A664B6A8BEED"_guid,
+                                   "CEA71FDC-1410-43D6-8420-D9AA04DA7AF1"_guid};
+
+  // Of all versions, expired ones included.
+  virtual HRESULT ListLocks(std::vector<VersionLock>* locks) noexcept = 0;
+  // Whoever holds them; the sessions live on without lock.
+  virtual HRESULT PurgeLocks(int64_t version) noexcept = 0;
+
+  // Joins a new session with a read lock, or renews the caller's session of that GUID.
+  virtual HRESULT Start(const Guid& session) noexcept = 0;
+  // Ends the joined session. E_SESSION_EDITING while it edits.
+  virtual HRESULT Stop() noexcept = 0;
+  // Joins this request to a session; `withLock` renews its lock. E_NO_SESSION_LOCK: unknown, or its lock is gone.
+  // E_ACCESSDENIED: another user's, or one of another version.
+  virtual HRESULT Resume(const Guid& session, bool withLock) noexcept = 0;
+  // Lets go; the session lives on. Call it on every way out.
+  virtual void Detach() noexcept = 0;
+
+  // Takes the write lock and gives the version's present moment. E_LOCK_CONFLICT: another session writes.
+  virtual HRESULT StartSessionEditing(Moment* moment) noexcept = 0;
+  // Without `save` everything since the start is undone, reconciles included. The read lock stays.
+  virtual HRESULT StopSessionEditing(bool save) noexcept = 0;
+  // Removes the session's edits after the moment. E_SESSION_NOT_EDITING.
+  virtual HRESULT UndoTo(Moment moment) noexcept = 0;
+  // The next edit operation carries the moment of the session's last one, so that undo takes both as one step.
+  virtual HRESULT ContinueOperation() noexcept = 0;
+  virtual HRESULT GetState(SessionState* state) noexcept = 0;
+};
+
+}  // namespace kelvo
