@@ -1,0 +1,82 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <vector>
+
+#include "com/unknown.h"
+#include "geodatabase/types.h"
+
+namespace kelvo {
+
+class Fields;
+class JSONWriter;
+struct IJSONObject;
+struct IRelationshipClass;
+struct IRow;
+struct ITable;
+
+struct Attachment {
+  int64_t id = -1, parentId = -1, size = 0;
+  String globalId, parentGlobalId, name, contentType, keywords, exifInfo, data, url;
+  int32_t transport = 1;  // 1 embedded, 2 by address
+
+  bool operator==(const Attachment&) const = default;
+};
+
+// All criteria hold together; an empty one is none. Parents by id and by global id add up, as do the files' own ids.
+struct AttachmentQuery {
+  IdSet parents, ids;
+  std::vector<String> parentGlobalIds, globalIds;
+  std::vector<String> types;     // content types ("image/png") or their second half ("png"); any of them
+  std::vector<String> keywords;  // any of them, case ignored
+  String parentWhere, where;
+  String orderBy;  // among the files of one parent
+  int64_t minSize = 0, maxSize = -1, offset = 0, count = -1;
+  bool data = false;
+};
+
+enum class AttachmentRole {
+  Name,
+  Data,
+  ContentType,
+  ParentObjectId,
+  ParentKey,
+  AttachmentId,
+  GlobalId,
+  Size,
+  Keywords,
+  ExifInfo,
+};
+
+// The files of a class's rows, in the state of that class.
+struct IAttachments : IUnknown {
+  static constexpr Guid kIids[] = {"8FA8C2B0-5EA0-47C3-BBD2-509487498154"_guid,
+                                   "912D2FA1-E8AC-4A19-8D79-6EEAB3D29E30"_guid};
+
+  // How files name their parent.
+  virtual bool ByGlobalId() noexcept = 0;
+  // Either pointer may be null.
+  virtual HRESULT GetTable(ITable** table, IRelationshipClass** relationship) noexcept = 0;
+  // One at a time, those of a parent together; `visit` ends it with S_FALSE. Unknown ids are passed over.
+  virtual HRESULT Find(const AttachmentQuery& query, const std::function<HRESULT(Attachment&)>& visit) noexcept = 0;
+  // E_NO_SUCH_ROW for an unknown parent or file. `id` may be null; a global id in `file` is kept.
+  virtual HRESULT Add(int64_t parent, const Attachment& file, int64_t* id) noexcept = 0;
+  // The parent stays.
+  virtual HRESULT Update(const Attachment& file) noexcept = 0;
+  virtual HRESULT Delete(int64_t id) noexcept = 0;
+  // Fills a row of the attachment table from a client's JSON. `uploaded` are the bytes of an uploaded file; with no
+  // text at all they are read from the JSON as Base64.
+  virtual HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept = 0;
+  // One element of an array. With a path the bytes go there and the entry has the address.
+  virtual HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
+                            JSONWriter& writer) noexcept = 0;
+};
+
+// The position of that column among the fields of an attachment table, or -1.
+int RoleOf(const Fields& fields, AttachmentRole role);
+
+// JPEG, PNG, GIF and WebP; other types and smaller pictures stay as they are, with S_FALSE.
+HRESULT ResizeImage(Attachment* file, int32_t width);
+
+}  // namespace kelvo

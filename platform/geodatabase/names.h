@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string_view>
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+struct TableName {
+  String database, owner, table;
+};
+
+struct ColumnName {
+  TableName table;
+  String column;
+};
+
+// An unqualified name is all table, or all column.
+TableName SplitTableName(std::string_view name);
+ColumnName SplitColumnName(std::string_view name);
+
+// The last part: our names have no qualifiers.
+String Qualify(const TableName& name);
+String Qualify(const ColumnName& name);
+
+// The table part in upper case, for comparing.
+String NormalName(std::string_view name);
+
+}  // namespace kelvo

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <memory>
+
+#include "com/date.h"
+#include "com/unknown.h"
+#include "geodatabase/time_transformer.h"
+#include "geometry/reference.h"
+#include "geometry/shape.h"
+#include "sql/fields.h"
+
+namespace kelvo {
+
+struct EditError;
+struct IGeometry;
+struct IPropertySet;
+struct IRow;
+struct ITable;
+
+struct RowMapping {
+  Fields published;  // what clients see, and may write where it is editable; none at all: the fields of the class
+  GeometryType geometryType = GeometryType::Any;  // counts for a class that takes any kind of shape
+  ComPtr<ISpatialReference> reference;  // of shapes that come without one and of those read; null for the class's
+  double defaultZ = 0;
+  String user;    // for the tracking fields; empty: the caller
+  Date time = 0;  // for the tracking fields, as `TrackingTime` gives it; 0: the time of the operation
+  // From the client's zone to the class's; may be null.
+  ComPtr<ITimeValueTransformer> dates, trackingDates;
+  bool insert = false, skipShape = false;
+  bool trueCurves = true;  // whether the client knows curves: one that does not would flatten those it replaces
+  bool allowNoM = true;
+};
+
+// Attributes and shapes of clients to rows and back. One for a call: it finds the fields once and serves all rows.
+// After a failure of `Check` or `Write`, `error` holds code and text for the row's result.
+class RowMapper {
+ public:
+  RowMapper();
+  ~RowMapper();
+
+  HRESULT Init(ITable* table, const RowMapping& how);
+
+  // The published values but the shape; `shape` may be null, and is null for a row without one.
+  HRESULT Read(IRow* row, IPropertySet* attributes, IGeometry** shape);
+  // Required fields, types, lengths, domains of the row's subtype, contingent values, kind and soundness of the
+  // shape. `stored` is the row that an update changes, else null.
+  HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error);
+  // Absent or VT_EMPTY leaves a column alone, VT_NULL clears it; unknown, unpublished and read-only names are passed
+  // over. An insert starts from the defaults of its subtype, so one row object serves all. After a failure the row
+  // must not be stored.
+  HRESULT Write(IPropertySet* attributes, IGeometry* shape, IRow* row, EditError* error);
+
+ private:
+  class Mapping;
+  std::unique_ptr<Mapping> m_mapping;
+};
+
+}  // namespace kelvo

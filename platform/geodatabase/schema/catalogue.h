@@ -1,0 +1,64 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "geodatabase/dataset.h"
+#include "geodatabase/table_info.h"
+#include "geometry/reference.h"
+
+namespace kelvo {
+
+// One dataset as the file describes it. Names of tables are not quoted.
+struct DatasetEntry {
+  int32_t id = 0, parent = 0;
+  Guid guid;  // null: unregistered
+  String name;
+  DatasetType type{};
+  String definition;                    // JSON, of a dataset that controls others
+  ComPtr<ISpatialReference> reference;  // with its tolerances; null for what has no place on earth
+
+  // Of everything that has rows: tables, feature classes, relationship classes with a table of their own.
+  TableInfoPtr table;
+  String tableName;
+  bool isView = false;
+  int32_t srsId = 0;     // for the header of stored shapes
+  String geometryType;   // as gpkg_geometry_columns has it: a "POLYGON" column takes no multipolygon
+  String spatialIndex;   // the R-tree, or empty
+  String fullTextIndex;  // FTS5 with the columns of TableInfo::fullText and the object id as rowid, or empty
+  std::vector<int32_t> controllers;  // the datasets whose kind observes its rows
+
+  std::optional<RelationshipInfo> relationship;
+};
+
+using DatasetEntryPtr = std::shared_ptr<const DatasetEntry>;
+
+// What one file holds, as of one schema version. Never changes once it is read.
+struct Catalogue {
+  // Both null when there is none. A name is tried whole, then without qualifiers; case is ignored.
+  DatasetEntryPtr Find(std::string_view name) const;
+  DatasetEntryPtr Find(int32_t id) const;
+  DatasetEntryPtr Find(const Guid& catalogId) const;
+
+  bool isOurs = false;  // false for a foreign GeoPackage: none of the kelvo_ tables exists
+  Guid guid;
+  String timeZone = "UTC";
+  // Of the file when this was read: SQLite's counter and ours.
+  int64_t schemaCookie = 0, version = 0;
+  std::vector<DatasetEntryPtr> datasets;  // ascending by id
+  std::map<String, DomainPtr, NoCaseLess> domains;
+};
+
+using CataloguePtr = std::shared_ptr<const Catalogue>;
+
+// In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
+HRESULT ReadCatalogue(sqlite::Connection& connection, CataloguePtr* catalogue);
+// Cheap: whether `ReadCatalogue` would give the same again. Also false after a schema change was undone.
+HRESULT IsCurrent(sqlite::Connection& connection, const Catalogue& catalogue, bool* current);
+
+}  // namespace kelvo
