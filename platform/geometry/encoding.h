@@ -1,0 +1,111 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "geometry/shape.h"
+
+namespace kelvoPBuffer {
+class KelvoTypes_Geometry;
+class KelvoTypes_SpatialReference;
+class KelvoTypes_Transform;
+}  // namespace kelvoPBuffer
+
+namespace kelvo {
+
+class Projector;
+class Variant;
+struct IGeoTransformation;
+struct IJSONObject;
+
+// coordinate = whole number * scale + translate, for x, y, z and m. With `view`, vertices in the cell of the one before
+// are dropped.
+struct Grid {
+  double scale[4] = {1, 1, 1, 1};
+  double translate[4] = {};
+  bool view = false;
+};
+
+// From the members "mode", "extent", "originPosition" and "tolerance"; `reference` is that of the answer.
+HRESULT ReadGrid(IJSONObject* parameters, ISpatialReference* reference, Grid* grid);
+// The resolution without translation: the grid of PBF coordinates that come without a transform.
+Grid GridOf(ISpatialReference* reference);
+
+enum class ShapeFormat { Json, GeoJson, Pbf, Compact };
+
+struct ShapeOutput {
+  ShapeFormat format = ShapeFormat::Json;
+  // JSON has them where the shape has them too; PBF has exactly these. GeoJSON has no m.
+  bool z = false, m = false;
+  // Else arcs become chords, as they always do in GeoJSON.
+  bool curves = false;
+  // Below 0: the shortest text that reads back the same.
+  int32_t decimals = -1;
+  // Generalises; ignored with a grid that is not for viewing.
+  double offset = 0;
+  std::shared_ptr<const Projector> projector;
+  std::optional<Grid> grid;
+  // 1 the footprint, 4 the extent as polygon, 5 the bounding box; all others the faces.
+  int32_t multipatchOption = 0;
+  // That of the answer, needed where there is no projector: it says how fine chords are, and PBF without a grid.
+  ComPtr<ISpatialReference> reference;
+};
+
+// Writes the shapes of one answer, without an allocation for each. Each call appends one JSON value, or the body of a
+// KelvoTypes_Geometry, or a compact buffer. No bytes, or a shape without a place in the answer's reference, give
+// `null` in JSON, else nothing. After a failure `out` is as before.
+class ShapeEncoder {
+ public:
+  explicit ShapeEncoder(const ShapeOutput& output);
+  ShapeEncoder(ShapeEncoder&&) noexcept;
+  ShapeEncoder& operator=(ShapeEncoder&&) noexcept;
+  ~ShapeEncoder();
+
+  HRESULT Append(std::string_view stored, String* out) noexcept;
+  HRESULT Append(const Shape& shape, String* out) noexcept;
+  // With PBF tag and length in front.
+  HRESULT AppendField(int32_t fieldNumber, std::string_view stored, String* out) noexcept;
+  // A point. A field number other than 0 puts PBF tag and length in front.
+  HRESULT AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber = 0) noexcept;
+  // {"bbox":[...]} in JSON, else a polygon.
+  HRESULT AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber = 0) noexcept;
+
+ private:
+  class Pipeline;
+  std::unique_ptr<Pipeline> m_pipeline;
+};
+
+// S_FALSE when the object is no geometry.
+HRESULT GetShapeType(IJSONObject* json, GeometryType* type);
+// None, Envelope and Any take every type. Anything wrong: E_INVALIDARG and an empty shape.
+HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape);
+// Of a geometry: its extent.
+HRESULT ReadEnvelope(IJSONObject* json, Envelope* envelope);
+// "x,y" and "xmin,ymin,xmax,ymax", else JSON.
+HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape);
+// An object, a number or a text. Absent or null: S_FALSE; {}: the unknown reference; unreadable: E_INVALIDARG.
+HRESULT ReadReference(const Variant& json, ISpatialReference** reference);
+
+// Each appends one JSON value; a null object gives `null`.
+// The whole shape with z, m and arcs, as ReadShape reads it back.
+void AppendShape(const Shape& shape, bool withReference, String* out);
+void AppendEnvelope(const Envelope& envelope, String* out);
+void AppendReference(ISpatialReference* reference, bool tolerances, String* out);
+void AppendCrs(ISpatialReference* reference, String* out);
+void AppendTransformation(IGeoTransformation* transformation, String* out);
+void AppendTransform(const Grid& grid, String* out);
+
+void WriteReference(ISpatialReference* reference, kelvoPBuffer::KelvoTypes_SpatialReference* message);
+// S_FALSE for a message that names none.
+HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference);
+void WriteGrid(const Grid& grid, kelvoPBuffer::KelvoTypes_Transform* message);
+// What the message leaves out (z, m, or all) stays as it is in `grid`: preset it with GridOf.
+HRESULT ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid* grid);
+
+// The shape keeps its reference, which says how closely curves are followed. Anything wrong: E_INVALIDARG.
+HRESULT DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
+                  Shape* shape);
+HRESULT DecodeCompact(std::string_view bytes, Shape* shape);
+
+}  // namespace kelvo

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "geometry/shape.h"
+
+namespace kelvo {
+
+// In square units of the reference, holes taken off, never negative; 0 for points and lines.
+double Area(const Shape& polygon);
+// Right in every reference, degrees included.
+double AreaInSquareMetres(const Shape& polygon);
+// Of a polygon: the length of its rings.
+double Length(const Shape& line);
+// Radians from the first to the last vertex, in (-pi, pi]; NaN below two vertices.
+double Angle(const Shape& line);
+
+// Of any type of shape; NaN for an empty one. Only the interior point is sure to lie inside.
+Vertex Centroid(const Shape& polygon);
+Vertex InteriorPoint(const Shape& polygon);
+// In units of the reference; NaN when one of them is empty.
+double Distance(const Shape& a, const Shape& b);
+
+// Before its start and beyond its end the line goes on straight.
+Vertex PointAlong(const Shape& line, double distance, bool ratio);
+
+// The nearest place on a line; `rightSide` as seen in the line's direction.
+struct Position {
+  double x = kNoOrdinate, y = kNoOrdinate, along = 0, ratio = 0, distance = kNoOrdinate;
+  bool rightSide = false;
+};
+Position Locate(const Shape& line, const Vertex& point);
+
+struct BoundaryHit {
+  size_t part = 0, segment = 0;
+  double x = 0, y = 0, distance = 0;
+};
+// The nearest segment within the radius.
+bool HitBoundary(const Shape& polygon, const Vertex& point, double radius, BoundaryHit* hit);
+
+// False for parallels. Angles are radians, counter-clockwise from east.
+bool CrossLines(const Vertex& a, double angleA, const Vertex& b, double angleB, Vertex* point);
+Vertex Offset(const Vertex& from, double angle, double distance);
+// From degrees clockwise from north to such an angle in [0, 2 pi); E_INVALIDARG for NaN and infinity.
+HRESULT BearingToAngle(double degrees, double* radians);
+
+}  // namespace kelvo

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "geometry/shape.h"
+
+// What builds geometry works on the grid of the reference's resolution. Operands lie in one reference (else
+// E_INVALIDARG; null matches all), and so does the result. Arcs stay arcs, z and m come from the first operand.
+namespace kelvo {
+
+inline constexpr int32_t kPointDimension = 1;
+inline constexpr int32_t kLineDimension = 2;
+inline constexpr int32_t kAreaDimension = 4;
+
+// For points a polygon counts as its boundary. Nothing in common: S_OK and an empty shape.
+HRESULT Intersect(const Shape& a, const Shape& b, int32_t dimension, Shape* out);
+// Polygons dissolve; lines and points stay as they are, in order, equal ones once. Mixed dimensions: E_INVALIDARG.
+HRESULT Union(std::span<const Shape> shapes, Shape* out);
+HRESULT Difference(const Shape& a, const Shape& b, Shape* out);
+// The pieces of a polygon or line by the side of the cutter's direction; E_NO_CUT when it does not split the shape.
+HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right);
+// Valid rings, outer ones counter-clockwise with their holes clockwise behind them; no repeated vertices, no parts
+// without extent. What is valid already keeps its coordinates.
+HRESULT Simplify(Shape* shape);
+// One polyline of all rings.
+Shape Boundary(const Shape& polygon);
+// The closed loops of the lines, islands as holes.
+HRESULT Polygonise(std::span<const Shape> lines, std::vector<Shape>* faces);
+// True metres in every reference.
+HRESULT Buffer(const Shape& shape, double metres, Shape* out);
+// Arcs become chords. 0 is no such limit. The limits give way where they would ask for millions of vertices.
+void Densify(Shape* shape, double maxLength, double maxDeviation);
+// Douglas-Peucker. The first part keeps at least 2 vertices (a ring 4), other parts that collapse go.
+void Generalise(Shape* shape, double offset);
+// Both ends go on straight to the boundary; S_FALSE when one does not meet it.
+HRESULT ExtendToBoundary(const Shape& line, const Shape& polygon, Shape* out);
+// The outline as seen from above.
+HRESULT Footprint(const Shape& multipatch, Shape* polygon);
+// A closed box as multipatch.
+Shape BoundingBox(const Shape& multipatch);
+
+// No part of b is left outside a.
+bool Covers(const Shape& a, const Shape& b);
+// A piece with length lies inside.
+bool Enters(const Shape& line, const Shape& polygon);
+
+// The geometry of a query, in the reference of the class, prepared once. Belongs to the thread that made it.
+class SpatialTest {
+ public:
+  SpatialTest(const Shape& filter, SpatialRelation relation);
+  SpatialTest(SpatialTest&&) noexcept;
+  SpatialTest& operator=(SpatialTest&&) noexcept;
+  ~SpatialTest();
+
+  // Every row that matches meets this box.
+  const Envelope& Bounds() const;
+  // No bytes and an empty shape match nothing; corrupt ones are E_INVALID_GEOMETRY.
+  HRESULT Matches(std::string_view stored, bool* matches) noexcept;
+
+ private:
+  struct State;
+  std::unique_ptr<State> m_state;
+};
+
+}  // namespace kelvo

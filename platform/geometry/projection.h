@@ -1,0 +1,75 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "geometry/shape.h"
+
+namespace kelvo {
+
+class Variant;
+
+// A datum transformation of one step or several. Immutable and shared between threads.
+struct IGeoTransformation : IUnknown {
+  static constexpr Guid kIids[] = {"9C4E27B1-6A58-4D13-B7F0-3E81D5A26C74"_guid};
+
+  // 0 for one of several steps.
+  virtual int32_t Code() noexcept = 0;
+  virtual bool Forward() noexcept = 0;
+  virtual const String& Name() noexcept = 0;
+};
+
+// A code, {"code":1672,"forward":false} or {"steps":[...]}, also as text. Absent or null: S_FALSE; unreadable or
+// unknown: E_INVALIDARG.
+HRESULT ReadTransformation(const Variant& json, IGeoTransformation** transformation);
+HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransformation>>* list);
+// Whether it leads from the one datum to the other; `forward` (may be null) is false when it must run backwards.
+bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatialReference* to, bool* forward);
+// Best first, without those whose grids are missing. An empty area is everywhere.
+HRESULT ListTransformations(ISpatialReference* from, ISpatialReference* to, const Envelope& area,
+                            std::vector<ComPtr<IGeoTransformation>>* list);
+
+// Says which transformation counts on this thread while it lives. Scopes nest: the innermost that joins two datums
+// wins, and without one the best for the place is taken.
+class DatumScope {
+ public:
+  DatumScope() = default;
+  DatumScope(const DatumScope&) = delete;
+  DatumScope& operator=(const DatumScope&) = delete;
+  ~DatumScope();
+
+  // The given one, else the first of the map's that joins the two, else none. E_INVALIDARG when the given one does
+  // not fit.
+  HRESULT Init(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* from, ISpatialReference* to,
+               IGeoTransformation* given);
+};
+
+// In place. With no reference or the unknown one on either side the coordinates stay. S_FALSE and an empty shape when
+// a vertex has no place in the target: whoever stores must refuse it.
+HRESULT Project(Shape* shape, ISpatialReference* to);
+
+struct ProjectionRoute;
+
+// The way between two references under the datum scopes of the moment it was made. Any thread may use it.
+class Projector {
+ public:
+  static HRESULT Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector);
+  Projector(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute> route);
+
+  ISpatialReference* From() const { return m_from; }
+  ISpatialReference* To() const { return m_to; }
+  bool MovesNothing() const { return !m_route; }
+  // As Project, whatever reference the shape names.
+  HRESULT Apply(Shape* shape) const;
+
+ private:
+  ComPtr<ISpatialReference> m_from, m_to;
+  std::shared_ptr<const ProjectionRoute> m_route;
+};
+
+// MGRS and USNG, blanks allowed: the middle of the square. S_FALSE when the text is neither.
+HRESULT FromGridNotation(std::string_view text, ISpatialReference* reference, double* x, double* y);
+
+}  // namespace kelvo

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <string_view>
+
+#include "com/unknown.h"
+
+namespace kelvo {
+
+enum class ReferenceKind { Unknown, Geographic, Projected };
+
+// `factor` is the metres, or square metres, of one unit.
+struct Unit {
+  int32_t code = 0;
+  double factor = 1;
+  String name;
+};
+
+// In the units of the reference. Those that a reference hands out are all above 0.
+struct Tolerances {
+  double xy = 0, z = 0, m = 0;
+  double xyResolution = 0, zResolution = 0, mResolution = 0;
+
+  friend bool operator==(const Tolerances&, const Tolerances&) = default;
+};
+
+inline constexpr Guid kGeographicReferenceIid = "40870D80-1DD2-11B2-BF4C-08002022F573"_guid;
+inline constexpr Guid kProjectedReferenceIid = "F94E4C00-1DD1-11B2-BF4E-08002022F573"_guid;
+inline constexpr Guid kUnknownReferenceIid = "B6EA1E3B-15E5-11D2-AACD-00C04FA33C20"_guid;
+inline constexpr Guid kUsableReferenceIid = "550C91C6-6815-4BDA-BCCF-9CBF1B558C20"_guid;
+inline constexpr Guid kSpatialReferenceClassId = "B286C06B-0879-11D2-AACA-00C04FA33C20"_guid;
+
+// A coordinate system with its vertical part and tolerances; x is east and y north in all of them.
+// Immutable and shared between threads.
+struct ISpatialReference : IUnknown {
+  static constexpr Guid kIids[] = {"4434D680-F4DA-11D1-BCA6-0000F875BCCE"_guid,
+                                   "587DC301-2766-4597-A3E5-9FA152329EB8"_guid,
+                                   "75F37757-465C-43B1-AFE8-8A4FDCB02839"_guid,
+                                   kGeographicReferenceIid,
+                                   kProjectedReferenceIid,
+                                   kUnknownReferenceIid,
+                                   kUsableReferenceIid};
+
+  virtual ReferenceKind Kind() noexcept = 0;
+  // The id as it was asked for, its EPSG equivalent, and the EPSG code of the vertical part; 0 for none.
+  virtual int32_t Code() noexcept = 0;
+  virtual int32_t CurrentCode() noexcept = 0;
+  virtual int32_t VerticalCode() noexcept = 0;
+  virtual const String& Name() noexcept = 0;
+  // "EPSG" when there is a current code, else empty.
+  virtual const String& Authority() noexcept = 0;
+  // WKT 2; empty for the unknown reference.
+  virtual const String& Definition() noexcept = 0;
+  // Factor 1 and code 0 where there is none.
+  virtual Unit LinearUnit() noexcept = 0;
+  virtual Unit VerticalUnit() noexcept = 0;
+  virtual const Tolerances& Tolerance() noexcept = 0;
+  // The same system and vertical part; names, ids and tolerances aside. Null equals nothing.
+  virtual bool IsEqual(ISpatialReference* other) noexcept = 0;
+};
+
+// As IsEqual, but two nulls are the same.
+bool SameReference(ISpatialReference* a, ISpatialReference* b);
+// Neither null nor the unknown reference.
+bool IsUsable(ISpatialReference* reference);
+// The defaults for a null reference.
+const Tolerances& TolerancesOf(ISpatialReference* reference);
+
+// The reference of data that lies nowhere in particular.
+ComPtr<ISpatialReference> UnknownReference();
+// `verticalCode` 0 for none. E_INVALIDARG for an unknown code.
+HRESULT FindReference(int32_t code, int32_t verticalCode, ISpatialReference** reference);
+// WKT 1 or 2, "EPSG:25832", an OGC URI or URN, or a plain number. Anything that names a file is refused.
+HRESULT ParseReference(std::string_view text, ISpatialReference** reference);
+// Values of 0 or below count as the default.
+HRESULT WithTolerances(ISpatialReference* reference, const Tolerances& tolerances, ISpatialReference** other);
+// Lambert azimuthal equal-area in metres, centred on that place of 4326.
+HRESULT LocalReference(double longitude, double latitude, ISpatialReference** reference);
+// S_FALSE without a vertical part.
+HRESULT HeightModel(ISpatialReference* reference, String* json);
+// The WKT 1 that a GeoPackage keeps; "undefined" for what has none.
+String Wkt1Definition(ISpatialReference* reference);
+
+// S_FALSE for a code that is no such unit. As an area unit, the EPSG code of a length stands for its square.
+HRESULT FindLinearUnit(int32_t code, Unit* unit);
+HRESULT FindAreaUnit(int32_t code, Unit* unit);
+Unit SquareOf(const Unit& linear);
+// A factor of 0 counts as 1.
+double Convert(double value, const Unit& from, const Unit& to);
+
+}  // namespace kelvo
