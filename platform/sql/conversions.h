@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string_view>
+
+#include "sql/fields.h"
+
+namespace kelvo {
+
+struct ISpatialReference;
+
+// A cell as the Variant of its field's type (VariantTypeOf); a null cell gives VT_NULL. `reference` is that of a shape.
+// E_FIELD_VALUE when the cell is no value of that type, E_INVALID_GEOMETRY for a malformed shape.
+HRESULT CellToVariant(const Cell& cell, FieldType type, Variant* value, ISpatialReference* reference = nullptr);
+
+// A value as the cell that such a field stores; VT_EMPTY and VT_NULL give a null cell. Bytes of the cell lie in
+// `memory`, which must stay where it is. Numbers and texts are converted where nothing is lost (dates from milliseconds
+// since 1970 or ISO texts, GUIDs from any form, blobs from Base64); else E_FIELD_VALUE, without error text. Lengths and
+// domains are not checked. A shape is written as it is, with `srsId` in its header.
+HRESULT VariantToCell(const Variant& value, FieldType type, String* memory, Cell* cell, int32_t srsId = 0);
+
+// The value as the Variant of that field type, by the rules of the two above; `fitted` may be `value`.
+HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted);
+
+// Below, at or above 0. Null comes first, then numbers and dates by value, then texts and blobs byte by byte.
+int CompareCells(const Cell& a, const Cell& b);
+
+// The text of a date column: "2020-05-01", then perhaps "T" or a blank and "13:45", ":00", ".250" and a zone, which is
+// not heeded. No allocation: this is on the hot road.
+bool ParseStoredDate(std::string_view text, Moment* moment);
+
+// "2020-05-01T13:45:00.000Z", the one form that we write: such texts sort as their moments do.
+class StoredDateText {
+ public:
+  explicit StoredDateText(Moment moment);
+  std::string_view View() const { return {m_text, sizeof m_text}; }
+
+ private:
+  char m_text[24];
+};
+
+}  // namespace kelvo

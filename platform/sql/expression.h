@@ -1,0 +1,141 @@
+#pragma once
+
+#include <forward_list>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "sql/fields.h"
+
+namespace kelvo {
+
+namespace sql {
+struct Compiled;
+}
+
+enum class SqlKind : int32_t { Expression = 1, Where = 2, Statement = 3 };
+
+// Why a text was refused: a code of the table `sqlValidateErrors`, and the offending piece of the text.
+struct SqlError {
+  static constexpr int32_t kEmpty = 3001, kSyntax = 3002, kTypes = 3003, kSubquery = 3004, kNotAlone = 3005,
+                           kUnknownFunction = 3006, kAggregate = 3007, kUnknownField = 3008, kTooDeep = 3009;
+
+  int32_t code = 0;
+  String text;
+};
+
+struct SqlEnvironment {
+  String user;
+  // 0 or less: the clock is read when first needed, and that moment stays.
+  Moment now = 0;
+  // Answers CLASS_VALUE (class, field, key field, key) and CLASS_COUNT (class, key field, key); the number of arguments
+  // tells which. Bytes of the result are copied at once.
+  std::function<HRESULT(std::span<const Cell> arguments, Cell* result)> readClass;
+  // Text results lie here or in the row. Clear it between rows.
+  std::forward_list<String> texts;
+};
+
+// A text of SQL, read and checked against fields. Immutable.
+class Expression {
+ public:
+  explicit Expression(std::unique_ptr<const sql::Compiled> compiled);
+  ~Expression();
+
+  // `row` has a cell for each of the fields that it was parsed against. The result is a cell of Type(); a condition
+  // gives 1, 0 or null. What has no value (1 / 0, SQRT(-1), CAST('x' AS INTEGER)) is null; whole numbers that leave 64
+  // bits are DISP_E_OVERFLOW.
+  HRESULT Evaluate(const Cell* row, SqlEnvironment& env, Cell* result) const;
+  // S_OK when a condition holds, S_FALSE when it is false or unknown.
+  HRESULT Holds(const Cell* row, SqlEnvironment& env) const;
+
+  // Appends the same for a connection that has RegisterSqlFunctions: one term that needs no parentheses round it, names
+  // quoted and unqualified, a "?" for each value. The values are Null, Int, Real or Text and live as long as the
+  // expression. The result reads like a column of Type(), and sorts and groups rightly, dates too.
+  void StoreText(String* sql, std::vector<Cell>* values) const;
+
+  // Standard SQL from the tree.
+  String Text() const;
+  // The field's own for a plain name; else BigInteger (conditions too), Double, String, GUID or a date type.
+  FieldType Type() const;
+  // The position of the field when the expression is nothing but its name, else -1.
+  int PlainField() const;
+  // Positions, ascending.
+  const std::vector<int>& UsedFields() const;
+  // Names of the classes that a rule reads, sorted.
+  const std::vector<String>& UsedClasses() const;
+
+ private:
+  std::unique_ptr<const sql::Compiled> m_compiled;
+};
+using ExpressionPtr = std::shared_ptr<const Expression>;
+
+// All parsers refuse with E_INVALID_SQL and a sentence in the error information; `error` may be null.
+
+// One value expression, one condition or one UPDATE (`out` is then its condition) over `fields` and nothing else. An
+// empty condition is S_OK and null.
+HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out,
+                 SqlError* error = nullptr);
+// The same for attribute rules, which alone may call CLASS_VALUE and CLASS_COUNT. Such an expression is evaluated,
+// never handed to the store.
+HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out,
+                  SqlError* error = nullptr);
+
+struct UpdatePlan {
+  std::vector<std::pair<int, ExpressionPtr>> targets;
+  ExpressionPtr condition;
+};
+// UPDATE t SET a = …, b = … [WHERE …]. Targets must be editable and of their expressions' type category.
+HRESULT ParseUpdate(std::string_view text, const Fields& fields, UpdatePlan* plan, SqlError* error = nullptr);
+
+struct SelectItem {
+  String name;
+  ExpressionPtr expression;
+};
+// "*" (also the empty text) gives an item for each field; a name is spelt as its field; `expression AS name`.
+HRESULT ParseFieldList(std::string_view text, const Fields& fields, std::vector<SelectItem>* items);
+
+struct OrderItem {
+  int field = -1;
+  bool descending = false;
+};
+// With or without the words ORDER BY; each item a field with ASC or DESC. `clean` reads back as the same items.
+HRESULT ParseOrderBy(std::string_view text, const Fields& fields, String* clean);
+HRESULT ParseOrderBy(std::string_view text, const Fields& fields, std::vector<OrderItem>* items);
+
+// An aggregate that a HAVING condition calls.
+struct Aggregate {
+  String kind;             // count, sum, min, max, avg, stddev, var
+  ExpressionPtr argument;  // Over the class's fields; null for COUNT(*).
+  bool distinct = false;
+  Field result;  // The column by which the condition names it.
+};
+struct Having {
+  std::vector<Aggregate> aggregates;
+  // Over the results followed by those of the aggregates; null for an empty text.
+  ExpressionPtr condition;
+};
+// Names inside an aggregate are `fields`, all others `results` (grouped fields and named measures). The store runs it
+// as SELECT results FROM (SELECT results, aggregates … GROUP BY …) WHERE condition. A condition over results alone is
+// ParseSql's.
+HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& results, Having* having,
+                    SqlError* error = nullptr);
+
+// CURRENT_USER becomes the quoted name; inside quotes it stays.
+HRESULT BindUser(std::string_view text, std::string_view user, String* out);
+// "(a) AND (b)", empty parts left out. A part that is not balanced in itself ("1=1) OR (1=1") gives a text that no
+// parser takes, so it cannot undo the other.
+String And(std::string_view a, std::string_view b);
+// field IN ('…') for texts and GUIDs, any length; no values give an empty text.
+String InList(std::string_view field, std::span<const String> values);
+// Rows whose creator is `user`, case ignored; with `own` false the rows of all others, null creators included.
+String OwnedBy(std::string_view field, std::string_view user, bool own);
+// The value as it is written in a condition on a field of that type; E_FIELD_VALUE when it is no such value.
+HRESULT Literal(const Variant& value, FieldType type, String* out);
+// In double and in single quotes, inner ones doubled; right for our grammar and for SQLite's.
+String QuoteName(std::string_view name);
+String QuoteText(std::string_view text);
+
+}  // namespace kelvo

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "sql/fields.h"
+
+struct sqlite3;
+struct sqlite3_value;
+
+namespace kelvo {
+
+// Gives a connection the functions that Expression::StoreText and StoreKey call. Once for each connection.
+HRESULT RegisterSqlFunctions(sqlite3* connection);
+
+// The SQL by which a column is ordered or told apart: its quoted name, for dates a function round it.
+String StoreKey(const Field& field);
+
+// A value of SQLite (also sqlite3_column_value) as the cell of such a field; null when it does not fit the type.
+Cell ReadCell(sqlite3_value* value, FieldType type);
+
+}  // namespace kelvo
