@@ -32,6 +32,9 @@ enum class Cardinality : int32_t { OneToOne = 1, OneToMany = 2, ManyToMany = 3 }
 // A side of a relationship.
 enum class Role : int32_t { Origin = 2, Destination = 3 };
 
+// The last two mark that visual review is on, of named rows and of places.
+enum class RuleKind : int32_t { Calculation = 0, Constraint = 1, Validation = 2, RowReview = 11, PlaceReview = 12 };
+
 // Which history a class has.
 enum class Registration : int32_t { NotVersioned, Versioned, VersionedWithArchiving, ArchivingOnly, BranchVersioned };
 

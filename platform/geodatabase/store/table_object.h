@@ -1,0 +1,48 @@
+#pragma once
+
+#include "geodatabase/store/dataset_object.h"
+#include "geodatabase/table.h"
+
+namespace kelvo {
+
+struct TableSource;
+
+// One class in one workspace.
+class Table : public DatasetObject<IFeatureClass> {
+ public:
+  // Answered by this class alone.
+  static constexpr Guid kOwnId = "A7F3B1C8-0D29-4B6E-8E41-92C5F07D6B35"_guid;
+  // Null for null and for a table of another kind.
+  static Table* From(IUnknown* table);
+
+  using DatasetObject::DatasetObject;
+  ~Table() override;
+
+  // Search over another source with the class's columns: `source.name` may be a query in parentheses.
+  HRESULT SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept;
+
+  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override;
+  bool Answers(const Guid& iid) override;
+
+  TableInfoPtr Info() noexcept override { return Entry()->table; }
+  HRESULT Search(IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept override;
+  HRESULT OpenForUpdate(IQueryFilter* filter, ICursor** cursor) noexcept override;
+  HRESULT OpenInsert(bool buffered, IInsertCursor** cursor) noexcept override;
+  HRESULT Count(IQueryFilter* filter, int64_t* count) noexcept override;
+  HRESULT Analyse(IQueryFilter* filter, const Analysis& what, ICursor** cursor) noexcept override;
+  HRESULT DeleteRows(IQueryFilter* filter) noexcept override;
+  HRESULT GetRow(int64_t id, IRow** row) noexcept override;
+  HRESULT GetRows(const IdSet& ids, ICursor** cursor) noexcept override;
+  HRESULT CreateRow(IRow** row) noexcept override;
+  HRESULT Estimate(int64_t* rows, Envelope* extent) noexcept override;
+  HRESULT GetLastEdit(Date* date) noexcept override;
+  HRESULT ReserveIds(std::string_view session, int32_t wanted, int64_t* first, int64_t* count) noexcept override;
+  HRESULT ReturnIds(std::string_view session, int64_t first) noexcept override;
+  HRESULT GetAttachments(IAttachments** attachments) noexcept override;
+  HRESULT Delete() noexcept override;
+  HRESULT Advise(ITableEvents* sink) noexcept override;
+  HRESULT Unadvise(ITableEvents* sink) noexcept override;
+  GeometryType ShapeType() noexcept override;
+};
+
+}  // namespace kelvo
