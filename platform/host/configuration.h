@@ -1,0 +1,108 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "com/guid.h"
+
+namespace kelvo {
+
+struct IJSONObject;
+
+// The type under which every service answers as a map service.
+inline constexpr char kMapServerType[] = "MapServer";
+
+// Every value is a text: true as "true", nested JSON as its JSON text.
+using Settings = std::map<String, String>;
+
+// Which class of which library serves a type of extension.
+struct ExtensionType {
+  String name;
+  String library;  // Empty: the classes are in this process's class table.
+  Guid classId;
+  std::vector<Guid> factories;
+  String capabilities;  // For a service that names none.
+};
+
+struct ExtensionDefinition {
+  String type;
+  std::optional<String> capabilities;
+  Settings properties;
+};
+
+struct WebhookDefinition {
+  String url;
+  String events;
+  String secret;
+};
+
+struct ServiceDefinition {
+  String name;  // "name" or "folder/name"; empty: after the map's file.
+  String map;   // A map definition, a GeoPackage or a geodatabase folder.
+  String owner;
+  bool isPublic = true;  // Else anonymous callers are refused.
+  int32_t workers = 0;   // 0: as many as the host says.
+  Settings properties;
+  std::vector<ExtensionDefinition> extensions;  // Empty: the host's first type.
+  std::vector<WebhookDefinition> webhooks;
+  String inputFolder;
+  String jsonProperties;
+};
+
+// An account with an empty name describes anonymous callers.
+struct Account {
+  String user;
+  String tokenSha256;
+  bool administrator = false;
+  std::optional<String> privileges;  // Words joined by commas. None: the capabilities alone decide.
+};
+
+struct HostConfiguration {
+  String address = "127.0.0.1";
+  int32_t port = 8080;  // 0 takes a free one.
+  String publicUrl;
+  String certificate;  // PEM files; with them the door speaks TLS.
+  String privateKey;
+  String state;         // Empty: DataFolder().
+  int32_t workers = 0;  // For each service; 0: one for each core.
+  int32_t maxConnections = 4096;
+  std::optional<int32_t> logLevel;
+  int64_t maxUploadSize = 500'000'000;
+  bool federated = true;
+  String portalUrl;
+  Settings dataStores;
+  std::vector<String> downloadHosts;
+  std::vector<String> allowedOrigins;  // Empty: all.
+  std::vector<Account> accounts;
+  std::vector<ServiceDefinition> services;
+
+  // These come from the program, not from the file.
+  std::vector<ExtensionType> extensionTypes;
+  std::vector<String> jobWorker;  // The command that calls RunJobs on the same state.
+  int64_t workerWaitMilliseconds = 60'000;
+
+  // Members that the file does not have keep their values. Paths are relative to its folder. An unknown member or a
+  // wrong value is E_INVALIDARG, with its place in the error text.
+  static HRESULT Load(std::string_view path, HostConfiguration* configuration);
+  static HRESULT Read(IJSONObject* json, const std::filesystem::path& folder, HostConfiguration* configuration);
+  // True for a JSON object with "services".
+  static bool IsConfigurationFile(std::string_view path);
+
+  std::filesystem::path StateFolder() const;
+  std::filesystem::path UploadFolder() const { return StateFolder() / "uploads"; }
+  std::filesystem::path OutputFolder(std::string_view service) const { return StateFolder() / "output" / service; }
+  std::filesystem::path ObjectFolder(std::string_view service) const { return StateFolder() / "objects" / service; }
+  const ExtensionType* FindType(std::string_view name) const;
+};
+
+// "roads" for "data/roads.map.json".
+String ServiceNameOf(std::string_view mapPath);
+
+// Fills in what a definition may leave out: name, absolute map path, extensions and their capabilities. E_INVALIDARG
+// for a name that cannot stand in an address and for an unknown type of extension.
+HRESULT CompleteDefinition(const HostConfiguration& host, ServiceDefinition* definition);
+
+}  // namespace kelvo

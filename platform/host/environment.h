@@ -1,0 +1,69 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/caller.h"
+#include "base/property_set.h"
+
+namespace kelvo {
+
+struct HostConfiguration;
+struct ServiceDefinition;
+
+// Opens the thread's request environment and sets CurrentCaller() from its serverLoggedInUser, isServiceOwner and
+// portalPrivileges. Its end brings back what was there before. All it is given must outlive it.
+class RequestScope {
+ public:
+  // Host and service stay those of the scope around it, if any.
+  explicit RequestScope(IPropertySet* properties);
+  RequestScope(IPropertySet* properties, const HostConfiguration* host, const ServiceDefinition* service);
+  RequestScope(const RequestScope&) = delete;
+  RequestScope& operator=(const RequestScope&) = delete;
+  ~RequestScope();
+
+  // Null outside of a request.
+  static const RequestScope* Current();
+  IPropertySet* Properties() const { return m_properties; }
+
+  // Null outside of a host.
+  static const HostConfiguration* Host();
+  static const ServiceDefinition* Service();
+
+ private:
+  ComPtr<IPropertySet> m_properties;
+  const HostConfiguration* m_host;
+  const ServiceDefinition* m_service;
+  const RequestScope* m_outer;
+  Caller m_outerCaller;
+};
+
+// Keys are the constants c_<key> of json/vocabulary.h. Outside of the host: E_UNEXPECTED and null.
+HRESULT GetServerEnvironment(IPropertySet** properties) noexcept;
+// Empty texts for an anonymous caller.
+HRESULT RequestIdentity(String* token, String* referer);
+// The address before /rest/services, without a slash at its end. E_FAIL outside of a request.
+HRESULT RequestContextUrl(String* url);
+// Of `publicUrl`, else of the machine; never of a request.
+String HostName();
+// <base>/rest/services/<name>/<type>. E_FAIL outside of a request.
+HRESULT ServiceUrl(std::string_view type, String* url);
+// <folder>/<name>; empty outside of a service.
+String ServiceName();
+// Where files that came with requests lie; empty outside of a host.
+String UploadFolder();
+
+struct Deployment {
+  bool hosted = false;
+  bool managedObjectStore = false;
+  bool federated = true;
+  bool inServer = true;
+  bool publishing = false;
+};
+
+const Deployment& CurrentDeployment();
+
+// http and https only, each redirect checked again. This machine and private networks are reached, and the token is
+// sent, only where `downloadHosts` lists the host. At most `maxUploadSize` bytes; a failure leaves no file.
+HRESULT DownloadUrl(std::string_view url, std::string_view path, std::string_view token, std::string_view referer);
+
+}  // namespace kelvo

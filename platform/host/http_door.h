@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+
+#include "host/configuration.h"
+
+namespace kelvo {
+
+class Container;
+
+// HTTP in, container calls out:
+//   /rest/services                       the services that the caller may see
+//   /rest/services/<name>/<type>/<path>  Container::Handle, and below uploads/ the uploaded items
+//   /services/<name>/<type>              SOAP
+//   /output/<name>/<file>                result files
+class HttpDoor {
+ public:
+  // It listens when this returns. The container must outlive the door.
+  static HRESULT Start(Container* container, const HostConfiguration& configuration, std::unique_ptr<HttpDoor>* door);
+  ~HttpDoor();
+
+  // Requests that are running get their answers; idle connections are closed.
+  void Stop();
+
+  int32_t Port() const;
+  // `publicUrl`, else the address on which it listens.
+  String Url() const;
+
+ private:
+  struct Parts;
+  explicit HttpDoor(std::unique_ptr<Parts> parts);
+
+  std::unique_ptr<Parts> m_parts;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "com/date.h"
+#include "com/hresult.h"
+
+namespace kelvo {
+
+struct HostConfiguration;
+
+// Only Submitted, Executing, Succeeded and Failed occur here.
+enum class JobStatus {
+  New,
+  Submitted,
+  Waiting,
+  Executing,
+  Succeeded,
+  Failed,
+  TimedOut,
+  Cancelling,
+  Cancelled,
+  Deleting,
+  Deleted
+};
+
+// A request that runs later, in the environment and on the service of the request that submits it.
+struct JobRequest {
+  String extension;  // The type of the server object.
+  String operation;
+  String resource;
+  String input;
+  String capabilities;
+};
+
+struct JobMessage {
+  int32_t type = 0;  // 0 informative, 1 warning, 2 error, 3 empty, 4 abort.
+  String text;
+};
+
+struct JobInfo {
+  String id;
+  JobRequest request;
+  JobStatus status = JobStatus::New;
+  String result;  // The operation's answer when it succeeded; its "resultUrl" is public.
+  String error;   // A text, or the JSON object of the error.
+  String progress;
+  int percent = -1;
+  Moment submitted = 0;
+  Moment updated = 0;
+  std::vector<JobMessage> messages;
+};
+
+// Stores the job, sees to a worker and returns. "async" leaves the input, and an embedded result becomes one by URL.
+HRESULT SubmitJob(const JobRequest& request, String* id);
+// E_NOT_FOUND also for a job of another service, or of another extension than the one that is being asked.
+HRESULT GetJob(std::string_view id, JobInfo* job);
+
+// For the running operation; nothing happens outside a job.
+void ReportJobProgress(int percent, std::string_view text);
+void AddJobMessage(int type, std::string_view text);
+
+// The job worker: runs the jobs of the configuration's state folder one by one, each on the service that it was
+// submitted to. Returns when none has waited for that long, or none waits and the process that started it has gone.
+HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds = 60'000);
+
+}  // namespace kelvo

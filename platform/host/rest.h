@@ -1,0 +1,128 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "com/variant.h"
+#include "json/document.h"
+
+namespace kelvo {
+
+struct RestRequest {
+  std::string_view capabilities;
+  std::string_view resource;  // Without a leading slash; one is tolerated.
+  std::string_view operation;
+  std::string_view input;  // JSON text, or empty.
+  std::string_view format;
+  IJSONObject* properties = nullptr;
+};
+
+struct RestResponse {
+  ComPtr<IJSONObject> properties;
+  Variant body;  // Bytes, a JSON object (the dispatcher turns it into bytes), or empty.
+
+  bool Answered() const { return properties != nullptr; }
+  // The properties, made when there are none yet.
+  IJSONObject* Properties();
+  // The HTTP status: that of the error document, 304 for an answer that is not modified, else 200.
+  int32_t Status() const;
+};
+
+// Properties of requests and responses that the host reads or writes.
+inline constexpr char kRestStatus[] = "status";
+inline constexpr char kRestContentType[] = "Content-Type";
+inline constexpr char kRestEntityTag[] = "ETag";
+inline constexpr char kRestNotModified[] = "Not-Modified";
+inline constexpr char kRestLastModified[] = "Last-Modified";
+inline constexpr char kRestIfModifiedSince[] = "If-Modified-Since";
+inline constexpr char kRestCacheControl[] = "Cache-Control";
+inline constexpr char kRestJsonType[] = "application/json";
+
+struct IRESTRequestHandler : IUnknown {
+  static constexpr Guid kIids[] = {"9D66A418-D54A-48ED-88BD-043A25FA9C83"_guid};
+
+  virtual HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept = 0;
+  // The object's routes as JSON; the door splits addresses by them.
+  virtual HRESULT GetSchema(String* schema) noexcept = 0;
+};
+
+struct RestCall;
+using RestHandler = HRESULT (*)(RestCall& call);
+
+// {"layers/*/features/*", "addAttachment", AddAttachment, "attachment,gdbVersion", "json", ""}: `*` is the id of an
+// item of the collection before it, operation "" the resource itself. The last three only describe: they refuse
+// nothing.
+struct RestRoute {
+  const char* path;
+  const char* operation;
+  RestHandler handler;
+  const char* parameters = "";
+  const char* formats = "";
+  const char* word = "";
+};
+
+struct RestCall {
+  void* service;
+  const RestRequest& request;
+  const RestRoute& route;
+  std::map<String, String> ids;  // ids["layers"] is "3" for layers/3; keys are spelled as in the table.
+  RestResponse& response;
+};
+
+// Names match without regard to case, and a name comes before an id. "jobs/" is an item with an empty id.
+class RestDispatcher {
+ public:
+  // The routes must outlive the dispatcher.
+  explicit RestDispatcher(std::span<const RestRoute> routes);
+
+  // The handler's result; without a route E_ANSWERED with status 404.
+  HRESULT Dispatch(void* service, const RestRequest& request, RestResponse* response) const noexcept;
+  // {"routes": [{"path", "operation", "parameters", "formats", "word"}]}
+  String Schema() const;
+
+ private:
+  struct Entry {
+    const RestRoute* route;
+    std::vector<std::string_view> elements;
+  };
+  std::vector<Entry> m_entries;
+};
+
+// Makes `bytes` the body without copying them. Gives S_OK.
+HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType = kRestJsonType);
+
+enum class RestErrorKind { InvalidArgs, CapabilityError, PrivilegesError, OperationRolledBack };
+
+struct ResultFile {
+  String path;
+  String url;
+};
+
+struct ErrorDetails {
+  HRESULT code = S_OK;
+  std::vector<String> details;
+  IJSONArray* infos = nullptr;
+  const ResultFile* job = nullptr;  // The document goes into that file, and the answer names its address.
+};
+
+// Write {"error": {"code", "extendedCode", "message", "details"}} and return E_ANSWERED, a failure, so that callers
+// end and guards undo. The first error stays. `code` is an HTTP status or, being negative, an HRESULT. Without a
+// message the thread's error information speaks, else the text of the HRESULT; the information is cleared.
+HRESULT AnswerError(RestResponse& response, int32_t code, std::string_view message = {}, const ErrorDetails& more = {});
+HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view message = {},
+                    const ErrorDetails& more = {});
+
+// Success: the object is the answer. Failure: the error document with "success": false before it, E_ANSWERED.
+HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, RestResponse& response);
+
+// Makes an answer of whatever a handler left: afterwards there are properties and a body of bytes. Gives S_OK.
+HRESULT Finish(HRESULT hr, RestResponse& response);
+
+int32_t StatusOfResult(HRESULT failure);
+
+// JSON for the log; members whose names hold token, password, secret or key show as "***".
+String RedactedText(IJSONObject* properties);
+
+}  // namespace kelvo

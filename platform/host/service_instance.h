@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "base/property_set.h"
+#include "host/configuration.h"
+#include "host/server_object.h"
+
+namespace kelvo {
+
+class ServiceLinks;
+
+// One hosted map service with its extensions. It belongs to the thread that made it.
+class ServiceInstance {
+ public:
+  // Fails when the map or a library does; an extension that fails is only left out. `host` must outlive the instance.
+  static HRESULT Create(const HostConfiguration& host, const ServiceDefinition& definition,
+                        std::unique_ptr<ServiceInstance>* instance);
+  ~ServiceInstance();
+
+  // Scope, Activate, the request, Deactivate, Finish: `response` always holds an answer afterwards.
+  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
+              RequestMeter* meter = nullptr);
+  void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment, RestResponse* response,
+                     RequestMeter* meter = nullptr);
+
+  // The map service or an extension; null for one that is unknown or off.
+  IUnknown* Find(std::string_view type) const;
+  // Why extensions are off.
+  const std::vector<String>& Failures() const { return m_failures; }
+
+ private:
+  ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);
+  HRESULT Build();
+  HRESULT AddExtension(const ExtensionDefinition& definition);
+  void End();
+  template <class Work>
+  void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter, Work work);
+  HRESULT Activate(std::string_view type);
+
+  const HostConfiguration& m_host;
+  const ServiceDefinition m_definition;
+  ComPtr<IUnknown> m_map;
+  ComPtr<ServiceLinks> m_links;
+  std::vector<String> m_failures;
+};
+
+}  // namespace kelvo

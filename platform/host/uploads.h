@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string_view>
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+struct IJSONObject;
+
+// A file that a client sent ahead. It belongs to the service that took it and goes after a day.
+struct UploadItem {
+  String id;
+  String folder;
+  String fileName;  // Without a directory.
+  String info;      // The item as clients see it, in JSON.
+  uint64_t size = 0;
+};
+
+// E_INVALIDARG for an id that the running request's service does not know.
+HRESULT FindUpload(std::string_view id, UploadItem* item);
+// Moves a file that came with a request to the uploads, under a new id.
+HRESULT StoreUpload(std::string_view path, std::string_view fileName, UploadItem* item);
+HRESULT CopyUpload(std::string_view id, std::string_view path);
+HRESULT DeleteUpload(std::string_view id);
+
+// With the caller's token, from the configured portal only; E_NOTIMPL when there is none. The item has a "name".
+HRESULT GetPortalItem(std::string_view id, IJSONObject** item);
+HRESULT DownloadPortalItem(std::string_view id, std::string_view path);
+
+}  // namespace kelvo
