@@ -1,0 +1,48 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "base/time.h"
+#include "sql/fields.h"
+
+namespace kelvo {
+
+struct IRow;
+struct ITable;
+
+inline constexpr Guid kTimeValueTransformerClassId = "3C6B0E52-71D4-4A9F-8B25-6E0F94D7A1C8"_guid;
+
+// Moves dates from one time reference to another. It answers IJSONSerialize, so that a job can make it again from its
+// class id. Where nothing is to be converted callers hold null.
+struct ITimeValueTransformer : IUnknown {
+  static constexpr Guid kIids[] = {"A47E29D3-5C18-4B60-9F3A-D28C71E5B046"_guid};
+
+  // Both rewrite the columns that it was made for; those that hold no date stay.
+  virtual HRESULT Transform(IRow* row) noexcept = 0;
+  virtual HRESULT Transform(std::span<Cell> cells) noexcept = 0;
+  // One date, whatever its column.
+  virtual HRESULT Transform(Date* date) noexcept = 0;
+  // The positions of those columns.
+  virtual std::span<const int> Columns() noexcept = 0;
+};
+
+// S_FALSE and null when both references are the same or one is unknown (null). Negative positions are passed over.
+HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
+                              ITimeValueTransformer** transformer);
+
+// Which ends of the span asked for count as inside it.
+namespace TimeRelation {
+inline constexpr int32_t kOverlaps = 0;
+inline constexpr int32_t kOverlapsStartWithinEnd = 1;  // not the end
+inline constexpr int32_t kAfterStartOverlapsEnd = 2;   // not the start
+inline constexpr int32_t kAfterStartWithinEnd = 3;     // neither
+}  // namespace TimeRelation
+
+// The condition for rows whose time meets `time` (UTC unless it has a reference). `reference` is that of the stored
+// dates. Without an end field a row is a moment; with one it is a span, open where it is null. No time or no start
+// field leaves an empty clause. E_NO_SUCH_FIELD for a name that is no date field of the table.
+HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, std::string_view startField,
+                   std::string_view endField, int32_t relation, String* where);
+
+}  // namespace kelvo
