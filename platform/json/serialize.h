@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string_view>
+
+#include "com/unknown.h"
+
+namespace kelvo {
+
+struct IJSONArray;
+struct IJSONObject;
+struct IPropertySet;
+
+// An object that writes itself; what is written reads back equal. `options` may be null.
+struct IJSONSerialize : IUnknown {
+  static constexpr Guid kIids[] = {"6D7E3A0F-78EA-4859-AA1B-0D9245E9128C"_guid};
+
+  virtual HRESULT WriteJSON(IPropertySet* options, IJSONObject* object) noexcept = 0;
+  // Unknown members are passed over. A null object fills nothing and succeeds where nothing is required.
+  virtual HRESULT ReadJSON(IPropertySet* options, IJSONObject* object) noexcept = 0;
+};
+
+struct IJSONArraySerialize : IUnknown {
+  static constexpr Guid kIids[] = {"66A3C6D2-10EB-49AD-8B57-1F9D238DE55E"_guid};
+
+  virtual HRESULT WriteJSON(IPropertySet* options, IJSONArray* array) noexcept = 0;
+  virtual HRESULT ReadJSON(IPropertySet* options, IJSONArray* array) noexcept = 0;
+};
+
+// For an IJSONSerialize or a property set; anything else is E_NOINTERFACE. A set's content is replaced.
+HRESULT ToJSON(IUnknown* object, IPropertySet* options, IJSONObject* target);
+HRESULT FromJSON(IJSONObject* source, IPropertySet* options, IUnknown* object);
+
+// As an object or, for a nested list, as an array. An element that can do neither is left out: S_FALSE.
+HRESULT AppendJSON(IJSONArray* array, IPropertySet* options, IUnknown* element);
+// Makes an object of the persistable class with that XML type and lets it read itself. A null element is S_FALSE.
+HRESULT ReadElement(IJSONArray* array, int32_t index, std::string_view xmlType, IPropertySet* options,
+                    IUnknown** element);
+
+}  // namespace kelvo
