@@ -57,8 +57,8 @@ struct Catalogue {
 using CataloguePtr = std::shared_ptr<const Catalogue>;
 
 // In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
-HRESULT ReadCatalogue(sqlite::Connection& connection, CataloguePtr* catalogue);
+HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue);
 // Cheap: whether `ReadCatalogue` would give the same again. Also false after a schema change was undone.
-HRESULT IsCurrent(sqlite::Connection& connection, const Catalogue& catalogue, bool* current);
+HRESULT IsCurrent(SqliteConnection& connection, const Catalogue& catalogue, bool* current);
 
 }  // namespace kelvo

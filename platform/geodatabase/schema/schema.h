@@ -19,7 +19,7 @@ struct IAttachments;
 namespace kelvo::schema {
 
 // Makes an empty database a GeoPackage with our catalogue.
-HRESULT CreateGeodatabase(sqlite::Connection& connection);
+HRESULT CreateGeodatabase(SqliteConnection& connection);
 
 HRESULT CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialReference* reference, ITable** table);
 HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted);
