@@ -59,6 +59,15 @@ struct QueryFilter {
   std::vector<TextSearch> text;
 };
 
+template <>
+struct ValueTraits<QueryFilter> {
+  static constexpr Guid kIids[] = {
+      "FDFEBD93-ED75-11D0-9A95-080009EC734B"_guid, "FDFEBD94-ED75-11D0-9A95-080009EC734B"_guid,
+      "20E1C9A6-FF1E-489F-BB59-B03BED3A8660"_guid, "90F3C7CA-30D5-454B-AB33-FB869991EDFE"_guid,
+      "ADFE656B-A187-4CD2-ADD3-4F067F61D986"_guid, "4430BBBE-47B7-11D4-9F52-00C04F79927C"_guid};
+  static const ValueType kType;
+};
+
 using IQueryFilter = IValueObject<QueryFilter>;
 
 ComPtr<IQueryFilter> MakeFilter(QueryFilter filter = {});

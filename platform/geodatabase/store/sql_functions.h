@@ -1,20 +1,17 @@
 #pragma once
 
-#include <memory>
 #include <span>
 #include <vector>
 
 #include "com/hresult.h"
-#include "sql/fields.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
+struct sqlite3_value;
 
 namespace kelvo {
 
-class SpatialTest;
-
-// ST_IsEmpty, ST_MinX and their like, which the triggers of spatial indexes call; kelvo_list; kelvo_matches; and the
+// ST_IsEmpty, ST_MinX and their like, which the triggers of spatial indexes call; kelvo_list; kelvo_test; and the
 // aggregates kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete) and kelvo_extent(shape).
 HRESULT RegisterStoreFunctions(sqlite3* connection);
 
@@ -26,13 +23,15 @@ struct ValueList {
 };
 void BindList(sqlite3_stmt* statement, int parameter, const ValueList* list);
 
-// The first argument of kelvo_matches(?, shape, id). A malformed shape fails the statement and is noted here.
-struct ShapeCriterion {
-  std::shared_ptr<SpatialTest> test;  // null: any place
-  GeometryType type = GeometryType::Any;
-  HRESULT failure = S_OK;
-  int64_t failedId = -1;
+// The first argument of kelvo_test(?, columns…): a test that SQL cannot say.
+class RowTest {
+ public:
+  virtual ~RowTest() = default;
+  // S_OK when the row passes, S_FALSE when not. A failure ends the statement and is kept in `failure`.
+  virtual HRESULT Passes(std::span<sqlite3_value*> columns) = 0;
+
+  HResultError failure{S_OK};
 };
-void BindCriterion(sqlite3_stmt* statement, int parameter, ShapeCriterion* criterion);
+void BindTest(sqlite3_stmt* statement, int parameter, RowTest* test);
 
 }  // namespace kelvo

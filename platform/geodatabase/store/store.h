@@ -8,12 +8,15 @@
 #include "base/sqlite.h"
 #include "geodatabase/history/history_store.h"
 #include "geodatabase/schema/catalogue.h"
+#include "geodatabase/store/statement_cache.h"
 
 namespace kelvo {
 
 class ClassEdits;
 class RunningSearch;
+class Table;
 class Workspace;
+struct ITableEvents;
 
 struct StoreOptions {
   Guid factory;
@@ -34,10 +37,33 @@ class Store : public std::enable_shared_from_this<Store> {
   ~Store();
 
   const StoreOptions& Options() const { return m_options; }
-  sqlite::Connection& Connection() { return m_connection; }
+  SqliteConnection& Connection() { return m_connection; }
   HistoryStore& History() { return m_history; }
   ClassEdits& Edits() { return *m_edits; }
   bool IsReadOnly() const { return m_readOnly; }
+
+  // As those of the connection, for one statement that is kept for the next time.
+  template <class... Values>
+  HRESULT Prepare(std::string_view sql, CachedStatement* statement, const Values&... values) {
+    RETURN_IF_FAILED(m_statements.Lend(m_connection, sql, statement));
+    return (*statement)->Bind(values...);
+  }
+  template <class... Values>
+  HRESULT Execute(std::string_view sql, const Values&... values) {
+    CachedStatement statement;
+    RETURN_IF_FAILED(Prepare(sql, &statement));
+    return statement->Run(values...);
+  }
+  // No row, or NULL: S_FALSE.
+  template <class... Values>
+  HRESULT QueryInteger(std::string_view sql, int64_t* value, const Values&... values) {
+    CachedStatement statement;
+    RETURN_IF_FAILED(Prepare(sql, &statement, values...));
+    if (const HRESULT stepped = statement->Step(); stepped != S_OK) return stepped;
+    if (statement->IsNull(0)) return S_FALSE;
+    *value = statement->Integer(0);
+    return S_OK;
+  }
 
   // Never null. Copy it to keep it over a change.
   const CataloguePtr& GetCatalogue() const { return m_catalogue; }
@@ -58,28 +84,57 @@ class Store : public std::enable_shared_from_this<Store> {
   void EndSearches() noexcept;
   bool HasRunningSearch() const { return !m_searches.empty(); }
 
+  struct Listener {
+    Table* table;
+    ComPtr<ITableEvents> sink;
+  };
+  std::vector<Listener>& Listeners() { return m_listeners; }
+
+  // Whether it is still open and answers a small read.
+  bool IsAvailable();
   HRESULT Seal();
 
  private:
   friend class AtomicChange;
   friend class RunningSearch;
-  friend class Workspace;
+  friend class Table;
+  class Workspace;
+  struct ITableEvents;
 
   HRESULT Connect();
+  HRESULT PrepareForWriting();
+  HRESULT CheckUnitAlive();
+  HRESULT SaveUnit();
+  void UndoUnit() noexcept;
+  void UndoSavepoint(size_t depth) noexcept;
   HRESULT OpenSavepoint(bool isOperation);
   // Ends the savepoint at that depth and all within it.
   HRESULT CloseSavepoint(size_t depth, bool keep);
 
   StoreOptions m_options;
-  sqlite::Connection m_connection;
+  SqliteConnection m_connection;
+  StatementCache m_statements;
   CataloguePtr m_catalogue;
   HistoryStore m_history;
   std::unique_ptr<ClassEdits> m_edits;
   std::map<RowState, Workspace*> m_workspaces;
   std::vector<RunningSearch*> m_searches;
   std::vector<bool> m_savepoints;  // true for an edit operation
+  std::vector<Listener> m_listeners;
+  uint64_t m_units = 0;  // how many were started
   bool m_readOnly = false;
   bool m_inUnit = false;
+};
+
+// A statement that stays open between calls, for as long as it is listed with its store.
+class RunningSearch {
+ public:
+  virtual void Interrupt() noexcept = 0;
+
+ protected:
+  ~RunningSearch() = default;
+  void Enlist(Store& store) { store.m_searches.push_back(this); }
+  void Delist(Store& store) noexcept { std::erase(store.m_searches, this); }
 };
 
 // A change that is whole or absent: a savepoint inside the open unit of work, else a unit of its own. Undone on every
@@ -102,6 +157,7 @@ class AtomicChange {
 
   Store& m_store;
   Kind m_kind = Kind::None;
+  uint64_t m_unit = 0;
   size_t m_depth = 0;
 };
 

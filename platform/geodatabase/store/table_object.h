@@ -6,6 +6,7 @@
 namespace kelvo {
 
 struct TableSource;
+struct WritePlan;
 
 // One class in one workspace.
 class Table : public DatasetObject<IFeatureClass> {
@@ -17,6 +18,11 @@ class Table : public DatasetObject<IFeatureClass> {
 
   using DatasetObject::DatasetObject;
   ~Table() override;
+
+  // Where its rows are in its state. E_NOT_FOUND once the class is deleted.
+  HRESULT GetSource(TableSource* source);
+  // Kept until the catalogue changes. E_NO_PERMISSION for a class that cannot be written in this state.
+  HRESULT GetWritePlan(std::shared_ptr<const WritePlan>* plan);
 
   // Search over another source with the class's columns: `source.name` may be a query in parentheses.
   HRESULT SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept;
@@ -43,6 +49,9 @@ class Table : public DatasetObject<IFeatureClass> {
   HRESULT Advise(ITableEvents* sink) noexcept override;
   HRESULT Unadvise(ITableEvents* sink) noexcept override;
   GeometryType ShapeType() noexcept override;
+
+ private:
+  std::shared_ptr<const WritePlan> m_writePlan;
 };
 
 }  // namespace kelvo

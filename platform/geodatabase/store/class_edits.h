@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "geodatabase/schema/catalogue.h"
+#include "geodatabase/table.h"
+
+namespace kelvo {
+
+class Store;
+
+// What edits do to a class as a whole: row count, last edit, extent. Gathered while a unit of work runs and written
+// once, before it is saved.
+class ClassEdits {
+ public:
+  explicit ClassEdits(Store& store) : m_store(store) {}
+
+  // `rows` is the change of the default version's count, `box` that of a shape that was written.
+  void NoteChange(int32_t dataset, int64_t rows, const Envelope& box);
+  // For writes past InsertRow, UpdateRow and DeleteRow: the rows are counted anew.
+  void NoteBulkChange(int32_t dataset);
+
+  // Savepoints of the store.
+  void Mark();
+  void EndMark(size_t depth, bool keep) noexcept;
+  HRESULT Write();
+  void Forget() noexcept;
+
+  // All three include what is not yet written. -1 and 0 for unknown.
+  HRESULT GetRowCount(const DatasetEntry& entry, int64_t* rows);
+  HRESULT GetLastEdit(const DatasetEntry& entry, Moment* moment);
+  // As the file records it: empty where it does not.
+  HRESULT GetRecordedExtent(const DatasetEntry& entry, Envelope* extent);
+  // Measures the shapes where the file records none.
+  HRESULT GetExtent(const DatasetEntry& entry, Envelope* extent);
+
+ private:
+  struct Change {
+    void Add(const Change& other);
+
+    int32_t dataset = 0;
+    int64_t rows = 0;
+    Envelope box;
+    bool recount = false;
+    bool happened = true;
+  };
+  struct MeasuredExtent {
+    int64_t dataVersion = -1;
+    Envelope box;
+  };
+
+  Change Pending(int32_t dataset) const;
+  HRESULT ReadExtent(const DatasetEntry& entry, Envelope* extent);
+  HRESULT MeasureExtent(const DatasetEntry& entry, Envelope* extent);
+  HRESULT WriteContents(const DatasetEntry& entry, const Change& change, Moment moment);
+  HRESULT WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment);
+
+  Store& m_store;
+  std::vector<Change> m_changes;
+  std::vector<size_t> m_marks;
+  std::map<String, MeasuredExtent> m_measured;
+};
+
+}  // namespace kelvo
