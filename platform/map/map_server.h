@@ -1,0 +1,139 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "base/collections.h"
+#include "com/persist.h"
+#include "map/map.h"
+
+namespace kelvo {
+
+// One map, opened on one thread. Datasets are opened at the first question; before Load every question is E_FAIL.
+struct IMapServer : IUnknown {
+  static constexpr Guid kIids[] = {
+      "C1EE7009-1027-4F5A-89AE-0E2CEC6FCEF4"_guid, "56E179E3-974E-41A7-836B-C9A60EF6301B"_guid,
+      "A3072B50-65E2-4035-B438-8363EDD349C0"_guid, "E20EE461-3231-4F54-BFFF-595863F5C98D"_guid,
+      "B6B590A6-BFF5-4F45-8E5F-5515116A7346"_guid, "04D4FDDD-737F-4FC8-A918-B5ADAD738D88"_guid,
+      "ACA07875-2F37-4B25-8DC8-3F79BBFEFD34"_guid, "8B458C1B-4E48-40CF-AB1F-965E515DBF11"_guid,
+      "1FBE88F6-468D-4387-9DA6-B0B7C434386E"_guid, "7EC50A58-DE72-40DD-9990-87DD45F3E2F0"_guid};
+  static constexpr Guid kClass = "84336D19-721E-44F6-8A6C-B8320C486679"_guid;
+
+  // The codes of MapDefinition::Load.
+  virtual HRESULT Load(std::string_view path) noexcept = 0;
+  virtual HRESULT Load(MapDefinition definition) noexcept = 0;
+  // Absolute; S_FALSE for a definition given as a value.
+  virtual HRESULT GetDocumentPath(String* path) noexcept = 0;
+  virtual HRESULT GetDefaultMapName(String* name) noexcept = 0;
+  virtual HRESULT GetMap(IMap** map) noexcept = 0;
+
+  // E_NOTIMPL exactly when the map has no such id; S_FALSE for a layer without data of its own.
+  virtual HRESULT GetDataSource(int32_t id, ITable** source) noexcept = 0;
+  // S_FALSE for an unknown id.
+  virtual HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept = 0;
+  // Of a map layer, or the lowest that shows a table. S_FALSE and -1 when the map does not have it.
+  virtual HRESULT GetLayerId(IUnknown* what, int32_t* id) noexcept = 0;
+
+  // New objects, by ascending id. A layer whose data cannot be opened has the members that need none.
+  virtual HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept = 0;
+  // S_FALSE for an unknown id.
+  virtual HRESULT DescribeLayer(int32_t id, IJSONObject** description) noexcept = 0;
+  // One text for each id, in order; empty for a row that is missing or not the caller's to see.
+  virtual HRESULT QueryPopups(int32_t id, std::string_view version, ILongArray* objectIds,
+                              IStringArray** texts) noexcept = 0;
+
+  // The service's settings, then the definition's properties; always text. Absent: E_FAIL.
+  virtual HRESULT GetProperty(std::string_view name, Variant* value) noexcept = 0;
+  // Where result files go, and their address relative to the request's base address.
+  virtual HRESULT GetOutputFolder(String* folder, String* url) noexcept = 0;
+  // Result type 0 plain, 1 standard, 2 tile.
+  virtual HRESULT GetMaxRecordCount(int32_t geometryType, int32_t resultType, bool perRequest,
+                                    int32_t* count) noexcept = 0;
+  virtual HRESULT GetMaxRecordCountFactor(float* factor) noexcept = 0;
+  // S_FALSE and 0 when not configured.
+  virtual HRESULT GetCostUnits(std::string_view key, double* units) noexcept = 0;
+  // The zone of a layer's dates, for id -1 of the service's. S_FALSE: none is named, dates are UTC.
+  virtual HRESULT GetTimeReference(int32_t id, ITimeReference** reference) noexcept = 0;
+  // The zone that clients should show; S_FALSE without.
+  virtual HRESULT GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept = 0;
+  virtual bool DatesInUnknownTimeZone() const noexcept = 0;
+  virtual bool IsIndoors() const noexcept = 0;
+  virtual bool AllowsSyncUploadByPrivilege() const noexcept = 0;
+  virtual bool IsSharedInstance() const noexcept = 0;
+  // Seconds; 0 is never.
+  virtual int32_t ConnectionCheckInterval() const noexcept = 0;
+  // From then on its own queries and popups give a caller only the rows he or she created; the owner sees all.
+  virtual void RestrictQueriesToOwner(bool restrict) noexcept = 0;
+  virtual bool RestrictsQueriesToOwner() const noexcept = 0;
+};
+
+class Map;
+
+// What a host tells its map service.
+struct MapServerSettings {
+  // Texts only.
+  ComPtr<IPropertySet> properties;
+  String outputFolder, outputUrl;
+};
+
+// Persists as the path of its document.
+class MapServer : public Object<IMapServer, IPersistStream> {
+ public:
+  explicit MapServer(MapServerSettings settings = {});
+  ~MapServer() override;
+
+  Guid ClassId() override { return kClass; }
+
+  HRESULT Load(std::string_view path) noexcept override;
+  HRESULT Load(MapDefinition definition) noexcept override;
+  HRESULT GetDocumentPath(String* path) noexcept override;
+  HRESULT GetDefaultMapName(String* name) noexcept override;
+  HRESULT GetMap(IMap** map) noexcept override;
+  HRESULT GetDataSource(int32_t id, ITable** source) noexcept override;
+  HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept override;
+  HRESULT GetLayerId(IUnknown* what, int32_t* id) noexcept override;
+  HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept override;
+  HRESULT DescribeLayer(int32_t id, IJSONObject** description) noexcept override;
+  HRESULT QueryPopups(int32_t id, std::string_view version, ILongArray* objectIds,
+                      IStringArray** texts) noexcept override;
+  HRESULT GetProperty(std::string_view name, Variant* value) noexcept override;
+  HRESULT GetOutputFolder(String* folder, String* url) noexcept override;
+  HRESULT GetMaxRecordCount(int32_t geometryType, int32_t resultType, bool perRequest,
+                            int32_t* count) noexcept override;
+  HRESULT GetMaxRecordCountFactor(float* factor) noexcept override;
+  HRESULT GetCostUnits(std::string_view key, double* units) noexcept override;
+  HRESULT GetTimeReference(int32_t id, ITimeReference** reference) noexcept override;
+  HRESULT GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept override;
+  bool DatesInUnknownTimeZone() const noexcept override;
+  bool IsIndoors() const noexcept override;
+  bool AllowsSyncUploadByPrivilege() const noexcept override;
+  bool IsSharedInstance() const noexcept override;
+  int32_t ConnectionCheckInterval() const noexcept override;
+  void RestrictQueriesToOwner(bool restrict) noexcept override;
+  bool RestrictsQueriesToOwner() const noexcept override;
+
+  HRESULT GetClassID(Guid* classId) noexcept override;
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
+
+ private:
+  // Null, with error information, when there is none.
+  Map* OpenMap() const noexcept;
+  template <class F>
+  HRESULT WithMap(F&& work) noexcept;
+  std::optional<String> Setting(std::string_view name) const;
+
+  MapServerSettings m_settings;
+  String m_path;
+  mutable ComPtr<Map> m_map;
+  bool m_restrictsToOwner = false;
+};
+
+// What the map service answers itself, as JSON: "query" (statistics, distinct values), "queryAnalytic" and
+// "generateRenderer"; with "returnUpdates" in the input, what edits can change. Layer id -1 is the dynamic layer that
+// the input's "layer" describes. Only reads, and only what the map shows. E_NOTIMPL for any other operation,
+// E_NO_SUCH_LAYER for an unknown layer.
+HRESULT RunMapOperation(IMapServer* map, int32_t layerId, std::string_view operation, IJSONObject* input,
+                        String* answer);
+
+}  // namespace kelvo
