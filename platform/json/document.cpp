@@ -1,0 +1,71 @@
+#include "json/document.h"
+
+#include "base/text.h"
+#include "com/class_table.h"
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "json/document/containers.h"
+#include "json/writer.h"
+
+namespace kelvo {
+
+namespace {
+
+constexpr ClassInfo kClasses[] = {
+    {kJSONObjectClass, "JSONObject", nullptr, nullptr, false, CreateInstanceOf<JSONObject>},
+    {kJSONArrayClass, "JSONArray", nullptr, nullptr, false, CreateInstanceOf<JSONArray>},
+};
+const ClassRegistration kRegistration(kClasses);
+
+template <class Container, class Interface>
+HRESULT ParseAs(std::string_view text, Interface** document) {
+  if (!document) return E_POINTER;
+  *document = nullptr;
+  const auto parsed = Make<Container>();
+  RETURN_IF_FAILED(parsed->Parse(text));
+  return parsed.CopyTo(document);
+}
+
+template <class Interface>
+HRESULT ReadAs(IStream* stream, Interface** document) {
+  if (!stream || !document) return E_POINTER;
+  *document = nullptr;
+  String bytes, text;
+  RETURN_IF_FAILED(ReadRest(stream, &bytes));
+  RETURN_IF_FAILED(DecodeText(bytes, &text));
+  if (text.empty()) return Refuse(E_INVALIDARG, "Invalid JSON: the document is empty.");
+  return ParseJSON(text, document);
+}
+
+// "007" and "1.50" must stay texts: they may be keys or names.
+bool IsOwnSpelling(const JSONNode& node, std::string_view text) {
+  JSONWriter writer;
+  node.WriteTo(&writer, {});
+  return writer.TakeText() == text;
+}
+
+}  // namespace
+
+ComPtr<IJSONObject> MakeJSONObject() { return Make<JSONObject>(); }
+
+ComPtr<IJSONArray> MakeJSONArray() { return Make<JSONArray>(); }
+
+HRESULT ParseJSON(std::string_view text, IJSONObject** object) { return ParseAs<JSONObject>(text, object); }
+
+HRESULT ParseJSON(std::string_view text, IJSONArray** array) { return ParseAs<JSONArray>(text, array); }
+
+HRESULT ReadJSON(IStream* stream, IJSONObject** object) { return ReadAs(stream, object); }
+
+HRESULT ReadJSON(IStream* stream, IJSONArray** array) { return ReadAs(stream, array); }
+
+HRESULT AddFormValue(IJSONObject* object, std::string_view key, std::string_view text) {
+  if (!object) return E_POINTER;
+  JSONNode node;
+  String problem;
+  Variant value;
+  if (Succeeded(ParseNode(text, &node, &problem))) node.Get(&value);
+  const bool isTyped = value.Object() || (!value.IsNothing() && !value.IsText() && IsOwnSpelling(node, text));
+  return object->Add(key, isTyped ? value : Variant(String(text)));
+}
+
+}  // namespace kelvo

@@ -1,0 +1,110 @@
+#include <rapidjson/error/en.h>
+#include <rapidjson/memorystream.h>
+#include <rapidjson/reader.h>
+
+#include <charconv>
+#include <iterator>
+
+#include "base/text.h"
+#include "json/document/containers.h"
+
+namespace kelvo {
+
+namespace {
+
+// The reader checks the spelling of numbers only: from_chars is both quicker and exact.
+constexpr unsigned kParseFlags = rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag;
+
+// Values wait on a stack until their container ends, which then gets exactly the room it needs.
+class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeBuilder> {
+ public:
+  bool Null() { return Push({JSONKind::null, nullptr}); }
+  bool Bool(bool value) { return Push({JSONKind::boolean, value}); }
+  bool String(const char* text, size_t size, bool) { return Push({JSONKind::text, std::string_view(text, size)}); }
+  bool RawNumber(const char* text, size_t size, bool);
+  bool StartObject() { return Descend(); }
+  bool Key(const char* text, size_t size, bool);
+  bool EndObject(size_t count);
+  bool StartArray() { return Descend(); }
+  bool EndArray(size_t count);
+
+  JSONNode TakeRoot() { return std::move(m_values.back()); }
+  // Set when the builder itself ended the parse.
+  const char* Objection() const { return m_objection; }
+
+ private:
+  bool Push(JSONNode node) {
+    m_values.push_back(std::move(node));
+    return true;
+  }
+  bool Descend() { return ++m_depth <= kDeepestJSON || Reject("Nested too deeply."); }
+  bool Reject(const char* objection) {
+    m_objection = objection;
+    return false;
+  }
+
+  std::vector<JSONNode> m_values;
+  std::vector<std::string> m_keys;
+  size_t m_depth = 0;
+  const char* m_objection = nullptr;
+};
+
+bool NodeBuilder::RawNumber(const char* text, size_t size, bool) {
+  const char* end = text + size;
+  int64_t integer = 0;
+  const auto whole = std::from_chars(text, end, integer);
+  if (whole.ptr == end && whole.ec == std::errc()) return Push(JSONNode::OfInteger(integer));
+  double number = 0;
+  const bool fits = std::from_chars(text, end, number).ec == std::errc();
+  // Too small for a double is zero.
+  const bool isTiny = !fits && std::string_view(text, size).find('-', 1) != std::string_view::npos;
+  return fits || isTiny ? Push(JSONNode::OfNumber(number)) : Reject("Number out of range.");
+}
+
+bool NodeBuilder::Key(const char* text, size_t size, bool) {
+  m_keys.emplace_back(text, size);
+  return true;
+}
+
+bool NodeBuilder::EndObject(size_t count) {
+  --m_depth;
+  const auto object = Make<JSONObject>();
+  object->Reserve(count);
+  for (size_t left = count; left > 0; --left) {
+    object->Put(std::move(m_keys[m_keys.size() - left]), std::move(m_values[m_values.size() - left]));
+  }
+  m_keys.resize(m_keys.size() - count);
+  m_values.resize(m_values.size() - count);
+  return Push(JSONNode(object));
+}
+
+bool NodeBuilder::EndArray(size_t count) {
+  --m_depth;
+  const auto end = std::make_move_iterator(m_values.end());
+  const auto array = Make<JSONArray>(std::vector<JSONNode>(end - static_cast<ptrdiff_t>(count), end));
+  m_values.resize(m_values.size() - count);
+  return Push(JSONNode(array));
+}
+
+}  // namespace
+
+HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem) {
+  if (!IsUtf8(text)) {
+    *problem = "Invalid JSON: the text is not UTF-8.";
+    return E_INVALIDARG;
+  }
+  NodeBuilder builder;
+  rapidjson::MemoryStream stream(text.data(), text.size());
+  const rapidjson::ParseResult result = rapidjson::Reader().Parse<kParseFlags>(stream, builder);
+  // To the reader a zero byte is the end of the text.
+  if (!result.IsError() && stream.Tell() == text.size()) {
+    *node = builder.TakeRoot();
+    return S_OK;
+  }
+  const char* reason = result.IsError() ? rapidjson::GetParseError_En(result.Code()) : "Unexpected character.";
+  *problem = Format("Invalid JSON at position %d: %s", result.IsError() ? result.Offset() : stream.Tell(),
+                    builder.Objection() ? builder.Objection() : reason);
+  return E_INVALIDARG;
+}
+
+}  // namespace kelvo
