@@ -1,0 +1,212 @@
+#include "geometry/projection.h"
+
+#include <cmath>
+#include <tuple>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geometry/detail/arcs.h"
+#include "geometry/detail/bounded_cache.h"
+#include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/structure.h"
+#include "geometry/detail/transformation.h"
+
+namespace kelvo {
+
+// What a projection is made of, as values: each thread builds PROJ's objects from it once.
+struct ProjectionRoute {
+  using Key = std::tuple<uint64_t, uint64_t, std::vector<geo::DatumStep>>;
+
+  geo::SystemPtr from, to;
+  Key key;
+};
+
+namespace {
+
+using geo::Pj;
+using geo::ProjContext;
+
+constexpr int kBoxSamples = 32;
+
+// PROJ's operations of one route, one after the other.
+class Chain {
+ public:
+  bool Build(const ProjectionRoute& route) {
+    m_heights = route.from->hasHeights && route.to->hasHeights;
+    Pj at = geo::EastNorth(route.from->Open(m_heights).get());
+    for (const geo::DatumStep& step : std::get<2>(route.key)) {
+      Pj operation = geo::FindByCode(step.code, PJ_CATEGORY_COORDINATE_OPERATION);
+      if (!operation) return false;
+      Pj begin(proj_get_source_crs(ProjContext(), operation.get()));
+      Pj end(proj_get_target_crs(ProjContext(), operation.get()));
+      if (!step.forward) std::swap(begin, end);
+      if (!Connect(at.get(), begin.get())) return false;
+      m_links.push_back({std::move(operation), step.forward ? PJ_FWD : PJ_INV});
+      at = std::move(end);
+    }
+    if (!Connect(at.get(), geo::EastNorth(route.to->Open(m_heights).get()).get())) return false;
+    if (!m_heights || m_links.size() == 1) return true;
+    // The steps pass through systems without heights, so these go by the direct way.
+    m_heightChain = std::make_unique<Chain>();
+    return m_heightChain->Build({route.from, route.to, {}});
+  }
+
+  // False when the place has none in the target. `z` may be null.
+  bool Move(double* x, double* y, double* z) const {
+    const bool withHeight = m_heights && z && !std::isnan(*z);
+    PJ_COORD place = {{*x, *y, withHeight && !m_heightChain ? *z : 0, HUGE_VAL}};
+    if (withHeight && m_heightChain && !m_heightChain->Move(x, y, z)) return false;
+    for (const Link& link : m_links) place = proj_trans(link.operation.get(), link.direction, place);
+    *x = place.v[0];
+    *y = place.v[1];
+    if (withHeight && !m_heightChain) *z = place.v[2];
+    return std::isfinite(*x) && std::isfinite(*y);
+  }
+
+  bool MoveBack(double* x, double* y) const {
+    PJ_COORD place = {{*x, *y, 0, HUGE_VAL}};
+    for (auto link = m_links.rbegin(); link != m_links.rend(); ++link) {
+      place = proj_trans(link->operation.get(), link->direction == PJ_FWD ? PJ_INV : PJ_FWD, place);
+    }
+    *x = place.v[0];
+    *y = place.v[1];
+    return std::isfinite(*x) && std::isfinite(*y);
+  }
+
+ private:
+  struct Link {
+    Pj operation;
+    PJ_DIRECTION direction;
+  };
+
+  bool Connect(const PJ* from, const PJ* to) {
+    if (!from || !to) return false;
+    m_links.push_back({Pj(proj_create_crs_to_crs_from_pj(ProjContext(), from, to, nullptr, nullptr)), PJ_FWD});
+    return m_links.back().operation != nullptr;
+  }
+
+  std::vector<Link> m_links;
+  bool m_heights = false;
+  std::unique_ptr<Chain> m_heightChain;
+};
+
+HRESULT FindChain(const ProjectionRoute& route, const Chain** chain) {
+  struct Chains : geo::BoundedCache<ProjectionRoute::Key, Chain> {
+    Chains() : BoundedCache(32) { ProjContext(); }
+  };
+  thread_local Chains chains;
+  if ((*chain = chains.Find(route.key))) return S_OK;
+  Chain built;
+  if (!built.Build(route)) {
+    return Refuse(E_INVALIDARG, Format("There is no way from '%s' to '%s'.", route.from->name, route.to->name));
+  }
+  *chain = chains.Put(route.key, std::move(built));
+  return S_OK;
+}
+
+bool MoveVertices(const Chain& chain, Shape* shape) {
+  double* const end = shape->ordinates.data() + shape->ordinates.size();
+  const size_t stride = shape->Stride();
+  for (double* position = shape->ordinates.data(); position < end; position += stride) {
+    if (!chain.Move(position, position + 1, shape->hasZ ? position + 2 : nullptr)) return false;
+  }
+  return true;
+}
+
+bool MoveCurves(const Chain& chain, double deviation, Shape* shape) {
+  bool placed = true;
+  const auto move = [&](Vertex vertex) {
+    placed = placed && chain.Move(&vertex.x, &vertex.y, &vertex.z);
+    return vertex;
+  };
+  const int halvings = geo::HalvingsFor(shape->arcs.size());
+  Shape moved = shape->EmptyCopy();
+  for (size_t part = 0; part < shape->PartCount(); ++part) {
+    moved.StartPart(shape->parts[part].kind);
+    moved.AddVertex(move(shape->VertexAt(shape->PartBegin(part))));
+    geo::ForEachSegment(*shape, part, [&](const Segment& segment) {
+      if (segment.kind == kStraightSegment || !placed) return moved.AddVertex(move(segment.to));
+      geo::FitArcs([&](double fraction) { return move(geo::PointOn(segment, fraction)); }, deviation, halvings, &moved);
+    });
+  }
+  *shape = std::move(moved);
+  return placed;
+}
+
+// What has no place in the target is left out, so that a box around the world still gives one.
+Envelope MoveBox(const Chain& chain, const geo::CoordinateSystem& to, const Envelope& box) {
+  Envelope moved;
+  for (int column = 0; column <= kBoxSamples; ++column) {
+    for (int row = 0; row <= kBoxSamples; ++row) {
+      const bool onEdge = column % kBoxSamples == 0 || row % kBoxSamples == 0;
+      if (!onEdge && (column % 8 != 0 || row % 8 != 0)) continue;
+      double x = std::lerp(box.xMin, box.xMax, static_cast<double>(column) / kBoxSamples);
+      double y = std::lerp(box.yMin, box.yMax, static_cast<double>(row) / kBoxSamples);
+      if (chain.Move(&x, &y, nullptr)) moved.Include(x, y);
+    }
+  }
+  if (to.kind != ReferenceKind::Geographic) return moved;
+  const double quarterTurn = 90 / to.degreesOfUnit;
+  for (const double pole : {-quarterTurn, quarterTurn}) {
+    double x = 0, y = pole;
+    if (!chain.MoveBack(&x, &y) || x <= box.xMin || x >= box.xMax || y <= box.yMin || y >= box.yMax) continue;
+    moved.Include(-2 * quarterTurn, pole);
+    moved.Include(2 * quarterTurn, pole);
+  }
+  return moved;
+}
+
+std::shared_ptr<const ProjectionRoute> RouteBetween(ISpatialReference* from, ISpatialReference* to) {
+  if (!IsUsable(from) || !IsUsable(to) || from->IsEqual(to)) return nullptr;
+  const geo::SystemPtr &source = geo::SystemOf(from), &target = geo::SystemOf(to);
+  return std::make_shared<ProjectionRoute>(
+      ProjectionRoute{source, target, {source->serial, target->serial, geo::ScopedSteps(from, to)}});
+}
+
+HRESULT Follow(const ProjectionRoute* route, ISpatialReference* to, Shape* shape) {
+  if (!shape) return E_POINTER;
+  bool placed = true;
+  if (route && !shape->IsEmpty()) {
+    const Chain* chain = nullptr;
+    RETURN_IF_FAILED(FindChain(*route, &chain));
+    if (shape->type == GeometryType::Envelope) {
+      *shape = EnvelopeShape(MoveBox(*chain, *route->to, geo::PlainBounds(*shape)));
+      placed = !shape->IsEmpty();
+    } else {
+      placed = shape->HasArcs() ? MoveCurves(*chain, geo::ChordDeviation(to), shape) : MoveVertices(*chain, shape);
+    }
+  }
+  if (!placed) shape->Clear();
+  // All threads share the count of a reference: a loop over rows does not touch it.
+  if (shape->reference.Get() != to) shape->reference = to;
+  return placed ? S_OK : S_FALSE;
+}
+
+}  // namespace
+
+Projector::Projector(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute> route)
+    : m_from(from), m_to(to), m_route(std::move(route)) {}
+
+HRESULT Projector::Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector) {
+  if (!projector) return E_POINTER;
+  projector->reset();
+  auto route = RouteBetween(from, to);
+  if (const Chain* chain = nullptr; route) RETURN_IF_FAILED(FindChain(*route, &chain));
+  *projector = std::make_shared<Projector>(from, to, std::move(route));
+  return S_OK;
+}
+
+HRESULT Projector::Apply(Shape* shape) const { return Follow(m_route.get(), m_to, shape); }
+
+HRESULT Project(Shape* shape, ISpatialReference* to) {
+  return shape ? Follow(RouteBetween(shape->reference, to).get(), to, shape) : E_POINTER;
+}
+
+HRESULT Envelope::Project(ISpatialReference* to) {
+  Shape shape = EnvelopeShape(*this);
+  const HRESULT result = kelvo::Project(&shape, to);
+  if (Succeeded(result)) *this = shape.Bounds();
+  return result;
+}
+
+}  // namespace kelvo

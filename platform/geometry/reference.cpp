@@ -1,0 +1,172 @@
+#include "geometry/reference.h"
+
+#include <proj.h>
+#include <proj_experimental.h>
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geometry/detail/bounded_cache.h"
+#include "geometry/detail/coordinate_system.h"
+
+namespace kelvo {
+namespace {
+
+using geo::CoordinateSystem;
+using geo::Pj;
+using geo::ProjContext;
+
+constexpr size_t kMaxDefinitionBytes = 32 * 1024;
+
+// The references of the process by what they were asked for. PROJ is not called under the lock.
+template <class Create>
+HRESULT Remembered(const String& key, ISpatialReference** reference, Create&& create) {
+  static std::mutex mutex;
+  // Never destroyed: threads may still ask while the process ends.
+  static auto& cache = *new geo::BoundedCache<String, ComPtr<ISpatialReference>>(512);
+  {
+    const std::lock_guard lock(mutex);
+    if (const auto* known = cache.Find(key)) return known->CopyTo(reference);
+  }
+  ComPtr<ISpatialReference> made;
+  RETURN_IF_FAILED(create(made.Out()));
+  const std::lock_guard lock(mutex);
+  return cache.Put(key, std::move(made))->CopyTo(reference);
+}
+
+HRESULT ReferenceOf(const PJ* crs, int32_t code, ISpatialReference** reference) {
+  geo::SystemPtr system = crs ? CoordinateSystem::Of(crs, code) : nullptr;
+  if (!system) return Refuse(E_INVALIDARG, "The spatial reference is neither geographic nor projected.");
+  return geo::MakeReference(std::move(system), {}).CopyTo(reference);
+}
+
+HRESULT LookUp(int32_t code, int32_t verticalCode, ISpatialReference** reference) {
+  Pj crs = geo::FindByCode(code, PJ_CATEGORY_CRS);
+  if (!crs) return Refuse(E_INVALIDARG, Format("The spatial reference %d is unknown.", code));
+  if (verticalCode == 0) return ReferenceOf(crs.get(), code, reference);
+
+  const Pj vertical = geo::FindByCode(verticalCode, PJ_CATEGORY_CRS);
+  if (!vertical || proj_get_type(vertical.get()) != PJ_TYPE_VERTICAL_CRS) {
+    return Refuse(E_INVALIDARG, Format("The vertical reference %d is unknown.", verticalCode));
+  }
+  const Pj horizontal(proj_crs_demote_to_2D(ProjContext(), nullptr, crs.get()));
+  const String name = geo::NameOf(horizontal.get()) + " + " + geo::NameOf(vertical.get());
+  crs.reset(horizontal ? proj_create_compound_crs(ProjContext(), name.c_str(), horizontal.get(), vertical.get())
+                       : nullptr);
+  return ReferenceOf(crs.get(), code, reference);
+}
+
+// WKT has several doors through which PROJ strings, and with them the names of files, come in.
+bool IsSafeWkt(std::string_view text) {
+  constexpr std::string_view kDoors[] = {"PARAMETERFILE", "GEOIDMODEL", "EXTENSION[", "EXTENSION(",   "PROJ=",
+                                         "INIT=",         "GRIDS=",     "PROJ-BASED", "PROJCRSSTRING"};
+  if (text.size() > kMaxDefinitionBytes || text.find('\0') != text.npos) return false;
+  String upper = ToUpper(text);
+  if (upper.find("PROJ ") != upper.npos) return false;
+  std::erase_if(upper, [](unsigned char c) { return c <= ' '; });
+  return std::none_of(std::begin(kDoors), std::end(kDoors),
+                      [&](std::string_view door) { return upper.find(door) != upper.npos; });
+}
+
+HRESULT ReadWkt(const String& text, ISpatialReference** reference) {
+  const char* const options[] = {"STRICT=NO", nullptr};
+  const Pj crs(proj_create_from_wkt(ProjContext(), text.c_str(), options, nullptr, nullptr));
+  if (!crs || !proj_is_crs(crs.get())) return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
+  if (proj_get_type(crs.get()) == PJ_TYPE_ENGINEERING_CRS) return UnknownReference().CopyTo(reference);
+
+  // The id that a text claims counts only when the text says the same as the database.
+  const Pj horizontal = geo::HorizontalPart(crs.get());
+  const bool bound = proj_get_type(crs.get()) == PJ_TYPE_BOUND_CRS;
+  const PJ* claimant = bound ? horizontal.get() : crs.get();
+  const int32_t code = geo::NumberOf(claimant, nullptr);
+  if (code != 0 && geo::AreEquivalent(claimant, geo::FindByCode(code, PJ_CATEGORY_CRS).get())) {
+    return FindReference(code, 0, reference);
+  }
+  return ReferenceOf(crs.get(), 0, reference);
+}
+
+std::optional<int32_t> CodeIn(std::string_view text) {
+  const auto number = ParseInteger(text);
+  if (!number || *number <= 0 || *number > INT32_MAX) return std::nullopt;
+  return static_cast<int32_t>(*number);
+}
+
+// "EPSG:25832+7837", "urn:ogc:def:crs:EPSG::25832", "http://www.opengis.net/def/crs/EPSG/0/25832".
+HRESULT ReadIdentifier(std::string_view text, ISpatialReference** reference) {
+  const size_t cut = text.find_last_of(":/#");
+  const String prefix = ToUpper(text.substr(0, cut == text.npos ? 0 : cut));
+  const auto [horizontal, vertical] = SplitOnce(text.substr(cut + 1), '+');
+  if (EqualNoCase(horizontal, "CRS84")) return FindReference(4326, 0, reference);
+  const auto& authorities = geo::Authorities();
+  const bool named = prefix.empty() || std::any_of(authorities.begin(), authorities.end(), [&](const String& name) {
+                       return prefix.find(name) != prefix.npos;
+                     });
+  const auto code = CodeIn(horizontal), verticalCode = vertical.empty() ? 0 : CodeIn(vertical);
+  if (!named || !code || !verticalCode) return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
+  return FindReference(*code, *verticalCode, reference);
+}
+
+}  // namespace
+
+bool SameReference(ISpatialReference* a, ISpatialReference* b) { return a == b || (a && a->IsEqual(b)); }
+
+bool IsUsable(ISpatialReference* reference) { return reference && reference->Kind() != ReferenceKind::Unknown; }
+
+const Tolerances& TolerancesOf(ISpatialReference* reference) {
+  static const Tolerances defaults = CoordinateSystem().DefaultTolerances();
+  return reference ? reference->Tolerance() : defaults;
+}
+
+ComPtr<ISpatialReference> UnknownReference() {
+  static ISpatialReference* const unknown = geo::MakeReference(geo::SystemOf(nullptr), {}).Detach();
+  return unknown;
+}
+
+HRESULT FindReference(int32_t code, int32_t verticalCode, ISpatialReference** reference) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  return Remembered(std::to_string(code) + '+' + std::to_string(verticalCode), reference,
+                    [&](ISpatialReference** made) { return LookUp(code, verticalCode, made); });
+}
+
+HRESULT ParseReference(std::string_view text, ISpatialReference** reference) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  text = Trim(text);
+  if (text.find_first_of("[(") == text.npos) return ReadIdentifier(text, reference);
+  if (!IsSafeWkt(text)) return Refuse(E_INVALIDARG, "A spatial reference must not name files or PROJ strings.");
+  const String wkt(text);
+  return Remembered(wkt, reference, [&](ISpatialReference** made) { return ReadWkt(wkt, made); });
+}
+
+HRESULT WithTolerances(ISpatialReference* reference, const Tolerances& tolerances, ISpatialReference** other) {
+  if (!reference || !other) return E_POINTER;
+  const auto made = geo::MakeReference(geo::SystemOf(reference), tolerances);
+  return (made->Tolerance() == reference->Tolerance() ? ComPtr(reference) : made).CopyTo(other);
+}
+
+HRESULT LocalReference(double longitude, double latitude, ISpatialReference** reference) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  if (!(std::abs(longitude) <= 360 && std::abs(latitude) <= 90)) {
+    return Refuse(E_INVALIDARG, "The place is not on the globe.");
+  }
+  const Pj base = geo::FindByCode(4326, PJ_CATEGORY_CRS);
+  const Pj projection(proj_create_conversion_lambert_azimuthal_equal_area(
+      ProjContext(), latitude, std::remainder(longitude, 360), 0, 0, nullptr, 0, nullptr, 0));
+  const Pj axes(proj_create_cartesian_2D_cs(ProjContext(), PJ_CART2D_EASTING_NORTHING, nullptr, 0));
+  const Pj crs(proj_create_projected_crs(ProjContext(), "Azimuthal", base.get(), projection.get(), axes.get()));
+  return ReferenceOf(crs.get(), 0, reference);
+}
+
+String Wkt1Definition(ISpatialReference* reference) {
+  const Pj crs = IsUsable(reference) ? geo::SystemOf(reference)->Open(true) : nullptr;
+  const char* const options[] = {"MULTILINE=NO", nullptr};
+  const char* wkt = crs ? proj_as_wkt(ProjContext(), crs.get(), PJ_WKT1_GDAL, options) : nullptr;
+  return wkt ? wkt : "undefined";
+}
+
+}  // namespace kelvo

@@ -1,0 +1,149 @@
+#include "com/error_info.h"
+#include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/json_values.h"
+#include "geometry/encoding.h"
+#include "geometry/geometry.pb.h"
+#include "json/writer.h"
+
+namespace kelvo {
+namespace {
+
+struct ToleranceKey {
+  const char *key, *resolutionKey;
+  double Tolerances::*tolerance, Tolerances::*resolution;
+};
+
+constexpr ToleranceKey kToleranceKeys[] = {
+    {"xy", "xyResolution", &Tolerances::xy, &Tolerances::xyResolution},
+    {"z", "zResolution", &Tolerances::z, &Tolerances::zResolution},
+    {"m", "mResolution", &Tolerances::m, &Tolerances::mResolution},
+};
+
+// What a JSON object or a message says.
+struct Description {
+  int32_t code = 0, currentCode = 0, verticalCode = 0;
+  String definition;
+  Tolerances tolerances;
+
+  bool NamesSystem() const { return code != 0 || currentCode != 0 || !definition.empty(); }
+};
+
+HRESULT Unreadable() { return Refuse(E_INVALIDARG, "The spatial reference cannot be read."); }
+
+HRESULT Resolve(const Description& description, ISpatialReference** reference) {
+  ComPtr<ISpatialReference> found = UnknownReference();
+  if (description.code != 0 || (description.currentCode != 0 && description.definition.empty())) {
+    const int32_t code = description.code != 0 ? description.code : description.currentCode;
+    RETURN_IF_FAILED(FindReference(code, description.verticalCode, found.Out()));
+  } else if (!description.definition.empty()) {
+    RETURN_IF_FAILED(ParseReference(description.definition, found.Out()));
+  }
+  return WithTolerances(found, description.tolerances, reference);
+}
+
+HRESULT ReadObject(IJSONObject* json, ISpatialReference** reference) {
+  // The coordinate systems of images mean nothing to features.
+  if (geo::IsGiven(json, "ics") || (geo::IsGiven(json, "icsns") && geo::IsGiven(json, "icsid"))) return S_FALSE;
+  Description description;
+  const std::pair<const char*, int32_t*> codes[] = {{"code", &description.code},
+                                                    {"currentCode", &description.currentCode},
+                                                    {"verticalCode", &description.verticalCode}};
+  for (const auto& [key, code] : codes) {
+    Variant value;
+    if (json->GetVariant(key, &value) == S_OK && !value.IsNothing() && !geo::ReadCode(value, code)) return Unreadable();
+  }
+  json->Get("definition", &description.definition);
+  const auto tolerances = Member<ComPtr<IJSONObject>>(json, "tolerance");
+  // Taking a misspelt key for "unknown" would leave coordinates unprojected without a word.
+  if (!description.NamesSystem() && json->Count() > (tolerances ? 1 : 0)) return Unreadable();
+  for (const ToleranceKey& row : kToleranceKeys) {
+    if (!tolerances) break;
+    (*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance));
+    (*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution));
+  }
+  return Resolve(description, reference);
+}
+
+void WriteTolerances(const Tolerances& tolerances, JSONWriter* json) {
+  json->StartObject("tolerance");
+  for (const ToleranceKey& row : kToleranceKeys) {
+    const double tolerance = tolerances.*row.tolerance, resolution = tolerances.*row.resolution;
+    json->Write(row.key, tolerance);
+    if (resolution != tolerance / 10) json->Write(row.resolutionKey, resolution);
+  }
+  json->EndObject();
+}
+
+}  // namespace
+
+HRESULT ReadReference(const Variant& json, ISpatialReference** reference) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  Variant value;
+  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
+  if (value.IsNothing()) return S_FALSE;
+  if (value.IsText()) return ParseReference(value.Text(), reference);
+  if (const auto object = query<IJSONObject>(value.Object())) return ReadObject(object, reference);
+  int32_t code = 0;
+  return geo::ReadCode(value, &code) ? FindReference(code, 0, reference) : Unreadable();
+}
+
+void AppendReference(ISpatialReference* reference, bool tolerances, String* out) {
+  if (!reference) {
+    *out += "null";
+    return;
+  }
+  JSONWriter json;
+  json.StartObject();
+  const int32_t code = reference->Code(), currentCode = reference->CurrentCode();
+  if (code != 0) json.Write("code", code);
+  if (currentCode != 0 && currentCode != code) json.Write("currentCode", currentCode);
+  if (reference->VerticalCode() != 0) json.Write("verticalCode", reference->VerticalCode());
+  if (code == 0 && IsUsable(reference)) json.Write("definition", reference->Definition());
+  if (tolerances) WriteTolerances(reference->Tolerance(), &json);
+  json.EndObject();
+  *out += json.TakeText();
+}
+
+void AppendCrs(ISpatialReference* reference, String* out) {
+  const int32_t code = reference ? reference->CurrentCode() : 0;
+  *out += code == 0 ? "null" : Format(R"({"type":"name","properties":{"name":"EPSG:%d"}})", code);
+}
+
+HRESULT HeightModel(ISpatialReference* reference, String* json) {
+  if (!json) return E_POINTER;
+  const geo::CoordinateSystem& system = *geo::SystemOf(reference);
+  if (!system.hasHeights) return S_FALSE;
+  JSONWriter writer;
+  writer.StartObject();
+  writer.Write("heightModel", std::string_view(system.gravityRelated ? "gravityRelated" : "ellipsoidal"));
+  writer.Write("verticalReference", system.verticalName);
+  writer.Write("heightUnit", system.verticalUnit.name);
+  writer.EndObject();
+  *json = writer.TakeText();
+  return S_OK;
+}
+
+void WriteReference(ISpatialReference* reference, kelvoPBuffer::KelvoTypes_SpatialReference* message) {
+  message->Clear();
+  if (!reference) return;
+  const int32_t code = reference->Code(), currentCode = reference->CurrentCode();
+  if (code != 0) message->set_code(code);
+  if (currentCode != 0 && currentCode != code) message->set_current_code(currentCode);
+  if (reference->VerticalCode() != 0) message->set_vertical_code(reference->VerticalCode());
+  if (code == 0 && IsUsable(reference)) message->set_definition(reference->Definition());
+  message->set_xy_tolerance(reference->Tolerance().xy);
+}
+
+HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference) {
+  if (!reference) return E_POINTER;
+  *reference = nullptr;
+  const Description description{message.code(),
+                                message.current_code(),
+                                message.vertical_code(),
+                                message.definition(),
+                                {.xy = message.xy_tolerance()}};
+  return description.NamesSystem() || message.has_xy_tolerance() ? Resolve(description, reference) : S_FALSE;
+}
+
+}  // namespace kelvo

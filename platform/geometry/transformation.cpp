@@ -1,0 +1,236 @@
+#include "geometry/detail/transformation.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "com/variant.h"
+#include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/json_values.h"
+#include "geometry/encoding.h"
+#include "json/document.h"
+
+namespace kelvo {
+namespace {
+
+using geo::DatumStep;
+using geo::Pj;
+using geo::ProjContext;
+
+constexpr int32_t kMaxSteps = 8;
+
+class Transformation : public Object<IGeoTransformation> {
+ public:
+  int32_t Code() noexcept override { return steps.size() == 1 ? steps[0].code : 0; }
+  bool Forward() noexcept override { return steps.size() != 1 || steps[0].forward; }
+  const String& Name() noexcept override { return name; }
+
+  std::vector<DatumStep> steps;
+  String name, fromDatum, toDatum;
+};
+
+const Transformation& Of(IGeoTransformation* transformation) { return *static_cast<Transformation*>(transformation); }
+
+HRESULT Unreadable() { return Refuse(E_INVALIDARG, "The datum transformation cannot be read."); }
+
+HRESULT MakeTransformation(std::vector<DatumStep> steps, IGeoTransformation** transformation) {
+  const auto made = Make<Transformation>();
+  for (const DatumStep& step : steps) {
+    const Pj operation = geo::FindByCode(step.code, PJ_CATEGORY_COORDINATE_OPERATION);
+    String from = geo::DatumOf(Pj(operation ? proj_get_source_crs(ProjContext(), operation.get()) : nullptr).get());
+    String to = geo::DatumOf(Pj(operation ? proj_get_target_crs(ProjContext(), operation.get()) : nullptr).get());
+    if (from.empty() || to.empty() || !proj_coordoperation_is_instantiable(ProjContext(), operation.get())) {
+      return Refuse(E_INVALIDARG, Format("The datum transformation %d is unknown or lacks its grid.", step.code));
+    }
+    if (!step.forward) std::swap(from, to);
+    if (made->fromDatum.empty()) {
+      made->fromDatum = from;
+    } else if (made->toDatum == from) {
+      made->name += " + ";
+    } else {
+      return Refuse(E_INVALIDARG, "The steps of the datum transformation do not follow each other.");
+    }
+    made->name += geo::NameOf(operation.get());
+    made->toDatum = to;
+  }
+  made->steps = std::move(steps);
+  return made.CopyTo(transformation);
+}
+
+bool ReadStep(const Variant& json, std::vector<DatumStep>* steps) {
+  DatumStep step;
+  Variant code = json;
+  if (const auto object = query<IJSONObject>(json.Object())) {
+    object->GetVariant("code", &code);
+    if (geo::IsGiven(object, "forward") && object->Get("forward", &step.forward) != S_OK) return false;
+  }
+  if (!geo::ReadCode(code, &step.code)) return false;
+  steps->push_back(step);
+  return true;
+}
+
+bool ReadSteps(const Variant& json, std::vector<DatumStep>* steps) {
+  const auto list = Member<ComPtr<IJSONArray>>(query<IJSONObject>(json.Object()), "steps");
+  if (!list) return ReadStep(json, steps);
+  const int32_t count = (*list)->Count();
+  for (int32_t i = 0; i < count && count <= kMaxSteps; ++i) {
+    Variant step;
+    if ((*list)->GetVariant(i, &step) != S_OK || !ReadStep(step, steps)) return false;
+  }
+  return !steps->empty();
+}
+
+// False for an operation that the database has no numbers for, such as a mere guess that two datums are alike.
+bool CollectSteps(const PJ* operation, std::vector<DatumStep>* steps) {
+  const PJ_TYPE type = proj_get_type(operation);
+  if (type == PJ_TYPE_CONVERSION) return true;
+  if (type == PJ_TYPE_CONCATENATED_OPERATION) {
+    for (int i = 0, count = proj_concatoperation_get_step_count(ProjContext(), operation); i < count; ++i) {
+      if (!CollectSteps(Pj(proj_concatoperation_get_step(ProjContext(), operation, i)).get(), steps)) return false;
+    }
+    return true;
+  }
+  const int32_t code = geo::NumberOf(operation, nullptr);
+  if (code == 0) return false;
+  steps->push_back({code, !std::string_view(proj_get_id_auth_name(operation, 0)).starts_with("INVERSE")});
+  return true;
+}
+
+HRESULT FindOperations(ISpatialReference* from, ISpatialReference* to, Envelope area, geo::PjList* operations) {
+  const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, geo::ProjDeleter> factory(
+      proj_create_operation_factory_context(ProjContext(), nullptr));
+  proj_operation_factory_context_set_spatial_criterion(ProjContext(), factory.get(),
+                                                       PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
+  proj_operation_factory_context_set_grid_availability_use(ProjContext(), factory.get(),
+                                                           PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
+  ComPtr<ISpatialReference> globe;
+  RETURN_IF_FAILED(FindReference(4326, 0, globe.Out()));
+  if (!IsUsable(area.reference)) area.reference = from;
+  RETURN_IF_FAILED(area.Project(globe));
+  if (!area.IsEmpty()) {
+    proj_operation_factory_context_set_area_of_interest(ProjContext(), factory.get(), area.xMin, area.yMin, area.xMax,
+                                                        area.yMax);
+  }
+  const Pj source = geo::HorizontalPart(geo::SystemOf(from)->Open(false).get());
+  const Pj target = geo::HorizontalPart(geo::SystemOf(to)->Open(false).get());
+  operations->reset(proj_create_operations(ProjContext(), source.get(), target.get(), factory.get()));
+  return *operations ? S_OK : Refuse(E_FAIL, "The datum transformations could not be listed.");
+}
+
+struct ScopeEntry {
+  const DatumScope* scope;
+  ComPtr<IGeoTransformation> transformation;
+};
+
+thread_local std::vector<ScopeEntry> t_scopes;
+
+void Leave(const DatumScope* scope) {
+  std::erase_if(t_scopes, [scope](const ScopeEntry& entry) { return entry.scope == scope; });
+}
+
+}  // namespace
+
+const std::vector<DatumStep>& geo::StepsOf(IGeoTransformation* transformation) { return Of(transformation).steps; }
+
+std::vector<DatumStep> geo::ScopedSteps(ISpatialReference* from, ISpatialReference* to) {
+  for (auto entry = t_scopes.rbegin(); entry != t_scopes.rend(); ++entry) {
+    bool forward = true;
+    if (!Joins(entry->transformation, from, to, &forward)) continue;
+    std::vector<DatumStep> steps = StepsOf(entry->transformation);
+    if (!forward) {
+      std::reverse(steps.begin(), steps.end());
+      for (DatumStep& step : steps) step.forward = !step.forward;
+    }
+    return steps;
+  }
+  return {};
+}
+
+HRESULT ReadTransformation(const Variant& json, IGeoTransformation** transformation) {
+  if (!transformation) return E_POINTER;
+  *transformation = nullptr;
+  Variant value;
+  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
+  if (value.IsNothing()) return S_FALSE;
+  std::vector<DatumStep> steps;
+  return ReadSteps(value, &steps) ? MakeTransformation(std::move(steps), transformation) : Unreadable();
+}
+
+HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransformation>>* list) {
+  if (!list) return E_POINTER;
+  list->clear();
+  Variant value;
+  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
+  if (value.IsNothing()) return S_FALSE;
+  const auto array = query<IJSONArray>(value.Object());
+  if (!array) return Unreadable();
+  std::vector<ComPtr<IGeoTransformation>> read(array->Count());
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    Variant element;
+    RETURN_IF_FAILED(array->GetVariant(i, &element));
+    RETURN_IF_FAILED(ReadTransformation(element, read[i].Out()));
+    if (!read[i]) return Unreadable();
+  }
+  *list = std::move(read);
+  return S_OK;
+}
+
+void AppendTransformation(IGeoTransformation* transformation, String* out) {
+  if (!transformation) {
+    *out += "null";
+    return;
+  }
+  const std::vector<DatumStep>& steps = Of(transformation).steps;
+  if (steps.size() > 1) *out += R"({"steps":[)";
+  for (const DatumStep& step : steps) {
+    if (&step != steps.data()) *out += ',';
+    *out += Format(R"({"code":%d,"forward":%s})", step.code, step.forward ? "true" : "false");
+  }
+  if (steps.size() > 1) *out += "]}";
+}
+
+bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatialReference* to, bool* forward) {
+  if (!transformation) return false;
+  const Transformation& own = Of(transformation);
+  const String &fromDatum = geo::SystemOf(from)->datum, &toDatum = geo::SystemOf(to)->datum;
+  const bool ahead = own.fromDatum == fromDatum && own.toDatum == toDatum;
+  if (!ahead && (own.fromDatum != toDatum || own.toDatum != fromDatum)) return false;
+  if (forward) *forward = ahead;
+  return true;
+}
+
+HRESULT ListTransformations(ISpatialReference* from, ISpatialReference* to, const Envelope& area,
+                            std::vector<ComPtr<IGeoTransformation>>* list) {
+  if (!list) return E_POINTER;
+  list->clear();
+  if (!IsUsable(from) || !IsUsable(to) || geo::SystemOf(from)->datum == geo::SystemOf(to)->datum) return S_OK;
+  geo::PjList operations;
+  RETURN_IF_FAILED(FindOperations(from, to, area, &operations));
+  for (int i = 0; i < proj_list_get_count(operations.get()); ++i) {
+    std::vector<DatumStep> steps;
+    if (!CollectSteps(Pj(proj_list_get(ProjContext(), operations.get(), i)).get(), &steps) || steps.empty()) continue;
+    ComPtr<IGeoTransformation> found;
+    if (Failed(MakeTransformation(std::move(steps), found.Out()))) ClearErrorInfo();
+    if (Joins(found, from, to, nullptr)) list->push_back(std::move(found));
+  }
+  return S_OK;
+}
+
+DatumScope::~DatumScope() { Leave(this); }
+
+HRESULT DatumScope::Init(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* from,
+                         ISpatialReference* to, IGeoTransformation* given) {
+  Leave(this);
+  if (!IsUsable(from) || !IsUsable(to)) return S_OK;
+  const auto joins = [&](IGeoTransformation* transformation) { return Joins(transformation, from, to, nullptr); };
+  if (given && !joins(given)) {
+    if (from->IsEqual(to)) return S_OK;
+    return Refuse(E_INVALIDARG, Format("The datum transformation '%s' does not lead from '%s' to '%s'.", given->Name(),
+                                       from->Name(), to->Name()));
+  }
+  const auto first = std::find_if(ofMap.begin(), ofMap.end(), joins);
+  if (given || first != ofMap.end()) t_scopes.push_back({this, given ? given : first->Get()});
+  return S_OK;
+}
+
+}  // namespace kelvo
