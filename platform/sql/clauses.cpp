@@ -1,0 +1,97 @@
+#include "base/text.h"
+#include "sql/conversions.h"
+#include "sql/expression.h"
+#include "sql/tree/lexer.h"
+#include "sql/tree/standard_text.h"
+#include "sql/tree/values.h"
+
+namespace kelvo {
+
+namespace {
+
+String Quote(std::string_view text, char quote) {
+  String quoted(1, quote);
+  for (const char c : text) quoted.append(c == quote ? 2 : 1, c);
+  return quoted + quote;
+}
+
+// The quoted piece, word or other character that the text begins with; empty at a quote that is never closed.
+std::string_view FirstPiece(std::string_view text) {
+  if (text[0] == '\'' || text[0] == '"') {
+    const size_t end = sql::EndOfQuoted(text, 0);
+    return text.substr(0, end == text.npos ? 0 : end);
+  }
+  size_t end = 1;
+  while (end < text.size() && sql::IsWordCharacter(text[0]) && sql::IsWordCharacter(text[end])) ++end;
+  return text.substr(0, end);
+}
+
+bool IsBalanced(std::string_view text) {
+  int64_t open = 0;
+  while (!text.empty() && open >= 0) {
+    const std::string_view piece = FirstPiece(text);
+    if (piece.empty()) return false;
+    open += (piece == "(") - (piece == ")");
+    text.remove_prefix(piece.size());
+  }
+  return open == 0;
+}
+
+}  // namespace
+
+String QuoteName(std::string_view name) { return Quote(name, '"'); }
+
+String QuoteText(std::string_view text) { return Quote(text, '\''); }
+
+HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
+  if (!out) return E_POINTER;
+  String bound;
+  while (!text.empty()) {
+    std::string_view piece = FirstPiece(text);
+    if (piece.empty()) piece = text;
+    text.remove_prefix(piece.size());
+    if (!sql::Token{sql::Token::Kind::Word, piece}.Is("CURRENT_USER")) {
+      bound += piece;
+      continue;
+    }
+    // Next to another quote the two would read as one text.
+    if (bound.ends_with('\'')) bound += ' ';
+    bound += QuoteText(user);
+    if (text.starts_with("()")) text.remove_prefix(2);
+    if (text.starts_with('\'')) bound += ' ';
+  }
+  *out = std::move(bound);
+  return S_OK;
+}
+
+String And(std::string_view a, std::string_view b) {
+  if (Trim(a).empty()) return String(Trim(b).empty() ? "" : b);
+  if (Trim(b).empty()) return String(a);
+  return Format("%s(%s) AND (%s)", IsBalanced(a) && IsBalanced(b) ? "" : ") ", a, b);
+}
+
+String InList(std::string_view field, std::span<const String> values) {
+  if (values.empty()) return {};
+  String text = sql::NameText(field) + " IN (";
+  for (const String& value : values) text += QuoteText(value) + ',';
+  text.back() = ')';
+  return text;
+}
+
+String OwnedBy(std::string_view field, std::string_view user, bool own) {
+  if (field.empty()) return own ? "" : "1 = 0";
+  return Format(own ? "UPPER(%1) = %2" : "(UPPER(%1) <> %2 OR %1 IS NULL)", sql::NameText(field),
+                QuoteText(ToUpper(user)));
+}
+
+HRESULT Literal(const Variant& value, FieldType type, String* out) {
+  if (!out) return E_POINTER;
+  String memory;
+  Cell cell;
+  RETURN_IF_FAILED(VariantToCell(value, type, &memory, &cell));
+  if (cell.kind == Cell::Blob) return E_FIELD_VALUE;
+  *out = sql::LiteralText(sql::FromRow(cell, sql::TypeOf(type)), sql::TypeOf(type));
+  return S_OK;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,134 @@
+#include "sql/store_functions.h"
+
+#include <sqlite3.h>
+
+#include <cmath>
+
+#include "base/caller.h"
+#include "base/text.h"
+#include "sql/conversions.h"
+#include "sql/tree/evaluator.h"
+#include "sql/tree/parser.h"
+#include "sql/tree/store_text.h"
+
+namespace kelvo {
+
+namespace {
+
+// What one call of the function in one run of a statement keeps from row to row.
+class Program {
+ public:
+  explicit Program(std::string_view text) {
+    const auto [letters, expression] = SplitOnce(text, ':');
+    for (const char letter : letters) {
+      m_columns.Add({.name = std::to_string(m_columns.Count()), .type = sql::TypeOfLetter(letter)});
+    }
+    sql::Parser parser(expression, m_columns);
+    m_root = parser.ParseExpression();
+    parser.ExpectEnd();
+    m_row.resize(letters.size());
+    m_environment.user = CurrentCaller().user;
+  }
+
+  Cell Run(std::span<sqlite3_value*> columns, sql::Scratch& scratch) {
+    if (columns.size() != m_row.size()) throw HResultError(E_UNEXPECTED, "The columns do not fit the expression.");
+    for (int i = 0; i < m_columns.Count(); ++i) m_row[i] = ReadCell(columns[i], m_columns[i].type);
+    return sql::Evaluate(*m_root, m_row.data(), m_environment, scratch);
+  }
+
+ private:
+  Fields m_columns;
+  sql::NodePtr m_root;
+  std::vector<Cell> m_row;
+  SqlEnvironment m_environment;
+};
+
+std::string_view TextOfValue(sqlite3_value* value) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  return {text, text ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0};
+}
+
+void SetText(sqlite3_context* context, std::string_view text) {
+  sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+void SetResult(sqlite3_context* context, const Cell& result) {
+  switch (result.kind) {
+    case Cell::Null:
+      return sqlite3_result_null(context);
+    case Cell::Int:
+      return sqlite3_result_int64(context, result.i);
+    case Cell::Real:
+      return sqlite3_result_double(context, result.r);
+    case Cell::Text:
+      return SetText(context, result.View());
+    case Cell::Blob:
+      return sqlite3_result_blob64(context, result.bytes, result.size, SQLITE_TRANSIENT);
+    case Cell::Date:
+      return SetText(context, StoredDateText(result.i).View());
+  }
+}
+
+void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** arguments) {
+  try {
+    if (count < 1) throw HResultError(E_UNEXPECTED, "The expression is missing.");
+    std::unique_ptr<Program> made;
+    auto* program = static_cast<Program*>(sqlite3_get_auxdata(context, 0));
+    if (!program) program = (made = std::make_unique<Program>(TextOfValue(arguments[0]))).get();
+    sql::Scratch scratch;
+    SetResult(context, program->Run({arguments + 1, arguments + count}, scratch));
+    // Last, since SQLite may destroy it at once.
+    if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
+  } catch (const SqlError&) {
+    sqlite3_result_error(context, "The expression cannot be read.", -1);
+  } catch (const std::exception& failure) {
+    sqlite3_result_error(context, failure.what(), -1);
+  }
+}
+
+}  // namespace
+
+HRESULT RegisterSqlFunctions(sqlite3* connection) {
+  if (!connection) return E_POINTER;
+  // Deterministic within a statement, which lets a value without columns be computed once and used with an index.
+  // Direct only: the views and triggers of a foreign file have no business with it.
+  const int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
+  const int result = sqlite3_create_function_v2(connection, sql::kEvaluateFunction, -1, flags, nullptr, EvaluateInStore,
+                                                nullptr, nullptr, nullptr);
+  return result == SQLITE_OK ? S_OK : E_DATABASE;
+}
+
+String StoreKey(const Field& field) {
+  if (field.type != FieldType::Date && field.type != FieldType::TimestampOffset) return QuoteName(field.name);
+  return Format("%s('%s:CAST(\"0\" AS TIMESTAMP)', %s)", sql::kEvaluateFunction, sql::TypeLetter(field.type),
+                QuoteName(field.name));
+}
+
+Cell ReadCell(sqlite3_value* value, FieldType type) {
+  const Cell::Kind wanted = CellKindOf(type);
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER:
+      if (wanted == Cell::Real) return Cell::OfReal(sqlite3_value_double(value));
+      return wanted == Cell::Int ? Cell::OfInt(sqlite3_value_int64(value)) : Cell();
+    case SQLITE_FLOAT: {
+      const double number = sqlite3_value_double(value);
+      if (wanted == Cell::Real) return Cell::OfReal(number);
+      const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
+      return wanted == Cell::Int && isWhole ? Cell::OfInt(static_cast<int64_t>(number)) : Cell();
+    }
+    case SQLITE_TEXT: {
+      if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
+      Moment moment = 0;
+      return wanted == Cell::Date && ParseStoredDate(TextOfValue(value), &moment) ? Cell::OfDate(moment) : Cell();
+    }
+    case SQLITE_BLOB: {
+      if (wanted != Cell::Blob) return {};
+      const auto* bytes = static_cast<const char*>(sqlite3_value_blob(value));
+      return Cell::OfBlob({bytes, bytes ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0});
+    }
+    default:
+      return {};
+  }
+}
+
+}  // namespace kelvo

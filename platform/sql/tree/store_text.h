@@ -1,0 +1,29 @@
+#pragma once
+
+#include <forward_list>
+
+#include "sql/tree/node.h"
+
+// SQLite gets only what its indexes can serve and what it does exactly as we do: AND, OR, NOT, and comparisons of
+// columns with values. Every other part of a tree becomes one call of kEvaluateFunction, which runs our evaluator. So
+// the two cannot disagree, and no depth or length meets a limit of SQLite (whose parser ends at some 30 nested calls).
+namespace kelvo::sql {
+
+// kelvo_evaluate(program, column…). A program is a letter for the type of each column, a colon, and standard SQL that
+// names the columns by their places: 'EB:UPPER("0") || "1"'.
+inline constexpr char kEvaluateFunction[] = "kelvo_evaluate";
+
+constexpr char TypeLetter(FieldType type) { return static_cast<char>('A' + static_cast<int>(type)); }
+constexpr FieldType TypeOfLetter(char letter) { return static_cast<FieldType>(letter - 'A'); }
+
+struct StoreText {
+  String sql;
+  std::vector<Cell> values;
+  // The bytes of values that are not the tree's.
+  std::forward_list<String> texts;
+};
+
+// Rejects a part for the evaluator that reads more columns than a function can take.
+StoreText MakeStoreText(const Node& root);
+
+}  // namespace kelvo::sql
