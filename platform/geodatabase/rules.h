@@ -5,9 +5,6 @@
 
 namespace kelvo {
 
-// The two kinds of review only mark that visual review is on.
-enum class RuleKind : int32_t { Calculation = 0, Constraint = 1, Validation = 2, RowReview = 11, PlaceReview = 12 };
-
 // Bits of AttributeRule::events.
 inline constexpr int32_t kOnInsert = 1;
 inline constexpr int32_t kOnUpdate = 2;

@@ -15,6 +15,9 @@ struct IWorkspace;
 
 inline constexpr std::string_view kDefaultVersionName = "DVN.DEFAULT";
 
+// Full stops, quotes, semicolons and control characters.
+bool HasInvalidVersionNameChars(std::string_view name);
+
 // Private: its owner alone sees it. Protected: all see it, its owner writes it. Public: all write it.
 enum class VersionAccess : int32_t { Private, Protected, Public };
 // The first word is the branch's side.

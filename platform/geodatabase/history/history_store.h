@@ -15,7 +15,7 @@ struct HistoryState;
 struct TableInfo;
 
 // The part of a Store that keeps the clock of moments and knows where the rows of each state are. Every method may be
-// called for any file; one without our catalogue has the wall clock and no history. Methods may throw HResultError.
+// called for any file; one without our catalogue has the wall clock and no history.
 class HistoryStore {
  public:
   // Only keeps the reference, so the store may still be under construction.
@@ -30,7 +30,7 @@ class HistoryStore {
   HRESULT BeginUnit();
   // After the SAVEPOINT of an edit operation (not that of a single row).
   HRESULT BeginOperation();
-  // After ROLLBACK TO of anything that called BeginOperation, or of a change of the schema.
+  // After each ROLLBACK TO.
   void OperationUndone() noexcept;
   // Before COMMIT; a failure must undo the unit.
   HRESULT FinishUnit();
@@ -46,12 +46,13 @@ class HistoryStore {
   // Right before each statement that writes to TableSource::target, inside a unit of work. Includes CheckWrite; cheap.
   HRESULT BeforeWrite(const TableInfo& info, const RowState& state);
 
-  // Runs no SQL; good as long as `info` is. E_HISTORY_MISSING when the class's history does not reach the moment.
+  // Good as long as the catalogue is. E_HISTORY_MISSING for a past moment of a class without history; before its
+  // history began a class has the rows with which it began.
   HRESULT GetSource(const TableInfo& info, const RowState& state, TableSource* source);
 
   // Schema code calls these inside its unit of work.
 
-  // Once kelvo_geodatabase has its row (last_moment, busy, held: 0): makes the tables of versions, and DEFAULT.
+  // Once kelvo_geodatabase has its row (last_moment and busy 0): makes the tables of versions, and DEFAULT.
   HRESULT CreateTables();
   // Gives one class its history, or brings it up to date after a change of columns. Needs only the class's real table
   // and its row in kelvo_dataset, where it writes registration and history_since; the caller raises the catalogue's

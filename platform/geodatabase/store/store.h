@@ -97,9 +97,7 @@ class Store : public std::enable_shared_from_this<Store> {
  private:
   friend class AtomicChange;
   friend class RunningSearch;
-  friend class Table;
-  class Workspace;
-  struct ITableEvents;
+  friend class Workspace;
 
   HRESULT Connect();
   HRESULT PrepareForWriting();

@@ -1,0 +1,138 @@
+#include "geodatabase/history/class_history.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace kelvo::history {
+namespace {
+
+// SQLite's own rule. With equal affinities a condition means the same on rows and on images.
+String AffinityOf(std::string_view declaredType) {
+  static constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
+      {"INT", "INTEGER"}, {"CHAR", "TEXT"}, {"CLOB", "TEXT"}, {"TEXT", "TEXT"},
+      {"BLOB", "BLOB"},   {"REAL", "REAL"}, {"FLOA", "REAL"}, {"DOUB", "REAL"}};
+  const String type = ToUpper(declaredType);
+  for (const auto& [part, affinity] : kAffinities) {
+    if (type.find(part) != type.npos) return String(affinity);
+  }
+  return type.empty() ? "BLOB" : "NUMERIC";
+}
+
+void ReadColumns(SqliteConnection& connection, ClassHistory* history) {
+  Query columns(connection, R"(
+      SELECT name, type, dflt_value, pk, hidden, ('c_' || name) COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2))
+      FROM pragma_table_xinfo(?1) ORDER BY cid)",
+                history->tableName, history->images);
+  while (columns.Next()) {
+    const String name(columns.Text(0));
+    if (columns.Integer(3) == 1) {
+      history->keyName = name;
+      continue;
+    }
+    history->columns.push_back({.name = name,
+                                .inTable = QuoteIdentifier(name),
+                                .inImages = QuoteIdentifier("c_" + name),
+                                .affinity = AffinityOf(columns.Text(1)),
+                                .defaultValue = String(columns.Text(2)),
+                                .isGenerated = columns.Integer(4) != 0,
+                                .isKept = columns.Integer(5) != 0});
+  }
+}
+
+}  // namespace
+
+String ImagesOf(int32_t dataset) { return "kelvo_h" + std::to_string(dataset); }
+
+String AncestorAt(std::string_view version, std::string_view moment) {
+  if (version.empty()) return String(moment);
+  return Fill(
+      "coalesce((SELECT moment FROM kelvo_ancestor WHERE version = $v AND since <= $m ORDER BY since DESC LIMIT 1), "
+      "$m)",
+      {{"v", version}, {"m", moment}});
+}
+
+ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
+  Query row(connection, "SELECT name, table_name, global_id_field, registration FROM kelvo_dataset WHERE id = ?",
+            dataset);
+  if (!row.Next() || row.IsNull(1)) Fail(E_NOT_FOUND, Format("Dataset %d is no registered class.", dataset));
+  ClassHistory history;
+  history.id = dataset;
+  history.name = row.Text(0);
+  history.tableName = row.Text(1);
+  history.globalIdName = row.Text(2);
+  history.registration = static_cast<Registration>(row.Integer(3));
+  history.images = ImagesOf(dataset);
+  ReadColumns(connection, &history);
+  const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName);
+  history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
+  return history;
+}
+
+String ClassHistory::Sql(std::string_view sql, Placeholders values) const {
+  return Fill(sql, values, {{"T", QuoteIdentifier(tableName)}, {"key", QuoteIdentifier(keyName)}, {"H", images}});
+}
+
+String ClassHistory::Each(std::string_view pattern) const {
+  String list;
+  for (const HistoryColumn& column : columns) {
+    if (column.isKept) list += Fill(pattern, {{"column", column.inTable}, {"image", column.inImages}});
+  }
+  return list;
+}
+
+String ClassHistory::ImageColumns() const {
+  String list = Sql("r.fid AS $key");
+  for (const HistoryColumn& column : columns) {
+    list += ", " + (column.isKept ? "r." + column.inImages : "NULL") + " AS " + column.inTable;
+  }
+  return list;
+}
+
+// Most rows come from the plain table, so its indexes serve every state: SQLite pushes conditions into each arm.
+String ClassHistory::Rows(std::string_view version, std::string_view moment) const {
+  String tableColumns = Sql("r.$key AS $key");
+  for (const HistoryColumn& column : columns) tableColumns += ", r." + column.inTable + " AS " + column.inTable;
+  const String imageColumns = ImageColumns();
+  const auto notInBranch = [&](std::string_view key) {
+    if (version.empty()) return String();
+    return Sql(
+        "AND NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$id AND x.h_version = $v AND x.h_to > $m AND x.h_from <= "
+        "$m)",
+        {{"id", key}, {"v", version}, {"m", moment}});
+  };
+
+  String rows = Sql(R"(SELECT $tableColumns FROM $T r WHERE NOT EXISTS (
+        SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE AND x.h_from > $a) $rowShows
+      UNION ALL SELECT $imageColumns FROM $H r
+        WHERE r.h_version = 0 AND r.h_to > $a AND r.h_to < $LIVE AND +r.h_from <= $a AND NOT r.h_deleted $imageShows)",
+                    {{"tableColumns", tableColumns},
+                     {"imageColumns", imageColumns},
+                     {"a", AncestorAt(version, moment)},
+                     {"rowShows", notInBranch(QuoteIdentifier(keyName))},
+                     {"imageShows", notInBranch("fid")}});
+  if (version.empty()) return rows;
+  return rows + Sql(R"( UNION ALL SELECT $imageColumns FROM $H r
+        WHERE r.h_version = $v AND r.h_to > $m AND +r.h_from <= $m AND NOT r.h_deleted)",
+                    {{"imageColumns", imageColumns}, {"v", version}, {"m", moment}});
+}
+
+String ClassHistory::ChangedIds(std::string_view version, std::string_view moment) const {
+  String ids = Sql("SELECT fid FROM $H WHERE h_version = 0 AND h_from > $a", {{"a", AncestorAt(version, moment)}});
+  if (version.empty()) return ids;
+  return ids + Sql(" UNION ALL SELECT fid FROM $H WHERE h_version = $v AND h_from <= $m AND h_to > $m",
+                   {{"v", version}, {"m", moment}});
+}
+
+const HistoryColumn* ClassHistory::FindColumn(std::string_view wanted) const {
+  for (const HistoryColumn& column : columns) {
+    if (column.isKept && EqualNoCase(column.name, wanted)) return &column;
+  }
+  return nullptr;
+}
+
+bool ClassHistory::IsComplete() const {
+  return std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
+}
+
+}  // namespace kelvo::history

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "geodatabase/history/statements.h"
+#include "geodatabase/types.h"
+
+// The history table of a class holds one row, an image, for each change of a row:
+//   h_id           its running number
+//   h_version      the version in which the change was made, 0 for DEFAULT
+//   h_from, h_to   it is the row's state in that version from the one moment until just before the other
+//   h_deleted      the change was a delete; the values are the row's last
+//   h_base         branches: the moment of DEFAULT that the image has taken into account
+//   h_own          branches: 0 once DEFAULT has it
+//   fid            the object id
+//   c_<column>     every other column; the prefix keeps the user's names apart from these
+namespace kelvo::history {
+
+struct HistoryColumn {
+  String name;
+  String inTable, inImages;  // quoted
+  String affinity;
+  String defaultValue;  // SQL, or empty
+  bool isGenerated = false;
+  // False for a column that was added since the class was last registered.
+  bool isKept = false;
+};
+
+// The tables of one class with history, and the SQL that reads them.
+struct ClassHistory {
+  static ClassHistory Read(SqliteConnection& connection, int32_t dataset);
+
+  // As `Fill`, with $T for the plain table, $key for its object id and $H for the images.
+  String Sql(std::string_view sql, Placeholders values = {}) const;
+  // `pattern` once for each column but the object id, with $column and $image for its two names.
+  String Each(std::string_view pattern) const;
+
+  // SELECTs; `version` and `moment` are SQL too, and an empty version is DEFAULT.
+  // The rows in a state, with the columns of the plain table.
+  String Rows(std::string_view version, std::string_view moment) const;
+  // The ids of those that may differ from the plain table.
+  String ChangedIds(std::string_view version, std::string_view moment) const;
+  // What makes a row of the image `r`.
+  String ImageColumns() const;
+
+  const HistoryColumn* FindColumn(std::string_view name) const;
+  bool IsComplete() const;
+
+  int32_t id = 0;
+  String name;
+  Registration registration = Registration::NotVersioned;
+  String tableName, keyName, globalIdName;  // not quoted
+  String images;
+  // Through it a branch is written. The name changes with the columns.
+  String branchView;
+  std::vector<HistoryColumn> columns;
+};
+
+using ClassHistoryPtr = std::shared_ptr<const ClassHistory>;
+
+String ImagesOf(int32_t dataset);
+// SQL for the moment of DEFAULT on which a version stands at a moment. Before a version began it is DEFAULT.
+String AncestorAt(std::string_view version, std::string_view moment);
+
+// Makes the view of the class on this connection unless it is there. kelvo_branch() tells it which branch is written,
+// kelvo_held() the moment of a continued operation.
+void CreateBranchView(SqliteConnection& connection, const ClassHistory& history);
+
+}  // namespace kelvo::history

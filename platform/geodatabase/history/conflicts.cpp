@@ -1,0 +1,132 @@
+#include "base/text.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/merging.h"
+#include "geodatabase/history/opened_table.h"
+#include "geodatabase/store/class_edits.h"
+
+namespace kelvo {
+namespace history {
+namespace {
+
+// Those of earlier reconciles are kept for the undo of the later ones.
+const String kOfLastReconcile =
+    " WHERE version = ?1 AND found = (SELECT max(since) FROM kelvo_ancestor WHERE version = ?1)";
+
+int64_t VersionOf(Table& table) { return VersionOfRows(*table.Info(), table.Owner().State()); }
+
+// Whoever may write the version may mark its conflicts. Gives the number of those that `where` names.
+template <class... Values>
+int64_t MarkConflicts(Table& table, const String& assignments, const String& where, const Values&... values) {
+  if (VersionOf(table) == 0) return 0;
+  Store& store = table.GetStore();
+  AtomicChange change(store);
+  Check(change.Start());
+  Check(store.History().CheckWrite(table.Owner().State()));
+  Check(store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
+                                   VersionOf(table), table.Id(), values...));
+  const int64_t marked = store.Connection().Changes();
+  Check(change.Commit());
+  return marked;
+}
+
+void Restore(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
+  SqliteConnection& connection = state.store.Connection();
+  const Moment moment = state.held && state.held->branch == version ? state.held->moment : state.LastMoment();
+  const Moment ancestor = QueryNumber(connection, "SELECT " + AncestorAt("?1", "?2"), version, kPresent);
+  Query find(connection,
+             history.Sql("SELECT h_id, h_base FROM $H WHERE fid = ? AND h_version = ? AND h_to = $LIVE AND h_own"));
+  Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
+  Query putPosted(connection, history.Sql(R"(
+      INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
+      SELECT ?1, ?2, h_deleted, ?3, 0, fid $columns FROM $H WHERE fid = ?4 AND h_version = 0 AND h_to > ?3 AND h_from <= ?3)",
+                                          {{"columns", history.Each(", $image")}}));
+  for (const int64_t id : objectIds) {
+    Check(find.Bind(id, version));
+    if (!find.Next()) continue;
+    const int64_t image = find.Integer(0), base = find.Integer(1);
+    find.Reset();
+    Check(end.Run(moment, image));
+    // A row that was posted since the last reconcile goes back to what was posted, not to the ancestor.
+    if (base > ancestor) Check(putPosted.Run(version, moment, base, id));
+  }
+}
+
+}  // namespace
+
+std::vector<ConflictClass> ReadConflicts(HistoryState& state, int64_t version) {
+  std::map<String, ConflictClass, NoCaseLess> byName;
+  Query rows(
+      state.store.Connection(),
+      "SELECT (SELECT name FROM kelvo_dataset WHERE id = class), fid, category FROM kelvo_conflict" + kOfLastReconcile,
+      version);
+  while (rows.Next()) {
+    ConflictClass& conflicts = byName[String(rows.Text(0))];
+    const auto category = static_cast<ConflictCategory>(rows.Integer(2));
+    (category == ConflictCategory::UpdateUpdate   ? conflicts.updateUpdate
+     : category == ConflictCategory::UpdateDelete ? conflicts.updateDelete
+                                                  : conflicts.deleteUpdate)
+        .Add(rows.Integer(1));
+  }
+  std::vector<ConflictClass> classes;
+  for (auto& [name, conflicts] : byName) classes.emplace_back(std::move(conflicts)).dataset = name;
+  return classes;
+}
+
+bool HasConflicts(SqliteConnection& connection, int64_t version, bool onlyUninspected) {
+  return QueryNumber(connection, "SELECT 1 FROM kelvo_conflict" + kOfLastReconcile + " AND NOT (?2 AND inspected)",
+                     version, onlyUninspected);
+}
+
+}  // namespace history
+
+using namespace history;
+
+HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict) {
+  if (!conflict) return E_POINTER;
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    if (VersionOf(own) == 0) return S_FALSE;
+    Query row(
+        own.GetStore().Connection(),
+        "SELECT category, inspected, note FROM kelvo_conflict" + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
+        VersionOf(own), own.Id(), objectId);
+    if (!row.Next()) return S_FALSE;
+    *conflict = {static_cast<ConflictCategory>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))};
+    return S_OK;
+  });
+}
+
+HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {
+  return Guarded([&] {
+    if (!MarkConflicts(OwnTable(table), "inspected = ?4, note = ?5", "class = ?2 AND fid = ?3", objectId, inspected,
+                       String(note))) {
+      Fail(E_NO_CONFLICT, Format("Row %d of %s has no conflict.", objectId, table->Name()));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT SetAllInspected(ITable* table, bool inspected) {
+  return Guarded([&] {
+    MarkConflicts(OwnTable(table), "inspected = ?3", "class = ?2", inspected);
+    return S_OK;
+  });
+}
+
+HRESULT RestoreRows(ITable* table, const IdSet& objectIds) {
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    const int64_t version = VersionOf(own);
+    if (version == 0) return S_OK;
+    HistoryState& state = own.GetStore().History().State();
+    AtomicChange change(state.store);
+    Check(change.Start());
+    Check(state.store.History().CheckWrite(own.Owner().State()));
+    state.BeginWriting(version);
+    Restore(state, *state.HistoryOf(own.Id()), version, objectIds);
+    state.store.Edits().NoteChange(own.Id(), 0, {});
+    return change.Commit();
+  });
+}
+
+}  // namespace kelvo

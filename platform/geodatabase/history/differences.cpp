@@ -1,0 +1,157 @@
+#include "geodatabase/history/differences.h"
+
+#include "base/text.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/opened_table.h"
+
+namespace kelvo {
+namespace history {
+namespace {
+
+// SQL for the number of the image that the row `k.fid` has in a version at a moment.
+String ImageAt(const ClassHistory& history, std::string_view version, std::string_view moment) {
+  return history.Sql("(SELECT h_id FROM $H WHERE fid = k.fid AND h_version = $v AND h_to > $m AND h_from <= $m)",
+                     {{"v", version}, {"m", moment}});
+}
+
+String OwnChanges(const ClassHistory& history, int64_t version, Moment at) {
+  return history.Sql(
+      "SELECT fid, $base AS earlier, h_id AS later FROM $H k WHERE h_version = $v AND h_from <= $m AND h_to > $m AND "
+      "h_own",
+      {{"base", ImageAt(history, "0", "k.h_base")}, {"v", std::to_string(version)}, {"m", std::to_string(at)}});
+}
+
+String ChangesOfDefault(const ClassHistory& history, const String& from, const String& to) {
+  return history.Sql(
+      R"(
+      SELECT fid, $earlier AS earlier, $later AS later
+      FROM (SELECT DISTINCT +fid AS fid FROM $H WHERE h_version = 0 AND h_from > $from AND h_from <= $to) k)",
+      {{"earlier", ImageAt(history, "0", from)}, {"later", ImageAt(history, "0", to)}, {"from", from}, {"to", to}});
+}
+
+// A row may differ when one of the branch's images began or ended, or when a reconcile brought in one of DEFAULT's.
+String ChangesOfBranch(const ClassHistory& history, const String& version, const String& from, const String& to) {
+  const String fromAncestor = AncestorAt(version, from), toAncestor = AncestorAt(version, to);
+  return history.Sql(R"(
+      SELECT fid, coalesce($ownEarlier, $defaultEarlier) AS earlier, coalesce($ownLater, $defaultLater) AS later FROM (
+        SELECT +fid AS fid FROM $H WHERE h_version = $v AND h_from > $from AND h_from <= $to
+        UNION SELECT +fid FROM $H WHERE h_version = $v AND h_to > $from AND h_to <= $to AND h_to < $LIVE
+        UNION SELECT +fid FROM $H WHERE h_version = 0 AND h_from > min($ancestors) AND h_from <= max($ancestors)) k)",
+                     {{"ownEarlier", ImageAt(history, version, from)},
+                      {"defaultEarlier", ImageAt(history, "0", fromAncestor)},
+                      {"ownLater", ImageAt(history, version, to)},
+                      {"defaultLater", ImageAt(history, "0", toAncestor)},
+                      {"ancestors", fromAncestor + ", " + toAncestor},
+                      {"v", version},
+                      {"from", from},
+                      {"to", to}});
+}
+
+ImagePairs ReadDifferences(Table& table, Moment from, Moment to) {
+  const TableInfoPtr info = table.Info();
+  if (info->registration != Registration::ArchivingOnly && info->registration != Registration::BranchVersioned) {
+    Fail(E_NOTIMPL, Format("%s does not track its changes.", info->name));
+  }
+  if (from > 0 && from < info->historySince) {
+    Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info->name));
+  }
+  if (to > 0 && to < from) Fail(E_INVALIDARG, "The first moment lies after the second.");
+  Store& store = table.GetStore();
+  return ReadDifferences(store.Connection(), *store.History().State().HistoryOf(info->id),
+                         VersionOfRows(*info, table.Owner().State()), from, to);
+}
+
+class DifferenceCursor : public Object<IDifferenceCursor> {
+ public:
+  // `before` is null for inserts.
+  DifferenceCursor(ComPtr<ICursor> rows, ComPtr<ICursor> before)
+      : m_rows(std::move(rows)), m_before(std::move(before)) {}
+
+  HRESULT Next(int64_t* objectId, IRow** row, IRow** before) noexcept override {
+    ComPtr<IRow> later, earlier;
+    HRESULT result = Failed(m_failure) ? m_failure : m_rows->Next(later.Out());
+    if (result == S_OK && m_before) result = m_before->Next(earlier.Out());
+    if (result != S_OK) later.Reset();
+    if (objectId && later) *objectId = later->Id();
+    if (row) *row = later.Detach();
+    if (before) *before = earlier.Detach();
+    // The two cursors are out of step from here on.
+    if (Failed(result)) m_failure = result;
+    return result;
+  }
+
+ private:
+  ComPtr<ICursor> m_rows, m_before;
+  HRESULT m_failure = S_OK;
+};
+
+}  // namespace
+
+ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue) {
+  const String differ = Fill("(0 $earlier) IS NOT (0 $later)",
+                             {{"earlier", history.Each(", o.$image")}, {"later", history.Each(", n.$image")}});
+  Query rows(connection, history.Sql(R"(
+      WITH p AS MATERIALIZED ($pairs)
+      SELECT p.fid, o.h_id, n.h_id, o.h_deleted IS 0, n.h_deleted IS 0
+      FROM p LEFT JOIN $H o ON o.h_id = p.earlier LEFT JOIN $H n ON n.h_id = p.later
+      WHERE (o.h_deleted IS 0) <> (n.h_deleted IS 0) OR (o.h_deleted IS 0 AND $differ) ORDER BY p.fid)",
+                                     {{"pairs", pairs}, {"differ", byValue ? differ : "1"}}));
+  ImagePairs found;
+  while (rows.Next()) {
+    const bool wasThere = rows.Integer(3), isThere = rows.Integer(4);
+    found.push_back({.objectId = rows.Integer(0),
+                     .kind = !wasThere ? Change::Insert
+                             : isThere ? Change::Update
+                                       : Change::Delete,
+                     .before = wasThere ? rows.Integer(1) : 0,
+                     .after = rows.Integer(rows.IsNull(2) ? 1 : 2)});
+  }
+  return found;
+}
+
+ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment from,
+                           Moment to) {
+  to = to > 0 ? std::min(to, kPresent) : kPresent;
+  if (from <= 0)
+    return version == 0 ? ImagePairs() : ReadPairs(connection, history, OwnChanges(history, version, to), false);
+  const String first = std::to_string(from), second = std::to_string(to);
+  // By value, since a reconcile or a post gives rows other images without changing them.
+  return ReadPairs(connection, history,
+                   version == 0 ? ChangesOfDefault(history, first, second)
+                                : ChangesOfBranch(history, std::to_string(version), first, second),
+                   true);
+}
+
+}  // namespace history
+
+using namespace history;
+
+HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
+                        IDifferenceCursor** cursor) {
+  if (!cursor) return E_POINTER;
+  *cursor = nullptr;
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    ImagePairs pairs = ReadDifferences(own, from, to);
+    std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
+    if (filter) KeepMatching(own, filter->Value(), &pairs);
+    ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(own, pairs, &ImagePair::before, filter);
+    return Make<DifferenceCursor>(OpenImages(own, std::move(pairs), &ImagePair::after, filter), before).CopyTo(cursor);
+  });
+}
+
+HRESULT GetDifferenceIds(ITable* table, Moment from, Moment to, DifferenceIds* ids) {
+  if (!ids) return E_POINTER;
+  *ids = {};
+  return Guarded([&] {
+    for (const ImagePair& pair : ReadDifferences(OwnTable(table), from, to)) {
+      (pair.kind == Change::Insert   ? ids->inserts
+       : pair.kind == Change::Update ? ids->updates
+                                     : ids->deletes)
+          .Add(pair.objectId);
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

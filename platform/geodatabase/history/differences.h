@@ -1,0 +1,17 @@
+#pragma once
+
+#include "geodatabase/history/class_history.h"
+#include "geodatabase/history/image_rows.h"
+
+// Functions throw.
+namespace kelvo::history {
+
+// The changed rows that `pairs` names: a SELECT of fid and the numbers of two images, `earlier` and `later`, either of
+// which may be NULL. With `byValue` an update that left all values as they were is none.
+ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue);
+
+// `from` 0: what the branch itself has changed.
+ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment from,
+                           Moment to);
+
+}  // namespace kelvo::history

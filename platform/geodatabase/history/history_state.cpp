@@ -1,0 +1,108 @@
+#include "geodatabase/history/history_state.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "base/time.h"
+#include "geodatabase/history/image_rows.h"
+
+namespace kelvo {
+
+using namespace history;
+
+namespace {
+
+const HistoryState& StateOf(sqlite3_context* context) {
+  return *static_cast<const HistoryState*>(sqlite3_user_data(context));
+}
+
+void BranchFunction(sqlite3_context* context, int, sqlite3_value**) {
+  sqlite3_result_int64(context, StateOf(context).branchBeingWritten);
+}
+
+void HeldFunction(sqlite3_context* context, int, sqlite3_value**) {
+  const HistoryState& state = StateOf(context);
+  if (state.held && state.held->branch == state.branchBeingWritten) sqlite3_result_int64(context, state.held->moment);
+}
+
+void ImageFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto& sets = StateOf(context).imageSets;
+  const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[0]));
+  if (place >= sets.size() || !sets[place]) return;
+  sqlite3_result_int64(context, sets[place]->ImageOf(sqlite3_value_int64(arguments[1])));
+}
+
+}  // namespace
+
+Moment HistoryState::TakeMoment() {
+  held.reset();
+  Check(store.Execute("UPDATE kelvo_geodatabase SET busy = 1, last_moment = max(last_moment + 1, ?)", NowMoment()));
+  return LastMoment();
+}
+
+Moment HistoryState::LastMoment() {
+  Moment moment = 0;
+  Check(store.QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &moment));
+  return moment;
+}
+
+void HistoryState::FollowCatalogue() {
+  if (catalogue == store.GetCatalogue()) return;
+  catalogue = store.GetCatalogue();
+  classes.clear();
+  branchViews.clear();
+  columnsChecked = false;
+}
+
+ClassHistoryPtr HistoryState::HistoryOf(int32_t dataset) {
+  FollowCatalogue();
+  ClassHistoryPtr& known = classes[dataset];
+  if (!known) known = std::make_shared<ClassHistory>(ClassHistory::Read(store.Connection(), dataset));
+  return known;
+}
+
+std::vector<ClassHistoryPtr> HistoryState::VersionedClasses() {
+  std::vector<ClassHistoryPtr> found;
+  for (const DatasetEntryPtr& entry : store.GetCatalogue()->datasets) {
+    if (entry->table && IsVersioned(entry->table->registration)) found.push_back(HistoryOf(entry->id));
+  }
+  std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return CompareNoCase(a->name, b->name) < 0; });
+  return found;
+}
+
+// Their values stay the same while a statement runs, which is all that SQLite takes "deterministic" to mean here.
+void HistoryState::NeedFunctions() {
+  static constexpr struct {
+    const char* name;
+    int arguments;
+    void (*run)(sqlite3_context*, int, sqlite3_value**);
+  } kFunctions[] = {
+      {"kelvo_branch", 0, BranchFunction}, {"kelvo_held", 0, HeldFunction}, {"kelvo_image", 2, ImageFunction}};
+  if (hasFunctions) return;
+  sqlite3* database = store.Connection().Handle();
+  if (!database) Fail(E_DATABASE, "The geodatabase is closed.");
+  for (const auto& function : kFunctions) {
+    Check(
+        SqliteResult(sqlite3_create_function(database, function.name, function.arguments,
+                                             SQLITE_UTF8 | SQLITE_DETERMINISTIC, this, function.run, nullptr, nullptr),
+                     database));
+  }
+  hasFunctions = true;
+}
+
+void HistoryState::NeedBranchView(int32_t dataset) {
+  FollowCatalogue();
+  if (branchViews.contains(dataset)) return;
+  NeedFunctions();
+  CreateBranchView(store.Connection(), *HistoryOf(dataset));
+  branchViews.insert(dataset);
+  viewsMadeInUnit |= inUnit;
+}
+
+void HistoryState::BeginWriting(int64_t version) {
+  Check(store.History().CheckWrite({.branch = version}));
+  written.insert(version);
+}
+
+}  // namespace kelvo

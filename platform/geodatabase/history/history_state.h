@@ -1,0 +1,68 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "geodatabase/history/class_history.h"
+#include "geodatabase/store/store.h"
+
+namespace kelvo {
+
+struct EditLog;
+class ImageSet;
+
+// What one connection remembers of history. All that outlives a request is in the file. Methods throw.
+struct HistoryState {
+  explicit HistoryState(Store& store) : store(store) {}
+
+  // Inside a unit of work: a new moment, which the rows written from now on carry.
+  Moment TakeMoment();
+  Moment LastMoment();
+
+  // Forgets what was known of an older catalogue.
+  void FollowCatalogue();
+  history::ClassHistoryPtr HistoryOf(int32_t dataset);
+  // Those of which each version has its own rows, by name.
+  std::vector<history::ClassHistoryPtr> VersionedClasses();
+
+  void NeedFunctions();
+  void NeedBranchView(int32_t dataset);
+  // Throws unless the caller may write the version; it then counts as modified by this unit of work.
+  void BeginWriting(int64_t version);
+
+  Store& store;
+
+  // What is known as of one catalogue.
+  CataloguePtr catalogue;
+  std::map<int32_t, history::ClassHistoryPtr> classes;
+  std::set<int32_t> branchViews;
+  bool viewsMadeInUnit = false;  // an undo may take them away
+  bool columnsChecked = false;
+
+  bool hasFunctions = false;
+  bool usesBranches = false;
+
+  // Of the open unit of work.
+  bool inUnit = false;
+  Moment foreignMoment = 0;  // in a file without our clock
+  Moment operationMoment = 0;
+  std::set<int64_t> writable, written;
+  int64_t branchBeingWritten = 0;
+  // A continued operation: the branch, and the moment that its images carry.
+  std::optional<RowState> held;
+
+  // Of the request.
+  std::map<int64_t, Guid> joinedSessions;
+  std::optional<int64_t> branchToContinue;
+  std::vector<EditLog*> editLogs;
+  std::vector<const ImageSet*> imageSets;  // null: a free place
+};
+
+// A class without versions has DEFAULT's rows in all of them.
+inline int64_t VersionOfRows(const TableInfo& info, const RowState& state) {
+  return IsVersioned(info.registration) ? state.branch : 0;
+}
+
+}  // namespace kelvo

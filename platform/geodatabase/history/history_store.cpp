@@ -1,0 +1,187 @@
+#include "geodatabase/history/history_store.h"
+
+#include <sqlite3.h>
+
+#include "base/time.h"
+#include "com/error_info.h"
+#include "geodatabase/history/edit_log.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/sessions.h"
+#include "geodatabase/history/version_table.h"
+
+namespace kelvo {
+
+using namespace history;
+
+namespace {
+
+// Another program may have added a column, which the triggers and the images do not know yet.
+void CatchUpWithColumns(HistoryState& state) {
+  state.FollowCatalogue();
+  if (state.columnsChecked) return;
+  const CataloguePtr catalogue = state.catalogue;
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
+    if (!state.HistoryOf(entry->id)->IsComplete()) {
+      Check(state.store.History().Register(entry->id, entry->table->registration));
+    }
+  }
+  state.columnsChecked = true;
+  Check(state.store.Refresh());
+}
+
+// Gives up at once when somebody else writes: the committed moment is as safe, only older.
+void RaiseClockIfFree(SqliteConnection& connection) {
+  const int64_t timeout = QueryNumber(connection, "PRAGMA busy_timeout");
+  Query raise(connection, "UPDATE kelvo_geodatabase SET last_moment = ?1 WHERE last_moment < ?1", NowMoment());
+  sqlite3_busy_timeout(connection.Handle(), 0);
+  sqlite3_step(raise.Handle());
+  raise.Reset();
+  sqlite3_busy_timeout(connection.Handle(), static_cast<int>(timeout));
+}
+
+}  // namespace
+
+HistoryStore::HistoryStore(Store& store) : m_store(store), m_state(std::make_unique<HistoryState>(store)) {}
+
+HistoryStore::~HistoryStore() = default;
+
+// Making a view ends the statements that run, and undoing one makes SQLite read its whole schema again: so the views
+// are made before they are needed, outside of the transaction.
+HRESULT HistoryStore::PrepareUnit() {
+  if (!m_state->usesBranches) return S_OK;
+  return Guarded([&] {
+    Check(m_store.Refresh());
+    for (const DatasetEntryPtr& entry : m_store.GetCatalogue()->datasets) {
+      if (entry->table && IsVersioned(entry->table->registration)) m_state->NeedBranchView(entry->id);
+    }
+    m_state->viewsMadeInUnit = false;
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::BeginUnit() {
+  return Guarded([&] {
+    m_state->inUnit = true;
+    m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
+    if (!m_store.GetCatalogue()->isOurs) return S_OK;
+    m_state->TakeMoment();
+    CatchUpWithColumns(*m_state);
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::BeginOperation() {
+  return Guarded([&] {
+    m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
+    if (!m_store.GetCatalogue()->isOurs) return S_OK;
+    m_state->operationMoment = m_state->TakeMoment();
+    if (const auto branch = std::exchange(m_state->branchToContinue, std::nullopt)) {
+      if (const Moment moment = LastSessionEdit(*m_state, *branch)) m_state->held = RowState{*branch, moment};
+    }
+    return S_OK;
+  });
+}
+
+void HistoryStore::OperationUndone() noexcept {
+  if (m_state->viewsMadeInUnit) m_state->branchViews.clear();
+  if (m_state->editLogs.empty() && !m_state->held) return;
+  // The failure that is being undone keeps its words.
+  std::optional<ErrorInfo> reason = TakeErrorInfo();
+  Guarded([&] {
+    // The clock goes back with an operation, and stays when only a row was refused.
+    const Moment moment = m_state->LastMoment();
+    if (moment < m_state->operationMoment) m_state->held.reset();
+    for (EditLog* log : m_state->editLogs) log->ForgetAfter(moment);
+    return S_OK;
+  });
+  reason ? SetErrorInfo(std::move(*reason)) : ClearErrorInfo();
+}
+
+HRESULT HistoryStore::FinishUnit() {
+  if (!m_store.GetCatalogue()->isOurs) return S_OK;
+  return Guarded([&] {
+    for (const int64_t version : m_state->written) {
+      Check(m_store.Execute(
+          "UPDATE kelvo_version SET modified = (SELECT last_moment FROM kelvo_geodatabase) WHERE id = ?", version));
+      if (version != 0) DropExpiredLocks(*m_state, version);
+    }
+    for (EditLog* log : m_state->editLogs) log->CloseUnit(*m_state);
+    return m_store.Execute("UPDATE kelvo_geodatabase SET busy = 0");
+  });
+}
+
+void HistoryStore::UnitEnded(bool saved) noexcept {
+  m_state->inUnit = false;
+  m_state->held.reset();
+  m_state->writable.clear();
+  m_state->written.clear();
+  if (!saved && m_state->viewsMadeInUnit) m_state->branchViews.clear();
+  for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
+}
+
+HRESULT HistoryStore::GetMoment(Moment* moment) {
+  if (!moment) return E_POINTER;
+  return Guarded([&] {
+    if (!m_store.GetCatalogue()->isOurs) {
+      if (!m_state->inUnit) m_state->foreignMoment = std::max(m_state->foreignMoment, NowMoment());
+      *moment = m_state->foreignMoment;
+      return S_OK;
+    }
+    if (!m_state->inUnit && !m_store.IsReadOnly()) RaiseClockIfFree(m_store.Connection());
+    *moment = m_state->held ? m_state->held->moment : m_state->LastMoment();
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::CheckWrite(const RowState& state) {
+  if (state.IsPast()) return Refuse(E_NO_PERMISSION, "A past moment cannot be edited.");
+  if (m_state->writable.contains(state.branch) || !m_store.GetCatalogue()->isOurs) return S_OK;
+  return Guarded([&] {
+    const VersionInfo version = ReadVersion(m_store.Connection(), state.branch);
+    if (!CallerMayWrite(version)) Fail(E_ACCESSDENIED, Format("The version %s may not be edited.", version.name));
+    if (!version.isDefault) CheckLocks(*m_state, version);
+    if (m_state->inUnit) m_state->writable.insert(state.branch);
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::BeforeWrite(const TableInfo& info, const RowState& state) {
+  RETURN_IF_FAILED(CheckWrite(state));
+  return Guarded([&] {
+    const int64_t version = VersionOfRows(info, state);
+    if (IsVersioned(info.registration)) m_state->written.insert(version);
+    if (version != 0) m_state->NeedBranchView(info.id);
+    m_state->branchBeingWritten = version;
+    for (EditLog* log : m_state->editLogs) {
+      if (log->version == state.branch) log->NoteWrite(*m_state, info);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::GetSource(const TableInfo& info, const RowState& state, TableSource* source) {
+  return Guarded([&] {
+    const int64_t branch = VersionOfRows(info, state);
+    if (branch == 0 && !state.IsPast()) {
+      const DatasetEntryPtr entry = m_store.GetCatalogue()->Find(info.id);
+      if (!entry) return Refuse(E_NOT_FOUND, Format("The class %s does not exist any more.", info.name));
+      const String table = QuoteIdentifier(entry->tableName);
+      *source = {.name = table, .changed = {}, .target = table, .writable = true};
+      return S_OK;
+    }
+    if (info.registration == Registration::NotVersioned) {
+      return Refuse(E_HISTORY_MISSING, Format("%s has no history.", info.name));
+    }
+    const ClassHistoryPtr history = m_state->HistoryOf(info.id);
+    const String version = branch == 0 ? "" : std::to_string(branch);
+    const String moment = std::to_string(state.IsPast() ? std::min(state.moment, kPresent) : kPresent);
+    *source = {.name = "(" + history->Rows(version, moment) + ")",
+               .changed = history->ChangedIds(version, moment),
+               .target = state.IsPast() ? "" : history->branchView,
+               .writable = !state.IsPast()};
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

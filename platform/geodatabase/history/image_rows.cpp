@@ -1,0 +1,128 @@
+#include "geodatabase/history/image_rows.h"
+
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/store/table_object.h"
+
+namespace kelvo {
+
+ImageSet::ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::*side)
+    : m_store(store.shared_from_this()), m_pairs(std::move(pairs)), m_side(side) {
+  HistoryState& state = store.History().State();
+  state.NeedFunctions();
+  // Places are used again, so that the statements that name them are too.
+  m_place = std::find(state.imageSets.begin(), state.imageSets.end(), nullptr) - state.imageSets.begin();
+  if (m_place == state.imageSets.size()) state.imageSets.emplace_back();
+  state.imageSets[m_place] = this;
+}
+
+ImageSet::~ImageSet() { m_store->History().State().imageSets[m_place] = nullptr; }
+
+int64_t ImageSet::ImageOf(int64_t objectId) const {
+  const auto found = std::partition_point(m_pairs.begin(), m_pairs.end(),
+                                          [&](const ImagePair& pair) { return pair.objectId < objectId; });
+  return found != m_pairs.end() && found->objectId == objectId ? (*found).*m_side : 0;
+}
+
+TableSource ImageSet::Source(int32_t dataset) const {
+  const history::ClassHistoryPtr history = m_store->History().State().HistoryOf(dataset);
+  String ids;
+  for (const ImagePair& pair : m_pairs) ids.append(ids.empty() ? "" : ",").append(std::to_string(pair.objectId));
+  TableSource source;
+  source.name = history->Sql("(SELECT $columns FROM $H r WHERE r.h_id = kelvo_image($place, r.fid))",
+                             {{"columns", history->ImageColumns()}, {"place", std::to_string(m_place)}});
+  source.changed = "SELECT value FROM json_each('[" + ids + "]')";
+  return source;
+}
+
+namespace history {
+namespace {
+
+// The search passes over a row that has vanished. Here that would hide a change for ever, so each row is checked.
+class ImageCursor : public Object<ICursor> {
+ public:
+  ImageCursor(std::unique_ptr<ImageSet> images, ComPtr<ICursor> rows)
+      : m_images(std::move(images)), m_rows(std::move(rows)) {}
+
+  const Fields& GetFields() noexcept override { return m_rows->GetFields(); }
+  const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_rows->GetProjector(); }
+  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
+  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+
+  HRESULT Step(const Cell** row, int64_t* id) noexcept override {
+    int64_t found = -1;
+    const HRESULT stepped = m_rows->Step(row, &found);
+    if (id && stepped == S_OK) *id = found;
+    return Checked(stepped, found);
+  }
+
+  HRESULT Next(IRow** row) noexcept override {
+    if (!row) return E_POINTER;
+    ComPtr<IRow> found;
+    const HRESULT stepped = m_rows->Next(found.Out());
+    const HRESULT result = Checked(stepped, found ? found->Id() : -1);
+    *row = result == S_OK ? found.Detach() : nullptr;
+    return result;
+  }
+
+ private:
+  HRESULT Checked(HRESULT stepped, int64_t id) {
+    RETURN_IF_FAILED(stepped);
+    const ImagePairs& pairs = m_images->Pairs();
+    if (m_next == pairs.size()) return S_FALSE;
+    if (stepped != S_OK || id != pairs[m_next].objectId) {
+      return Refuse(E_ABORT, "The changes were undone while they were being read.");
+    }
+    ++m_next;
+    return S_OK;
+  }
+
+  std::unique_ptr<ImageSet> m_images;
+  ComPtr<ICursor> m_rows;
+  size_t m_next = 0;
+};
+
+// The filter's search among the images, ascending by object id.
+ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter, bool recycling) {
+  IdSet ids;
+  for (const ImagePair& pair : images.Pairs()) {
+    if (!filter.ids || filter.ids->Contains(pair.objectId)) ids.Add(pair.objectId);
+  }
+  const TableInfoPtr info = table.Info();
+  filter.ids = std::move(ids);
+  filter.orderBy = QuoteIdentifier(info->fields[info->objectId].name);
+  filter.distinct = false;
+  ComPtr<ICursor> rows;
+  Check(table.SearchIn(images.Source(info->id), MakeFilter(std::move(filter)), recycling, rows.Out()));
+  return rows;
+}
+
+}  // namespace
+
+ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, IQueryFilter* form) {
+  QueryFilter filter;
+  if (form) {
+    filter.subFields = form->Value().subFields;
+    filter.outputReference = form->Value().outputReference;
+  }
+  auto images = std::make_unique<ImageSet>(table.GetStore(), std::move(pairs), side);
+  ComPtr<ICursor> rows = Search(table, *images, std::move(filter), false);
+  return Make<ImageCursor>(std::move(images), std::move(rows));
+}
+
+void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs) {
+  const ImageSet images(table.GetStore(), *pairs, &ImagePair::after);
+  const TableInfoPtr info = table.Info();
+  QueryFilter idsOnly = filter;
+  idsOnly.subFields = QuoteIdentifier(info->fields[info->objectId].name);
+  const ComPtr<ICursor> rows = Search(table, images, std::move(idsOnly), true);
+  IdSet matching;
+  const Cell* cells = nullptr;
+  for (int64_t id = 0; Check(rows->Step(&cells, &id)) == S_OK;) matching.Add(id);
+  std::erase_if(*pairs, [&](const ImagePair& pair) { return !matching.Contains(pair.objectId); });
+}
+
+}  // namespace history
+}  // namespace kelvo

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <vector>
+
+#include "geodatabase/history/class_history.h"
+#include "geodatabase/versions.h"
+
+namespace kelvo {
+struct HistoryState;
+}
+
+// Between a branch and DEFAULT. Functions throw; those that change something run inside a unit of work.
+namespace kelvo::history {
+
+// For FROM: the live own images `x` of the version ?1 whose rows DEFAULT has changed since their base, with DEFAULT's
+// present image `d` and its image `o` at that base.
+String ChangedOnBothSides(const ClassHistory& history);
+
+// Whether there were conflicts.
+bool Reconcile(HistoryState& state, int64_t version, bool byColumn);
+// Null for all rows.
+void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows);
+
+// Of the last reconcile.
+std::vector<ConflictClass> ReadConflicts(HistoryState& state, int64_t version);
+bool HasConflicts(SqliteConnection& connection, int64_t version, bool onlyUninspected);
+
+}  // namespace kelvo::history

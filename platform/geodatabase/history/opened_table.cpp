@@ -1,0 +1,63 @@
+#include "geodatabase/history/opened_table.h"
+
+#include "base/text.h"
+#include "geodatabase/history/statements.h"
+#include "geodatabase/history/version_table.h"
+
+namespace kelvo {
+
+Table& history::OwnTable(ITable* table) {
+  Table* own = Table::From(table);
+  if (!own) Fail(table ? E_NOINTERFACE : E_POINTER, "A table of a geodatabase is needed.");
+  return *own;
+}
+
+using namespace history;
+
+namespace {
+
+// A file without versions is DEFAULT alone.
+int64_t BranchNamed(Store& store, std::string_view version) {
+  const bool isDefault =
+      EqualNoCase(version, kDefaultVersionName) || EqualNoCase(version, SplitOnce(kDefaultVersionName, '.').second);
+  if (isDefault) return 0;
+  if (!store.GetCatalogue()->isOurs) Fail(E_NO_SUCH_VERSION, Format("There is no version %s.", version));
+  return FindVersion(store.Connection(), version).id;
+}
+
+void CheckHistoryReaches(const TableInfo& info, const RowState& state) {
+  const bool onlyDefault = info.registration == Registration::VersionedWithArchiving;
+  if (info.historySince < 0 || (onlyDefault && state.branch != 0)) {
+    Fail(E_HISTORY_MISSING, Format("%s keeps no past moments.", info.name));
+  }
+  if (state.moment < info.historySince) {
+    Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info.name));
+  }
+}
+
+}  // namespace
+
+HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITable** opened) {
+  if (!opened) return E_POINTER;
+  *opened = nullptr;
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    const RowState state{.branch = version.empty() ? own.Owner().State().branch : BranchNamed(own.GetStore(), version),
+                         .moment = moment > 0 ? moment : -1};
+    if (state == own.Owner().State()) return ComPtr(table).CopyTo(opened);
+    if (state.IsPast()) CheckHistoryReaches(*own.Info(), state);
+    ComPtr<Table> found;
+    Check(own.GetStore().At(state)->OpenTable(own.Id(), &found));
+    return found.CopyTo(opened);
+  });
+}
+
+HRESULT GetTableSource(ITable* table, TableSource* source) {
+  if (!source) return E_POINTER;
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    return own.GetStore().History().GetSource(*own.Info(), own.Owner().State(), source);
+  });
+}
+
+}  // namespace kelvo

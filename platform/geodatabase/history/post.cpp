@@ -1,0 +1,158 @@
+#include <map>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/merging.h"
+#include "geodatabase/history/opened_table.h"
+#include "geodatabase/store/class_edits.h"
+
+namespace kelvo {
+namespace history {
+namespace {
+
+struct OwnImage {
+  int64_t objectId, image;
+  bool isDeleted;
+};
+
+std::map<int32_t, IdSet> ByDataset(const Catalogue& catalogue, const std::vector<RowSet>& rows) {
+  std::map<int32_t, IdSet> chosen;
+  for (const RowSet& set : rows) {
+    const DatasetEntryPtr entry = catalogue.Find(set.dataset);
+    if (!entry) Fail(E_NOT_FOUND, Format("There is no class %s.", set.dataset));
+    chosen[entry->id].AddAll(set.objectIds);
+  }
+  return chosen;
+}
+
+void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, int64_t version, const IdSet* chosen) {
+  Query rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
+  while (rows.Next()) {
+    if (chosen && !chosen->Contains(rows.Integer(0))) continue;
+    Fail(E_NOT_RECONCILED, Format("Row %d of %s was changed in the default version since the last reconcile.",
+                                  rows.Integer(0), history.name));
+  }
+}
+
+// Deletes first and new rows last, so that a unique value is free before another row takes it.
+std::vector<OwnImage> ReadOwnImages(SqliteConnection& connection, const ClassHistory& history, int64_t version,
+                                    const IdSet* chosen) {
+  Query rows(connection, history.Sql(R"(
+      SELECT fid, h_id, h_deleted FROM $H x WHERE h_version = ? AND h_to = $LIVE AND h_own
+      ORDER BY h_deleted DESC, EXISTS (SELECT 1 FROM $T r WHERE r.$key = x.fid) DESC, h_id)"),
+             version);
+  std::vector<OwnImage> images;
+  while (rows.Next()) {
+    if (!chosen || chosen->Contains(rows.Integer(0))) {
+      images.push_back({rows.Integer(0), rows.Integer(1), rows.Integer(2) != 0});
+    }
+  }
+  return images;
+}
+
+[[noreturn]] void FailForRow(HRESULT code, const ClassHistory& history, int64_t objectId) {
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  Fail(code, Format("Row %d of %s cannot be posted: %s", objectId, history.name, reason ? ErrorInfoText(*reason) : ""));
+}
+
+// Through the plain table, whose triggers write DEFAULT's images and keep its indexes. No UPSERT: the triggers of older
+// spatial indexes do not stand it.
+void WriteToDefault(SqliteConnection& connection, const ClassHistory& history, const std::vector<OwnImage>& images) {
+  String columns, values, assignments;
+  for (const HistoryColumn& column : history.columns) {
+    if (column.isGenerated) continue;
+    columns += ", " + column.inTable;
+    values += ", " + column.inImages;
+    assignments += (assignments.empty() ? "" : ", ") + column.inTable + " = x." + column.inImages;
+  }
+  Query remove(connection, history.Sql("DELETE FROM $T WHERE $key = ?"));
+  Query update(connection,
+               history.Sql("UPDATE $T AS r SET $assignments FROM $H x WHERE x.h_id = ? AND r.$key = x.fid",
+                           {{"assignments", assignments.empty() ? history.Sql("$key = x.fid") : assignments}}));
+  Query insert(connection, history.Sql("INSERT INTO $T($key $columns) SELECT fid $values FROM $H WHERE h_id = ?",
+                                       {{"columns", columns}, {"values", values}}));
+  for (const OwnImage& row : images) {
+    HRESULT result = row.isDeleted ? remove.Run(row.objectId) : update.Run(row.image);
+    if (Succeeded(result) && !row.isDeleted && connection.Changes() == 0) result = insert.Run(row.image);
+    if (Failed(result)) FailForRow(result, history, row.objectId);
+  }
+}
+
+void PostClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, const IdSet* chosen) {
+  SqliteConnection& connection = state.store.Connection();
+  CheckReconciled(connection, history, version, chosen);
+  const std::vector<OwnImage> images = ReadOwnImages(connection, history, version, chosen);
+  if (images.empty()) return;
+  WriteToDefault(connection, history, images);
+  Query mark(connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE h_id = ?"));
+  for (const OwnImage& row : images) Check(mark.Run(moment, row.image));
+  state.store.Edits().NoteBulkChange(history.id);
+}
+
+// The values that these rows have, or had last, in a column.
+void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::string_view field, const IdSet& ids,
+             std::set<String, NoCaseLess>* keys) {
+  const HistoryColumn* column = history.FindColumn(field);
+  Query values(connection, history.Sql("SELECT DISTINCT $column FROM $H WHERE fid = ? AND $column IS NOT NULL",
+                                       {{"column", column ? column->inImages : "fid"}}));
+  for (const int64_t id : ids) {
+    Check(values.Bind(id));
+    while (values.Next()) keys->emplace(values.Text(0));
+  }
+}
+
+}  // namespace
+
+void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows) {
+  state.BeginWriting(version);
+  state.BeginWriting(0);
+  std::map<int32_t, IdSet> chosen;
+  if (rows) chosen = ByDataset(*state.store.GetCatalogue(), *rows);
+  const Moment moment = state.TakeMoment();
+  for (const ClassHistoryPtr& history : state.VersionedClasses()) {
+    if (!rows || chosen.contains(history->id)) {
+      PostClass(state, *history, version, moment, rows ? &chosen[history->id] : nullptr);
+    }
+  }
+  // No undo reaches behind a post.
+  Check(state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?",
+                                         moment, version, kWriteLock));
+  state.TakeMoment();
+}
+
+}  // namespace history
+
+using namespace history;
+
+HRESULT GetAttachmentsToPost(ITable* table, const IdSet& parents, RowSet* rows) {
+  if (!rows) return E_POINTER;
+  *rows = {};
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    HistoryState& state = own.GetStore().History().State();
+    SqliteConnection& connection = state.store.Connection();
+    const TableInfoPtr info = own.Info();
+    const DatasetEntryPtr link = state.store.GetCatalogue()->Find(info->attachments);
+    if (!link || !link->relationship) return S_FALSE;
+    const ClassHistoryPtr files = state.HistoryOf(link->relationship->destination);
+    RowSet found{.dataset = files->name, .objectIds = {}};
+    const int64_t version = VersionOfRows(*info, own.Owner().State());
+    const HistoryColumn* parentKey = files->FindColumn(link->relationship->originForeignKey);
+    if (version != 0 && parentKey) {
+      std::set<String, NoCaseLess> keys;
+      AddKeys(connection, *state.HistoryOf(info->id), link->relationship->originKey, parents, &keys);
+      Query changed(connection,
+                    files->Sql("SELECT fid, $parent FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own",
+                               {{"parent", parentKey->inImages}}),
+                    version);
+      while (changed.Next()) {
+        if (keys.contains(changed.Text(1))) found.objectIds.Add(changed.Integer(0));
+      }
+    }
+    *rows = std::move(found);
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

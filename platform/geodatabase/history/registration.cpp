@@ -1,0 +1,259 @@
+#include <sqlite3.h>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "com/error_info.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/versions.h"
+
+namespace kelvo {
+
+using namespace history;
+
+namespace {
+
+// Names are compared by their keys, since SQLite's NOCASE knows ASCII alone. The id of a version is never given again.
+constexpr std::string_view kVersionTables = R"(
+    CREATE TABLE kelvo_version(id INTEGER PRIMARY KEY AUTOINCREMENT, guid TEXT NOT NULL UNIQUE, owner TEXT NOT NULL,
+      name TEXT NOT NULL, owner_key TEXT NOT NULL, name_key TEXT NOT NULL, description TEXT NOT NULL DEFAULT '',
+      access INTEGER NOT NULL, hidden INTEGER NOT NULL DEFAULT 0, for_replica INTEGER NOT NULL DEFAULT 0,
+      created INTEGER NOT NULL, modified INTEGER NOT NULL, evaluated INTEGER NOT NULL DEFAULT 0,
+      UNIQUE(name_key, owner_key));
+    CREATE TABLE kelvo_ancestor(version INTEGER, since INTEGER, moment INTEGER NOT NULL,
+      PRIMARY KEY(version, since)) WITHOUT ROWID;
+    CREATE TABLE kelvo_session(guid TEXT PRIMARY KEY, version INTEGER NOT NULL, owner TEXT NOT NULL,
+      administrator INTEGER NOT NULL, lock INTEGER NOT NULL, locked INTEGER NOT NULL, hours INTEGER NOT NULL,
+      edit_start INTEGER NOT NULL DEFAULT 0);
+    CREATE INDEX kelvo_session_version ON kelvo_session(version);
+    CREATE TABLE kelvo_conflict(version INTEGER, found INTEGER, class INTEGER, fid INTEGER, category INTEGER NOT NULL,
+      inspected INTEGER NOT NULL DEFAULT 0, note TEXT NOT NULL DEFAULT '',
+      PRIMARY KEY(version, found, class, fid)) WITHOUT ROWID;)";
+
+constexpr std::string_view kTriggerSuffixes[] = {"insert", "update", "delete", "renumber"};
+
+bool IsTraditional(Registration kind) {
+  return kind == Registration::Versioned || kind == Registration::VersionedWithArchiving;
+}
+
+void CheckKind(SqliteConnection& connection, const ClassHistory& history, Registration wanted) {
+  if (wanted < Registration::Versioned || wanted > Registration::BranchVersioned) {
+    Fail(E_INVALIDARG, "There is no such kind of history.");
+  }
+  if (history.registration != Registration::NotVersioned && history.registration != wanted) {
+    Fail(E_INVALIDARG, Format("%s has another kind of history already.", history.name));
+  }
+  Query others(connection, "SELECT DISTINCT registration FROM kelvo_dataset");
+  while (others.Next()) {
+    const auto other = static_cast<Registration>(others.Integer(0));
+    if (IsVersioned(other) && IsVersioned(wanted) && IsTraditional(other) != IsTraditional(wanted)) {
+      Fail(E_INVALIDARG, "Branch-versioned and traditionally versioned classes cannot share a geodatabase.");
+    }
+  }
+}
+
+// History tells rows apart by their ids, so an id must never be given twice.
+void CheckKey(SqliteConnection& connection, const ClassHistory& history) {
+  int autoincrement = 0;
+  sqlite3_table_column_metadata(connection.Handle(), "main", history.tableName.c_str(), history.keyName.c_str(),
+                                nullptr, nullptr, nullptr, nullptr, &autoincrement);
+  if (!autoincrement) {
+    Fail(E_INVALIDARG, Format("%s cannot have a history: its object ids are not AUTOINCREMENT.", history.name));
+  }
+}
+
+// Other programs shall know that the table is no layer.
+void DeclareExtension(SqliteConnection& connection, std::string_view table) {
+  Check(connection.Execute(R"(
+      INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
+      SELECT ?1, extension_name, definition, scope FROM gpkg_extensions WHERE table_name = 'kelvo_dataset'
+        AND NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1))",
+                           table));
+}
+
+// The rows that are there begin at 0, so that versions older than the history go on seeing them.
+void CreateImages(SqliteConnection& connection, const ClassHistory& history) {
+  String definitions, values;
+  for (const HistoryColumn& column : history.columns) {
+    definitions += ", " + column.inImages + " " + column.affinity;
+    values += ", " + column.inTable;
+  }
+  Check(connection.Execute(history.Sql(R"(
+      CREATE TABLE $H(h_id INTEGER PRIMARY KEY AUTOINCREMENT, h_version INTEGER, h_from INTEGER,
+        h_to INTEGER DEFAULT $LIVE, h_deleted INTEGER, h_base INTEGER, h_own INTEGER, fid INTEGER $definitions);
+      INSERT INTO $H SELECT NULL, 0, 0, $LIVE, 0, NULL, NULL, $key $values FROM $T;
+      CREATE INDEX $H_row ON $H(fid, h_version, h_to, h_from);
+      CREATE INDEX $H_from ON $H(h_version, h_from);
+      CREATE INDEX $H_to ON $H(h_version, h_to) WHERE h_to < $LIVE;)",
+                                       {{"definitions", definitions}, {"values", values}})));
+  DeclareExtension(connection, history.images);
+}
+
+// A new column reads in every state as it does now, so that it counts as nobody's change.
+void AddColumns(SqliteConnection& connection, const ClassHistory& history) {
+  for (const HistoryColumn& column : history.columns) {
+    if (column.isKept) continue;
+    Check(connection.Execute(history.Sql(R"(
+        ALTER TABLE $H ADD COLUMN $image $affinity;
+        UPDATE $H SET $image = ($default) WHERE ($default) IS NOT NULL;
+        UPDATE $H SET $image = r.$column FROM $T r WHERE r.$key = $H.fid AND r.$column IS NOT $H.$image;)",
+                                         {{"image", column.inImages},
+                                          {"column", column.inTable},
+                                          {"affinity", column.affinity},
+                                          {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}})));
+  }
+}
+
+// The statistics are those of a big history, whatever this one holds now. Without them SQLite looks for a row among all
+// images of a branch.
+void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
+  if (const HistoryColumn* globalId = history.FindColumn(history.globalIdName)) {
+    Check(connection.Execute(
+        history.Sql("CREATE INDEX IF NOT EXISTS $H_global ON $H($image)", {{"image", globalId->inImages}})));
+  }
+  Check(connection.Execute(history.Sql(R"(
+      ANALYZE sqlite_schema;
+      DELETE FROM sqlite_stat1 WHERE tbl = '$H';
+      INSERT INTO sqlite_stat1 SELECT '$H', column1, column2 FROM (VALUES ('$H_row', '1000000 3 2 1 1'),
+        ('$H_from', '1000000 300000 10'), ('$H_to', '300000 100000 10'), ('$H_global', '1000000 3'))
+        WHERE column1 IN (SELECT name FROM pragma_index_list('$H'));
+      ANALYZE sqlite_schema;)")));
+}
+
+void DropTriggers(SqliteConnection& connection, std::string_view images) {
+  for (const std::string_view suffix : kTriggerSuffixes) {
+    Check(connection.Execute(Fill("DROP TRIGGER IF EXISTS $H_$suffix", {{"H", images}, {"suffix", suffix}})));
+  }
+}
+
+// Plain SQL, since other programs run it too. For them `busy` is 0, and each of their rows takes a moment of its own.
+String WriteImage(const ClassHistory& history, std::string_view row, bool deleted) {
+  return history.Sql(R"(
+      UPDATE kelvo_geodatabase
+        SET last_moment = max(last_moment + 1, CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)) WHERE busy = 0;
+      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
+        WHERE fid = $row.$key AND h_version = 0 AND h_to = $LIVE;
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $imageColumns)
+        VALUES (0, (SELECT last_moment FROM kelvo_geodatabase), $deleted, $row.$key $values);)",
+                     {{"row", row},
+                      {"deleted", deleted ? "1" : "0"},
+                      {"imageColumns", history.Each(", $image")},
+                      {"values", history.Each(", " + String(row) + ".$column")}});
+}
+
+void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
+  DropTriggers(connection, history.images);
+  Check(connection.Execute(history.Sql(
+      R"(
+      CREATE TRIGGER $H_insert AFTER INSERT ON $T BEGIN $writeNew END;
+      CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
+      CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $writeDeleted END;
+      CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key BEGIN $writeDeleted END;)",
+      {{"writeNew", WriteImage(history, "NEW", false)}, {"writeDeleted", WriteImage(history, "OLD", true)}})));
+}
+
+// The class, its attachment table, and the relationship tables in which it has a role.
+std::vector<int32_t> ClassWithDependents(const Catalogue& catalogue, const DatasetEntry& entry) {
+  std::vector<int32_t> datasets{entry.id};
+  for (const int32_t id : entry.table->relationships) {
+    const DatasetEntryPtr link = catalogue.Find(id);
+    if (!link || !link->relationship) continue;
+    const bool isAttachment = link->relationship->attachment && link->relationship->origin == entry.id;
+    const DatasetEntryPtr dependent = isAttachment ? catalogue.Find(link->relationship->destination) : link;
+    if (dependent && dependent->table && dependent->table->registration == Registration::NotVersioned) {
+      datasets.push_back(dependent->id);
+    }
+  }
+  return datasets;
+}
+
+}  // namespace
+
+bool IsVersioned(Registration registration) {
+  return IsTraditional(registration) || registration == Registration::BranchVersioned;
+}
+
+bool IsChangeTracked(const TableInfo& info) {
+  const bool hasDifferences =
+      info.registration == Registration::ArchivingOnly || info.registration == Registration::BranchVersioned;
+  return hasDifferences && info.globalId >= 0;
+}
+
+HRESULT HistoryStore::CreateTables() {
+  return Guarded([&] {
+    SqliteConnection& connection = m_store.Connection();
+    Check(connection.Execute(kVersionTables));
+    for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
+      DeclareExtension(connection, table);
+    }
+    const auto [owner, name] = SplitOnce(kDefaultVersionName, '.');
+    return connection.Execute(R"(
+        INSERT INTO kelvo_version(id, guid, owner, owner_key, name, name_key, access, created, modified)
+        VALUES (0, ?1, ?2, ?2, ?3, ?3, ?4, ?5, ?5))",
+                              GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment());
+  });
+}
+
+HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
+  if (registration == Registration::NotVersioned) return S_OK;
+  return Guarded([&] {
+    SqliteConnection& connection = m_store.Connection();
+    const ClassHistory before = ClassHistory::Read(connection, dataset);
+    CheckKind(connection, before, registration);
+    CheckKey(connection, before);
+    if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0) {
+      AddColumns(connection, before);
+    } else {
+      CreateImages(connection, before);
+      const Moment first = m_state->TakeMoment();
+      Check(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
+                               registration, registration == Registration::Versioned ? -1 : first, dataset));
+    }
+    const ClassHistory after = ClassHistory::Read(connection, dataset);
+    GuidePlanner(connection, after);
+    CreateTriggers(connection, after);
+    return S_OK;
+  });
+}
+
+HRESULT HistoryStore::Drop(int32_t dataset) {
+  return Guarded([&] {
+    SqliteConnection& connection = m_store.Connection();
+    const String images = ImagesOf(dataset);
+    if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", images) == 0) return S_OK;
+    DropTriggers(connection, images);
+    return connection.Execute(Fill(R"(
+        DROP TABLE $H;
+        DELETE FROM gpkg_extensions WHERE table_name = '$H';
+        DELETE FROM kelvo_conflict WHERE class = $id;)",
+                                   {{"H", images}, {"id", std::to_string(dataset)}}));
+  });
+}
+
+HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
+  Workspace* own = Workspace::From(workspace);
+  if (!own) return workspace ? E_NOINTERFACE : E_POINTER;
+  return Guarded([&] {
+    Store& store = own->GetStore();
+    AtomicChange change(store);
+    Check(change.Start());
+    const CataloguePtr catalogue = store.GetCatalogue();
+    const DatasetEntryPtr entry = catalogue->Find(table);
+    if (!entry || !entry->table) return Refuse(E_NOT_FOUND, Format("There is no class %s.", table));
+    if (registration == Registration::NotVersioned) {
+      if (entry->table->registration == registration) return S_OK;
+      return Refuse(E_INVALIDARG, Format("The history of %s cannot be taken away.", entry->name));
+    }
+    if (!entry->table->registered) {
+      return Refuse(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
+    }
+    for (const int32_t dataset : ClassWithDependents(*catalogue, *entry)) {
+      Check(store.History().Register(dataset, registration));
+    }
+    Check(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
+    Check(store.Refresh());
+    return change.Commit();
+  });
+}
+
+}  // namespace kelvo

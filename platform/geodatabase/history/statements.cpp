@@ -1,0 +1,40 @@
+#include "geodatabase/history/statements.h"
+
+#include <cctype>
+
+#include "com/error_info.h"
+
+namespace kelvo::history {
+namespace {
+
+std::string_view ValueOf(std::string_view name, Placeholders values, Placeholders more) {
+  if (name == "LIVE") return "9223372036854775807";
+  for (const Placeholders list : {values, more}) {
+    for (const auto& [known, value] : list) {
+      if (known == name) return value;
+    }
+  }
+  Fail(E_UNEXPECTED, "A statement has no value for $" + String(name) + ".");
+}
+
+}  // namespace
+
+HRESULT Check(HRESULT result) {
+  if (Failed(result)) throw HResultError(result);
+  return result;
+}
+
+void Fail(HRESULT code, std::string_view text) { throw HResultError(Refuse(code, text), String(text)); }
+
+String Fill(std::string_view sql, Placeholders values, Placeholders more) {
+  String filled;
+  for (size_t start; (start = sql.find('$')) != sql.npos;) {
+    size_t end = start + 1;
+    while (end < sql.size() && std::isalpha(static_cast<unsigned char>(sql[end]))) ++end;
+    filled.append(sql.substr(0, start)).append(ValueOf(sql.substr(start + 1, end - start - 1), values, more));
+    sql.remove_prefix(end);
+  }
+  return filled.append(sql);
+}
+
+}  // namespace kelvo::history

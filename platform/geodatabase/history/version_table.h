@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "geodatabase/history/statements.h"
+#include "geodatabase/versions.h"
+
+namespace kelvo {
+struct HistoryState;
+}
+
+// The records of versions, and who may do what with them. Functions throw.
+namespace kelvo::history {
+
+// The caller as the owner of versions and sessions; all anonymous callers are one.
+String CallerName();
+bool CallerMaySee(const VersionInfo& version);
+bool CallerMayWrite(const VersionInfo& version);
+bool CallerMayAlter(const VersionInfo& version);
+
+// Whoever may see it. E_NO_SUCH_VERSION when it was deleted.
+VersionInfo ReadVersion(SqliteConnection& connection, int64_t id);
+// Among those that the caller may see.
+VersionInfo FindVersion(SqliteConnection& connection, std::string_view text);
+std::vector<VersionInfo> ListVersions(SqliteConnection& connection, const VersionFilter& filter);
+
+// These run inside a unit of work.
+int64_t CreateVersion(HistoryState& state, int64_t parent, std::string_view name, Moment at);
+void RenameVersion(SqliteConnection& connection, int64_t id, std::string_view owner, std::string_view name);
+void DeleteVersion(HistoryState& state, const VersionInfo& version);
+
+// Without the owner.
+std::string_view PlainName(const VersionInfo& version);
+
+}  // namespace kelvo::history
