@@ -40,13 +40,10 @@ class ValueObjectBase : public Object<IClone, IPersistStream, IXMLSerialize> {
   HRESULT Clone(IClone** copy) noexcept override;
   HRESULT Assign(IClone* source) noexcept override;
   HRESULT IsEqual(IClone* other, bool* equal) noexcept override;
-  HRESULT IsIdentical(IClone* other, bool* identical) noexcept override;
 
   HRESULT GetClassID(Guid* classId) noexcept override;
-  HRESULT IsDirty() noexcept override;
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
-  HRESULT GetSizeMax(uint64_t* size) noexcept override;
 
   HRESULT Serialize(IXMLSerializeData* data) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
