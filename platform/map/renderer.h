@@ -6,6 +6,7 @@
 
 namespace kelvo {
 
+class EntryReader;
 struct IJSONObject;
 
 // Colours are #rrggbb or #rrggbbaa.
@@ -40,6 +41,9 @@ struct Renderer {
   // For whatever no class takes.
   Symbol symbol;
 };
+
+// Renderer::ReadJSON inside a larger document.
+Renderer ReadRenderer(EntryReader& entry);
 
 // The symbol of the layer or class at that place among its like, for maps that name none.
 Symbol DefaultSymbol(size_t place);

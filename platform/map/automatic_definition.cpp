@@ -1,0 +1,87 @@
+#include "map/automatic_definition.h"
+
+#include <algorithm>
+#include <set>
+
+#include "geodatabase/table.h"
+#include "json/document.h"
+#include "map/databases.h"
+#include "map/renderer.h"
+
+namespace kelvo {
+namespace {
+
+// Small things are drawn on top of large ones.
+int DrawingRank(const ComPtr<ITable>& table) {
+  const auto features = query<IFeatureClass>(table);
+  switch (features ? features->ShapeType() : GeometryType::None) {
+    case GeometryType::Point:
+    case GeometryType::Multipoint:
+      return 0;
+    case GeometryType::Polyline:
+      return 1;
+    default:
+      return 2;
+  }
+}
+
+std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& datasets) {
+  std::set<int32_t> attachmentTables;
+  for (const ComPtr<IDataset>& dataset : datasets) {
+    const auto link = query<IRelationshipClass>(dataset);
+    if (link && link->Relationship().attachment) attachmentTables.insert(link->Relationship().destination);
+  }
+  std::vector<ComPtr<ITable>> shown;
+  for (const ComPtr<IDataset>& dataset : datasets) {
+    ComPtr<ITable> table = query<ITable>(dataset);
+    if (table && !attachmentTables.contains(table->Id())) shown.push_back(std::move(table));
+  }
+  std::ranges::stable_sort(shown, {}, DrawingRank);
+  return shown;
+}
+
+ComPtr<IJSONObject> SubtypeRenderer(const TableInfo& info) {
+  Renderer renderer{Renderer::Kind::UniqueValues, {info.fields[info.subtypeField].name}};
+  for (const Subtype& subtype : info.subtypes) {
+    renderer.classes.push_back({.value = std::to_string(subtype.code),
+                                .label = subtype.name,
+                                .symbol = DefaultSymbol(renderer.classes.size())});
+  }
+  renderer.symbol = DefaultSymbol(renderer.classes.size());
+  ComPtr<IJSONObject> json = MakeJSONObject();
+  renderer.WriteJSON(json);
+  return json;
+}
+
+ComPtr<IJSONObject> EntryOf(ITable* table) {
+  const TableInfoPtr info = table->Info();
+  ComPtr<IJSONObject> entry = MakeJSONObject();
+  entry->Add("id", table->Id() - 1);
+  entry->Add("name", info->alias.empty() ? table->Name() : info->alias);
+  entry->Add("source", table->Name());
+  if (info->shape >= 0 && info->subtypeField >= 0) entry->Add("renderer", SubtypeRenderer(*info));
+  return entry;
+}
+
+}  // namespace
+
+HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* json) {
+  ComPtr<IWorkspace> workspace;
+  std::vector<ComPtr<IDataset>> datasets;
+  RETURN_IF_FAILED(OpenWorkspace(kNullGuid, database.native(), workspace.Out()));
+  RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
+
+  const ComPtr<IJSONArray> layers = MakeJSONArray(), tables = MakeJSONArray();
+  for (const ComPtr<ITable>& table : ShownTables(datasets)) {
+    RETURN_IF_FAILED((query<IFeatureClass>(table) ? layers : tables)->Add(EntryOf(table)));
+  }
+  const ComPtr<IJSONObject> document = MakeJSONObject();
+  document->Add("kelvoMap", 1);
+  document->Add("name", database.stem().native());
+  document->Add("database", database.native());
+  document->Add("layers", layers);
+  document->Add("tables", tables);
+  return document->ToText(json);
+}
+
+}  // namespace kelvo

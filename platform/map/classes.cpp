@@ -1,0 +1,20 @@
+#include "com/class_table.h"
+#include "map/map_layer.h"
+#include "map/map_server.h"
+
+namespace kelvo {
+namespace {
+
+constexpr ClassInfo kClasses[] = {
+    {IMapServer::kClass, "MapServer", nullptr, nullptr, true, CreateInstanceOf<MapServer>},
+    {IFeatureLayer::kClass, "MapLayer", nullptr, nullptr, true, CreateInstanceOf<MapLayer>},
+    {ValueTraits<Renderer>::kClass, "LayerDrawing", nullptr, "FeatureLayerDrawingDescription", true,
+     CreateValueObject<Renderer>},
+    {ValueTraits<RelateInfo>::kClass, "RelateInfo", nullptr, "RelateInfo", true, CreateValueObject<RelateInfo>},
+    {ValueTraits<RelateInfos>::kClass, "RelateInfos", nullptr, "ArrayOfRelateInfo", true,
+     CreateValueObject<RelateInfos>},
+};
+const ClassRegistration kRegistration(kClasses);
+
+}  // namespace
+}  // namespace kelvo

@@ -1,0 +1,206 @@
+#include "map/definition.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/files.h"
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "geometry/encoding.h"
+#include "map/automatic_definition.h"
+#include "map/layer_entries.h"
+
+namespace kelvo {
+namespace {
+
+constexpr const char* kDocumentMembers[] = {"Title", "Author", "Comments", "Subject", "Category", "Keywords"};
+
+void ReadTexts(EntryReader& document, MapInfo* info) {
+  if (!document.Read("name", &info->name) || info->name.empty()) info->name = "Map";
+  document.Read("description", &info->description);
+  document.Read("serviceDescription", &info->serviceDescription);
+  document.Read("copyright", &info->copyright);
+  document.ReadObject("document", [&](EntryReader& entry) {
+    if (const HRESULT made = CreatePropertySet(info->documentInfo.Out()); Failed(made)) throw HResultError(made);
+    for (const char* name : kDocumentMembers) {
+      String text;
+      entry.Read(name, &text);
+      info->documentInfo->SetProperty(name, text);
+    }
+  });
+}
+
+void Require(HRESULT result, EntryReader& document, std::string_view key, std::string_view reason) {
+  if (Succeeded(result)) return;
+  ClearErrorInfo();
+  document.Reject(key, reason);
+}
+
+void ReadPlace(EntryReader& document, MapDefinition* map) {
+  Require(ReadReference(document.Value("spatialReference"), map->reference.Out()), document, "spatialReference",
+          "is no known coordinate system");
+  Require(ReadTransformations(document.Value("transformations"), &map->transformations), document, "transformations",
+          "names an unknown transformation");
+  ComPtr<IJSONArray> corners;
+  if (!document.Read("extent", &corners)) return;
+  Envelope& extent = map->initialExtent;
+  int32_t i = 0;
+  for (double* ordinate : {&extent.xMin, &extent.yMin, &extent.xMax, &extent.yMax}) corners->Get(i++, ordinate);
+  if (corners->Count() != 4 || extent.IsEmpty()) document.Reject("extent", "must be [xMin, yMin, xMax, yMax]");
+}
+
+void ReadZones(EntryReader& document, MapDefinition* map) {
+  map->datesInUnknownTimeZone = EqualNoCase(document.Value("timeZone").Text(), "unknown");
+  if (!map->datesInUnknownTimeZone) ReadTimeZone(document, "timeZone", &map->timeZone);
+  ReadTimeZone(document, "preferredTimeZone", &map->preferredTimeZone);
+}
+
+void ReadLimits(EntryReader& document, MapDefinition* map) {
+  const auto limit = [&](std::string_view key, int64_t otherwise) {
+    auto count = static_cast<int32_t>(std::min<int64_t>(otherwise, std::numeric_limits<int32_t>::max()));
+    if (document.Read(key, &count) && count < 1) document.Reject(key, "must be above 0");
+    return count;
+  };
+  map->maxRecordCount = limit("maxRecordCount", map->maxRecordCount);
+  map->standardMaxRecordCount = limit("standardMaxRecordCount", int64_t{2} * map->maxRecordCount);
+  map->tileMaxRecordCount = limit("tileMaxRecordCount", int64_t{4} * map->maxRecordCount);
+  document.Read("maxRecordCountFactor", &map->maxRecordCountFactor);
+  if (map->maxRecordCountFactor <= 0) document.Reject("maxRecordCountFactor", "must be above 0");
+}
+
+template <class Value>
+void ReadNamedValues(EntryReader& document, std::string_view key, std::map<String, Value, NoCaseLess>* values) {
+  document.ReadObject(key, [&](EntryReader& entry) {
+    for (int32_t i = 0; i < entry.Entry()->Count(); ++i) {
+      String name;
+      entry.Entry()->GetAt(i, &name, nullptr);
+      if (Value value{}; entry.Read(name, &value)) (*values)[name] = value;
+    }
+  });
+}
+
+void ReadLayers(EntryReader& document, std::string_view folder, MapDefinition* map) {
+  EntryPlace place{String(folder), ReadDatabase(document, folder, {})};
+  std::set<int32_t> ids;
+  const auto read = [&](std::string_view key, std::vector<LayerDefinition>* list) {
+    document.ReadEach(key, [&](EntryReader& entry) {
+      size_t next = list->size();
+      ReadLayerEntry(entry, place, list);
+      for (; next < list->size(); ++next) {
+        const int32_t id = (*list)[next].info.id;
+        if (!ids.insert(id).second) entry.Reject("id", Format("or that of a child uses %d a second time", id));
+      }
+    });
+  };
+  read("layers", &map->layers);
+  place.isTable = true;
+  read("tables", &map->tables);
+}
+
+// Visits the document and every entry in it.
+void ForEachEntry(IJSONObject* entry, const std::function<void(IJSONObject*)>& visit) {
+  visit(entry);
+  for (const char* key : {"layers", "tables"}) {
+    const ComPtr<IJSONArray> children = Member<ComPtr<IJSONArray>>(entry, key).value_or(nullptr);
+    for (int32_t i = 0; children && i < children->Count(); ++i) {
+      if (ComPtr<IJSONObject> child; children->Get(i, child.Out()) == S_OK) ForEachEntry(child, visit);
+    }
+  }
+}
+
+HRESULT WithDatabases(const String& document, const std::function<String(const String&)>& change, String* changed) {
+  ComPtr<IJSONObject> json;
+  RETURN_IF_FAILED(ParseJSON(document, json.Out()));
+  ForEachEntry(json, [&](IJSONObject* entry) {
+    if (const auto database = Member<String>(entry, "database")) entry->Add("database", change(*database));
+  });
+  return json->ToText(changed);
+}
+
+HRESULT IsDatabase(const path& file, bool* isDatabase) {
+  std::error_code ignored;
+  *isDatabase = std::filesystem::is_directory(file, ignored);
+  if (*isDatabase) return S_OK;
+  constexpr std::string_view kMark = "SQLite format 3";
+  ComPtr<IStream> stream;
+  char start[kMark.size()];
+  uint32_t size = 0;
+  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
+  RETURN_IF_FAILED(stream->Read(start, sizeof start, &size));
+  *isDatabase = std::string_view(start, size) == kMark;
+  return S_OK;
+}
+
+HRESULT ReadDocument(const path& file, String* json) {
+  bool isDatabase = false;
+  if (Failed(IsDatabase(file, &isDatabase))) return E_INVALIDARG;
+  if (isDatabase) return Failed(MakeAutomaticDefinition(file, json)) ? E_FAIL : S_OK;
+  String bytes;
+  if (Failed(ReadWholeFile(file, &bytes))) return E_INVALIDARG;
+  return Failed(DecodeText(bytes, json)) ? E_FAIL : S_OK;
+}
+
+}  // namespace
+
+HRESULT MapDefinition::Load(std::string_view name, MapDefinition* definition) {
+  ClearErrorInfo();
+  const HRESULT result = Guarded([&] {
+    path file = std::filesystem::absolute(name).lexically_normal();
+    if (!file.has_filename()) file = file.parent_path();
+    String json;
+    RETURN_IF_FAILED(ReadDocument(file, &json));
+    return Parse(json, file.parent_path().native(), definition);
+  });
+  if (Succeeded(result)) return result;
+  const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{}));
+  return Refuse(result, Format("The map %s cannot be read. %s", name, reason));
+}
+
+HRESULT MapDefinition::Parse(std::string_view text, std::string_view folder, MapDefinition* definition) {
+  if (!definition) return E_POINTER;
+  return Guarded([&] {
+    ComPtr<IJSONObject> json;
+    if (Failed(ParseJSON(text, json.Out()))) return E_FAIL;
+    EntryReader document(json, "");
+    if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1)
+      document.Reject("kelvoMap", "must be 1");
+
+    MapDefinition map;
+    ReadTexts(document, &map.info);
+    ReadPlace(document, &map);
+    ReadZones(document, &map);
+    ReadLimits(document, &map);
+    document.Read("indoors", &map.indoors);
+    ReadNamedValues(document, "costUnits", &map.costUnits);
+    ReadNamedValues(document, "properties", &map.properties);
+    ReadLayers(document, folder, &map);
+    document.RefuseOtherMembers();
+    RETURN_IF_FAILED(json->ToText(&map.document));
+    *definition = std::move(map);
+    return S_OK;
+  });
+}
+
+HRESULT MapDefinition::Save(std::string_view name) const {
+  return Guarded([&] {
+    const path folder = std::filesystem::absolute(name).lexically_normal().parent_path();
+    String json;
+    RETURN_IF_FAILED(WithDatabases(
+        document, [&](const String& database) { return String(path(database).lexically_proximate(folder)); }, &json));
+    return WriteWholeFile(name, json);
+  });
+}
+
+bool MapDefinition::Repoint(std::string_view database) {
+  const String target = std::filesystem::absolute(database).lexically_normal();
+  const auto readsAnother = [&](const LayerDefinition& layer) {
+    return !layer.source.empty() && layer.database != target;
+  };
+  if (std::ranges::none_of(layers, readsAnother) && std::ranges::none_of(tables, readsAnother)) return false;
+  String json;
+  return Succeeded(WithDatabases(
+             document, [&](const String&) { return target; }, &json)) &&
+         Succeeded(Parse(json, "/", this));
+}
+
+}  // namespace kelvo

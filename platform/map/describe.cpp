@@ -1,0 +1,134 @@
+#include "map/describe.h"
+
+#include <cmath>
+
+#include "com/error_info.h"
+#include "geometry/encoding.h"
+#include "geometry/overlay.h"
+#include "json/vocabulary.h"
+#include "map/map.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kDegrees = 11;
+constexpr double kMetresPerDegree = 111'319.490'793'273'57;
+constexpr double kSurveyFoot = 1200.0 / 3937, kFoot = 0.3048;
+
+// By the codes of the table `units`.
+constexpr double kMetresPerUnit[] = {0,
+                                     kSurveyFoot / 12,
+                                     kFoot / 12 / 72,
+                                     kSurveyFoot,
+                                     3 * kSurveyFoot,
+                                     5280 * kSurveyFoot,
+                                     1853.248,
+                                     0.001,
+                                     0.01,
+                                     1,
+                                     1000,
+                                     kMetresPerDegree,
+                                     0.1,
+                                     kFoot / 12,
+                                     kFoot,
+                                     3 * kFoot,
+                                     5280 * kFoot,
+                                     1852};
+
+}  // namespace
+
+void AddRESTCurrentVersion(IJSONObject* json, std::string_view key) {
+  if (json) json->Add(key, 3.7);
+}
+
+int32_t LookupUnitCode(ISpatialReference* reference) {
+  if (!IsUsable(reference)) return 0;
+  if (reference->Kind() == ReferenceKind::Geographic) return kDegrees;
+  const double metres = reference->LinearUnit().factor;
+  for (int32_t code = 1; code < std::ssize(kMetresPerUnit); ++code) {
+    if (std::abs(kMetresPerUnit[code] / metres - 1) < 1e-9) return code;
+  }
+  return 0;
+}
+
+HRESULT AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
+  if (!map || !json) return S_OK;
+  std::vector<ComPtr<IGeoTransformation>> transformations;
+  RETURN_IF_FAILED(map->GetTransformations(&transformations));
+  if (transformations.empty()) return S_OK;
+  const ComPtr<IJSONArray> list = MakeJSONArray();
+  for (IGeoTransformation* transformation : transformations) {
+    String text;
+    AppendTransformation(transformation, &text);
+    RETURN_IF_FAILED(list->AddRaw(text));
+  }
+  return json->Add("datumTransformations", list);
+}
+
+HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
+  if (!json) return S_OK;
+  ComPtr<ISpatialReference> degrees;
+  Envelope box = extent;
+  RETURN_IF_FAILED(FindReference(4326, 0, degrees.Out()));
+  if (!box.IsEmpty()) RETURN_IF_FAILED(box.Project(degrees));
+  const ComPtr<IJSONArray> corners = MakeJSONArray();
+  if (!box.IsEmpty()) {
+    for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Add(ordinate);
+  }
+  return json->Add("bbox", corners);
+}
+
+HRESULT AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json) {
+  String text;
+  AppendEnvelope(extent, &text);
+  return json ? json->AddRaw(key, text) : S_OK;
+}
+
+HRESULT AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json) {
+  String text;
+  AppendReference(reference, false, &text);
+  return json ? json->AddRaw(key, text) : S_OK;
+}
+
+HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json) {
+  IRelationshipClass* link = ends.relationship;
+  if (!link || !json) return S_OK;
+  json->Add("id", id);
+  if (link->CatalogId() != kNullGuid) json->Add("catalogID", GuidText(link->CatalogId()));
+  json->Add("name", link->Name());
+  json->Add("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(link->Relationship().cardinality)));
+  json->Add("originLayerId", ends.originLayerId);
+  json->Add("destinationLayerId", ends.destinationLayerId);
+  if (ends.tableId >= 0) json->Add("relationshipTableId", ends.tableId);
+  json->Add("composite", link->Relationship().composite);
+  return json->Add("attributed", query<ITable>(link) != nullptr);
+}
+
+HRESULT ReadDistance(IJSONObject* input, bool* given, double* distance, String* unitName) {
+  if (!given || !distance || !unitName) return E_POINTER;
+  Variant value;
+  if (input) RETURN_IF_FAILED(input->GetVariant("distance", &value));
+  *given = !value.IsNothing() && !(value.IsText() && value.Text().empty());
+  if (!*given) return S_OK;
+  const std::optional<double> number = value.AsNumber();
+  if (!number || !std::isfinite(*number)) return Refuse(E_INVALIDARG, "The distance is not a number.");
+  *distance = *number;
+  *unitName = Member<String>(input, "units").value_or("");
+  return S_OK;
+}
+
+HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view unitName) {
+  const int32_t unit = CodeOfNoCase(units, unitName).value_or(0);
+  if (!unitName.empty() && unit == 0) return Refuse(E_INVALIDARG, Format("The unit '%s' is not known.", unitName));
+  if (!(distance >= 0)) return Refuse(E_INVALIDARG, "The distance must not be negative.");
+  if (!filter || !filter->geometry || distance == 0) return S_OK;
+
+  ISpatialReference* reference = filter->geometry->reference;
+  const double metresPerUnit = unit != 0 ? kMetresPerUnit[unit] : reference ? reference->LinearUnit().factor : 1;
+  Shape buffer;
+  RETURN_IF_FAILED(Buffer(*filter->geometry, distance * metresPerUnit, &buffer));
+  filter->geometry = std::move(buffer);
+  return S_OK;
+}
+
+}  // namespace kelvo

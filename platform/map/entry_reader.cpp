@@ -1,0 +1,67 @@
+#include "map/entry_reader.h"
+
+#include "base/text.h"
+
+namespace kelvo {
+
+bool EntryReader::Read(std::string_view key, std::vector<String>* texts) {
+  ComPtr<IJSONArray> array;
+  if (!Read(key, &array)) return false;
+  texts->assign(array->Count(), {});
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (array->Get(i, &(*texts)[i]) != S_OK) Reject(key, "must hold texts");
+  }
+  return true;
+}
+
+Variant EntryReader::Value(std::string_view key) {
+  Variant value;
+  if (Has(key)) m_entry->GetVariant(key, &value);
+  return value;
+}
+
+bool EntryReader::ReadObject(std::string_view key, const std::function<void(EntryReader&)>& read) {
+  ComPtr<IJSONObject> object;
+  if (!Read(key, &object)) return false;
+  EntryReader child(object, PathTo(key));
+  read(child);
+  child.RefuseOtherMembers();
+  return true;
+}
+
+void EntryReader::ReadEach(std::string_view key, const std::function<void(EntryReader&)>& read) {
+  ComPtr<IJSONArray> array;
+  if (!Read(key, &array)) return;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    const String place = Format("%s[%d]", key, i);
+    ComPtr<IJSONObject> object;
+    if (array->Get(i, object.Out()) != S_OK) Reject(place, "must be an object");
+    EntryReader element(object, PathTo(place));
+    read(element);
+    element.RefuseOtherMembers();
+  }
+}
+
+void EntryReader::RefuseOtherMembers() const {
+  for (int32_t i = 0; i < m_entry->Count(); ++i) {
+    String key;
+    m_entry->GetAt(i, &key, nullptr);
+    if (!m_asked.contains(key)) Reject(key, "is not known");
+  }
+}
+
+void EntryReader::Reject(std::string_view key, std::string_view reason) const {
+  throw HResultError(E_FAIL, Format("The member %s %s.", PathTo(key), reason));
+}
+
+bool EntryReader::Has(std::string_view key) {
+  m_asked.emplace(key);
+  const JSONKind kind = m_entry->Kind(key);
+  return kind != JSONKind::absent && kind != JSONKind::null;
+}
+
+String EntryReader::PathTo(std::string_view key) const {
+  return m_path.empty() ? String(key) : Format("%s.%s", m_path, key);
+}
+
+}  // namespace kelvo

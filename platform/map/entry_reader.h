@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "json/document.h"
+
+namespace kelvo {
+
+// Reads one object of a hand-written document. A typing error must not pass for a default, so a member of the wrong
+// type and one that nobody asked for are thrown as HResultError, with their path.
+class EntryReader {
+ public:
+  EntryReader(IJSONObject* entry, String path) : m_entry(entry), m_path(std::move(path)) {}
+
+  // An absent or null member leaves the value as it is and gives false.
+  template <class T>
+  bool Read(std::string_view key, T* value) {
+    if (!Has(key)) return false;
+    std::optional<T> read = Member<T>(m_entry, key);
+    if (!read) Reject(key, "has a value of the wrong type");
+    *value = std::move(*read);
+    return true;
+  }
+  bool Read(std::string_view key, std::vector<String>* texts);
+  Variant Value(std::string_view key);
+
+  // Both refuse the members that `read` has left.
+  bool ReadObject(std::string_view key, const std::function<void(EntryReader&)>& read);
+  void ReadEach(std::string_view key, const std::function<void(EntryReader&)>& read);
+
+  void RefuseOtherMembers() const;
+  [[noreturn]] void Reject(std::string_view key, std::string_view reason) const;
+
+  IJSONObject* Entry() const { return m_entry; }
+
+ private:
+  bool Has(std::string_view key);
+  String PathTo(std::string_view key) const;
+
+  ComPtr<IJSONObject> m_entry;
+  String m_path;
+  std::set<String, std::less<>> m_asked;
+};
+
+}  // namespace kelvo

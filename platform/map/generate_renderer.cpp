@@ -1,0 +1,111 @@
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "map/analyses.h"
+#include "sql/conversions.h"
+#include "sql/expression.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kMostBreaks = 64;
+
+HRESULT AddValueClass(std::span<const Field* const> fields, const Cell* row, Renderer* renderer) {
+  std::vector<String> values, labels;
+  for (const Field* field : fields) {
+    Variant value;
+    RETURN_IF_FAILED(CellToVariant(*row++, field->type, &value));
+    values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
+    const CodedValue* code = field->domain && !value.IsNothing() ? FindCode(*field->domain, value) : nullptr;
+    labels.push_back(code ? code->name : values.back());
+  }
+  renderer->classes.push_back({.value = Join(values, renderer->delimiter),
+                               .label = Join(labels, renderer->delimiter),
+                               .symbol = DefaultSymbol(renderer->classes.size())});
+  return S_OK;
+}
+
+HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Renderer* renderer) {
+  ComPtr<IJSONArray> names;
+  if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0) return RefuseParameter("fields");
+  renderer->kind = Renderer::Kind::UniqueValues;
+  definition->Get("delimiter", &renderer->delimiter);
+  std::vector<const Field*> fields(names->Count());
+  Analysis analysis{.count = query.recordLimit + int64_t{1}};
+  for (int32_t i = 0; i < names->Count(); ++i) {
+    String name;
+    names->Get(i, &name);
+    RETURN_IF_FAILED(FindPublishedField(query.view, name, &fields[i]));
+    renderer->fields.push_back(fields[i]->name);
+    analysis.groupBy.push_back(QuoteName(fields[i]->name));
+  }
+  analysis.orderBy = Join(analysis.groupBy, ",");
+
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
+  const Cell* row = nullptr;
+  HRESULT stepped = S_OK;
+  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) RETURN_IF_FAILED(AddValueClass(fields, row, renderer));
+  RETURN_IF_FAILED(stepped);
+  if (std::ssize(renderer->classes) <= query.recordLimit) return S_OK;
+  return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", query.recordLimit));
+}
+
+// From the least value to the greatest, one more than there are classes; none when no row has a value.
+HRESULT FindBreaks(const ViewQuery& query, const Field& field, int32_t classCount, bool byQuantile,
+                   std::vector<double>* breaks) {
+  const String name = QuoteName(field.name);
+  Analysis analysis{.measures = {{"min", name, "least"}}};
+  for (int32_t i = 1; byQuantile && i < classCount; ++i) {
+    analysis.measures.push_back(
+        {.kind = "percentile", .expression = name, .name = Format("break%d", i), .value = 1.0 * i / classCount});
+  }
+  analysis.measures.push_back({"max", name, "greatest"});
+
+  ComPtr<ICursor> cursor;
+  const Cell* row = nullptr;
+  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
+  if (const HRESULT stepped = cursor->Step(&row, nullptr); stepped != S_OK || row->IsNull()) return stepped;
+  for (const Cell& cell : std::span(row, analysis.measures.size())) {
+    if (cell.kind != Cell::Int && cell.kind != Cell::Real) return RefuseParameter("field");
+    breaks->push_back(cell.kind == Cell::Int ? static_cast<double>(cell.i) : cell.r);
+  }
+  const double least = breaks->front(), width = (breaks->back() - least) / classCount;
+  for (int32_t i = 1; !byQuantile && i < classCount; ++i) breaks->insert(breaks->end() - 1, least + i * width);
+  return S_OK;
+}
+
+HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Renderer* renderer) {
+  const Field* field = nullptr;
+  RETURN_IF_FAILED(FindPublishedField(query.view, Member<String>(definition, "field").value_or(""), &field));
+  const String method = Member<String>(definition, "method").value_or("equalInterval");
+  const bool byQuantile = EqualNoCase(method, "quantile");
+  if (!byQuantile && !EqualNoCase(method, "equalInterval")) return RefuseParameter("method");
+  const int32_t classCount = Member<int32_t>(definition, "classCount").value_or(5);
+  if (classCount < 1 || classCount > kMostBreaks) return RefuseParameter("classCount");
+
+  std::vector<double> breaks;
+  RETURN_IF_FAILED(FindBreaks(query, *field, classCount, byQuantile, &breaks));
+  renderer->kind = Renderer::Kind::ClassBreaks;
+  renderer->fields = {field->name};
+  for (size_t i = 1; i < breaks.size(); ++i) {
+    const double from = breaks[i - 1], to = breaks[i];
+    if (i > 1 && from == to) continue;
+    renderer->classes.push_back(
+        {.label = NumberText(from) + " - " + NumberText(to), .from = from, .to = to, .symbol = DefaultSymbol(i - 1)});
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT GenerateRenderer(const ViewQuery& query, Renderer* renderer) {
+  ComPtr<IJSONObject> definition;
+  query.input->Get("classificationDef", definition.Out());
+  const String type = Member<String>(definition, "type").value_or("");
+  if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(query, definition, renderer);
+  if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(query, definition, renderer);
+  return RefuseParameter("classificationDef");
+}
+
+}  // namespace kelvo

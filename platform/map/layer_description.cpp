@@ -1,0 +1,140 @@
+#include "map/layer_description.h"
+
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "json/vocabulary.h"
+#include "map/analyses.h"
+#include "map/describe.h"
+#include "xml/namespaces.h"
+
+namespace kelvo {
+namespace {
+
+void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
+  const LayerInfo& info = layer->Info();
+  json->Add("id", info.id);
+  json->Add("name", info.name);
+  json->Add("type", info.type);
+  json->Add("cimVersion", VersionToJSON(kCurrentDocumentVersion));
+  if (ComPtr<IMapLayer> parent; map->GetParent(layer, parent.Out()) == S_OK) {
+    const ComPtr<IJSONObject> entry = MakeJSONObject();
+    entry->Add("id", parent->Info().id);
+    entry->Add("name", parent->Info().name);
+    json->Add("parentLayer", entry);
+  }
+  if (!info.subLayerIds.empty()) {
+    const ComPtr<IJSONArray> ids = MakeJSONArray();
+    for (const int32_t id : info.subLayerIds) ids->Add(id);
+    json->Add("subLayerIds", ids);
+  }
+  json->Add("defaultVisibility", info.visible);
+  if (!info.isTable) {
+    json->Add("minScale", info.minScale);
+    json->Add("maxScale", info.maxScale);
+  }
+  json->Add("description", info.description);
+  json->Add("copyrightText", info.copyright);
+}
+
+HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
+  Envelope extent;
+  if (const HRESULT found = layer->GetExtent(&extent); found != S_OK) return found;
+  RETURN_IF_FAILED(AddJSONExtent(extent, "extent", json));
+  RETURN_IF_FAILED(AddJSONReference(extent.reference, "spatialReference", json));
+  if (String model; extent.reference && HeightModel(extent.reference, &model) == S_OK)
+    json->AddRaw("heightModelInfo", model);
+
+  const ComPtr<IJSONObject> drawing = MakeJSONObject(), renderer = MakeJSONObject();
+  layer->Definition().renderer.WriteJSON(renderer);
+  drawing->Add("renderer", renderer);
+  return json->Add("drawingInfo", drawing);
+}
+
+HRESULT AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
+  ComPtr<ITimeValue> span;
+  if (const HRESULT found = query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out()); found != S_OK)
+    return found;
+  ComPtr<ITimeReference> zone;
+  Date ends[2] = {};
+  RETURN_IF_FAILED(span->GetTimeReference(zone.Out()));
+  RETURN_IF_FAILED(span->GetStart(&ends[0]));
+  RETURN_IF_FAILED(span->GetEnd(&ends[1]));
+  const ComPtr<IJSONArray> extent = MakeJSONArray();
+  for (Date date : ends) {
+    if (zone) RETURN_IF_FAILED(zone->ToUtc(date, &date));
+    extent->Add(ToMoment(date));
+  }
+  return json->Add("timeExtent", extent);
+}
+
+HRESULT AddTimeInfo(IMapLayer* layer, IJSONObject* json) {
+  const LayerTime& time = layer->Definition().time;
+  if (time.start.empty()) return S_OK;
+  const ComPtr<IJSONObject> info = MakeJSONObject();
+  info->Add("startTimeField", time.start);
+  if (!time.end.empty()) info->Add("endTimeField", time.end);
+  if (!time.track.empty()) info->Add("trackIdField", time.track);
+  RETURN_IF_FAILED(AddTimeExtent(layer, info));
+  info->Add("timeInterval", time.interval);
+  info->Add("timeIntervalUnits", TextOf(timeUnits, time.units));
+  return json->Add("timeInfo", info);
+}
+
+ComPtr<IJSONArray> Indexes(const TableInfo& table) {
+  ComPtr<IJSONArray> indexes = MakeJSONArray();
+  for (const Index& index : table.indexes) {
+    std::vector<String> fields;
+    for (const int field : index.fields) fields.push_back(table.fields[field].name);
+    const ComPtr<IJSONObject> entry = MakeJSONObject();
+    entry->Add("name", index.name);
+    entry->Add("fields", Join(fields, ","));
+    entry->Add("isUnique", index.unique);
+    entry->Add("isAscending", index.ascending);
+    indexes->Add(entry);
+  }
+  return indexes;
+}
+
+void AddQueryCapabilities(IJSONObject* json) {
+  const ComPtr<IJSONObject> advanced = MakeJSONObject(), analytic = MakeJSONObject();
+  const ComPtr<IJSONArray> types = MakeJSONArray();
+  advanced->Add("supportsSqlExpression", true);
+  advanced->Add("supportsQueryAnalytic", true);
+  for (const std::string_view type : kAnalyticTypes) types->Add(type);
+  analytic->Add("analyticTypes", types);
+  json->Add("useStandardizedQueries", true);
+  json->Add("advancedQueryCapabilities", advanced);
+  json->Add("advancedQueryAnalyticCapabilities", analytic);
+}
+
+}  // namespace
+
+HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
+  AddIdentity(map, layer, json);
+  ComPtr<ITable> table;
+  if (Failed(layer->GetTable(table.Out()))) ClearErrorInfo();
+  if (!table) return S_OK;
+
+  const TableInfoPtr info = table->Info();
+  RETURN_IF_FAILED(AddPlaceAndDrawing(layer, json));
+  RETURN_IF_FAILED(AddTimeInfo(layer, json));
+  json->Add("hasAttachments", info->attachments >= 0);
+  json->Add("htmlPopupType", TextOf(htmlPopupTypes, layer->Info().popupType));
+  json->Add("indexes", Indexes(*info));
+  AddQueryCapabilities(json);
+  return S_OK;
+}
+
+HRESULT DescribeUpdates(IMapLayer* layer, IJSONObject* json) {
+  ComPtr<ITable> table;
+  if (const HRESULT found = layer->GetTable(table.Out()); found != S_OK) return found;
+  Envelope extent;
+  const HRESULT hasExtent = layer->GetExtent(&extent);
+  RETURN_IF_FAILED(hasExtent == S_OK ? AddJSONExtent(extent, "extent", json) : hasExtent);
+  RETURN_IF_FAILED(AddTimeInfo(layer, json));
+  Date edited = 0;
+  RETURN_IF_FAILED(table->GetLastEdit(&edited));
+  return edited == 0 ? S_OK : json->Add("lastEditDate", ToMoment(edited));
+}
+
+}  // namespace kelvo

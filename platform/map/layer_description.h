@@ -1,0 +1,11 @@
+#pragma once
+
+#include "map/map.h"
+
+namespace kelvo {
+
+HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json);
+// What edits can change: "extent", "timeInfo", "lastEditDate".
+HRESULT DescribeUpdates(IMapLayer* layer, IJSONObject* json);
+
+}  // namespace kelvo

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "map/map_server.h"
+
+namespace kelvo {
+
+// A layer as the caller may see it. Every read of the map service starts here, so that none gets round the layer's
+// definition, its ownership rule or its hidden fields.
+struct LayerView {
+  ComPtr<IMapLayer> layer;
+  // In the version and at the moment asked for.
+  ComPtr<ITable> table;
+  // What a request may name, with the map's aliases.
+  Fields published;
+  // The condition that all visible rows meet.
+  String restriction;
+  // Of the stored dates; null for UTC.
+  ComPtr<ITimeReference> zone;
+};
+
+HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment, LayerView* view);
+
+// Refuses a condition that names a field the view does not show, then adds it to the restriction.
+HRESULT Narrow(LayerView* view, std::string_view condition);
+
+// The visible rows that a request's where, objectIds, geometry, distance, time and fullText choose.
+HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter);
+
+// E_PARAMETER_VALUE with the member's name.
+HRESULT RefuseParameter(std::string_view key);
+
+}  // namespace kelvo

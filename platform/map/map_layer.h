@@ -1,0 +1,85 @@
+#pragma once
+
+#include <memory>
+
+#include "com/persist.h"
+#include "map/databases.h"
+#include "map/map.h"
+
+namespace kelvo {
+
+// What a layer asks of the map that holds it.
+class LayerOwner {
+ public:
+  // The lowest id of a layer or table that shows the dataset; -1 for none.
+  virtual int32_t IdOfLayerShowing(IDataset* dataset) = 0;
+
+ protected:
+  ~LayerOwner() = default;
+};
+
+class MapLayer : public Object<IMapLayer, IFeatureLayer, IMapTableTimeInfo, IClone, IPersistStream> {
+ public:
+  // Empty, to be loaded.
+  MapLayer() : MapLayer({}, std::make_shared<Databases>(), nullptr) {}
+  MapLayer(LayerDefinition definition, std::shared_ptr<Databases> databases, LayerOwner* owner)
+      : m_definition(std::move(definition)), m_databases(std::move(databases)), m_owner(owner) {}
+
+  // The layer may outlive its map.
+  void LeaveMap() { m_owner = nullptr; }
+
+  Guid ClassId() override { return kClass; }
+  bool Answers(const Guid& iid) override;
+
+  const LayerInfo& Info() const noexcept override { return m_definition.info; }
+  const LayerDefinition& Definition() const noexcept override { return m_definition; }
+  HRESULT GetFields(const MapFields** fields) noexcept override;
+  HRESULT GetTable(ITable** table) noexcept override;
+  HRESULT GetSourceName(String* name) noexcept override;
+  HRESULT GetObjectIdField(String* name) noexcept override;
+  HRESULT GetExtent(Envelope* extent) noexcept override;
+  HRESULT GetRelateInfos(IRelateInfos** infos) noexcept override;
+  HRESULT GetTemplates(std::vector<EditTemplate>* templates) noexcept override;
+  HRESULT PutDataSource(ITable* table) noexcept override;
+
+  HRESULT GetFeatureClass(IFeatureClass** featureClass) noexcept override;
+  HRESULT GetDrawing(ILayerDrawing** drawing) noexcept override;
+  HRESULT PutDrawing(ILayerDrawing* drawing) noexcept override;
+  HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept override;
+
+  HRESULT get_SupportsTime(bool* supports) noexcept override;
+  HRESULT get_StartTimeFieldName(String* name) noexcept override;
+  HRESULT get_EndTimeFieldName(String* name) noexcept override;
+  HRESULT get_TimeValueFormat(String* format) noexcept override;
+  HRESULT get_TrackIDFieldName(String* name) noexcept override;
+  HRESULT get_TimeReference(ITimeReference** reference) noexcept override;
+  HRESULT get_FullTimeExtent(ITimeValue** extent) noexcept override;
+  HRESULT get_TimeInterval(double* interval) noexcept override;
+  HRESULT get_TimeIntervalUnits(int32_t* units) noexcept override;
+
+  HRESULT Clone(IClone** copy) noexcept override;
+  HRESULT Assign(IClone* source) noexcept override;
+  HRESULT IsEqual(IClone* other, bool* equal) noexcept override;
+
+  HRESULT GetClassID(Guid* classId) noexcept override;
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
+
+ private:
+  // S_FALSE for a layer without data.
+  HRESULT OpenSource();
+  HRESULT ChangeEntry(std::string_view key, const Variant& value);
+
+  LayerDefinition m_definition;
+  std::shared_ptr<Databases> m_databases;
+  LayerOwner* m_owner;
+  ComPtr<ITable> m_table;
+  MapFields m_fields;
+  // What m_fields were made from.
+  TableInfoPtr m_fieldsSource;
+};
+
+// S_FALSE and null for an empty name.
+HRESULT TimeReferenceOf(const String& zone, ITimeReference** reference);
+
+}  // namespace kelvo
