@@ -59,6 +59,15 @@ HRESULT LookUp(int32_t code, int32_t verticalCode, ISpatialReference** reference
   return ReferenceOf(crs.get(), code, reference);
 }
 
+HRESULT MakeAzimuthal(double longitude, double latitude, ISpatialReference** reference) {
+  const Pj base = geo::FindByCode(4326, PJ_CATEGORY_CRS);
+  const Pj projection(proj_create_conversion_lambert_azimuthal_equal_area(
+      ProjContext(), latitude, std::remainder(longitude, 360), 0, 0, nullptr, 0, nullptr, 0));
+  const Pj axes(proj_create_cartesian_2D_cs(ProjContext(), PJ_CART2D_EASTING_NORTHING, nullptr, 0));
+  const Pj crs(proj_create_projected_crs(ProjContext(), "Azimuthal", base.get(), projection.get(), axes.get()));
+  return ReferenceOf(crs.get(), 0, reference);
+}
+
 // WKT has several doors through which PROJ strings, and with them the names of files, come in.
 bool IsSafeWkt(std::string_view text) {
   constexpr std::string_view kDoors[] = {"PARAMETERFILE", "GEOIDMODEL", "EXTENSION[", "EXTENSION(",   "PROJ=",
@@ -154,12 +163,8 @@ HRESULT LocalReference(double longitude, double latitude, ISpatialReference** re
   if (!(std::abs(longitude) <= 360 && std::abs(latitude) <= 90)) {
     return Refuse(E_INVALIDARG, "The place is not on the globe.");
   }
-  const Pj base = geo::FindByCode(4326, PJ_CATEGORY_CRS);
-  const Pj projection(proj_create_conversion_lambert_azimuthal_equal_area(
-      ProjContext(), latitude, std::remainder(longitude, 360), 0, 0, nullptr, 0, nullptr, 0));
-  const Pj axes(proj_create_cartesian_2D_cs(ProjContext(), PJ_CART2D_EASTING_NORTHING, nullptr, 0));
-  const Pj crs(proj_create_projected_crs(ProjContext(), "Azimuthal", base.get(), projection.get(), axes.get()));
-  return ReferenceOf(crs.get(), 0, reference);
+  return Remembered(NumberText(longitude) + ' ' + NumberText(latitude), reference,
+                    [&](ISpatialReference** made) { return MakeAzimuthal(longitude, latitude, made); });
 }
 
 String Wkt1Definition(ISpatialReference* reference) {

@@ -207,10 +207,7 @@ Shape EnvelopeShape(const Envelope& box) {
 
 Shape PolygonShape(const Envelope& box) {
   Shape shape{.type = GeometryType::Polygon, .reference = box.reference};
-  if (box.IsEmpty()) return shape;
-  shape.ordinates = {box.xMin, box.yMin, box.xMax, box.yMin, box.xMax,
-                     box.yMax, box.xMin, box.yMax, box.xMin, box.yMin};
-  shape.parts = {{5, PartKind::outerRing}};
+  if (!box.IsEmpty()) geo::AddRing(box, &shape);
   return shape;
 }
 

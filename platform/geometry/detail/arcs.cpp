@@ -139,6 +139,11 @@ double DistanceTo(const Segment& segment, const Vertex& point) {
   return Separation(PointOn(segment, NearestFraction(segment, point)), point);
 }
 
+double Heading(const Segment& segment, double fraction) {
+  if (const auto arc = ArcOf(segment)) return arc->start + fraction * arc->sweep + std::copysign(kTurn / 4, arc->sweep);
+  return std::atan2(segment.to.y - segment.from.y, segment.to.x - segment.from.x);
+}
+
 double SignedArea(const Shape& shape, size_t part) {
   if (shape.PartBegin(part) == shape.parts[part].end) return 0;
   // Counted from the first vertex: products of whole coordinates would lose the digits that matter.

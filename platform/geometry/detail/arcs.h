@@ -28,6 +28,8 @@ Vertex PointOn(const Segment& segment, double fraction);
 // The fraction of the segment at which it comes nearest.
 double NearestFraction(const Segment& segment, const Vertex& point);
 double DistanceTo(const Segment& segment, const Vertex& point);
+// The direction of travel at that fraction, in radians.
+double Heading(const Segment& segment, double fraction);
 
 // Calls `visit` with each segment of a part.
 template <class Visit>
@@ -44,6 +46,11 @@ void ForEachSegment(const Shape& shape, size_t part, Visit&& visit) {
       ++i;
     }
   }
+}
+
+// Its start is the shape's last vertex.
+inline void AddSegment(const Segment& segment, Shape* shape) {
+  segment.kind == kArcSegment ? shape->AddArc(segment.middle, segment.to) : shape->AddVertex(segment.to);
 }
 
 // Positive when counter-clockwise.

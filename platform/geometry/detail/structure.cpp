@@ -58,14 +58,18 @@ void IncludeBulge(const Arc& arc, Envelope* box) {
 
 }  // namespace
 
-const char* FindFlaw(const Shape& shape) {
+const char* FindLayoutFlaw(const Shape& shape) {
   if (const char* flaw = FindOrdinateFlaw(shape)) return flaw;
   constexpr const char* kMisfit = "The parts of the geometry do not fit its positions.";
   if (shape.PartBegin(shape.PartCount()) != shape.VertexCount()) return kMisfit;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
     if (shape.parts[part].end <= shape.PartBegin(part)) return kMisfit;
   }
-  if (const char* flaw = FindArcFlaw(shape)) return flaw;
+  return FindArcFlaw(shape);
+}
+
+const char* FindFlaw(const Shape& shape) {
+  if (const char* flaw = FindLayoutFlaw(shape)) return flaw;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
     if (const char* flaw = FindPartFlaw(shape, part)) return flaw;
   }
@@ -86,6 +90,12 @@ void CopyPart(const Shape& from, size_t part, PartKind kind, Shape* to) {
        ++arc) {
     to->arcs.push_back(static_cast<uint32_t>(*arc - begin + offset));
   }
+}
+
+void AddRing(const Envelope& box, Shape* polygon) {
+  const Vertex corners[] = {{box.xMin, box.yMin}, {box.xMax, box.yMin}, {box.xMax, box.yMax}, {box.xMin, box.yMax}};
+  polygon->StartPart(PartKind::outerRing);
+  for (int i = 0; i <= 4; ++i) polygon->AddVertex(corners[i % 4]);
 }
 
 void ReversePart(Shape* shape, size_t part) {

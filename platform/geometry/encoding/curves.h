@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "geometry/shape.h"
+
+namespace kelvo::geo {
+
+// A curve of a request, in place of the straight piece behind the vertex `after`.
+struct Curve {
+  uint32_t after = 0;
+  // A cubic Bézier curve has 4: two control points. An ellipse has 6: centre x and y, major half axis, ratio,
+  // rotation in degrees, clockwise.
+  std::vector<double> numbers;
+};
+
+// The last step of every reader of requests: checks the shape and makes circular arcs of its curves. E_INVALIDARG and
+// an empty shape for anything wrong.
+HRESULT FinishRequestShape(std::vector<Curve> curves, Shape* shape);
+
+// E_INVALIDARG with that text; empties the shape.
+HRESULT RefuseShape(std::string_view text, Shape* shape);
+
+}  // namespace kelvo::geo

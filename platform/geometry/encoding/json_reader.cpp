@@ -1,0 +1,235 @@
+#include <algorithm>
+#include <cmath>
+
+#include "com/error_info.h"
+#include "geometry/detail/json_values.h"
+#include "geometry/detail/structure.h"
+#include "geometry/encoding.h"
+#include "geometry/encoding/curves.h"
+
+namespace kelvo {
+namespace {
+
+using geo::RefuseShape;
+
+struct JsonType {
+  std::string_view name;
+  GeometryType type;
+  int depth;  // of the arrays around a position
+};
+
+constexpr JsonType kJsonTypes[] = {
+    {"Point", GeometryType::Point, 0},           {"MultiPoint", GeometryType::Multipoint, 1},
+    {"LineString", GeometryType::Polyline, 1},   {"MultiLineString", GeometryType::Polyline, 2},
+    {"Polygon", GeometryType::Polygon, 2},       {"MultiPolygon", GeometryType::Polygon, 3},
+    {"MultiPatch", GeometryType::MultiPatch, 3},
+};
+
+const JsonType* TypeOf(IJSONObject* json) {
+  const String name = Member<String>(json, "type").value_or("");
+  for (const JsonType& row : kJsonTypes) {
+    if (EqualAsciiNoCase(row.name, name)) return &row;
+  }
+  return nullptr;
+}
+
+// Null when the member is no array.
+ComPtr<IJSONArray> ArrayOf(IJSONObject* json, std::string_view key) {
+  return Member<ComPtr<IJSONArray>>(json, key).value_or(nullptr);
+}
+
+class CoordinateReader {
+ public:
+  CoordinateReader(Shape& shape, bool thirdIsZ) : m_shape(shape), m_thirdIsZ(thirdIsZ) {}
+
+  bool Read(IJSONArray* array, int depth, bool isFirst = true) {
+    if (depth == 0) return ReadPosition(array);
+    const int32_t count = array->Count();
+    if (depth == 1) {
+      m_shape.StartPart(!geo::HasRings(m_shape.type) ? PartKind::path : isFirst ? PartKind::outerRing : PartKind::hole);
+    }
+    ComPtr<IJSONArray> element;
+    for (int32_t i = 0; i < count; ++i) {
+      if (array->Get(i, element.Out()) != S_OK || !Read(element, depth - 1, i == 0)) return false;
+    }
+    return count > 0;
+  }
+
+ private:
+  bool ReadPosition(IJSONArray* position) {
+    const int32_t count = position->Count();
+    if (m_shape.IsEmpty()) {
+      m_shape.hasZ = count == 4 || (count == 3 && m_thirdIsZ);
+      m_shape.hasM = count == 4 || (count == 3 && !m_thirdIsZ);
+      if (m_shape.parts.empty()) m_shape.StartPart(PartKind::path);
+    }
+    if (static_cast<size_t>(count) != m_shape.Stride()) return false;
+    for (int32_t i = 0; i < count; ++i) {
+      double ordinate = kNoOrdinate;
+      if (position->Get(i, &ordinate) != S_OK && (i < 2 || position->Kind(i) != JSONKind::null)) return false;
+      m_shape.ordinates.push_back(ordinate);
+    }
+    ++m_shape.parts.back().end;
+    return true;
+  }
+
+  Shape& m_shape;
+  bool m_thirdIsZ;
+};
+
+// Appends exactly so many.
+bool ReadNumbers(IJSONArray* array, int32_t count, std::vector<double>* numbers) {
+  if (!array || array->Count() != count) return false;
+  for (int32_t i = 0; i < count; ++i) {
+    if (array->Get(i, &numbers->emplace_back()) != S_OK) return false;
+  }
+  return true;
+}
+
+bool ReadArcs(IJSONObject* json, std::vector<uint32_t>* arcs) {
+  const auto array = ArrayOf(json, "arcs");
+  if (!array) return !geo::IsGiven(json, "arcs");
+  for (int32_t i = 0, middle = 0; i < array->Count(); ++i) {
+    if (array->Get(i, &middle) != S_OK || middle < 0) return false;
+    arcs->push_back(middle);
+  }
+  std::sort(arcs->begin(), arcs->end());
+  return true;
+}
+
+bool ReadCurve(IJSONObject* json, geo::Curve* curve) {
+  const int32_t after = Member<int32_t>(json, "after").value_or(-1);
+  if (after < 0) return false;
+  curve->after = after;
+  std::vector<double>& numbers = curve->numbers;
+  if (const auto controls = ArrayOf(json, "bezier")) {
+    ComPtr<IJSONArray> first, second;
+    return controls->Count() == 2 && controls->Get(0, first.Out()) == S_OK && controls->Get(1, second.Out()) == S_OK &&
+           ReadNumbers(first, 2, &numbers) && ReadNumbers(second, 2, &numbers);
+  }
+  const auto ellipse = Member<ComPtr<IJSONObject>>(json, "ellipse").value_or(nullptr);
+  if (!ReadNumbers(ArrayOf(ellipse, "center"), 2, &numbers)) return false;
+  numbers.push_back(Member<double>(ellipse, "major").value_or(0));
+  numbers.push_back(Member<double>(ellipse, "ratio").value_or(1));
+  numbers.push_back(Member<double>(ellipse, "rotation").value_or(0));
+  numbers.push_back(Member<bool>(ellipse, "clockwise").value_or(false));
+  return true;
+}
+
+bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
+  const auto array = ArrayOf(json, "curves");
+  if (!array) return !geo::IsGiven(json, "curves");
+  ComPtr<IJSONObject> curve;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (array->Get(i, curve.Out()) != S_OK || !ReadCurve(curve, &curves->emplace_back())) return false;
+  }
+  return true;
+}
+
+HRESULT ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
+  shape->type = type.type;
+  const auto coordinates = ArrayOf(json, "coordinates");
+  CoordinateReader reader(*shape, Member<bool>(json, "hasZ").value_or(true));
+  if (!coordinates || (coordinates->Count() > 0 && !reader.Read(coordinates, type.depth))) {
+    return RefuseShape(Format("The coordinates are not those of a %s.", type.name), shape);
+  }
+  std::vector<geo::Curve> curves;
+  if (!ReadArcs(json, &shape->arcs) || !ReadCurves(json, &curves)) {
+    return RefuseShape("The arcs or curves of the geometry cannot be read.", shape);
+  }
+  return geo::FinishRequestShape(std::move(curves), shape);
+}
+
+// 4 numbers, or 6 with heights; the corners may be any two opposite ones.
+HRESULT TakeBox(const std::vector<double>& numbers, Shape* shape) {
+  shape->type = GeometryType::Envelope;
+  if (numbers.empty()) return S_OK;
+  const auto [xMin, xMax] = std::minmax(numbers[0], numbers[numbers.size() / 2]);
+  const auto [yMin, yMax] = std::minmax(numbers[1], numbers[numbers.size() / 2 + 1]);
+  shape->AddVertex({xMin, yMin});
+  shape->AddVertex({xMax, yMax});
+  return geo::FinishRequestShape({}, shape);
+}
+
+HRESULT ReadBox(IJSONObject* json, Shape* shape) {
+  const auto box = ArrayOf(json, "bbox");
+  if (!box) return RefuseShape("The object is no geometry.", shape);
+  const int32_t count = box->Count();
+  std::vector<double> numbers;
+  if ((count != 0 && count != 4 && count != 6) || !ReadNumbers(box, count, &numbers)) {
+    return RefuseShape("A bbox has four numbers.", shape);
+  }
+  return TakeBox(numbers, shape);
+}
+
+HRESULT FitType(GeometryType expected, Shape* shape) {
+  using enum GeometryType;
+  if (expected == None || expected == Envelope || expected == Any) return S_OK;
+  if (expected == Path || expected == Line) expected = Polyline;
+  if (expected == Ring) expected = Polygon;
+  const bool lonePoint = (shape->type == Point || shape->type == Multipoint) && shape->VertexCount() <= 1;
+  if (lonePoint && (expected == Point || expected == Multipoint)) shape->type = expected;
+  if (shape->type == expected) return S_OK;
+  return RefuseShape(Format("The geometry is a %s, but a %s is needed.", TypeText(shape->type), TypeText(expected)),
+                     shape);
+}
+
+HRESULT ParseNumbers(std::string_view text, Shape* shape) {
+  std::vector<double> numbers;
+  // One separator too many is enough to refuse it.
+  const bool few = std::count(text.begin(), text.end(), ',') <= 3;
+  for (const String& item : Split(few ? text : "", ",", true, false)) {
+    numbers.push_back(ParseNumber(item).value_or(kNoOrdinate));
+  }
+  const auto finite = [](double number) { return std::isfinite(number); };
+  if ((numbers.size() != 2 && numbers.size() != 4) || !std::all_of(numbers.begin(), numbers.end(), finite)) {
+    return RefuseShape("A geometry is JSON, \"x,y\" or \"xmin,ymin,xmax,ymax\".", shape);
+  }
+  if (numbers.size() == 4) return TakeBox(numbers, shape);
+  *shape = PointShape({numbers[0], numbers[1]});
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT GetShapeType(IJSONObject* json, GeometryType* type) {
+  if (!json || !type) return E_POINTER;
+  const JsonType* row = TypeOf(json);
+  if (!row && json->Kind("bbox") != JSONKind::array) return S_FALSE;
+  *type = row ? row->type : GeometryType::Envelope;
+  return S_OK;
+}
+
+HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
+  if (!json || !shape) return E_POINTER;
+  shape->Clear();
+  shape->hasZ = shape->hasM = false;
+  Variant reference;
+  RETURN_IF_FAILED(json->GetVariant("spatialReference", &reference));
+  RETURN_IF_FAILED(ReadReference(reference, shape->reference.Out()));
+  const JsonType* type = TypeOf(json);
+  RETURN_IF_FAILED(type ? ReadGeometry(json, *type, shape) : ReadBox(json, shape));
+  return FitType(expected, shape);
+}
+
+HRESULT ReadEnvelope(IJSONObject* json, Envelope* envelope) {
+  if (!envelope) return E_POINTER;
+  Shape shape;
+  RETURN_IF_FAILED(ReadShape(json, GeometryType::Any, &shape));
+  *envelope = shape.Bounds();
+  return S_OK;
+}
+
+HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape) {
+  if (!shape) return E_POINTER;
+  *shape = {};
+  if (!Trim(text).starts_with('{')) {
+    RETURN_IF_FAILED(ParseNumbers(text, shape));
+    return FitType(expected, shape);
+  }
+  ComPtr<IJSONObject> json;
+  RETURN_IF_FAILED(ParseJSON(text, json.Out()));
+  return ReadShape(json, expected, shape);
+}
+
+}  // namespace kelvo
