@@ -11,9 +11,12 @@ struct sqlite3_value;
 
 namespace kelvo {
 
-// ST_IsEmpty, ST_MinX and their like, which the triggers of spatial indexes call; kelvo_list; kelvo_test; and the
-// aggregates kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete) and kelvo_extent(shape).
+// ST_IsEmpty, ST_MinX and their like, which the triggers of GeoPackages call, and kelvo_test; and the two below.
 HRESULT RegisterStoreFunctions(sqlite3* connection);
+// kelvo_list.
+HRESULT RegisterValueList(sqlite3* connection);
+// kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete, descending) and kelvo_extent(shape).
+HRESULT RegisterAggregates(sqlite3* connection);
 
 // The argument of `x IN kelvo_list(?)` or `SELECT value FROM kelvo_list(?)`: numbers or texts, any count. It must
 // outlive the statement's run.
@@ -33,5 +36,8 @@ class RowTest {
   HResultError failure{S_OK};
 };
 void BindTest(sqlite3_stmt* statement, int parameter, RowTest* test);
+
+// Of a text or a blob; empty for null.
+std::string_view BytesOf(sqlite3_value* value);
 
 }  // namespace kelvo

@@ -1,0 +1,144 @@
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/sqlite.h"
+#include "geodatabase/store/sql_functions.h"
+#include "geometry/stored.h"
+
+namespace kelvo {
+namespace {
+
+bool IsNumber(sqlite3_value* value) {
+  const int type = sqlite3_value_type(value);
+  return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
+}
+
+// Of a sample. Sums the squares round the running mean: those of the values themselves would cancel out.
+template <bool root>
+struct Variance {
+  HRESULT Add(sqlite3_value** arguments) {
+    if (!IsNumber(arguments[0])) return S_OK;
+    const double value = sqlite3_value_double(arguments[0]);
+    const double distance = value - mean;
+    mean += distance / ++count;
+    squares += distance * (value - mean);
+    return S_OK;
+  }
+
+  HRESULT Answer(sqlite3_context* context) {
+    if (count < 2) return S_OK;
+    const double variance = squares / (count - 1);
+    sqlite3_result_double(context, root ? std::sqrt(variance) : variance);
+    return S_OK;
+  }
+
+  double count = 0, mean = 0, squares = 0;
+};
+
+struct Percentile {
+  HRESULT Add(sqlite3_value** arguments) {
+    if (!IsNumber(arguments[0])) return S_OK;
+    share = std::clamp(sqlite3_value_double(arguments[1]), 0.0, 1.0);
+    discrete = sqlite3_value_int(arguments[2]);
+    sign = sqlite3_value_int(arguments[3]) ? -1 : 1;
+    values.push_back(sign * sqlite3_value_double(arguments[0]));
+    return S_OK;
+  }
+
+  HRESULT Answer(sqlite3_context* context) {
+    if (values.empty()) return S_OK;
+    const double count = static_cast<double>(values.size());
+    // 0.07 * 100 is a little more than 7.
+    const double place = discrete ? std::max(std::ceil(share * count * (1 - 1e-14)) - 1, 0.0) : share * (count - 1);
+    const auto below = values.begin() + static_cast<ptrdiff_t>(place);
+    std::nth_element(values.begin(), below, values.end());
+    double value = *below;
+    if (const double rest = place - std::floor(place); rest > 0) {
+      value += rest * (*std::min_element(below + 1, values.end()) - value);
+    }
+    sqlite3_result_double(context, sign * value);
+    return S_OK;
+  }
+
+  std::vector<double> values;
+  double share = 0, sign = 1;
+  bool discrete = false;
+};
+
+struct Extent {
+  HRESULT Add(sqlite3_value** arguments) {
+    if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return S_OK;
+    Envelope box;
+    RETURN_IF_FAILED(StoredEnvelope(BytesOf(arguments[0]), &box));
+    all.Union(box);
+    return S_OK;
+  }
+
+  HRESULT Answer(sqlite3_context* context) {
+    if (all.IsEmpty()) return S_OK;
+    String bytes;
+    RETURN_IF_FAILED(WriteStored(PolygonShape(all), 0, &bytes));
+    sqlite3_result_blob64(context, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+    return S_OK;
+  }
+
+  Envelope all;
+};
+
+void Report(sqlite3_context* context, HRESULT result) {
+  if (result == E_OUTOFMEMORY) return sqlite3_result_error_nomem(context);
+  if (Failed(result)) sqlite3_result_error(context, "A stored shape is malformed.", -1);
+}
+
+// SQLite keeps a pointer to the state, null before the first row.
+template <class State>
+State** PlaceOf(sqlite3_context* context) {
+  return static_cast<State**>(sqlite3_aggregate_context(context, sizeof(State*)));
+}
+
+template <class State>
+void Step(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Report(context, Guarded([&] {
+           State** state = PlaceOf<State>(context);
+           if (!state) return E_OUTOFMEMORY;
+           if (!*state) *state = new State;
+           return (*state)->Add(arguments);
+         }));
+}
+
+template <class State>
+void Value(sqlite3_context* context) {
+  State** state = PlaceOf<State>(context);
+  if (state && *state) Report(context, Guarded([&] { return (*state)->Answer(context); }));
+}
+
+template <class State>
+void Final(sqlite3_context* context) {
+  Value<State>(context);
+  if (State** state = PlaceOf<State>(context)) delete std::exchange(*state, nullptr);
+}
+
+// Our windows all begin with their partition, so no row ever leaves one.
+void Inverse(sqlite3_context* context, int, sqlite3_value**) {
+  sqlite3_result_error(context, "This aggregate takes no sliding window.", -1);
+}
+
+template <class State>
+HRESULT Register(sqlite3* connection, const char* name, int arguments) {
+  const int result = sqlite3_create_window_function(connection, name, arguments, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                                                    nullptr, Step<State>, Final<State>, Value<State>, Inverse, nullptr);
+  return SqliteResult(result, connection);
+}
+
+}  // namespace
+
+HRESULT RegisterAggregates(sqlite3* connection) {
+  RETURN_IF_FAILED(Register<Variance<false>>(connection, "kelvo_var", 1));
+  RETURN_IF_FAILED(Register<Variance<true>>(connection, "kelvo_stddev", 1));
+  RETURN_IF_FAILED(Register<Percentile>(connection, "kelvo_percentile", 4));
+  return Register<Extent>(connection, "kelvo_extent", 1);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,272 @@
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/store/cursors.h"
+#include "geodatabase/store/search.h"
+#include "geodatabase/store/table_object.h"
+#include "sql/store_functions.h"
+
+namespace kelvo {
+namespace {
+
+enum class Takes { Nothing, Anything, Number, Shape };
+enum class Gives { Same, Whole, Fraction, Sum, Box };
+
+struct MeasureKind {
+  std::string_view name, function;
+  Takes takes;
+  Gives gives;
+};
+
+constexpr MeasureKind kMeasureKinds[] = {
+    {"value", "", Takes::Anything, Gives::Same},
+    {"count", "count", Takes::Anything, Gives::Whole},
+    {"sum", "sum", Takes::Number, Gives::Sum},
+    {"min", "min", Takes::Anything, Gives::Same},
+    {"max", "max", Takes::Anything, Gives::Same},
+    {"avg", "avg", Takes::Number, Gives::Fraction},
+    {"stddev", "kelvo_stddev", Takes::Number, Gives::Fraction},
+    {"var", "kelvo_var", Takes::Number, Gives::Fraction},
+    {"percentile", "kelvo_percentile", Takes::Number, Gives::Fraction},
+    {"extent", "kelvo_extent", Takes::Shape, Gives::Box},
+    {"rowNumber", "row_number", Takes::Nothing, Gives::Whole},
+    {"rank", "rank", Takes::Nothing, Gives::Whole},
+    {"denseRank", "dense_rank", Takes::Nothing, Gives::Whole},
+};
+
+constexpr std::string_view kIdAlias = "\"kelvo id\"";
+
+const MeasureKind* FindKind(std::string_view name) {
+  for (const MeasureKind& kind : kMeasureKinds) {
+    if (EqualNoCase(kind.name, name)) return &kind;
+  }
+  return nullptr;
+}
+
+bool IsValue(const Measure& measure) { return EqualNoCase(measure.kind, "value"); }
+bool IsPercentile(const Measure& measure) { return EqualNoCase(measure.kind, "percentile"); }
+
+// Whether it gives a result for each row rather than for a group.
+bool IsForEachRow(const Measure& measure) {
+  const MeasureKind* kind = FindKind(measure.kind);
+  return IsValue(measure) || (kind && kind->takes == Takes::Nothing) || !Trim(measure.partitionBy).empty() ||
+         (!Trim(measure.orderBy).empty() && !IsPercentile(measure));
+}
+
+// A measure with its argument read.
+struct Call {
+  const MeasureKind* kind = nullptr;
+  ExpressionPtr argument;
+  bool distinct = false;
+};
+
+// Builds SELECT results FROM (SELECT groups, measures FROM rows GROUP BY groups) WHERE … ORDER BY … LIMIT ….
+class AnalysisQuery {
+ public:
+  AnalysisQuery(const SearchedClass& searched, const Analysis& what)
+      : m_searched(searched),
+        m_fields(searched.Info().fields),
+        m_what(what),
+        m_forEachRow(what.groupBy.empty() && std::any_of(what.measures.begin(), what.measures.end(), IsForEachRow)) {
+    m_layout->entry = searched.entry;
+    m_layout->ownFields.emplace();
+  }
+
+  HRESULT Build(const QueryFilter& filter, RowQuery* query) {
+    for (const String& group : m_what.groupBy) RETURN_IF_FAILED(AddGroup(group));
+    const int groups = m_layout->Count();
+    for (const Measure& measure : m_what.measures) RETURN_IF_FAILED(AddMeasure(measure));
+    if (m_layout->Count() == 0) return Refuse(E_INVALIDARG, "The analysis asks for nothing.");
+    SqlText conditions, order;
+    RETURN_IF_FAILED(AddHaving(&conditions));
+    RETURN_IF_FAILED(AddResultCondition(&conditions));
+    RETURN_IF_FAILED(AddOrder(filter.distinct ? m_layout->Count() : groups, &order));
+    if (m_forEachRow && !filter.distinct && m_searched.HasId()) {
+      m_columns << ", " << m_searched.IdColumn() << " AS " << kIdAlias;
+      order.Separate(", ") << kIdAlias;
+    }
+
+    SqlText& sql = query->sql;
+    SqlText results;
+    for (const Field& field : Results()) results.Separate(", ") << QuoteName(field.name);
+    sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << results << " FROM (SELECT " << m_columns;
+    RETURN_IF_FAILED(AppendRows(m_searched, filter, &sql));
+    for (int group = 1; group <= groups; ++group) sql << (group == 1 ? " GROUP BY " : ", ") << std::to_string(group);
+    sql << ")";
+    if (!conditions.IsEmpty()) sql << " WHERE " << conditions;
+    if (!order.IsEmpty()) sql << " ORDER BY " << order;
+    AppendPage(m_what.offset, m_what.count, &sql);
+    query->layout = m_layout;
+    return SetOutputReference(filter, m_layout.get());
+  }
+
+ private:
+  const Fields& Results() const { return m_layout->GetFields(); }
+
+  HRESULT AddResult(Field field, const SqlText& value) {
+    for (const Field& other : Results()) {
+      if (!EqualNoCase(other.name, field.name)) continue;
+      return Refuse(E_INVALIDARG, Format("Two columns of the result are named '%s'.", field.name));
+    }
+    if (field.name.find('\0') != String::npos) return Refuse(E_INVALIDARG, "A column's name holds a null character.");
+    m_columns.Separate(", ") << value << " AS " << QuoteName(field.name);
+    m_layout->Add(std::move(field), -1);
+    return S_OK;
+  }
+
+  // A field, `expression AS name`, or an expression, which is named by its text.
+  HRESULT AddGroup(std::string_view text) {
+    std::vector<SelectItem> items;
+    if (Trim(text).empty() || Failed(ParseFieldList(text, m_fields, &items))) {
+      ClearErrorInfo();
+      items = {{String(Trim(text)), nullptr}};
+      RETURN_IF_FAILED(ParseSql(text, SqlKind::Expression, m_fields, &items[0].expression));
+    }
+    for (const SelectItem& item : items) {
+      RETURN_IF_FAILED(AddResult(ResultField(m_fields, *item.expression, item.name), SqlText() << item.expression));
+    }
+    return S_OK;
+  }
+
+  HRESULT ReadArgument(const Measure& measure, Call* call) const {
+    constexpr std::string_view kDistinct = "DISTINCT ";
+    std::string_view text = Trim(measure.expression);
+    if (call->kind->takes == Takes::Nothing || call->kind->takes == Takes::Shape) return S_OK;
+    if (call->kind->name == "count") {
+      if (text.empty() || text == "*") return S_OK;
+      call->distinct = StartsWithNoCase(text, kDistinct);
+      if (call->distinct) text.remove_prefix(kDistinct.size());
+    }
+    return ParseSql(text, SqlKind::Expression, m_fields, &call->argument);
+  }
+
+  // Up to the closing parenthesis.
+  HRESULT AppendCall(const Call& call, SqlText* sql) const {
+    *sql << call.kind->function << (call.distinct ? "(DISTINCT " : "(");
+    if (call.kind->takes == Takes::Shape) {
+      if (m_searched.Info().shape < 0) return Refuse(E_INVALIDARG, "A table without shapes has no extent.");
+      *sql << m_searched.Column(m_searched.Info().shape);
+    } else if (call.argument) {
+      const Cell::Kind given = CellKindOf(call.argument->Type());
+      if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {
+        return Refuse(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
+      }
+      *sql << call.argument;
+    }
+    return S_OK;
+  }
+
+  Field FieldOf(const Call& call, std::string_view name) const {
+    if (call.kind->gives == Gives::Same) {
+      Field field = ResultField(m_fields, *call.argument, name);
+      field.nullable = true;
+      return field;
+    }
+    Field field;
+    field.name = field.alias = name;
+    field.editable = false;
+    const bool isWhole = call.kind->gives == Gives::Whole ||
+                         (call.kind->gives == Gives::Sum && CellKindOf(call.argument->Type()) == Cell::Int);
+    field.type = isWhole ? FieldType::BigInteger : FieldType::Double;
+    if (call.kind->gives == Gives::Box) {
+      field.type = FieldType::Geometry;
+      field.geometryType = GeometryType::Polygon;
+    }
+    return field;
+  }
+
+  String NameOf(const Measure& measure, const Call& call) const {
+    if (!measure.name.empty()) return measure.name;
+    const int plain = call.argument ? call.argument->PlainField() : -1;
+    if (plain < 0) return Format("%s_%d", call.kind->name, m_layout->Count() + 1);
+    return IsValue(measure) ? m_fields[plain].name : Format("%s_%s", call.kind->name, m_fields[plain].name);
+  }
+
+  static HRESULT AppendPercentile(const Measure& measure, SqlText* sql) {
+    if (!(measure.value >= 0 && measure.value <= 1)) return Refuse(E_INVALIDARG, "A percentile lies between 0 and 1.");
+    const std::vector<String> words = Split(measure.orderBy, " \t\r\n");
+    const bool descending = !words.empty() && EqualNoCase(words.back(), "DESC");
+    *sql << ", " << Cell::OfReal(measure.value) << (measure.discrete ? ", 1" : ", 0") << (descending ? ", 1" : ", 0");
+    return S_OK;
+  }
+
+  HRESULT AppendKeys(std::string_view words, std::string_view list, bool directed, SqlText* sql) const {
+    std::vector<OrderItem> items;
+    if (!Trim(list).empty()) RETURN_IF_FAILED(ParseOrderBy(list, m_fields, &items));
+    for (const OrderItem& item : items) {
+      *sql << std::exchange(words, ", ") << StoreKey(m_fields[item.field])
+           << (directed && item.descending ? " DESC" : "");
+    }
+    return S_OK;
+  }
+
+  HRESULT AddMeasure(const Measure& measure) {
+    Call call;
+    call.kind = FindKind(measure.kind);
+    if (!call.kind) return Refuse(E_INVALIDARG, Format("There is no statistic '%s'.", measure.kind));
+    RETURN_IF_FAILED(ReadArgument(measure, &call));
+    SqlText value;
+    RETURN_IF_FAILED(AppendCall(call, &value));
+    if (IsPercentile(measure)) RETURN_IF_FAILED(AppendPercentile(measure, &value));
+    value << ")";
+    if (!IsValue(measure) && (m_forEachRow ? call.distinct : IsForEachRow(measure))) {
+      return Refuse(E_INVALIDARG, "Partitions go neither with groups nor with a distinct count.");
+    }
+    if (m_forEachRow && !IsValue(measure)) {
+      value << " OVER (";
+      RETURN_IF_FAILED(AppendKeys("PARTITION BY ", measure.partitionBy, false, &value));
+      if (!IsPercentile(measure)) RETURN_IF_FAILED(AppendKeys(" ORDER BY ", measure.orderBy, true, &value));
+      value << ")";
+    }
+    return AddResult(FieldOf(call, NameOf(measure, call)), value);
+  }
+
+  HRESULT AddHaving(SqlText* conditions) {
+    if (Trim(m_what.having).empty()) return S_OK;
+    Having having;
+    RETURN_IF_FAILED(ParseHaving(m_what.having, m_fields, Results(), &having));
+    if (m_forEachRow && !having.aggregates.empty()) return Refuse(E_INVALID_SQL, "A having clause needs groups.");
+    for (const Aggregate& aggregate : having.aggregates) {
+      m_columns << ", ";
+      RETURN_IF_FAILED(AppendCall({FindKind(aggregate.kind), aggregate.argument, aggregate.distinct}, &m_columns));
+      m_columns << ") AS " << QuoteName(aggregate.result.name);
+    }
+    if (having.condition) *conditions << having.condition;
+    return S_OK;
+  }
+
+  HRESULT AddResultCondition(SqlText* conditions) const {
+    ExpressionPtr condition;
+    RETURN_IF_FAILED(ParseSql(m_what.resultWhere, SqlKind::Where, Results(), &condition));
+    if (condition) conditions->Separate(" AND ") << condition;
+    return S_OK;
+  }
+
+  // The first `keys` columns tell the rows apart, so that pages fit together.
+  HRESULT AddOrder(int keys, SqlText* order) const {
+    std::vector<OrderItem> items;
+    if (!Trim(m_what.orderBy).empty()) RETURN_IF_FAILED(ParseOrderBy(m_what.orderBy, Results(), &items));
+    for (int key = 0; key < keys; ++key) items.push_back({key, false});
+    for (const OrderItem& item : items) {
+      order->Separate(", ") << StoreKey(Results()[item.field]) << (item.descending ? " DESC" : "");
+    }
+    return S_OK;
+  }
+
+  const SearchedClass& m_searched;
+  const Fields& m_fields;
+  const Analysis& m_what;
+  bool m_forEachRow;
+  std::shared_ptr<RowLayout> m_layout = std::make_shared<RowLayout>();
+  SqlText m_columns;
+};
+
+}  // namespace
+
+HRESULT AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what, ICursor** cursor) {
+  RowQuery query;
+  RETURN_IF_FAILED(AnalysisQuery(searched, what).Build(filter, &query));
+  return OpenCopiedCursor(*searched.table, std::move(query), cursor);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,218 @@
+#include "geodatabase/store/criteria.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/table_object.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "geometry/stored.h"
+#include "sql/conversions.h"
+
+namespace kelvo {
+namespace {
+
+// Its columns are the shape and the object id.
+class ShapeTest : public RowTest {
+ public:
+  explicit ShapeTest(const SearchedClass& searched) : m_entry(searched.entry) {}
+
+  HRESULT Passes(std::span<sqlite3_value*> columns) final {
+    if (sqlite3_value_type(columns[0]) != SQLITE_BLOB) return S_FALSE;
+    bool matches = false;
+    const HRESULT result = Matches(BytesOf(columns[0]), &matches);
+    if (result == E_INVALID_GEOMETRY) {
+      const int64_t id = sqlite3_value_int64(columns[1]);
+      return Refuse(result, Format("The shape of row %d of %s is malformed.", id, m_entry->name));
+    }
+    return Failed(result) ? result : matches ? S_OK : S_FALSE;
+  }
+
+ private:
+  virtual HRESULT Matches(std::string_view stored, bool* matches) = 0;
+
+  DatasetEntryPtr m_entry;
+};
+
+class PlaceTest final : public ShapeTest {
+ public:
+  PlaceTest(const SearchedClass& searched, const Shape& place, SpatialRelation relation)
+      : ShapeTest(searched), m_test(place, relation) {}
+
+  const Envelope& Bounds() const { return m_test.Bounds(); }
+
+ private:
+  HRESULT Matches(std::string_view stored, bool* matches) override { return m_test.Matches(stored, matches); }
+
+  SpatialTest m_test;
+};
+
+class TypeTest final : public ShapeTest {
+ public:
+  TypeTest(const SearchedClass& searched, GeometryType type) : ShapeTest(searched), m_type(type) {}
+
+ private:
+  HRESULT Matches(std::string_view stored, bool* matches) override {
+    RETURN_IF_FAILED(ReadStored(stored, nullptr, &m_shape));
+    *matches = m_shape.type == m_type;
+    return S_OK;
+  }
+
+  GeometryType m_type;
+  Shape m_shape;
+};
+
+void AppendShapeTest(const SearchedClass& searched, std::shared_ptr<RowTest> test, SqlText* sql) {
+  *sql << "kelvo_test(" << std::move(test) << ", " << searched.Column(searched.Info().shape) << ", "
+       << (searched.HasId() ? searched.IdColumn() : "-1") << ")";
+}
+
+// A box may reach beyond what the class's reference can show: a map of the world over a layer of one town.
+HRESULT ProjectPlace(const Shape& given, ISpatialReference* reference, Shape* place) {
+  *place = given;
+  const HRESULT projected = Project(place, reference);
+  RETURN_IF_FAILED(projected);
+  if (projected == S_OK || given.IsEmpty() || given.type == GeometryType::Point) return S_OK;
+  if (given.type != GeometryType::Envelope) {
+    return Refuse(E_INVALIDARG, "The search geometry cannot be projected to the spatial reference of the data.");
+  }
+  Envelope box = given.Bounds();
+  box.reference = given.reference;
+  RETURN_IF_FAILED(box.Project(reference));
+  if (!box.IsEmpty()) *place = EnvelopeShape(box);
+  return S_OK;
+}
+
+// The index knows the plain table alone: rows that differ from it in this state are all candidates.
+void AppendIndexLookup(const SearchedClass& searched, const Envelope& box, SqlText* sql) {
+  *sql << searched.IdColumn() << " IN (SELECT id FROM " << QuoteName(searched.entry->spatialIndex)
+       << " WHERE minx <= " << Cell::OfReal(box.xMax) << " AND maxx >= " << Cell::OfReal(box.xMin)
+       << " AND miny <= " << Cell::OfReal(box.yMax) << " AND maxy >= " << Cell::OfReal(box.yMin);
+  if (!searched.source.changed.empty()) *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")";
+  *sql << ") AND ";
+}
+
+HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  if (searched.Info().shape < 0) {
+    return Refuse(E_INVALIDARG, Format("%s has no shapes to search by.", searched.entry->name));
+  }
+  Shape place;
+  RETURN_IF_FAILED(ProjectPlace(*filter.geometry, searched.entry->reference, &place));
+  if (place.IsEmpty()) {
+    *sql << "0";
+    return S_OK;
+  }
+  auto test = std::make_shared<PlaceTest>(searched, place, filter.relation);
+  if (!searched.entry->spatialIndex.empty() && searched.HasId() && !filter.ids) {
+    // Where the index would give every row, it is quicker to read them in their order.
+    Envelope extent;
+    RETURN_IF_FAILED(searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry, &extent));
+    if (!test->Bounds().Contains(extent)) AppendIndexLookup(searched, test->Bounds(), sql);
+  }
+  AppendShapeTest(searched, std::move(test), sql);
+  return S_OK;
+}
+
+HRESULT AppendIds(const SearchedClass& searched, const IdSet& ids, SqlText* sql) {
+  if (!searched.HasId()) return Refuse(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
+  if (ids.Count() == 1) {
+    *sql << searched.IdColumn() << " = " << Cell::OfInt(*ids.begin());
+  } else {
+    *sql << searched.IdColumn() << " IN " << ValueList{.numbers = {ids.begin(), ids.end()}, .texts = {}};
+  }
+  return S_OK;
+}
+
+// Fractions and dates are stored in several forms, which only an expression compares rightly.
+HRESULT AppendKeysAsCondition(const Fields& fields, const Field& field, std::span<const String> keys, SqlText* sql) {
+  std::vector<String> literals;
+  for (const String& key : keys) {
+    if (String literal; Succeeded(Literal(key, field.type, &literal))) literals.push_back(std::move(literal));
+  }
+  const String text = literals.empty() ? "1 = 0" : QuoteName(field.name) + " IN (" + Join(literals, ", ") + ")";
+  ExpressionPtr condition;
+  RETURN_IF_FAILED(ParseSql(text, SqlKind::Where, fields, &condition));
+  *sql << condition;
+  return S_OK;
+}
+
+// A key that is no value of the field's type is in no row.
+HRESULT AppendKeys(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  const Fields& fields = searched.Info().fields;
+  const int position = fields.Find(filter.keyField);
+  if (position < 0) {
+    return Refuse(E_NO_SUCH_FIELD, Format("%s has no field '%s'.", searched.entry->name, filter.keyField));
+  }
+  const FieldType type = fields[position].type;
+  const bool isText = type == FieldType::String || type == FieldType::GUID || type == FieldType::GlobalID;
+  if (!isText && CellKindOf(type) != Cell::Int)
+    return AppendKeysAsCondition(fields, fields[position], filter.keys, sql);
+  ValueList list;
+  String memory;
+  for (const String& key : filter.keys) {
+    Cell cell;
+    if (Failed(VariantToCell(key, type, &memory, &cell))) continue;
+    if (cell.kind == Cell::Text) list.texts.emplace_back(cell.View());
+    if (cell.kind == Cell::Int) list.numbers.push_back(cell.i);
+  }
+  *sql << searched.Column(position) << " IN " << std::move(list);
+  return S_OK;
+}
+
+bool SelectsOneType(const TableInfo& info, GeometryType type) {
+  return info.shape >= 0 && info.fields[info.shape].geometryType == GeometryType::Any && type != GeometryType::Any &&
+         type != GeometryType::None;
+}
+
+bool HasKeys(const QueryFilter& filter) { return !filter.keyField.empty() || !filter.keys.empty(); }
+
+}  // namespace
+
+HRESULT SearchedClass::Init(Table& searched) {
+  table = &searched;
+  entry = searched.Entry();
+  return searched.GetSource(&source);
+}
+
+HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  SqlText where;
+  const auto next = [&] { return &where.Separate(" AND "); };
+  ExpressionPtr condition;
+  if (!filter.where.empty()) {
+    RETURN_IF_FAILED(ParseSql(filter.where, SqlKind::Where, searched.Info().fields, &condition));
+  }
+  if (condition) *next() << condition;
+  if (filter.ids) RETURN_IF_FAILED(AppendIds(searched, *filter.ids, next()));
+  if (HasKeys(filter)) RETURN_IF_FAILED(AppendKeys(searched, filter, next()));
+  for (const TextSearch& search : filter.text) RETURN_IF_FAILED(AppendTextCriterion(searched, search, next()));
+  if (filter.geometry) RETURN_IF_FAILED(AppendPlace(searched, filter, next()));
+  if (SelectsOneType(searched.Info(), filter.geometryType)) {
+    AppendShapeTest(searched, std::make_shared<TypeTest>(searched, filter.geometryType), next());
+  }
+  *sql << " FROM " << searched.source.name;
+  if (!where.IsEmpty()) *sql << " WHERE " << where;
+  return S_OK;
+}
+
+void AppendPage(int64_t offset, int64_t count, SqlText* sql) {
+  if (offset > 0 || count >= 0) *sql << " LIMIT " << Cell::OfInt(count) << " OFFSET " << Cell::OfInt(offset);
+}
+
+QueryFilter WithKey(std::string_view field, const Cell& key) {
+  QueryFilter filter;
+  filter.keyField = field;
+  if (key.kind == Cell::Text) filter.keys.emplace_back(key.View());
+  if (key.kind == Cell::Int) filter.keys.push_back(std::to_string(key.i));
+  if (key.kind == Cell::Real) filter.keys.push_back(Variant(key.r).AsText());
+  if (key.kind == Cell::Date) filter.keys.push_back(DateText(ToDate(key.i)));
+  return filter;
+}
+
+bool HasCriterion(const QueryFilter& filter) {
+  return !Trim(filter.where).empty() || filter.ids || HasKeys(filter) || filter.geometry || !filter.text.empty();
+}
+
+}  // namespace kelvo

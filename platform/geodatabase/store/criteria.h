@@ -1,0 +1,39 @@
+#pragma once
+
+#include "geodatabase/filter.h"
+#include "geodatabase/history.h"
+#include "geodatabase/schema/catalogue.h"
+#include "geodatabase/store/sql_text.h"
+
+namespace kelvo {
+
+class Table;
+
+// One class as one search reads it.
+struct SearchedClass {
+  HRESULT Init(Table& searched);
+
+  const TableInfo& Info() const { return *entry->table; }
+  bool HasId() const { return Info().objectId >= 0; }
+  // Quoted.
+  String Column(int field) const { return QuoteName(Info().fields[field].name); }
+  String IdColumn() const { return Column(Info().objectId); }
+
+  Table* table = nullptr;
+  DatasetEntryPtr entry;
+  TableSource source;
+};
+
+// Appends " FROM … WHERE …" with all criteria of the filter.
+HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
+// Appends one condition.
+HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, SqlText* sql);
+// Appends LIMIT and OFFSET where they cut anything off; a count below 0 is all.
+void AppendPage(int64_t offset, int64_t count, SqlText* sql);
+
+// The rows in which the field holds that value; none for null.
+QueryFilter WithKey(std::string_view field, const Cell& key);
+// Whether it leaves any row out.
+bool HasCriterion(const QueryFilter& filter);
+
+}  // namespace kelvo

@@ -1,0 +1,88 @@
+#include "geodatabase/store/dataset_object.h"
+
+#include <algorithm>
+
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/hand_out.h"
+
+namespace kelvo {
+
+DatasetPlace::DatasetPlace(Workspace& workspace, DatasetEntryPtr entry, IDataset* object)
+    : m_workspace(&workspace), m_entry(std::move(entry)), m_object(object), m_name(m_entry->name) {
+  workspace.m_open.push_back(this);
+}
+
+DatasetPlace::~DatasetPlace() { std::erase(m_workspace->m_open, this); }
+
+// By name, since the id of an unregistered class changes when it is registered.
+const DatasetEntryPtr& DatasetPlace::Entry() {
+  const CataloguePtr& catalogue = m_workspace->GetStore().GetCatalogue();
+  if (catalogue == m_catalogue) return m_entry;
+  m_catalogue = catalogue;
+  const DatasetEntryPtr found = catalogue->Find(m_name);
+  m_deleted = !found || found->type != m_entry->type || !EqualNoCase(found->name, m_name) ||
+              (m_entry->guid != kNullGuid && found->guid != kNullGuid && found->guid != m_entry->guid);
+  if (!m_deleted) m_entry = found;
+  return m_entry;
+}
+
+bool DatasetPlace::IsDeleted() {
+  Entry();
+  return m_deleted;
+}
+
+bool DatasetPlace::IsSame(IDataset* other) {
+  ComPtr<IWorkspace> theirs;
+  if (!other || other->Id() != Entry()->id || Failed(other->GetWorkspace(theirs.Out()))) return false;
+  const Workspace* workspace = Workspace::From(theirs);
+  return workspace && workspace->GetStore().Options().file == m_workspace->GetStore().Options().file;
+}
+
+HRESULT DatasetPlace::GetParent(IFeatureDataset** parent) noexcept {
+  return HandOut(parent, [&] {
+    const DatasetEntryPtr entry = Entry()->parent > 0 ? m_catalogue->Find(m_entry->parent) : nullptr;
+    if (!entry) return S_FALSE;
+    ComPtr<IDataset> dataset;
+    RETURN_IF_FAILED(m_workspace->Open(entry, &dataset));
+    *parent = query<IFeatureDataset>(dataset).Detach();
+    return *parent ? S_OK : E_DATASET_TYPE;
+  });
+}
+
+HRESULT DatasetPlace::GetSpatialReference(ISpatialReference** reference) noexcept {
+  RETURN_IF_FAILED(Entry()->reference.CopyTo(reference));
+  return *reference ? S_OK : S_FALSE;
+}
+
+HRESULT DatasetPlace::GetExtent(Envelope* extent) noexcept {
+  if (!extent) return E_POINTER;
+  return Guarded([&] {
+    const DatasetEntryPtr own = Entry();
+    ClassEdits& edits = m_workspace->GetStore().Edits();
+    if (own->table) return own->table->shape < 0 ? S_FALSE : edits.GetExtent(*own, extent);
+    Envelope all{.reference = own->reference};
+    for (const DatasetEntryPtr& member : m_catalogue->datasets) {
+      const bool belongs =
+          member->parent == own->id || std::count(member->controllers.begin(), member->controllers.end(), own->id);
+      if (!belongs || !member->table || member->table->shape < 0) continue;
+      Envelope box;
+      RETURN_IF_FAILED(edits.GetExtent(*member, &box));
+      if (all.reference && !box.IsEmpty()) RETURN_IF_FAILED(box.Project(all.reference));
+      all.Union(box);
+    }
+    if (!all.reference) return S_FALSE;
+    *extent = all;
+    return S_OK;
+  });
+}
+
+HRESULT DatasetPlace::Describe(const DescribeOptions& options, IJSONObject* out) noexcept {
+  if (!out) return E_POINTER;
+  return Guarded([&] {
+    const DatasetEntryPtr entry = Entry();
+    return schema::Describe(*m_catalogue, *entry, options, out);
+  });
+}
+
+}  // namespace kelvo

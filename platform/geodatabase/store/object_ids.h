@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "geodatabase/schema/catalogue.h"
+
+// The ids of all versions of a class come from the sequence of its plain table.
+namespace kelvo {
+
+class Store;
+class Table;
+
+// What every client can hold exactly.
+inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
+
+// Both inside a unit of work, and only in files with our catalogue. No insert is given these ids afterwards.
+HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t* first);
+HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
+
+// As those of ITable.
+HRESULT ReserveIds(Table& table, std::string_view session, int32_t count, int64_t* first);
+HRESULT ReturnIds(Table& table, std::string_view session, int64_t first);
+
+}  // namespace kelvo

@@ -1,0 +1,176 @@
+#include "geodatabase/store/row_checks.h"
+
+#include "base/caller.h"
+#include "com/error_info.h"
+#include "geodatabase/store/criteria.h"
+#include "geodatabase/store/table_object.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "geometry/stored.h"
+#include "sql/conversions.h"
+
+namespace kelvo {
+namespace {
+
+int32_t SubtypeOf(const TableInfo& info, const Cell* cells) {
+  const bool hasCode = info.subtypeField >= 0 && cells[info.subtypeField].kind == Cell::Int;
+  return hasCode ? static_cast<int32_t>(cells[info.subtypeField].i) : info.defaultSubtype;
+}
+
+HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell) {
+  Variant value;
+  RETURN_IF_FAILED(CellToVariant(cell, field.type, &value));
+  if (Allows(domain, value)) return S_OK;
+  return RefuseRow(E_FIELD_VALUE, Format("The value '%s' of the field '%s' is outside its domain '%s'.", value.AsText(),
+                                         field.name, domain.name));
+}
+
+// CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
+class ClassReader {
+ public:
+  explicit ClassReader(Workspace& workspace) : m_workspace(workspace) {}
+
+  HRESULT Read(std::span<const Cell> arguments, Cell* result) {
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(m_workspace.OpenTable(arguments[0].View(), table.Out()));
+    const ComPtr<IQueryFilter> filter = MakeFilter();
+    filter->Value() = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
+    if (arguments.size() == 3) {
+      *result = Cell::OfInt(0);
+      return table->Count(filter, &result->i);
+    }
+    filter->Value().subFields = QuoteName(arguments[1].View());
+    filter->Value().count = 1;
+    RETURN_IF_FAILED(table->Search(filter, false, m_cursor.Out()));
+    const Cell* row = nullptr;
+    RETURN_IF_FAILED(m_cursor->Step(&row, nullptr));
+    *result = row ? row[0] : Cell();
+    return S_OK;
+  }
+
+ private:
+  Workspace& m_workspace;
+  ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
+};
+
+HRESULT Calculate(const WritePlan::Rule& rule, const Cell& result, RowEdit* row) {
+  const Field& field = row->entry->table->fields[rule.rule->field];
+  Variant value;
+  String memory;
+  Cell cell;
+  if (Failed(CellToVariant(result, rule.expression->Type(), &value)) ||
+      Failed(VariantToCell(value, field.type, &memory, &cell))) {
+    return RefuseRow(E_FIELD_VALUE,
+                     Format("The result of the rule '%s' does not fit the field '%s'.", rule.rule->name, field.name));
+  }
+  row->Fill(rule.rule->field, cell);
+  return S_OK;
+}
+
+// A point may go into a column of multipoints, a box into one of polygons.
+bool FitType(GeometryType wanted, Shape* shape) {
+  if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
+  if (shape->type == GeometryType::Point && wanted == GeometryType::Multipoint) shape->type = wanted;
+  return shape->type == wanted || wanted == GeometryType::Any;
+}
+
+bool TakesOnlyStraightLines(std::string_view column) {
+  return EndsWithNoCase(column, "LINESTRING") || EqualNoCase(column, "POLYGON") || EqualNoCase(column, "MULTIPOLYGON");
+}
+
+}  // namespace
+
+HRESULT RefuseRow(HRESULT code, std::string_view text) {
+  ErrorInfo info;
+  info.description = text;
+  info.iid = kEditErrorId;
+  SetErrorInfo(std::move(info));
+  return code;
+}
+
+HRESULT CheckLength(const Field& field, const Cell& cell) {
+  const auto most = static_cast<size_t>(field.length);
+  if (field.type != FieldType::String || field.length <= 0 || cell.size <= most || CountChars(cell.View()) <= most) {
+    return S_OK;
+  }
+  return RefuseRow(E_FIELD_VALUE, Format("The field '%s' takes at most %d characters.", field.name, field.length));
+}
+
+HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) {
+  const int32_t subtype = SubtypeOf(info, row.cells.data());
+  const bool newSubtype = !before || subtype != SubtypeOf(info, before);
+  if (newSubtype && !info.subtypes.empty() && !info.FindSubtype(subtype)) {
+    return RefuseRow(E_FIELD_VALUE, Format("The value '%d' of the field '%s' is no subtype.", subtype,
+                                           info.fields[info.subtypeField].name));
+  }
+  for (int position = 0; position < info.fields.Count(); ++position) {
+    const Field& field = info.fields[position];
+    const Cell& cell = row.cells[position];
+    const bool changes =
+        !before || (row.origins[position] != RowEdit::Origin::None && CompareCells(cell, before[position]) != 0);
+    if (cell.IsNull()) {
+      // SQLite gives the id, and of a foreign table it may know a default that the catalogue does not.
+      const bool comesLater = !before && (position == info.objectId || (!info.registered && !row.IsGiven(position)));
+      if (field.nullable || !changes || comesLater) continue;
+      return RefuseRow(E_FIELD_VALUE, Format("The field '%s' needs a value.", field.name));
+    }
+    if (changes) RETURN_IF_FAILED(CheckLength(field, cell));
+    const DomainPtr domain = info.DomainOf(position, subtype);
+    if (domain && (changes || (newSubtype && domain != info.DomainOf(position, SubtypeOf(info, before))))) {
+      RETURN_IF_FAILED(CheckDomain(field, *domain, cell));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row) {
+  if (plan.rules.empty()) return S_OK;
+  ClassReader reader(table.Owner());
+  SqlEnvironment environment;
+  environment.user = CurrentCaller().user;
+  environment.readClass = [&](std::span<const Cell> arguments, Cell* result) { return reader.Read(arguments, result); };
+  RETURN_IF_FAILED(table.GetStore().History().GetMoment(&environment.now));
+  for (const WritePlan::Rule& step : plan.rules) {
+    const AttributeRule& rule = *step.rule;
+    if (!(rule.events & event)) continue;
+    if (rule.subtype >= 0 && rule.subtype != SubtypeOf(plan.Info(), row->cells.data())) continue;
+    Cell result;
+    RETURN_IF_FAILED(step.expression->Evaluate(row->cells.data(), environment, &result));
+    if (rule.kind == RuleKind::Calculation) {
+      RETURN_IF_FAILED(Calculate(step, result, row));
+    } else if (result.kind == Cell::Int && result.i == 0) {
+      return RefuseRow(E_FIELD_VALUE,
+                       rule.message.empty() ? Format("The rule '%s' refuses the row.", rule.name) : rule.message);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
+  const Field& field = entry.table->fields[entry.table->shape];
+  if (shape.type == GeometryType::None || (shape.IsEmpty() && field.nullable)) return S_FALSE;
+  if (!FitType(field.geometryType, &shape)) {
+    return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes no shape of this type.", entry.name));
+  }
+  const bool wasEmpty = shape.IsEmpty();
+  RETURN_IF_FAILED(Project(&shape, entry.reference));
+  if (shape.IsEmpty() && !wasEmpty) {
+    return RefuseRow(E_INVALID_GEOMETRY, Format("The shape has no place in the spatial reference of %s.", entry.name));
+  }
+  shape.SetDimensions(field.hasZ, field.hasM, 0);
+  // The program that made the file must be able to read it afterwards.
+  if (shape.HasArcs() && !entry.table->registered && TakesOnlyStraightLines(entry.geometryType)) {
+    Densify(&shape, 0, TolerancesOf(entry.reference).xy / 2);
+  }
+  const bool takesSeveral =
+      StartsWithNoCase(entry.geometryType, "MULTI") || EndsWithNoCase(entry.geometryType, "COLLECTION");
+  const bool takesBoth = EqualNoCase(entry.geometryType, "GEOMETRY") || shape.type == GeometryType::MultiPatch;
+  const size_t pieces = shape.type == GeometryType::Polygon ? shape.OuterRingCount() : shape.PartCount();
+  if (pieces > 1 && !takesSeveral && !takesBoth) {
+    return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes only shapes of one part.", entry.name));
+  }
+  const bool several = takesSeveral || shape.type == GeometryType::Multipoint;
+  return WriteStored(shape, entry.srsId, bytes, several ? StoredForm::multi : StoredForm::single);
+}
+
+}  // namespace kelvo

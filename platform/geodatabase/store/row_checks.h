@@ -1,0 +1,22 @@
+#pragma once
+
+#include "geodatabase/store/write_plan.h"
+
+// What stands between a caller's values and the table.
+namespace kelvo {
+
+// Refuse, with the label of a row that was refused on its way into a table.
+HRESULT RefuseRow(HRESULT code, std::string_view text);
+
+// Whether a text is short enough for its field.
+HRESULT CheckLength(const Field& field, const Cell& cell);
+// Nulls, lengths, subtype and domains. Of a stored row (`before`) only what changes: old faults hinder no edit.
+HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
+
+// The calculations and constraints for that event, in their order.
+HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row);
+
+// The bytes that the class stores for a shape; S_FALSE when it stores null.
+HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes);
+
+}  // namespace kelvo

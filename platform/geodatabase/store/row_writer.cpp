@@ -1,0 +1,326 @@
+#include "geodatabase/store/row_writer.h"
+
+#include "base/caller.h"
+#include "com/error_info.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/dependent_rows.h"
+#include "geodatabase/store/object_ids.h"
+#include "geodatabase/store/row_checks.h"
+#include "geodatabase/store/row_object.h"
+#include "geodatabase/store/sql_text.h"
+#include "geometry/measure.h"
+#include "geometry/stored.h"
+
+namespace kelvo {
+namespace {
+
+using Origin = RowEdit::Origin;
+
+// What a listener hears once the change stands.
+struct Notice {
+  ComPtr<ITableEvents> sink;
+  HRESULT (ITableEvents::*event)(IRow*) noexcept;
+  ComPtr<Row> row;
+};
+
+// One change with all that follows from it.
+class Edit {
+ public:
+  explicit Edit(Store& store) : m_change(store) {}
+
+  HRESULT Start() { return m_change.Start(); }
+  void Add(Notice notice) { m_notices.push_back(std::move(notice)); }
+
+  HRESULT Commit() {
+    RETURN_IF_FAILED(m_change.Commit());
+    for (const Notice& notice : m_notices) (notice.sink.Get()->*notice.event)(notice.row);
+    return S_OK;
+  }
+
+ private:
+  AtomicChange m_change;
+  std::vector<Notice> m_notices;
+};
+
+// Writes one row of one class, inside an edit.
+class RowWriter {
+ public:
+  RowWriter(Table& table, Edit& edit) : m_table(table), m_store(table.GetStore()), m_edit(edit) {}
+
+  HRESULT Insert(RowEdit* row, bool keepId, int64_t* id) {
+    RETURN_IF_FAILED(Begin(row));
+    RETURN_IF_FAILED(keepId ? KeepId() : NewId());
+    const int globalId = Info().globalId;
+    if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NewGuid())));
+    RETURN_IF_FAILED(Track(m_plan->creator, m_plan->created));
+    RETURN_IF_FAILED(Complete(kOnInsert, nullptr));
+    RETURN_IF_FAILED(Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign());
+    if (row->cells[Info().objectId].IsNull())
+      row->Fill(Info().objectId, Cell::OfInt(m_store.Connection().LastInsertId()));
+    *id = row->cells[Info().objectId].i;
+    if (!Info().registered) RETURN_IF_FAILED(ReadBack(*id));
+    return Finish({&m_table, *id, nullptr, row->cells.data()});
+  }
+
+  HRESULT Update(int64_t id, RowEdit* row) {
+    RETURN_IF_FAILED(Begin(row));
+    for (int fixed : {Info().objectId, m_plan->creator, m_plan->created}) {
+      if (fixed >= 0) row->origins[fixed] = Origin::None;
+    }
+    if (Info().globalId >= 0 && !HasGiven(Info().globalId)) row->origins[Info().globalId] = Origin::None;
+    RETURN_IF_FAILED(ReadStoredValues(id));
+    RETURN_IF_FAILED(Complete(kOnUpdate, row->stored.Cells()));
+    std::vector<int> fields;
+    String sql;
+    for (int field : m_plan->layout->classFields) {
+      if (row->origins[field] == Origin::None || field == Info().objectId) continue;
+      sql += (fields.empty() ? " SET " : ", ") + QuoteName(Info().fields[field].name) + " = ?";
+      fields.push_back(field);
+    }
+    if (fields.empty()) return S_OK;
+    fields.push_back(Info().objectId);
+    RETURN_IF_FAILED(Run("UPDATE " + m_plan->source.target + sql + " WHERE " + m_plan->idColumn + " = ?", fields));
+    return Finish({&m_table, id, row->stored.Cells(), row->cells.data()});
+  }
+
+  HRESULT Delete(int64_t id, std::vector<RowAddress>* dependents) {
+    RowEdit row(m_table.Entry());
+    RETURN_IF_FAILED(Begin(&row));
+    RETURN_IF_FAILED(ReadStoredValues(id));
+    RETURN_IF_FAILED(RunRules(m_table, *m_plan, kOnDelete, &row));
+    const int idField[] = {Info().objectId};
+    RETURN_IF_FAILED(Run("DELETE FROM " + m_plan->source.target + " WHERE " + m_plan->idColumn + " = ?", idField));
+    RETURN_IF_FAILED(AddDependentRows(m_table, row.stored.Cells(), dependents));
+    return Finish({&m_table, id, row.stored.Cells(), nullptr});
+  }
+
+ private:
+  const TableInfo& Info() const { return m_plan->Info(); }
+  bool HasGiven(int field) const { return m_row->IsGiven(field) && !m_row->cells[field].IsNull(); }
+
+  HRESULT Begin(RowEdit* row) {
+    RETURN_IF_FAILED(m_table.GetWritePlan(&m_plan));
+    m_row = row;
+    row->MoveTo(m_plan->entry);
+    return S_OK;
+  }
+
+  HRESULT ReadStoredValues(int64_t id) {
+    RETURN_IF_FAILED(ReadRow(m_table, m_plan->layout, id, &m_row->stored));
+    for (int field : m_plan->layout->classFields) {
+      if (m_row->origins[field] == Origin::None) m_row->cells[field] = m_row->stored[field];
+    }
+    return S_OK;
+  }
+
+  HRESULT NewId() {
+    int64_t id = 0;
+    if (m_plan->drawsIds) RETURN_IF_FAILED(DrawIds(m_store, *m_plan->entry, 1, &id));
+    m_row->Fill(Info().objectId, m_plan->drawsIds ? Cell::OfInt(id) : Cell());
+    return S_OK;
+  }
+
+  HRESULT KeepId() {
+    const Cell& id = m_row->cells[Info().objectId];
+    if (id.kind != Cell::Int || id.i < 1 || id.i > kHighestObjectId) {
+      return RefuseRow(E_FIELD_VALUE, Format("The field '%s' needs an id from 1 to %d.",
+                                             Info().fields[Info().objectId].name, kHighestObjectId));
+    }
+    if (!m_plan->drawsIds) return S_OK;
+    // The view of a branch has no key that would refuse the id.
+    const String sameId = " WHERE " + m_plan->idColumn + " = ?1";
+    int64_t used = 0;
+    RETURN_IF_FAILED(m_store.QueryInteger("SELECT 1 FROM " + QuoteName(m_plan->entry->tableName) + sameId +
+                                              " UNION ALL SELECT 1 FROM " + m_plan->source.name + sameId,
+                                          &used, id.i));
+    if (used) return RefuseRow(E_FIELD_VALUE, Format("The object id %d is in use in %s.", id.i, Info().name));
+    return RaiseSequence(m_store, *m_plan->entry, id.i);
+  }
+
+  // The time is that of the operation, so one serves all its rows.
+  HRESULT Track(int userField, int timeField) {
+    if (userField >= 0 && !m_row->IsGiven(userField)) m_row->Fill(userField, Cell::OfText(CurrentCaller().user));
+    if (timeField < 0 || m_row->IsGiven(timeField)) return S_OK;
+    Moment moment = 0;
+    RETURN_IF_FAILED(m_store.History().GetMoment(&moment));
+    const Tracking& tracking = Info().tracking;
+    if (!tracking.utc && tracking.reference) {
+      Date local = 0;
+      RETURN_IF_FAILED(tracking.reference->FromUtc(ToDate(moment), &local));
+      moment = ToMoment(local);
+    }
+    m_row->Fill(timeField, Cell::OfDate(moment));
+    return S_OK;
+  }
+
+  HRESULT Complete(int32_t event, const Cell* before) {
+    RETURN_IF_FAILED(Track(m_plan->editor, m_plan->edited));
+    if (Info().shape >= 0 && (!before || m_row->IsGiven(Info().shape))) RETURN_IF_FAILED(TakeShape());
+    RETURN_IF_FAILED(RunRules(m_table, *m_plan, event, m_row));
+    return CheckValues(Info(), *m_row, before);
+  }
+
+  HRESULT TakeShape() {
+    const Cell stored = m_row->cells[Info().shape];
+    Shape shape;
+    if (!stored.IsNull()) {
+      RETURN_IF_FAILED(StoredEnvelope(stored.View(), &m_box));
+      RETURN_IF_FAILED(RegisterExtension(stored.View()));
+      if (Info().length >= 0 || Info().area >= 0) RETURN_IF_FAILED(ReadStored(stored.View(), nullptr, &shape));
+    }
+    if (Info().length >= 0) m_row->Fill(Info().length, stored.IsNull() ? Cell() : Cell::OfReal(Length(shape)));
+    if (Info().area >= 0) m_row->Fill(Info().area, stored.IsNull() ? Cell() : Cell::OfReal(Area(shape)));
+    return S_OK;
+  }
+
+  HRESULT RegisterExtension(std::string_view stored) {
+    StoredHeader header;
+    RETURN_IF_FAILED(ReadStoredHeader(stored, &header));
+    if (!header.needsExtension) return S_OK;
+    RETURN_IF_FAILED(m_store.Execute(
+        "CREATE TABLE IF NOT EXISTS gpkg_extensions(table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, "
+        "definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE(table_name, column_name, "
+        "extension_name))"));
+    return m_store.Execute(
+        "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
+        "SELECT ?1, ?2, ?3, 'http://www.geopackage.org/spec/#extension_geometry_types', 'read-write' "
+        "WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1 AND extension_name = ?3)",
+        m_plan->entry->tableName, Info().fields[Info().shape].name, String("gpkg_geom_") + header.typeName);
+  }
+
+  // A foreign table may have defaults, computed columns and triggers of its own: they get their turn.
+  HRESULT InsertForeign() {
+    std::vector<int> fields;
+    for (int field : m_plan->layout->classFields) {
+      const bool hasValue = !m_row->cells[field].IsNull() && Info().fields[field].editable;
+      if (field == Info().objectId || m_row->IsGiven(field) || hasValue) fields.push_back(field);
+    }
+    return Run(InsertStatement(*m_plan, fields), fields);
+  }
+
+  HRESULT ReadBack(int64_t id) {
+    RETURN_IF_FAILED(ReadRow(m_table, m_plan->layout, id, &m_row->stored));
+    for (int field : m_plan->layout->classFields) {
+      if (m_row->cells[field].IsNull() && !m_row->stored[field].IsNull()) m_row->Fill(field, m_row->stored[field]);
+    }
+    return S_OK;
+  }
+
+  // The statement has a parameter for each of the fields.
+  HRESULT Run(std::string_view sql, std::span<const int> fields) {
+    RETURN_IF_FAILED(m_store.History().BeforeWrite(Info(), m_table.Owner().State()));
+    CachedStatement statement;
+    RETURN_IF_FAILED(m_store.Prepare(sql, &statement));
+    int parameter = 0;
+    for (int field : fields) RETURN_IF_FAILED(BindCell(*statement, ++parameter, m_row->cells[field]));
+    const HRESULT result = statement->Run();
+    if (result != E_FIELD_VALUE) return result;
+    return RefuseRow(result, TakeErrorInfo().value_or(ErrorInfo()).description);
+  }
+
+  HRESULT Finish(const RowChange& change) {
+    const bool inPlainTable = m_plan->source.changed.empty();
+    m_store.Edits().NoteChange(m_plan->entry->id, inPlainTable ? !change.before - !change.after : 0, m_box);
+    for (int32_t id : m_plan->entry->controllers) {
+      const DatasetEntryPtr controller = m_store.GetCatalogue()->Find(id);
+      const DatasetKind* kind = controller ? FindDatasetKind(controller->type) : nullptr;
+      if (kind && kind->observe) RETURN_IF_FAILED(kind->observe(&m_table.Owner(), id, change));
+    }
+    const auto event = !change.before  ? &ITableEvents::OnCreate
+                       : !change.after ? &ITableEvents::OnDelete
+                                       : &ITableEvents::OnChange;
+    for (const Store::Listener& listener : m_store.Listeners()) {
+      if (listener.table->Id() != m_plan->entry->id) continue;
+      const auto row = Make<Row>(m_table, m_plan->layout);
+      row->Fill(change.after ? change.after : change.before, change.id);
+      m_edit.Add({listener.sink, event, row});
+    }
+    return S_OK;
+  }
+
+  Table& m_table;
+  Store& m_store;
+  Edit& m_edit;
+  std::shared_ptr<const WritePlan> m_plan;
+  RowEdit* m_row = nullptr;
+  Envelope m_box;
+};
+
+}  // namespace
+
+RowEdit::RowEdit(DatasetEntryPtr of)
+    : entry(std::move(of)), cells(entry->table->fields.Count()), origins(cells.size(), Origin::None) {}
+
+void RowEdit::Fill(int field, const Cell& cell) {
+  cells[field] = cell;
+  if (cell.kind == Cell::Text || cell.kind == Cell::Blob) cells[field].bytes = memory.emplace_front(cell.View()).data();
+  origins[field] = Origin::Filled;
+}
+
+void RowEdit::MoveTo(const DatasetEntryPtr& changed) {
+  if (changed == entry) return;
+  RowEdit moved(changed);
+  for (int field = 0; field < changed->table->fields.Count(); ++field) {
+    const int old = entry->table->fields.Find(changed->table->fields[field].name);
+    if (old < 0) continue;
+    moved.cells[field] = cells[old];
+    moved.origins[field] = origins[old];
+  }
+  moved.memory = std::move(memory);
+  *this = std::move(moved);
+}
+
+HRESULT InsertRow(Table& table, RowEdit* row, bool keepId, int64_t* id) {
+  Edit edit(table.GetStore());
+  RETURN_IF_FAILED(edit.Start());
+  int64_t given = -1;
+  RETURN_IF_FAILED(RowWriter(table, edit).Insert(row, keepId, &given));
+  RETURN_IF_FAILED(edit.Commit());
+  if (id) *id = given;
+  return S_OK;
+}
+
+HRESULT UpdateRow(Table& table, int64_t id, RowEdit* row) {
+  Edit edit(table.GetStore());
+  RETURN_IF_FAILED(edit.Start());
+  RETURN_IF_FAILED(RowWriter(table, edit).Update(id, row));
+  return edit.Commit();
+}
+
+// A list in place of recursion: a class may be composed of itself to any depth, and in circles.
+HRESULT DeleteRow(Table& table, int64_t id) {
+  Edit edit(table.GetStore());
+  RETURN_IF_FAILED(edit.Start());
+  std::vector<RowAddress> dependents;
+  RETURN_IF_FAILED(RowWriter(table, edit).Delete(id, &dependents));
+  for (size_t next = 0; next < dependents.size(); ++next) {
+    const RowAddress row = dependents[next];
+    const HRESULT deleted = RowWriter(*row.table, edit).Delete(row.id, &dependents);
+    if (deleted != E_NO_SUCH_ROW) RETURN_IF_FAILED(deleted);
+    if (deleted == E_NO_SUCH_ROW) ClearErrorInfo();
+  }
+  return edit.Commit();
+}
+
+HRESULT ReadRow(Table& table, const RowLayoutPtr& layout, int64_t id, RowValues* values) {
+  const TableInfo& info = *layout->entry->table;
+  TableSource source;
+  RETURN_IF_FAILED(table.GetSource(&source));
+  if (info.objectId >= 0) {
+    String sql;
+    for (const Field& field : info.fields) sql += (sql.empty() ? "SELECT " : ", ") + QuoteName(field.name);
+    sql += " FROM " + source.name + " WHERE " + QuoteName(info.fields[info.objectId].name) + " = ?";
+    CachedStatement statement;
+    RETURN_IF_FAILED(table.GetStore().Prepare(sql, &statement, id));
+    const HRESULT stepped = statement->Step();
+    RETURN_IF_FAILED(stepped);
+    if (stepped == S_OK) {
+      *values = RowValues(layout->Count());
+      values->PutAll(CellReader(layout).Read(*statement));
+      return S_OK;
+    }
+  }
+  return Refuse(E_NO_SUCH_ROW, Format("%s has no row with the object id %d.", info.name, id));
+}
+
+}  // namespace kelvo

@@ -1,0 +1,170 @@
+#include "geodatabase/store/search.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "com/error_info.h"
+#include "geodatabase/store/cursors.h"
+#include "geodatabase/store/table_object.h"
+#include "geometry/projection.h"
+#include "sql/store_functions.h"
+
+namespace kelvo {
+namespace {
+
+bool AsksForAll(const QueryFilter& filter) {
+  const std::string_view list = Trim(filter.subFields);
+  return list.empty() || list == "*";
+}
+
+HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, RowLayout* layout, SqlText* columns) {
+  const Fields& fields = searched.Info().fields;
+  std::vector<SelectItem> items;
+  RETURN_IF_FAILED(ParseFieldList(filter.subFields, fields, &items));
+  for (const SelectItem& item : items) {
+    const int plain = item.expression->PlainField();
+    const auto& taken = layout->classFields;
+    const bool isField = plain >= 0 && item.name == fields[plain].name;
+    if (isField && std::find(taken.begin(), taken.end(), plain) != taken.end()) continue;
+    layout->Add(ResultField(fields, *item.expression, item.name), isField ? plain : -1);
+    columns->Separate(", ");
+    // As an expression a date has one form, whichever is stored: distinct values need that.
+    plain >= 0 && !filter.distinct ? *columns << searched.Column(plain) : *columns << item.expression;
+  }
+  return S_OK;
+}
+
+// The query up to its FROM.
+HRESULT SelectColumns(const SearchedClass& searched, const QueryFilter& filter, RowQuery* query) {
+  const TableInfo& info = searched.Info();
+  std::shared_ptr<RowLayout> layout;
+  SqlText columns;
+  if (AsksForAll(filter) && !filter.distinct) {
+    layout = RowLayout::Of(searched.entry);
+    for (const Field& field : info.fields) columns.Separate(", ") << QuoteName(field.name);
+  } else {
+    layout = std::make_shared<RowLayout>();
+    layout->entry = searched.entry;
+    RETURN_IF_FAILED(SelectListed(searched, filter, layout.get(), &columns));
+  }
+  if (layout->shape >= 0 && layout->GetFields()[layout->shape].geometryType == GeometryType::Any) {
+    layout->ownFields = Fields(layout->GetFields());
+    (*layout->ownFields)[layout->shape].geometryType = filter.geometryType;
+  }
+  RETURN_IF_FAILED(SetOutputReference(filter, layout.get()));
+  query->layout = layout;
+  query->sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << columns;
+  return S_OK;
+}
+
+void SelectId(const SearchedClass& searched, RowQuery* query) {
+  const std::vector<int>& selected = query->layout->classFields;
+  const auto found = std::find(selected.begin(), selected.end(), searched.Info().objectId);
+  query->idColumn = static_cast<int>(found - selected.begin());
+  if (found == selected.end()) query->sql << ", " << searched.IdColumn();
+}
+
+// Rows that the order leaves equal come by their ids, distinct ones by their values, so that pages fit together.
+HRESULT AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter, int columns, SqlText* sql) {
+  const TableInfo& info = searched.Info();
+  std::vector<OrderItem> items;
+  if (!Trim(filter.orderBy).empty()) RETURN_IF_FAILED(ParseOrderBy(filter.orderBy, info.fields, &items));
+  SqlText order;
+  bool byId = false;
+  for (const OrderItem& item : items) {
+    order.Separate(", ") << StoreKey(info.fields[item.field]) << (item.descending ? " DESC" : "");
+    byId |= item.field == info.objectId;
+  }
+  if (filter.distinct) {
+    for (int column = 1; column <= columns; ++column) order.Separate(", ") << std::to_string(column);
+  } else if (searched.HasId() && !byId) {
+    order.Separate(", ") << searched.IdColumn();
+  }
+  if (!order.IsEmpty()) *sql << " ORDER BY " << order;
+  const bool oneMore = filter.oneMore && filter.count >= 0 && filter.count < std::numeric_limits<int64_t>::max();
+  AppendPage(filter.offset, filter.count + oneMore, sql);
+  return S_OK;
+}
+
+HRESULT ReadIds(const SearchedClass& searched, const QueryFilter& filter, bool paged, std::vector<int64_t>* ids) {
+  if (!searched.HasId()) return Refuse(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
+  SqlText sql;
+  sql << "SELECT " << searched.IdColumn();
+  RETURN_IF_FAILED(AppendRows(searched, filter, &sql));
+  if (paged) RETURN_IF_FAILED(AppendOrderAndPage(searched, filter, 1, &sql));
+  CachedStatement statement;
+  RETURN_IF_FAILED(sql.Prepare(searched.table->GetStore(), &statement));
+  HRESULT stepped;
+  while ((stepped = sql.Step(*statement)) == S_OK) ids->push_back(statement->Integer(0));
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+}  // namespace
+
+HRESULT SearchRows(const SearchedClass& searched, const QueryFilter& filter, SearchKind kind, ICursor** cursor) {
+  const bool byId = searched.HasId() && !filter.distinct;
+  if (kind == SearchKind::Update && !byId) return Refuse(E_INVALIDARG, "Rows without object id cannot be updated.");
+  RowQuery query;
+  RETURN_IF_FAILED(SelectColumns(searched, filter, &query));
+  if (byId && kind != SearchKind::Recycling) {
+    std::vector<int64_t> ids;
+    RETURN_IF_FAILED(ReadIds(searched, filter, true, &ids));
+    query.sql << " FROM " << searched.source.name << " WHERE " << searched.IdColumn() << " = ?";
+    return OpenIdCursor(*searched.table, std::move(query), std::move(ids), kind == SearchKind::Update, cursor);
+  }
+  if (byId) SelectId(searched, &query);
+  RETURN_IF_FAILED(AppendRows(searched, filter, &query.sql));
+  RETURN_IF_FAILED(AppendOrderAndPage(searched, filter, query.layout->Count(), &query.sql));
+  const auto open = kind == SearchKind::Recycling ? OpenRunningCursor : OpenCopiedCursor;
+  return open(*searched.table, std::move(query), cursor);
+}
+
+HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int64_t* count) {
+  SqlText sql;
+  sql << "SELECT count(*)";
+  if (filter.distinct) {
+    RowQuery rows;
+    RETURN_IF_FAILED(SelectColumns(searched, filter, &rows));
+    RETURN_IF_FAILED(AppendRows(searched, filter, &rows.sql));
+    sql << " FROM (" << rows.sql << ")";
+  } else {
+    RETURN_IF_FAILED(AppendRows(searched, filter, &sql));
+  }
+  CachedStatement statement;
+  RETURN_IF_FAILED(sql.Prepare(searched.table->GetStore(), &statement));
+  RETURN_IF_FAILED(sql.Step(*statement));
+  *count = statement->Integer(0);
+  return S_OK;
+}
+
+HRESULT FindIds(const SearchedClass& searched, const QueryFilter& filter, std::vector<int64_t>* ids) {
+  return ReadIds(searched, filter, false, ids);
+}
+
+HRESULT SetOutputReference(const QueryFilter& filter, RowLayout* layout) {
+  ISpatialReference* own = layout->entry->reference;
+  if (layout->shape < 0 || !filter.outputReference || filter.outputReference.Get() == own) return S_OK;
+  std::shared_ptr<const Projector> projector;
+  RETURN_IF_FAILED(Projector::Create(own, filter.outputReference, &projector));
+  if (projector && !projector->MovesNothing()) layout->projector = std::move(projector);
+  return S_OK;
+}
+
+Field ResultField(const Fields& fields, const Expression& expression, std::string_view name) {
+  const int plain = expression.PlainField();
+  if (plain >= 0 && fields[plain].name == name) return fields[plain];
+  Field field = plain >= 0 ? fields[plain] : Field();
+  field.name = field.alias = name;
+  field.type = expression.Type();
+  if (field.type == FieldType::OID) field.type = FieldType::BigInteger;
+  if (field.type == FieldType::GlobalID) field.type = FieldType::GUID;
+  field.editable = false;
+  return field;
+}
+
+const QueryFilter& ValueOf(IQueryFilter* filter) {
+  static const QueryFilter kAllRows;
+  return filter ? filter->Value() : kAllRows;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,126 @@
+#include "geodatabase/store/sql_functions.h"
+
+#include <sqlite3.h>
+
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geometry/stored.h"
+
+namespace kelvo {
+namespace {
+
+constexpr char kTestPointer[] = "kelvo_test";
+
+// Empty for what is no shape: a spatial index leaves such a row out.
+Envelope EnvelopeOf(sqlite3_value* shape) {
+  Envelope box;
+  const bool read = sqlite3_value_type(shape) == SQLITE_BLOB &&
+                    Succeeded(Guarded([&] { return StoredEnvelope(BytesOf(shape), &box); }));
+  return read ? box : Envelope();
+}
+
+template <double Envelope::*side>
+void Side(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Envelope box = EnvelopeOf(arguments[0]);
+  if (!box.IsEmpty()) sqlite3_result_double(context, box.*side);
+}
+
+void IsEmpty(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) != SQLITE_NULL) sqlite3_result_int(context, EnvelopeOf(arguments[0]).IsEmpty());
+}
+
+bool ReadHeader(sqlite3_value* shape, StoredHeader* header) {
+  return sqlite3_value_type(shape) == SQLITE_BLOB &&
+         Succeeded(Guarded([&] { return ReadStoredHeader(BytesOf(shape), header); }));
+}
+
+void TypeName(sqlite3_context* context, int, sqlite3_value** arguments) {
+  StoredHeader header;
+  if (ReadHeader(arguments[0], &header)) sqlite3_result_text(context, header.typeName, -1, SQLITE_STATIC);
+}
+
+void SrsId(sqlite3_context* context, int, sqlite3_value** arguments) {
+  StoredHeader header;
+  if (ReadHeader(arguments[0], &header)) sqlite3_result_int(context, header.srsId);
+}
+
+// The tree of GeoPackage's geometry types; those not listed hang on GEOMETRY.
+std::string_view ParentType(std::string_view type) {
+  static constexpr std::pair<std::string_view, std::string_view> kParents[] = {
+      {"LINESTRING", "CURVE"},
+      {"CIRCULARSTRING", "CURVE"},
+      {"COMPOUNDCURVE", "CURVE"},
+      {"POLYGON", "CURVEPOLYGON"},
+      {"CURVEPOLYGON", "SURFACE"},
+      {"MULTILINESTRING", "MULTICURVE"},
+      {"MULTIPOLYGON", "MULTISURFACE"},
+      {"MULTIPOINT", "GEOMETRYCOLLECTION"},
+      {"MULTICURVE", "GEOMETRYCOLLECTION"},
+      {"MULTISURFACE", "GEOMETRYCOLLECTION"},
+  };
+  for (const auto& [child, parent] : kParents) {
+    if (EqualNoCase(child, type)) return parent;
+  }
+  return {};
+}
+
+void IsAssignable(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const std::string_view expected = BytesOf(arguments[0]);
+  std::string_view actual = BytesOf(arguments[1]);
+  if (actual.empty()) return;
+  while (!actual.empty() && !EqualNoCase(actual, expected)) actual = ParentType(actual);
+  sqlite3_result_int(context, !actual.empty() || EqualNoCase(expected, "GEOMETRY"));
+}
+
+void Test(sqlite3_context* context, int count, sqlite3_value** arguments) {
+  auto* test = count > 0 ? static_cast<RowTest*>(sqlite3_value_pointer(arguments[0], kTestPointer)) : nullptr;
+  if (!test) return sqlite3_result_error(context, "kelvo_test needs a bound test", -1);
+  const HRESULT result = Guarded([&] { return test->Passes({arguments + 1, arguments + count}); });
+  if (Succeeded(result)) return sqlite3_result_int(context, result == S_OK);
+  test->failure.code = result;
+  if (std::optional<ErrorInfo> info = TakeErrorInfo()) test->failure.text = std::move(info->description);
+  sqlite3_result_error(context, test->failure.what(), -1);
+}
+
+struct Function {
+  const char* name;
+  int arguments;
+  void (*call)(sqlite3_context*, int, sqlite3_value**);
+};
+
+constexpr Function kFunctions[] = {
+    {"ST_MinX", 1, Side<&Envelope::xMin>},
+    {"ST_MinY", 1, Side<&Envelope::yMin>},
+    {"ST_MaxX", 1, Side<&Envelope::xMax>},
+    {"ST_MaxY", 1, Side<&Envelope::yMax>},
+    {"ST_IsEmpty", 1, IsEmpty},
+    {"ST_GeometryType", 1, TypeName},
+    {"ST_SRID", 1, SrsId},
+    {"GPKG_IsAssignable", 2, IsAssignable},
+    {"kelvo_test", -1, Test},
+};
+
+}  // namespace
+
+HRESULT RegisterStoreFunctions(sqlite3* connection) {
+  for (const Function& function : kFunctions) {
+    const int result = sqlite3_create_function(connection, function.name, function.arguments,
+                                               SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
+                                               function.call, nullptr, nullptr);
+    RETURN_IF_FAILED(SqliteResult(result, connection));
+  }
+  RETURN_IF_FAILED(RegisterValueList(connection));
+  return RegisterAggregates(connection);
+}
+
+void BindTest(sqlite3_stmt* statement, int parameter, RowTest* test) {
+  sqlite3_bind_pointer(statement, parameter, test, kTestPointer, nullptr);
+}
+
+std::string_view BytesOf(sqlite3_value* value) {
+  const void* bytes = sqlite3_value_blob(value);
+  return bytes ? std::string_view(static_cast<const char*>(bytes), sqlite3_value_bytes(value)) : "";
+}
+
+}  // namespace kelvo

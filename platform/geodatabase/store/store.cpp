@@ -1,0 +1,130 @@
+#include "geodatabase/store/store.h"
+
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "com/error_info.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/sql_functions.h"
+#include "geodatabase/store/workspace_object.h"
+#include "sql/store_functions.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kLockWaitMilliseconds = 30'000;
+constexpr int32_t kRetryMilliseconds = 5;
+
+thread_local std::vector<std::weak_ptr<Store>> t_stores;
+
+// The mode counts also for a user whom the system would let write anything. The log of a writer lies beside the file.
+bool MayWrite(const String& file) {
+  struct stat status {};
+  if (stat(file.c_str(), &status) != 0 || !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH))) return false;
+  return access(file.c_str(), W_OK) == 0 && access(std::filesystem::path(file).parent_path().c_str(), W_OK) == 0;
+}
+
+// SQLite does not wait for the lock that a change of the journal mode needs.
+HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32_t waitMilliseconds) {
+  for (int32_t waited = 0;; waited += kRetryMilliseconds) {
+    String mode;
+    const HRESULT result = connection.QueryValue("PRAGMA journal_mode = " + String(wanted), &mode);
+    if (result != E_DATA_LOCKED || waited >= waitMilliseconds) {
+      RETURN_IF_FAILED(result);
+      return mode == wanted ? S_OK : Refuse(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
+    }
+    ClearErrorInfo();
+    sqlite3_sleep(kRetryMilliseconds);
+  }
+}
+
+}  // namespace
+
+HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) {
+  auto opened = std::make_shared<Store>(options);
+  RETURN_IF_FAILED(opened->Connect());
+  if (options.create) RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
+  // First the catalogue: a file that is no GeoPackage stays as it is.
+  RETURN_IF_FAILED(ReadCatalogue(opened->m_connection, &opened->m_catalogue));
+  if (!opened->m_readOnly) RETURN_IF_FAILED(opened->PrepareForWriting());
+  std::erase_if(t_stores, [](const std::weak_ptr<Store>& known) { return known.expired(); });
+  t_stores.push_back(opened);
+  *store = std::move(opened);
+  return S_OK;
+}
+
+Store::Store(StoreOptions options)
+    : m_options(std::move(options)), m_history(*this), m_edits(std::make_unique<ClassEdits>(*this)) {}
+
+Store::~Store() = default;
+
+HRESULT Store::Connect() {
+  m_readOnly = !MayWrite(m_options.file);
+  const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
+  RETURN_IF_FAILED(m_connection.Open(m_options.file, mode, kLockWaitMilliseconds));
+  RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
+  RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
+  RETURN_IF_FAILED(
+      m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
+  return m_connection.Execute("PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");
+}
+
+HRESULT Store::PrepareForWriting() {
+  RETURN_IF_FAILED(SetJournalMode(m_connection, "wal", kLockWaitMilliseconds));
+  return m_connection.Execute("PRAGMA journal_size_limit = 67108864");
+}
+
+HRESULT Store::Refresh() {
+  if (!m_connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
+  bool current = false;
+  RETURN_IF_FAILED(IsCurrent(m_connection, *m_catalogue, &current));
+  if (current) return S_OK;
+  CataloguePtr fresh;
+  RETURN_IF_FAILED(ReadCatalogue(m_connection, &fresh));
+  m_catalogue = std::move(fresh);
+  return S_OK;
+}
+
+ComPtr<Workspace> Store::At(RowState state) {
+  if (!state.IsPast()) state.moment = RowState().moment;
+  const auto found = m_workspaces.find(state);
+  return found != m_workspaces.end() ? ComPtr(found->second) : MakeWorkspaceObject(shared_from_this(), state);
+}
+
+void Store::EndSearches() noexcept {
+  for (RunningSearch* search : std::exchange(m_searches, {})) search->Interrupt();
+}
+
+bool Store::IsAvailable() {
+  int64_t version = 0;
+  return access(m_options.file.c_str(), R_OK) == 0 && QueryInteger("PRAGMA schema_version", &version) == S_OK;
+}
+
+HRESULT Store::Seal() {
+  if (!m_connection) return S_OK;
+  if (m_inUnit) return Refuse(E_UNEXPECTED, "A geodatabase cannot be sealed inside a unit of work.");
+  EndSearches();
+  if (!m_readOnly) {
+    RETURN_IF_FAILED(m_connection.Execute("PRAGMA synchronous = FULL"));
+    RETURN_IF_FAILED(SetJournalMode(m_connection, "delete", 200));
+  }
+  m_statements.Clear();
+  m_connection.Close();
+  return S_OK;
+}
+
+void CountConnections(int32_t* down, int32_t* available) {
+  int32_t counts[2] = {};
+  for (const std::weak_ptr<Store>& known : t_stores) {
+    const std::shared_ptr<Store> store = known.lock();
+    if (store && store->Connection()) ++counts[store->IsAvailable()];
+  }
+  if (down) *down = counts[false];
+  if (available) *available = counts[true];
+}
+
+}  // namespace kelvo

@@ -1,0 +1,139 @@
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/store/criteria.h"
+#include "geodatabase/store/table_object.h"
+
+namespace kelvo {
+namespace {
+
+// Cuts texts into words as the full-text indexes do.
+class Tokenizer {
+ public:
+  Tokenizer() = default;
+  Tokenizer(const Tokenizer&) = delete;
+  Tokenizer& operator=(const Tokenizer&) = delete;
+  ~Tokenizer() {
+    if (m_instance) m_methods.xDelete(m_instance);
+  }
+
+  HRESULT Init(Store& store) {
+    fts5_api* api = nullptr;
+    CachedStatement statement;
+    RETURN_IF_FAILED(store.Prepare("SELECT fts5(?)", &statement));
+    sqlite3_bind_pointer(statement->Handle(), 1, &api, "fts5_api_ptr", nullptr);
+    RETURN_IF_FAILED(statement->Step());
+    void* data = nullptr;
+    const char* options[] = {"remove_diacritics", "2"};
+    const bool made = api && api->xFindTokenizer(api, "unicode61", &data, &m_methods) == SQLITE_OK &&
+                      m_methods.xCreate(data, options, 2, &m_instance) == SQLITE_OK;
+    return made ? S_OK : Refuse(E_DATABASE, "Full-text search is not available.");
+  }
+
+  HRESULT AddWords(std::string_view text, std::vector<String>* words) {
+    const auto add = [](void* list, int, const char* word, int size, int, int) {
+      const HRESULT added = Guarded([&] {
+        static_cast<std::vector<String>*>(list)->emplace_back(word, size);
+        return S_OK;
+      });
+      return Failed(added) ? SQLITE_NOMEM : SQLITE_OK;
+    };
+    const int size = static_cast<int>(text.size());
+    return SqliteResult(m_methods.xTokenize(m_instance, words, FTS5_TOKENIZE_DOCUMENT, text.data(), size, add),
+                        nullptr);
+  }
+
+ private:
+  fts5_tokenizer m_methods{};
+  Fts5Tokenizer* m_instance = nullptr;
+};
+
+// Every word stands in one of the columns. For rows and fields that the index does not know.
+struct WordTest final : RowTest {
+  HRESULT Passes(std::span<sqlite3_value*> columns) override {
+    std::vector<String> found;
+    for (sqlite3_value* column : columns) RETURN_IF_FAILED(tokenizer.AddWords(BytesOf(column), &found));
+    const auto isFound = [&](const String& word) {
+      return std::any_of(found.begin(), found.end(),
+                         [&](const String& other) { return prefix ? other.starts_with(word) : other == word; });
+    };
+    return std::all_of(words.begin(), words.end(), isFound) ? S_OK : S_FALSE;
+  }
+
+  Tokenizer tokenizer;
+  std::vector<String> words;
+  bool prefix = false;
+};
+
+HRESULT FindSearchedFields(const TableInfo& info, std::span<const String> names, std::vector<int>* fields) {
+  for (const String& name : names) {
+    if (name == "*") {
+      fields->insert(fields->end(), info.fullText.begin(), info.fullText.end());
+      continue;
+    }
+    const int field = info.fields.Find(name);
+    if (field < 0 || info.fields[field].type != FieldType::String) {
+      return Refuse(E_NO_SUCH_FIELD, Format("%s has no text field '%s'.", info.name, name));
+    }
+    fields->push_back(field);
+  }
+  if (names.empty()) *fields = info.fullText;
+  std::sort(fields->begin(), fields->end());
+  fields->erase(std::unique(fields->begin(), fields->end()), fields->end());
+  return fields->empty() ? Refuse(E_INVALIDARG, Format("%s has no full-text index.", info.name)) : S_OK;
+}
+
+bool AreIndexed(const SearchedClass& searched, std::span<const int> fields) {
+  const std::vector<int>& indexed = searched.Info().fullText;
+  return !searched.entry->fullTextIndex.empty() && std::all_of(fields.begin(), fields.end(), [&](int field) {
+    return std::find(indexed.begin(), indexed.end(), field) != indexed.end();
+  });
+}
+
+// Each word in quotes, so that none is taken for an operator.
+String MatchText(const SearchedClass& searched, std::span<const int> fields, const WordTest& test) {
+  String text = "{";
+  for (int field : fields) text += searched.Column(field) + " ";
+  text += "} : (";
+  for (const String& word : test.words) text += QuoteName(word) + (test.prefix ? "* " : " ");
+  return text + ")";
+}
+
+}  // namespace
+
+HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, SqlText* sql) {
+  if (!Trim(search.condition).empty()) {
+    ExpressionPtr condition;
+    RETURN_IF_FAILED(ParseSql(search.condition, SqlKind::Where, searched.Info().fields, &condition));
+    *sql << condition;
+    return S_OK;
+  }
+  std::vector<int> fields;
+  RETURN_IF_FAILED(FindSearchedFields(searched.Info(), search.fields, &fields));
+  auto test = std::make_shared<WordTest>();
+  test->prefix = search.kind == TextSearch::kPrefix;
+  RETURN_IF_FAILED(test->tokenizer.Init(searched.table->GetStore()));
+  RETURN_IF_FAILED(test->tokenizer.AddWords(search.text, &test->words));
+  if (test->words.empty()) {
+    *sql << "0";
+    return S_OK;
+  }
+  if (AreIndexed(searched, fields)) {
+    const String index = QuoteName(searched.entry->fullTextIndex);
+    *sql << searched.IdColumn() << " IN (SELECT rowid FROM " << index << " WHERE " << index << " MATCH ";
+    sql->AddText(MatchText(searched, fields, *test));
+    if (searched.source.changed.empty()) {
+      *sql << ")";
+      return S_OK;
+    }
+    *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")) AND ";
+  }
+  *sql << "kelvo_test(" << std::move(test);
+  for (int field : fields) *sql << ", " << searched.Column(field);
+  *sql << ")";
+  return S_OK;
+}
+
+}  // namespace kelvo

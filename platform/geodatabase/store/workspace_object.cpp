@@ -1,0 +1,251 @@
+#include "geodatabase/store/workspace_object.h"
+
+#include <algorithm>
+
+#include "base/property_set.h"
+#include "base/time.h"
+#include "com/error_info.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/hand_out.h"
+#include "geodatabase/store/table_object.h"
+
+namespace kelvo {
+namespace {
+
+// The kind of database whose estimates are at hand.
+constexpr int32_t kDatabaseType = 9;
+
+HRESULT RefuseType(const DatasetEntry& entry) {
+  return Refuse(E_DATASET_TYPE, Format("The dataset '%s' is of another kind.", entry.name));
+}
+
+// A name that is not known may have come since the catalogue was read.
+HRESULT FindEntry(Store& store, std::string_view name, DatasetEntryPtr* entry) {
+  *entry = store.GetCatalogue()->Find(name);
+  if (*entry) return S_OK;
+  RETURN_IF_FAILED(store.Refresh());
+  *entry = store.GetCatalogue()->Find(name);
+  return *entry ? S_OK : Refuse(E_NOT_FOUND, Format("There is no dataset '%s'.", name));
+}
+
+}  // namespace
+
+Workspace* Workspace::From(IUnknown* workspace) {
+  return static_cast<Workspace*>(query<IWorkspace>(workspace, kOwnId).Get());
+}
+
+Workspace::Workspace(std::shared_ptr<Store> store, const RowState& state) : m_store(std::move(store)), m_state(state) {
+  m_store->m_workspaces[m_state] = this;
+}
+
+Workspace::~Workspace() { m_store->m_workspaces.erase(m_state); }
+
+HRESULT Workspace::QueryInterface(const Guid& iid, void** object) noexcept {
+  return Object::QueryInterface(iid == kOwnId ? IidOf<IWorkspace>() : iid, object);
+}
+
+bool Workspace::Answers(const Guid& iid) {
+  const bool asksForWork = std::count(std::begin(IUnitOfWork::kIids), std::end(IUnitOfWork::kIids), iid) > 0;
+  return !asksForWork || (!m_store->IsReadOnly() && !m_state.IsPast());
+}
+
+HRESULT Workspace::Open(const DatasetEntryPtr& entry, ComPtr<IDataset>* dataset) {
+  for (DatasetPlace* place : m_open) {
+    if (place->Entry()->id != entry->id || place->IsDeleted()) continue;
+    *dataset = place->Dataset();
+    return S_OK;
+  }
+  if (entry->type != DatasetType::Table && entry->type != DatasetType::FeatureClass) {
+    return schema::MakeDataset(*this, entry, dataset->Out());
+  }
+  *dataset = Make<Table>(*this, entry);
+  return S_OK;
+}
+
+HRESULT Workspace::OpenTable(int32_t id, ComPtr<Table>* table) {
+  const DatasetEntryPtr entry = m_store->GetCatalogue()->Find(id);
+  if (!entry) return Refuse(E_NOT_FOUND, Format("There is no dataset with the id %d.", id));
+  ComPtr<IDataset> dataset;
+  RETURN_IF_FAILED(Open(entry, &dataset));
+  *table = Table::From(dataset);
+  return *table ? S_OK : RefuseType(*entry);
+}
+
+template <class Interface>
+HRESULT Workspace::OpenAs(std::string_view name, Interface** dataset) noexcept {
+  return HandOut(dataset, [&] {
+    DatasetEntryPtr entry;
+    RETURN_IF_FAILED(FindEntry(*m_store, name, &entry));
+    ComPtr<IDataset> opened;
+    RETURN_IF_FAILED(Open(entry, &opened));
+    *dataset = query<Interface>(opened).Detach();
+    return *dataset ? S_OK : RefuseType(*entry);
+  });
+}
+
+HRESULT Workspace::OpenTable(std::string_view name, ITable** table) noexcept { return OpenAs(name, table); }
+
+HRESULT Workspace::OpenFeatureClass(std::string_view name, IFeatureClass** features) noexcept {
+  return OpenAs(name, features);
+}
+
+HRESULT Workspace::OpenRelationshipClass(std::string_view name, IRelationshipClass** relationship) noexcept {
+  return OpenAs(name, relationship);
+}
+
+HRESULT Workspace::OpenDataset(DatasetType type, std::string_view name, IDataset** dataset) noexcept {
+  return HandOut(dataset, [&] {
+    DatasetEntryPtr entry;
+    RETURN_IF_FAILED(FindEntry(*m_store, name, &entry));
+    if (type != DatasetType::AnyDataset && type != entry->type) return RefuseType(*entry);
+    return OpenAs(name, dataset);
+  });
+}
+
+HRESULT Workspace::FindDataset(const Guid& catalogId, IDataset** dataset) noexcept {
+  return HandOut(dataset, [&] {
+    const DatasetEntryPtr entry = catalogId == kNullGuid ? nullptr : m_store->GetCatalogue()->Find(catalogId);
+    return entry ? OpenAs(entry->name, dataset) : Refuse(E_NOT_FOUND, Format("There is no dataset %s.", catalogId));
+  });
+}
+
+HRESULT Workspace::GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept {
+  if (!datasets) return E_POINTER;
+  datasets->clear();
+  return Guarded([&] {
+    const CataloguePtr catalogue = m_store->GetCatalogue();
+    std::vector<ComPtr<IDataset>> found;
+    for (const DatasetEntryPtr& entry : catalogue->datasets) {
+      if (entry->parent > 0 || (type != DatasetType::AnyDataset && type != entry->type)) continue;
+      RETURN_IF_FAILED(Open(entry, &found.emplace_back()));
+    }
+    *datasets = std::move(found);
+    return S_OK;
+  });
+}
+
+HRESULT Workspace::At(const RowState& state, IWorkspace** workspace) noexcept {
+  return HandOut(workspace, [&] { return m_store->At(state).CopyTo(workspace); });
+}
+
+HRESULT Workspace::GetPath(String* path) noexcept {
+  if (!path) return E_POINTER;
+  return Guarded([&] {
+    *path = m_store->Options().path;
+    return S_OK;
+  });
+}
+
+HRESULT Workspace::GetConnection(IPropertySet** properties) noexcept {
+  return HandOut(properties, [&] {
+    ComPtr<IPropertySet> set;
+    RETURN_IF_FAILED(CreatePropertySet(set.Out()));
+    RETURN_IF_FAILED(set->SetProperty("DATABASE", m_store->Options().path));
+    if (m_state != RowState()) {
+      RETURN_IF_FAILED(set->SetProperty("BRANCH", m_state.branch));
+      RETURN_IF_FAILED(set->SetProperty("MOMENT", m_state.moment));
+    }
+    return set.CopyTo(properties);
+  });
+}
+
+// OpenWorkspace reads it. The path comes last, so it may hold anything.
+HRESULT Workspace::GetConnectionText(String* text) noexcept {
+  if (!text) return E_POINTER;
+  return Guarded([&] {
+    *text = Format("%s;%d;%d;%s", GuidText(Factory()), m_state.branch, m_state.moment, m_store->Options().path);
+    return S_OK;
+  });
+}
+
+const Guid& Workspace::Factory() noexcept { return m_store->Options().factory; }
+
+int32_t Workspace::DatabaseType() noexcept { return kDatabaseType; }
+
+HRESULT Workspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
+                                 IDataset** dataset) noexcept {
+  return HandOut(dataset, [&] { return schema::CreateDataset(*this, type, name, parent, definition, dataset); });
+}
+
+HRESULT Workspace::CreateClass(const TableInfo& wanted, ISpatialReference* reference, ITable** table) noexcept {
+  return HandOut(table, [&] { return schema::CreateClass(*this, wanted, reference, table); });
+}
+
+HRESULT Workspace::ChangeClass(ITable* table, const TableInfo& wanted) noexcept {
+  if (!table) return E_POINTER;
+  return Guarded([&] { return schema::ChangeClass(*this, table, wanted); });
+}
+
+HRESULT Workspace::CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
+                                           IRelationshipClass** made) noexcept {
+  return HandOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted, made); });
+}
+
+HRESULT Workspace::DeleteDatasets(std::span<const String> names) noexcept {
+  return Guarded([&] { return schema::DeleteDatasets(*this, names); });
+}
+
+HRESULT Workspace::QueryContingentValues(std::span<const LayerClass> classes, std::string_view format,
+                                         Variant* answer) noexcept {
+  if (!answer) return E_POINTER;
+  return Guarded([&] { return schema::QueryContingentValues(*m_store->GetCatalogue(), classes, format, answer); });
+}
+
+HRESULT Workspace::FindDomain(std::string_view name, DomainPtr* domain) noexcept {
+  if (!domain) return E_POINTER;
+  const auto& domains = m_store->GetCatalogue()->domains;
+  const auto found = domains.find(name);
+  *domain = found == domains.end() ? nullptr : found->second;
+  return *domain ? S_OK : Guarded([&] { return Refuse(E_NOT_FOUND, Format("There is no domain '%s'.", name)); });
+}
+
+bool Workspace::HasCatalogue() noexcept { return m_store->GetCatalogue()->isOurs; }
+
+HRESULT Workspace::Refresh() noexcept {
+  return Guarded([&] { return m_store->Refresh(); });
+}
+
+HRESULT Workspace::GetMoment(Moment* moment) noexcept {
+  if (!moment) return E_POINTER;
+  return Guarded([&] { return m_store->History().GetMoment(moment); });
+}
+
+HRESULT Workspace::Now(Date* utc, Date* local) noexcept {
+  const Date now = kelvo::Now();
+  if (utc) *utc = now;
+  if (!local) return S_OK;
+  ComPtr<ITimeReference> zone;
+  RETURN_IF_FAILED(CreateTimeReference(m_store->GetCatalogue()->timeZone, zone.Out()));
+  return zone->FromUtc(now, local);
+}
+
+HRESULT Workspace::Seal() noexcept {
+  return Guarded([&] { return m_store->Seal(); });
+}
+
+HRESULT Workspace::Start() noexcept {
+  RETURN_IF_FAILED(Guarded([&] { return m_store->StartUnit(); }));
+  const HRESULT allowed = Guarded([&] { return m_store->History().CheckWrite(m_state); });
+  if (Failed(allowed)) Stop(false);
+  return Failed(allowed) ? allowed : S_OK;
+}
+
+HRESULT Workspace::Stop(bool save) noexcept {
+  return Guarded([&] { return m_store->StopUnit(save); });
+}
+
+HRESULT Workspace::StartOperation() noexcept {
+  return Guarded([&] { return m_store->StartOperation(); });
+}
+
+HRESULT Workspace::StopOperation() noexcept {
+  return Guarded([&] { return m_store->StopOperation(true); });
+}
+
+HRESULT Workspace::AbortOperation() noexcept {
+  return Guarded([&] { return m_store->StopOperation(false); });
+}
+
+bool Workspace::IsOpen() noexcept { return m_store->InUnit(); }
+
+}  // namespace kelvo

@@ -1,0 +1,74 @@
+#include "geodatabase/store/write_plan.h"
+
+#include <sqlite3.h>
+
+#include "com/error_info.h"
+#include "geodatabase/store/table_object.h"
+
+namespace kelvo {
+namespace {
+
+HRESULT ReadRules(const TableInfo& info, std::vector<WritePlan::Rule>* rules) {
+  for (const AttributeRule& rule : info.rules) {
+    const bool calculates = rule.kind == RuleKind::Calculation;
+    if (!rule.enabled || (calculates ? rule.field < 0 : rule.kind != RuleKind::Constraint)) continue;
+    ExpressionPtr expression;
+    RETURN_IF_FAILED(
+        ParseRule(rule.expression, calculates ? SqlKind::Expression : SqlKind::Where, info.fields, &expression));
+    if (expression) rules->push_back({&rule, std::move(expression)});
+  }
+  return S_OK;
+}
+
+bool HasOwnSequence(Store& store, const DatasetEntry& entry) {
+  int autoIncrement = 0;
+  const String& column = entry.table->fields[entry.table->objectId].name;
+  sqlite3_table_column_metadata(store.Connection().Handle(), "main", entry.tableName.c_str(), column.c_str(), nullptr,
+                                nullptr, nullptr, nullptr, &autoIncrement);
+  return autoIncrement;
+}
+
+int TrackingField(const TableInfo& info, const String& name) {
+  return info.tracking.enabled && !name.empty() ? info.fields.Find(name) : -1;
+}
+
+}  // namespace
+
+HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
+  plan->entry = table.Entry();
+  const TableInfo& info = plan->Info();
+  RETURN_IF_FAILED(table.GetSource(&plan->source));
+  if (!plan->source.writable || plan->entry->isView || info.objectId < 0) {
+    return Refuse(E_NO_PERMISSION, Format("%s is read only.", info.name));
+  }
+  plan->layout = RowLayout::Of(plan->entry);
+  plan->idColumn = QuoteName(info.fields[info.objectId].name);
+  plan->insertAll = InsertStatement(*plan, plan->layout->classFields);
+  plan->creator = TrackingField(info, info.tracking.creator);
+  plan->created = TrackingField(info, info.tracking.created);
+  plan->editor = TrackingField(info, info.tracking.editor);
+  plan->edited = TrackingField(info, info.tracking.edited);
+  RETURN_IF_FAILED(ReadRules(info, &plan->rules));
+  plan->drawsIds = info.registered && (!plan->source.changed.empty() || !plan->rules.empty() ||
+                                       !HasOwnSequence(table.GetStore(), *plan->entry));
+  return S_OK;
+}
+
+String InsertStatement(const WritePlan& plan, std::span<const int> fields) {
+  String columns, parameters;
+  for (int field : fields) {
+    columns += (columns.empty() ? "" : ", ") + QuoteName(plan.Info().fields[field].name);
+    parameters += parameters.empty() ? "?" : ", ?";
+  }
+  return "INSERT INTO " + plan.source.target + "(" + columns + ") VALUES(" + parameters + ")";
+}
+
+bool IsMaintained(const TableInfo& info, int field) {
+  if (field == info.objectId || field == info.globalId || field == info.length || field == info.area) return true;
+  const Tracking& tracking = info.tracking;
+  const String& name = info.fields[field].name;
+  return tracking.enabled && (EqualNoCase(name, tracking.creator) || EqualNoCase(name, tracking.created) ||
+                              EqualNoCase(name, tracking.editor) || EqualNoCase(name, tracking.edited));
+}
+
+}  // namespace kelvo

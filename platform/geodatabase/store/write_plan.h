@@ -1,0 +1,37 @@
+#pragma once
+
+#include "geodatabase/history.h"
+#include "geodatabase/store/row_writer.h"
+#include "sql/expression.h"
+
+namespace kelvo {
+
+// What is the same for all rows that are written to one class in one state.
+struct WritePlan {
+  struct Rule {
+    const AttributeRule* rule;
+    ExpressionPtr expression;
+  };
+
+  const TableInfo& Info() const { return *entry->table; }
+
+  DatasetEntryPtr entry;
+  RowLayoutPtr layout;
+  TableSource source;
+  String idColumn;   // quoted
+  String insertAll;  // with a parameter for each field
+  // SQLite cannot give the id of a new row, or not early enough.
+  bool drawsIds = false;
+  // Positions, -1 for none.
+  int creator = -1, created = -1, editor = -1, edited = -1;
+  std::vector<Rule> rules;
+};
+
+HRESULT MakeWritePlan(Table& table, WritePlan* plan);
+// An INSERT with a parameter for each of these fields.
+String InsertStatement(const WritePlan& plan, std::span<const int> fields);
+
+// Whether the geodatabase alone fills that field.
+bool IsMaintained(const TableInfo& info, int field);
+
+}  // namespace kelvo
