@@ -67,8 +67,8 @@ def vocabulary(rows):
 def error_rows(rows, result_header):
     declared = re.findall(r"(\w+) = ResultOf\((0x\w+)\)", result_header.read_text())
     names = {code: name for name, code in declared}
-    names.update({name.split()[1]: text for name, text, *_ in rows if name.startswith("HResultName ")})
-    texts = {name.split()[1]: text for name, text, *_ in rows if name.startswith("HRESULT ")}
+    names.update({name.split()[1]: text for name, text, *_ in rows if name.startswith("HResultName 0x")})
+    texts = {name.split()[1]: text for name, text, *_ in rows if name.startswith("HRESULT 0x")}
     return [
         f"{{HRESULT({code}), {literal(names.get(code, ''))}, {literal(texts.get(code, ''))}}},"
         for code in sorted(names.keys() | texts.keys())

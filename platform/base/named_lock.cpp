@@ -1,0 +1,75 @@
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/hash.h"
+#include "base/process.h"
+#include "com/file_handle.h"
+#include "com/stream.h"
+
+namespace kelvo {
+
+namespace {
+
+HRESULT MakeLockFolder(path* folder) {
+  *folder = TempRoot() / ("kelvo-locks-" + std::to_string(geteuid()));
+  struct stat facts;
+  if ((mkdir(folder->c_str(), 0700) != 0 && errno != EEXIST) || lstat(folder->c_str(), &facts) != 0) {
+    return FileFailure(errno, folder->native());
+  }
+  // Anybody can put a folder or a link of that name into the temporary folder.
+  return S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() ? S_OK : FileFailure(EACCES, folder->native());
+}
+
+// S_FALSE when somebody else holds it.
+HRESULT TryLock(const path& name, int* descriptor) {
+  for (;;) {
+    FileHandle file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (!file) return FileFailure(errno, name.native());
+    if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0)
+      return errno == EWOULDBLOCK ? S_FALSE : FileFailure(errno, name.native());
+    // The last holder may have removed the file between the two calls; a lock on that one keeps nobody out.
+    struct stat locked, named;
+    if (fstat(file.Get(), &locked) != 0) return FileFailure(errno, name.native());
+    if (stat(name.c_str(), &named) == 0 && named.st_ino == locked.st_ino) {
+      *descriptor = file.Detach();
+      return S_OK;
+    }
+  }
+}
+
+}  // namespace
+
+NamedLock::NamedLock(NamedLock&& other) noexcept { *this = std::move(other); }
+
+NamedLock& NamedLock::operator=(NamedLock&& other) noexcept {
+  if (this == &other) return *this;
+  Release();
+  m_file = std::exchange(other.m_file, -1);
+  m_path = std::move(other.m_path);
+  return *this;
+}
+
+HRESULT NamedLock::Take(std::string_view name, int64_t waitMilliseconds) {
+  Release();
+  RETURN_IF_FAILED(MakeLockFolder(&m_path));
+  m_path /= Sha256Hex(name);
+  const int64_t start = MonotonicMilliseconds();
+  for (int64_t pause = 1;; pause = std::min<int64_t>(2 * pause, 50)) {
+    if (const HRESULT result = TryLock(m_path, &m_file); result != S_FALSE) return result;
+    const int64_t left = waitMilliseconds < 0 ? pause : waitMilliseconds - (MonotonicMilliseconds() - start);
+    if (left <= 0) return S_FALSE;
+    SleepFor(std::min(pause, left));
+  }
+}
+
+void NamedLock::Release() noexcept {
+  if (m_file < 0) return;
+  unlink(m_path.c_str());
+  close(std::exchange(m_file, -1));
+}
+
+}  // namespace kelvo

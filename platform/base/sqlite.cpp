@@ -1,0 +1,189 @@
+#include "base/sqlite.h"
+
+#include <sqlite3.h>
+
+#include "base/text.h"
+#include "com/error_info.h"
+
+namespace kelvo {
+
+namespace {
+
+// Counting allocations takes one lock for the whole process, on which all workers would queue. SQLite takes the
+// setting only before its first use, and PROJ opens a database too: hence at load time.
+[[maybe_unused]] const int kMemoryStatusResult = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+
+String Quote(std::string_view text, char quote) {
+  String quoted(1, quote);
+  for (const char c : text) quoted.append(c == quote ? 2 : 1, c);
+  quoted += quote;
+  return quoted;
+}
+
+HRESULT CodeOfFailure(int result) {
+  switch (result & 0xFF) {
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return E_DATA_LOCKED;
+    case SQLITE_CONSTRAINT:
+      return E_FIELD_VALUE;
+    case SQLITE_INTERRUPT:
+      return E_ABORT;
+    case SQLITE_NOMEM:
+      return E_OUTOFMEMORY;
+    default:
+      return E_DATABASE;
+  }
+}
+
+// SQLite takes a null pointer for NULL.
+const char* DataOf(std::string_view bytes) { return bytes.data() ? bytes.data() : ""; }
+
+}  // namespace
+
+HRESULT SqliteResult(int result, sqlite3* database) noexcept {
+  if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return S_OK;
+  const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
+  return Refuse(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
+}
+
+String QuoteIdentifier(std::string_view name) { return Quote(name, '"'); }
+
+String QuoteText(std::string_view text) { return Quote(text, '\''); }
+
+SqliteStatement::~SqliteStatement() { sqlite3_finalize(m_handle); }
+
+HRESULT SqliteStatement::Checked(int result) const noexcept {
+  return result == SQLITE_OK ? S_OK : SqliteResult(result, sqlite3_db_handle(m_handle));
+}
+
+HRESULT SqliteStatement::BindInteger(int parameter, int64_t value) noexcept {
+  return Checked(sqlite3_bind_int64(m_handle, parameter, value));
+}
+
+HRESULT SqliteStatement::BindAt(int parameter, double value) noexcept {
+  return Checked(sqlite3_bind_double(m_handle, parameter, value));
+}
+
+HRESULT SqliteStatement::BindAt(int parameter, std::string_view text) noexcept {
+  return Checked(sqlite3_bind_text64(m_handle, parameter, DataOf(text), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+
+HRESULT SqliteStatement::BindAt(int parameter, SqliteBlob blob) noexcept {
+  return Checked(sqlite3_bind_blob64(m_handle, parameter, DataOf(blob.bytes), blob.bytes.size(), SQLITE_TRANSIENT));
+}
+
+HRESULT SqliteStatement::BindAt(int parameter, std::nullptr_t) noexcept {
+  return Checked(sqlite3_bind_null(m_handle, parameter));
+}
+
+HRESULT SqliteStatement::Step() noexcept {
+  const int result = sqlite3_step(m_handle);
+  if (result == SQLITE_ROW) return S_OK;
+  if (result == SQLITE_DONE) return S_FALSE;
+  const HRESULT failure = Checked(result);
+  // A statement that met a lock stays active, and would keep its transaction from ending.
+  Reset();
+  return failure;
+}
+
+HRESULT SqliteStatement::StepToEnd() noexcept {
+  HRESULT result = S_OK;
+  while (result == S_OK) result = Step();
+  Reset();
+  return Failed(result) ? result : S_OK;
+}
+
+void SqliteStatement::Reset() noexcept { sqlite3_reset(m_handle); }
+
+int SqliteStatement::ColumnCount() const noexcept { return sqlite3_column_count(m_handle); }
+
+SqliteType SqliteStatement::Type(int column) const noexcept {
+  return static_cast<SqliteType>(sqlite3_column_type(m_handle, column));
+}
+
+int64_t SqliteStatement::Integer(int column) const noexcept { return sqlite3_column_int64(m_handle, column); }
+
+double SqliteStatement::Number(int column) const noexcept { return sqlite3_column_double(m_handle, column); }
+
+std::string_view SqliteStatement::Text(int column) const noexcept {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(m_handle, column));
+  return {text, static_cast<size_t>(sqlite3_column_bytes(m_handle, column))};
+}
+
+std::string_view SqliteStatement::Blob(int column) const noexcept {
+  // Asked for as a blob, a text of a UTF-16 file would come in that encoding.
+  if (Type(column) != SqliteType::blob) return Text(column);
+  const auto* bytes = static_cast<const char*>(sqlite3_column_blob(m_handle, column));
+  return {bytes ? bytes : "", static_cast<size_t>(sqlite3_column_bytes(m_handle, column))};
+}
+
+HRESULT SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t busyMilliseconds) noexcept {
+  Close();
+  const int access = mode == SqliteOpen::readOnly    ? SQLITE_OPEN_READONLY
+                     : mode == SqliteOpen::readWrite ? SQLITE_OPEN_READWRITE
+                                                     : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+  return Guarded([&] {
+    SqliteConnection opened;
+    const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX, nullptr);
+    RETURN_IF_FAILED(SqliteResult(result, opened.m_handle));
+    sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
+    // Else a quoted column that does not exist reads as a text.
+    sqlite3_db_config(opened.m_handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+    *this = std::move(opened);
+    return S_OK;
+  });
+}
+
+void SqliteConnection::Close() noexcept { sqlite3_close_v2(std::exchange(m_handle, nullptr)); }
+
+HRESULT SqliteConnection::Compile(std::string_view sql, SqliteStatement* statement) noexcept {
+  if (!m_handle || !statement) return E_POINTER;
+  sqlite3_stmt* handle = nullptr;
+  const char* tail = nullptr;
+  const int result = sqlite3_prepare_v2(m_handle, DataOf(sql), static_cast<int>(sql.size()), &handle, &tail);
+  SqliteStatement compiled(handle);
+  RETURN_IF_FAILED(SqliteResult(result, m_handle));
+  if (!compiled || !Trim(sql.substr(tail - DataOf(sql))).empty()) {
+    return Refuse(E_DATABASE, "Exactly one SQL statement is expected.");
+  }
+  *statement = std::move(compiled);
+  return S_OK;
+}
+
+HRESULT SqliteConnection::Execute(std::string_view sql) noexcept {
+  if (!m_handle) return E_POINTER;
+  return Guarded(
+      [&] { return SqliteResult(sqlite3_exec(m_handle, String(sql).c_str(), nullptr, nullptr, nullptr), m_handle); });
+}
+
+int64_t SqliteConnection::LastInsertId() const noexcept { return m_handle ? sqlite3_last_insert_rowid(m_handle) : 0; }
+
+int64_t SqliteConnection::Changes() const noexcept { return m_handle ? sqlite3_changes64(m_handle) : 0; }
+
+bool SqliteConnection::InTransaction() const noexcept { return m_handle && !sqlite3_get_autocommit(m_handle); }
+
+HRESULT SqliteTransaction::Begin() noexcept {
+  if (m_state != State::idle) return Refuse(E_UNEXPECTED, "The transaction has begun already.");
+  const bool nested = m_connection.InTransaction();
+  RETURN_IF_FAILED(m_connection.Execute(nested ? "SAVEPOINT kelvo_guard" : "BEGIN IMMEDIATE"));
+  m_state = nested ? State::nested : State::outermost;
+  return S_OK;
+}
+
+HRESULT SqliteTransaction::Commit() noexcept {
+  if (m_state == State::idle) return Refuse(E_UNEXPECTED, "There is no transaction to commit.");
+  RETURN_IF_FAILED(m_connection.Execute(m_state == State::nested ? "RELEASE kelvo_guard" : "COMMIT"));
+  m_state = State::idle;
+  return S_OK;
+}
+
+void SqliteTransaction::Rollback() noexcept {
+  const State state = std::exchange(m_state, State::idle);
+  // After some failures SQLite has rolled back by itself.
+  if (state == State::idle || !m_connection.InTransaction()) return;
+  const char* sql = state == State::nested ? "ROLLBACK TO kelvo_guard; RELEASE kelvo_guard" : "ROLLBACK";
+  sqlite3_exec(m_connection.Handle(), sql, nullptr, nullptr, nullptr);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,158 @@
+#include "com/class_table.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <shared_mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "com/error_info.h"
+#include "com/file_handle.h"
+#include "com/stream.h"
+#include "com/value_text.h"
+
+namespace kelvo {
+
+namespace {
+
+struct ClassTable {
+  std::shared_mutex mutex;
+  std::unordered_map<Guid, const ClassInfo*> byId;
+  std::unordered_map<std::string_view, Guid> byXmlType;
+};
+
+// Never destroyed: libraries add to it while they load, and workers may still create objects at exit.
+ClassTable& Table() {
+  static ClassTable* table = new ClassTable;
+  return *table;
+}
+
+// A line of the file of registered classes: class id, ProgID and library, with tabs between them.
+struct RegisteredClass {
+  Guid id;
+  String progId;
+  String library;
+};
+
+std::filesystem::path RegisterFile() { return DataFolder() / "classes"; }
+
+HRESULT ReadRegister(std::vector<RegisteredClass>* classes) {
+  std::error_code error;
+  if (!std::filesystem::exists(RegisterFile(), error)) return S_OK;
+  ComPtr<IStream> file;
+  String content;
+  RETURN_IF_FAILED(OpenFile(RegisterFile().native(), file.Out()));
+  RETURN_IF_FAILED(ReadRest(file, &content));
+  for (std::string_view rest = content; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    const size_t first = line.find('\t'), second = line.find('\t', first + 1);
+    const std::optional<Guid> id = GuidOf(line.substr(0, first));
+    if (!id || second == line.npos) continue;
+    classes->push_back({*id, String(line.substr(first + 1, second - first - 1)), String(line.substr(second + 1))});
+  }
+  return S_OK;
+}
+
+HRESULT WriteRegister(std::span<const RegisteredClass> classes) {
+  String content;
+  for (const RegisteredClass& row : classes)
+    content += GuidText(row.id) + '\t' + row.progId + '\t' + row.library + '\n';
+  ComPtr<IStream> file;
+  RETURN_IF_FAILED(CreateFile(RegisterFile().native(), file.Out()));
+  RETURN_IF_FAILED(WriteBytes(file, content));
+  return file->Commit();
+}
+
+HRESULT ReplaceLibrary(std::string_view library, std::span<const ClassInfo> classes) {
+  std::error_code error;
+  if (!classes.empty()) std::filesystem::create_directories(DataFolder(), error);
+  // The folder is locked, not the file, which is replaced by another.
+  const FileHandle folder(open(DataFolder().c_str(), O_RDONLY | O_CLOEXEC));
+  if (folder) flock(folder.Get(), LOCK_EX);
+
+  std::vector<RegisteredClass> rows;
+  RETURN_IF_FAILED(ReadRegister(&rows));
+  const size_t removed = std::erase_if(rows, [&](const RegisteredClass& row) { return row.library == library; });
+  if (removed == 0 && classes.empty()) return S_OK;
+  for (const ClassInfo& info : classes) rows.push_back({info.id, info.progId ? info.progId : "", String(library)});
+  return WriteRegister(rows);
+}
+
+// A library adds its classes while it loads, and stays for good since the table points into it.
+HRESULT LoadRegisteredLibrary(const Guid& classId) {
+  std::vector<RegisteredClass> rows;
+  RETURN_IF_FAILED(ReadRegister(&rows));
+  for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
+    if (row->id != classId) continue;
+    return dlopen(row->library.c_str(), RTLD_NOW | RTLD_NODELETE) ? S_OK : Refuse(REGDB_E_CLASSNOTREG, dlerror());
+  }
+  return REGDB_E_CLASSNOTREG;
+}
+
+}  // namespace
+
+void AddClasses(std::span<const ClassInfo> classes) {
+  ClassTable& table = Table();
+  const std::unique_lock lock(table.mutex);
+  for (const ClassInfo& info : classes) {
+    table.byId[info.id] = &info;
+    if (info.xmlType && *info.xmlType) table.byXmlType[info.xmlType] = info.id;
+  }
+}
+
+const ClassInfo* FindClass(const Guid& id) {
+  ClassTable& table = Table();
+  const std::shared_lock lock(table.mutex);
+  const auto found = table.byId.find(id);
+  return found == table.byId.end() ? nullptr : found->second;
+}
+
+const ClassInfo* FindClassByProgId(std::string_view progId) {
+  if (progId.empty()) return nullptr;
+  ClassTable& table = Table();
+  const std::shared_lock lock(table.mutex);
+  for (const auto& [id, info] : table.byId) {
+    if (info->progId && EqualAsciiNoCase(info->progId, progId)) return info;
+  }
+  return nullptr;
+}
+
+const ClassInfo* FindClassByXmlType(std::string_view xmlType) {
+  ClassTable& table = Table();
+  const std::shared_lock lock(table.mutex);
+  const auto found = table.byXmlType.find(xmlType);
+  return found == table.byXmlType.end() ? nullptr : table.byId.at(found->second);
+}
+
+HRESULT CreateObject(const Guid& classId, const Guid& iid, void** object) noexcept {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  return Guarded([&] {
+    const ClassInfo* info = FindClass(classId);
+    if (!info && Succeeded(LoadRegisteredLibrary(classId))) info = FindClass(classId);
+    return info && info->create ? info->create(iid, object) : REGDB_E_CLASSNOTREG;
+  });
+}
+
+HRESULT RegisterLibrary(std::string_view path, std::span<const ClassInfo> classes) {
+  if (path.empty() || path.find('\n') != path.npos) return E_INVALIDARG;
+  return Failed(ReplaceLibrary(path, classes)) ? SELFREG_E_CLASS : S_OK;
+}
+
+HRESULT UnregisterLibrary(std::string_view path) { return RegisterLibrary(path, {}); }
+
+std::filesystem::path DataFolder() {
+  constexpr std::pair<const char*, const char*> kPlaces[] = {
+      {"KELVO_DATA", ""}, {"XDG_DATA_HOME", "/kelvo"}, {"HOME", "/.local/share/kelvo"}};
+  for (const auto& [variable, below] : kPlaces) {
+    if (const char* value = std::getenv(variable); value && *value) return String(value) + below;
+  }
+  return "/var/lib/kelvo";
+}
+
+}  // namespace kelvo

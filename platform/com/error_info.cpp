@@ -1,0 +1,61 @@
+#include "com/error_info.h"
+
+#include <new>
+
+namespace kelvo {
+
+namespace {
+
+thread_local std::optional<ErrorInfo> t_errorInfo;
+
+HRESULT RefuseUnlessExplained(HRESULT code, std::string_view text) noexcept {
+  return t_errorInfo || text.empty() ? code : Refuse(code, text);
+}
+
+}  // namespace
+
+HRESULT Refuse(HRESULT code, std::string_view text) noexcept {
+  try {
+    t_errorInfo = ErrorInfo{.description = String(text)};
+  } catch (const std::bad_alloc&) {
+    t_errorInfo.reset();
+  }
+  return code;
+}
+
+void SetErrorInfo(ErrorInfo info) noexcept { t_errorInfo = std::move(info); }
+
+void ClearErrorInfo() noexcept { t_errorInfo.reset(); }
+
+std::optional<ErrorInfo> TakeErrorInfo() noexcept { return std::exchange(t_errorInfo, std::nullopt); }
+
+void AddErrorRecord(HRESULT code, std::string_view text) noexcept {
+  if (!t_errorInfo) t_errorInfo.emplace();
+  try {
+    t_errorInfo->records.push_back({code, String(text)});
+  } catch (const std::bad_alloc&) {
+    // The failure still reaches the caller, only with fewer words.
+  }
+}
+
+String ErrorInfoText(const ErrorInfo& info) {
+  String text;
+  for (const ErrorRecord& record : info.records) text += record.text;
+  return text.empty() ? info.description : text;
+}
+
+HRESULT ResultOfException() noexcept {
+  try {
+    throw;
+  } catch (const HResultError& error) {
+    return RefuseUnlessExplained(Failed(error.code) ? error.code : E_FAIL, error.text);
+  } catch (const std::bad_alloc&) {
+    return E_OUTOFMEMORY;
+  } catch (const std::exception& error) {
+    return RefuseUnlessExplained(E_FAIL, error.what());
+  } catch (...) {
+    return E_FAIL;
+  }
+}
+
+}  // namespace kelvo
