@@ -41,8 +41,6 @@ bool IsBalanced(std::string_view text) {
 
 String QuoteName(std::string_view name) { return Quote(name, '"'); }
 
-String QuoteText(std::string_view text) { return Quote(text, '\''); }
-
 HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
   if (!out) return E_POINTER;
   String bound;
