@@ -1,0 +1,93 @@
+#include "base/sqlite.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include "base/files.h"
+#include "com/error_info.h"
+
+namespace kelvo {
+namespace {
+
+class Sqlite : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(m_database.Open(m_file, SqliteOpen::create), S_OK);
+    ASSERT_EQ(m_database.Execute("PRAGMA synchronous = OFF; CREATE TABLE t (v UNIQUE)"), S_OK);
+  }
+
+  HRESULT Insert(int value) { return m_database.Execute("INSERT INTO t VALUES (?)", value); }
+
+  String Values() {
+    String values;
+    m_database.QueryValue("SELECT group_concat(v) FROM t", &values);
+    return values;
+  }
+
+  const TempFolder m_folder;
+  const String m_file = m_folder.Path() / "state.db";
+  SqliteConnection m_database;
+};
+
+TEST_F(Sqlite, BoundValuesKeepTheirType) {
+  SqliteStatement statement;
+  ASSERT_EQ(m_database.Prepare("SELECT ?, ?, ?, ?, ?, ?, ?", &statement, INT64_MAX, 0.5, String("a\0b", 3),
+                               SqliteBlob{"\xFF"}, std::optional<int>(), std::string_view(), SqliteBlob{}),
+            S_OK);
+  ASSERT_EQ(statement.Step(), S_OK);
+  using enum SqliteType;
+  for (int column = 0; const SqliteType type : {integer, number, text, blob, null, text, blob})
+    EXPECT_EQ(statement.Type(column++), type);
+  EXPECT_EQ(statement.Integer(0), INT64_MAX);
+  EXPECT_EQ(statement.Number(1), 0.5);
+  EXPECT_EQ(statement.Text(2), String("a\0b", 3));
+  EXPECT_EQ(statement.Blob(3), "\xFF");
+  EXPECT_EQ(statement.Step(), S_FALSE);
+  EXPECT_EQ(sqlite3_memory_used(), 0) << "allocations are counted under a lock";
+}
+
+TEST_F(Sqlite, QuotesAnyName) {
+  const String name = "odd \"name\"; 'ö'";
+  String found;
+  ASSERT_EQ(m_database.Execute("CREATE TABLE " + QuoteIdentifier(name) + " (v)"), S_OK);
+  EXPECT_EQ(m_database.QueryValue("SELECT name FROM sqlite_master WHERE name = " + QuoteText(name), &found), S_OK);
+  EXPECT_EQ(found, name);
+  EXPECT_EQ(m_database.QueryValue("SELECT \"missing\" FROM t", &found), E_DATABASE);
+}
+
+TEST_F(Sqlite, FailuresHaveTheirCodeAndWords) {
+  Insert(1);
+  EXPECT_EQ(Insert(1), E_FIELD_VALUE);
+  EXPECT_EQ(TakeErrorInfo().value().description, "UNIQUE constraint failed: t.v");
+  EXPECT_EQ(m_database.Execute("INSERT INTO t VALUES (?); DROP TABLE t", 2), E_DATABASE);
+
+  SqliteConnection other;
+  EXPECT_EQ(other.Open(m_file + "-missing", SqliteOpen::readWrite), E_DATABASE);
+  ASSERT_EQ(other.Open(m_file, SqliteOpen::readWrite, 1), S_OK);
+  SqliteTransaction first(m_database), second(other);
+  ASSERT_EQ(first.Begin(), S_OK);
+  EXPECT_EQ(second.Begin(), E_DATA_LOCKED);
+}
+
+TEST_F(Sqlite, ATransactionUndoesOnlyItsOwnPart) {
+  SqliteTransaction outer(m_database);
+  ASSERT_EQ(outer.Begin(), S_OK);
+  Insert(1);
+  for (const int value : {2, 3}) {
+    SqliteTransaction inner(m_database);
+    ASSERT_EQ(inner.Begin(), S_OK);
+    Insert(value);
+    if (value == 3) inner.Commit();
+  }
+  EXPECT_EQ(outer.Commit(), S_OK);
+  {
+    SqliteTransaction abandoned(m_database);
+    ASSERT_EQ(abandoned.Begin(), S_OK);
+    Insert(4);
+  }
+  EXPECT_FALSE(m_database.InTransaction());
+  EXPECT_EQ(Values(), "1,3");
+}
+
+}  // namespace
+}  // namespace kelvo

@@ -1,0 +1,145 @@
+#include "com/persist.h"
+
+#include <gtest/gtest.h>
+
+#include "base/collections.h"
+#include "base/property_set.h"
+#include "base/time.h"
+
+namespace kelvo {
+namespace {
+
+ComPtr<IMemoryStream> StreamOf(String bytes = {}) {
+  ComPtr<IMemoryStream> stream;
+  CreateMemoryStream(std::move(bytes), stream.Out());
+  return stream;
+}
+
+String Saved(IUnknown* object) {
+  const auto stream = StreamOf();
+  EXPECT_EQ(SaveObject(object, stream, false), S_OK);
+  return String(stream->Bytes());
+}
+
+HRESULT Load(String bytes) { return LoadObject(StreamOf(std::move(bytes)), ComPtr<IUnknown>().Out()); }
+
+ComPtr<IPropertySet> OneOfEachKind() {
+  ComPtr<ITimeReference> zone;
+  ComPtr<ITimeValue> span;
+  ComPtr<ITimestampOffset> stamp;
+  ComPtr<IStringArray> texts;
+  ComPtr<IObjectArray> objects;
+  CreateTimeReference("Europe/Vienna", zone.Out());
+  zone->PutRespectsDaylightSavingTime(false);
+  CreateTimeValue(std::nullopt, 40000.5, span.Out());
+  span->PutTimeReference(zone);
+  CreateTimestampOffset(40000.25, -330, stamp.Out());
+  CreateList(texts.Out());
+  texts->Put(1, "b");
+  CreateList(objects.Out());
+  objects->Put(1, texts);
+  SafeArray mixed(VT_VARIANT);
+  mixed.Add(StreamOf("blob"));
+  mixed.Add(nullptr);
+
+  ComPtr<IPropertySet> set;
+  CreatePropertySet(set.Out());
+  const Variant values[] = {{},
+                            nullptr,
+                            true,
+                            uint8_t{200},
+                            int16_t{-2},
+                            -3,
+                            INT64_MIN,
+                            0.1f,
+                            0.1,
+                            "zwölf",
+                            Variant::FromDate(-1.25),
+                            Variant::FromBytes({"\0\1", 2}),
+                            mixed,
+                            span,
+                            stamp,
+                            objects};
+  for (const Variant& value : values) set->SetProperty(std::to_string(set->Count()), value);
+  return set;
+}
+
+TEST(Persist, EveryKindOfValueComesBackEqual) {
+  const auto set = OneOfEachKind();
+  ComPtr<IPropertySet> loaded;
+  ASSERT_EQ(LoadObject(StreamOf(Saved(set)), loaded.Out()), S_OK);
+  for (const NamedValue& item : set->Items())
+    EXPECT_TRUE(Property<Variant>(loaded, item.name) == item.value) << item.name;
+
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneByStream(query<IPersistStream>(set), copy.Out()), S_OK);
+  EXPECT_TRUE(EqualObjects(copy, set));
+  EXPECT_FALSE(SameObject(copy, set));
+}
+
+TEST(Persist, ARecordHasAFixedLayout) {
+  ComPtr<IStringArray> texts;
+  CreateList(texts.Out());
+  texts->Add("hi");
+  EXPECT_EQ(Saved(texts), String("\x65\x20\xF9\xA7\xCE\x36\xB6\x47\xA4\x63\x47\x63\xDA\x94\x7C\xC2"
+                                 "\0\0\0\0\1\0\0\0\2\0\0\0hi",
+                                 30));
+  EXPECT_EQ(Saved(nullptr), String(20, '\0'));
+}
+
+TEST(Persist, ACutStreamIsAFailureAndADamagedOneDoesNoHarm) {
+  const String whole = Saved(OneOfEachKind());
+  for (size_t place = 0; place < whole.size(); ++place) {
+    EXPECT_TRUE(Failed(Load(whole.substr(0, place)))) << place;
+    for (const char byte : {'\x00', '\x20', '\x7F', '\xFF'}) Load(String(whole).replace(place, 1, 1, byte));
+  }
+}
+
+TEST(Persist, RefusesFalseCountsForeignClassesAndEndlessNesting) {
+  const auto record = [](const Guid& classId, int32_t count) {
+    const auto stream = StreamOf();
+    WriteValue(stream, classId);
+    WriteValue(stream, 0);
+    WriteValue(stream, count);
+    return String(stream->Bytes());
+  };
+  EXPECT_EQ(Load(record(ILongArray::kClass, INT32_MAX)), E_FAIL);
+  EXPECT_EQ(Load(record(ILongArray::kClass, -1)), E_FAIL);
+  EXPECT_EQ(Load(record(IGuidSet::kClass, 0)), REGDB_E_CLASSNOTREG);
+  EXPECT_EQ(Load(record(NewGuid(), 0)), REGDB_E_CLASSNOTREG);
+
+  String nested = record(IObjectArray::kClass, 0);
+  for (int depth = 1; depth < 64; ++depth) nested.insert(0, record(IObjectArray::kClass, 1));
+  EXPECT_EQ(Load(record(IObjectArray::kClass, 1) + nested), E_FAIL);
+  EXPECT_EQ(Load(nested), S_OK);
+}
+
+// Needs version 6; version 5 takes a blob in its place.
+class Newcomer : public Object<IDocumentVersionSupport> {
+ public:
+  HRESULT SupportsVersion(int32_t version, bool* supported) noexcept override {
+    *supported = version > 5;
+    return S_OK;
+  }
+  HRESULT ConvertForVersion(int32_t version, IUnknown** substitute) noexcept override {
+    return (version == 5 ? StreamOf("old") : nullptr).CopyTo(substitute);
+  }
+  HRESULT GetMinimumNamespace(String*) noexcept override { return E_NOTIMPL; }
+};
+
+TEST(Persist, AnOlderDocumentGetsTheSubstitute) {
+  const auto object = Make<Newcomer>();
+  EXPECT_EQ(SaveObject(object, StreamOf(), false), E_NOINTERFACE);
+  for (const auto& [version, expected] : {std::pair{5, Saved(StreamOf("old"))}, {4, Saved(nullptr)}}) {
+    const auto stream = StreamOf();
+    stream->PutDocumentVersion(version);
+    EXPECT_EQ(SaveObject(object, stream, false), S_OK);
+    EXPECT_EQ(stream->Bytes(), expected);
+  }
+  constexpr int16_t kVersions[] = {-1, 1, 2};
+  EXPECT_EQ(SaveVersion(0, kVersions), -1);
+  EXPECT_EQ(SaveVersion(370, kVersions), 2);
+}
+
+}  // namespace
+}  // namespace kelvo
