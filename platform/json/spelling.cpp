@@ -13,7 +13,7 @@ namespace kelvo {
 namespace {
 
 constexpr double kLargestPlainNumber = 1e21;
-constexpr double kSmallestPlainNumber = 1e-6;
+constexpr double kSmallestPlainNumber = 1e-7;
 constexpr double kLargestExactInteger = 9007199254740992.0;
 constexpr int kMostDecimals = 20;
 

@@ -1,0 +1,185 @@
+#include "json/document.h"
+
+#include <gtest/gtest.h>
+
+#include "base/collections.h"
+#include "base/property_set.h"
+#include "base/time.h"
+#include "com/error_info.h"
+#include "com/stream.h"
+
+namespace kelvo {
+namespace {
+
+ComPtr<IJSONObject> Parsed(std::string_view text) {
+  ComPtr<IJSONObject> object;
+  EXPECT_EQ(ParseJSON(text, object.Out()), S_OK) << text;
+  return object;
+}
+
+String TextOf(IJSONObject* object) {
+  String text;
+  EXPECT_EQ(object->ToText(&text), S_OK);
+  return text;
+}
+
+String Nested(size_t depth) { return R"({"a":)" + String(depth - 1, '[') + String(depth - 1, ']') + "}"; }
+
+TEST(JSONDocument, TellsKindsApartAndKeepsIntegersExact) {
+  const auto object = Parsed(R"({"n":null,"b":true,"i":5.0,"big":9007199254740993,"huge":9223372036854775808,
+                                 "d":0.1,"tiny":1e-999,"t":"12","o":{},"a":[7,"7"]})");
+  const std::pair<const char*, JSONKind> kinds[] = {
+      {"N", JSONKind::absent},    {"n", JSONKind::null}, {"b", JSONKind::boolean}, {"i", JSONKind::integer},
+      {"huge", JSONKind::number}, {"t", JSONKind::text}, {"o", JSONKind::object},  {"a", JSONKind::array}};
+  for (const auto& [key, kind] : kinds) EXPECT_EQ(object->Kind(key), kind) << key;
+
+  EXPECT_EQ(Member<int64_t>(object, "big"), 9007199254740993);
+  EXPECT_EQ(Member<double>(object, "tiny"), 0);
+  for (const char* key : {"big", "d", "t", "n", "b", "none"}) EXPECT_FALSE(Member<int32_t>(object, key)) << key;
+  EXPECT_EQ(Member<String>(object, "d"), "0.1");
+  EXPECT_EQ(Member<String>(object, "b"), "true");
+  for (const char* key : {"n", "o", "a"}) EXPECT_FALSE(Member<String>(object, key)) << key;
+
+  Variant value;
+  EXPECT_EQ(object->GetVariant("none", &value), S_FALSE);
+  EXPECT_EQ(object->GetVariant("n", &value), S_OK);
+  EXPECT_EQ(value.Type(), VT_NULL);
+  Date date = 0;
+  EXPECT_EQ(object->GetDate("t", &date), S_OK);
+  EXPECT_EQ(ToMoment(date), 12);
+
+  const auto array = *Member<ComPtr<IJSONArray>>(object, "a");
+  String text;
+  int32_t number = 0;
+  EXPECT_EQ(array->Get(0, &text), S_FALSE);
+  EXPECT_EQ(array->Get(1, &number), S_FALSE);
+  EXPECT_EQ(array->Kind(-1), JSONKind::absent);
+}
+
+TEST(JSONDocument, ReadsEverySpellingOfANumberExactly) {
+  for (const String text : {"-0.5", "1.5E+3", "-2e-7", "0.30000000000000004", "1.7976931348623157e308", "5e-324",
+                            "-123456789012345678901234567890.5", "2.2250738585072011123456789012345678e-308"}) {
+    EXPECT_EQ(Member<double>(Parsed(R"({"a":)" + text + "}"), "a"), std::strtod(text.c_str(), nullptr)) << text;
+  }
+}
+
+TEST(JSONDocument, RefusesWhatIsNotWhollyOneObject) {
+  const String texts[] = {" ",
+                          "[]",
+                          "5",
+                          "{",
+                          "{} {}",
+                          R"({"a":1,})",
+                          R"({"a" 1})",
+                          R"({"a":NaN})",
+                          R"({"a":01})",
+                          R"({"a":1e999})",
+                          "{\"a\":\"\xFF\"}",
+                          String("{}\0x", 4),
+                          Nested(257),
+                          Nested(500'000),
+                          R"({"a":)" + String(100'000, '9') + "}"};
+  for (const String& text : texts) {
+    const auto object = Parsed(R"({"old":1})");
+    ClearErrorInfo();
+    EXPECT_EQ(object->Parse(text), E_INVALIDARG) << text.substr(0, 30);
+    EXPECT_EQ(object->Count(), 0);
+    EXPECT_TRUE(TakeErrorInfo());
+  }
+  EXPECT_EQ(TextOf(Parsed(Nested(256))), Nested(256));
+  EXPECT_EQ(TextOf(Parsed("")), "{}");
+}
+
+TEST(JSONDocument, KeepsOrderAndSharesChildren) {
+  const auto object = Parsed(R"({"a":1,"b":2,"a":3,"c":4})");
+  ComPtr<IJSONArray> child;
+  object->AddArray("c", child.Out());
+  object->Remove("b");
+  object->Add("b", "again");
+  object->AddRaw("raw", R"({"x": 1})");
+  child->Add(1.5);
+  EXPECT_EQ(TextOf(object), R"({"a":3,"c":[1.5],"b":"again","raw":{"x": 1}})");
+  EXPECT_EQ(Member<int32_t>(*Member<ComPtr<IJSONObject>>(object, "raw"), "x"), 1);
+
+  child->Add(object);
+  String text;
+  EXPECT_EQ(object->ToText(&text), E_FAIL);
+  child->RemoveAll();
+}
+
+// A search through all keys for each key would take minutes here.
+TEST(JSONDocument, ObjectsWithVeryManyKeysStayQuickAndInOrder) {
+  constexpr int32_t kCount = 100'000;
+  String text = "{";
+  for (int32_t i = 0; i < kCount; ++i) text += '"' + std::to_string(i) + "\":" + std::to_string(i) + ',';
+  const auto object = Parsed(text + R"("3":-3})");
+  for (int32_t i = 0; i < kCount; ++i) {
+    if (i % 3 != 0) object->Remove(std::to_string(i));
+  }
+  object->Add("1", 1);
+  ASSERT_EQ(object->Count(), kCount / 3 + 2);
+  String key;
+  for (int32_t i = 0; i <= kCount / 3; ++i) {
+    ASSERT_EQ(object->GetAt(i, &key, nullptr), S_OK);
+    ASSERT_EQ(key, std::to_string(3 * i));
+    ASSERT_EQ(Member<int32_t>(object, key), i == 1 ? -3 : 3 * i);
+  }
+  object->GetAt(object->Count() - 1, &key, nullptr);
+  EXPECT_EQ(key, "1");
+}
+
+TEST(JSONDocument, AddsThePlatformsObjectsAsValues) {
+  ComPtr<IPropertySet> properties;
+  ComPtr<ILongArray> ids;
+  ComPtr<IMemoryStream> blob;
+  ComPtr<ITimestampOffset> timestamp;
+  ComPtr<ITimeReference> zone;
+  CreatePropertySet(properties.Out());
+  CreateList(ids.Out());
+  CreateMemoryStream("abc", blob.Out());
+  CreateTimestampOffset(25569, 90, timestamp.Out());
+  CreateTimeReference("UTC", zone.Out());
+  ids->Add(4);
+  properties->SetProperty("ids", ids);
+  properties->SetProperty("blob", blob);
+  properties->SetProperty("at", timestamp);
+  properties->SetProperty("ratio", 0.1f);
+
+  const auto object = MakeJSONObject();
+  EXPECT_EQ(object->Add("set", properties), S_OK);
+  EXPECT_EQ(object->Add("zone", zone), E_INVALIDARG);
+  EXPECT_EQ(TextOf(object), R"({"set":{"ids":[4],"blob":"YWJj","at":"1970-01-01T00:00:00+01:30","ratio":0.1}})");
+}
+
+TEST(JSONDocument, FormValuesGetATypeOnlyWhenNothingIsLost) {
+  const std::pair<const char*, JSONKind> cases[] = {
+      {"true", JSONKind::boolean}, {"-12", JSONKind::integer}, {"1.5", JSONKind::number}, {"007", JSONKind::text},
+      {"1.50", JSONKind::text},    {"1e3", JSONKind::text},    {" true", JSONKind::text}, {"null", JSONKind::text},
+      {"\"a\"", JSONKind::text},   {"", JSONKind::text},       {"1,2", JSONKind::text},   {"{a:1}", JSONKind::text}};
+  const auto object = MakeJSONObject();
+  ClearErrorInfo();
+  for (const auto& [text, kind] : cases) {
+    ASSERT_EQ(AddFormValue(object, "key", text), S_OK);
+    EXPECT_EQ(object->Kind("key"), kind) << text;
+    EXPECT_EQ(Member<String>(object, "key"), text);
+  }
+  EXPECT_FALSE(TakeErrorInfo());
+  AddFormValue(object, "key", " [1, {}] ");
+  EXPECT_EQ(TextOf(object), R"({"key":[1,{}]})");
+}
+
+TEST(JSONDocument, ReadsFilesByTheirMarkAndRefusesEmptyOnes) {
+  ComPtr<IMemoryStream> stream;
+  ComPtr<IJSONArray> array;
+  CreateMemoryStream(String("\xFF\xFE[\0"
+                            "1\0]\0",
+                            8),
+                     stream.Out());
+  ASSERT_EQ(ReadJSON(stream, array.Out()), S_OK);
+  EXPECT_EQ(array->Count(), 1);
+  EXPECT_EQ(ReadJSON(stream, array.Out()), E_INVALIDARG);
+  EXPECT_FALSE(array);
+}
+
+}  // namespace
+}  // namespace kelvo
