@@ -1,0 +1,44 @@
+#include "geometry/detail/local.h"
+
+#include <cmath>
+
+#include "com/error_info.h"
+#include "geometry/detail/arcs.h"
+#include "geometry/detail/coordinate_system.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+
+namespace kelvo::geo {
+namespace {
+
+constexpr double kLongestEdgeMetres = 1000;
+constexpr double kMetresOfDegree = 111'319;
+
+HRESULT ProjectOrRefuse(Shape* shape, ISpatialReference* to) {
+  const HRESULT result = Project(shape, to);
+  return result == S_FALSE ? Refuse(E_INVALIDARG, "The geometry has no place on the globe.") : result;
+}
+
+}  // namespace
+
+HRESULT ToLocal(Shape* shape) {
+  ComPtr<ISpatialReference> globe, local;
+  RETURN_IF_FAILED(FindReference(4326, 0, globe.Out()));
+  Shape centre = PointShape(shape->Bounds().Center(), shape->reference);
+  RETURN_IF_FAILED(ProjectOrRefuse(&centre, globe));
+  // To a tenth of a degree, so that neighbours share a reference: making one takes milliseconds.
+  const auto rounded = [&](size_t axis) { return centre.IsEmpty() ? 0 : std::round(centre.ordinates[axis] * 10) / 10; };
+  RETURN_IF_FAILED(LocalReference(rounded(0), rounded(1), local.Out()));
+  return ProjectFinely(shape, local);
+}
+
+HRESULT ProjectFinely(Shape* shape, ISpatialReference* to) {
+  const CoordinateSystem& system = *SystemOf(shape->reference);
+  const double metresOfUnit =
+      system.kind == ReferenceKind::Geographic ? kMetresOfDegree * system.degreesOfUnit : system.linearUnit.factor;
+  if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
+  Densify(shape, kLongestEdgeMetres / metresOfUnit, ChordDeviation(shape->reference));
+  return ProjectOrRefuse(shape, to);
+}
+
+}  // namespace kelvo::geo

@@ -1,0 +1,98 @@
+#include "geometry/overlay/chord_index.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/detail/arcs.h"
+#include "geometry/detail/structure.h"
+
+namespace kelvo::geo {
+namespace {
+
+constexpr size_t kChordsOfLeaf = 8;
+
+}  // namespace
+
+struct ChordIndex::Search {
+  Vertex point;
+  double reach;
+  const Chord* nearest = nullptr;
+
+  double Gap(const Box& box) const {
+    return std::hypot(std::max({box.xMin - point.x, point.x - box.xMax, 0.0}),
+                      std::max({box.yMin - point.y, point.y - box.yMax, 0.0}));
+  }
+};
+
+ChordIndex::ChordIndex(std::span<const Shape* const> shapes) {
+  Shape storage;
+  for (const Shape* shape : shapes) Add(WithoutEnvelope(*shape, &storage));
+  if (!m_chords.empty()) Build(1, 0, m_chords.size());
+}
+
+void ChordIndex::Add(const Shape& shape) {
+  if (!HasSegments(shape.type)) {
+    for (size_t i = 0; i < shape.VertexCount(); ++i) {
+      m_chords.push_back({shape.VertexAt(i), shape.VertexAt(i), static_cast<uint32_t>(m_segments.size())});
+      m_segments.push_back({shape.VertexAt(i), shape.VertexAt(i)});
+    }
+    return;
+  }
+  Shape chords;
+  std::vector<uint32_t> ends;
+  ToChords(shape, 0, ChordDeviation(shape.reference), &chords, &ends);
+  auto end = ends.begin();
+  for (size_t part = 0; part < shape.PartCount(); ++part) {
+    size_t from = chords.PartBegin(part);
+    ForEachSegment(shape, part, [&](const Segment& segment) {
+      for (const size_t last = *end++; from < last; ++from) {
+        m_chords.push_back(
+            {chords.VertexAt(from), chords.VertexAt(from + 1), static_cast<uint32_t>(m_segments.size())});
+      }
+      m_segments.push_back(segment);
+    });
+  }
+}
+
+void ChordIndex::Build(size_t node, size_t begin, size_t end) {
+  Envelope box;
+  for (size_t i = begin; i < end; ++i) {
+    box.Include(m_chords[i].from.x, m_chords[i].from.y);
+    box.Include(m_chords[i].to.x, m_chords[i].to.y);
+  }
+  if (m_boxes.size() <= node) m_boxes.resize(node + 1);
+  m_boxes[node] = {box.xMin, box.yMin, box.xMax, box.yMax};
+  if (end - begin <= kChordsOfLeaf) return;
+  const size_t half = (begin + end) / 2;
+  const double Vertex::*axis = box.Width() > box.Height() ? &Vertex::x : &Vertex::y;
+  std::nth_element(m_chords.begin() + begin, m_chords.begin() + half, m_chords.begin() + end,
+                   [axis](const Chord& a, const Chord& b) { return a.from.*axis < b.from.*axis; });
+  Build(2 * node, begin, half);
+  Build(2 * node + 1, half, end);
+}
+
+void ChordIndex::Descend(size_t node, size_t begin, size_t end, Search* search) const {
+  if (search->Gap(m_boxes[node]) > search->reach) return;
+  if (end - begin > kChordsOfLeaf) {
+    const size_t half = (begin + end) / 2;
+    const bool lowFirst = search->Gap(m_boxes[2 * node]) <= search->Gap(m_boxes[2 * node + 1]);
+    if (lowFirst) Descend(2 * node, begin, half, search);
+    Descend(2 * node + 1, half, end, search);
+    if (!lowFirst) Descend(2 * node, begin, half, search);
+    return;
+  }
+  for (const Chord& chord : std::span(m_chords).subspan(begin, end - begin)) {
+    const double distance = DistanceTo({chord.from, chord.to}, search->point);
+    if (distance > search->reach || (search->nearest && distance == search->reach)) continue;
+    search->reach = distance;
+    search->nearest = &chord;
+  }
+}
+
+const ChordIndex::Chord* ChordIndex::Nearest(const Vertex& point, double reach) const {
+  Search search{point, reach};
+  if (!m_chords.empty()) Descend(1, 0, m_chords.size(), &search);
+  return search.nearest;
+}
+
+}  // namespace kelvo::geo

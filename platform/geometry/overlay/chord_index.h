@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "geometry/shape.h"
+
+namespace kelvo::geo {
+
+// The chords that GEOS was given for some shapes, to find again where a place of its result came from.
+class ChordIndex {
+ public:
+  struct Chord {
+    Vertex from, to;
+    uint32_t segment;  // among Segments()
+  };
+
+  // A point counts as a segment without length.
+  explicit ChordIndex(std::span<const Shape* const> shapes);
+  explicit ChordIndex(const Shape& shape) : ChordIndex(std::initializer_list<const Shape*>{&shape}) {}
+
+  // Of all parts of all shapes, in their order.
+  const std::vector<Segment>& Segments() const { return m_segments; }
+  const std::vector<Chord>& Chords() const { return m_chords; }
+  // Null when none lies within the reach.
+  const Chord* Nearest(const Vertex& point, double reach = std::numeric_limits<double>::infinity()) const;
+
+ private:
+  struct Box {
+    double xMin, yMin, xMax, yMax;
+  };
+  struct Search;
+
+  void Add(const Shape& shape);
+  void Build(size_t node, size_t begin, size_t end);
+  void Descend(size_t node, size_t begin, size_t end, Search* search) const;
+
+  std::vector<Segment> m_segments;
+  std::vector<Chord> m_chords;
+  // A binary tree over halves of m_chords; the children of node n are 2n and 2n + 1.
+  std::vector<Box> m_boxes;
+};
+
+}  // namespace kelvo::geo
