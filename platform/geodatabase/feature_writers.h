@@ -14,6 +14,7 @@
 
 namespace kelvo {
 
+class AMFWriter;
 class JSONWriter;
 struct ICursor;
 struct IRow;
@@ -96,6 +97,26 @@ class FeaturePBF {
  private:
   int64_t m_featureCount = 0;
   bool m_exceeded = false;
+};
+
+// The pieces that all AMF answers share. Failures stay with the writer, whose Finish tells them.
+class FeatureAMF {
+ public:
+  explicit FeatureAMF(AMFWriter& writer) : m_writer(writer) {}
+
+  // The caller writes the values and ends the object. A feature has attributes and geometry; a field has name, alias,
+  // type and length.
+  void StartFeature();
+  void StartField();
+  // Each one value, an anonymous object with the members of the JSON form; null for none.
+  HRESULT WriteSpatialReference(ISpatialReference* reference);
+  HRESULT WriteGeometry(const Shape* shape);
+  // The dynamic members hasZ and hasM of the open object, each only when it is true.
+  void WriteZMFlags(bool hasZ, bool hasM);
+
+ private:
+  AMFWriter& m_writer;
+  int32_t m_featureClass = -1, m_fieldClass = -1;
 };
 
 }  // namespace kelvo

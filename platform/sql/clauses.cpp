@@ -1,3 +1,4 @@
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
@@ -8,12 +9,6 @@
 namespace kelvo {
 
 namespace {
-
-String Quote(std::string_view text, char quote) {
-  String quoted(1, quote);
-  for (const char c : text) quoted.append(c == quote ? 2 : 1, c);
-  return quoted + quote;
-}
 
 // The quoted piece, word or other character that the text begins with; empty at a quote that is never closed.
 std::string_view FirstPiece(std::string_view text) {
@@ -39,7 +34,7 @@ bool IsBalanced(std::string_view text) {
 
 }  // namespace
 
-String QuoteName(std::string_view name) { return Quote(name, '"'); }
+String QuoteName(std::string_view name) { return QuoteIdentifier(name); }
 
 HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
   if (!out) return E_POINTER;

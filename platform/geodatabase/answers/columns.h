@@ -1,0 +1,40 @@
+#pragma once
+
+#include <vector>
+
+#include "geodatabase/feature_writers.h"
+
+// What the JSON and the PBF writer share: which cells of a row become attributes, and as what.
+namespace kelvo::answers {
+
+struct Column {
+  int position;
+  FieldType type;
+  String name;
+};
+
+// E_INVALIDARG for a position outside the fields.
+HRESULT ChooseColumns(const Fields& fields, const FeatureFormat& format, std::vector<Column>* columns);
+
+Cell MomentOfText(const Cell& text);
+
+// A layer may present a day or a time of day as a date, and a big integer as a real number.
+inline Cell Presented(const Cell& cell, FieldType type) {
+  if (cell.kind == Cell::Text && type == FieldType::Date) return MomentOfText(cell);
+  if (cell.kind == Cell::Int && type == FieldType::Double) return Cell::OfReal(static_cast<double>(cell.i));
+  return cell;
+}
+
+// Runs the hook, if there is one, on a copy of the cells.
+class HookedRow {
+ public:
+  HookedRow(RowHook hook, int count) : m_hook(std::move(hook)), m_copy(count) {}
+
+  HRESULT Pass(const Cell** row);
+
+ private:
+  RowHook m_hook;
+  std::vector<Cell> m_copy;
+};
+
+}  // namespace kelvo::answers

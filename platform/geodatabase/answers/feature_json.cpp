@@ -1,0 +1,193 @@
+#include <cmath>
+#include <limits>
+
+#include "base/text.h"
+#include "geodatabase/answers/columns.h"
+#include "geodatabase/cursor.h"
+#include "geodatabase/feature_writers.h"
+#include "geodatabase/json_requests.h"
+#include "geometry/projection.h"
+#include "json/vocabulary.h"
+#include "json/writer.h"
+#include "sql/conversions.h"
+
+namespace kelvo {
+
+namespace {
+
+ShapeOutput AsJSON(ShapeOutput output) {
+  if (output.format != ShapeFormat::GeoJson) output.format = ShapeFormat::Json;
+  return output;
+}
+
+// Rows that come as objects have been projected already.
+ShapeOutput WithoutProjector(ShapeOutput output) {
+  if (!output.reference && output.projector) output.reference = output.projector->To();
+  output.projector.reset();
+  return output;
+}
+
+}  // namespace
+
+class FeatureJSON::Encoder {
+ public:
+  Encoder(FeatureJSON& owner, JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook)
+      : m_owner(owner),
+        m_writer(writer),
+        m_fields(fields),
+        m_format(format),
+        m_hooked(std::move(hook), fields.Count()),
+        m_shapes(AsJSON(format.shape)) {
+    std::vector<answers::Column> columns;
+    m_setUp = answers::ChooseColumns(fields, format, &columns);
+    for (const answers::Column& column : columns) {
+      const int32_t scale = fields[column.position].scale;
+      const int decimals = format.applyScale && scale > 0 ? scale : -1;
+      m_attributes.push_back({column.position, column.type, decimals, JSONKey(column.name)});
+    }
+  }
+
+  HRESULT WriteCells(const Cell* row) { return WriteFeature({}, row, m_shapes); }
+
+  HRESULT WriteRow(std::string_view name, IRow* row) {
+    if (!m_rowShapes) m_rowShapes.emplace(WithoutProjector(AsJSON(m_format.shape)));
+    const Fields& own = row->GetFields();
+    std::vector<Cell> cells(m_fields.Count());
+    m_rowBytes.resize(cells.size());
+    for (int i = 0; i < m_fields.Count(); ++i) {
+      const int position = i < own.Count() && own[i].name == m_fields[i].name ? i : own.Find(m_fields[i].name);
+      if (position >= 0) RETURN_IF_FAILED(ReadCell(row, position, &m_rowBytes[i], &cells[i]));
+    }
+    return WriteFeature(name.empty() ? JSONName() : JSONName(name), cells.data(), *m_rowShapes);
+  }
+
+  const std::vector<String>& GlobalIds() const { return m_globalIds; }
+
+ private:
+  struct Attribute {
+    int position;
+    FieldType type;
+    // Below 0: all.
+    int decimals;
+    JSONKey key;
+  };
+
+  HRESULT ReadCell(IRow* row, int position, String* bytes, Cell* cell) const {
+    const FieldType type = row->GetFields()[position].type;
+    if (type != FieldType::Geometry && CellKindOf(type) == Cell::Blob && !m_format.writeBlobs) return S_OK;
+    Variant value;
+    RETURN_IF_FAILED(row->GetValue(position, &value));
+    // What is stored is shown, also where a foreign GUID column holds something else.
+    return VariantToCell(value, value.IsText() ? FieldType::String : type, bytes, cell);
+  }
+
+  HRESULT WriteFeature(const JSONName& name, const Cell* row, ShapeEncoder& shapes) {
+    RETURN_IF_FAILED(m_setUp);
+    RETURN_IF_FAILED(m_hooked.Pass(&row));
+    const std::string_view shape = m_shape < 0 ? "" : row[m_shape].View();
+    m_writer.StartObject(name);
+    if (m_format.shape.format == ShapeFormat::GeoJson) {
+      m_writer.WriteRaw(m_typeKey, "\"Feature\"");
+      if (m_objectId >= 0 && row[m_objectId].kind == Cell::Int) m_writer.Write(m_idKey, row[m_objectId].i);
+      if (shape.empty() || !m_format.writeGeometry) m_writer.Write(m_geometryKey, nullptr);
+      RETURN_IF_FAILED(WriteShapes(shape, shapes));
+      RETURN_IF_FAILED(WriteAttributes(m_propertiesKey, row));
+    } else {
+      RETURN_IF_FAILED(WriteAttributes(m_attributesKey, row));
+      RETURN_IF_FAILED(WriteShapes(shape, shapes));
+    }
+    m_writer.EndObject();
+    if (m_format.collectGlobalIds && m_globalId >= 0) m_globalIds.emplace_back(row[m_globalId].View());
+    return m_writer.Result();
+  }
+
+  HRESULT WriteShapes(std::string_view stored, ShapeEncoder& shapes) {
+    if (stored.empty()) return S_OK;
+    if (m_format.writeGeometry) RETURN_IF_FAILED(shapes.Append(stored, m_writer.Raw(m_geometryKey)));
+    if (m_format.writeCentroid) RETURN_IF_FAILED(shapes.AppendCentroid(stored, m_writer.Raw(m_centroidKey)));
+    if (m_format.writeEnvelope) RETURN_IF_FAILED(shapes.AppendEnvelope(stored, m_writer.Raw(m_envelopeKey)));
+    return S_OK;
+  }
+
+  HRESULT WriteAttributes(const JSONKey& key, const Cell* row) {
+    m_writer.StartObject(key);
+    for (const Attribute& attribute : m_attributes) {
+      const Cell cell = answers::Presented(row[attribute.position], attribute.type);
+      const HRESULT translated = m_format.translateCodes ? WriteTranslated(attribute, cell) : S_FALSE;
+      RETURN_IF_FAILED(translated);
+      if (translated != S_OK) WriteCell(attribute, cell);
+    }
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  // S_FALSE, with nothing written, for a value that stays as it is.
+  HRESULT WriteTranslated(const Attribute& attribute, const Cell& cell) {
+    Variant value;
+    if (cell.IsNull() || cell.kind == Cell::Blob || Failed(CellToVariant(cell, attribute.type, &value))) return S_FALSE;
+    const HRESULT translated = m_owner.TranslateCodedValue(m_fields[attribute.position], &value);
+    if (translated == S_OK) m_writer.Write(attribute.key, ValueForJSON(value, attribute.type));
+    return translated;
+  }
+
+  void WriteCell(const Attribute& attribute, const Cell& cell) {
+    switch (cell.kind) {
+      case Cell::Null:
+        return m_writer.Write(attribute.key, nullptr);
+      case Cell::Int:
+      case Cell::Date:
+        return m_writer.Write(attribute.key, cell.i);
+      case Cell::Real:
+        if (attribute.decimals >= 0) return m_writer.WriteNumber(attribute.key, cell.r, attribute.decimals);
+        // A float that another program has widened would show digits that it never had.
+        if (attribute.type == FieldType::Single && std::abs(cell.r) <= std::numeric_limits<float>::max()) {
+          return m_writer.Write(attribute.key, static_cast<float>(cell.r));
+        }
+        return m_writer.Write(attribute.key, cell.r);
+      case Cell::Text:
+        return m_writer.Write(attribute.key, cell.View());
+      case Cell::Blob:
+        return m_writer.Write(attribute.key, EncodeBase64(cell.View()));
+    }
+  }
+
+  FeatureJSON& m_owner;
+  JSONWriter& m_writer;
+  const Fields m_fields;
+  const FeatureFormat m_format;
+  const int m_shape = m_fields.FindType(FieldType::Geometry);
+  const int m_objectId = m_fields.FindType(FieldType::OID);
+  const int m_globalId = m_fields.FindType(FieldType::GlobalID);
+  const JSONKey m_attributesKey{gAttributesName}, m_propertiesKey{gProperties}, m_geometryKey{gGeometryName};
+  const JSONKey m_centroidKey{"centroid"}, m_envelopeKey{"envelope"}, m_typeKey{"type"}, m_idKey{"id"};
+  std::vector<Attribute> m_attributes;
+  HRESULT m_setUp = S_OK;
+
+  answers::HookedRow m_hooked;
+  ShapeEncoder m_shapes;
+  std::optional<ShapeEncoder> m_rowShapes;
+  std::vector<String> m_rowBytes;
+  std::vector<String> m_globalIds;
+};
+
+FeatureJSON::FeatureJSON(JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook)
+    : m_encoder(std::make_unique<Encoder>(*this, writer, fields, format, std::move(hook))) {}
+
+FeatureJSON::~FeatureJSON() = default;
+
+HRESULT FeatureJSON::Write(const Cell* row) { return row ? m_encoder->WriteCells(row) : E_POINTER; }
+
+HRESULT FeatureJSON::Write(std::string_view name, IRow* row) {
+  return row ? m_encoder->WriteRow(name, row) : E_POINTER;
+}
+
+HRESULT FeatureJSON::TranslateCodedValue(const Field& field, Variant* value) {
+  const CodedValue* coded = field.domain ? FindCode(*field.domain, *value) : nullptr;
+  if (!coded) return S_FALSE;
+  *value = coded->name;
+  return S_OK;
+}
+
+const std::vector<String>& FeatureJSON::GlobalIds() const { return m_encoder->GlobalIds(); }
+
+}  // namespace kelvo

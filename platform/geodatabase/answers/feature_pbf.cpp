@@ -1,0 +1,260 @@
+#include <bit>
+#include <cstring>
+
+#include "com/error_info.h"
+#include "geodatabase/answers/columns.h"
+#include "geodatabase/cursor.h"
+#include "geodatabase/feature_writers.h"
+#include "geodatabase/features.pb.h"
+#include "geometry/projection.h"
+
+// Features are written by hand: the generated classes would allocate for every value. All else goes through them.
+namespace kelvo {
+
+namespace {
+
+using kelvoPBuffer::Answer;
+using kelvoPBuffer::Features;
+using Feature = kelvoPBuffer::KelvoTypes_Feature;
+using Value = kelvoPBuffer::KelvoTypes_Value;
+
+static_assert(std::endian::native == std::endian::little);
+
+enum Wire { kVarint = 0, kFixed64 = 1, kCounted = 2 };
+
+// All field numbers here are below 16, so a tag is one byte.
+constexpr char Tag(int field, Wire wire) { return static_cast<char>(field << 3 | wire); }
+
+// What a value takes beside the bytes of its text or blob.
+constexpr size_t kValueBytes = 24;
+constexpr size_t kHeadBytes = 11;
+
+constexpr uint64_t ZigZag(int64_t value) {
+  return static_cast<uint64_t>(value) << 1 ^ static_cast<uint64_t>(value >> 63);
+}
+
+constexpr size_t VarintSize(uint64_t value) { return (std::bit_width(value | 1) + 6) / 7; }
+
+inline char* PutVarint(char* at, uint64_t value) {
+  for (; value >= 0x80; value >>= 7) *at++ = static_cast<char>(value | 0x80);
+  *at++ = static_cast<char>(value);
+  return at;
+}
+
+inline char* PutHead(char* at, int field, size_t size) {
+  *at++ = Tag(field, kCounted);
+  return PutVarint(at, size);
+}
+
+inline char* PutNumber(char* at, int field, uint64_t number) {
+  *at++ = Tag(field, kVarint);
+  return PutVarint(at, number);
+}
+
+inline char* PutNumberValue(char* at, int field, uint64_t number) {
+  return PutNumber(PutHead(at, Feature::kValuesFieldNumber, 1 + VarintSize(number)), field, number);
+}
+
+inline char* PutBytesValue(char* at, int field, const Cell& cell) {
+  at = PutHead(at, Feature::kValuesFieldNumber, 1 + VarintSize(cell.size) + cell.size);
+  at = PutHead(at, field, cell.size);
+  std::memcpy(at, cell.bytes, cell.size);
+  return at + cell.size;
+}
+
+char* PutStampValue(char* at, const Cell& text) {
+  const std::optional<DateParts> parts = ParseDateParts(text.View());
+  if (!parts) return PutNumberValue(at, Value::kIsNullFieldNumber, true);
+  const uint64_t local = ZigZag(parts->local), offset = ZigZag(parts->offsetMinutes);
+  const size_t size = 2 + VarintSize(local) + VarintSize(offset);
+  at = PutHead(PutHead(at, Feature::kValuesFieldNumber, 2 + size), Value::kStampFieldNumber, size);
+  at = PutNumber(at, kelvoPBuffer::Stamp::kLocalMsFieldNumber, local);
+  return PutNumber(at, kelvoPBuffer::Stamp::kOffsetMinutesFieldNumber, offset);
+}
+
+inline char* PutValue(char* at, const Cell& cell, FieldType type) {
+  switch (cell.kind) {
+    case Cell::Int:
+      return PutNumberValue(at, Value::kIntegerFieldNumber, ZigZag(cell.i));
+    case Cell::Date:
+      return PutNumberValue(at, Value::kDateFieldNumber, ZigZag(cell.i));
+    case Cell::Real:
+      at = PutHead(at, Feature::kValuesFieldNumber, 1 + sizeof cell.r);
+      *at++ = Tag(Value::kNumberFieldNumber, kFixed64);
+      std::memcpy(at, &cell.r, sizeof cell.r);
+      return at + sizeof cell.r;
+    case Cell::Text:
+      if (type == FieldType::TimestampOffset) return PutStampValue(at, cell);
+      return PutBytesValue(at, Value::kTextFieldNumber, cell);
+    case Cell::Blob:
+      return PutBytesValue(at, Value::kBlobFieldNumber, cell);
+    default:
+      return PutNumberValue(at, Value::kIsNullFieldNumber, true);
+  }
+}
+
+ShapeOutput OutputFor(ShapeOutput output, ICursor* cursor) {
+  if (output.format != ShapeFormat::Compact) output.format = ShapeFormat::Pbf;
+  if (!output.projector) output.projector = cursor->GetProjector();
+  if (output.projector) output.reference = output.projector->To();
+  return output;
+}
+
+ShapeOutput Plain(ShapeOutput output) {
+  output.format = ShapeFormat::Pbf;
+  return output;
+}
+
+String NameOfType(const Fields& fields, FieldType type) {
+  const int position = fields.FindType(type);
+  return position < 0 ? "" : fields[position].name;
+}
+
+class FeatureEncoder {
+ public:
+  FeatureEncoder(const Fields& fields, const FeatureFormat& format, std::vector<answers::Column> columns,
+                 const ShapeOutput& output)
+      : m_fields(fields),
+        m_format(format),
+        m_columns(std::move(columns)),
+        m_output(output),
+        m_shapes(output),
+        m_plainShapes(Plain(output)) {}
+
+  // The members of `Features` that stand before the features.
+  String Header() const {
+    Features header;
+    const bool namesIds = !m_format.objectIdField.empty() || !m_format.globalIdField.empty();
+    header.set_object_id_field(namesIds ? m_format.objectIdField : NameOfType(m_fields, FieldType::OID));
+    header.set_global_id_field(namesIds ? m_format.globalIdField : NameOfType(m_fields, FieldType::GlobalID));
+    if (m_shape >= 0 || m_format.geometryType != GeometryType::None) DescribeShapes(&header);
+    for (const answers::Column& column : m_columns) {
+      const Field& field = m_fields[column.position];
+      kelvoPBuffer::KelvoTypes_Field* described = header.add_fields();
+      described->set_name(column.name);
+      described->set_alias(field.alias.empty() ? column.name : field.alias);
+      described->set_type(static_cast<int32_t>(field.type));
+      if (field.length > 0) described->set_length(field.length);
+    }
+    return header.SerializeAsString();
+  }
+
+  HRESULT Append(const Cell* row, String* out) {
+    RETURN_IF_FAILED(EncodeShapes(m_shape < 0 ? "" : row[m_shape].View()));
+    size_t room = kHeadBytes + m_columns.size() * kValueBytes + m_shapeBytes.size();
+    for (const answers::Column& column : m_columns) room += row[column.position].size;
+    if (m_feature.size() < room) m_feature.resize(room);
+
+    char* const body = m_feature.data() + kHeadBytes;
+    char* end = body;
+    for (const answers::Column& column : m_columns) {
+      end = PutValue(end, answers::Presented(row[column.position], column.type), column.type);
+    }
+    end = std::copy(m_shapeBytes.begin(), m_shapeBytes.end(), end);
+    // The length is known only now, so its place was left free.
+    char* const start = body - 1 - VarintSize(end - body);
+    PutHead(start, Features::kFeaturesFieldNumber, end - body);
+    out->append(start, end - start);
+    return S_OK;
+  }
+
+ private:
+  void DescribeShapes(Features* header) const {
+    const bool isGiven = m_format.geometryType != GeometryType::None;
+    header->set_geometry_type(static_cast<int32_t>(isGiven ? m_format.geometryType : m_fields[m_shape].geometryType));
+    header->set_has_z(m_output.z);
+    header->set_has_m(m_output.m);
+    if (m_output.reference) WriteReference(m_output.reference, header->mutable_spatial_reference());
+    WriteGrid(m_output.grid ? *m_output.grid : GridOf(m_output.reference), header->mutable_transform());
+  }
+
+  HRESULT EncodeShapes(std::string_view stored) {
+    m_shapeBytes.clear();
+    if (stored.empty()) return S_OK;
+    if (m_format.writeGeometry) {
+      const bool isCompact = m_output.format == ShapeFormat::Compact;
+      const int field = isCompact ? Feature::kCompactShapeFieldNumber : Feature::kGeometryFieldNumber;
+      RETURN_IF_FAILED(m_shapes.AppendField(field, stored, &m_shapeBytes));
+    }
+    if (m_format.writeCentroid) {
+      RETURN_IF_FAILED(m_plainShapes.AppendCentroid(stored, &m_shapeBytes, Feature::kCentroidFieldNumber));
+    }
+    if (m_format.writeEnvelope) {
+      RETURN_IF_FAILED(m_plainShapes.AppendEnvelope(stored, &m_shapeBytes, Feature::kEnvelopeFieldNumber));
+    }
+    return S_OK;
+  }
+
+  const Fields& m_fields;
+  const FeatureFormat& m_format;
+  const std::vector<answers::Column> m_columns;
+  const int m_shape = m_fields.FindType(FieldType::Geometry);
+  const ShapeOutput m_output;
+  ShapeEncoder m_shapes, m_plainShapes;
+  String m_shapeBytes, m_feature;
+};
+
+// Makes an `Answer` of the members of `Features`.
+HRESULT Enclose(bool exceeded, String* features) {
+  char bytes[kHeadBytes];
+  if (exceeded) features->append(bytes, PutNumber(bytes, Features::kExceededTransferLimitFieldNumber, true));
+  if (!std::in_range<int32_t>(features->size() + kHeadBytes)) return Refuse(E_FAIL, "The answer is too large for PBF.");
+  features->insert(0, bytes, PutHead(bytes, Answer::kFeaturesFieldNumber, features->size()) - bytes);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook, String* bytes) {
+  if (!cursor || !bytes) return E_POINTER;
+  bytes->clear();
+  m_featureCount = 0;
+  m_exceeded = false;
+  const Fields& fields = format.presentedFields ? *format.presentedFields : cursor->GetFields();
+  if (fields.Count() != cursor->GetFields().Count())
+    return Refuse(E_INVALIDARG, "The fields are not those of the rows.");
+  std::vector<answers::Column> columns;
+  RETURN_IF_FAILED(answers::ChooseColumns(fields, format, &columns));
+  FeatureEncoder encoder(fields, format, std::move(columns), OutputFor(format.shape, cursor));
+  answers::HookedRow hooked(std::move(hook), fields.Count());
+
+  String answer = encoder.Header();
+  const size_t headerSize = answer.size();
+  const Cell* row = nullptr;
+  HRESULT stepped = S_OK;
+  while ((stepped = cursor->Step(&row, nullptr)) == S_OK && m_featureCount != format.recordLimit) {
+    RETURN_IF_FAILED(hooked.Pass(&row));
+    RETURN_IF_FAILED(encoder.Append(row, &answer));
+    ++m_featureCount;
+  }
+  RETURN_IF_FAILED(stepped);
+  m_exceeded = stepped == S_OK;
+  if (m_exceeded && !format.keepFeaturesWhenExceeded) answer.resize(headerSize);
+  RETURN_IF_FAILED(Enclose(m_exceeded, &answer));
+  *bytes = std::move(answer);
+  return S_OK;
+}
+
+HRESULT FeaturePBF::EncodeCount(uint64_t count, String* bytes) {
+  if (!bytes) return E_POINTER;
+  Answer answer;
+  answer.set_count(count);
+  return answer.SerializeToString(bytes) ? S_OK : E_FAIL;
+}
+
+HRESULT FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids,
+                                    String* bytes) {
+  if (!bytes) return E_POINTER;
+  Answer answer;
+  kelvoPBuffer::ObjectIds* list = answer.mutable_object_ids();
+  list->set_field(String(field));
+  list->mutable_ids()->Add(ids.begin(), ids.end());
+  if (exceeded) list->set_exceeded_transfer_limit(true);
+  return answer.SerializeToString(bytes) ? S_OK : E_FAIL;
+}
+
+HRESULT FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, ILongLongArray* ids, String* bytes) {
+  return EncodeObjectIds(field, exceeded, ids ? ids->Items() : std::span<const int64_t>(), bytes);
+}
+
+}  // namespace kelvo

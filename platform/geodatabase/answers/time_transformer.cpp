@@ -1,0 +1,233 @@
+#include "geodatabase/time_transformer.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/class_table.h"
+#include "com/error_info.h"
+#include "geodatabase/cursor.h"
+#include "geodatabase/table.h"
+#include "geodatabase/table_info.h"
+#include "json/document.h"
+#include "json/serialize.h"
+#include "sql/expression.h"
+#include "sql/moments.h"
+
+namespace kelvo {
+
+namespace {
+
+constexpr char kFields[] = "fields", kFrom[] = "from", kTo[] = "to";
+constexpr char kZone[] = "timeZoneIANA", kDaylightSaving[] = "respectsDaylightSaving";
+
+// All of a time reference that decides how it converts.
+struct Zone {
+  String name;
+  bool daylightSaving = true;
+
+  bool operator==(const Zone&) const = default;
+};
+
+HRESULT ZoneOf(ITimeReference* reference, Zone* zone) {
+  RETURN_IF_FAILED(reference->GetIanaName(&zone->name));
+  return reference->GetRespectsDaylightSavingTime(&zone->daylightSaving);
+}
+
+HRESULT MakeReference(const Zone& zone, ITimeReference** reference) {
+  RETURN_IF_FAILED(CreateTimeReference(zone.name, reference));
+  return (*reference)->PutRespectsDaylightSavingTime(zone.daylightSaving);
+}
+
+HRESULT WriteZone(ITimeReference* reference, std::string_view key, IJSONObject* parent) {
+  Zone zone;
+  ComPtr<IJSONObject> object;
+  RETURN_IF_FAILED(ZoneOf(reference, &zone));
+  RETURN_IF_FAILED(parent->AddObject(key, object.Out()));
+  RETURN_IF_FAILED(object->Add(kZone, zone.name));
+  return object->Add(kDaylightSaving, zone.daylightSaving);
+}
+
+Zone ReadZone(IJSONObject* parent, std::string_view key) {
+  const ComPtr<IJSONObject> object = Member<ComPtr<IJSONObject>>(parent, key).value_or(nullptr);
+  return {Member<String>(object, kZone).value_or(""), Member<bool>(object, kDaylightSaving).value_or(true)};
+}
+
+// A null reference is UTC.
+HRESULT MoveDate(ITimeReference* from, ITimeReference* to, Date* date) {
+  if (from) RETURN_IF_FAILED(from->ToUtc(*date, date));
+  return to ? to->FromUtc(*date, date) : S_OK;
+}
+
+class TimeValueTransformer : public Object<ITimeValueTransformer, IJSONSerialize> {
+ public:
+  // Makes references of its own: those of its maker may be changed later.
+  HRESULT Init(std::span<const int> fields, const Zone& from, const Zone& to) {
+    ComPtr<ITimeReference> source, target;
+    RETURN_IF_FAILED(MakeReference(from, source.Out()));
+    RETURN_IF_FAILED(MakeReference(to, target.Out()));
+    m_from = source;
+    m_to = target;
+    m_fields.clear();
+    for (const int field : fields) {
+      if (field >= 0 && std::find(m_fields.begin(), m_fields.end(), field) == m_fields.end()) m_fields.push_back(field);
+    }
+    return S_OK;
+  }
+
+  Guid ClassId() override { return kTimeValueTransformerClassId; }
+
+  HRESULT Transform(IRow* row) noexcept override {
+    if (!row) return E_POINTER;
+    const Fields& fields = row->GetFields();
+    for (const int field : m_fields) {
+      if (field >= fields.Count()) return E_INVALIDARG;
+      if (fields[field].type != FieldType::Date) continue;
+      Variant value;
+      RETURN_IF_FAILED(row->GetValue(field, &value));
+      if (value.Type() != VT_DATE) continue;
+      Date date = value.DateValue();
+      RETURN_IF_FAILED(Transform(&date));
+      RETURN_IF_FAILED(row->PutRaw(field, Variant::FromDate(date)));
+    }
+    return S_OK;
+  }
+
+  HRESULT Transform(std::span<Cell> cells) noexcept override {
+    for (const size_t field : m_fields) {
+      if (field >= cells.size()) return E_INVALIDARG;
+      if (cells[field].kind != Cell::Date) continue;
+      Date date = ToDate(cells[field].i);
+      RETURN_IF_FAILED(Transform(&date));
+      cells[field].i = ToMoment(date);
+    }
+    return S_OK;
+  }
+
+  HRESULT Transform(Date* date) noexcept override { return date ? MoveDate(m_from, m_to, date) : E_POINTER; }
+
+  std::span<const int> Columns() noexcept override { return m_fields; }
+
+  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override {
+    if (!object) return E_POINTER;
+    if (!m_from) return E_UNEXPECTED;
+    return Guarded([&] {
+      ComPtr<IJSONArray> fields;
+      RETURN_IF_FAILED(object->AddArray(kFields, fields.Out()));
+      for (const int field : m_fields) RETURN_IF_FAILED(fields->Add(field));
+      RETURN_IF_FAILED(WriteZone(m_from, kFrom, object));
+      return WriteZone(m_to, kTo, object);
+    });
+  }
+
+  HRESULT ReadJSON(IPropertySet*, IJSONObject* object) noexcept override {
+    return Guarded([&] {
+      const auto list = Member<ComPtr<IJSONArray>>(object, kFields);
+      if (!list) return E_INVALIDARG;
+      std::vector<int> fields((*list)->Count());
+      for (int32_t i = 0; i < (*list)->Count(); ++i) {
+        if ((*list)->Get(i, &fields[i]) != S_OK) return E_INVALIDARG;
+      }
+      return Init(fields, ReadZone(object, kFrom), ReadZone(object, kTo));
+    });
+  }
+
+ private:
+  std::vector<int> m_fields;
+  ComPtr<ITimeReference> m_from, m_to;
+};
+
+constexpr ClassInfo kClasses[] = {{kTimeValueTransformerClassId, "TimeValueTransformer", nullptr, nullptr, false,
+                                   CreateInstanceOf<TimeValueTransformer>}};
+const ClassRegistration kRegistration(kClasses);
+
+// One end of the span asked for, and how a row's time must stand to it.
+struct Bound {
+  std::optional<Date> date;
+  std::string_view comparison;
+};
+
+class TimeConditions {
+ public:
+  TimeConditions(ITimeReference* asked, ITimeReference* stored) : m_asked(asked), m_stored(stored) {}
+
+  HRESULT Add(const Field& field, const Bound& bound, bool nullIsOpen) {
+    if (!bound.date) return S_OK;
+    // Dates of an unknown zone are compared as they are; a timestamp with its offset compares in UTC.
+    Date date = *bound.date;
+    const bool isStamp = field.type == FieldType::TimestampOffset;
+    if (m_stored || isStamp) RETURN_IF_FAILED(MoveDate(m_asked, isStamp ? nullptr : m_stored, &date));
+    date = ToDate(std::clamp(ToMoment(date), kFirstMoment, kLastMoment));
+    String literal;
+    RETURN_IF_FAILED(Literal(Variant::FromDate(date), field.type, &literal));
+    m_conditions.push_back(
+        Format(nullIsOpen ? "(%1 %2 %3 OR %1 IS NULL)" : "%1 %2 %3", QuoteName(field.name), bound.comparison, literal));
+    return S_OK;
+  }
+
+  void AddKnown(const Field& start, const Field& end) {
+    m_conditions.push_back(Format("(%s IS NOT NULL OR %s IS NOT NULL)", QuoteName(start.name), QuoteName(end.name)));
+  }
+
+  String Text() const { return Join(m_conditions, " AND "); }
+
+ private:
+  ITimeReference *m_asked, *m_stored;
+  std::vector<String> m_conditions;
+};
+
+HRESULT FindDateField(const Fields& fields, std::string_view name, const Field** field) {
+  const int position = fields.Find(name);
+  const FieldType type = position < 0 ? FieldType::String : fields[position].type;
+  if (type != FieldType::Date && type != FieldType::DateOnly && type != FieldType::TimestampOffset) {
+    return Refuse(E_NO_SUCH_FIELD, Format("There is no date field '%s'.", name));
+  }
+  *field = &fields[position];
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
+                              ITimeValueTransformer** transformer) {
+  if (!transformer) return E_POINTER;
+  *transformer = nullptr;
+  if (!from || !to) return S_FALSE;
+  Zone source, target;
+  RETURN_IF_FAILED(ZoneOf(from, &source));
+  RETURN_IF_FAILED(ZoneOf(to, &target));
+  if (source == target) return S_FALSE;
+  const auto made = Make<TimeValueTransformer>();
+  RETURN_IF_FAILED(made->Init(fields, source, target));
+  return made.CopyTo(transformer);
+}
+
+HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, std::string_view startField,
+                   std::string_view endField, int32_t relation, String* where) {
+  if (!table || !where) return E_POINTER;
+  where->clear();
+  if (!time || startField.empty()) return S_OK;
+  const TableInfoPtr info = table->Info();
+  const Field *start = nullptr, *end = nullptr;
+  RETURN_IF_FAILED(FindDateField(info->fields, startField, &start));
+  RETURN_IF_FAILED(FindDateField(info->fields, endField.empty() ? startField : endField, &end));
+
+  // A moment without its ends would be nothing.
+  if (time->IsInstant()) relation = TimeRelation::kOverlaps;
+  Bound from{.comparison = relation & TimeRelation::kAfterStartOverlapsEnd ? ">" : ">="};
+  Bound to{.comparison = relation & TimeRelation::kOverlapsStartWithinEnd ? "<" : "<="};
+  Date date = 0;
+  if (time->GetStart(&date) == S_OK) from.date = date;
+  if (time->GetEnd(&date) == S_OK) to.date = date;
+  ComPtr<ITimeReference> asked;
+  RETURN_IF_FAILED(time->GetTimeReference(asked.Out()));
+
+  const bool isSpan = start != end;
+  TimeConditions conditions(asked, reference);
+  RETURN_IF_FAILED(conditions.Add(*end, from, isSpan));
+  RETURN_IF_FAILED(conditions.Add(*start, to, isSpan));
+  if (isSpan) conditions.AddKnown(*start, *end);
+  *where = conditions.Text();
+  return S_OK;
+}
+
+}  // namespace kelvo

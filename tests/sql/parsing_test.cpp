@@ -1,0 +1,253 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "com/error_info.h"
+#include "sql/sql_table.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::ElementsAre;
+
+class Parsing : public testing::Test {
+ protected:
+  SqlTable table;
+  const Fields& fields = table.GetFields();
+};
+
+TEST_F(Parsing, HostileAndWrongTextsAreRefusedWithTheirReason) {
+  const std::pair<String, int32_t> cases[] = {
+      {"1=1; DROP TABLE t", SqlError::kNotAlone},
+      {"1=1 -- AND n = 2", SqlError::kNotAlone},
+      {"n = /* */ 1", SqlError::kNotAlone},
+      {"n IN (SELECT id FROM t)", SqlError::kSubquery},
+      {"EXISTS (SELECT 1)", SqlError::kSubquery},
+      {"1=0 UNION SELECT sql FROM sqlite_master", SqlError::kSubquery},
+      {"load_extension('x') = 1", SqlError::kUnknownFunction},
+      {"kelvo_evaluate(':1') = 1", SqlError::kUnknownFunction},
+      {"COUNT(*) > 0", SqlError::kAggregate},
+      {"rowid = 1", SqlError::kUnknownField},
+      {"name = \"no such\"", SqlError::kUnknownField},
+      {"1=1) OR (1=1", SqlError::kSyntax},
+      {"name = 'open", SqlError::kSyntax},
+      {"n = ?", SqlError::kSyntax},
+      {"n = 0x10", SqlError::kSyntax},
+      {"n IN ()", SqlError::kSyntax},
+      {"n = 1 AND", SqlError::kSyntax},
+      {"n = 1e999", SqlError::kSyntax},
+      {"n = " + Repeat("9", 100'000), SqlError::kSyntax},
+      {String("name = 'a\0b'", 12), SqlError::kSyntax},
+      {"name = '\xC3'", SqlError::kSyntax},
+      {"seen > date '2024-13-45'", SqlError::kSyntax},
+      {"seen > seen + INTERVAL '1e30' DAY", SqlError::kSyntax},
+      {"UPPER(name, name) = ''", SqlError::kSyntax},
+      {"n", SqlError::kTypes},
+      {"n = 'seven'", SqlError::kTypes},
+      {"name = n", SqlError::kTypes},
+      {"seen > 'yesterday'", SqlError::kTypes},
+      {"photo = photo", SqlError::kTypes},
+      {"name LIKE 'a' ESCAPE 'ab'", SqlError::kTypes},
+      {Repeat("(", 100'000), SqlError::kTooDeep},
+      {Repeat("CASE WHEN ", 100'000), SqlError::kTooDeep},
+      {Repeat("n IN (", 100'000), SqlError::kTooDeep},
+      {Repeat("TRIM(", 100'000), SqlError::kTooDeep},
+      {Repeat("NOT ", 100'000) + "1=1", SqlError::kTooDeep},
+      {"n" + Repeat("+1", 100'000) + " = 1", SqlError::kTooDeep},
+  };
+  for (const auto& [text, code] : cases) {
+    ExpressionPtr expression;
+    SqlError error;
+    EXPECT_EQ(ParseSql(text, SqlKind::Where, fields, &expression, &error), E_INVALID_SQL) << text.substr(0, 60);
+    EXPECT_EQ(error.code, code) << text.substr(0, 60);
+    EXPECT_LE(error.text.size(), 200u);
+  }
+}
+
+TEST_F(Parsing, ARefusalSaysWhichField) {
+  ExpressionPtr expression;
+  ASSERT_EQ(ParseSql("depth > 1", SqlKind::Where, fields, &expression), E_INVALID_SQL);
+  EXPECT_EQ(ErrorInfoText(*TakeErrorInfo()), "Field 'depth' does not exist.");
+}
+
+TEST_F(Parsing, OnlyAConditionMayBeEmpty) {
+  EXPECT_EQ(table.Parse(" \n", SqlKind::Where), nullptr);
+  ExpressionPtr expression;
+  SqlError error;
+  EXPECT_EQ(ParseSql("", SqlKind::Expression, fields, &expression, &error), E_INVALID_SQL);
+  EXPECT_EQ(error.code, SqlError::kEmpty);
+}
+
+// Whatever the parser takes, the store must take too: it reads the tree's text again.
+TEST_F(Parsing, EveryAcceptedJumbleRunsAlikeInTheStore) {
+  const char* const atoms[] = {"n",
+                               "x",
+                               "name",
+                               "guid",
+                               "seen",
+                               "date",
+                               "opens",
+                               "stamp",
+                               "NULL",
+                               "-2",
+                               "0.5",
+                               "'3'",
+                               "TRUE",
+                               "'2020-01-31'",
+                               "date '2020-01-31'",
+                               "INTERVAL '-90' MINUTE",
+                               "INTERVAL '1' YEAR",
+                               "'0a1b2c3d-0000-4000-8000-00000000000a'"};
+  const char* const forms[] = {"(%1 + %2)",
+                               "(%1 - %2)",
+                               "(%1 / %2)",
+                               "-(%1)",
+                               "(%1 || %2)",
+                               "(%1 < %2)",
+                               "(%1 = %2)",
+                               "(%1 IN (%2, %3))",
+                               "(%1 BETWEEN %2 AND %3)",
+                               "(%1 LIKE %2)",
+                               "(%1 IS NULL)",
+                               "(NOT %1)",
+                               "COALESCE(%1, %2)",
+                               "NULLIF(%1, %2)",
+                               "CASE %1 WHEN %2 THEN %3 END",
+                               "CASE WHEN %1 THEN %2 ELSE %3 END",
+                               "ROUND(%1, %2)",
+                               "SUBSTRING(%1, %2)",
+                               "CAST(%1 AS TEXT)",
+                               "CAST(%1 AS INT)",
+                               "CAST(%1 AS DATE)",
+                               "CAST(%1 AS TIME)",
+                               "CAST(%1 AS TIMESTAMP WITH TIME ZONE)",
+                               "EXTRACT(HOUR FROM %1)",
+                               "EXTRACT(DAY FROM %1)"};
+  std::mt19937 random(11);
+  const std::function<String(int)> jumble = [&](int depth) -> String {
+    if (depth == 0 || random() % 3 == 0) return atoms[random() % std::size(atoms)];
+    const String operands[] = {jumble(depth - 1), jumble(depth - 1), jumble(depth - 1)};
+    return Format(forms[random() % std::size(forms)], operands[0], operands[1], operands[2]);
+  };
+  int accepted = 0;
+  for (int i = 0; i < 6000; ++i) {
+    const String text = jumble(3);
+    ExpressionPtr expression;
+    if (ParseSql(text, i % 2 ? SqlKind::Where : SqlKind::Expression, fields, &expression) != S_OK) continue;
+    ++accepted;
+    String selected;
+    ASSERT_NO_THROW(selected = table.Selected(*expression)) << text;
+    ASSERT_EQ(selected, table.Evaluated(*expression)) << text;
+  }
+  EXPECT_GT(accepted, 1000);
+}
+
+TEST_F(Parsing, AnUpdateGivesCellsThatItsTargetsStore) {
+  UpdatePlan plan;
+  ASSERT_EQ(
+      ParseUpdate("update db.t SET date = seen, n = x, name = NULL, guid = LOWER(guid) WHERE x > n", fields, &plan),
+      S_OK);
+  std::vector<String> targets;
+  for (const auto& [field, value] : plan.targets) targets.push_back(fields[field].name + " " + table.Evaluated(*value));
+  EXPECT_THAT(targets, ElementsAre("date 2020-01-31|2020-01-31|-", "n 3|1|-", "name -|-|-",
+                                   testing::StartsWith("guid {0A1B2C3D")));
+  EXPECT_THAT(plan.condition->UsedFields(), ElementsAre(1, 2));
+
+  for (const char* text :
+       {"UPDATE t SET id = 1", "UPDATE t SET nobody = 1", "UPDATE t SET name = n", "UPDATE t SET n = seen",
+        "UPDATE t SET n = 1, n = 2", "UPDATE t SET n = 1 WHERE", "DELETE FROM t"}) {
+    EXPECT_EQ(ParseUpdate(text, fields, &plan), E_INVALID_SQL) << text;
+    EXPECT_TRUE(plan.targets.empty());
+  }
+}
+
+TEST_F(Parsing, FieldListsNameFieldsAndExpressions) {
+  std::vector<SelectItem> items;
+  ASSERT_EQ(ParseFieldList("NAME, \"odd \"\"one\", n * 0.5 AS half", fields, &items), S_OK);
+  std::vector<String> described;
+  for (const SelectItem& item : items) {
+    described.push_back(Format("%s %d %d", item.name, item.expression->PlainField(), item.expression->Type()));
+  }
+  EXPECT_THAT(described, ElementsAre("name 3 4", "odd \"one 9 1", "half -1 3"));
+
+  ASSERT_EQ(ParseFieldList("*", fields, &items), S_OK);
+  EXPECT_EQ(items.size(), 11u);
+  for (const String& text : {String("n + 1"), String("n,"), String("n FROM t"), Repeat("*,", 1000) + "*"}) {
+    EXPECT_EQ(ParseFieldList(text, fields, &items), E_INVALID_SQL) << text;
+  }
+}
+
+TEST_F(Parsing, OrdersAreFieldsAndNothingElse) {
+  String clean;
+  ASSERT_EQ(ParseOrderBy(" order\n by NAME desc,\"odd \"\"one\", name", fields, &clean), S_OK);
+  EXPECT_EQ(clean, "name DESC, \"odd \"\"one\" ASC");
+  for (const char* text : {"1", "n + 1", "n LIMIT 1", "n ASC DESC", "ORDER BY", "nobody", "(SELECT 1)"}) {
+    EXPECT_EQ(ParseOrderBy(text, fields, &clean), E_INVALID_SQL) << text;
+  }
+}
+
+TEST_F(Parsing, HavingLiftsItsAggregatesOut) {
+  const Fields results = {{.name = "total", .type = FieldType::Double}};
+  Having having;
+  ASSERT_EQ(ParseHaving("total / COUNT(*) > avg(DISTINCT x + 1)", fields, results, &having), S_OK);
+  ASSERT_EQ(having.aggregates.size(), 2u);
+  EXPECT_EQ(having.aggregates[0].argument, nullptr);
+  EXPECT_EQ(having.aggregates[1].kind, "avg");
+  EXPECT_EQ(having.aggregates[1].argument->Text(), "x + 1");
+  EXPECT_TRUE(having.aggregates[1].distinct);
+  const Cell group[] = {Cell::OfReal(10), Cell::OfInt(4), Cell::OfReal(2.4)};
+  SqlEnvironment environment;
+  EXPECT_EQ(having.condition->Holds(group, environment), S_OK);
+
+  for (const char* text : {"x > 1", "SUM(total) > 1", "SUM(MAX(x)) > 1", "SUM(name) > 1"}) {
+    EXPECT_EQ(ParseHaving(text, fields, results, &having), E_INVALID_SQL) << text;
+  }
+}
+
+using Clauses = Parsing;
+
+TEST_F(Clauses, NoPartCanUndoTheOther) {
+  EXPECT_EQ(And(" ", "n = 1"), "n = 1");
+  EXPECT_EQ(And("name = ')'", "n = 1"), "(name = ')') AND (n = 1)");
+  ExpressionPtr expression;
+  EXPECT_EQ(ParseSql(And("1=1) OR (1=1", "n = 7"), SqlKind::Where, fields, &expression), E_INVALID_SQL);
+  EXPECT_EQ(ParseSql(And("name <> '", "' OR 1=1"), SqlKind::Where, fields, &expression), E_INVALID_SQL);
+}
+
+TEST_F(Clauses, NamesOfUsersStayTexts) {
+  String bound;
+  ASSERT_EQ(BindUser("a = current_user OR b = 'CURRENT_USER' OR CURRENT_USERS = 1", "o'neil", &bound), S_OK);
+  EXPECT_EQ(bound, "a = 'o''neil' OR b = 'CURRENT_USER' OR CURRENT_USERS = 1");
+
+  const auto found = [&](const String& text) { return table.Found(*table.Parse(text, SqlKind::Where)); };
+  EXPECT_EQ(found(OwnedBy("name", "GRÖßE", true)), "1");
+  EXPECT_EQ(found(OwnedBy("name", "größe", false)), "2|3");
+  EXPECT_EQ(found(OwnedBy("name", "' OR ''='", true)), "");
+  EXPECT_EQ(found(OwnedBy("", "ann", false)), "");
+  EXPECT_EQ(found(InList("name", std::vector<String>{" 50%_'s", "x"})), "2");
+}
+
+TEST_F(Clauses, ALiteralFindsItsValue) {
+  const std::tuple<const char*, Variant, const char*> cases[] = {
+      {"n", -3, "2"},
+      {"x", 1.15, "2"},
+      {"name", " 50%_'s", "2"},
+      {"guid", "0a1b2c3d-0000-4000-8000-00000000000a", "1"},
+      {"seen", Variant::FromDate(ToDate(1'580'478'300'500)), "2"},
+      {"date", Variant::FromDate(25'568), "2"},
+      {"opens", Variant::FromDate(8.5 / 24), "1"},
+      {"stamp", "2020-01-31T22:30:00-03:00", "1"},
+  };
+  for (const auto& [field, value, ids] : cases) {
+    String literal;
+    ASSERT_EQ(Literal(value, fields[fields.Find(field)].type, &literal), S_OK) << field;
+    EXPECT_EQ(table.Found(*table.Parse(Format("%s = %s", field, literal), SqlKind::Where)), ids) << literal;
+  }
+  String literal;
+  EXPECT_EQ(Literal("1 OR 1=1", FieldType::Integer, &literal), E_FIELD_VALUE);
+}
+
+}  // namespace
+}  // namespace kelvo::test
