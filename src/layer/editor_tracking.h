@@ -1,0 +1,21 @@
+#pragma once
+
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+struct LayerInit;
+
+// After the fields and the time settings. E_FAIL when a tracking date is a time field and the two zones differ.
+HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const LayerInit& init);
+
+// What users may do with the rows of other creators: everything, unless ownership is on and a creator is recorded.
+bool AllowOthersToQuery(const GraphicFeatureLayer& layer);
+bool AllowOthersToUpdate(const GraphicFeatureLayer& layer);
+bool AllowOthersToDelete(const GraphicFeatureLayer& layer);
+
+void PutEditorTrackingFieldsEditable(GraphicFeatureLayer& layer, bool editable);
+// False when the map hides one of them.
+bool HasAllEditorTrackingFields(const GraphicFeatureLayer& layer);
+
+}  // namespace orvane

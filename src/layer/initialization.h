@@ -1,0 +1,25 @@
+#pragma once
+
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+// What only the start of a layer needs; what it keeps stands in `layer.settings`.
+struct LayerInit {
+  IMapServer* mapServer = nullptr;
+  // It gives id and name.
+  IMapLayer* mapLayer = nullptr;
+  OwnershipAccess accessControl;
+  // The service's zones; null for UTC.
+  ITimeReference* editorTrackingTimeReference = nullptr;
+  String editorTrackingTimeZone;
+  ITimeReference* dateFieldsTimeReference = nullptr;
+  bool skipEditorTracking = false;
+};
+
+// Once for each object; neither reads rows. After a failure, which has its error text, the object is of no use.
+HRESULT InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init);
+// An attachment table is E_FAIL.
+HRESULT InitByTable(GraphicFeatureLayer& table, const LayerInit& init);
+
+}  // namespace orvane

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "geometry/geometry.h"
+#include "map/map_server.h"
+#include "module/platform.h"
+#include "module/table_identity.h"
+
+namespace orvane {
+
+// The facts of the service as a whole. InitOrvaneInfo reads those of the map, the service sets the others.
+struct ServiceFacts {
+  // Of the map.
+  ComPtr<IMapServer> mapServer;
+  double currentVersion = 0;
+  String serviceDescription, description, copyrightText;
+  ComPtr<IPropertySet> documentInfo;
+  ComPtr<IEnvelope> fullExtent, initialExtent;
+  ComPtr<ISpatialReference> spatialReference;
+  int32_t units = 0, maxRecordCount = 0;
+  float maxRecordCountFactor = 1;
+  bool datesInUnknownTimezone = false;
+
+  // In any order.
+  std::vector<TableIdentity> layerIdentities, tableIdentities, validationSystemLayers;
+  // Without a list the root document has no "relationships" even when asked for them.
+  std::optional<std::vector<TableIdentity>> relationships;
+
+  // Data and history.
+  bool dataInGdb = false, hasVersionedData = false, hasArchivedData = false, hasBranchVersionedData = false;
+  ComPtr<ITimeReference> dateFieldsTimeReference;
+  bool infoInEstimatesExtent = false, infoInEstimatesCount = false;
+  bool isIndoorsService = false, hasSharedTemplates = false;
+
+  // Editing.
+  bool allowGeometryUpdates = true, allowTrueCurvesUpdates = false, onlyAllowTrueCurveUpdatesByTrueCurveClients = true;
+  bool enableZDefaults = false, allowUpdateWithoutMValues = false;
+  double zDefault = 0;
+  bool supportsApplyEditsWithGlobalIds = false, supportsOidReservation = false;
+  bool supportsReturnServiceEditsOption = false;
+  int64_t editingOptions = 0, utilityNetworkOptions = 0;
+
+  // Synchronisation.
+  bool supportsDisconnectedEditing = false, mapDataSupportsSync = false, supportsServerGens = false;
+  bool supportsPerLayerSync = false, supportsPerReplicaSync = false, supportsBiDirectionalSyncForServer = false;
+  String versionCreationRule;
+  int64_t syncDataOptions = 0;
+
+  // Controller layers; -1 for none.
+  int32_t utilityNetworkLayerId = -1, traceNetworkLayerId = -1, parcelLayerId = -1, networkDatasetLayerId = -1;
+  std::vector<int32_t> topologyLayerIds;
+};
+
+struct IOrvaneInfo : IUnknown {
+  static constexpr Guid kIids[] = {"F39468B2-CDEA-444B-9F3C-234CC561EA32"_guid,
+                                   "45EE35A1-7FB4-4A1B-A9E4-67C82520848C"_guid,
+                                   "E4EEFA90-AE25-4ED3-8226-23FCE72A07CB"_guid};
+
+  virtual ServiceFacts& Facts() noexcept = 0;
+};
+
+inline constexpr Guid kOrvaneInfoClass = "9A1BB0F2-140A-44DE-81D5-5CB502FB67FA"_guid;
+
+// The facts as an object. Streams and XML carry only what SOAP clients know of them.
+class OrvaneInfo final : public Object<IOrvaneInfo, IPersistStream, IXMLSerialize, IDocumentVersionSupport>,
+                         public ServiceFacts {
+ public:
+  OrvaneInfo();
+
+  Guid ClassId() override { return kOrvaneInfoClass; }
+  ServiceFacts& Facts() noexcept override { return *this; }
+
+  HRESULT GetClassID(Guid* classId) noexcept override;
+  HRESULT IsDirty() noexcept override { return S_OK; }
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
+  HRESULT Serialize(IXMLSerializeData* data) noexcept override;
+  HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
+  HRESULT SupportsVersion(int32_t version, bool* supported) noexcept override;
+  HRESULT ConvertForVersion(int32_t version, IUnknown** substitute) noexcept override;
+  HRESULT GetMinimumNamespace(String* xmlNamespace) noexcept override;
+};
+
+// Fills the first group of the facts and leaves the others alone.
+HRESULT InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer);
+
+struct RootDocumentOptions {
+  // Those of the request, between commas.
+  std::string_view capabilities;
+  bool includeRelationships = false;
+  std::string_view cimVersion;
+};
+
+// Adds the members of the service's root resource to `json`. E_POINTER before InitOrvaneInfo.
+HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json);
+// Only "relationships": ids and names.
+HRESULT QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json);
+
+}  // namespace orvane

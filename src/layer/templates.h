@@ -1,0 +1,13 @@
+#pragma once
+
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+// After the types: takes over the map's templates, then gives a default one to each place that has none.
+HRESULT AddLayerTableTemplate(GraphicFeatureLayer& layer);
+
+// A free copy of the map's layer whose templates hold published values only; made at the first call.
+HRESULT GetFeatureLayer(GraphicFeatureLayer& layer, IMapLayer** featureLayer);
+
+}  // namespace orvane

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "geodatabase/time_transformer.h"
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+// The map's time settings and zones; `ofService` counts where the map names no zone for the layer.
+HRESULT InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService);
+// After the fields, the time settings and editor tracking.
+void InitializeDateFields(GraphicFeatureLayer& layer);
+
+// Whether date fields are stored in a zone that the layer knows.
+bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer);
+
+enum class TimeDirection { ToClient, FromClient };
+
+// Between the layer's zone and `client`, for rows with the columns `fields`: the table's, or a cursor's. S_FALSE and
+// null when there is nothing to convert, also for a null `client`.
+// The start and end time fields.
+HRESULT CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
+                                       TimeDirection direction, ITimeValueTransformer** transformer);
+// The date fields.
+HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
+                                    TimeDirection direction, ITimeValueTransformer** transformer);
+
+}  // namespace orvane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+// Fills `layer.versioning`; after the fields and the attachments.
+HRESULT InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer);
+
+// These ask the catalogue each time, and are false where there is no such table.
+bool IsVersioned(const GraphicFeatureLayer& layer);
+bool IsBranched(const GraphicFeatureLayer& layer);
+// Whether it can be read at a past moment.
+bool IsArchived(const GraphicFeatureLayer& layer);
+bool IsAttachmentTableVersioned(const GraphicFeatureLayer& layer);
+bool IsAttachmentTableArchived(const GraphicFeatureLayer& layer);
+
+// False for data with traditional versions.
+bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer);
+
+// Without counting; -1 when unknown.
+HRESULT GetEstimatedRowCount(const GraphicFeatureLayer& layer, int64_t* count);
+bool HasLastEditTime(const GraphicFeatureLayer& layer);
+// -1 where none is kept, 0 for never.
+HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date);
+bool IsFullTextIndexSupported(const GraphicFeatureLayer& layer);
+
+}  // namespace orvane

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "json/document.h"
+#include "module/platform.h"
+
+// Members that the descriptions of the service and of its layers share.
+namespace orvane {
+
+void AddSupportedExportFormats(IJSONObject* json);
+void AddSupportedCurveTypes(IJSONObject* json);
+void AddSupportedTrueCurvePbfFeatureEncodings(IJSONObject* json);
+void AddSessionBasedEditCapabilities(IJSONObject* json);
+
+// An array of texts.
+void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts);
+// Each of the keys, as true.
+void AddTrueFlags(IJSONObject* json, std::initializer_list<std::string_view> keys);
+
+}  // namespace orvane
