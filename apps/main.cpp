@@ -1,1 +1,98 @@
-int main() { return 1; }
+#include <csignal>
+#include <cstdio>
+
+#include "base/errors.h"
+#include "base/log.h"
+#include "com/error_info.h"
+#include "command_line.h"
+#include "host/container.h"
+#include "host/http_door.h"
+#include "host/jobs.h"
+
+namespace orvane {
+namespace {
+
+using namespace kelvo;
+
+constexpr int kFailed = 1;
+constexpr int kWrongUse = 2;
+
+int Complain(HRESULT failure, int exitCode) {
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  std::fprintf(stderr, "orvane: %s\n", (info ? ErrorInfoText(*info) : ErrorText(failure)).c_str());
+  if (exitCode == kWrongUse) std::fprintf(stderr, "\n%s", kUsage);
+  return exitCode;
+}
+
+sigset_t EndingSignals() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGTERM);
+  sigaddset(&signals, SIGINT);
+  return signals;
+}
+
+HRESULT ReportFailures(const std::vector<ServiceStatus>& services) {
+  bool anyRuns = services.empty();
+  for (const ServiceStatus& service : services) {
+    anyRuns |= !service.types.empty();
+    for (const String& failure : service.failures) {
+      std::fprintf(stderr, "orvane: %s: %s\n", service.definition->name.c_str(), failure.c_str());
+    }
+  }
+  return anyRuns ? S_OK : Refuse(E_FAIL, "No service could be started.");
+}
+
+void PrintAddresses(const HttpDoor& door, const std::vector<ServiceStatus>& services) {
+  const String base = door.Url();
+  std::printf("Orvane listens on port %d. Open:\n  %s/rest/services\n", door.Port(), base.c_str());
+  for (const ServiceStatus& service : services) {
+    for (const String& type : service.types) {
+      if (type != kMapServerType)
+        std::printf("  %s%s/\n", base.c_str(), ServiceUrlPath(service.definition->name, type).c_str());
+    }
+  }
+  std::fflush(stdout);
+}
+
+HRESULT Serve(const HostConfiguration& host) {
+  // Before any thread starts, so that all of them leave these signals to this one.
+  const sigset_t signals = EndingSignals();
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  std::unique_ptr<Container> container;
+  std::unique_ptr<HttpDoor> door;
+  RETURN_IF_FAILED(Container::Start(host, &container));
+  RETURN_IF_FAILED(ReportFailures(container->Services()));
+  RETURN_IF_FAILED(HttpDoor::Start(container.get(), host, &door));
+  PrintAddresses(*door, container->Services());
+
+  int received = 0;
+  sigwait(&signals, &received);
+  // A second signal does not wait for running requests.
+  pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+  return S_OK;
+}
+
+HRESULT WorkOnJobs(const HostConfiguration& host) {
+  SetRunningInServer(true);
+  if (host.logLevel) SetLogLevel(*host.logLevel);
+  return RunJobs(host);
+}
+
+int Run(std::span<char* const> arguments) {
+  CommandLine line;
+  if (const HRESULT read = ReadCommandLine(arguments, &line); Failed(read)) return Complain(read, kWrongUse);
+  if (line.showsHelp) return std::fputs(kUsage, stdout) < 0;
+  std::signal(SIGPIPE, SIG_IGN);
+  const HRESULT result = Guarded([&] {
+    HostConfiguration host;
+    RETURN_IF_FAILED(Configure(line, &host));
+    return line.runsJobs ? WorkOnJobs(host) : Serve(host);
+  });
+  return Failed(result) ? Complain(result, kFailed) : 0;
+}
+
+}  // namespace
+}  // namespace orvane
+
+int main(int count, char** arguments) { return orvane::Run({arguments + 1, arguments + count}); }

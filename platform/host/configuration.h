@@ -50,6 +50,8 @@ struct ServiceDefinition {
   std::vector<WebhookDefinition> webhooks;
   String inputFolder;
   String jsonProperties;
+
+  const ExtensionDefinition* FindExtension(std::string_view type) const;
 };
 
 // An account with an empty name describes anonymous callers.
@@ -91,12 +93,20 @@ struct HostConfiguration {
   // True for a JSON object with "services".
   static bool IsConfigurationFile(std::string_view path);
 
+  // What another process needs to run that service, in the form that Read takes; without accounts and secrets.
+  String TextForService(const ServiceDefinition& service) const;
+
   std::filesystem::path StateFolder() const;
   std::filesystem::path UploadFolder() const { return StateFolder() / "uploads"; }
   std::filesystem::path OutputFolder(std::string_view service) const { return StateFolder() / "output" / service; }
   std::filesystem::path ObjectFolder(std::string_view service) const { return StateFolder() / "objects" / service; }
   const ExtensionType* FindType(std::string_view name) const;
 };
+
+// "/output/<service>/", to stand behind the base address.
+String OutputUrlPath(std::string_view service);
+// "/rest/services/<service>/<type>", likewise.
+String ServiceUrlPath(std::string_view service, std::string_view type);
 
 // "roads" for "data/roads.map.json".
 String ServiceNameOf(std::string_view mapPath);

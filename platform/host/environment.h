@@ -10,6 +10,10 @@ namespace kelvo {
 struct HostConfiguration;
 struct ServiceDefinition;
 
+// Keys of the environment beside the constants c_<key> of json/vocabulary.h.
+inline constexpr char kServiceNameKey[] = "CfgName";
+inline constexpr char kExtensionTypeKey[] = "extensionType";  // Which server object the request came for.
+
 // Opens the thread's request environment and sets CurrentCaller() from its serverLoggedInUser, isServiceOwner and
 // portalPrivileges. Its end brings back what was there before. All it is given must outlive it.
 class RequestScope {
@@ -37,7 +41,7 @@ class RequestScope {
   Caller m_outerCaller;
 };
 
-// Keys are the constants c_<key> of json/vocabulary.h. Outside of the host: E_UNEXPECTED and null.
+// Outside of the host: E_UNEXPECTED and null.
 HRESULT GetServerEnvironment(IPropertySet** properties) noexcept;
 // Empty texts for an anonymous caller.
 HRESULT RequestIdentity(String* token, String* referer);

@@ -36,15 +36,16 @@ class ServiceInstance {
   HRESULT Build();
   HRESULT AddExtension(const ExtensionDefinition& definition);
   void End();
+  std::string_view CapabilitiesOf(std::string_view type) const;
   template <class Work>
   void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter, Work work);
-  HRESULT Activate(std::string_view type);
 
   const HostConfiguration& m_host;
   const ServiceDefinition m_definition;
   ComPtr<IUnknown> m_map;
   ComPtr<ServiceLinks> m_links;
   std::vector<String> m_failures;
+  String m_mapCapabilities;
 };
 
 }  // namespace kelvo

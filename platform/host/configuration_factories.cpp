@@ -1,0 +1,77 @@
+#include "host/configuration_factories.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/workspace.h"
+#include "host/environment.h"
+#include "host/host_log.h"
+#include "host/server_object.h"
+#include "host/service_environment.h"
+#include "host/service_library.h"
+
+namespace kelvo {
+namespace {
+
+class DataStores : public Object<IDataStoreLookup> {
+ public:
+  explicit DataStores(Settings paths) : m_paths(std::move(paths)) {}
+
+  HRESULT OpenDataStore(std::string_view name, IWorkspace** workspace) noexcept override {
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    return Guarded([&] {
+      const auto found = m_paths.find(String(name));
+      if (found == m_paths.end()) return Refuse(E_INVALIDARG, Format("There is no data store '%s'.", name));
+      return OpenWorkspace(kNullGuid, found->second, workspace);
+    });
+  }
+
+ private:
+  Settings m_paths;
+};
+
+ComPtr<IPropertySet> ConfigurationOf(const ServiceDefinition& service) {
+  Settings own = {{"filePath", service.map}};
+  for (const auto& [name, value] : service.properties) {
+    for (const char* wanted : {"serviceId", "enableQueryResponseCaching", "layerCache"}) {
+      if (EqualNoCase(name, wanted)) own[wanted] = value;
+    }
+  }
+  // Without these two a removal deletes no data.
+  if (!service.inputFolder.empty()) own["CfgInputDir"] = service.inputFolder;
+  if (!service.jsonProperties.empty()) own["jsonProperties"] = service.jsonProperties;
+  const auto configuration = MakePropertySet({{kServiceNameKey, service.name}, {"CfgTypeName", kMapServerType}});
+  configuration->SetProperty(kMapServerFactoryKey, MakePropertySet(own));
+  return configuration;
+}
+
+HRESULT Tell(const ExtensionType& type, const Guid& classId, const HostConfiguration& host,
+             const ServiceDefinition& service, ServiceEvent event) {
+  ComPtr<IUnknown> object;
+  const HRESULT made = CreateLibraryObject(type, classId, object.Out());
+  // A library need not have every factory, and one that cannot be loaded is reported with its service.
+  if (made == CLASS_E_CLASSNOTAVAILABLE || made == REGDB_E_CLASSNOTREG) return S_FALSE;
+  RETURN_IF_FAILED(made);
+  const auto factory = query<IConfigurationFactory>(object);
+  if (!factory) return E_NOINTERFACE;
+  const auto stores = Make<DataStores>(host.dataStores);
+  const auto configuration = ConfigurationOf(service);
+  const HRESULT result = event == ServiceEvent::start ? factory->OnStart(stores, configuration)
+                                                      : factory->OnRemoveEx(stores, configuration);
+  return result == E_NOTIMPL ? S_OK : result;
+}
+
+}  // namespace
+
+void TellFactories(const HostConfiguration& host, const ServiceDefinition& service, ServiceEvent event) {
+  const RequestScope scope(MakeServiceEnvironment(host, service, nullptr), &host, &service);
+  for (const ExtensionDefinition& extension : service.extensions) {
+    const ExtensionType& type = *host.FindType(extension.type);
+    for (const Guid& classId : type.factories) {
+      WarnIfFailed(Tell(type, classId, host, service, event), Format("A factory of %s failed", service.name));
+      ClearErrorInfo();
+    }
+  }
+}
+
+}  // namespace kelvo

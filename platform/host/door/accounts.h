@@ -1,0 +1,17 @@
+#pragma once
+
+#include "base/property_set.h"
+#include "host/configuration.h"
+#include "host/rest.h"
+
+namespace kelvo {
+
+// The account of that token, for an empty one that of anonymous callers. A wrong token is answered with 401.
+HRESULT Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal, const Account** account);
+
+bool MayUse(const Account& account, const ServiceDefinition& service);
+
+// Tells the environment who asks.
+void DescribeCaller(const Account& account, const ServiceDefinition& service, IPropertySet* environment);
+
+}  // namespace kelvo

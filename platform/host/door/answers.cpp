@@ -1,0 +1,177 @@
+#include "host/door/answers.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/url_text.h"
+
+namespace kelvo {
+namespace {
+
+constexpr char kReturnType[] = "returnType";
+constexpr char kDisposition[] = "Content-Disposition";
+constexpr size_t kSmallestCompressed = 1024;
+constexpr size_t kLargestCompressed = 1 << 30;
+
+bool HoldsAny(std::string_view contentType, std::initializer_list<std::string_view> words) {
+  const String small = ToLower(contentType);
+  return std::any_of(words.begin(), words.end(), [&](std::string_view word) { return small.find(word) != small.npos; });
+}
+
+// Anyone may have stored such a body as an attachment, and a browser would run it in our name.
+bool IsActive(std::string_view contentType) {
+  return HoldsAny(contentType, {"html", "svg", "xml", "xsl", "script", "multipart"});
+}
+
+String Disposition(const char* kind, std::string_view fileName) {
+  const String name = SafeFileName(fileName);
+  const String encoded = PercentEncode(name);
+  return PercentEncode(name, " ") == name ? Format("%s; filename=\"%s\"", kind, name)
+                                          : Format("%s; filename*=UTF-8''%s", kind, encoded);
+}
+
+void SetHeader(HttpAnswer& answer, std::string_view name, String value) {
+  std::erase_if(answer.headers, [&](const auto& header) { return EqualNoCase(header.first, name); });
+  answer.headers.emplace_back(name, std::move(value));
+}
+
+void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) {
+  if (name == kRestContentType) {
+    answer.contentType = value.AsText();
+  } else if (name == kRestEntityTag) {
+    SetHeader(answer, name, '"' + Replace(value.AsText(), "\"", "") + '"');
+  } else if (name == kRestLastModified || name == kRestCacheControl) {
+    SetHeader(answer, name, value.AsText());
+  } else if (name == "attachmentInfo") {
+    const auto fileName = Member<String>(query<IJSONObject>(value.Object()), "name");
+    if (fileName) SetHeader(answer, kDisposition, Disposition("inline", *fileName));
+  } else if (const auto [header, start] = SplitOnce(name, ": "); start.data()) {
+    SetHeader(answer, header, String(start) + value.AsText());
+  }
+}
+
+HRESULT OpenNamedFile(std::string_view description, const path& outputFolder, HttpAnswer& answer) {
+  ComPtr<IJSONObject> json;
+  path file;
+  if (outputFolder.empty() || Failed(ParseJSON(description, json.Out())) ||
+      Failed(ResolveInside(outputFolder, Member<String>(json, "outputPath").value_or(""), &file)) ||
+      !std::filesystem::is_regular_file(file)) {
+    return Refuse(E_FAIL, "The file of the answer is not in the output folder.");
+  }
+  RETURN_IF_FAILED(OpenFile(file.string(), answer.file.Out()));
+  answer.bytes = Variant();
+  answer.contentType = Member<String>(json, "contentType").value_or(ContentTypeOf(file.extension().string()));
+  SetHeader(answer, kDisposition,
+            Disposition("inline", Member<String>(json, "name").value_or(file.filename().string())));
+  return S_OK;
+}
+
+void MakeDownload(HttpAnswer& answer) {
+  for (auto& [name, value] : answer.headers) {
+    if (!EqualNoCase(name, kDisposition)) continue;
+    value.replace(0, value.find(';'), "attachment");
+    return;
+  }
+  answer.headers.emplace_back(kDisposition, "attachment");
+}
+
+HRESULT Translate(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
+  answer = {.status = response.Status(), .bytes = response.body};
+  String name;
+  Variant value;
+  for (int32_t i = 0; i < response.properties->Count(); ++i) {
+    RETURN_IF_FAILED(response.properties->GetAt(i, &name, &value));
+    ReadProperty(name, value, answer);
+  }
+  if (answer.status == 304) {
+    answer.contentType.clear();
+    return S_OK;
+  }
+  if (Member<String>(response.properties, kReturnType) == "file") {
+    RETURN_IF_FAILED(OpenNamedFile(response.body.Bytes(), outputFolder, answer));
+  }
+  if (answer.contentType.empty()) answer.contentType = ContentTypeOf("");
+  if (IsActive(answer.contentType)) MakeDownload(answer);
+  if (answer.status == 401) SetHeader(answer, "WWW-Authenticate", "Bearer");
+  const bool isText = answer.contentType.starts_with("text/") || answer.contentType.ends_with("json");
+  if (isText && answer.contentType.find(';') == String::npos) answer.contentType += "; charset=utf-8";
+
+  const auto isBroken = [](const auto& header) { return HasControlCharacter(header.first + header.second); };
+  if (HasControlCharacter(answer.contentType) || std::any_of(answer.headers.begin(), answer.headers.end(), isBroken)) {
+    return Refuse(E_FAIL, "A header of the answer holds a line break.");
+  }
+  return S_OK;
+}
+
+bool TakesGzip(std::string_view acceptedEncodings) {
+  for (const String& encoding : Split(acceptedEncodings, ",")) {
+    const auto [name, weight] = SplitOnce(encoding, ';');
+    if (EqualNoCase(Trim(name), "gzip")) return ParseNumber(SplitOnce(weight, '=').second).value_or(1) > 0;
+  }
+  return false;
+}
+
+// The fastest level: the others cost several times as much for a few percent.
+bool Gzip(std::string_view bytes, String* packed) {
+  z_stream stream{};
+  if (deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, MAX_WBITS + 16, 8, Z_DEFAULT_STRATEGY) != Z_OK) return false;
+  const std::unique_ptr<z_stream, decltype(&deflateEnd)> owner(&stream, deflateEnd);
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+  stream.avail_in = static_cast<uInt>(bytes.size());
+  int result = Z_OK;
+  while (result == Z_OK) {
+    packed->resize(stream.total_out + bytes.size() / 4 + 64);
+    stream.next_out = reinterpret_cast<Bytef*>(packed->data()) + stream.total_out;
+    stream.avail_out = static_cast<uInt>(packed->size() - stream.total_out);
+    result = deflate(&stream, Z_FINISH);
+  }
+  packed->resize(stream.total_out);
+  return result == Z_STREAM_END && packed->size() < bytes.size();
+}
+
+}  // namespace
+
+void AnswerWithFile(RestResponse& response, const path& file) {
+  const auto description = MakeJSONObject();
+  description->Add("outputPath", file.string());
+  response.body = description;
+  response.Properties()->Add(kReturnType, "file");
+}
+
+HttpAnswer ToHttp(RestResponse& response, const path& outputFolder) {
+  HttpAnswer answer;
+  if (const HRESULT result = Translate(response, outputFolder, answer); Failed(result)) {
+    response = {};
+    AnswerError(response, result);
+    Translate(response, outputFolder, answer);
+  }
+  return answer;
+}
+
+void Seal(HttpAnswer& answer, const HostConfiguration& host, std::string_view origin,
+          std::string_view acceptedEncodings) {
+  const std::vector<String>& allowed = host.allowedOrigins;
+  const auto isAllowed = [&](std::string_view one) {
+    return std::find(allowed.begin(), allowed.end(), one) != allowed.end();
+  };
+  const bool allowsAll = allowed.empty() || isAllowed("*");
+  answer.headers.emplace_back("X-Content-Type-Options", "nosniff");
+  answer.headers.emplace_back("Vary", allowsAll ? "Accept-Encoding" : "Accept-Encoding, Origin");
+  if (allowsAll || isAllowed(origin)) {
+    answer.headers.emplace_back("Access-Control-Allow-Origin", allowsAll ? "*" : origin);
+    answer.headers.emplace_back("Access-Control-Expose-Headers", "ETag, Content-Disposition");
+  }
+
+  const std::string_view bytes = answer.bytes.Bytes();
+  String packed;
+  if (bytes.size() > kSmallestCompressed && bytes.size() < kLargestCompressed && TakesGzip(acceptedEncodings) &&
+      !HoldsAny(answer.contentType, {"image/", "video/", "audio/", "zip"}) && Gzip(bytes, &packed)) {
+    answer.bytes = Variant::FromBytes(std::move(packed));
+    answer.headers.emplace_back("Content-Encoding", "gzip");
+  }
+}
+
+}  // namespace kelvo

@@ -1,0 +1,162 @@
+#include "host/door/parameters.h"
+
+#include "base/text.h"
+#include "host/state/databases.h"
+#include "host/url_text.h"
+
+namespace kelvo {
+namespace {
+
+constexpr char kToken[] = "token";
+constexpr int32_t kMostParameters = 1000;
+// One less than a document may have, since the input is one more object around it.
+constexpr int kDeepestValue = 255;
+
+bool NestsTooDeeply(std::string_view value) {
+  value = Trim(value);
+  if (!value.starts_with('[') && !value.starts_with('{')) return false;
+  int depth = 0;
+  bool inText = false;
+  for (size_t i = 0; i < value.size() && depth <= kDeepestValue; ++i) {
+    const char c = value[i];
+    if (c == '"') {
+      inText = !inText;
+    } else if (inText) {
+      i += c == '\\';
+    } else {
+      depth += (c == '[' || c == '{') - (c == ']' || c == '}');
+    }
+  }
+  return depth > kDeepestValue;
+}
+
+}  // namespace
+
+HRESULT RequestParameters::ReadForm(std::string_view form) {
+  while (!form.empty()) {
+    const auto [field, rest] = SplitOnce(form, '&');
+    const auto [name, value] = SplitOnce(field, '=');
+    RETURN_IF_FAILED(AddField(PercentDecode(name, true), PercentDecode(value, true)));
+    form = rest;
+  }
+  return S_OK;
+}
+
+HRESULT RequestParameters::ReadBody(HttpRequest& request) {
+  const std::string_view type = request.Header("Content-Type");
+  if (type.starts_with("multipart/form-data")) return ReadParts(request);
+  String body;
+  RETURN_IF_FAILED(ReadBytes(request, &body));
+  // Command-line tools label JSON as a form unless they are told otherwise.
+  if (StartsWithNoCase(type, kRestJsonType) || Trim(body).starts_with('{')) return ReadObject(body);
+  if (body.empty() || type.empty() || StartsWithNoCase(type, "application/x-www-form-urlencoded"))
+    return ReadForm(body);
+  return AnswerError(m_refusal, 415, "The body must be a form or a JSON object.");
+}
+
+HRESULT RequestParameters::ReadBytes(HttpRequest& request, String* bytes) {
+  return Receive(
+      request, [&](const FormPart&) { return AnswerError(m_refusal, 415, "The body must not be a form."); },
+      [&](std::string_view piece) {
+        *bytes += piece;
+        return S_OK;
+      });
+}
+
+HRESULT RequestParameters::ReadObject(std::string_view text) {
+  ComPtr<IJSONObject> body;
+  if (const HRESULT parsed = ParseJSON(text, body.Out()); Failed(parsed)) return AnswerError(m_refusal, parsed);
+  String name;
+  Variant value;
+  for (int32_t i = 0; i < body->Count(); ++i) {
+    RETURN_IF_FAILED(Count());
+    RETURN_IF_FAILED(body->GetAt(i, &name, &value));
+    if (name == kToken) {
+      m_token = value.AsText();
+    } else {
+      RETURN_IF_FAILED(m_input->Add(name, value));
+      DropForgedFile(name);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT RequestParameters::ReadParts(HttpRequest& request) {
+  String name, value;
+  ComPtr<IStream> file;
+  const auto endPart = [&] {
+    if (file) return std::exchange(file, nullptr)->Commit();
+    return name.empty() ? S_OK : AddField(name, std::exchange(value, {}));
+  };
+  const auto nextPart = [&](const FormPart& part) {
+    RETURN_IF_FAILED(endPart());
+    name = part.name;
+    value.clear();
+    return part.fileName.empty() ? S_OK : BeginFile(part, file.Out());
+  };
+  RETURN_IF_FAILED(Receive(request, nextPart, [&](std::string_view bytes) {
+    if (file) return WriteBytes(file, bytes);
+    value += bytes;
+    return S_OK;
+  }));
+  return endPart();
+}
+
+HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
+                                   const std::function<HRESULT(std::string_view)>& bytes) {
+  const auto tooLarge = [&] {
+    return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
+  };
+  if (LeadingInteger(request.Header("Content-Length")) > m_host.maxUploadSize) return tooLarge();
+  HRESULT result = S_OK;
+  int64_t size = 0;
+  const bool whole =
+      request.ReadBody([&](const FormPart& part) { return Succeeded(result = nextPart(part)); },
+                       [&](std::string_view piece) {
+                         size += static_cast<int64_t>(piece.size());
+                         return Succeeded(result = size > m_host.maxUploadSize ? tooLarge() : bytes(piece));
+                       });
+  RETURN_IF_FAILED(result);
+  return whole ? S_OK : AnswerError(m_refusal, 400, "The body of the request is incomplete or malformed.");
+}
+
+HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
+  RETURN_IF_FAILED(Count());
+  if (!m_files) m_files.emplace(m_host.UploadFolder());
+  const String stored = (m_files->Path() / NewRandomId()).string();
+  ComPtr<IJSONObject> entry;
+  RETURN_IF_FAILED(m_input->AddObject(part.name, entry.Out()));
+  entry->Add(kUploadedFilePath, stored);
+  entry->Add(kClientFileName, PathOf(part.fileName).filename().string());
+  entry->Add("contentType", part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
+                                                     : String(part.contentType));
+  return CreateFile(stored, file);
+}
+
+HRESULT RequestParameters::AddField(std::string_view name, std::string_view value) {
+  RETURN_IF_FAILED(Count());
+  if (name.empty() || value.empty()) return S_OK;  // A form sends every field, filled in or not.
+  if (!IsUtf8(name) || !IsUtf8(value)) return AnswerError(m_refusal, 400, "Parameters must be UTF-8.");
+  if (name == kToken) {
+    m_token = value;
+    return S_OK;
+  }
+  if (name == "exifInfo") return m_input->Add(name, value);  // A text, though it looks like a list.
+  if (NestsTooDeeply(value))
+    return AnswerError(m_refusal, 400, Format("The parameter '%s' is nested too deeply.", name));
+  RETURN_IF_FAILED(AddFormValue(m_input, name, value));
+  if (Trim(value).starts_with('{')) DropForgedFile(name);
+  return S_OK;
+}
+
+HRESULT RequestParameters::Count() {
+  return ++m_count <= kMostParameters ? S_OK : AnswerError(m_refusal, 400, "The request has too many parameters.");
+}
+
+// Only the door names files.
+void RequestParameters::DropForgedFile(std::string_view name) {
+  const auto object = Member<ComPtr<IJSONObject>>(m_input, name);
+  if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) m_input->Remove(name);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+
+#include "base/files.h"
+#include "host/configuration.h"
+#include "host/http/exchange.h"
+#include "host/rest.h"
+
+namespace kelvo {
+
+inline constexpr char kUploadedFilePath[] = "uploadedFilePath";
+inline constexpr char kClientFileName[] = "clientFileName";
+
+// The parameters of one request as one JSON object. Files that came along go with it. What cannot be read is
+// answered in `refusal`, and the method gives E_ANSWERED.
+class RequestParameters {
+ public:
+  RequestParameters(const HostConfiguration& host, RestResponse& refusal) : m_host(host), m_refusal(refusal) {}
+
+  // A query string or the body of a plain form. Later values win.
+  HRESULT ReadForm(std::string_view form);
+  // A form of either kind, or a JSON object.
+  HRESULT ReadBody(HttpRequest& request);
+  // The body as it is.
+  HRESULT ReadBytes(HttpRequest& request, String* bytes);
+
+  IJSONObject* Input() const { return m_input; }
+  const String& Token() const { return m_token; }
+
+ private:
+  HRESULT ReadObject(std::string_view text);
+  HRESULT ReadParts(HttpRequest& request);
+  HRESULT Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
+                  const std::function<HRESULT(std::string_view)>& bytes);
+  HRESULT BeginFile(const FormPart& part, IStream** file);
+  HRESULT AddField(std::string_view name, std::string_view value);
+  HRESULT Count();
+  void DropForgedFile(std::string_view name);
+
+  const HostConfiguration& m_host;
+  RestResponse& m_refusal;
+  ComPtr<IJSONObject> m_input = MakeJSONObject();
+  String m_token;
+  std::optional<TempFolder> m_files;
+  int32_t m_count = 0;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,208 @@
+#include "host/door/visit.h"
+
+#include "com/error_info.h"
+#include "host/door/accounts.h"
+#include "host/door/answers.h"
+#include "host/door/upload_routes.h"
+#include "host/environment.h"
+#include "host/service_environment.h"
+#include "host/url_text.h"
+#include "json/vocabulary.h"
+#include "json/writer.h"
+
+namespace kelvo {
+namespace {
+
+// Decoded after splitting, so that no element can hide a step in the path.
+bool SplitAddress(std::string_view address, std::vector<String>* elements) {
+  for (const String& encoded : Split(address, "/", false)) {
+    const String& element = elements->emplace_back(PercentDecode(encoded, false));
+    if (element == "." || element == ".." || element.find_first_of("/\\") != String::npos ||
+        HasControlCharacter(element) || !IsUtf8(element)) {
+      return false;
+    }
+  }
+  return address.starts_with('/');
+}
+
+bool Take(std::span<const String>& path, std::string_view name) {
+  if (path.empty() || !EqualNoCase(path.front(), name)) return false;
+  path = path.subspan(1);
+  return true;
+}
+
+bool Offers(const ServiceDefinition& service, std::string_view type) {
+  return service.FindExtension(type) || EqualNoCase(type, kMapServerType);
+}
+
+}  // namespace
+
+HttpAnswer Visit::Answer() {
+  ClearErrorInfo();
+  Finish(Guarded([&] { return Route(); }), m_response);
+  return ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
+}
+
+HRESULT Visit::Route() {
+  const auto [address, query] = SplitOnce(m_request.Target(), '?');
+  std::vector<String> elements;
+  if (!SplitAddress(address, &elements)) return AnswerError(m_response, 400, "The address is not valid.");
+  RETURN_IF_FAILED(m_parameters.ReadForm(query));
+  Path path = elements;
+  if (path.empty()) return ListServices({});
+  if (Take(path, "output")) return SendOutput(path);
+  if (Take(path, "services")) return CallSoap(path);
+  if (!Take(path, "rest") || !Take(path, "services")) return NotFound();
+  return path.size() <= 1 ? ListServices(path) : CallRest(path);
+}
+
+// All of them, those of a folder, or the types of one.
+HRESULT Visit::ListServices(Path folder) {
+  String base;
+  RETURN_IF_FAILED(m_parameters.ReadBody(m_request));
+  RETURN_IF_FAILED(Identify());
+  RETURN_IF_FAILED(BaseUrl(&base));
+  bool found = folder.empty();
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray("services");
+  for (const ServiceStatus& status : m_container.Services()) {
+    const String& name = status.definition->name;
+    if (!MayUse(*m_account, *status.definition)) continue;
+    if (!folder.empty() && !EqualNoCase(SplitOnce(name, '/').first, folder.front())) continue;
+    found = true;
+    for (const String& type : status.types) {
+      writer.StartObject();
+      writer.Write("name", name);
+      writer.Write("type", type);
+      writer.Write("url", base + ServiceUrlPath(name, type));
+      writer.EndObject();
+    }
+  }
+  writer.EndArray();
+  writer.EndObject();
+  return found ? AnswerBytes(m_response, writer.TakeText()) : NotFound();
+}
+
+HRESULT Visit::CallRest(Path path) {
+  RETURN_IF_FAILED(TakeService(path, true));
+  const String& type = path.front();
+  path = path.subspan(1);
+  RETURN_IF_FAILED(m_parameters.ReadBody(m_request));
+  RETURN_IF_FAILED(Admit());
+
+  const bool isUpload = !path.empty() && EqualNoCase(path.front(), "uploads");
+  const bool hasOperation =
+      isUpload ? IsUploadOperation(path.back()) : m_container.EndsInOperation(m_service->name, type, path);
+  const String resource = Join(path.first(path.size() - hasOperation), "/");
+  const String format = Member<String>(m_parameters.Input(), "f").value_or("json");
+  const ComPtr<IJSONObject> properties = RequestProperties();
+  String input;
+  RETURN_IF_FAILED(m_parameters.Input()->ToText(&input));
+  m_parameters.Input()->RemoveAll();  // A large request need not be in memory twice while it runs.
+
+  const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
+  return isUpload ? CallUploads(type, request)
+                  : m_container.Handle(m_service->name, type, request, m_environment, &m_response);
+}
+
+HRESULT Visit::CallUploads(const String& type, const RestRequest& request) {
+  const ExtensionDefinition* extension = m_service->FindExtension(type);
+  if (!extension || !HasCapability(*extension->capabilities, "Uploads")) {
+    return AnswerError(m_response, RestErrorKind::CapabilityError);
+  }
+  const RequestScope scope(MakeServiceEnvironment(m_host, *m_service, m_environment), &m_host, m_service.get());
+  if (const Caller& caller = CurrentCaller();
+      caller.hasPrivileges && !caller.mayEdit && !caller.mayEditFully && !caller.isOwner) {
+    return AnswerError(m_response, RestErrorKind::PrivilegesError);
+  }
+  return UploadRoutes().Dispatch(nullptr, request, &m_response);
+}
+
+HRESULT Visit::CallSoap(Path path) {
+  RETURN_IF_FAILED(TakeService(path, true));
+  if (path.size() != 1) return NotFound();
+  if (m_request.Method() != "POST") return AnswerError(m_response, 405, "A SOAP message comes by POST.");
+  String message;
+  RETURN_IF_FAILED(Admit());
+  RETURN_IF_FAILED(m_parameters.ReadBytes(m_request, &message));
+  return m_container.HandleMessage(m_service->name, path.front(), message, m_environment, &m_response);
+}
+
+HRESULT Visit::SendOutput(Path path) {
+  RETURN_IF_FAILED(TakeService(path, false));
+  RETURN_IF_FAILED(Admit());
+  kelvo::path file;
+  std::error_code ignored;
+  if (Failed(ResolveInside(m_host.OutputFolder(m_service->name), Join(path, "/"), &file)) ||
+      !std::filesystem::is_regular_file(file, ignored)) {
+    return NotFound();
+  }
+  AnswerWithFile(m_response, file);
+  return S_OK;
+}
+
+// A name has one element or two; at least one more follows it.
+HRESULT Visit::TakeService(Path& path, bool typeFollows) {
+  for (const size_t length : {2U, 1U}) {
+    if (path.size() <= length) continue;
+    m_service = m_container.FindService(Join(path.first(length), "/"));
+    if (m_service && (!typeFollows || Offers(*m_service, path[length]))) {
+      path = path.subspan(length);
+      return S_OK;
+    }
+  }
+  m_service = nullptr;
+  return NotFound();
+}
+
+HRESULT Visit::Identify() {
+  constexpr std::string_view kScheme = "Bearer ";
+  const std::string_view authorization = m_request.Header("Authorization");
+  m_token = StartsWithNoCase(authorization, kScheme) ? Trim(authorization.substr(kScheme.size()))
+                                                     : std::string_view(m_parameters.Token());
+  return kelvo::Identify(m_host, m_token, m_response, &m_account);
+}
+
+HRESULT Visit::Admit() {
+  RETURN_IF_FAILED(Identify());
+  if (!MayUse(*m_account, *m_service)) return AnswerError(m_response, 401, "This service needs a token.");
+  String base;
+  RETURN_IF_FAILED(BaseUrl(&base));
+  RETURN_IF_FAILED(CreatePropertySet(m_environment.Out()));
+  DescribeCaller(*m_account, *m_service, m_environment);
+  RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextUrl, base));
+  RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextToken, String(m_token)));
+  return m_environment->SetProperty(c_requestContextReferer, String(m_request.Header("Referer")));
+}
+
+HRESULT Visit::BaseUrl(String* url) {
+  *url = m_host.publicUrl;
+  if (!url->empty()) return S_OK;
+  // It comes back in addresses of answers, so it must be nothing but a host and a port.
+  const std::string_view host = m_request.Header("Host");
+  if (host.empty() || PercentEncode(host, ":[]") != host) {
+    return AnswerError(m_response, 400, "The Host header is missing or not valid.");
+  }
+  *url = (m_host.certificate.empty() ? "http://" : "https://") + String(host);
+  return S_OK;
+}
+
+HRESULT Visit::NotFound() {
+  return AnswerError(m_response, 404, Format("Not found: %s", SplitOnce(m_request.Target(), '?').first));
+}
+
+ComPtr<IJSONObject> Visit::RequestProperties() const {
+  const auto properties = MakeJSONObject();
+  properties->Add("aggregate", false);
+  if (std::string_view tag = m_request.Header("If-None-Match"); !tag.empty()) {
+    if (tag.starts_with("W/")) tag.remove_prefix(2);
+    properties->Add(kRestEntityTag, Replace(tag, "\"", ""));
+  }
+  if (const std::string_view since = m_request.Header(kRestIfModifiedSince); !since.empty()) {
+    properties->Add(kRestIfModifiedSince, since);
+  }
+  return properties;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,114 @@
+#include "host/environment.h"
+
+#include <unistd.h>
+
+#include "base/text.h"
+#include "host/configuration.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+thread_local const RequestScope* t_scope = nullptr;
+
+constexpr std::pair<std::string_view, bool Caller::*> kPrivileges[] = {
+    {"edit", &Caller::mayEdit},
+    {"fullEdit", &Caller::mayEditFully},
+    {"indoors", &Caller::mayEditIndoors},
+    {"manageVersions", &Caller::mayManageVersions},
+};
+
+Caller CallerOf(IPropertySet* properties) {
+  Caller caller;
+  caller.user = Property<String>(properties, c_serverLoggedInUser).value_or("");
+  caller.isOwner = Property<bool>(properties, c_isServiceOwner).value_or(false) ||
+                   EqualNoCase(Property<std::string_view>(properties, c_isServiceOwner).value_or(""), "true");
+  const auto privileges = Property<std::string_view>(properties, c_portalPrivileges);
+  caller.hasPrivileges = privileges.has_value();
+  for (const String& word : Split(privileges.value_or(""), ",")) {
+    for (const auto& [name, right] : kPrivileges) {
+      if (EqualNoCase(word, name)) caller.*right = true;
+    }
+  }
+  return caller;
+}
+
+String EnvironmentText(std::string_view key) {
+  return Property<String>(t_scope ? t_scope->Properties() : nullptr, key).value_or("");
+}
+
+}  // namespace
+
+RequestScope::RequestScope(IPropertySet* properties) : RequestScope(properties, Host(), Service()) {}
+
+RequestScope::RequestScope(IPropertySet* properties, const HostConfiguration* host, const ServiceDefinition* service)
+    : m_properties(properties), m_host(host), m_service(service), m_outer(t_scope), m_outerCaller(CurrentCaller()) {
+  if (!m_properties && Failed(CreatePropertySet(m_properties.Out()))) throw std::bad_alloc();
+  SetCaller(CallerOf(m_properties));
+  t_scope = this;
+}
+
+RequestScope::~RequestScope() {
+  t_scope = m_outer;
+  SetCaller(std::move(m_outerCaller));
+}
+
+const RequestScope* RequestScope::Current() { return t_scope; }
+
+const HostConfiguration* RequestScope::Host() { return t_scope ? t_scope->m_host : nullptr; }
+
+const ServiceDefinition* RequestScope::Service() { return t_scope ? t_scope->m_service : nullptr; }
+
+HRESULT GetServerEnvironment(IPropertySet** properties) noexcept {
+  if (!properties) return E_POINTER;
+  *properties = nullptr;
+  return t_scope ? ComPtr(t_scope->Properties()).CopyTo(properties) : E_UNEXPECTED;
+}
+
+HRESULT RequestIdentity(String* token, String* referer) {
+  if (!token || !referer) return E_POINTER;
+  *token = EnvironmentText(c_requestContextToken);
+  *referer = EnvironmentText(c_requestContextReferer);
+  return S_OK;
+}
+
+HRESULT RequestContextUrl(String* url) {
+  if (!url) return E_POINTER;
+  if (!t_scope) return E_FAIL;
+  *url = EnvironmentText(c_requestContextUrl);
+  while (url->ends_with('/')) url->pop_back();
+  return S_OK;
+}
+
+String HostName() {
+  if (const HostConfiguration* host = RequestScope::Host(); host && !host->publicUrl.empty()) {
+    const std::string_view authority = SplitOnce(SplitOnce(host->publicUrl, "://").second, '/').first;
+    return String(authority.ends_with(']') ? authority : authority.substr(0, authority.rfind(':')));
+  }
+  char name[256] = {};
+  gethostname(name, sizeof name - 1);
+  return name;
+}
+
+HRESULT ServiceUrl(std::string_view type, String* url) {
+  RETURN_IF_FAILED(RequestContextUrl(url));
+  *url += ServiceUrlPath(ServiceName(), type);
+  return S_OK;
+}
+
+String ServiceName() { return EnvironmentText(kServiceNameKey); }
+
+String UploadFolder() {
+  const HostConfiguration* host = RequestScope::Host();
+  return host ? host->UploadFolder().string() : String();
+}
+
+const Deployment& CurrentDeployment() {
+  static constexpr Deployment kOutside{.inServer = false};
+  static constexpr Deployment kFederated;
+  static constexpr Deployment kStandalone{.federated = false};
+  const HostConfiguration* host = RequestScope::Host();
+  return !host ? kOutside : host->federated ? kFederated : kStandalone;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,197 @@
+#include "host/hosted_map_server.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/environment.h"
+#include "host/service_environment.h"
+#include "host/stores.h"
+#include "json/vocabulary.h"
+#include "map/describe.h"
+#include "map/map_server.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kDynamicLayer = -1;
+constexpr char kReturnUpdates[] = "returnUpdates";
+
+IMapServer* MapOf(const RestCall& call) { return static_cast<IMapServer*>(call.service); }
+
+HRESULT NoSuchLayer(std::string_view id) { return Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%s'.", id)); }
+
+HRESULT LayerIdOf(const RestCall& call, int32_t* id) {
+  const auto given = call.ids.find("layers");
+  *id = kDynamicLayer;
+  if (given == call.ids.end()) return S_OK;
+  const auto number = ParseInteger(given->second);
+  if (!number || *number < 0 || !std::in_range<int32_t>(*number)) return NoSuchLayer(given->second);
+  *id = static_cast<int32_t>(*number);
+  return S_OK;
+}
+
+// Extensions forward some requests unchecked, so the capabilities are those of the outer request.
+HRESULT RequireQuery(RestCall& call) {
+  const RequestScope* scope = RequestScope::Current();
+  const auto capabilities = Property<std::string_view>(scope ? scope->Properties() : nullptr, c_capabilities);
+  return HasCapability(capabilities.value_or(""), "Query") ? S_OK
+                                                           : AnswerError(call.response, RestErrorKind::CapabilityError);
+}
+
+bool AsksForUpdates(std::string_view input) {
+  ComPtr<IJSONObject> json;
+  return input.find(kReturnUpdates) != input.npos && Succeeded(ParseJSON(input, json.Out())) &&
+         Member<bool>(json, kReturnUpdates) == true;
+}
+
+HRESULT RunOperation(RestCall& call) {
+  int32_t id = 0;
+  ComPtr<IJSONObject> input;
+  String answer;
+  RETURN_IF_FAILED(RequireQuery(call));
+  RETURN_IF_FAILED(LayerIdOf(call, &id));
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const HRESULT result = RunMapOperation(MapOf(call), id, call.route.operation, input, &answer);
+  if (result == E_NOTIMPL) return AnswerError(call.response, 400, {}, {.code = result});
+  RETURN_IF_FAILED(result);
+  return AnswerBytes(call.response, std::move(answer));
+}
+
+HRESULT RefuseRelatedRecords(RestCall& call) {
+  return AnswerError(call.response, 400, "A dynamic layer has no related records.");
+}
+
+HRESULT AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONObject* json) {
+  ComPtr<IJSONArray> list;
+  RETURN_IF_FAILED(json->AddArray(key, list.Out()));
+  for (IMapLayer* layer : layers) {
+    const LayerInfo& info = layer->Info();
+    ComPtr<IJSONObject> entry;
+    RETURN_IF_FAILED(list->AddObject(entry.Out()));
+    entry->Add("id", info.id);
+    entry->Add("name", info.name);
+    entry->Add("type", info.type);
+    if (!info.isTable) entry->Add("parentLayerId", info.parentId);
+  }
+  return S_OK;
+}
+
+HRESULT DescribeRoot(RestCall& call) {
+  ComPtr<IMap> map;
+  RETURN_IF_FAILED(MapOf(call)->GetMap(map.Out()));
+  const auto json = MakeJSONObject();
+  AddRESTCurrentVersion(json, "currentVersion");
+  json->Add("mapName", map->Info().name);
+  json->Add("serviceDescription", map->Info().serviceDescription);
+  json->Add("description", map->Info().description);
+  json->Add("copyrightText", map->Info().copyright);
+  RETURN_IF_FAILED(AddShortList("layers", map->Layers(), json));
+  RETURN_IF_FAILED(AddShortList("tables", map->Tables(), json));
+  call.response.body = json;
+  return S_OK;
+}
+
+HRESULT DescribeLayers(RestCall& call) {
+  ComPtr<IJSONArray> layers, tables;
+  RETURN_IF_FAILED(MapOf(call)->DescribeLayers(layers.Out(), tables.Out()));
+  const auto json = MakeJSONObject();
+  json->Add("layers", layers);
+  json->Add("tables", tables);
+  call.response.body = json;
+  return S_OK;
+}
+
+HRESULT AnswerLayer(RestCall& call, int32_t id) {
+  ComPtr<IJSONObject> description;
+  RETURN_IF_FAILED(MapOf(call)->DescribeLayer(id, description.Out()));
+  call.response.body = description;
+  return description ? S_OK : NoSuchLayer(std::to_string(id));
+}
+
+HRESULT DescribeLayer(RestCall& call) {
+  if (AsksForUpdates(call.request.input)) return RunOperation(call);
+  int32_t id = 0;
+  RETURN_IF_FAILED(LayerIdOf(call, &id));
+  return AnswerLayer(call, id);
+}
+
+HRESULT DescribeDynamicLayer(RestCall& call) {
+  if (AsksForUpdates(call.request.input)) return RunOperation(call);
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(RequireQuery(call));
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const auto id = Member<int32_t>(Member<ComPtr<IJSONObject>>(input, "layer").value_or(nullptr), "id");
+  return id ? AnswerLayer(call, *id) : Refuse(E_PARAMETER_MISSING, "The parameter 'layer' needs the id of a layer.");
+}
+
+constexpr RestRoute kRoutes[] = {
+    {"", "", DescribeRoot},
+    {"layers", "", DescribeLayers},
+    {"layers/*", "", DescribeLayer},
+    {"layers/*", "query", RunOperation, "where,outStatistics,returnDistinctValues", "json", "query"},
+    {"layers/*", "queryAnalytic", RunOperation, "where,outAnalytics,analyticWhere", "json", "query"},
+    {"layers/*", "generateRenderer", RunOperation, "where,classificationDef", "json", "query"},
+    {"dynamicLayer", "", DescribeDynamicLayer, "layer", "json", "query"},
+    {"dynamicLayer", "query", RunOperation, "layer,where,outStatistics,returnDistinctValues", "json", "query"},
+    {"dynamicLayer", "generateRenderer", RunOperation, "layer,where,classificationDef", "json", "query"},
+    {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords},
+};
+
+const RestDispatcher& Dispatcher() {
+  static const RestDispatcher dispatcher(kRoutes);
+  return dispatcher;
+}
+
+class HostedMapServer
+    : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
+ public:
+  HostedMapServer(const HostConfiguration& host, const ServiceDefinition& service, IServerExtensionLookup* siblings)
+      : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
+                                 OutputUrlPath(service.name)}),
+        m_siblings(siblings),
+        m_outputStore(MakeFolderStore(host.OutputFolder(service.name), OutputUrlPath(service.name))),
+        m_objectStore(MakeFolderStore(host.ObjectFolder(service.name), "")) {}
+
+  HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
+    return Guarded([&] {
+      // What has changed is asked of the layer, whichever operation carries the question.
+      RestRequest routed = request;
+      if (AsksForUpdates(request.input)) routed.operation = {};
+      return Dispatcher().Dispatch(static_cast<IMapServer*>(this), routed, response);
+    });
+  }
+
+  HRESULT GetSchema(String* schema) noexcept override {
+    if (!schema) return E_POINTER;
+    return Guarded([&] {
+      *schema = Dispatcher().Schema();
+      return S_OK;
+    });
+  }
+
+  HRESULT Activate() noexcept override { return S_OK; }
+  HRESULT Deactivate() noexcept override { return S_OK; }
+
+  HRESULT FindExtension(std::string_view type, IUnknown** extension) noexcept override {
+    return m_siblings->FindExtension(type, extension);
+  }
+
+  HRESULT GetOutputStore(IStore** store) noexcept override { return m_outputStore.CopyTo(store); }
+  HRESULT GetObjectStore(IStore** store) noexcept override { return m_objectStore.CopyTo(store); }
+
+ private:
+  ComPtr<IServerExtensionLookup> m_siblings;
+  ComPtr<IStore> m_outputStore;
+  ComPtr<IStore> m_objectStore;
+};
+
+}  // namespace
+
+HRESULT CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
+                              IServerExtensionLookup* siblings, IUnknown** server) {
+  RETURN_IF_FAILED(CreateFolder(host.OutputFolder(service.name)));
+  const auto map = Make<HostedMapServer>(host, service, siblings);
+  RETURN_IF_FAILED(map->Load(std::string_view(service.map)));
+  return map.CopyTo(server);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "com/stream.h"
+#include "com/variant.h"
+
+namespace kelvo {
+
+struct FormPart {
+  std::string_view name;
+  std::string_view fileName;  // Empty for a plain field.
+  std::string_view contentType;
+};
+
+// One request whose head has arrived.
+class HttpRequest {
+ public:
+  // They answer false to break off.
+  using ByteSink = std::function<bool(std::string_view bytes)>;
+  using PartSink = std::function<bool(const FormPart& part)>;
+
+  virtual std::string_view Method() const = 0;
+  // Path and query as they were sent.
+  virtual std::string_view Target() const = 0;
+  // Empty when absent.
+  virtual std::string_view Header(const String& name) const = 0;
+  // Once. A multipart form names each part before its bytes. False when the body is broken or was broken off.
+  virtual bool ReadBody(const PartSink& nextPart, const ByteSink& bytes) = 0;
+
+ protected:
+  ~HttpRequest() = default;
+};
+
+struct HttpAnswer {
+  int32_t status = 200;
+  std::vector<std::pair<String, String>> headers;
+  String contentType;
+  Variant bytes;
+  ComPtr<IStream> file;  // In place of the bytes.
+};
+
+// What the server asks, from any thread.
+class HttpResponder {
+ public:
+  virtual HttpAnswer Answer(HttpRequest& request) const = 0;
+  // For what never became a request.
+  virtual HttpAnswer Refusal(int32_t status) const = 0;
+
+ protected:
+  ~HttpResponder() = default;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,153 @@
+#include "host/http/listener.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+#include "base/text.h"
+#include "com/error_info.h"
+
+namespace kelvo {
+namespace {
+
+// Clients that do not take their answers hold up the end no longer than this.
+constexpr std::chrono::seconds kGrace{10};
+
+// Half of the files that the process may open stay for databases and uploads.
+size_t AffordableConnections() {
+  rlimit files{};
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit raised{files.rlim_max, files.rlim_max};
+  if (setrlimit(RLIMIT_NOFILE, &raised) == 0) files = raised;
+  return files.rlim_cur / 2;
+}
+
+HRESULT OpenSocket(const String& address, int32_t port, int* opened) {
+  const auto refuse = [&](const char* reason) {
+    return Refuse(E_FAIL, Format("Cannot listen on %s port %d: %s.", address, port, reason));
+  };
+  addrinfo wanted{};
+  wanted.ai_socktype = SOCK_STREAM;
+  wanted.ai_flags = AI_PASSIVE | AI_NUMERICSERV;
+  addrinfo* found = nullptr;
+  if (const int error = getaddrinfo(address.c_str(), std::to_string(port).c_str(), &wanted, &found)) {
+    return refuse(gai_strerror(error));
+  }
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
+  const int on = 1;
+  *opened = socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (*opened >= 0 && setsockopt(*opened, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+      bind(*opened, found->ai_addr, found->ai_addrlen) == 0 && listen(*opened, SOMAXCONN) == 0) {
+    return S_OK;
+  }
+  const HRESULT failure = refuse(std::strerror(errno));
+  if (*opened >= 0) close(*opened);
+  return failure;
+}
+
+int32_t PortOf(int socket) {
+  sockaddr_in6 address{};  // The port lies at the same place for both families.
+  socklen_t size = sizeof address;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohs(address.sin6_port);
+}
+
+}  // namespace
+
+HRESULT Listener::Start(const String& address, int32_t port, size_t limit, Serve serve,
+                        std::unique_ptr<Listener>* listener) {
+  int socket = -1;
+  RETURN_IF_FAILED(OpenSocket(address, port, &socket));
+  listener->reset(new Listener(socket, std::min(limit, AffordableConnections()), std::move(serve)));
+  (*listener)->m_acceptor = std::thread(&Listener::AcceptAll, listener->get());
+  return S_OK;
+}
+
+Listener::Listener(int socket, size_t limit, Serve serve)
+    : m_socket(socket), m_port(PortOf(socket)), m_limit(limit), m_serve(std::move(serve)) {}
+
+void Listener::Stop() {
+  if (m_stopping.exchange(true)) return;
+  shutdown(m_socket, SHUT_RDWR);
+  if (m_acceptor.joinable()) m_acceptor.join();
+  close(m_socket);
+  {
+    std::unique_lock lock(m_mutex);
+    const auto allLeft = [&] { return m_clients.empty(); };
+    for (Client& client : m_clients) shutdown(client.socket, SHUT_RD);
+    m_clientLeft.wait_for(lock, kGrace, allLeft);
+    for (Client& client : m_clients) shutdown(client.socket, SHUT_RDWR);
+    m_clientLeft.wait(lock, allLeft);
+  }
+  JoinFinished();
+}
+
+void Listener::AcceptAll() {
+  while (!m_stopping) {
+    pollfd readable{m_socket, POLLIN, 0};
+    poll(&readable, 1, 1000);
+    const int socket = accept4(m_socket, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket >= 0) {
+      Admit(socket);
+    } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    JoinFinished();
+  }
+}
+
+void Listener::Admit(int socket) {
+  std::lock_guard lock(m_mutex);
+  if (m_clients.size() >= m_limit && !MakeRoom()) {
+    close(socket);
+    return;
+  }
+  const auto client = m_clients.emplace(m_clients.end());
+  client->socket = socket;
+  try {
+    client->thread = std::thread(&Listener::Run, this, client);
+  } catch (const std::system_error&) {
+    close(socket);
+    m_clients.erase(client);
+    MakeRoom();
+  }
+}
+
+bool Listener::MakeRoom() {
+  for (Client& client : m_clients) {
+    if (!client.idle.exchange(false)) continue;
+    shutdown(client.socket, SHUT_RD);
+    return true;
+  }
+  return false;
+}
+
+void Listener::Run(std::list<Client>::iterator client) {
+  Guarded([&] {
+    m_serve(client->socket, client->idle);
+    return S_OK;
+  });
+  std::lock_guard lock(m_mutex);
+  close(client->socket);
+  m_finished.splice(m_finished.end(), m_clients, client);
+  m_clientLeft.notify_all();
+}
+
+void Listener::JoinFinished() {
+  std::list<Client> finished;
+  {
+    std::lock_guard lock(m_mutex);
+    finished.swap(m_finished);
+  }
+  for (Client& client : finished) client.thread.join();
+}
+
+}  // namespace kelvo

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+// Accepts connections and gives each a thread. A thread that waits for its client sleeps in the kernel, so idle
+// connections cost a little memory and hold up nobody.
+class Listener {
+ public:
+  // `idle` is true while nothing would be lost by closing the connection.
+  using Serve = std::function<void(int socket, std::atomic<bool>& idle)>;
+
+  // At `limit` connections the oldest idle one makes room for a new one.
+  static HRESULT Start(const String& address, int32_t port, size_t limit, Serve serve,
+                       std::unique_ptr<Listener>* listener);
+  ~Listener() { Stop(); }
+
+  // Ends the input of every connection and waits for their threads.
+  void Stop();
+  bool IsStopping() const { return m_stopping; }
+  int32_t Port() const { return m_port; }
+
+ private:
+  struct Client {
+    int socket = -1;
+    std::atomic<bool> idle{true};
+    std::thread thread;
+  };
+
+  Listener(int socket, size_t limit, Serve serve);
+  void AcceptAll();
+  void Admit(int socket);
+  bool MakeRoom();
+  void Run(std::list<Client>::iterator client);
+  void JoinFinished();
+
+  int m_socket;
+  int32_t m_port = 0;
+  size_t m_limit;
+  Serve m_serve;
+  std::atomic<bool> m_stopping{false};
+  std::mutex m_mutex;
+  std::condition_variable m_clientLeft;
+  std::list<Client> m_clients;
+  std::list<Client> m_finished;
+  std::thread m_acceptor;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,187 @@
+#include "host/http/server.h"
+
+#include <httplib.h>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/http/connection.h"
+#include "host/http/listener.h"
+
+namespace kelvo {
+namespace {
+
+constexpr uint64_t kLargestHead = 64 * 1024;
+constexpr size_t kFilePiece = 256 * 1024;
+
+class ConnectionStream final : public httplib::Stream {
+ public:
+  explicit ConnectionStream(HttpConnection& connection) : m_connection(connection) {}
+
+  bool is_readable() const override { return true; }
+  bool is_writable() const override { return true; }
+  ssize_t read(char* buffer, size_t size) override { return m_connection.Read(buffer, size); }
+  ssize_t write(const char* bytes, size_t size) override {
+    return m_connection.Write({bytes, size}) ? static_cast<ssize_t>(size) : -1;
+  }
+  void get_remote_ip_and_port(std::string&, int&) const override {}
+  void get_local_ip_and_port(std::string&, int&) const override {}
+  socket_t socket() const override { return m_connection.Socket(); }
+
+ private:
+  HttpConnection& m_connection;
+};
+
+// Whether the connection's input stands between two requests. Each connection has its thread.
+thread_local bool t_betweenRequests = false;
+
+class LibraryRequest final : public HttpRequest {
+ public:
+  LibraryRequest(const httplib::Request& request, const httplib::ContentReader* reader)
+      : m_request(request), m_reader(reader) {}
+
+  std::string_view Method() const override { return m_request.method; }
+  std::string_view Target() const override { return m_request.target; }
+  std::string_view Header(const String& name) const override {
+    const auto found = m_request.headers.find(name);
+    return found == m_request.headers.end() ? std::string_view() : found->second;
+  }
+
+  bool ReadBody(const PartSink& nextPart, const ByteSink& bytes) override {
+    if (!m_reader || t_betweenRequests) return true;
+    const auto receive = [&](const char* data, size_t size) { return bytes({data, size}); };
+    const auto begin = [&](const httplib::MultipartFormData& part) {
+      return nextPart({part.name, part.filename, part.content_type});
+    };
+    t_betweenRequests = m_request.is_multipart_form_data() ? (*m_reader)(begin, receive) : (*m_reader)(receive);
+    return t_betweenRequests;
+  }
+
+ private:
+  const httplib::Request& m_request;
+  const httplib::ContentReader* m_reader;
+};
+
+bool SendFilePiece(IStream* file, size_t length, httplib::DataSink& sink) {
+  String piece(std::min(length, kFilePiece), '\0');
+  uint32_t read = 0;
+  return Succeeded(file->Read(piece.data(), static_cast<uint32_t>(piece.size()), &read)) && read > 0 &&
+         sink.write(piece.data(), read);
+}
+
+// Bodies go through a provider: the library neither copies nor compresses those.
+void Send(HttpAnswer answer, httplib::Response& response) {
+  response.status = answer.status;
+  for (const auto& [name, value] : answer.headers) response.set_header(name, value);
+  uint64_t size = answer.bytes.Bytes().size();
+  if (answer.file) answer.file->GetSize(&size);
+  if (size == 0) {
+    if (!answer.contentType.empty()) response.set_header("Content-Type", answer.contentType);
+    return;
+  }
+  response.set_content_provider(
+      size, answer.contentType,
+      [bytes = std::move(answer.bytes), file = answer.file](size_t offset, size_t length, httplib::DataSink& sink) {
+        return file ? SendFilePiece(file, length, sink) : sink.write(bytes.Bytes().data() + offset, length);
+      });
+}
+
+class LibraryServer final : public HttpServer, private httplib::Server {
+ public:
+  LibraryServer(const HttpResponder& responder, int64_t largestBody)
+      : m_responder(responder), m_largestBody(static_cast<uint64_t>(largestBody)) {
+    svr_sock_ = 0;  // Without a socket of its own the library believes that it is stopping, and sends no bodies.
+    keep_alive_timeout_sec_ = HttpConnection::kPatience.count();
+    keep_alive_max_count_ = std::numeric_limits<int32_t>::max();
+    set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
+      if (request.method == "POST") return HandlerResponse::Unhandled;
+      Answer(request, nullptr, response);
+      return HandlerResponse::Handled;
+    });
+    Post("/", [this](const httplib::Request& request, httplib::Response& response,
+                     const httplib::ContentReader& reader) { Answer(request, &reader, response); });
+    set_error_handler(HandlerWithResponse([this](const httplib::Request&, httplib::Response& response) {
+      if (response.content_provider_) return HandlerResponse::Unhandled;
+      Send(m_responder.Refusal(response.status), response);
+      return HandlerResponse::Handled;
+    }));
+    set_post_routing_handler([](const httplib::Request&, httplib::Response& response) {
+      if (t_betweenRequests || response.has_header("Connection")) return;
+      response.headers.erase("Keep-Alive");
+      response.set_header("Connection", "close");
+    });
+  }
+  ~LibraryServer() override {
+    if (m_listener) m_listener->Stop();
+  }
+
+  HRESULT Listen(const HostConfiguration& configuration) {
+    if (!configuration.certificate.empty()) RETURN_IF_FAILED(LoadCertificate(configuration));
+    const auto serve = [this](int socket, std::atomic<bool>& idle) { Serve(socket, idle); };
+    return Listener::Start(configuration.address, configuration.port, static_cast<size_t>(configuration.maxConnections),
+                           serve, &m_listener);
+  }
+
+  void Stop() override { m_listener->Stop(); }
+  int32_t Port() const override { return m_listener->Port(); }
+
+ private:
+  HRESULT LoadCertificate(const HostConfiguration& configuration) {
+    const String& key = configuration.privateKey.empty() ? configuration.certificate : configuration.privateKey;
+    m_tls.reset(SSL_CTX_new(TLS_server_method()));
+    if (m_tls && SSL_CTX_set_min_proto_version(m_tls.get(), TLS1_2_VERSION) == 1 &&
+        SSL_CTX_use_certificate_chain_file(m_tls.get(), configuration.certificate.c_str()) == 1 &&
+        SSL_CTX_use_PrivateKey_file(m_tls.get(), key.c_str(), SSL_FILETYPE_PEM) == 1) {
+      return S_OK;
+    }
+    return Refuse(E_INVALIDARG,
+                  Format("Cannot use the certificate %s with the key %s.", configuration.certificate, key));
+  }
+
+  void Serve(int socket, std::atomic<bool>& idle) {
+    HttpConnection connection(socket, m_tls.get());
+    ConnectionStream stream(connection);
+    const std::function prepare = [&](httplib::Request& request) {
+      idle = false;
+      // The responder counts the content; this only ends framing that never ends.
+      connection.ExpectBody(2 * m_largestBody + kLargestHead);
+      const std::string length = request.get_header_value("Content-Length");
+      t_betweenRequests = !request.has_header("Transfer-Encoding") && (length.empty() || length == "0");
+      request.path = "/";  // Routes are regular expressions, which recurse for each character.
+      request.ranges.clear();
+    };
+    for (bool closed = false; !closed && !m_listener->IsStopping(); idle = true) {
+      t_betweenRequests = false;
+      connection.ExpectHead(kLargestHead);
+      const bool answered = process_request(stream, false, closed, prepare);
+      if (!connection.Flush() || !answered) return;
+      if (!t_betweenRequests) return connection.Linger();
+    }
+  }
+
+  void Answer(const httplib::Request& request, const httplib::ContentReader* reader, httplib::Response& response) {
+    LibraryRequest wrapped(request, reader);
+    HttpAnswer answer;
+    const HRESULT result = Guarded([&] {
+      answer = m_responder.Answer(wrapped);
+      return S_OK;
+    });
+    Send(Failed(result) ? m_responder.Refusal(500) : std::move(answer), response);
+  }
+
+  const HttpResponder& m_responder;
+  uint64_t m_largestBody;
+  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_tls{nullptr, SSL_CTX_free};
+  std::unique_ptr<Listener> m_listener;
+};
+
+}  // namespace
+
+HRESULT HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder,
+                          std::unique_ptr<HttpServer>* server) {
+  auto started = std::make_unique<LibraryServer>(responder, configuration.maxUploadSize);
+  RETURN_IF_FAILED(started->Listen(configuration));
+  *server = std::move(started);
+  return S_OK;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,186 @@
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/host_log.h"
+#include "host/jobs.h"
+#include "host/service_instance.h"
+#include "host/state/databases.h"
+#include "host/state/job_queue.h"
+#include "host/url_text.h"
+#include "json/serialize.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int64_t kPollMilliseconds = 20;
+// Whoever only looks whether a worker runs holds the lock for a moment.
+constexpr int64_t kLockMilliseconds = 500;
+constexpr char kResultUrl[] = "resultUrl";
+
+// They change no data, so a second run does no harm.
+constexpr char kReadingOperations[] =
+    "'query', 'queryanalytic', 'queryrelatedrecords', 'extractchanges', 'differences', 'conflicts'";
+
+struct Job {
+  String id;
+  JobRequest request;
+  String context;
+  String configuration;
+};
+
+struct RunningJob {
+  SqliteConnection* database = nullptr;
+  const String* id = nullptr;
+};
+
+thread_local RunningJob t_job;
+
+// A note must leave the operation's own failure as it is.
+template <class... Values>
+void Note(const char* sql, const Values&... values) {
+  if (!t_job.id) return;
+  std::optional<ErrorInfo> info = TakeErrorInfo();
+  WarnIfFailed(t_job.database->Execute(sql, *t_job.id, values...), "The progress of a job was not stored");
+  if (info) SetErrorInfo(std::move(*info));
+}
+
+// With the lock in our hands, whatever is still executing has lost its worker. Once more is enough: the job itself
+// may be what ends workers.
+HRESULT RecoverJobs(SqliteConnection& database) {
+  RETURN_IF_FAILED(
+      database.Execute(Format("UPDATE job SET state = ? WHERE state = ? AND attempts < 2 AND lower(operation) IN (%s)",
+                              kReadingOperations),
+                       JobStatus::Submitted, JobStatus::Executing));
+  return database.Execute(
+      Format("UPDATE job SET state = ?, updated = ?, context = NULL, error = 'The job was interrupted.' || "
+             "iif(lower(operation) IN (%s), '', ' Its edits may have been saved.') WHERE state = ?",
+             kReadingOperations),
+      JobStatus::Failed, PresentMoment(), JobStatus::Executing);
+}
+
+// S_FALSE when none waits.
+HRESULT Claim(SqliteConnection& database, Job* job) {
+  {
+    SqliteStatement row;
+    RETURN_IF_FAILED(database.Prepare(
+        "SELECT id, extension, operation, resource, input, capabilities, context, configuration FROM job "
+        "WHERE state = ? ORDER BY submitted, rowid LIMIT 1",
+        &row, JobStatus::Submitted));
+    if (const HRESULT found = row.Step(); found != S_OK) return found;
+    const auto text = [&](int column) { return String(row.Text(column)); };
+    *job = {text(0), {text(1), text(2), text(3), text(4), text(5)}, text(6), text(7)};
+  }
+  return database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
+                          JobStatus::Executing, getpid(), PresentMoment(), job->id);
+}
+
+HRESULT RestoreEnvironment(const Job& job, const String& service, IPropertySet** environment) {
+  ComPtr<IJSONObject> json;
+  RETURN_IF_FAILED(ParseJSON(job.context, json.Out()));
+  RETURN_IF_FAILED(CreatePropertySet(environment));
+  RETURN_IF_FAILED(FromJSON(json, nullptr, *environment));
+  const String base = Property<String>(*environment, c_requestContextUrl).value_or("");
+  RETURN_IF_FAILED((*environment)->SetProperty(c_serviceNameInproc, service));
+  return (*environment)->SetProperty(c_serviceUrlInproc, base + ServiceUrlPath(service, job.request.extension));
+}
+
+// An operation may name its result by its file, or by its address without the base.
+String PublicUrl(const String& url, const HostConfiguration& host, const String& service, const String& base) {
+  const String folder = host.OutputFolder(service).string() + "/";
+  if (url.starts_with(folder)) return base + OutputUrlPath(service) + PercentEncode(url.substr(folder.size()), "/");
+  return url.starts_with(OutputUrlPath(service)) ? base + url : url;
+}
+
+HRESULT Execute(HostConfiguration host, const Job& job, String* result, String* error) {
+  ComPtr<IJSONObject> json;
+  host.services.clear();
+  RETURN_IF_FAILED(ParseJSON(job.configuration, json.Out()));
+  RETURN_IF_FAILED(HostConfiguration::Read(json, {}, &host));
+  if (host.logLevel) SetLogLevel(*host.logLevel);
+  const ServiceDefinition& service = host.services.at(0);
+  ComPtr<IPropertySet> environment;
+  RETURN_IF_FAILED(RestoreEnvironment(job, service.name, environment.Out()));
+  std::unique_ptr<ServiceInstance> instance;
+  RETURN_IF_FAILED(ServiceInstance::Create(host, service, &instance));
+
+  const JobRequest& request = job.request;
+  const auto properties = MakeJSONObject();
+  RestResponse response;
+  instance->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
+                   environment, &response);
+  RETURN_IF_FAILED(ParseJSON(response.body.Bytes(), json.Out()));
+  if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) return (*refusal)->ToText(error);
+  if (const auto url = Member<String>(json, kResultUrl)) {
+    const String base = Property<String>(environment, c_requestContextUrl).value_or("");
+    RETURN_IF_FAILED(json->Add(kResultUrl, PublicUrl(*url, host, service.name, base)));
+  }
+  return json->ToText(result);
+}
+
+HRESULT Run(const HostConfiguration& host, SqliteConnection& database, const Job& job) {
+  String result, error;
+  t_job = {&database, &job.id};
+  const HRESULT executed = Guarded([&] { return Execute(host, job, &result, &error); });
+  t_job = {};
+  if (Failed(executed)) error = TakeFailureText(executed);
+  FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
+      .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
+  // The context holds the caller's token.
+  return database.Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
+                          error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(),
+                          job.id);
+}
+
+HRESULT RunUntilIdle(const HostConfiguration& host, SqliteConnection& database, int64_t idleMilliseconds,
+                     pid_t parent) {
+  RETURN_IF_FAILED(RecoverJobs(database));
+  for (int64_t lastWork = MonotonicMilliseconds();;) {
+    Job job;
+    const HRESULT claimed = Claim(database, &job);
+    RETURN_IF_FAILED(claimed);
+    if (claimed == S_OK) {
+      RETURN_IF_FAILED(Run(host, database, job));
+      lastWork = MonotonicMilliseconds();
+    } else if (MonotonicMilliseconds() - lastWork >= idleMilliseconds || getppid() != parent) {
+      return S_OK;
+    } else {
+      SleepFor(kPollMilliseconds);
+    }
+  }
+}
+
+}  // namespace
+
+void ReportJobProgress(int percent, std::string_view text) {
+  Note("UPDATE job SET percent = ?2, progress = ?3, updated = ?4 WHERE id = ?1", std::clamp(percent, -1, 100), text,
+       PresentMoment());
+}
+
+void AddJobMessage(int type, std::string_view text) {
+  Note("INSERT INTO job_message SELECT ?1, coalesce(max(n), 0) + 1, ?2, ?3 FROM job_message WHERE job = ?1", type,
+       text);
+}
+
+HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
+  const pid_t parent = getppid();
+  SqliteConnection* database = nullptr;
+  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(configuration), &database));
+  // A job that came while we were letting go of the lock has started no worker.
+  for (int64_t open = 1; open > 0;) {
+    NamedLock lock;
+    if (const HRESULT taken = lock.Take(JobWorkerLockName(configuration), kLockMilliseconds); taken != S_OK)
+      return taken;
+    RETURN_IF_FAILED(RunUntilIdle(configuration, *database, idleMilliseconds, parent));
+    lock.Release();
+    RETURN_IF_FAILED(CountOpenJobs(*database, &open));
+  }
+  return S_OK;
+}
+
+}  // namespace kelvo

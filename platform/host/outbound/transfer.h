@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "com/stream.h"
+
+namespace kelvo {
+
+// One http or https request of ours. Redirects are told, not followed.
+struct Transfer {
+  String url;
+  std::vector<String> headers;
+  std::optional<std::string_view> body;  // Makes it a POST.
+  bool mayReachPrivateAddresses = false;
+  int32_t timeoutSeconds = 0;
+  const std::atomic<bool>* stop = nullptr;
+  // Takes the body of a successful answer; a failure breaks off and is the transfer's.
+  std::function<HRESULT(std::string_view bytes)> receive;
+};
+
+struct TransferResult {
+  int32_t status = 0;
+  String redirect;
+};
+
+// Fails only when no whole answer came.
+HRESULT Perform(const Transfer& transfer, TransferResult* result);
+
+// E_INVALIDARG unless it is an http or https address.
+HRESULT HostOfUrl(std::string_view url, String* host);
+
+struct DownloadRules {
+  std::span<const String> trustedHosts;  // May be private, and are told who asks.
+  std::string_view token;
+  std::string_view referer;
+  int64_t limit;
+};
+
+// Follows redirects, each under the same rules. It does not commit the stream.
+HRESULT Download(std::string_view url, const DownloadRules& rules, IStream* target);
+
+}  // namespace kelvo

@@ -1,0 +1,40 @@
+#include "host/pool/signal.h"
+
+#include <linux/futex.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+
+namespace kelvo {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::microseconds kWakefulTime{50};
+
+}  // namespace
+
+void Signal::Set() {
+  if (m_state.exchange(kSet) == kSleeping) syscall(SYS_futex, &m_state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+}
+
+bool Signal::Wait(int64_t milliseconds) {
+  const auto start = Clock::now();
+  // Yielding leaves the core to any thread that has work.
+  while (m_state.load() != kSet && Clock::now() - start < kWakefulTime) sched_yield();
+
+  for (int32_t state = kClear; m_state.compare_exchange_strong(state, kSleeping) || state == kSleeping;
+       state = kClear) {
+    const int64_t left =
+        std::chrono::nanoseconds(start + std::chrono::milliseconds(milliseconds) - Clock::now()).count();
+    if (milliseconds >= 0 && left <= 0) return false;
+    const timespec limit{left / 1'000'000'000, left % 1'000'000'000};
+    syscall(SYS_futex, &m_state, FUTEX_WAIT_PRIVATE, kSleeping, milliseconds < 0 ? nullptr : &limit, nullptr, 0);
+  }
+  m_state.store(kClear);
+  return true;
+}
+
+}  // namespace kelvo

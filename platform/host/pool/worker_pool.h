@@ -1,0 +1,66 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "host/pool/signal.h"
+#include "host/service_instance.h"
+
+namespace kelvo {
+
+// The threads of one service, each with an instance of its own. They are started when requests wait.
+class WorkerPool {
+ public:
+  // Gives null when the instance cannot be built.
+  using Builder = std::function<std::unique_ptr<ServiceInstance>()>;
+
+  WorkerPool(size_t limit, Builder build) : m_limit(limit), m_build(std::move(build)) {}
+  ~WorkerPool() { Close(); }
+
+  // Calls work(instance) on a worker's thread, first come first served, and waits for its end. False when it did not
+  // run: no worker came free in time, none has an instance, or the pool is closed.
+  template <class Work>
+  bool Run(int64_t waitMilliseconds, Work work) {
+    Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work};
+    return Run(task, waitMilliseconds);
+  }
+
+  // Lets running and waiting work end, then the instances.
+  void Close();
+
+ private:
+  struct Task {
+    void (*call)(void* work, ServiceInstance& instance);
+    void* work;
+    bool ran = false;
+    Signal done;
+  };
+
+  struct Worker {
+    Task* task = nullptr;  // Null with the signal: end.
+    Signal wake;
+    std::thread thread;
+  };
+
+  bool Run(Task& task, int64_t waitMilliseconds);
+  bool Submit(Task& task);
+  bool Withdraw(Task& task);
+  void Work(Worker& worker);
+  void OfferSelf(Worker& worker);
+
+  const size_t m_limit;
+  const Builder m_build;
+  std::mutex m_mutex;
+  std::list<Worker> m_workers;
+  std::vector<Worker*> m_idle;  // The last one has the warmest caches.
+  std::deque<Task*> m_waiting;
+  size_t m_starting = 0;
+  bool m_closed = false;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,136 @@
+#include <algorithm>
+#include <ctime>
+
+#include "base/hash.h"
+#include "base/text.h"
+#include "host/rest.h"
+#include "host/state/databases.h"
+#include "host/stores.h"
+#include "json/writer.h"
+
+namespace kelvo::ResponseCache {
+namespace {
+
+constexpr std::string_view kPersonalMembers[] = {"gdbVersion", "historicMoment", "sessionID"};
+constexpr char kHttpDate[] = "%a, %d %b %Y %H:%M:%S GMT";
+
+HRESULT OpenCache(SqliteConnection** database) {
+  const HostConfiguration* host = nullptr;
+  RETURN_IF_FAILED(GetCurrentHost(&host));
+  return OpenCacheDatabase(CacheDatabaseFile(*host), database);
+}
+
+std::map<String, Variant> SortedMembers(IJSONObject* object) {
+  std::map<String, Variant> members;
+  String key;
+  Variant value;
+  for (int32_t i = 0; object && i < object->Count() && Succeeded(object->GetAt(i, &key, &value)); ++i) {
+    members[key] = value;
+  }
+  return members;
+}
+
+void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer) {
+  if (const auto object = query<IJSONObject>(value.Object())) {
+    writer.StartObject(name);
+    for (const auto& [key, member] : SortedMembers(object)) WriteSorted(key, member, writer);
+    writer.EndObject();
+  } else if (const auto array = query<IJSONArray>(value.Object())) {
+    writer.StartArray(name);
+    Variant element;
+    for (int32_t i = 0; array->GetVariant(i, &element) == S_OK; ++i) WriteSorted({}, element, writer);
+    writer.EndArray();
+  } else {
+    writer.Write(name, value);
+  }
+}
+
+// The user, or the present date and time.
+bool NamesTheCircumstances(std::string_view text) { return ToLower(text).find("current_") != String::npos; }
+
+// An HTTP date has whole seconds: this is the first one that an edit cannot lie behind.
+Moment SecondAfter(Moment edited) { return (edited / 1000 + 1) * 1000; }
+
+}  // namespace
+
+String MakeRequestKey(IJSONObject* input, std::string_view format) {
+  JSONWriter writer;
+  writer.StartObject();
+  for (const auto& [key, member] : SortedMembers(input)) {
+    if (!EqualNoCase(key, "token")) WriteSorted(key, member, writer);
+  }
+  writer.EndObject();
+  return Sha256Hex(writer.TakeText() + ToLower(format));
+}
+
+bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEditors, bool ownershipControl) {
+  String text;
+  if (!input || tracksEditors || ownershipControl || Failed(input->ToText(&text))) return false;
+  for (const auto& [key, value] : SortedMembers(input)) {
+    if (value.IsNothing() || (value.IsText() && value.Text().empty())) continue;
+    for (std::string_view personal : kPersonalMembers) {
+      if (EqualNoCase(key, personal)) return false;
+    }
+  }
+  return !NamesTheCircumstances(definition) && !NamesTheCircumstances(text);
+}
+
+HRESULT SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer) {
+  SqliteConnection* database = nullptr;
+  RETURN_IF_FAILED(OpenCache(&database));
+  SqliteTransaction transaction(*database);
+  RETURN_IF_FAILED(transaction.Begin());
+  RETURN_IF_FAILED(database->Execute("DELETE FROM policy WHERE service = ?", service));
+  for (const auto& [layer, seconds] : secondsByLayer) {
+    RETURN_IF_FAILED(database->Execute("INSERT INTO policy VALUES(?, ?, ?)", service, layer, seconds));
+  }
+  RETURN_IF_FAILED(database->Execute(
+      "DELETE FROM answer WHERE service = ?1 AND layer NOT IN (SELECT layer FROM policy WHERE service = ?1)", service));
+  return transaction.Commit();
+}
+
+HRESULT Forget(std::string_view service) { return SetLayerPolicies(service, {}); }
+
+HRESULT Get(const CacheKey& key, Moment edited, CachedAnswer* answer) {
+  SqliteConnection* database = nullptr;
+  SqliteStatement row;
+  RETURN_IF_FAILED(OpenCache(&database));
+  RETURN_IF_FAILED(database->Prepare(
+      "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? AND layer = ? "
+      "AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
+      &row, key.service, key.layer, key.extension, key.request, edited, PresentMoment()));
+  const HRESULT found = row.Step();
+  if (found == S_OK) *answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
+  return found;
+}
+
+HRESULT Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
+  SqliteConnection* database = nullptr;
+  RETURN_IF_FAILED(OpenCache(&database));
+  RETURN_IF_FAILED(database->Execute(
+      "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
+      key.extension, key.request, edited, PresentMoment(), answer.contentType, answer.tag, SqliteBlob{answer.bytes},
+      key.service, key.layer));
+  return database->Changes() > 0 ? S_OK : S_FALSE;
+}
+
+bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, IJSONObject* properties) {
+  std::tm fields{};
+  if (!tag.empty() || edited <= 0 || !strptime(String(since).c_str(), kHttpDate, &fields)) return false;
+  const Moment known = Moment{timegm(&fields)} * 1000;
+  if (known < SecondAfter(edited) || known > PresentMoment()) return false;
+  if (properties) properties->Add(kRestNotModified, true);
+  AddLastModified(edited, properties);
+  return true;
+}
+
+void AddLastModified(Moment edited, IJSONObject* properties) {
+  if (!properties || edited <= 0 || SecondAfter(edited) > PresentMoment()) return;
+  const std::time_t seconds = SecondAfter(edited) / 1000;
+  std::tm fields{};
+  char text[40];
+  std::strftime(text, sizeof text, kHttpDate, gmtime_r(&seconds, &fields));
+  properties->Add(kRestLastModified, std::string_view(text));
+}
+
+}  // namespace kelvo::ResponseCache

@@ -1,0 +1,198 @@
+#include "host/rest.h"
+
+#include <algorithm>
+
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "json/vocabulary.h"
+#include "json/writer.h"
+
+namespace kelvo {
+namespace {
+
+constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
+    {E_INVALIDARG, 400},         {E_INVALID_SQL, 400},        {E_PARAMETER_VALUE, 400},    {E_PARAMETER_MISSING, 400},
+    {ResultOf(0x80040065), 400}, {E_NOT_OWNER, 401},          {ResultOf(0x80040070), 403}, {ResultOf(0x80040071), 403},
+    {ResultOf(0x80040502), 403}, {ResultOf(0x80040505), 403}, {E_NO_SUCH_LAYER, 404},      {ResultOf(0x80040501), 404},
+};
+
+// Status, blank, text; in the order of RestErrorKind.
+constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,
+                                            names::RESTError::PrivilegesError, names::RESTError::OperationRolledBack};
+
+constexpr std::string_view kSecretWords[] = {"token", "password", "secret", "key"};
+
+bool HasError(const RestResponse& response) {
+  return response.properties && response.properties->Kind(kRestStatus) != JSONKind::absent;
+}
+
+String MessageOf(std::string_view given, const std::optional<ErrorInfo>& info, HRESULT result) {
+  String message(given);
+  if (message.empty() && info) message = info->description.empty() ? ErrorInfoText(*info) : info->description;
+  if (message.empty() && Failed(result)) message = ErrorText(result);
+  return message.empty() ? "Unable to complete operation." : message;
+}
+
+// The explanations that were recorded for the client, as far as they say something new.
+void WriteExplanations(const ErrorInfo& info, const String& message, const std::vector<String>& given,
+                       JSONWriter& writer) {
+  for (const ErrorRecord& record : info.records) {
+    if (record.code == E_DETAIL && message.find(record.text) == String::npos &&
+        std::find(given.begin(), given.end(), record.text) == given.end()) {
+      writer.Write({}, record.text);
+    }
+  }
+}
+
+String ErrorDocument(int32_t status, HRESULT result, std::string_view given, const ErrorDetails& more,
+                     const std::optional<ErrorInfo>& info, bool withSuccess) {
+  const String message = MessageOf(given, info, result);
+  JSONWriter writer;
+  writer.StartObject();
+  if (withSuccess) writer.Write(c_success, false);
+  writer.StartObject(c_error);
+  writer.Write(c_code, status);
+  if (Failed(result)) writer.Write(c_extendedCode, result);
+  writer.Write(c_message, message);
+  writer.StartArray(c_details);
+  for (const String& detail : more.details) writer.Write({}, detail);
+  if (info && given.empty()) WriteExplanations(*info, message, more.details, writer);
+  writer.EndArray();
+  if (more.infos) writer.Write("infos", more.infos);
+  writer.EndObject();
+  writer.EndObject();
+  return writer.TakeText();
+}
+
+String CompletedDocument(std::string_view url) {
+  JSONWriter writer;
+  writer.StartObject();
+  writer.Write(c_status, c_completed);
+  writer.Write("resultUrl", url);
+  writer.EndObject();
+  return writer.TakeText();
+}
+
+HRESULT WriteError(RestResponse& response, int32_t code, std::string_view message, const ErrorDetails& more,
+                   bool withSuccess) {
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  if (HasError(response)) return E_ANSWERED;
+  int32_t status = Failed(code) ? StatusOfResult(code) : code;
+  String document = ErrorDocument(status, Failed(code) ? code : more.code, message, more, info, withSuccess);
+  if (status < 400 || status > 599) status = 500;
+  if (more.job && Succeeded(WriteWholeFile(more.job->path, document))) {
+    document = CompletedDocument(more.job->url);
+    status = 200;
+  }
+  ClearErrorInfo();
+  // Tags and file names of the answer that was under way must not stick to the error.
+  response.properties.Reset();
+  response.Properties()->Add(kRestStatus, status);
+  AnswerBytes(response, std::move(document));
+  return E_ANSWERED;
+}
+
+HRESULT CompleteBody(RestResponse& response) {
+  if (response.Status() == 304) {
+    response.body = Variant();
+    return S_OK;
+  }
+  if (response.body.IsText()) {
+    response.body = Variant::FromBytes(String(response.body.Text()));
+  } else if (response.body.IsNothing()) {
+    return AnswerBytes(response, "{}");
+  } else if (!response.body.IsBytes()) {
+    JSONWriter writer;
+    writer.Write({}, response.body);
+    RETURN_IF_FAILED(writer.Finish());
+    response.body = Variant::FromBytes(writer.TakeText());
+  }
+  IJSONObject* properties = response.Properties();
+  return properties->Kind(kRestContentType) == JSONKind::absent ? properties->Add(kRestContentType, kRestJsonType)
+                                                                : S_OK;
+}
+
+bool IsSecret(std::string_view name) {
+  const String small = ToLower(name);
+  return std::any_of(std::begin(kSecretWords), std::end(kSecretWords),
+                     [&](std::string_view word) { return small.find(word) != String::npos; });
+}
+
+void WriteRedacted(const JSONName& name, const Variant& value, JSONWriter& writer) {
+  Variant child;
+  if (const auto object = query<IJSONObject>(value.Object())) {
+    writer.StartObject(name);
+    String key;
+    for (int32_t i = 0; i < object->Count() && Succeeded(object->GetAt(i, &key, &child)); ++i) {
+      WriteRedacted(key, IsSecret(key) ? Variant("***") : child, writer);
+    }
+    writer.EndObject();
+  } else if (const auto array = query<IJSONArray>(value.Object())) {
+    writer.StartArray(name);
+    for (int32_t i = 0; array->GetVariant(i, &child) == S_OK; ++i) WriteRedacted({}, child, writer);
+    writer.EndArray();
+  } else {
+    writer.Write(name, value);
+  }
+}
+
+}  // namespace
+
+IJSONObject* RestResponse::Properties() {
+  if (!properties) properties = MakeJSONObject();
+  return properties;
+}
+
+int32_t RestResponse::Status() const {
+  if (const auto status = Member<int32_t>(properties, kRestStatus)) return *status;
+  return Member<String>(properties, kRestNotModified) == "true" ? 304 : 200;
+}
+
+HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType) {
+  response.body = Variant::FromBytes(std::move(bytes));
+  return response.Properties()->Add(kRestContentType, contentType);
+}
+
+int32_t StatusOfResult(HRESULT failure) {
+  for (const auto& [result, status] : kStatusByResult) {
+    if (result == failure) return status;
+  }
+  return 500;
+}
+
+HRESULT AnswerError(RestResponse& response, int32_t code, std::string_view message, const ErrorDetails& more) {
+  return WriteError(response, code, message, more, false);
+}
+
+HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view message, const ErrorDetails& more) {
+  const auto [status, text] = SplitOnce(kErrorKinds[static_cast<size_t>(kind)], ' ');
+  return AnswerError(response, static_cast<int32_t>(LeadingInteger(status)), message.empty() ? text : message, more);
+}
+
+HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, RestResponse& response) {
+  if (HasError(response)) return E_ANSWERED;
+  String text = "{}";
+  if (Succeeded(hr) && object) hr = object->ToText(&text);
+  if (Succeeded(hr)) return AnswerBytes(response, std::move(text));
+  ErrorDetails more;
+  if (!details.empty()) more.details.emplace_back(details);
+  return WriteError(response, hr, {}, more, true);
+}
+
+HRESULT Finish(HRESULT hr, RestResponse& response) {
+  if (Succeeded(hr) && !HasError(response)) hr = CompleteBody(response);
+  if (Failed(hr)) AnswerError(response, hr);
+  ClearErrorInfo();
+  return S_OK;
+}
+
+String RedactedText(IJSONObject* properties) {
+  if (!properties) return "{}";
+  JSONWriter writer;
+  WriteRedacted({}, properties, writer);
+  return writer.TakeText();
+}
+
+}  // namespace kelvo

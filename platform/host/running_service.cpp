@@ -1,0 +1,118 @@
+#include "host/running_service.h"
+
+#include <chrono>
+
+#include "base/log.h"
+#include "host/host_log.h"
+#include "host/route_path.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& service) {
+  const int32_t configured = service.workers > 0 ? service.workers : host.workers;
+  return configured > 0 ? static_cast<size_t>(configured) : std::max(1U, std::thread::hardware_concurrency());
+}
+
+void LogAccess(const String& service, std::string_view type, const RestRequest& request, IPropertySet* environment,
+               const RestResponse& response, const RequestMeter& meter, double seconds) {
+  const auto bytes = meter.responseSize > 0 ? meter.responseSize : static_cast<int64_t>(response.body.Bytes().size());
+  ServerLogger::LogMessage(
+      kLogNotable, "Access", kHostAccessCode, seconds,
+      Format("service=%s/%s resource=%s category=%s operation=%s status=%d milliseconds=%.1f bytes=%d user=%s "
+             "objects=%d editedObjects=%d cost=%s",
+             service, type, request.resource, meter.category, request.operation, response.Status(), seconds * 1000,
+             bytes, Property<std::string_view>(environment, c_serverLoggedInUser).value_or(""), meter.objects,
+             meter.editedObjects, NumberText(meter.cost)));
+}
+
+}  // namespace
+
+RunningService::RunningService(const HostConfiguration& host, ServiceDefinition definition)
+    : m_host(host),
+      m_status{std::make_shared<const ServiceDefinition>(std::move(definition))},
+      m_pool(WorkerCount(host, *m_status.definition), [this] { return BuildInstance(); }) {
+  const bool runs = m_pool.Run(-1, [&](ServiceInstance& instance) {
+    for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
+    Survey(instance, kMapServerType);
+    m_status.failures = instance.Failures();
+  });
+  m_isStarted = true;
+  if (!runs) m_pool.Close();
+}
+
+std::unique_ptr<ServiceInstance> RunningService::BuildInstance() {
+  std::unique_ptr<ServiceInstance> instance;
+  if (const HRESULT result = ServiceInstance::Create(m_host, *m_status.definition, &instance); Failed(result)) {
+    const String reason = TakeFailureText(result);
+    FormattingLogger(kLogFailure, "Container", kHostFailureCode)
+        .Log("%s did not start: %s", m_status.definition->name, reason);
+    if (!m_isStarted) m_status.failures.push_back(reason);
+  }
+  return instance;
+}
+
+void RunningService::Survey(ServiceInstance& instance, const String& type) {
+  IUnknown* object = instance.Find(type);
+  if (!object) return;
+  m_status.types.push_back(type);
+  std::vector<Route>& routes = m_routes[type];
+
+  const auto handler = query<IRESTRequestHandler>(object);
+  String text;
+  ComPtr<IJSONObject> schema, route;
+  if (!handler || Failed(handler->GetSchema(&text)) || Failed(ParseJSON(text, schema.Out()))) return;
+  const auto list = Member<ComPtr<IJSONArray>>(schema, "routes");
+  for (int32_t i = 0; list && (*list)->Get(i, route.Out()) == S_OK; ++i) {
+    routes.push_back(
+        {Split(Member<String>(route, "path").value_or(""), "/"), Member<String>(route, "operation").value_or("")});
+  }
+}
+
+bool RunningService::EndsInOperation(std::string_view type, std::span<const String> path) const {
+  const auto routes = m_routes.find(type);
+  if (routes == m_routes.end() || path.empty()) return false;
+  // A resource of that name comes first, then an operation, then an item that happens to be called so.
+  bool isOperation = false;
+  for (const Route& route : routes->second) {
+    if (FitsRoute(route.path, path) && route.path.back() != kAnyId) return false;
+    isOperation |= FitsRoute(route.path, path.first(path.size() - 1)) && !route.operation.empty() &&
+                   EqualNoCase(route.operation, path.back());
+  }
+  return isOperation;
+}
+
+template <class Work>
+void RunningService::Serve(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                           RestResponse* response, Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  const ServiceDefinition& service = *m_status.definition;
+  RequestMeter meter;
+  if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
+    AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type));
+  } else if (!m_routes.contains(type) ||
+             !m_pool.Run(m_host.workerWaitMilliseconds, [&](ServiceInstance& instance) { work(instance, &meter); })) {
+    AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type));
+  }
+  if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
+    const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+    LogAccess(service.name, type, request, environment, *response, meter, elapsed.count());
+  }
+}
+
+void RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                            RestResponse* response) {
+  Serve(type, request, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
+    instance.Handle(type, request, environment, response, meter);
+  });
+}
+
+void RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
+                                   RestResponse* response) {
+  Serve(type, {.operation = "soap"}, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
+    instance.HandleMessage(type, message, environment, response, meter);
+  });
+}
+
+}  // namespace kelvo

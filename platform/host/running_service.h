@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <span>
+
+#include "host/container.h"
+#include "host/pool/worker_pool.h"
+
+namespace kelvo {
+
+// One service of a container: its workers, and what its first instance told about itself.
+class RunningService {
+ public:
+  // Builds the first instance, so that a broken service says so at once.
+  RunningService(const HostConfiguration& host, ServiceDefinition definition);
+
+  const ServiceStatus& Status() const { return m_status; }
+  bool EndsInOperation(std::string_view type, std::span<const String> path) const;
+
+  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response);
+  void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
+                     RestResponse* response);
+
+  // Waits for running requests and ends the instances.
+  void Close() { m_pool.Close(); }
+
+ private:
+  struct Route {
+    std::vector<String> path;
+    String operation;
+  };
+
+  std::unique_ptr<ServiceInstance> BuildInstance();
+  void Survey(ServiceInstance& instance, const String& type);
+  template <class Work>
+  void Serve(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
+             Work work);
+
+  const HostConfiguration& m_host;
+  ServiceStatus m_status;
+  std::map<String, std::vector<Route>, NoCaseLess> m_routes;  // Of the types that answer.
+  bool m_isStarted = false;
+  WorkerPool m_pool;
+};
+
+}  // namespace kelvo

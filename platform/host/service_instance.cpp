@@ -1,0 +1,194 @@
+#include "host/service_instance.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/environment.h"
+#include "host/host_log.h"
+#include "host/hosted_map_server.h"
+#include "host/service_environment.h"
+#include "host/service_library.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+
+// How the objects of one instance find each other. They may keep it beyond the instance's end; then it finds nothing.
+class ServiceLinks : public Object<IServerObjectHelper, IServerExtensionLookup> {
+ public:
+  struct Extension {
+    String type;
+    ComPtr<IUnknown> object;
+  };
+
+  HRESULT GetServerObject(IUnknown** server) noexcept override {
+    RETURN_IF_FAILED(ComPtr(map).CopyTo(server));
+    return map ? S_OK : E_FAIL;
+  }
+
+  HRESULT FindExtension(std::string_view type, IUnknown** extension) noexcept override {
+    RETURN_IF_FAILED(ComPtr(Find(type)).CopyTo(extension));
+    return *extension ? S_OK : S_FALSE;
+  }
+
+  IUnknown* Find(std::string_view type) const noexcept {
+    for (const Extension& extension : extensions) {
+      if (EqualNoCase(extension.type, type)) return extension.object;
+    }
+    return nullptr;
+  }
+
+  IUnknown* map = nullptr;
+  std::vector<Extension> extensions;
+};
+
+namespace {
+
+HRESULT StartExtension(IUnknown* object, IServerObjectHelper* helper, const Settings& properties) {
+  const auto extension = query<IServerObjectExtension>(object);
+  if (!extension) return E_NOINTERFACE;
+  if (const auto logging = query<ILogSupport>(object)) RETURN_IF_FAILED(logging->InitLogging(nullptr));
+  HRESULT result = extension->Init(helper);
+  if (Succeeded(result)) result = extension->Construct(MakePropertySet(properties));
+  if (Failed(result)) {
+    std::optional<ErrorInfo> reason = TakeErrorInfo();
+    extension->Shutdown();
+    if (reason) SetErrorInfo(std::move(*reason));
+  }
+  return result;
+}
+
+}  // namespace
+
+HRESULT ServiceInstance::Create(const HostConfiguration& host, const ServiceDefinition& definition,
+                                std::unique_ptr<ServiceInstance>* instance) {
+  return Guarded([&] {
+    ServiceDefinition complete = definition;
+    RETURN_IF_FAILED(CompleteDefinition(host, &complete));
+    std::unique_ptr<ServiceInstance> made(new ServiceInstance(host, std::move(complete)));
+    RETURN_IF_FAILED(made->Build());
+    *instance = std::move(made);
+    return S_OK;
+  });
+}
+
+ServiceInstance::ServiceInstance(const HostConfiguration& host, ServiceDefinition definition)
+    : m_host(host), m_definition(std::move(definition)) {}
+
+ServiceInstance::~ServiceInstance() { End(); }
+
+HRESULT ServiceInstance::Build() {
+  const RequestScope scope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
+  ClearErrorInfo();
+  m_failures.clear();
+  m_mapCapabilities = m_definition.extensions.empty() ? "Query" : "";
+  m_links = Make<ServiceLinks>();
+  RETURN_IF_FAILED(CreateHostedMapServer(m_host, m_definition, m_links, m_map.Out()));
+  m_links->map = m_map;
+  for (const ExtensionDefinition& extension : m_definition.extensions) RETURN_IF_FAILED(AddExtension(extension));
+  return S_OK;
+}
+
+HRESULT ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
+  const ExtensionType& type = *m_host.FindType(definition.type);
+  ComPtr<IUnknown> object;
+  HRESULT result = CreateLibraryObject(type, type.classId, object.Out());
+  if (result == REGDB_E_CLASSNOTREG) return result;
+  if (Succeeded(result)) result = StartExtension(object, m_links, definition.properties);
+  if (Failed(result)) {
+    m_failures.push_back(Format("%s did not start: %s", type.name, TakeFailureText(result)));
+    FormattingLogger(kLogFailure, "ServiceInstance", kHostFailureCode)
+        .Log("%s/%s", m_definition.name, m_failures.back());
+    return S_FALSE;
+  }
+  m_links->extensions.push_back({type.name, std::move(object)});
+  // The map service shows data only where an extension does, which also has told it whose rows may be seen.
+  if (HasCapability(*definition.capabilities, "Query")) m_mapCapabilities = "Query";
+  return S_OK;
+}
+
+void ServiceInstance::End() {
+  if (!m_links) return;
+  std::optional<ErrorInfo> reason = TakeErrorInfo();
+  const RequestScope scope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
+  for (auto& extensions = m_links->extensions; !extensions.empty(); extensions.pop_back()) {
+    WarnIfFailed(query<IServerObjectExtension>(extensions.back().object)->Shutdown(), "An extension did not shut down");
+  }
+  m_links->map = nullptr;
+  m_links.Reset();
+  m_map.Reset();
+  if (reason) SetErrorInfo(std::move(*reason));
+}
+
+IUnknown* ServiceInstance::Find(std::string_view type) const {
+  if (!m_links) return nullptr;
+  return EqualNoCase(type, kMapServerType) ? m_map.Get() : m_links->Find(type);
+}
+
+std::string_view ServiceInstance::CapabilitiesOf(std::string_view type) const {
+  const ExtensionDefinition* extension = m_definition.FindExtension(type);
+  return extension ? *extension->capabilities : m_mapCapabilities;
+}
+
+template <class Work>
+void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResponse* response, RequestMeter* meter,
+                            Work work) {
+  // False when the object wants to be built anew.
+  const auto attempt = [&](IUnknown* object) {
+    const ExtensionDefinition* extension = m_definition.FindExtension(type);
+    const ComPtr<IPropertySet> environment = MakeServiceEnvironment(m_host, m_definition, asked);
+    environment->SetProperty(c_capabilities, CapabilitiesOf(type));
+    environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType);
+    const RequestScope scope(environment, &m_host, &m_definition);
+    const auto metered = query<IMetered>(object);
+    const auto activation = query<IObjectActivate>(object);
+    if (metered) metered->Meter() = {};
+    ClearErrorInfo();
+    if (const HRESULT activated = activation ? activation->Activate() : S_OK; Failed(activated)) {
+      WarnIfFailed(activated, Format("%s/%s is built anew", m_definition.name, type));
+      return false;
+    }
+    const HRESULT result = work(object, CapabilitiesOf(type));
+    std::optional<ErrorInfo> reason = TakeErrorInfo();
+    if (activation) WarnIfFailed(activation->Deactivate(), "A request did not end cleanly");
+    if (reason) SetErrorInfo(std::move(*reason));
+    Finish(result, *response);
+    if (metered && meter) *meter = std::move(metered->Meter());
+    return true;
+  };
+
+  *response = {};
+  IUnknown* object = Find(type);
+  if (object && attempt(object)) return;
+  if (object || !m_links) {
+    End();
+    if (const HRESULT built = Build(); Failed(built)) {
+      WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
+      End();
+    }
+    if (object = Find(type); object && attempt(object)) return;
+  }
+  AnswerError(*response, 503, Format("The service %s/%s is not available.", m_definition.name, type));
+}
+
+void ServiceInstance::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                             RestResponse* response, RequestMeter* meter) {
+  Serve(type, environment, response, meter, [&](IUnknown* object, std::string_view capabilities) {
+    const auto handler = query<IRESTRequestHandler>(object);
+    if (!handler) return AnswerError(*response, 404, Format("%s takes no REST requests.", type));
+    RestRequest configured = request;
+    configured.capabilities = capabilities;
+    return handler->HandleRESTRequest(configured, response);
+  });
+}
+
+void ServiceInstance::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
+                                    RestResponse* response, RequestMeter* meter) {
+  Serve(type, environment, response, meter, [&](IUnknown* object, std::string_view capabilities) {
+    const auto handler = query<IRequestHandler>(object);
+    if (!handler) return AnswerError(*response, 404, Format("%s takes no SOAP messages.", type));
+    String answer;
+    RETURN_IF_FAILED(handler->HandleStringRequest(capabilities, message, &answer));
+    return AnswerBytes(*response, std::move(answer), "text/xml");
+  });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "com/unknown.h"
+#include "host/configuration.h"
+
+namespace kelvo {
+
+// A new object of a class of that type's library, which is loaded at the first call and never closed.
+// CLASS_E_CLASSNOTAVAILABLE when the library lacks the class, REGDB_E_CLASSNOTREG when it cannot be loaded.
+HRESULT CreateLibraryObject(const ExtensionType& type, const Guid& classId, IUnknown** object);
+
+// Tells the log when objects of a loaded library are still alive.
+void ReportLeaks(const ExtensionType& type);
+
+}  // namespace kelvo

@@ -1,0 +1,92 @@
+#include "host/state/databases.h"
+
+#include <chrono>
+
+#include "base/process.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/configuration.h"
+#include "host/environment.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kBusyMilliseconds = 30'000;
+
+constexpr char kHostTables[] = R"(
+  CREATE TABLE job(id TEXT PRIMARY KEY, service TEXT, extension TEXT, operation TEXT, resource TEXT, input TEXT,
+    capabilities TEXT, context TEXT, configuration TEXT, state INTEGER, submitted INTEGER, updated INTEGER, worker TEXT,
+    attempts INTEGER NOT NULL DEFAULT 0, result TEXT, error TEXT, progress TEXT, percent INTEGER NOT NULL DEFAULT -1);
+  CREATE INDEX job_by_state ON job(state, submitted);
+  CREATE TABLE job_message(job TEXT, n INTEGER, type INTEGER, text TEXT, PRIMARY KEY(job, n)) WITHOUT ROWID;
+  CREATE TABLE upload(id TEXT PRIMARY KEY, service TEXT, file_name TEXT, size INTEGER, created INTEGER) WITHOUT ROWID;
+  CREATE TABLE webhook_message(id INTEGER PRIMARY KEY, service TEXT NOT NULL, bits INTEGER NOT NULL,
+    url TEXT NOT NULL DEFAULT '', body TEXT NOT NULL, created INTEGER NOT NULL, attempts INTEGER NOT NULL DEFAULT 0,
+    next_try INTEGER NOT NULL);
+  CREATE INDEX webhook_message_due ON webhook_message(service, next_try);)";
+
+constexpr char kCacheTables[] = R"(
+  CREATE TABLE policy(service TEXT, layer INTEGER, seconds INTEGER, PRIMARY KEY(service, layer)) WITHOUT ROWID;
+  CREATE TABLE answer(service TEXT, layer INTEGER, extension TEXT, request TEXT, edited INTEGER, stored INTEGER,
+    content_type TEXT, tag TEXT, bytes BLOB, PRIMARY KEY(service, layer, extension, request));)";
+
+struct OpenDatabase {
+  path file;
+  SqliteConnection connection;
+};
+
+// SQLite does not wait for others when it changes the journal mode, hence the lock.
+HRESULT MakeTables(const path& file, const char* tables, SqliteConnection& connection) {
+  NamedLock lock;
+  RETURN_IF_FAILED(lock.Take("create:" + file.string(), -1));
+  int64_t version = 0;
+  RETURN_IF_FAILED(connection.QueryValue("PRAGMA user_version", &version));
+  if (version != 0) return S_OK;
+  // Stored requests hold their callers' tokens.
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+  RETURN_IF_FAILED(connection.Execute("PRAGMA journal_mode = WAL"));
+  return connection.Execute(Format("BEGIN IMMEDIATE; %s PRAGMA user_version = 1; COMMIT", tables));
+}
+
+HRESULT Open(const path& file, const char* tables, OpenDatabase& open, SqliteConnection** database) {
+  if (!open.connection || open.file != file) {
+    SqliteConnection connection;
+    RETURN_IF_FAILED(CreateFolder(file.parent_path()));
+    RETURN_IF_FAILED(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
+    RETURN_IF_FAILED(Guarded([&] { return MakeTables(file, tables, connection); }));
+    RETURN_IF_FAILED(connection.Execute("PRAGMA synchronous = NORMAL"));
+    open = {file, std::move(connection)};
+  }
+  *database = &open.connection;
+  return S_OK;
+}
+
+}  // namespace
+
+path HostDatabaseFile(const HostConfiguration& host) { return host.StateFolder() / "host.sqlite"; }
+
+path CacheDatabaseFile(const HostConfiguration& host) { return host.StateFolder() / "cache.sqlite"; }
+
+HRESULT OpenHostDatabase(const path& file, SqliteConnection** database) {
+  thread_local OpenDatabase open;
+  return Open(file, kHostTables, open, database);
+}
+
+HRESULT OpenCacheDatabase(const path& file, SqliteConnection** database) {
+  thread_local OpenDatabase open;
+  return Open(file, kCacheTables, open, database);
+}
+
+HRESULT GetCurrentHost(const HostConfiguration** host) {
+  *host = RequestScope::Host();
+  return *host ? S_OK : Refuse(E_UNEXPECTED, "This needs a service that runs in a host.");
+}
+
+Moment PresentMoment() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+String NewRandomId() { return ToLower(Replace(GuidText(NewGuid(), false), "-", "")); }
+
+}  // namespace kelvo

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/files.h"
+#include "base/sqlite.h"
+#include "com/date.h"
+
+namespace kelvo {
+
+struct HostConfiguration;
+
+// Jobs, uploads and webhook messages.
+path HostDatabaseFile(const HostConfiguration& host);
+// Cached answers; losing it loses nothing.
+path CacheDatabaseFile(const HostConfiguration& host);
+
+// The calling thread's connection, good until the thread asks for another file of that kind. A missing file is made.
+HRESULT OpenHostDatabase(const path& file, SqliteConnection** database);
+HRESULT OpenCacheDatabase(const path& file, SqliteConnection** database);
+
+// The host of the running request; E_UNEXPECTED outside of one.
+HRESULT GetCurrentHost(const HostConfiguration** host);
+
+Moment PresentMoment();
+// 32 hexadecimal digits that nobody can guess.
+String NewRandomId();
+
+}  // namespace kelvo

@@ -1,0 +1,113 @@
+#include "host/state/webhook_queue.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/hash.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/configuration.h"
+#include "host/host_log.h"
+#include "host/outbound/transfer.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int32_t kPatienceSeconds = 10;
+
+struct Message {
+  int64_t id;
+  String body;
+  Moment created;
+  int64_t attempts;
+};
+
+// A message without an address becomes one for each subscriber that wants it.
+HRESULT Distribute(SqliteConnection& database, const ServiceDefinition& service) {
+  int64_t last = 0;
+  const HRESULT any =
+      database.QueryValue("SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", &last, service.name);
+  if (any != S_OK) return any;
+  std::map<String, uint64_t> wanted;
+  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
+
+  SqliteTransaction transaction(database);
+  RETURN_IF_FAILED(transaction.Begin());
+  for (const auto& [url, bits] : wanted) {
+    RETURN_IF_FAILED(database.Execute(
+        "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT service, bits, ?, body, "
+        "created, next_try FROM webhook_message WHERE service = ? AND url = '' AND bits & ? ORDER BY id",
+        url, service.name, bits));
+  }
+  RETURN_IF_FAILED(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
+  return transaction.Commit();
+}
+
+HRESULT FindDue(SqliteConnection& database, const String& service, const String& url, Moment now,
+                std::vector<Message>* messages) {
+  SqliteStatement row;
+  RETURN_IF_FAILED(database.Prepare(
+      "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND next_try <= ? "
+      "ORDER BY id LIMIT 1000",
+      &row, service, url, now));
+  HRESULT result;
+  while ((result = row.Step()) == S_OK) {
+    messages->push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
+  }
+  return result;
+}
+
+HRESULT Post(const WebhookDefinition& subscriber, const String& body, const std::atomic<bool>& stop) {
+  // The address is the administrator's own, so it may be a private one.
+  const Transfer transfer{
+      .url = subscriber.url,
+      .headers = {"Content-Type: application/json", "X-Signature: " + EncodeHex(HmacSha256(subscriber.secret, body))},
+      .body = body,
+      .mayReachPrivateAddresses = true,
+      .timeoutSeconds = kPatienceSeconds,
+      .stop = &stop};
+  TransferResult result;
+  RETURN_IF_FAILED(Perform(transfer, &result));
+  return result.status / 100 == 2 ? S_OK : Refuse(E_FAIL, Format("The subscriber answered %d.", result.status));
+}
+
+HRESULT Settle(SqliteConnection& database, const Message& message, bool delivered, Moment now) {
+  const Moment next =
+      now + std::min(kMillisecondsPerMinute << std::min<int64_t>(message.attempts, 20), kMillisecondsPerDay);
+  if (delivered || next - message.created > kWebhookLifetime) {
+    return database.Execute("DELETE FROM webhook_message WHERE id = ?", message.id);
+  }
+  return database.Execute("UPDATE webhook_message SET attempts = attempts + 1, next_try = ? WHERE id = ?", next,
+                          message.id);
+}
+
+}  // namespace
+
+uint64_t WebhookBits(std::string_view events) {
+  uint64_t bits = 0;
+  for (const String& word : Split(events, ",")) {
+    bits |= static_cast<uint64_t>(CodeOfNoCase(webhookEditEvents, word).value_or(0));
+  }
+  return bits;
+}
+
+HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
+                        const std::atomic<bool>& stop) {
+  RETURN_IF_FAILED(Distribute(database, service));
+  for (const WebhookDefinition& subscriber : service.webhooks) {
+    std::vector<Message> messages;
+    RETURN_IF_FAILED(FindDue(database, service.name, subscriber.url, now, &messages));
+    // A subscriber that is down costs one wait, not one for each message.
+    HRESULT posted = S_OK;
+    for (const Message& message : messages) {
+      if (Succeeded(posted)) posted = Post(subscriber, message.body, stop);
+      if (stop && Failed(posted)) return S_FALSE;
+      RETURN_IF_FAILED(Settle(database, message, Succeeded(posted), now));
+    }
+    WarnIfFailed(posted, Format("A webhook of %s was not delivered", service.name));
+  }
+  return S_OK;
+}
+
+}  // namespace kelvo

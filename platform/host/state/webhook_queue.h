@@ -1,0 +1,23 @@
+#pragma once
+
+#include <atomic>
+#include <string_view>
+
+#include "base/sqlite.h"
+#include "com/date.h"
+
+namespace kelvo {
+
+struct ServiceDefinition;
+
+// Of event words joined by commas; unknown words count for nothing.
+uint64_t WebhookBits(std::string_view events);
+
+// Posts the messages of that service that are due at `now`, at least once to each subscriber of their events. A
+// message that was not taken comes again after 1, 2, 4 ... minutes, up to a day, and is given up after three days.
+HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
+                        const std::atomic<bool>& stop);
+
+inline constexpr int64_t kWebhookLifetime = 3 * kMillisecondsPerDay;
+
+}  // namespace kelvo
