@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/history/edit_log.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/hand_out.h"
@@ -32,10 +33,13 @@ Table::~Table() {
 }
 
 HRESULT Table::QueryInterface(const Guid& iid, void** object) noexcept {
-  return DatasetObject::QueryInterface(iid == kOwnId ? IidOf<ITable>() : iid, object);
+  return Object::QueryInterface(iid == kOwnId ? IidOf<ITable>() : iid, object);
 }
 
-bool Table::Answers(const Guid& iid) { return iid != IidOf<IFeatureClass>() || Entry()->table->shape >= 0; }
+bool Table::Answers(const Guid& iid) {
+  if (iid == IidOf<IEditedDataset>()) return Entry()->table->registration != Registration::NotVersioned;
+  return iid != IidOf<IFeatureClass>() || Entry()->table->shape >= 0;
+}
 
 HRESULT Table::GetSource(TableSource* source) {
   if (m_place.IsDeleted()) return Refuse(E_NOT_FOUND, Format("%s has been deleted.", Name()));
@@ -51,6 +55,14 @@ HRESULT Table::GetWritePlan(std::shared_ptr<const WritePlan>* plan) {
   *plan = m_writePlan;
   return S_OK;
 }
+
+HRESULT Table::GetInserted(ICursor** rows) noexcept { return GetEditedRows(*this, Change::Insert, nullptr, rows); }
+
+HRESULT Table::GetUpdated(ICursor** original, ICursor** current) noexcept {
+  return GetEditedRows(*this, Change::Update, original, current);
+}
+
+HRESULT Table::GetDeleted(ICursor** rows) noexcept { return GetEditedRows(*this, Change::Delete, rows, nullptr); }
 
 HRESULT Table::SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept {
   return HandOut(cursor, [&] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geodatabase/edits.h"
 #include "geodatabase/store/dataset_object.h"
 #include "geodatabase/table.h"
 
@@ -9,14 +10,14 @@ struct TableSource;
 struct WritePlan;
 
 // One class in one workspace.
-class Table : public DatasetObject<IFeatureClass> {
+class Table : public Object<DatasetObject<IFeatureClass>, IEditedDataset> {
  public:
   // Answered by this class alone.
   static constexpr Guid kOwnId = "A7F3B1C8-0D29-4B6E-8E41-92C5F07D6B35"_guid;
   // Null for null and for a table of another kind.
   static Table* From(IUnknown* table);
 
-  using DatasetObject::DatasetObject;
+  using Object::Object;
   ~Table() override;
 
   // Where its rows are in its state. E_NOT_FOUND once the class is deleted.
@@ -49,6 +50,10 @@ class Table : public DatasetObject<IFeatureClass> {
   HRESULT Advise(ITableEvents* sink) noexcept override;
   HRESULT Unadvise(ITableEvents* sink) noexcept override;
   GeometryType ShapeType() noexcept override;
+
+  HRESULT GetInserted(ICursor** rows) noexcept override;
+  HRESULT GetUpdated(ICursor** original, ICursor** current) noexcept override;
+  HRESULT GetDeleted(ICursor** rows) noexcept override;
 
  private:
   std::shared_ptr<const WritePlan> m_writePlan;
