@@ -4,7 +4,7 @@
 
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
-#include "geodatabase/store/hand_out.h"
+#include "geodatabase/store/guarded_out.h"
 
 namespace kelvo {
 
@@ -40,7 +40,7 @@ bool DatasetPlace::IsSame(IDataset* other) {
 }
 
 HRESULT DatasetPlace::GetParent(IFeatureDataset** parent) noexcept {
-  return HandOut(parent, [&] {
+  return GuardedOut(parent, [&] {
     const DatasetEntryPtr entry = Entry()->parent > 0 ? m_catalogue->Find(m_entry->parent) : nullptr;
     if (!entry) return S_FALSE;
     ComPtr<IDataset> dataset;

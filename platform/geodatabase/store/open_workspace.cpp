@@ -7,7 +7,7 @@
 
 #include "base/files.h"
 #include "com/error_info.h"
-#include "geodatabase/store/hand_out.h"
+#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/workspace_object.h"
 
 namespace kelvo {
@@ -82,7 +82,7 @@ HRESULT ClaimPlace(StoreOptions* options) {
 }
 
 HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorkspace** workspace) {
-  return HandOut(workspace, [&] {
+  return GuardedOut(workspace, [&] {
     StoreOptions options;
     options.create = true;
     options.durable = durable;
@@ -100,7 +100,7 @@ HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorks
 }  // namespace
 
 HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
-  return HandOut(workspace, [&] {
+  return GuardedOut(workspace, [&] {
     Guid kind = factory;
     RowState state;
     if (factory == kNullGuid) ReadConnectionText(path, &kind, &state, &path);

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -21,11 +22,25 @@ constexpr int32_t kRetryMilliseconds = 5;
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
-// The mode counts also for a user whom the system would let write anything. The log of a writer lies beside the file.
-bool MayWrite(const String& file) {
+// Nobody is meant to write it, also not a user whom the system would let write anything.
+bool IsFrozen(const String& file) {
   struct stat status {};
-  if (stat(file.c_str(), &status) != 0 || !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH))) return false;
-  return access(file.c_str(), W_OK) == 0 && access(std::filesystem::path(file).parent_path().c_str(), W_OK) == 0;
+  struct statvfs volume {};
+  return (stat(file.c_str(), &status) == 0 && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH))) ||
+         (statvfs(file.c_str(), &volume) == 0 && (volume.f_flag & ST_RDONLY));
+}
+
+// The log of a writer lies beside the file.
+bool MayWrite(const String& file) {
+  const String folder = std::filesystem::path(file).parent_path();
+  return !IsFrozen(file) && access(file.c_str(), W_OK) == 0 && access(folder.c_str(), W_OK) == 0;
+}
+
+// Even to read a file that was left in WAL mode SQLite makes files beside it, unless it is told that nothing changes.
+String NameForReading(const String& file) {
+  const bool hasLog = access((file + "-wal").c_str(), F_OK) == 0 || access((file + "-journal").c_str(), F_OK) == 0;
+  if (hasLog || !IsFrozen(file)) return file;
+  return "file:" + Replace(Replace(Replace(file, "%", "%25"), "?", "%3F"), "#", "%23") + "?immutable=1";
 }
 
 // SQLite does not wait for the lock that a change of the journal mode needs.
@@ -47,7 +62,10 @@ HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, in
 HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) {
   auto opened = std::make_shared<Store>(options);
   RETURN_IF_FAILED(opened->Connect());
-  if (options.create) RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
+  if (options.create) {
+    RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
+    RETURN_IF_FAILED(opened->m_history.CreateTables());
+  }
   // First the catalogue: a file that is no GeoPackage stays as it is.
   RETURN_IF_FAILED(ReadCatalogue(opened->m_connection, &opened->m_catalogue));
   if (!opened->m_readOnly) RETURN_IF_FAILED(opened->PrepareForWriting());
@@ -65,7 +83,8 @@ Store::~Store() = default;
 HRESULT Store::Connect() {
   m_readOnly = !MayWrite(m_options.file);
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
-  RETURN_IF_FAILED(m_connection.Open(m_options.file, mode, kLockWaitMilliseconds));
+  const String name = m_readOnly ? NameForReading(m_options.file) : m_options.file;
+  RETURN_IF_FAILED(m_connection.Open(name, mode, kLockWaitMilliseconds));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(

@@ -6,7 +6,7 @@
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
-#include "geodatabase/store/hand_out.h"
+#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/insert_cursor.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/row_object.h"
@@ -65,21 +65,21 @@ HRESULT Table::GetUpdated(ICursor** original, ICursor** current) noexcept {
 HRESULT Table::GetDeleted(ICursor** rows) noexcept { return GetEditedRows(*this, Change::Delete, rows, nullptr); }
 
 HRESULT Table::SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept {
-  return HandOut(cursor, [&] {
+  return GuardedOut(cursor, [&] {
     return SearchRows({this, Entry(), source}, ValueOf(filter), KindOf(recycling), cursor);
   });
 }
 
 HRESULT Table::Search(IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept {
-  return HandOut(cursor, [&] { return SearchTable(*this, ValueOf(filter), KindOf(recycling), cursor); });
+  return GuardedOut(cursor, [&] { return SearchTable(*this, ValueOf(filter), KindOf(recycling), cursor); });
 }
 
 HRESULT Table::OpenForUpdate(IQueryFilter* filter, ICursor** cursor) noexcept {
-  return HandOut(cursor, [&] { return SearchTable(*this, ValueOf(filter), SearchKind::Update, cursor); });
+  return GuardedOut(cursor, [&] { return SearchTable(*this, ValueOf(filter), SearchKind::Update, cursor); });
 }
 
 HRESULT Table::OpenInsert(bool buffered, IInsertCursor** cursor) noexcept {
-  return HandOut(cursor, [&] { return OpenInsertCursor(*this, buffered, cursor); });
+  return GuardedOut(cursor, [&] { return OpenInsertCursor(*this, buffered, cursor); });
 }
 
 HRESULT Table::Count(IQueryFilter* filter, int64_t* count) noexcept {
@@ -92,7 +92,7 @@ HRESULT Table::Count(IQueryFilter* filter, int64_t* count) noexcept {
 }
 
 HRESULT Table::Analyse(IQueryFilter* filter, const Analysis& what, ICursor** cursor) noexcept {
-  return HandOut(cursor, [&] {
+  return GuardedOut(cursor, [&] {
     SearchedClass searched;
     RETURN_IF_FAILED(searched.Init(*this));
     return AnalyseRows(searched, ValueOf(filter), what, cursor);
@@ -119,7 +119,7 @@ HRESULT Table::DeleteRows(IQueryFilter* filter) noexcept {
 }
 
 HRESULT Table::GetRow(int64_t id, IRow** row) noexcept {
-  return HandOut(row, [&] {
+  return GuardedOut(row, [&] {
     const RowLayoutPtr layout = RowLayout::Of(Entry());
     RowValues values;
     RETURN_IF_FAILED(ReadRow(*this, layout, id, &values));
@@ -130,7 +130,7 @@ HRESULT Table::GetRow(int64_t id, IRow** row) noexcept {
 }
 
 HRESULT Table::GetRows(const IdSet& ids, ICursor** cursor) noexcept {
-  return HandOut(cursor, [&] {
+  return GuardedOut(cursor, [&] {
     QueryFilter filter;
     filter.ids = ids;
     return SearchTable(*this, filter, SearchKind::Private, cursor);
@@ -138,7 +138,7 @@ HRESULT Table::GetRows(const IdSet& ids, ICursor** cursor) noexcept {
 }
 
 HRESULT Table::CreateRow(IRow** row) noexcept {
-  return HandOut(row, [&] {
+  return GuardedOut(row, [&] {
     const auto made = Make<Row>(*this, RowLayout::Of(Entry()));
     RETURN_IF_FAILED(made->Reset(Entry()->table->defaultSubtype));
     return made.CopyTo(row);
@@ -174,7 +174,8 @@ HRESULT Table::ReturnIds(std::string_view session, int64_t first) noexcept {
 }
 
 HRESULT Table::GetAttachments(IAttachments** attachments) noexcept {
-  return HandOut(attachments, [&] { return schema::OpenAttachments(*GetStore().GetCatalogue(), this, attachments); });
+  return GuardedOut(attachments,
+                    [&] { return schema::OpenAttachments(*GetStore().GetCatalogue(), this, attachments); });
 }
 
 HRESULT Table::Delete() noexcept {

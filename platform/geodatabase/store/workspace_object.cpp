@@ -6,7 +6,7 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
-#include "geodatabase/store/hand_out.h"
+#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/table_object.h"
 
 namespace kelvo {
@@ -73,7 +73,7 @@ HRESULT Workspace::OpenTable(int32_t id, ComPtr<Table>* table) {
 
 template <class Interface>
 HRESULT Workspace::OpenAs(std::string_view name, Interface** dataset) noexcept {
-  return HandOut(dataset, [&] {
+  return GuardedOut(dataset, [&] {
     DatasetEntryPtr entry;
     RETURN_IF_FAILED(FindEntry(*m_store, name, &entry));
     ComPtr<IDataset> opened;
@@ -94,7 +94,7 @@ HRESULT Workspace::OpenRelationshipClass(std::string_view name, IRelationshipCla
 }
 
 HRESULT Workspace::OpenDataset(DatasetType type, std::string_view name, IDataset** dataset) noexcept {
-  return HandOut(dataset, [&] {
+  return GuardedOut(dataset, [&] {
     DatasetEntryPtr entry;
     RETURN_IF_FAILED(FindEntry(*m_store, name, &entry));
     if (type != DatasetType::AnyDataset && type != entry->type) return RefuseType(*entry);
@@ -103,7 +103,7 @@ HRESULT Workspace::OpenDataset(DatasetType type, std::string_view name, IDataset
 }
 
 HRESULT Workspace::FindDataset(const Guid& catalogId, IDataset** dataset) noexcept {
-  return HandOut(dataset, [&] {
+  return GuardedOut(dataset, [&] {
     const DatasetEntryPtr entry = catalogId == kNullGuid ? nullptr : m_store->GetCatalogue()->Find(catalogId);
     return entry ? OpenAs(entry->name, dataset) : Refuse(E_NOT_FOUND, Format("There is no dataset %s.", catalogId));
   });
@@ -125,7 +125,7 @@ HRESULT Workspace::GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* 
 }
 
 HRESULT Workspace::At(const RowState& state, IWorkspace** workspace) noexcept {
-  return HandOut(workspace, [&] { return m_store->At(state).CopyTo(workspace); });
+  return GuardedOut(workspace, [&] { return m_store->At(state).CopyTo(workspace); });
 }
 
 HRESULT Workspace::GetPath(String* path) noexcept {
@@ -137,7 +137,7 @@ HRESULT Workspace::GetPath(String* path) noexcept {
 }
 
 HRESULT Workspace::GetConnection(IPropertySet** properties) noexcept {
-  return HandOut(properties, [&] {
+  return GuardedOut(properties, [&] {
     ComPtr<IPropertySet> set;
     RETURN_IF_FAILED(CreatePropertySet(set.Out()));
     RETURN_IF_FAILED(set->SetProperty("DATABASE", m_store->Options().path));
@@ -164,11 +164,11 @@ int32_t Workspace::DatabaseType() noexcept { return kDatabaseType; }
 
 HRESULT Workspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
                                  IDataset** dataset) noexcept {
-  return HandOut(dataset, [&] { return schema::CreateDataset(*this, type, name, parent, definition, dataset); });
+  return GuardedOut(dataset, [&] { return schema::CreateDataset(*this, type, name, parent, definition, dataset); });
 }
 
 HRESULT Workspace::CreateClass(const TableInfo& wanted, ISpatialReference* reference, ITable** table) noexcept {
-  return HandOut(table, [&] { return schema::CreateClass(*this, wanted, reference, table); });
+  return GuardedOut(table, [&] { return schema::CreateClass(*this, wanted, reference, table); });
 }
 
 HRESULT Workspace::ChangeClass(ITable* table, const TableInfo& wanted) noexcept {
@@ -178,7 +178,7 @@ HRESULT Workspace::ChangeClass(ITable* table, const TableInfo& wanted) noexcept 
 
 HRESULT Workspace::CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
                                            IRelationshipClass** made) noexcept {
-  return HandOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted, made); });
+  return GuardedOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted, made); });
 }
 
 HRESULT Workspace::DeleteDatasets(std::span<const String> names) noexcept {
