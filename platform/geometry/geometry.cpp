@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-#include "com/class_table.h"
 #include "com/error_info.h"
 #include "com/persist.h"
-#include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/creation.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "xml/serialize.h"
@@ -42,9 +41,6 @@ constexpr TypeGuid kTypeIids[] = {
     {GeometryType::Bag, kGeometryBagIid},
 };
 
-// Stands for all types in XML, where an element says its own.
-constexpr Guid kAnyGeometryClassId = "B8E3F419-72C6-4A0D-8E95-6F2D1C47A0B3"_guid;
-
 Guid ClassIdOf(GeometryType type) {
   for (const TypeGuid& row : kClassIds) {
     if (row.type == type) return row.id;
@@ -58,7 +54,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
  public:
   explicit Geometry(Shape shape) : m_shape(std::move(shape)) {}
 
-  Guid ClassId() override { return Type() == GeometryType::None ? kAnyGeometryClassId : ClassIdOf(Type()); }
+  Guid ClassId() override { return Type() == GeometryType::None ? geo::kAnyGeometryClassId : ClassIdOf(Type()); }
   bool Answers(const Guid& iid) override {
     return Type() == GeometryType::Envelope || (iid != IEnvelope::kIids[0] && iid != IEnvelope::kIids[1]);
   }
@@ -270,26 +266,11 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
   Envelope m_box;
 };
 
-template <GeometryType kType>
-HRESULT CreateEmpty(const Guid& iid, void** object) {
-  return Guarded([&] { return Make<Geometry>(Shape{.type = kType})->QueryInterface(iid, object); });
-}
-
-constexpr ClassInfo kClasses[] = {
-    {kPointClassId, "Point", nullptr, nullptr, true, CreateEmpty<GeometryType::Point>},
-    {kMultipointClassId, "Multipoint", nullptr, nullptr, true, CreateEmpty<GeometryType::Multipoint>},
-    {kPolylineClassId, "Polyline", nullptr, nullptr, true, CreateEmpty<GeometryType::Polyline>},
-    {kLineClassId, "Line", nullptr, nullptr, true, CreateEmpty<GeometryType::Polyline>},
-    {kPolygonClassId, "Polygon", nullptr, nullptr, true, CreateEmpty<GeometryType::Polygon>},
-    {kMultiPatchClassId, "MultiPatch", nullptr, nullptr, true, CreateEmpty<GeometryType::MultiPatch>},
-    {kGeometryBagClassId, "GeometryBag", nullptr, nullptr, true, CreateEmpty<GeometryType::Bag>},
-    {kEnvelopeClassId, "Envelope", nullptr, nullptr, true, CreateEmpty<GeometryType::Envelope>},
-    {kAnyGeometryClassId, "Geometry", nullptr, "Geometry", true, CreateEmpty<GeometryType::None>},
-    {kSpatialReferenceClassId, "SpatialReference", nullptr, "SpatialReference", true, geo::CreateReferenceInstance},
-};
-const ClassRegistration kRegistration(kClasses);
-
 }  // namespace
+
+HRESULT geo::CreateEmptyGeometry(GeometryType type, const Guid& iid, void** object) {
+  return Guarded([&] { return Make<Geometry>(Shape{.type = type})->QueryInterface(iid, object); });
+}
 
 HRESULT MakeGeometry(Shape shape, IGeometry** geometry) {
   if (!geometry) return E_POINTER;

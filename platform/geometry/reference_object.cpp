@@ -3,6 +3,7 @@
 #include "com/error_info.h"
 #include "com/persist.h"
 #include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/creation.h"
 #include "geometry/encoding.h"
 #include "xml/serialize.h"
 

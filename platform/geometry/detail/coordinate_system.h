@@ -46,7 +46,5 @@ bool AreEquivalent(const PJ* a, const PJ* b);
 ComPtr<ISpatialReference> MakeReference(SystemPtr system, const Tolerances& tolerances);
 // The unknown system for null.
 const SystemPtr& SystemOf(ISpatialReference* reference);
-// ClassInfo::create: an unknown reference that can be loaded once.
-HRESULT CreateReferenceInstance(const Guid& iid, void** object);
 
 }  // namespace kelvo::geo

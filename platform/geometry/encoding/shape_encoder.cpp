@@ -47,8 +47,6 @@ class ShapeEncoder::Pipeline {
       m_decimals[2] = DecimalsOf(tolerances.mResolution);
       m_output.grid = geo::DecimalGrid(m_decimals);
     }
-    const double cell = m_output.grid && m_output.grid->view ? std::abs(m_output.grid->scale[0]) : 0;
-    m_chordDeviation = std::max({geo::ChordDeviation(m_output.reference), m_output.offset / 2, cell / 2});
   }
 
   HRESULT Append(std::string_view stored, Aspect aspect, int32_t fieldNumber, String* out) noexcept {
@@ -138,7 +136,9 @@ class ShapeEncoder::Pipeline {
   }
 
   void ToChords() {
-    geo::ToChords(m_shape, 0, m_chordDeviation, &m_chords);
+    const double cell = m_output.grid && m_output.grid->view ? std::abs(m_output.grid->scale[0]) : 0;
+    const double finest = geo::ChordDeviation(m_output.reference ? m_output.reference : m_shape.reference);
+    geo::ToChords(m_shape, 0, std::max({finest, m_output.offset / 2, cell / 2}), &m_chords);
     m_shape.ordinates.swap(m_chords.ordinates);
     m_shape.parts.swap(m_chords.parts);
     m_shape.arcs.clear();
@@ -163,7 +163,6 @@ class ShapeEncoder::Pipeline {
 
   ShapeOutput m_output;
   int8_t m_decimals[3] = {};
-  double m_chordDeviation = 0;
   Shape m_shape, m_chords;
   geo::Thinner m_thinner;
   geo::BinaryWriter m_binary;

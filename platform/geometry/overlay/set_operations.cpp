@@ -1,3 +1,4 @@
+#include <cmath>
 #include <set>
 
 #include "com/error_info.h"
@@ -37,6 +38,22 @@ Shape PointsBy(const Shape& points, const Shape& other, double slack, bool near)
   return chosen;
 }
 
+// The grid can make two neighbouring cells of one crossing.
+Shape WithoutTwins(const Shape& points, double reach) {
+  Shape single = points.EmptyCopy();
+  std::set<std::pair<double, double>> taken;
+  for (size_t i = 0; i < points.VertexCount(); ++i) {
+    const Vertex point = points.VertexAt(i);
+    const double column = std::floor(point.x / reach), row = std::floor(point.y / reach);
+    bool hasTwin = false;
+    for (int n = 0; n < 9; ++n) hasTwin = hasTwin || taken.contains({column + n % 3 - 1, row + n / 3 - 1});
+    if (hasTwin) continue;
+    taken.emplace(column, row);
+    single.AddVertex(point);
+  }
+  return single;
+}
+
 Shape Crossings(Operation& operation, const Shape& a, const Shape& b) {
   Shape found{.type = GeometryType::Multipoint};
   if (DimensionOf(a) == kPointDimension) {
@@ -52,8 +69,7 @@ Shape Crossings(Operation& operation, const Shape& a, const Shape& b) {
       found.AddVertex(shared.VertexAt(shared.parts[part].end - 1));
     }
   }
-  if (const HRESULT result = Simplify(&found); Failed(result)) throw HResultError(result);
-  return operation.Restore(std::move(found));
+  return operation.Restore(WithoutTwins(found, 2 * operation.Slack()));
 }
 
 // Equal for parts that pass through the same places, in whichever direction.
@@ -170,7 +186,13 @@ bool Covers(const Shape& a, const Shape& b) {
   return !a.IsEmpty() && !b.IsEmpty() && Holds([&] {
     const Operation operation({&a, &b});
     if (DimensionOf(b) == kPointDimension) return PointsBy(b, a, operation.Slack(), false).IsEmpty();
-    return geo::IsTrue(GEOSisEmpty_r(Geos(), operation.Difference(ToGeos(b), ToGeos(a)).get()));
+    const Geom whole = ToGeos(a), rest = operation.Difference(ToGeos(b), whole);
+    const Shape left = geo::FromGeos(rest.get(), geo::TypeOfDimension(DimensionOf(b)));
+    if (left.IsEmpty()) return true;
+    // What an earlier overlay cut from a may stick out by a cell. Its vertices tell cheaply when it is more than that.
+    if (!PointsBy(left, a, operation.Slack(), false).IsEmpty()) return false;
+    const Geom widened = geo::Own(GEOSBuffer_r(Geos(), whole.get(), operation.Slack(), 2));
+    return geo::IsTrue(GEOSCovers_r(Geos(), widened.get(), rest.get()));
   });
 }
 

@@ -1,0 +1,200 @@
+#include "geometry/overlay.h"
+
+#include <numbers>
+#include <random>
+
+#include "geometry/measure.h"
+#include "geometry/shapes.h"
+
+namespace kelvo::test {
+namespace {
+
+using std::numbers::pi;
+
+Shape Common(const Shape& a, const Shape& b, int32_t dimension) {
+  Shape common;
+  EXPECT_EQ(Intersect(a, b, dimension, &common), S_OK);
+  return common;
+}
+
+TEST(Overlay, IntersectsInTheDimensionAskedFor) {
+  const Shape square = Box(0, 0, 10, 10), line = Line("[[-5,5,0,0],[15,5,20,100]]");
+  EXPECT_EQ(TextOf(Common(line, square, kLineDimension)), Json("LineString", "[[0,5,5,25],[10,5,15,75]]"));
+  EXPECT_EQ(TextOf(Common(square, line, kPointDimension)), Json("MultiPoint", "[[0,5],[10,5]]"));
+  EXPECT_EQ(Area(Common(square, Box(5, 5, 20, 20), kAreaDimension)), 25);
+  EXPECT_TRUE(Common(square, Box(10, 0, 20, 5), kAreaDimension).IsEmpty());
+
+  Shape elsewhere = square, here = square, out;
+  elsewhere.reference = Reference(4326);
+  here.reference = Reference(25832);
+  EXPECT_EQ(Intersect(here, elsewhere, kAreaDimension, &out), E_INVALIDARG);
+  EXPECT_EQ(Common(square, here, kAreaDimension).reference.Get(), here.reference.Get());
+  EXPECT_EQ(Intersect(square, Box(0, 0, 1e300, 1), kAreaDimension, &out), E_INVALIDARG);
+}
+
+TEST(Overlay, AClippedLineIsFoundOnTheBoundaryAgain) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> jitter(0, 5);
+  const auto near = [&](double x, double y) { return Vertex{500000 + x + jitter(random), 5e6 + y + jitter(random)}; };
+  for (int round = 0; round < 200; ++round) {
+    Shape polygon = Polygon("[]"), line = Line("[]");
+    for (const Vertex& corner : {near(0, 0), near(50, 0), near(50, 50), near(0, 50)}) polygon.AddVertex(corner);
+    polygon.AddVertex(polygon.VertexAt(0));
+    for (const Vertex& end : {near(-20, 20), near(80, 30)}) line.AddVertex(end);
+    const Shape clipped = Common(line, polygon, kLineDimension);
+    std::vector<Shape> left, right;
+    EXPECT_TRUE(Covers(polygon, clipped));
+    EXPECT_EQ(Common(clipped, polygon, kPointDimension).VertexCount(), 2u);
+    ASSERT_EQ(Cut(polygon, clipped, &left, &right), S_OK);
+    ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{1}, size_t{1}));
+    EXPECT_TRUE(Covers(polygon, left[0]));
+  }
+}
+
+TEST(Overlay, CoversSeesAHoleAndAMillimetre) {
+  const Shape square = Box(0, 0, 9, 9);
+  EXPECT_FALSE(Covers(Polygon("[[[0,0],[9,0],[9,9],[0,9],[0,0]],[[1,1],[1,2],[2,2],[1,1]]]"), square));
+  EXPECT_FALSE(Covers(square, Box(0, 0, 9.001, 9)));
+}
+
+TEST(Overlay, UnitesAreasAndListsLines) {
+  Shape out;
+  ASSERT_EQ(Union(std::vector{Box(0, 0, 2, 2), Box(1, 0, 3, 2), Box(9, 9, 10, 10)}, &out), S_OK);
+  EXPECT_EQ(std::pair(Area(out), out.OuterRingCount()), std::pair(7.0, size_t{2}));
+  ASSERT_EQ(Union(std::vector{Line("[[0,0],[2,2]]"), Line("[[0,2],[2,0]]"), Line("[[2,2],[0,0]]")}, &out), S_OK);
+  EXPECT_EQ(TextOf(out), Json("MultiLineString", "[[[0,0],[2,2]],[[0,2],[2,0]]]"));
+  EXPECT_EQ(Union(std::vector{Box(0, 0, 2, 2), Line("[[0,0],[2,2]]")}, &out), E_INVALIDARG);
+}
+
+TEST(Overlay, ArcsComeBackAsArcs) {
+  Shape holed;
+  ASSERT_EQ(Difference(Box(-20, -20, 20, 20), Circle(), &holed), S_OK);
+  EXPECT_EQ(holed.VertexCount(), 10u);
+  EXPECT_NEAR(Area(holed), 1600 - 100 * pi, 0.01);
+
+  std::vector<Shape> left, right;
+  ASSERT_EQ(Cut(Circle(), Line("[[6,-20],[6,20]]"), &left, &right), S_OK);
+  ASSERT_EQ(right.size(), 1u);
+  EXPECT_LE(right[0].VertexCount(), 6u);
+  EXPECT_NEAR(Area(right[0]), 100 * std::acos(0.6) - 48, 0.01);
+  EXPECT_NEAR(Area(left[0]) + Area(right[0]), 100 * pi, 0.01);
+}
+
+TEST(Cut, SortsThePiecesOfAPolygonBySide) {
+  const Shape holed = Polygon("[[[0,0,1],[9,0,1],[9,9,1],[0,9,1],[0,0,1]],[[1,1,1],[1,2,1],[2,2,1],[1,1,1]]]");
+  std::vector<Shape> left, right;
+  ASSERT_EQ(Cut(holed, Line("[[3,-1,50],[3,4,50],[3,10,50],[6,10,50],[6,-1,50]]"), &left, &right), S_OK);
+  ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{2}, size_t{1}));
+  EXPECT_EQ(Area(left[0]) + Area(left[1]), 53.5);
+  for (size_t i = 0; i < right[0].VertexCount(); ++i) EXPECT_EQ(right[0].VertexAt(i).z, 1);
+
+  for (const char* miss : {"[[5,-1],[5,5]]", "[[0,-1],[0,10]]", "[[20,0],[20,9]]", "[[-1,1.5],[1.2,1.5]]"}) {
+    EXPECT_EQ(Cut(holed, Line(miss), &left, &right), E_NO_CUT) << miss;
+    EXPECT_TRUE(left.empty() && right.empty());
+  }
+}
+
+TEST(Cut, DividesALineWhereTheCutterMeetsIt) {
+  const Shape line = Line("[[0,0,0],[10,0,10],[10,5,15],[0,5,25]]", R"(,"hasZ":false)");
+  std::vector<Shape> left, right;
+  ASSERT_EQ(Cut(line, Line("[[4,-1],[4,9]]"), &left, &right), S_OK);
+  ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{2}, size_t{1}));
+  EXPECT_EQ(TextOf(right[0]), Json("LineString", "[[4,0,4],[10,0,10],[10,5,15],[4,5,21]]", R"(,"hasZ":false)"));
+  EXPECT_EQ(Cut(line, Line("[[0,-1],[0,9]]"), &left, &right), E_NO_CUT);
+
+  ASSERT_EQ(Cut(Line("[[10,0],[0,10],[-10,0]]", R"(,"arcs":[1])"), Line("[[6,0],[6,20]]"), &left, &right), S_OK);
+  EXPECT_NEAR(Length(right.at(0)), 10 * std::acos(0.6), 0.002);
+}
+
+TEST(Simplify, MendsWhatIsWrongAndLeavesTheRest) {
+  const std::pair<Shape, String> cases[] = {
+      {Polygon("[[[0.123456789,0],[0,9],[0,9],[9,0],[0.123456789,0]]]"),
+       Json("Polygon", "[[[0.123456789,0],[9,0],[0,9],[0.123456789,0]]]")},
+      {Polygon("[[[0,0],[1,1],[2,2],[0,0]]]"), Json("Polygon", "[]")},
+      {Line("[[1,1],[1,1]]"), Json("LineString", "[]")},
+      {Line("[[1,1,0],[1,1,0],[1,1,5]]"), Json("LineString", "[[1,1,0],[1,1,5]]")},
+      {Circle(), TextOf(Circle())},
+  };
+  for (auto [shape, json] : cases) {
+    ASSERT_EQ(Simplify(&shape), S_OK);
+    EXPECT_EQ(TextOf(shape), json);
+  }
+  Shape bowTie = Polygon("[[[0,0],[2,2],[2,0],[0,2],[0,0]]]");
+  ASSERT_EQ(Simplify(&bowTie), S_OK);
+  EXPECT_EQ(std::pair(Area(bowTie), bowTie.OuterRingCount()), std::pair(2.0, size_t{2}));
+}
+
+TEST(Overlay, PolygoniseMakesHolesOfIslands) {
+  std::vector<Shape> faces;
+  const std::vector lines{Line("[[-1,0],[9,0],[9,9]]"), Line("[[9,9],[0,9],[0,-1]]"), Boundary(Box(1, 1, 2, 2))};
+  ASSERT_EQ(Polygonise(lines, &faces), S_OK);
+  ASSERT_EQ(faces.size(), 2u);
+  EXPECT_EQ(std::max(Area(faces[0]), Area(faces[1])), 80);
+}
+
+TEST(Overlay, BuffersAreTrueMetresEverywhere) {
+  const std::pair<const char*, int32_t> places[] = {
+      {"10,70", 4326}, {"179.999,0", 4326}, {"1000000,9000000", 3857}, {"1000000,200000", 2263}};
+  for (const auto& [place, code] : places) {
+    Shape buffer;
+    ASSERT_EQ(Buffer(ShapeOf(place, code), 1000, &buffer), S_OK) << place;
+    double area = 0;
+    for (size_t ring = 0; ring < buffer.PartCount(); ++ring) area += AreaInSquareMetres(buffer.PolygonOf(ring));
+    EXPECT_NEAR(area, pi * 1e6, 3000) << place;
+    EXPECT_TRUE(Covers(buffer, ShapeOf(place, code))) << place;
+  }
+  Shape cap;
+  ASSERT_EQ(Buffer(ShapeOf("0,-89.9", 4326), 50000, &cap), S_OK);
+  EXPECT_TRUE(Covers(cap, ShapeOf("170,-89.9")));
+  EXPECT_FALSE(Covers(cap, ShapeOf("170,-89")));
+}
+
+TEST(Overlay, DensifyAndGeneraliseKeepShapesWhole) {
+  Shape line = Line("[[0,0,0],[9,0,3]]");
+  Densify(&line, 4, 0);
+  EXPECT_EQ(TextOf(line), Json("LineString", "[[0,0,0],[3,0,1],[6,0,2],[9,0,3]]"));
+  Shape islands = Box(0, 0, 1, 1);
+  islands.AddPart(Box(5, 5, 6, 6));
+  Generalise(&islands, 10);
+  EXPECT_EQ(TextOf(islands), Json("Polygon", "[[[0,0],[1,0],[1,1],[0,0]]]"));
+}
+
+TEST(Overlay, ExtendsToTheBoundaryOrSaysSo) {
+  Shape out;
+  ASSERT_EQ(ExtendToBoundary(Line("[[2,5],[4,5],[4,8]]"), Box(0, 0, 10, 10), &out), S_OK);
+  EXPECT_EQ(TextOf(out), Json("LineString", "[[0,5],[4,5],[4,10]]"));
+  EXPECT_EQ(ExtendToBoundary(Line("[[2,5],[14,5]]"), Box(0, 0, 10, 10), &out), S_FALSE);
+  EXPECT_TRUE(Enters(Line("[[-1,5],[1,5]]"), Box(0, 0, 10, 10)));
+  EXPECT_FALSE(Enters(Line("[[-1,0],[11,0]]"), Box(0, 0, 10, 10)));
+}
+
+TEST(SpatialTest, RelatesTheFilterToTheRow) {
+  using enum SpatialRelation;
+  const Shape triangle = Polygon("[[[0,0],[10,0],[0,10],[0,0]]]");
+  const std::tuple<Shape, SpatialRelation, Shape, bool> cases[] = {
+      {triangle, Intersects, ShapeOf("9,9"), false},
+      {triangle, EnvelopeIntersects, ShapeOf("9,9"), true},
+      {triangle, Contains, Box(1, 1, 2, 2), true},
+      {triangle, Within, Box(1, 1, 2, 2), false},
+      {triangle, Within, Box(0, 0, 10, 10), true},
+      {triangle, Touches, Box(5, 5, 9, 9), true},
+      {triangle, Crosses, Line("[[1,1],[9,9]]"), true},
+      {triangle, Overlaps, Polygon("[[[1,1],[9,9],[9,1],[1,9],[1,1]]]"), true},
+      {triangle, Intersects, Line("[]"), false},
+      {ShapeOf("6,6,9,9"), Intersects, triangle, false},
+      {ShapeOf("1,1,1,1"), Intersects, triangle, true},
+      {ShapeOf("1,-5,1,5"), Intersects, triangle, true},
+      {ShapeOf("6,7"), Intersects, Circle(), true},
+      {Polygon("[[[0,0],[9,9],[9,0],[0,9],[0,0]]]"), Intersects, ShapeOf("4.5,1"), false},
+  };
+  for (const auto& [filter, relation, row, expected] : cases) {
+    bool matches = !expected;
+    ASSERT_EQ(SpatialTest(filter, relation).Matches(Stored(row), &matches), S_OK);
+    EXPECT_EQ(matches, expected) << TextOf(filter) << TypeText(relation) << TextOf(row);
+  }
+  bool matches = false;
+  EXPECT_EQ(SpatialTest(triangle, Intersects).Matches(Stored(triangle).substr(0, 60), &matches), E_INVALID_GEOMETRY);
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,143 @@
+#include "geometry/projection.h"
+
+#include <thread>
+
+#include "com/variant.h"
+#include "geometry/measure.h"
+#include "geometry/shapes.h"
+
+namespace kelvo::test {
+namespace {
+
+Vertex Projected(const Vertex& place, ISpatialReference* from, ISpatialReference* to) {
+  Shape point = PointShape(place, from);
+  EXPECT_EQ(Project(&point, to), S_OK);
+  return point.IsEmpty() ? Vertex() : point.VertexAt(0);
+}
+
+ComPtr<IGeoTransformation> Transformation(const char* json) {
+  ComPtr<IGeoTransformation> transformation;
+  EXPECT_EQ(ReadTransformation(Variant(json), transformation.Out()), S_OK) << json;
+  return transformation;
+}
+
+TEST(Projection, XIsEastWhateverTheAuthoritySays) {
+  const Vertex mercator = Projected({9, 50, 7, 8}, Reference(4326), Reference(3857));
+  EXPECT_NEAR(mercator.x, 1001875.417, 1e-3);
+  EXPECT_NEAR(mercator.y, 6446275.841, 1e-3);
+  EXPECT_EQ(std::pair(mercator.z, mercator.m), std::pair(7.0, 8.0));
+  EXPECT_NEAR(Projected({9, 50}, Reference(4314), Reference(31467)).x, 3500000, 1e-3);
+  EXPECT_EQ(Projected({9, 50}, UnknownReference(), Reference(3857)).x, 9);
+}
+
+TEST(Projection, HeightsChangeOnlyWhenBothSidesHaveThem) {
+  EXPECT_NEAR(Projected({9, 50, 100}, Reference(4326, 5773), Reference(4979)).z, 148, 1);
+  EXPECT_EQ(Projected({9, 50, 100}, Reference(4326, 5773), Reference(3857)).z, 100);
+}
+
+TEST(Projection, AShapeWithoutAPlaceComesOutEmpty) {
+  Shape line = ShapeOf(Json("LineString", "[[9,50],[9,95]]"), 4326);
+  EXPECT_EQ(Project(&line, Reference(25832)), S_FALSE);
+  EXPECT_TRUE(line.IsEmpty());
+}
+
+TEST(Projection, ArcsAreHalvedUntilTheyFit) {
+  const auto arcOfRadius = [](double radius) {
+    Shape arc = Line("[]");
+    arc.AddVertex({500000 + radius, 5500000});
+    arc.AddArc({500000, 5500000 + radius}, {500000 - radius, 5500000});
+    arc.reference = Reference(25832);
+    EXPECT_EQ(Project(&arc, Reference(3857)), S_OK);
+    return arc;
+  };
+  EXPECT_EQ(arcOfRadius(0.1).arcs.size(), 1u);
+  const Shape large = arcOfRadius(5000);
+  EXPECT_GT(large.arcs.size(), 1u);
+  EXPECT_LT(Locate(large, Projected({503000, 5504000}, Reference(25832), Reference(3857))).distance, 0.001);
+}
+
+TEST(Projection, ABoxHoldsItsBentEdgesAndItsPole) {
+  Envelope box{3, 50, 15, 51, Reference(4326)};
+  ASSERT_EQ(box.Project(Reference(25832)), S_OK);
+  EXPECT_NEAR(box.yMin, Projected({9, 50}, Reference(4326), Reference(25832)).y, 1e-6);
+  Envelope arctic{-1e6, -1.1e6, 1.3e6, 1e6, Reference(3995)};
+  ASSERT_EQ(arctic.Project(Reference(4326)), S_OK);
+  EXPECT_EQ(std::tuple(arctic.xMin, arctic.xMax, arctic.yMax), std::tuple(-180.0, 180.0, 90.0));
+}
+
+TEST(Projection, TheInnermostScopeWinsAndAProjectorKeepsIt) {
+  const auto old = Reference(4230), globe = Reference(4326);
+  const auto latitude = [&] { return Projected({9, 50}, old, globe).y; };
+  const ComPtr<IGeoTransformation> ofMap[] = {Transformation("1672"), Transformation("1133")};
+  std::shared_ptr<const Projector> projector;
+  DatumScope outer;
+  ASSERT_EQ(outer.Init(ofMap, old, globe, nullptr), S_OK);
+  const double outside = latitude();
+  double inside = 0;
+  {
+    DatumScope inner;
+    EXPECT_EQ(inner.Init(ofMap, old, globe, ofMap[0]), E_INVALIDARG);
+    ASSERT_EQ(inner.Init(ofMap, globe, old, Transformation("1145")), S_OK);
+    inside = latitude();
+    EXPECT_NEAR(Projected(Projected({9, 50}, old, globe), globe, old).y, 50, 1e-7);
+    ASSERT_EQ(Projector::Create(old, globe, &projector), S_OK);
+  }
+  EXPECT_NEAR(outside, 49.99917, 2e-5);
+  EXPECT_GT(std::abs(inside - outside), 1e-6);
+  EXPECT_EQ(latitude(), outside);
+
+  std::vector<Shape> points(4, PointShape({9, 50}));
+  std::vector<std::thread> threads;
+  for (Shape& point : points) threads.emplace_back([&] { EXPECT_EQ(projector->Apply(&point), S_OK); });
+  for (std::thread& thread : threads) thread.join();
+  for (const Shape& point : points) EXPECT_EQ(point.VertexAt(0).y, inside);
+}
+
+TEST(Transformation, StepsMustFollowEachOther) {
+  constexpr const char* kSteps = R"({"steps":[{"code":1672,"forward":true},{"code":1133,"forward":false}]})";
+  const auto twoSteps = Transformation(kSteps);
+  bool forward = true;
+  EXPECT_TRUE(Joins(twoSteps, Reference(23032), Reference(28992), &forward));
+  EXPECT_FALSE(forward);
+  String json;
+  AppendTransformation(twoSteps, &json);
+  EXPECT_EQ(json, kSteps);
+
+  for (const char* wrong : {"4326000", R"({"steps":[1672,1133]})", R"({"steps":[]})", R"({"code":1672,"forward":1})"}) {
+    ComPtr<IGeoTransformation> transformation;
+    EXPECT_EQ(ReadTransformation(Variant(wrong), transformation.Out()), E_INVALIDARG) << wrong;
+  }
+}
+
+TEST(Transformation, TheListIsOfTheArea) {
+  const auto codesFor = [](const Envelope& area) {
+    std::vector<ComPtr<IGeoTransformation>> list;
+    EXPECT_EQ(ListTransformations(Reference(4326), Reference(4230), area, &list), S_OK);
+    std::set<int32_t> codes;
+    for (const auto& transformation : list) codes.insert(transformation->Forward() ? 0 : transformation->Code());
+    return codes;
+  };
+  constexpr int32_t kForIberia = 1145;
+  EXPECT_TRUE(codesFor({-4, 40, -3, 41}).contains(kForIberia));
+  EXPECT_FALSE(codesFor({9, 50, 10, 51}).contains(kForIberia));
+}
+
+TEST(GridNotation, FindsTheMiddleOfTheSquare) {
+  const std::tuple<const char*, int32_t, double, double> cases[] = {
+      {"18S UJ 23487 06483", 32618, 323487.5, 4306483.5},
+      {"4qfj1267", 32604, 612500, 2367500},
+      {"56HLH3490052288", 32756, 334900.5, 6252288.5},
+      {"ZAH0000", 32661, 2000500, 2000500},
+  };
+  double x = 0, y = 0;
+  for (const auto& [text, code, east, north] : cases) {
+    ASSERT_EQ(FromGridNotation(text, Reference(code), &x, &y), S_OK) << text;
+    EXPECT_EQ(std::pair(x, y), std::pair(east, north)) << text;
+  }
+  for (const char* text : {"", "123", "61SUJ", "18SAJ", "18SUJ123", "18SUJ12X4"}) {
+    EXPECT_EQ(FromGridNotation(text, Reference(4326), &x, &y), S_FALSE) << text;
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test

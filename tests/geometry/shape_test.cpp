@@ -1,0 +1,103 @@
+#include "com/class_table.h"
+#include "com/persist.h"
+#include "geometry/geometry.h"
+#include "geometry/shapes.h"
+#include "xml/message.h"
+
+namespace kelvo::test {
+namespace {
+
+ComPtr<IGeometry> GeometryOf(Shape shape) {
+  ComPtr<IGeometry> geometry;
+  EXPECT_EQ(MakeGeometry(std::move(shape), geometry.Out()), S_OK);
+  return geometry;
+}
+
+TEST(Shape, AnArcIsOneSegmentAndBulgesBeyondItsVertices) {
+  const Shape line = Line("[[6,0],[5,0],[3,4],[-4,3],[-9,3]]", R"(,"arcs":[2])");
+  ASSERT_EQ(line.SegmentCount(0), 3u);
+  EXPECT_EQ(line.SegmentAt(0, 1).kind, kArcSegment);
+  EXPECT_NEAR(line.SegmentAt(0, 1).Length(), 5 * std::atan2(3, -4), 1e-12);
+  EXPECT_EQ(line.SegmentAt(0, 2).from.x, -4);
+  EXPECT_NEAR(line.Bounds().yMax, 5, 1e-12);
+  EXPECT_EQ(line.Bounds().yMin, 0);
+}
+
+TEST(Shape, ArcsFollowTheirVerticesWhenPartsAreTurnedAndCopied) {
+  Shape lines = Line("[[0,0],[1,0]]");
+  lines.AddPart(Line("[[2,0],[3,1],[4,0],[5,0]]", R"(,"arcs":[1])"));
+  lines.Reverse();
+  EXPECT_EQ(TextOf(lines), Json("MultiLineString", "[[[5,0],[4,0],[3,1],[2,0]],[[1,0],[0,0]]]", R"(,"arcs":[2])"));
+  EXPECT_EQ(TextOf(lines.PartAt(1)), Json("LineString", "[[1,0],[0,0]]"));
+}
+
+TEST(Shape, APolygonComesWithItsHoles) {
+  Shape polygons = Polygon("[[[0,0],[9,0],[9,9],[0,0]],[[5,1],[8,4],[8,1],[5,1]]]");
+  polygons.AddPart(Box(20, 0, 21, 1));
+  EXPECT_EQ(polygons.OuterRingCount(), 2u);
+  EXPECT_EQ(polygons.PolygonOf(0).PartCount(), 2u);
+  EXPECT_TRUE(polygons.PolygonOf(1).IsEmpty());
+  EXPECT_EQ(TextOf(polygons.PolygonOf(2)), TextOf(Box(20, 0, 21, 1)));
+}
+
+TEST(Shape, DimensionsAreAddedAndDroppedWithoutMixingThemUp) {
+  Shape line = Line("[[1,2,3],[4,5,6]]", R"(,"hasZ":false)");
+  line.SetDimensions(true, true, 0);
+  EXPECT_EQ(TextOf(line), Json("LineString", "[[1,2,0,3],[4,5,0,6]]"));
+  line.SetDimensions(true, false);
+  EXPECT_EQ(TextOf(line), Json("LineString", "[[1,2,0],[4,5,0]]"));
+}
+
+TEST(Shape, TypeTextsAreReadWithAndWithoutPrefix) {
+  GeometryType type{};
+  EXPECT_EQ(ParseType("RING", &type), S_OK);
+  EXPECT_STREQ(TypeText(type), "kelvoGeometryPolygon");
+  EXPECT_EQ(ParseType("", &type), E_INVALIDARG);
+  SpatialRelation relation{};
+  EXPECT_EQ(ParseType("kelvospatialrelwithin", &relation), S_OK);
+  EXPECT_EQ(relation, SpatialRelation::Within);
+}
+
+TEST(GeometryObject, AnswersAndTakesOnlyItsOwnType) {
+  ComPtr<IGeometry> polygon;
+  ASSERT_EQ(CreateObject(kPolygonClassId, polygon.Out()), S_OK);
+  EXPECT_TRUE(query<IGeometry>(polygon, kPolygonIid));
+  EXPECT_FALSE(query<IGeometry>(polygon, kPointIid));
+  EXPECT_FALSE(query<IEnvelope>(polygon));
+  EXPECT_EQ(polygon->Put(Line("[[0,0],[1,1]]")), E_INVALIDARG);
+  EXPECT_EQ(query<IEnvelope>(GeometryOf(ShapeOf("3,4,1,2")))->Box().yMax, 4);
+}
+
+TEST(GeometryObject, ABagCannotHoldItself) {
+  const auto outer = GeometryOf({.type = GeometryType::Bag}), inner = GeometryOf({.type = GeometryType::Bag});
+  ASSERT_EQ(outer->AddMember(inner), S_OK);
+  EXPECT_EQ(inner->AddMember(outer), E_INVALIDARG);
+}
+
+TEST(GeometryObject, SurvivesCloneStreamAndXml) {
+  const auto bag = GeometryOf({.type = GeometryType::Bag});
+  for (const String& json : Specimens()) ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf(json, 25832))), S_OK);
+  ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf("1,2,3,4"))), S_OK);
+
+  ComPtr<IUnknown> loaded, read, cloned;
+  ASSERT_EQ(CloneByStream(query<IPersistStream>(bag), loaded.Out()), S_OK);
+  EXPECT_TRUE(EqualObjects(bag, loaded));
+
+  SoapMessage sent("Call"), received;
+  String xml;
+  ASSERT_EQ(sent.parameters->Add("Where", bag), S_OK);
+  ASSERT_EQ(WriteSoap(sent, &xml), S_OK);
+  ASSERT_EQ(ReadSoap(xml, &received), S_OK);
+  ASSERT_EQ(GetXMLObject(received.parameters, "Where", "Geometry", read.Out()), S_OK);
+  EXPECT_TRUE(EqualObjects(bag, read));
+
+  ASSERT_EQ(CloneOrShare(bag, cloned.Out()), S_OK);
+  EXPECT_TRUE(EqualObjects(bag, cloned));
+  ComPtr<IGeometry> member;
+  ASSERT_EQ(bag->GetMember(0, member.Out()), S_OK);
+  ASSERT_EQ(member->Put(ShapeOf("7,7", 25832)), S_OK);
+  EXPECT_FALSE(EqualObjects(bag, cloned));
+}
+
+}  // namespace
+}  // namespace kelvo::test
