@@ -40,7 +40,7 @@ using DatasetEntryPtr = std::shared_ptr<const DatasetEntry>;
 
 // What one file holds, as of one schema version. Never changes once it is read.
 struct Catalogue {
-  // Both null when there is none. A name is tried whole, then without qualifiers; case is ignored.
+  // Null when there is none. A name is tried whole, then without qualifiers; case is ignored.
   DatasetEntryPtr Find(std::string_view name) const;
   DatasetEntryPtr Find(int32_t id) const;
   DatasetEntryPtr Find(const Guid& catalogId) const;

@@ -1,0 +1,266 @@
+#include "geodatabase/schema/catalogue.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <set>
+
+#include "com/error_info.h"
+#include "geodatabase/names.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/class_rows.h"
+#include "geodatabase/schema/domains.h"
+#include "geodatabase/schema/real_table.h"
+#include "geodatabase/schema/stored_reference.h"
+#include "geodatabase/schema/table_layout.h"
+
+namespace kelvo {
+namespace {
+
+using namespace schema;
+
+// Keeps the ids of unregistered classes clear of those that the catalogue gives.
+constexpr int32_t kUnregisteredIdBase = 200000;
+
+// All statements of its lifetime see one state of the file.
+class ReadTransaction {
+ public:
+  explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {}
+  ~ReadTransaction() {
+    if (m_started) sqlite3_exec(m_connection.Handle(), "COMMIT", nullptr, nullptr, nullptr);
+  }
+
+  HRESULT Start() {
+    if (m_connection.InTransaction()) return S_OK;
+    RETURN_IF_FAILED(m_connection.Execute("BEGIN"));
+    m_started = true;
+    return S_OK;
+  }
+
+ private:
+  SqliteConnection& m_connection;
+  bool m_started = false;
+};
+
+class CatalogueReader {
+ public:
+  explicit CatalogueReader(SqliteConnection& connection) : m_connection(connection) {}
+
+  HRESULT Read(CataloguePtr* catalogue) {
+    if (!HasTable(m_connection, "gpkg_contents")) return Refuse(E_DATABASE, "The file is no GeoPackage.");
+    RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &m_catalogue.schemaCookie));
+    m_catalogue.isOurs = HasTable(m_connection, "kelvo_geodatabase");
+    if (m_catalogue.isOurs) {
+      RETURN_IF_FAILED(ReadHead());
+      RETURN_IF_FAILED(ReadDomains(m_connection, &m_catalogue.domains));
+      RETURN_IF_FAILED(ReadRegistered());
+      RETURN_IF_FAILED(ReadRelationships());
+      RETURN_IF_FAILED(ReadControllers());
+    }
+    RETURN_IF_FAILED(ReadUnregistered());
+    for (auto& [id, draft] : m_drafts) {
+      if (!draft.entry.tableName.empty()) draft.entry.table = std::make_shared<TableInfo>(std::move(draft.info));
+      m_catalogue.datasets.push_back(std::make_shared<DatasetEntry>(std::move(draft.entry)));
+    }
+    *catalogue = std::make_shared<Catalogue>(std::move(m_catalogue));
+    return S_OK;
+  }
+
+ private:
+  struct Draft {
+    DatasetEntry entry;
+    TableInfo info;
+  };
+
+  HRESULT ReadHead() {
+    return ForEachRow(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase", [&](auto& row) {
+      if (row.Integer(0) > kCatalogueFormat) return Refuse(E_DATABASE, "The file was written by a newer program.");
+      m_catalogue.version = row.Integer(2);
+      m_catalogue.timeZone = row.Text(3);
+      return ParseGuid(row.Text(1), &m_catalogue.guid);
+    });
+  }
+
+  // S_FALSE when its table is gone.
+  HRESULT ReadTable(Draft* draft) {
+    DatasetEntry& entry = draft->entry;
+    TableInfo& info = draft->info;
+    info.id = entry.id;
+    info.parent = entry.parent;
+    info.name = info.alias = info.modelName = entry.name;
+    if (const HRESULT found = ReadRealTable(m_connection, &entry, &info); found != S_OK) return found;
+    return info.shape >= 0 && !entry.reference ? ReadSrs(m_connection, entry.srsId, &entry.reference) : S_OK;
+  }
+
+  HRESULT ReadFullText(Draft* draft) {
+    const String index = FullTextIndexName(draft->entry.id);
+    const auto addField = [&](const SqliteStatement& row) {
+      draft->info.fullText.push_back(draft->info.fields.Find(row.Text(0)));
+      return S_OK;
+    };
+    RETURN_IF_FAILED(ForEachRow(m_connection, "SELECT name FROM pragma_table_info(?)", addField, index));
+    std::erase(draft->info.fullText, -1);
+    if (!draft->info.fullText.empty()) draft->entry.fullTextIndex = index;
+    return S_OK;
+  }
+
+  HRESULT ReadRegistered() {
+    const auto add = [&](const SqliteStatement& row) {
+      Draft draft;
+      DatasetEntry& entry = draft.entry;
+      entry.id = static_cast<int32_t>(row.Integer(0));
+      RETURN_IF_FAILED(ParseGuid(row.Text(1), &entry.guid));
+      entry.name = row.Text(2);
+      entry.tableName = row.Text(3);
+      entry.type = static_cast<DatasetType>(row.Integer(4));
+      entry.parent = static_cast<int32_t>(row.Integer(5));
+      entry.reference = ReferenceOfText(row.Text(6));
+      entry.definition = row.Text(7);
+      if (!entry.tableName.empty()) {
+        if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
+        draft.info.registered = true;
+        RETURN_IF_FAILED(ReadClassRows(m_connection, m_catalogue, &draft.info));
+        RETURN_IF_FAILED(ReadFullText(&draft));
+        m_registeredTables.insert(entry.tableName);
+      }
+      m_drafts.emplace(entry.id, std::move(draft));
+      return S_OK;
+    };
+    return ForEachRow(m_connection,
+                      "SELECT id, guid, name, table_name, type, parent, spatial_reference, definition "
+                      "FROM kelvo_dataset",
+                      add);
+  }
+
+  HRESULT ReadRelationships() {
+    const auto add = [&](const SqliteStatement& row) {
+      const auto id = static_cast<int32_t>(row.Integer(0));
+      Draft *own = Find(id), *origin = Find(row.Integer(1)), *destination = Find(row.Integer(2));
+      if (!own || !origin || !destination) return S_OK;
+      RelationshipInfo& relationship = own->entry.relationship.emplace();
+      relationship.origin = origin->entry.id;
+      relationship.destination = destination->entry.id;
+      relationship.cardinality = static_cast<Cardinality>(row.Integer(3));
+      relationship.composite = row.Integer(4) != 0;
+      relationship.attachment = row.Integer(5) != 0;
+      relationship.byGlobalId = row.Integer(6) != 0;
+      relationship.originKey = row.Text(7);
+      relationship.originForeignKey = row.Text(8);
+      relationship.destinationKey = row.Text(9);
+      relationship.destinationForeignKey = row.Text(10);
+      relationship.forwardLabel = row.Text(11);
+      relationship.backwardLabel = row.Text(12);
+      origin->info.relationships.push_back(id);
+      if (destination != origin) destination->info.relationships.push_back(id);
+      if (relationship.attachment) origin->info.attachments = id;
+      return S_OK;
+    };
+    RETURN_IF_FAILED(
+        ForEachRow(m_connection,
+                   "SELECT dataset, origin, destination, cardinality, composite, attachment, by_global_id, origin_key, "
+                   "origin_foreign_key, destination_key, destination_foreign_key, forward_label, backward_label "
+                   "FROM kelvo_relationship ORDER BY dataset",
+                   add));
+    // Another program may have dropped the table of one side.
+    std::erase_if(m_drafts, [](const auto& item) {
+      return item.second.entry.type == DatasetType::RelationshipClass && !item.second.entry.relationship;
+    });
+    return S_OK;
+  }
+
+  // A parcel fabric comes second, behind its topology.
+  HRESULT ReadControllers() {
+    if (!HasTable(m_connection, "kelvo_controller_class")) return S_OK;
+    const auto add = [&](const SqliteStatement& row) {
+      Draft *controller = Find(row.Integer(0)), *member = Find(row.Integer(1));
+      if (!controller || !member) return S_OK;
+      (member->entry.controllers.empty() ? member->info.controller : member->info.controller2) = controller->entry.type;
+      member->entry.controllers.push_back(controller->entry.id);
+      return S_OK;
+    };
+    return ForEachRow(m_connection,
+                      "SELECT DISTINCT controller, dataset FROM kelvo_controller_class "
+                      "JOIN kelvo_dataset d ON d.id = controller ORDER BY d.type = ?, controller",
+                      add, DatasetType::ParcelFabric);
+  }
+
+  HRESULT ReadUnregistered() {
+    const auto add = [&](const SqliteStatement& row) {
+      if (m_registeredTables.contains(row.Text(1))) return S_OK;
+      Draft draft;
+      DatasetEntry& entry = draft.entry;
+      entry.id = static_cast<int32_t>(row.Integer(0)) + (m_catalogue.isOurs ? kUnregisteredIdBase : 0);
+      entry.name = entry.tableName = row.Text(1);
+      if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
+      entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
+      if (!row.Text(2).empty()) draft.info.alias = row.Text(2);
+      RETURN_IF_FAILED(ReadDataColumns(m_connection, entry.tableName, &draft.info.fields, &m_catalogue.domains));
+      m_drafts.emplace(entry.id, std::move(draft));
+      return S_OK;
+    };
+    return ForEachRow(m_connection,
+                      "SELECT rowid, table_name, identifier FROM gpkg_contents "
+                      "WHERE lower(data_type) IN ('features', 'attributes', 'aspatial') ORDER BY rowid",
+                      add);
+  }
+
+  Draft* Find(int64_t id) {
+    const auto found = m_drafts.find(static_cast<int32_t>(id));
+    return found == m_drafts.end() ? nullptr : &found->second;
+  }
+
+  SqliteConnection& m_connection;
+  Catalogue m_catalogue;
+  std::map<int32_t, Draft> m_drafts;
+  std::set<String, NoCaseLess> m_registeredTables;
+};
+
+template <class Test>
+DatasetEntryPtr FindIf(const std::vector<DatasetEntryPtr>& datasets, Test test) {
+  for (const DatasetEntryPtr& entry : datasets) {
+    if (test(*entry)) return entry;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+DatasetEntryPtr Catalogue::Find(std::string_view name) const {
+  const auto named = [&](std::string_view wanted) {
+    return FindIf(datasets, [&](const DatasetEntry& entry) { return EqualNoCase(entry.name, wanted); });
+  };
+  const DatasetEntryPtr whole = named(name);
+  return whole ? whole : named(SplitTableName(name).table);
+}
+
+DatasetEntryPtr Catalogue::Find(int32_t id) const {
+  const auto found = std::lower_bound(datasets.begin(), datasets.end(), id,
+                                      [](const DatasetEntryPtr& entry, int32_t wanted) { return entry->id < wanted; });
+  return found != datasets.end() && (*found)->id == id ? *found : nullptr;
+}
+
+DatasetEntryPtr Catalogue::Find(const Guid& catalogId) const {
+  if (catalogId == kNullGuid) return nullptr;
+  return FindIf(datasets, [&](const DatasetEntry& entry) { return entry.guid == catalogId; });
+}
+
+HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue) {
+  return Guarded([&] {
+    ReadTransaction transaction(connection);
+    RETURN_IF_FAILED(transaction.Start());
+    return CatalogueReader(connection).Read(catalogue);
+  });
+}
+
+HRESULT IsCurrent(SqliteConnection& connection, const Catalogue& catalogue, bool* current) {
+  int64_t cookie = 0, version = 0;
+  RETURN_IF_FAILED(connection.QueryValue("PRAGMA schema_version", &cookie));
+  if (cookie == catalogue.schemaCookie && catalogue.isOurs) {
+    RETURN_IF_FAILED(connection.QueryValue("SELECT version FROM kelvo_geodatabase", &version));
+  }
+  *current = cookie == catalogue.schemaCookie && version == catalogue.version;
+  return S_OK;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,311 @@
+#include "geodatabase/schema/class_plan.h"
+
+#include <algorithm>
+#include <set>
+
+#include "com/error_info.h"
+#include "geodatabase/schema/column_types.h"
+#include "sql/conversions.h"
+#include "sql/expression.h"
+
+namespace kelvo::schema {
+namespace {
+
+constexpr int32_t kUserNameLength = 255;
+
+constexpr GeometryType kShapeTypes[] = {GeometryType::Point,   GeometryType::Multipoint, GeometryType::Polyline,
+                                        GeometryType::Polygon, GeometryType::MultiPatch, GeometryType::Any};
+
+class Planner {
+ public:
+  Planner(const DatasetEntry* present, TableInfo& plan) : m_present(present), m_plan(plan), m_fields(plan.fields) {}
+
+  HRESULT Complete() {
+    RETURN_IF_FAILED(CheckPositions());
+    if (m_present) RETURN_IF_FAILED(KeepPresentColumns());
+    RETURN_IF_FAILED(CompleteKeys());
+    RETURN_IF_FAILED(CompleteShape());
+    RETURN_IF_FAILED(CompleteTracking());
+    RETURN_IF_FAILED(CompleteSubtypes());
+    RETURN_IF_FAILED(CompleteFields());
+    RETURN_IF_FAILED(CompleteFieldGroups());
+    CompleteNames();
+    RETURN_IF_FAILED(CheckRules());
+    return CheckIndexes();
+  }
+
+ private:
+  template <class... Arguments>
+  HRESULT Invalid(std::string_view format, const Arguments&... arguments) const {
+    return Refuse(E_INVALIDARG, Format("Class '%s': %s", m_plan.name, Format(format, arguments...)));
+  }
+
+  bool IsField(int position) const { return position >= 0 && position < m_fields.Count(); }
+  bool AreFields(const std::vector<int>& positions) const {
+    return std::all_of(positions.begin(), positions.end(), [&](int position) { return IsField(position); });
+  }
+  // Neither columns nor indexes can be added to these.
+  bool IsFixed() const { return m_present && (m_present->isView || m_present->table->objectId < 0); }
+
+  // Before any field is added, which would give a wrong position a meaning.
+  HRESULT CheckPositions() const {
+    bool valid = AreFields(m_plan.fullText);
+    for (int position : {m_plan.length, m_plan.area, m_plan.subtypeField}) valid &= position < m_fields.Count();
+    for (const Index& index : m_plan.indexes) valid &= !index.fields.empty() && AreFields(index.fields);
+    for (const FieldGroup& group : m_plan.fieldGroups) valid &= !group.fields.empty() && AreFields(group.fields);
+    for (const AttributeRule& rule : m_plan.rules) {
+      valid &= IsField(rule.field) || (rule.field < 0 && rule.kind != RuleKind::Calculation);
+    }
+    for (const Subtype& subtype : m_plan.subtypes) {
+      valid &= IsField(m_plan.subtypeField);
+      for (const auto& [field, domain] : subtype.domains) valid &= IsField(field);
+      for (const auto& [field, value] : subtype.defaults) valid &= IsField(field);
+    }
+    return valid ? S_OK : Invalid("its description names a field that it does not have.");
+  }
+
+  // A type may be described anew while the stored values stay the same: a text column may turn out to hold GUIDs.
+  HRESULT KeepPresentColumns() {
+    const TableInfo& before = *m_present->table;
+    for (const Field& column : before.fields) {
+      const int position = m_fields.Find(column.name);
+      if (position < 0) {
+        m_fields.Add(column);
+        continue;
+      }
+      Field& field = m_fields[position];
+      field.name = column.name;
+      const bool keepsForm = CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
+                             column.type != FieldType::OID && column.type != FieldType::Geometry;
+      if (field.type != column.type && !keepsForm) return Invalid("the type of '%s' cannot be changed.", field.name);
+      if (field.type == FieldType::Geometry) {
+        std::tie(field.geometryType, field.hasZ, field.hasM) = std::tie(column.geometryType, column.hasZ, column.hasM);
+      }
+      field.nullable = field.nullable && column.nullable;
+    }
+    if (m_fields.FindType(FieldType::OID) >= 0 && before.objectId < 0) return Invalid("it cannot be given a key.");
+    if (m_fields.FindType(FieldType::Geometry) >= 0 && before.shape < 0) return Invalid("it cannot be given shapes.");
+    return S_OK;
+  }
+
+  int AddField(std::string_view name, FieldType type, int32_t length = 0) {
+    Field field;
+    field.name = name;
+    for (int number = 2; m_fields.Find(field.name) >= 0; ++number) field.name = Format("%s_%d", name, number);
+    field.type = type;
+    field.length = length;
+    m_fields.Add(std::move(field));
+    return m_fields.Count() - 1;
+  }
+
+  void MakeSystemField(int position) {
+    m_fields[position].editable = false;
+    m_fields[position].required = true;
+  }
+
+  HRESULT FindOnly(FieldType type, int* position) const {
+    *position = m_fields.FindType(type);
+    for (int i = *position + 1; i < m_fields.Count(); ++i) {
+      if (m_fields[i].type != type) continue;
+      return Invalid("'%s' and '%s' are of a type that a class has once.", m_fields[*position].name, m_fields[i].name);
+    }
+    return S_OK;
+  }
+
+  HRESULT CompleteKey(FieldType type, std::string_view name, int* position) {
+    RETURN_IF_FAILED(FindOnly(type, position));
+    if (*position < 0 && IsFixed()) return S_OK;
+    if (*position < 0) *position = AddField(name, type);
+    MakeSystemField(*position);
+    m_fields[*position].nullable = false;
+    m_fields[*position].defaultValue = {};
+    return S_OK;
+  }
+
+  HRESULT CompleteKeys() {
+    RETURN_IF_FAILED(CompleteKey(FieldType::OID, "object_id", &m_plan.objectId));
+    RETURN_IF_FAILED(CompleteKey(FieldType::GlobalID, "global_id", &m_plan.globalId));
+    const bool isIndexed = std::any_of(m_plan.indexes.begin(), m_plan.indexes.end(), [&](const Index& index) {
+      return index.unique && index.fields == std::vector{m_plan.globalId};
+    });
+    if (!isIndexed && !IsFixed()) m_plan.indexes.push_back({"", {m_plan.globalId}, true, true});
+    return S_OK;
+  }
+
+  // In a new class a field with the standard name is the measure, too.
+  HRESULT CompleteMeasure(std::string_view name, bool isMeasured, int* position) {
+    if (*position < 0 && isMeasured && !m_present) *position = m_fields.Find(name);
+    if (*position < 0) return S_OK;
+    if (!isMeasured || m_fields[*position].type != FieldType::Double) {
+      return Invalid("'%s' cannot hold a measure of its shapes.", m_fields[*position].name);
+    }
+    MakeSystemField(*position);
+    return S_OK;
+  }
+
+  HRESULT CompleteShape() {
+    RETURN_IF_FAILED(FindOnly(FieldType::Geometry, &m_plan.shape));
+    GeometryType type = GeometryType::None;
+    if (m_plan.shape >= 0) {
+      Field& shape = m_fields[m_plan.shape];
+      type = shape.geometryType;
+      if (std::count(std::begin(kShapeTypes), std::end(kShapeTypes), type) == 0) {
+        return Invalid("'%s' needs a geometry type.", shape.name);
+      }
+      shape.required = true;
+      shape.hasZ = shape.hasZ || type == GeometryType::MultiPatch;
+    }
+    const bool hasArea = type == GeometryType::Polygon || type == GeometryType::Any;
+    RETURN_IF_FAILED(CompleteMeasure(kLengthField, hasArea || type == GeometryType::Polyline, &m_plan.length));
+    return CompleteMeasure(kAreaField, hasArea, &m_plan.area);
+  }
+
+  HRESULT CompleteTracking() {
+    Tracking& tracking = m_plan.tracking;
+    if (!tracking.enabled) tracking = {};
+    const std::pair<String*, FieldType> roles[] = {{&tracking.creator, FieldType::String},
+                                                   {&tracking.created, FieldType::Date},
+                                                   {&tracking.editor, FieldType::String},
+                                                   {&tracking.edited, FieldType::Date}};
+    for (const auto& [name, type] : roles) {
+      if (name->empty()) continue;
+      int position = m_fields.Find(*name);
+      if (position < 0) position = AddField(*name, type, type == FieldType::String ? kUserNameLength : 0);
+      if (m_fields[position].type != type) return Invalid("'%s' has the wrong type for tracking edits.", *name);
+      *name = m_fields[position].name;
+      m_fields[position].editable = false;
+    }
+    return S_OK;
+  }
+
+  HRESULT CheckDomain(const Field& field, const DomainPtr& domain) const {
+    if (!domain) return S_OK;
+    if (domain->name.empty()) return Invalid("the domain of '%s' has no name.", field.name);
+    if (CellKindOf(domain->fieldType) == CellKindOf(field.type)) return S_OK;
+    return Invalid("the domain '%s' is not for a field like '%s'.", domain->name, field.name);
+  }
+
+  HRESULT Fit(const Field& field, Variant* value) const {
+    if (value->IsNothing() || Succeeded(FitValue(*value, field.type, value))) return S_OK;
+    return Invalid("'%s' cannot hold the value '%s'.", field.name, value->AsText());
+  }
+
+  HRESULT FitDefault(const Field& field, const DomainPtr& domain, Variant* value) const {
+    RETURN_IF_FAILED(CheckDomain(field, domain));
+    RETURN_IF_FAILED(Fit(field, value));
+    if (!domain || Allows(*domain, *value)) return S_OK;
+    return Invalid("the default of '%s' lies outside the domain '%s'.", field.name, domain->name);
+  }
+
+  HRESULT CompleteSubtypes() {
+    if (m_plan.subtypes.empty()) {
+      m_plan.subtypeField = -1;
+      return S_OK;
+    }
+    Field& selector = m_fields[m_plan.subtypeField];
+    if (CellKindOf(selector.type) != Cell::Int || selector.type == FieldType::OID) {
+      return Invalid("the subtype field '%s' holds no whole numbers.", selector.name);
+    }
+    if (!m_plan.FindSubtype(m_plan.defaultSubtype)) m_plan.defaultSubtype = m_plan.subtypes.front().code;
+    selector.defaultValue = m_plan.defaultSubtype;
+    for (Subtype& subtype : m_plan.subtypes) {
+      if (m_plan.FindSubtype(subtype.code) != &subtype) return Invalid("two subtypes have the code %d.", subtype.code);
+      for (const auto& [field, domain] : subtype.domains) RETURN_IF_FAILED(CheckDomain(m_fields[field], domain));
+      for (auto& [field, value] : subtype.defaults) {
+        RETURN_IF_FAILED(FitDefault(m_fields[field], m_plan.DomainOf(field, subtype.code), &value));
+      }
+    }
+    return S_OK;
+  }
+
+  HRESULT CompleteFields() {
+    std::set<String, NoCaseLess> names;
+    for (Field& field : m_fields) {
+      if (field.name.empty() || field.name.find('\0') != String::npos) return Invalid("a field has no valid name.");
+      if (!names.insert(field.name).second) return Invalid("two fields are named '%s'.", field.name);
+      if (field.alias.empty()) field.alias = field.name;
+      if (field.modelName.empty()) field.modelName = field.name;
+      if (field.type != FieldType::String || field.length < 0) field.length = UsualLength(field.type);
+      RETURN_IF_FAILED(FitDefault(field, field.domain, &field.defaultValue));
+    }
+    const bool grows = m_present && m_fields.Count() > m_present->table->fields.Count();
+    const bool hasHistory = m_plan.registration != Registration::NotVersioned;
+    if (IsFixed() && (grows || hasHistory)) return Invalid("it is a view or has no key, and can only be described.");
+    return S_OK;
+  }
+
+  HRESULT CompleteFieldGroups() {
+    for (FieldGroup& group : m_plan.fieldGroups) {
+      for (ContingentValue& value : group.values) {
+        if (value.entries.size() != group.fields.size() ||
+            (value.subtype != -1 && !m_plan.FindSubtype(value.subtype))) {
+          return Invalid("a contingent value does not fit the group '%s'.", group.name);
+        }
+        for (size_t i = 0; i < group.fields.size(); ++i) {
+          RETURN_IF_FAILED(Fit(m_fields[group.fields[i]], &value.entries[i].value));
+          RETURN_IF_FAILED(Fit(m_fields[group.fields[i]], &value.entries[i].high));
+        }
+      }
+    }
+    return S_OK;
+  }
+
+  void CompleteNames() {
+    if (m_plan.alias.empty()) m_plan.alias = m_plan.name;
+    if (m_plan.modelName.empty()) m_plan.modelName = m_plan.name;
+    if (!m_present || !m_present->isView) m_plan.source.clear();
+    if (m_plan.classId != kNullGuid) return;
+    if (m_plan.featureType == FeatureType::Annotation) {
+      m_plan.classId = kAnnotationClassId;
+      m_plan.extensionId = kAnnotationExtensionId;
+    } else if (m_plan.featureType == FeatureType::Dimension) {
+      m_plan.classId = kDimensionClassId;
+      m_plan.extensionId = kDimensionExtensionId;
+    } else {
+      m_plan.classId = m_plan.shape >= 0 ? kFeatureClassId : kTableClassId;
+    }
+  }
+
+  HRESULT CheckRules() const {
+    for (const AttributeRule& rule : m_plan.rules) {
+      if (rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
+      const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
+      ExpressionPtr expression;
+      RETURN_IF_FAILED(ParseRule(rule.expression, kind, m_fields, &expression));
+      if (!expression) return Invalid("the rule '%s' has no expression.", rule.name);
+    }
+    return S_OK;
+  }
+
+  HRESULT CheckIndexes() const {
+    for (int position : m_plan.fullText) {
+      if (m_fields[position].type == FieldType::String && !IsFixed()) continue;
+      return Invalid("'%s' cannot have a full-text index.", m_fields[position].name);
+    }
+    return S_OK;
+  }
+
+  const DatasetEntry* m_present;
+  TableInfo& m_plan;
+  Fields& m_fields;
+};
+
+}  // namespace
+
+HRESULT PlanClass(const TableInfo& wanted, const DatasetEntry* present, TableInfo* plan) {
+  *plan = wanted;
+  if (present) plan->name = present->name;
+  return Planner(present, *plan).Complete();
+}
+
+std::vector<DomainPtr> DomainsOf(const TableInfo& info) {
+  std::vector<DomainPtr> domains;
+  for (const Field& field : info.fields) domains.push_back(field.domain);
+  for (const Subtype& subtype : info.subtypes) {
+    for (const auto& [field, domain] : subtype.domains) domains.push_back(domain);
+  }
+  std::erase(domains, nullptr);
+  return domains;
+}
+
+}  // namespace kelvo::schema

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "geodatabase/schema/catalogue.h"
+
+namespace kelvo::schema {
+
+// Makes a caller's description complete and checks it; E_INVALIDARG with a text for what cannot be built. Missing
+// fields are added at the end, so positions keep their meaning. `present` is the class that is being changed, or null.
+HRESULT PlanClass(const TableInfo& wanted, const DatasetEntry* present, TableInfo* plan);
+
+// Those of its fields and subtypes, a domain as often as it is used.
+std::vector<DomainPtr> DomainsOf(const TableInfo& info);
+
+}  // namespace kelvo::schema

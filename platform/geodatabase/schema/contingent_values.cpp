@@ -1,0 +1,251 @@
+#include "geodatabase/schema/contingent_values.h"
+
+#include "com/error_info.h"
+#include "geodatabase/json_requests.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/contingent_values.pb.h"
+#include "geodatabase/schema/schema.h"
+#include "json/document.h"
+#include "json/writer.h"
+#include "sql/conversions.h"
+
+namespace kelvo::schema {
+namespace {
+
+using Entry = ContingentValue::Entry;
+using Message = kelvoPBuffer::ContingentValues;
+
+// By Entry::Kind.
+constexpr std::string_view kKindNames[] = {"any", "null", "code", "range"};
+
+// The one JSON form, in the catalogue and in answers: [{"type": "code", "code": 2}, {"type": "any"},
+// {"type": "null"}, {"type": "range", "min": 1, "max": 5}].
+void WriteEntries(const TableInfo& info, const FieldGroup& group, const ContingentValue& value, const JSONName& name,
+                  JSONWriter& writer) {
+  writer.StartArray(name);
+  for (size_t i = 0; i < value.entries.size(); ++i) {
+    const Entry& entry = value.entries[i];
+    const FieldType type = info.fields[group.fields[i]].type;
+    writer.StartObject();
+    writer.Write("type", kKindNames[static_cast<int>(entry.kind)]);
+    if (entry.kind == Entry::Kind::Code) writer.Write("code", ValueForJSON(entry.value, type));
+    if (entry.kind == Entry::Kind::Range) {
+      writer.Write("min", ValueForJSON(entry.value, type));
+      writer.Write("max", ValueForJSON(entry.high, type));
+    }
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
+void WriteFieldNames(const TableInfo& info, const FieldGroup& group, const JSONName& name, JSONWriter& writer) {
+  writer.StartArray(name);
+  for (int field : group.fields) writer.Write({}, info.fields[field].name);
+  writer.EndArray();
+}
+
+HRESULT ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
+  const String kind = Member<String>(json, "type").value_or("");
+  const auto found = std::find(std::begin(kKindNames), std::end(kKindNames), kind);
+  if (found == std::end(kKindNames)) return Refuse(E_DATABASE, "The catalogue holds a damaged contingent value.");
+  entry->kind = static_cast<Entry::Kind>(found - kKindNames);
+  const auto read = [&](std::string_view key, Variant* value) {
+    return json->GetVariant(key, value) == S_OK ? FitValue(*value, type, value) : S_OK;
+  };
+  RETURN_IF_FAILED(read(entry->kind == Entry::Kind::Range ? "min" : "code", &entry->value));
+  return read("max", &entry->high);
+}
+
+HRESULT ReadValues(SqliteConnection& connection, const Fields& fields, FieldGroup* group) {
+  const auto addValue = [&](const SqliteStatement& row) {
+    ContingentValue& value = group->values.emplace_back();
+    value.subtype = static_cast<int32_t>(row.Integer(0));
+    value.retired = row.Integer(1) != 0;
+    ComPtr<IJSONArray> entries;
+    RETURN_IF_FAILED(ParseJSON(row.Text(2), entries.Out()));
+    for (int field : group->fields) {
+      ComPtr<IJSONObject> entry;
+      RETURN_IF_FAILED(entries->Get(static_cast<int32_t>(value.entries.size()), entry.Out()));
+      RETURN_IF_FAILED(ReadEntry(entry, fields[field].type, &value.entries.emplace_back()));
+    }
+    return S_OK;
+  };
+  return ForEachRow(
+      connection, "SELECT subtype, retired, contents FROM kelvo_contingent_value WHERE field_group = ? ORDER BY rowid",
+      addValue, group->id);
+}
+
+// Above 0 also for what cannot be compared.
+int Compare(const Variant& a, const Variant& b, FieldType type) {
+  String memoryA, memoryB;
+  Cell cellA, cellB;
+  if (Failed(VariantToCell(a, type, &memoryA, &cellA)) || Failed(VariantToCell(b, type, &memoryB, &cellB))) return 1;
+  return CompareCells(cellA, cellB);
+}
+
+bool Matches(const Entry& entry, const Variant& value, FieldType type) {
+  if (entry.kind == Entry::Kind::Any) return true;
+  if (value.IsNothing()) return entry.kind == Entry::Kind::Null;
+  if (entry.kind == Entry::Kind::Code) return Compare(entry.value, value, type) == 0;
+  return entry.kind == Entry::Kind::Range && Compare(entry.value, value, type) <= 0 &&
+         (entry.high.IsNothing() || Compare(value, entry.high, type) <= 0);
+}
+
+struct LayerGroups {
+  int32_t id;
+  TableInfoPtr info;
+};
+
+void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writer) {
+  writer.StartObject();
+  writer.Write("name", group.name);
+  writer.Write("restrictive", group.restrictive);
+  WriteFieldNames(info, group, "fields", writer);
+  writer.StartArray("contingentValues");
+  for (const ContingentValue& value : group.values) {
+    writer.StartObject();
+    if (value.subtype != -1) writer.Write("subtype", value.subtype);
+    if (value.retired) writer.Write("retired", true);
+    WriteEntries(info, group, value, "values", writer);
+    writer.EndObject();
+  }
+  writer.EndArray();
+  writer.EndObject();
+}
+
+HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray("layers");
+  for (const LayerGroups& layer : layers) {
+    writer.StartObject();
+    writer.Write("id", layer.id);
+    writer.StartArray("fieldGroups");
+    for (const FieldGroup& group : layer.info->fieldGroups) WriteGroup(*layer.info, group, writer);
+    writer.EndArray();
+    writer.EndObject();
+  }
+  writer.EndArray();
+  writer.EndObject();
+  RETURN_IF_FAILED(writer.Finish());
+  *answer = writer.TakeText();
+  return S_OK;
+}
+
+void EncodeValue(const Variant& value, FieldType type, Message::Value* message) {
+  String memory;
+  Cell cell;
+  if (Failed(VariantToCell(value, type, &memory, &cell))) throw HResultError(E_UNEXPECTED);
+  if (cell.kind == Cell::Int || cell.kind == Cell::Date) message->set_integer(cell.i);
+  if (cell.kind == Cell::Real) message->set_number(cell.r);
+  if (cell.kind == Cell::Text) message->set_text(String(cell.View()));
+}
+
+void EncodeGroup(const TableInfo& info, const FieldGroup& group, Message::FieldGroup* message) {
+  message->set_name(group.name);
+  message->set_restrictive(group.restrictive);
+  for (int field : group.fields) message->add_fields(info.fields[field].name);
+  for (const ContingentValue& value : group.values) {
+    Message::Combination* combination = message->add_contingentvalues();
+    if (value.subtype != -1) combination->set_subtype(value.subtype);
+    if (value.retired) combination->set_retired(true);
+    for (size_t i = 0; i < value.entries.size(); ++i) {
+      const Entry& entry = value.entries[i];
+      const FieldType type = info.fields[group.fields[i]].type;
+      Message::Entry* encoded = combination->add_values();
+      encoded->set_kind(static_cast<Message::Entry::Kind>(entry.kind));
+      if (!entry.value.IsNothing()) EncodeValue(entry.value, type, encoded->mutable_value());
+      if (!entry.high.IsNothing()) EncodeValue(entry.high, type, encoded->mutable_high());
+    }
+  }
+}
+
+HRESULT AnswerAsPbf(std::span<const LayerGroups> layers, Variant* answer) {
+  Message message;
+  for (const LayerGroups& layer : layers) {
+    Message::Layer* encoded = message.add_layers();
+    encoded->set_id(layer.id);
+    for (const FieldGroup& group : layer.info->fieldGroups) EncodeGroup(*layer.info, group, encoded->add_fieldgroups());
+  }
+  *answer = Variant::FromBytes(message.SerializeAsString());
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadFieldGroups(SqliteConnection& connection, TableInfo* info) {
+  const auto addGroup = [&](const SqliteStatement& row) {
+    FieldGroup group{static_cast<int32_t>(row.Integer(0)), String(row.Text(1)), {}, row.Integer(2) != 0, {}};
+    ComPtr<IJSONArray> names;
+    RETURN_IF_FAILED(ParseJSON(row.Text(3), names.Out()));
+    String name;
+    for (int32_t i = 0; names->Get(i, &name) == S_OK; ++i) {
+      group.fields.push_back(info->fields.Find(name));
+      // Another program has dropped the column.
+      if (group.fields.back() < 0) return S_OK;
+    }
+    return ReadValues(connection, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
+  };
+  return ForEachRow(connection,
+                    "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id",
+                    addGroup, info->id);
+}
+
+HRESULT WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
+  RETURN_IF_FAILED(DeleteFieldGroups(connection, info.id));
+  JSONWriter writer;
+  for (const FieldGroup& group : info.fieldGroups) {
+    WriteFieldNames(info, group, {}, writer);
+    RETURN_IF_FAILED(writer.Finish());
+    RETURN_IF_FAILED(
+        connection.Execute("INSERT INTO kelvo_field_group(dataset, name, fields, restrictive) VALUES(?, ?, ?, ?)",
+                           info.id, group.name, writer.TakeText(), group.restrictive));
+    const int64_t id = connection.LastInsertId();
+    for (const ContingentValue& value : group.values) {
+      WriteEntries(info, group, value, {}, writer);
+      RETURN_IF_FAILED(writer.Finish());
+      RETURN_IF_FAILED(connection.Execute(
+          "INSERT INTO kelvo_contingent_value(field_group, subtype, contents, retired) VALUES(?, ?, ?, ?)", id,
+          value.subtype, writer.TakeText(), value.retired));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
+  RETURN_IF_FAILED(connection.Execute(
+      "DELETE FROM kelvo_contingent_value WHERE field_group IN (SELECT id FROM kelvo_field_group WHERE dataset = ?)",
+      dataset));
+  return connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset);
+}
+
+bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,
+                       std::span<const Variant> values) {
+  bool listsAny = false;
+  for (const ContingentValue& listed : group.values) {
+    if (listed.subtype != -1 && listed.subtype != subtype) continue;
+    listsAny = true;
+    bool matches = !listed.retired;
+    for (size_t i = 0; matches && i < values.size(); ++i) {
+      matches = Matches(listed.entries[i], values[i], info.fields[group.fields[i]].type);
+    }
+    if (matches) return true;
+  }
+  return !listsAny;
+}
+
+HRESULT QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes, std::string_view format,
+                              Variant* answer) {
+  if (!answer) return E_POINTER;
+  std::vector<LayerGroups> layers;
+  for (const LayerClass& layer : classes) {
+    const DatasetEntryPtr entry = catalogue.Find(layer.name);
+    if (!entry) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
+    if (entry->table && !entry->table->fieldGroups.empty()) layers.push_back({layer.layerId, entry->table});
+  }
+  if (EqualNoCase(format, "json")) return AnswerAsJSON(layers, answer);
+  if (EqualNoCase(format, "pbf")) return AnswerAsPbf(layers, answer);
+  return Refuse(E_INVALIDARG, Format("Contingent values cannot be given as '%s'.", format));
+}
+
+}  // namespace kelvo::schema

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <span>
+
+#include "base/sqlite.h"
+#include "geodatabase/table_info.h"
+
+namespace kelvo::schema {
+
+// Of the class `info->id`.
+HRESULT ReadFieldGroups(SqliteConnection& connection, TableInfo* info);
+// Replaces those that the class had.
+HRESULT WriteFieldGroups(SqliteConnection& connection, const TableInfo& info);
+HRESULT DeleteFieldGroups(SqliteConnection& connection, int32_t dataset);
+
+// Whether a row of that subtype may take these values, one for each field of the group. A subtype for which the group
+// lists nothing may take any.
+bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,
+                       std::span<const Variant> values);
+
+}  // namespace kelvo::schema

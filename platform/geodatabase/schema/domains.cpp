@@ -1,0 +1,126 @@
+#include "geodatabase/schema/domains.h"
+
+#include <algorithm>
+
+#include "geodatabase/schema/catalogue_sql.h"
+#include "sql/conversions.h"
+
+namespace kelvo::schema {
+namespace {
+
+HRESULT ReadCodes(SqliteConnection& connection, Domain* domain) {
+  const auto addCode = [&](const SqliteStatement& row) {
+    domain->codes.push_back({ValueAt(row, 0, domain->fieldType), String(row.Text(1))});
+    return S_OK;
+  };
+  return ForEachRow(connection, "SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", addCode,
+                    domain->name);
+}
+
+HRESULT WriteCodes(SqliteConnection& connection, const Domain& domain) {
+  RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", domain.name));
+  SqliteStatement insert;
+  RETURN_IF_FAILED(
+      connection.Prepare("INSERT INTO kelvo_domain_code(domain, position, name, code) VALUES(?, ?, ?, ?)", &insert));
+  for (size_t i = 0; i < domain.codes.size(); ++i) {
+    RETURN_IF_FAILED(insert.Bind(domain.name, i, domain.codes[i].name));
+    RETURN_IF_FAILED(BindValue(insert, 4, domain.codes[i].code, domain.fieldType));
+    RETURN_IF_FAILED(insert.Run());
+  }
+  return S_OK;
+}
+
+// From the rows just written. GeoPackage knows no open end; 9e999 is SQLite's infinity.
+HRESULT WriteConstraint(SqliteConnection& connection, const Domain& domain) {
+  RETURN_IF_FAILED(
+      connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?", ToLower(domain.name)));
+  const String name = ConstraintName(domain);
+  if (name.empty()) return S_OK;
+  return connection.Execute(
+      domain.type == DomainType::Range
+          ? "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, min, min_is_inclusive, max, "
+            "max_is_inclusive, description) SELECT ?, 'range', coalesce(low, -9e999), 1, coalesce(high, 9e999), 1, "
+            "description FROM kelvo_domain WHERE name = ?"
+          : "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description) "
+            "SELECT ?, 'enum', code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
+      name, domain.name);
+}
+
+bool SameAs(const Variant& a, const Variant& b, FieldType type) {
+  String memoryA, memoryB;
+  Cell cellA, cellB;
+  return Succeeded(VariantToCell(a, type, &memoryA, &cellA)) && Succeeded(VariantToCell(b, type, &memoryB, &cellB)) &&
+         CompareCells(cellA, cellB) == 0;
+}
+
+}  // namespace
+
+HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, NoCaseLess>* domains) {
+  const auto addDomain = [&](const SqliteStatement& row) {
+    auto domain = std::make_shared<Domain>();
+    domain->name = row.Text(0);
+    domain->type = static_cast<DomainType>(row.Integer(1));
+    domain->fieldType = static_cast<FieldType>(row.Integer(2));
+    domain->description = row.Text(3);
+    domain->split = static_cast<SplitPolicy>(row.Integer(4));
+    domain->merge = static_cast<MergePolicy>(row.Integer(5));
+    domain->low = ValueAt(row, 6, domain->fieldType);
+    domain->high = ValueAt(row, 7, domain->fieldType);
+    domains->emplace(domain->name, domain);
+    return ReadCodes(connection, domain.get());
+  };
+  return ForEachRow(
+      connection, "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain",
+      addDomain);
+}
+
+HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain) {
+  SqliteStatement insert;
+  RETURN_IF_FAILED(connection.Prepare(
+      "INSERT OR REPLACE INTO kelvo_domain(name, type, field_type, description, split_policy, merge_policy, low, high) "
+      "VALUES(?, ?, ?, ?, ?, ?, ?, ?)",
+      &insert, domain.name, domain.type, domain.fieldType, domain.description, domain.split, domain.merge));
+  RETURN_IF_FAILED(BindValue(insert, 7, domain.low, domain.fieldType));
+  RETURN_IF_FAILED(BindValue(insert, 8, domain.high, domain.fieldType));
+  RETURN_IF_FAILED(insert.Run());
+  RETURN_IF_FAILED(WriteCodes(connection, domain));
+  return WriteConstraint(connection, domain);
+}
+
+HRESULT DeleteUnusedDomains(SqliteConnection& connection) {
+  std::vector<String> unused;
+  const auto note = [&](const SqliteStatement& row) {
+    unused.emplace_back(row.Text(0));
+    return S_OK;
+  };
+  RETURN_IF_FAILED(ForEachRow(connection,
+                              "SELECT name FROM kelvo_domain EXCEPT SELECT domain FROM kelvo_field "
+                              "EXCEPT SELECT domain FROM kelvo_subtype_field",
+                              note));
+  for (const String& name : unused) {
+    RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name));
+    RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name));
+    RETURN_IF_FAILED(
+        connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?1 "
+                           "AND NOT EXISTS (SELECT 1 FROM gpkg_data_columns WHERE constraint_name = ?1)",
+                           ToLower(name)));
+  }
+  return S_OK;
+}
+
+String ConstraintName(const Domain& domain) {
+  const Cell::Kind kind = CellKindOf(domain.fieldType);
+  const bool isNumber = kind == Cell::Int || kind == Cell::Real;
+  return (domain.type == DomainType::Range ? isNumber : !domain.codes.empty()) ? ToLower(domain.name) : String();
+}
+
+bool SameDomain(const Domain& a, const Domain& b) {
+  const auto sameCode = [&](const CodedValue& x, const CodedValue& y) {
+    return x.name == y.name && SameAs(x.code, y.code, a.fieldType);
+  };
+  return a.type == b.type && a.fieldType == b.fieldType && a.description == b.description && a.split == b.split &&
+         a.merge == b.merge && SameAs(a.low, b.low, a.fieldType) && SameAs(a.high, b.high, a.fieldType) &&
+         std::equal(a.codes.begin(), a.codes.end(), b.codes.begin(), b.codes.end(), sameCode);
+}
+
+}  // namespace kelvo::schema

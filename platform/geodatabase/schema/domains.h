@@ -1,0 +1,17 @@
+#pragma once
+
+#include "geodatabase/schema/catalogue.h"
+
+// Domains in our catalogue, and as GeoPackage's constraints for other programs.
+namespace kelvo::schema {
+
+HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, NoCaseLess>* domains);
+// Replaces one of that name.
+HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain);
+HRESULT DeleteUnusedDomains(SqliteConnection& connection);
+
+// The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
+String ConstraintName(const Domain& domain);
+bool SameDomain(const Domain& a, const Domain& b);
+
+}  // namespace kelvo::schema

@@ -1,0 +1,146 @@
+#include <algorithm>
+
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/class_rows.h"
+#include "geodatabase/schema/contingent_values.h"
+
+namespace kelvo::schema {
+namespace {
+
+Guid GuidAt(const SqliteStatement& row, int column) {
+  Guid guid;
+  return !row.Text(column).empty() && Succeeded(ParseGuid(row.Text(column), &guid)) ? guid : kNullGuid;
+}
+
+int32_t IntegerAt(const SqliteStatement& row, int column) { return static_cast<int32_t>(row.Integer(column)); }
+
+int FieldAt(const SqliteStatement& row, int column, const TableInfo& info) {
+  return row.Text(column).empty() ? -1 : info.fields.Find(row.Text(column));
+}
+
+DomainPtr DomainAt(const SqliteStatement& row, int column, const Catalogue& catalogue) {
+  const auto found = catalogue.domains.find(row.Text(column));
+  return found == catalogue.domains.end() ? nullptr : found->second;
+}
+
+HRESULT ReadTracking(const SqliteStatement& row, int column, const Catalogue& catalogue, TableInfo* info) {
+  Tracking& tracking = info->tracking;
+  for (String* name : {&tracking.creator, &tracking.created, &tracking.editor, &tracking.edited}) {
+    const int field = FieldAt(row, column++, *info);
+    if (field < 0) continue;
+    *name = info->fields[field].name;
+    tracking.enabled = true;
+  }
+  if (!tracking.enabled) return S_OK;
+  tracking.utc = row.Integer(column) != 0;
+  tracking.timeZone = tracking.utc ? "UTC" : catalogue.timeZone;
+  return CreateTimeReference(tracking.timeZone, tracking.reference.Out());
+}
+
+HRESULT ReadDatasetRow(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+  const auto take = [&](const SqliteStatement& row) {
+    info->alias = row.Text(0);
+    info->modelName = row.Text(1);
+    info->featureType = static_cast<FeatureType>(row.Integer(2));
+    info->classId = GuidAt(row, 3);
+    info->extensionId = GuidAt(row, 4);
+    info->globalId = FieldAt(row, 5, *info);
+    info->length = FieldAt(row, 6, *info);
+    info->area = FieldAt(row, 7, *info);
+    info->subtypeField = FieldAt(row, 8, *info);
+    info->defaultSubtype = IntegerAt(row, 9);
+    info->registration = static_cast<Registration>(row.Integer(10));
+    info->historySince = row.Integer(11);
+    info->cogo = row.Integer(12) != 0;
+    info->editable = info->editable && row.Integer(13) != 0;
+    info->source = row.Text(14);
+    return ReadTracking(row, 15, catalogue, info);
+  };
+  return ForEachRow(connection,
+                    "SELECT alias, model_name, feature_type, class_id, extension_id, global_id_field, length_field, "
+                    "area_field, subtype_field, default_subtype, registration, history_since, cogo, editable, source, "
+                    "creator_field, created_field, editor_field, edited_field, tracking_utc "
+                    "FROM kelvo_dataset WHERE id = ?",
+                    take, info->id);
+}
+
+HRESULT ReadFields(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+  const auto describe = [&](const SqliteStatement& row) {
+    const int position = FieldAt(row, 0, *info);
+    if (position < 0) return S_OK;
+    Field& field = info->fields[position];
+    field.type = static_cast<FieldType>(row.Integer(1));
+    field.alias = row.Text(2);
+    field.modelName = row.Text(3);
+    field.length = IntegerAt(row, 4);
+    field.precision = IntegerAt(row, 5);
+    field.scale = IntegerAt(row, 6);
+    field.nullable = field.nullable && row.Integer(7) != 0;
+    field.editable = row.Integer(8) != 0;
+    field.required = row.Integer(9) != 0;
+    field.geometryType = static_cast<GeometryType>(row.Integer(10));
+    field.domain = DomainAt(row, 11, catalogue);
+    field.defaultValue = ValueAt(row, 12, field.type);
+    return S_OK;
+  };
+  return ForEachRow(connection,
+                    "SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
+                    "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
+                    describe, info->id);
+}
+
+HRESULT ReadSubtypes(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+  if (info->subtypeField < 0) return S_OK;
+  const auto add = [&](const SqliteStatement& row) {
+    if (!info->FindSubtype(IntegerAt(row, 0)))
+      info->subtypes.push_back({IntegerAt(row, 0), String(row.Text(1)), {}, {}});
+    const int field = FieldAt(row, 2, *info);
+    if (field < 0) return S_OK;
+    Subtype& subtype = info->subtypes.back();
+    if (DomainPtr domain = DomainAt(row, 3, catalogue)) subtype.domains[field] = domain;
+    if (!row.IsNull(4)) subtype.defaults[field] = ValueAt(row, 4, info->fields[field].type);
+    return S_OK;
+  };
+  return ForEachRow(connection,
+                    "SELECT code, name, field, domain, default_value FROM kelvo_subtype "
+                    "LEFT JOIN kelvo_subtype_field USING(dataset, code) WHERE dataset = ? ORDER BY position",
+                    add, info->id);
+}
+
+HRESULT ReadRules(SqliteConnection& connection, TableInfo* info) {
+  const auto add = [&](const SqliteStatement& row) {
+    AttributeRule rule;
+    rule.id = IntegerAt(row, 0);
+    rule.guid = GuidAt(row, 1);
+    rule.name = row.Text(2);
+    rule.kind = static_cast<RuleKind>(row.Integer(3));
+    rule.events = IntegerAt(row, 4);
+    rule.field = FieldAt(row, 5, *info);
+    rule.subtype = IntegerAt(row, 6);
+    rule.expression = row.Text(7);
+    rule.message = row.Text(8);
+    rule.severity = IntegerAt(row, 9);
+    rule.enabled = row.Integer(10) != 0;
+    if (rule.kind != RuleKind::Calculation || rule.field >= 0) info->rules.push_back(std::move(rule));
+    return S_OK;
+  };
+  return ForEachRow(connection,
+                    "SELECT id, guid, name, kind, events, field, subtype, expression, message, severity, enabled "
+                    "FROM kelvo_rule WHERE dataset = ? ORDER BY position",
+                    add, info->id);
+}
+
+}  // namespace
+
+HRESULT ReadClassRows(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+  RETURN_IF_FAILED(ReadDatasetRow(connection, catalogue, info));
+  RETURN_IF_FAILED(ReadFields(connection, catalogue, info));
+  RETURN_IF_FAILED(ReadSubtypes(connection, catalogue, info));
+  RETURN_IF_FAILED(ReadRules(connection, info));
+  info->globalIdUnique = std::any_of(info->indexes.begin(), info->indexes.end(), [&](const Index& index) {
+    return index.unique && index.fields == std::vector{info->globalId};
+  });
+  return ReadFieldGroups(connection, info);
+}
+
+}  // namespace kelvo::schema

@@ -1,0 +1,194 @@
+#include "geodatabase/schema/real_table.h"
+
+#include <cmath>
+
+#include "base/log.h"
+#include "com/error_info.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/column_types.h"
+#include "sql/conversions.h"
+
+namespace kelvo::schema {
+namespace {
+
+// Only a literal is a value that can be shown; any other default is an expression.
+Variant DefaultOfColumn(std::string_view sql, FieldType type) {
+  Variant value;
+  if (sql.size() >= 2 && sql.front() == '\'' && sql.back() == '\'') {
+    value = Replace(sql.substr(1, sql.size() - 2), "''", "'");
+  } else if (EqualNoCase(sql, "true") || EqualNoCase(sql, "false")) {
+    value = int32_t{EqualNoCase(sql, "true")};
+  } else if (const auto integer = ParseInteger(sql)) {
+    value = *integer;
+  } else if (const auto number = ParseNumber(sql)) {
+    value = *number;
+  }
+  return !value.IsNothing() && Succeeded(FitValue(value, type, &value)) ? value : Variant();
+}
+
+void MakeObjectId(TableInfo* info, int position) {
+  Field& field = info->fields[position];
+  field.type = FieldType::OID;
+  field.nullable = field.editable = false;
+  field.required = true;
+  info->objectId = position;
+}
+
+HRESULT ReadColumns(SqliteConnection& connection, const DatasetEntry& entry, TableInfo* info) {
+  std::vector<int> keys;
+  const auto addColumn = [&](const SqliteStatement& row) {
+    Field field;
+    field.name = field.alias = field.modelName = row.Text(0);
+    ReadColumnType(row.Text(1), &field);
+    field.nullable = row.Integer(2) == 0;
+    field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
+    if (row.Integer(4) != 0) keys.push_back(info->fields.Count());
+    info->fields.Add(std::move(field));
+    return S_OK;
+  };
+  RETURN_IF_FAILED(ForEachRow(connection, R"(SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?))",
+                              addColumn, entry.tableName));
+  // GeoPackage lets the first column of a view stand for its key.
+  if (entry.isView && info->fields.Count() > 0) keys = {0};
+  if (keys.size() == 1 && info->fields[keys[0]].type == FieldType::BigInteger) MakeObjectId(info, keys[0]);
+  return S_OK;
+}
+
+HRESULT ReadShapeColumn(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info) {
+  if (!HasTable(connection, "gpkg_geometry_columns")) return S_OK;
+  const auto takeColumn = [&](const SqliteStatement& row) {
+    info->shape = info->fields.Find(row.Text(0));
+    if (info->shape < 0) return S_OK;
+    Field& field = info->fields[info->shape];
+    field.type = FieldType::Geometry;
+    field.length = 0;
+    field.required = true;
+    field.geometryType = GeometryTypeOfColumn(row.Text(1));
+    field.hasZ = row.Integer(3) != 0;
+    field.hasM = row.Integer(4) != 0;
+    entry->geometryType = ToUpper(row.Text(1));
+    entry->srsId = static_cast<int32_t>(row.Integer(2));
+    const String tree = "rtree_" + entry->tableName + "_" + field.name;
+    if (info->objectId >= 0 && HasTable(connection, tree)) entry->spatialIndex = tree;
+    return S_OK;
+  };
+  return ForEachRow(connection,
+                    "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
+                    "WHERE table_name = ? COLLATE NOCASE LIMIT 1",
+                    takeColumn, entry->tableName);
+}
+
+// Those over expressions or over a part of the rows say nothing about fields.
+HRESULT ReadIndexes(SqliteConnection& connection, const DatasetEntry& entry, TableInfo* info) {
+  const auto addColumn = [&](const SqliteStatement& row) {
+    if (info->indexes.empty() || info->indexes.back().name != row.Text(0)) {
+      info->indexes.push_back({String(row.Text(0)), {}, row.Integer(3) == 0, row.Integer(1) != 0});
+    }
+    info->indexes.back().fields.push_back(row.IsNull(2) ? -1 : info->fields.Find(row.Text(2)));
+    return S_OK;
+  };
+  RETURN_IF_FAILED(ForEachRow(connection,
+                              R"(SELECT i.name, i."unique", c.name, c."desc"
+                                 FROM pragma_index_list(?) i, pragma_index_xinfo(i.name) c
+                                 WHERE c.key AND NOT i.partial ORDER BY i.seq DESC, c.seqno)",
+                              addColumn, entry.tableName));
+  std::erase_if(info->indexes,
+                [](const Index& index) { return std::count(index.fields.begin(), index.fields.end(), -1) > 0; });
+  return S_OK;
+}
+
+// Our ranges include their ends.
+Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int inwards) {
+  if (row.IsNull(column) || !std::isfinite(row.Number(column))) return {};
+  double end = row.Number(column);
+  if (!row.IsNull(column + 1) && row.Integer(column + 1) == 0) end = std::nextafter(end, inwards * HUGE_VAL);
+  if (CellKindOf(type) == Cell::Int) end = inwards > 0 ? std::ceil(end) : std::floor(end);
+  Variant value;
+  return Succeeded(FitValue(end, type, &value)) ? value : Variant();
+}
+
+// Null for a constraint that is no domain: a pattern, or one without rows.
+HRESULT ReadConstraint(SqliteConnection& connection, std::string_view name, FieldType type, DomainPtr* found) {
+  auto domain = std::make_shared<Domain>();
+  domain->name = name;
+  domain->fieldType = type;
+  const bool isNumber = CellKindOf(type) == Cell::Int || CellKindOf(type) == Cell::Real;
+  const auto addRow = [&](const SqliteStatement& row) {
+    Variant code;
+    if (row.Text(0) == "range" && isNumber) {
+      domain->type = DomainType::Range;
+      domain->description = row.Text(2);
+      domain->low = EndOfRange(row, 3, type, 1);
+      domain->high = EndOfRange(row, 5, type, -1);
+    } else if (row.Text(0) == "enum" && !row.IsNull(1) && Succeeded(FitValue(row.Text(1), type, &code))) {
+      domain->codes.push_back({code, String(row.Text(row.IsNull(2) ? 1 : 2))});
+    }
+    return S_OK;
+  };
+  RETURN_IF_FAILED(ForEachRow(connection,
+                              "SELECT constraint_type, value, description, min, min_is_inclusive, max, "
+                              "max_is_inclusive FROM gpkg_data_column_constraints WHERE constraint_name = ? "
+                              "ORDER BY rowid",
+                              addRow, name));
+  if (domain->type == DomainType::Range || !domain->codes.empty()) *found = std::move(domain);
+  return S_OK;
+}
+
+// Before GeoPackage 1.1 the ends of a range had other column names.
+bool HasConstraints(SqliteConnection& connection) {
+  int found = 0;
+  return connection.QueryValue(
+             "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') WHERE name = 'min_is_inclusive'",
+             &found) == S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info) {
+  const HRESULT found = connection.QueryValue(
+      "SELECT type = 'view' FROM sqlite_master WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
+      &entry->isView, entry->tableName);
+  if (found != S_OK) return found;
+
+  const HRESULT read = ReadColumns(connection, *entry, info);
+  if (read == E_DATABASE && entry->isView) {
+    const std::optional<ErrorInfo> error = TakeErrorInfo();
+    ServerLogger::LogMessage(
+        2, "ReadCatalogue", 0,
+        Format("The view '%s' is left out: %s", entry->tableName, error ? error->description : ""));
+    return S_FALSE;
+  }
+  RETURN_IF_FAILED(read);
+  RETURN_IF_FAILED(ReadShapeColumn(connection, entry, info));
+  info->editable = !entry->isView && info->objectId >= 0;
+  info->classId = info->shape >= 0 ? kFeatureClassId : kTableClassId;
+  return ReadIndexes(connection, *entry, info);
+}
+
+HRESULT ReadDataColumns(SqliteConnection& connection, std::string_view table, Fields* fields,
+                        std::map<String, DomainPtr, NoCaseLess>* domains) {
+  if (!HasTable(connection, "gpkg_data_columns")) return S_OK;
+  const bool hasConstraints = HasConstraints(connection);
+  const auto describe = [&](const SqliteStatement& row) {
+    const int position = fields->Find(row.Text(0));
+    if (position < 0) return S_OK;
+    Field& field = (*fields)[position];
+    if (!row.Text(1).empty()) field.alias = row.Text(1);
+    if (row.IsNull(2) || !hasConstraints) return S_OK;
+
+    const auto known = domains->find(row.Text(2));
+    if (known != domains->end() && known->second->fieldType == field.type) {
+      field.domain = known->second;
+      return S_OK;
+    }
+    RETURN_IF_FAILED(ReadConstraint(connection, row.Text(2), field.type, &field.domain));
+    if (field.domain) domains->emplace(field.domain->name, field.domain);
+    return S_OK;
+  };
+  return ForEachRow(connection,
+                    "SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
+                    "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
+                    describe, table);
+}
+
+}  // namespace kelvo::schema

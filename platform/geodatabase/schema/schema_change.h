@@ -1,0 +1,52 @@
+#pragma once
+
+#include "geodatabase/store/workspace_object.h"
+
+namespace kelvo::schema {
+
+// One change of the schema, with the steps that its kinds share. Undone on every way out but Commit.
+class SchemaChange {
+ public:
+  explicit SchemaChange(Workspace& workspace) : m_workspace(workspace), m_change(workspace.GetStore()) {}
+
+  // Ends running searches, which would keep tables from being altered.
+  HRESULT Start();
+  // Gives a foreign GeoPackage our tables.
+  HRESULT EnsureCatalogue();
+  // Makes the store's catalogue show the steps so far.
+  HRESULT Publish();
+  HRESULT Commit();
+
+  Store& GetStore() const { return m_workspace.GetStore(); }
+  SqliteConnection& Connection() const { return GetStore().Connection(); }
+  // Null when there is none.
+  template <class Key>
+  DatasetEntryPtr Find(const Key& key) const {
+    return GetStore().GetCatalogue()->Find(key);
+  }
+
+  // E_INVALIDARG for a name that is in use or may not be given.
+  HRESULT CheckNewName(std::string_view name) const;
+  // `parent` is 0 or a feature dataset, whose reference its members take when they name none, and else must share.
+  HRESULT CheckParent(int32_t parent, ComPtr<ISpatialReference>* reference) const;
+  // The row in kelvo_dataset from name, table name, type, parent, reference and definition.
+  HRESULT AddDataset(const DatasetEntry& entry, int32_t* id);
+  // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.
+  HRESULT AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id);
+  // Its rows in the catalogue. With `redefine` its domains replace those of the same names, else they must be equal.
+  HRESULT DescribeClass(std::string_view table, const TableInfo& plan, bool redefine);
+
+  // `out` may be null.
+  template <class Interface>
+  HRESULT Open(int32_t id, Interface** out) {
+    ComPtr<IDataset> dataset;
+    if (out) RETURN_IF_FAILED(m_workspace.Open(Find(id), &dataset));
+    return out ? query<Interface>(dataset).CopyTo(out) : S_OK;
+  }
+
+ private:
+  Workspace& m_workspace;
+  AtomicChange m_change;
+};
+
+}  // namespace kelvo::schema

@@ -1,0 +1,70 @@
+#include "geodatabase/schema/stored_reference.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geometry/encoding.h"
+#include "json/document.h"
+
+namespace kelvo::schema {
+namespace {
+
+constexpr int32_t kUndefinedSrs = -1;
+constexpr int32_t kFirstOwnSrs = 100000;
+
+}  // namespace
+
+HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialReference>* reference) {
+  SqliteStatement row;
+  RETURN_IF_FAILED(connection.Prepare(
+      "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?", &row,
+      srsId));
+  const HRESULT stepped = row.Step();
+  RETURN_IF_FAILED(stepped);
+  if (stepped == S_OK && srsId != 0 && srsId != kUndefinedSrs) {
+    const auto code = static_cast<int32_t>(row.Integer(1));
+    if (EqualNoCase(row.Text(0), "EPSG") && FindReference(code, 0, reference->Out()) == S_OK) return S_OK;
+    const bool isDefined = ParseReference(row.Text(2), reference->Out()) == S_OK;
+    ClearErrorInfo();
+    if (isDefined) return S_OK;
+  }
+  *reference = UnknownReference();
+  return S_OK;
+}
+
+HRESULT WriteSrs(SqliteConnection& connection, ISpatialReference* reference, int32_t* srsId) {
+  *srsId = kUndefinedSrs;
+  if (!IsUsable(reference)) return S_OK;
+
+  const int32_t code = reference->VerticalCode() == 0 ? reference->CurrentCode() : 0;
+  const String definition = Wkt1Definition(reference);
+  const HRESULT found = connection.QueryValue(
+      "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 > 0 "
+      "THEN upper(organization) = 'EPSG' AND organization_coordsys_id = ?1 ELSE definition = ?2 AND srs_id > 0 END",
+      srsId, code, definition);
+  if (found != S_FALSE) return found;
+
+  RETURN_IF_FAILED(
+      connection.QueryValue("SELECT CASE WHEN ?1 > 0 AND ?1 NOT IN (SELECT srs_id FROM gpkg_spatial_ref_sys) THEN ?1 "
+                            "ELSE (SELECT max(?2, coalesce(max(srs_id), 0) + 1) FROM gpkg_spatial_ref_sys) END",
+                            srsId, code, kFirstOwnSrs));
+  return connection.Execute(
+      "INSERT INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition) "
+      "VALUES(?, ?, ?, ?, ?)",
+      reference->Name(), *srsId, code > 0 ? "EPSG" : "NONE", code > 0 ? code : *srsId, definition);
+}
+
+String ReferenceText(ISpatialReference* reference) {
+  String text;
+  if (reference) AppendReference(reference, true, &text);
+  return text;
+}
+
+ComPtr<ISpatialReference> ReferenceOfText(std::string_view text) {
+  ComPtr<IJSONObject> json;
+  ComPtr<ISpatialReference> reference;
+  if (text.empty()) return nullptr;
+  if (Failed(ParseJSON(text, json.Out())) || Failed(ReadReference(json, reference.Out()))) ClearErrorInfo();
+  return reference;
+}
+
+}  // namespace kelvo::schema

@@ -1,0 +1,34 @@
+#include "geodatabase/table_info.h"
+
+namespace kelvo {
+
+const Subtype* TableInfo::FindSubtype(int32_t code) const {
+  for (const Subtype& subtype : subtypes) {
+    if (subtype.code == code) return &subtype;
+  }
+  return nullptr;
+}
+
+DomainPtr TableInfo::DomainOf(int field, int32_t subtype) const {
+  if (field < 0 || field >= fields.Count()) return nullptr;
+  if (const Subtype* own = FindSubtype(subtype)) {
+    if (auto found = own->domains.find(field); found != own->domains.end()) return found->second;
+  }
+  return fields[field].domain;
+}
+
+Variant TableInfo::DefaultOf(int field, int32_t subtype) const {
+  if (field < 0 || field >= fields.Count()) return {};
+  if (const Subtype* own = FindSubtype(subtype)) {
+    if (field == subtypeField) return own->code;
+    if (auto found = own->defaults.find(field); found != own->defaults.end()) return found->second;
+  }
+  return fields[field].defaultValue;
+}
+
+bool TravelsWith(const AttributeRule& rule, SyncDataOptions options) {
+  const bool runsWithEdits = rule.kind == RuleKind::Calculation || rule.kind == RuleKind::Constraint;
+  return rule.enabled && runsWithEdits && options.Has(SyncDataOptions::AttributeRules);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,227 @@
+#include "geodatabase/schema/table_layout.h"
+
+#include <algorithm>
+
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/stored_reference.h"
+
+namespace kelvo::schema {
+namespace {
+
+// As a column's default it gives a global id to the rows that other programs add.
+constexpr std::string_view kNewGuid =
+    "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
+    "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
+
+struct TriggerRow {
+  const char* suffix;
+  const char* body;
+};
+
+// GeoPackage's own triggers. %1 table, %2 shape column, %3 key, %4 R-tree, %5 the statement that enters the new row.
+constexpr TriggerRow kSpatialTriggers[] = {
+    {"insert", "AFTER INSERT ON %1 WHEN (NEW.%2 NOT NULL AND NOT ST_IsEmpty(NEW.%2)) BEGIN %5; END"},
+    {"update1",
+     "AFTER UPDATE OF %2 ON %1 WHEN OLD.%3 = NEW.%3 AND (NEW.%2 NOTNULL AND NOT ST_IsEmpty(NEW.%2)) BEGIN %5; END"},
+    {"update2",
+     "AFTER UPDATE OF %2 ON %1 WHEN OLD.%3 = NEW.%3 AND (NEW.%2 ISNULL OR ST_IsEmpty(NEW.%2)) "
+     "BEGIN DELETE FROM %4 WHERE id = OLD.%3; END"},
+    {"update3",
+     "AFTER UPDATE ON %1 WHEN OLD.%3 != NEW.%3 AND (NEW.%2 NOTNULL AND NOT ST_IsEmpty(NEW.%2)) "
+     "BEGIN DELETE FROM %4 WHERE id = OLD.%3; %5; END"},
+    {"update4",
+     "AFTER UPDATE ON %1 WHEN OLD.%3 != NEW.%3 AND (NEW.%2 ISNULL OR ST_IsEmpty(NEW.%2)) "
+     "BEGIN DELETE FROM %4 WHERE id IN (OLD.%3, NEW.%3); END"},
+    {"delete", "AFTER DELETE ON %1 WHEN OLD.%2 NOT NULL BEGIN DELETE FROM %4 WHERE id = OLD.%3; END"},
+};
+
+// %1 table, %2 indexed columns and key, %3 enters the new row, %4 takes the old one out.
+constexpr TriggerRow kFullTextTriggers[] = {
+    {"insert", "AFTER INSERT ON %1 BEGIN %3; END"},
+    {"update", "AFTER UPDATE OF %2 ON %1 BEGIN %4; %3; END"},
+    {"delete", "AFTER DELETE ON %1 BEGIN %4; END"},
+};
+
+// Those of GeoPackage and its common extensions that name a table, each before the one that it refers to.
+constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_reference", "gpkg_extensions",
+                                          "gpkg_ogr_contents", "gpkg_geometry_columns",   "gpkg_contents"};
+
+template <class... Names>
+HRESULT CreateTriggers(SqliteConnection& connection, const String& prefix, std::span<const TriggerRow> triggers,
+                       const Names&... names) {
+  for (const TriggerRow& trigger : triggers) {
+    RETURN_IF_FAILED(connection.Execute("CREATE TRIGGER " + QuoteIdentifier(prefix + "_" + trigger.suffix) + " " +
+                                        Format(trigger.body, names...)));
+  }
+  return S_OK;
+}
+
+std::vector<String> NamesOf(const Fields& fields, std::span<const int> positions) {
+  std::vector<String> names;
+  for (int position : positions) names.push_back(fields[position].name);
+  return names;
+}
+
+String ColumnList(std::span<const String> names, std::string_view prefix = "", std::string_view suffix = "") {
+  std::vector<String> columns;
+  for (const String& name : names) columns.push_back(String(prefix) + QuoteIdentifier(name) + String(suffix));
+  return Join(columns, ", ");
+}
+
+// A column that is added to rows can have no computed default, and needs some default when it may not be null.
+HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
+  *sql = QuoteIdentifier(field.name) + " " + ColumnType(field);
+  if (field.type == FieldType::OID) {
+    *sql += " PRIMARY KEY AUTOINCREMENT NOT NULL";
+  } else if (field.type == FieldType::GlobalID) {
+    if (!isAdded) *sql += " NOT NULL DEFAULT " + String(kNewGuid);
+  } else {
+    const bool needsDefault = isAdded && !field.nullable && field.defaultValue.IsNothing();
+    String literal;
+    RETURN_IF_FAILED(StoredLiteral(needsDefault ? BasicDefault(field.type) : field.defaultValue, field.type, &literal));
+    if (!field.nullable) *sql += " NOT NULL";
+    if (literal != "NULL") *sql += " DEFAULT " + literal;
+  }
+  return S_OK;
+}
+
+HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
+  const String& column = plan.fields[plan.shape].name;
+  const String name = "rtree_" + plan.name + "_" + column;
+  const String tree = QuoteIdentifier(name), shape = QuoteIdentifier(column);
+  const String key = QuoteIdentifier(plan.fields[plan.objectId].name);
+  RETURN_IF_FAILED(connection.Execute("CREATE VIRTUAL TABLE " + tree + " USING rtree(id, minx, maxx, miny, maxy)"));
+  const String enter = Format(
+      "INSERT OR REPLACE INTO %1 VALUES (NEW.%2, ST_MinX(NEW.%3), ST_MaxX(NEW.%3), ST_MinY(NEW.%3), ST_MaxY(NEW.%3))",
+      tree, key, shape);
+  RETURN_IF_FAILED(
+      CreateTriggers(connection, name, kSpatialTriggers, QuoteIdentifier(plan.name), shape, key, tree, enter));
+  return connection.Execute(
+      "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
+      "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
+      plan.name, column);
+}
+
+HRESULT ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
+  std::optional<int32_t> srsId;
+  if (plan.shape >= 0) RETURN_IF_FAILED(WriteSrs(connection, reference, &srsId.emplace()));
+  // Identifiers are unique, aliases need not be.
+  RETURN_IF_FAILED(
+      connection.Execute("INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) VALUES(?1, ?2, "
+                         "(SELECT ?3 WHERE NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE identifier = ?3)), ?4)",
+                         plan.name, srsId ? "features" : "attributes", plan.alias, srsId));
+  if (!srsId) return S_OK;
+  const Field& shape = plan.fields[plan.shape];
+  return connection.Execute(
+      "INSERT INTO gpkg_geometry_columns(table_name, column_name, geometry_type_name, srs_id, z, m) "
+      "VALUES(?, ?, ?, ?, ?, ?)",
+      plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM);
+}
+
+// Indexes and tables share one space of names in the file; a name that is taken gets a number.
+HRESULT CreateIndex(SqliteConnection& connection, const String& table, const Fields& fields, const Index& index) {
+  const std::vector<String> columns = NamesOf(fields, index.fields);
+  const bool isNamed = !index.name.empty() && !StartsWithNoCase(index.name, "sqlite_");
+  const String wanted = isNamed ? index.name : "index_" + table + "_" + Join(columns, "_");
+  String name = wanted;
+  for (int number = 2, taken = 0;; ++number) {
+    const HRESULT found =
+        connection.QueryValue("SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", &taken, name);
+    RETURN_IF_FAILED(found);
+    if (found == S_FALSE) break;
+    name = Format("%s_%d", wanted, number);
+  }
+  return connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteIdentifier(name),
+                                   QuoteIdentifier(table), ColumnList(columns, "", index.ascending ? "" : " DESC")));
+}
+
+bool HasIndex(const TableInfo& info, const std::vector<String>& columns, bool unique) {
+  return std::any_of(info.indexes.begin(), info.indexes.end(), [&](const Index& index) {
+    return (index.unique || !unique) && NamesOf(info.fields, index.fields) == columns;
+  });
+}
+
+HRESULT CreateFullTextIndex(SqliteConnection& connection, const String& table, const TableInfo& plan) {
+  if (plan.fullText.empty()) return S_OK;
+  const String index = FullTextIndexName(plan.id);
+  std::vector<String> names = NamesOf(plan.fields, plan.fullText);
+  const String columns = ColumnList(names);
+  names.push_back(plan.fields[plan.objectId].name);
+  RETURN_IF_FAILED(
+      connection.Execute(Format("CREATE VIRTUAL TABLE %1 USING fts5(%2, content=%3, content_rowid=%4, "
+                                "tokenize='unicode61 remove_diacritics 2'); INSERT INTO %1(%1) VALUES('rebuild')",
+                                index, columns, QuoteText(table), QuoteText(names.back()))));
+  const String enter = Format("INSERT INTO %1(%2, rowid) VALUES(%3)", index, columns, ColumnList(names, "NEW."));
+  const String remove =
+      Format("INSERT INTO %1(%1, %2, rowid) VALUES('delete', %3)", index, columns, ColumnList(names, "OLD."));
+  return CreateTriggers(connection, index, kFullTextTriggers, QuoteIdentifier(table), ColumnList(names), enter, remove);
+}
+
+HRESULT DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) {
+  if (entry.fullTextIndex.empty()) return S_OK;
+  for (const TriggerRow& trigger : kFullTextTriggers) {
+    RETURN_IF_FAILED(connection.Execute(Format("DROP TRIGGER IF EXISTS %s_%s", entry.fullTextIndex, trigger.suffix)));
+  }
+  return connection.Execute("DROP TABLE " + entry.fullTextIndex);
+}
+
+HRESULT AddColumn(SqliteConnection& connection, const String& table, const Field& field) {
+  String definition;
+  RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
+  RETURN_IF_FAILED(connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteIdentifier(table), definition)));
+  if (field.type != FieldType::GlobalID) return S_OK;
+  return connection.Execute(
+      Format("UPDATE %s SET %s = %s", QuoteIdentifier(table), QuoteIdentifier(field.name), kNewGuid));
+}
+
+}  // namespace
+
+String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
+
+HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
+  std::vector<String> columns;
+  for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
+  RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteIdentifier(plan.name), Join(columns, ", "))));
+  RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
+  if (plan.shape >= 0) RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
+  for (const Index& index : plan.indexes) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
+  return CreateFullTextIndex(connection, plan.name, plan);
+}
+
+HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  const TableInfo& before = *present.table;
+  for (const Field& field : plan.fields) {
+    if (before.fields.Find(field.name) < 0) RETURN_IF_FAILED(AddColumn(connection, present.tableName, field));
+  }
+  for (const Index& index : plan.indexes) {
+    if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
+    RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
+  }
+  if (NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
+  RETURN_IF_FAILED(DropFullTextIndex(connection, present));
+  return CreateFullTextIndex(connection, present.tableName, plan);
+}
+
+HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
+  RETURN_IF_FAILED(DropFullTextIndex(connection, entry));
+  RETURN_IF_FAILED(
+      connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteIdentifier(entry.tableName)));
+  if (!entry.spatialIndex.empty()) {
+    RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteIdentifier(entry.spatialIndex)));
+  }
+  for (const char* list : kListsOfTables) {
+    if (!HasTable(connection, list)) continue;
+    RETURN_IF_FAILED(
+        connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), entry.tableName));
+  }
+  return S_OK;
+}
+
+HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {
+  const TableInfo& info = *entry.table;
+  if (entry.isView || field == info.objectId || HasIndex(info, {info.fields[field].name}, unique)) return S_OK;
+  return CreateIndex(connection, entry.tableName, info.fields, {"", {field}, true, unique});
+}
+
+}  // namespace kelvo::schema
