@@ -24,6 +24,33 @@ struct Attachment {
   bool operator==(const Attachment&) const = default;
 };
 
+template <>
+struct ValueTraits<Attachment> {
+  static constexpr Guid kIids[] = {
+      "74060067-8955-44DA-8653-C18F388893CE"_guid, "5BFA0105-DFD2-443D-8FBC-E29F749743A0"_guid,
+      "289E0BC8-26F4-4391-8A4B-87D6E133DFF4"_guid, "D91F4E20-AC0B-4FF7-82AF-75643C804E62"_guid,
+      "582D7710-4531-4D49-8F8F-C2A98D020262"_guid};
+  static const ValueType kType;
+};
+using IAttachment = IValueObject<Attachment>;
+
+template <>
+struct ValueTraits<std::vector<ComPtr<IAttachment>>> {
+  static constexpr Guid kIids[] = {"7D02063D-57A2-4607-9D78-753526030802"_guid,
+                                   "FC8174E2-F15E-4ABA-8C47-78CA3EBCB0B4"_guid};
+  static const ValueType kType;  // "ArrayOfAttachmentData"
+};
+using IAttachmentArray = IValueObject<std::vector<ComPtr<IAttachment>>>;
+
+// For MakeObject: the forms that SOAP callers know. An info is written without transport, bytes and address.
+extern const ValueType kAttachmentDataType, kAttachmentInfoType, kAttachmentInfoArrayType;
+
+inline constexpr Guid kAttachmentClass = "6BB22B36-EEF6-4945-83DB-0BE9D010CF6B"_guid;
+inline constexpr Guid kAttachmentInfoClass = "B78722FB-E016-40B7-BC4E-CBAF9C74E7DC"_guid;
+inline constexpr Guid kAttachmentDataClass = "0B8EBBC6-7944-4AF8-9914-C2946CEDD8EB"_guid;
+inline constexpr Guid kAttachmentDataArrayClass = "99AD256B-EEF2-406C-AE5C-F11F7A3AF7F3"_guid;
+inline constexpr Guid kAttachmentInfoArrayClass = "0B85E7B3-5FF9-457A-A3EF-1043E2CC1611"_guid;
+
 // All criteria hold together; an empty one is none. Parents by id and by global id add up, as do the files' own ids.
 struct AttachmentQuery {
   IdSet parents, ids;

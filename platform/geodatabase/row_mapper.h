@@ -18,17 +18,18 @@ struct IRow;
 struct ITable;
 
 struct RowMapping {
-  Fields published;  // what clients see, and may write where it is editable; none at all: the fields of the class
+  // What clients see, and may write where it is editable (for an insert also the global id). None: the class's own.
+  Fields published;
   GeometryType geometryType = GeometryType::Any;  // counts for a class that takes any kind of shape
   ComPtr<ISpatialReference> reference;  // of shapes that come without one and of those read; null for the class's
-  double defaultZ = 0;
+  double defaultZ = 0;  // NaN: shapes for a class with z must bring their own
   String user;    // for the tracking fields; empty: the caller
   Date time = 0;  // for the tracking fields, as `TrackingTime` gives it; 0: the time of the operation
-  // From the client's zone to the class's; may be null.
+  // Made for positions in the class's fields; they move what is written and what is read. May be null.
   ComPtr<ITimeValueTransformer> dates, trackingDates;
   bool insert = false, skipShape = false;
-  bool trueCurves = true;  // whether the client knows curves: one that does not would flatten those it replaces
-  bool allowNoM = true;
+  bool trueCurves = true;  // false: shapes with curves may neither come in nor be replaced
+  bool allowNoM = true;  // whether an update of a class with m may bring a shape without
 };
 
 // Attributes and shapes of clients to rows and back. One for a call: it finds the fields once and serves all rows.

@@ -4,7 +4,7 @@
 
 #include "base/time.h"
 #include "com/date.h"
-#include "com/unknown.h"
+#include "xml/value_object.h"
 
 namespace kelvo {
 
@@ -26,6 +26,25 @@ struct OwnershipAccess {
   bool enabled = false;
   bool othersMayDelete = true, othersMayUpdate = true, othersMayQuery = true;
 };
+
+template <>
+struct ValueTraits<Tracking> {
+  static constexpr Guid kIids[] = {"35BCA9A4-D278-4D33-9486-C64DF1B8E480"_guid,
+                                   "46F008B1-7E87-49B9-A049-64B8916E2E42"_guid};
+  static const ValueType kType;
+};
+using IEditorTrackingInfo = IValueObject<Tracking>;
+
+template <>
+struct ValueTraits<OwnershipAccess> {
+  static constexpr Guid kIids[] = {"406812AD-189B-439D-A186-323E2B6E3CF5"_guid,
+                                   "048354C8-3277-4B86-999B-42E467C3F36D"_guid};
+  static const ValueType kType;
+};
+using IOwnershipAccess = IValueObject<OwnershipAccess>;
+
+inline constexpr Guid kTrackingClass = "9E41C7D2-6B08-4F3A-A5D9-27C80E6F1B54"_guid;
+inline constexpr Guid kOwnershipAccessClass = "4FFA97B6-ED84-4B38-A6E7-D06C3DD6D0B5"_guid;
 
 // Whether `user` made the row, case ignored. `allowed` starts false and stays so on a failure.
 HRESULT MayAccess(IRow* row, std::string_view user, int creatorField, bool* allowed);

@@ -1,0 +1,319 @@
+#include "geodatabase/attachments.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "geodatabase/schema/attachment_columns.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/table.h"
+#include "json/document.h"
+#include "json/writer.h"
+#include "sql/expression.h"
+
+namespace kelvo::schema {
+namespace {
+
+struct TextMember {
+  AttachmentRole role;
+  std::string_view key;
+  String Attachment::*member;
+};
+
+// What describes a file, and its keys in JSON.
+constexpr TextMember kDescription[] = {
+    {AttachmentRole::Name, "name", &Attachment::name},
+    {AttachmentRole::ContentType, "contentType", &Attachment::contentType},
+    {AttachmentRole::Keywords, "keywords", &Attachment::keywords},
+    {AttachmentRole::ExifInfo, "exifInfo", &Attachment::exifInfo},
+};
+
+// Calls `visit(cursor, cells, id)` for each row.
+template <class Visit>
+HRESULT ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT stepped;
+  while ((stepped = rows->Step(&cells, &id)) == S_OK) visit(*rows, cells, id);
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+String GlobalIdName(ITable* table) {
+  const TableInfoPtr info = table->Info();
+  if (info->globalId < 0) throw HResultError(E_NO_GLOBAL_ID);
+  return info->fields[info->globalId].name;
+}
+
+QueryFilter ByGlobalIds(ITable* table, std::vector<String> globalIds) {
+  QueryFilter filter;
+  filter.keyField = GlobalIdName(table);
+  filter.subFields = QuoteName(filter.keyField);
+  filter.keys = std::move(globalIds);
+  return filter;
+}
+
+// Stays disengaged when no row is named in either way.
+HRESULT NamedRows(ITable* table, const IdSet& ids, const std::vector<String>& globalIds, std::optional<IdSet>* rows) {
+  if (ids.IsEmpty() && globalIds.empty()) return S_OK;
+  *rows = ids;
+  if (globalIds.empty()) return S_OK;
+  return ForEachMatch(table, ByGlobalIds(table, globalIds), [&](ICursor&, const Cell*, int64_t id) { (*rows)->Add(id); });
+}
+
+bool HasAny(const std::vector<String>& wanted, const std::vector<String>& present) {
+  return wanted.empty() ||
+         std::find_first_of(wanted.begin(), wanted.end(), present.begin(), present.end(), NoCaseEqual()) != wanted.end();
+}
+
+bool Matches(const Attachment& file, const AttachmentQuery& query) {
+  return file.size >= query.minSize && (query.maxSize < 0 || file.size <= query.maxSize) &&
+         HasAny(query.types, {file.contentType, String(SplitOnce(file.contentType, '/').second)}) &&
+         HasAny(query.keywords, Split(file.keywords, ","));
+}
+
+HRESULT Put(IRow* row, AttachmentRole role, const Variant& value) {
+  return row->PutValue(RoleOf(row->GetFields(), role), value);
+}
+
+HRESULT PutData(IRow* row, std::string_view data) {
+  if (data.size() > INT32_MAX) return Refuse(E_INVALIDARG, "The attachment is too large.");
+  RETURN_IF_FAILED(Put(row, AttachmentRole::Size, static_cast<int32_t>(data.size())));
+  return Put(row, AttachmentRole::Data, Variant::FromBytes(String(data)));
+}
+
+HRESULT PutFile(IRow* row, const Attachment& file) {
+  for (const TextMember& text : kDescription) {
+    const String& value = file.*text.member;
+    RETURN_IF_FAILED(Put(row, text.role, value.empty() ? Variant::Null() : Variant(value)));
+  }
+  return PutData(row, file.data);
+}
+
+// EXIF information comes as a text or as the JSON that the text would hold.
+HRESULT PutDescription(IJSONObject* json, IRow* row) {
+  for (const TextMember& text : kDescription) {
+    Variant value;
+    if (json->GetVariant(text.key, &value) != S_OK) continue;
+    if (value.Object() && text.role == AttachmentRole::ExifInfo) {
+      JSONWriter writer;
+      writer.Write({}, value);
+      RETURN_IF_FAILED(writer.Finish());
+      value = writer.TakeText();
+    }
+    RETURN_IF_FAILED(Put(row, text.role, value));
+  }
+  return S_OK;
+}
+
+HRESULT SaveBytes(std::string_view path, std::string_view bytes) {
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(CreateFile(path, stream.Out()));
+  RETURN_IF_FAILED(WriteBytes(stream, bytes));
+  return stream->Commit();
+}
+
+class Attachments final : public Object<IAttachments> {
+ public:
+  Attachments(ITable* parents, ITable* files, IRelationshipClass* link)
+      : m_parents(parents), m_files(files), m_link(link) {}
+
+  bool ByGlobalId() noexcept override { return m_link->Relationship().byGlobalId; }
+
+  HRESULT GetTable(ITable** table, IRelationshipClass** relationship) noexcept override {
+    if (table) m_files.CopyTo(table);
+    if (relationship) m_link.CopyTo(relationship);
+    return S_OK;
+  }
+
+  // No cursor is open while `visit` runs, so it may edit.
+  HRESULT Find(const AttachmentQuery& query, const std::function<HRESULT(Attachment&)>& visit) noexcept override {
+    return Guarded([&] {
+      std::vector<Attachment> files;
+      RETURN_IF_FAILED(List(query, &files));
+      int64_t left = query.count;
+      for (size_t i = std::max<int64_t>(query.offset, 0); i < files.size() && left != 0; ++i, --left) {
+        Attachment file = std::move(files[i]);
+        bool exists = true;
+        if (query.data) RETURN_IF_FAILED(ReadData(&file, &exists));
+        const HRESULT visited = exists ? visit(file) : S_OK;
+        if (visited != S_OK) return Failed(visited) ? visited : S_OK;
+      }
+      return S_OK;
+    });
+  }
+
+  HRESULT Add(int64_t parent, const Attachment& file, int64_t* id) noexcept override {
+    return Guarded([&] {
+      QueryFilter filter;
+      filter.ids = IdSet{parent};
+      ComPtr<IRow> row;
+      RETURN_IF_FAILED(m_files->CreateRow(row.Out()));
+      RETURN_IF_FAILED(PutParent(std::move(filter), row));
+      if (!file.globalId.empty()) RETURN_IF_FAILED(Put(row, AttachmentRole::GlobalId, file.globalId));
+      RETURN_IF_FAILED(PutFile(row, file));
+      RETURN_IF_FAILED(row->Store());
+      if (id) *id = row->Id();
+      return S_OK;
+    });
+  }
+
+  HRESULT Update(const Attachment& file) noexcept override {
+    return Guarded([&] {
+      ComPtr<IRow> row;
+      RETURN_IF_FAILED(m_files->GetRow(file.id, row.Out()));
+      RETURN_IF_FAILED(PutFile(row, file));
+      return row->Store();
+    });
+  }
+
+  HRESULT Delete(int64_t id) noexcept override {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(m_files->GetRow(id, row.Out()));
+    return row->Delete();
+  }
+
+  HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept override {
+    if (!file || !row) return E_POINTER;
+    return Guarded([&] {
+      if (insert) RETURN_IF_FAILED(PutKeys(file, row));
+      RETURN_IF_FAILED(PutDescription(file, row));
+      if (uploaded.data()) return PutData(row, uploaded);
+      const std::optional<String> encoded = Member<String>(file, "data");
+      if (!encoded) return insert ? Refuse(E_INVALIDARG, "The attachment has no data.") : S_OK;
+      String data;
+      RETURN_IF_FAILED(DecodeBase64(*encoded, &data));
+      return PutData(row, data);
+    });
+  }
+
+  HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
+                    JSONWriter& writer) noexcept override {
+    return Guarded([&] {
+      if (!path.empty()) RETURN_IF_FAILED(SaveBytes(path, file.data));
+      writer.StartObject();
+      writer.Write("attachmentId", file.id);
+      writer.Write("globalId", file.globalId);
+      writer.Write("parentGlobalId", file.parentGlobalId);
+      for (const TextMember& text : kDescription) {
+        if (!(file.*text.member).empty()) writer.Write(text.key, file.*text.member);
+      }
+      writer.Write("size", file.size);
+      writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
+      writer.EndObject();
+      return writer.Result();
+    });
+  }
+
+ private:
+  // The object id of each, by global id.
+  using Parents = std::unordered_map<String, int64_t>;
+
+  HRESULT FindParents(QueryFilter filter, Parents* parents) const {
+    const String globalId = GlobalIdName(m_parents);
+    filter.subFields = QuoteName(globalId);
+    return ForEachMatch(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+      parents->emplace(cells[rows.Find(globalId)].View(), id);
+    });
+  }
+
+  // All but their bytes and the object ids of their parents.
+  HRESULT ReadFiles(const AttachmentQuery& query, QueryFilter filter, std::vector<Attachment>* files) const {
+    const TableInfoPtr info = m_files->Info();
+    RETURN_IF_FAILED(NamedRows(m_files, query.ids, query.globalIds, &filter.ids));
+    if (!Trim(query.orderBy).empty()) filter.orderBy = query.orderBy + ", ";
+    filter.orderBy += QuoteName(info->fields[info->objectId].name);
+    filter.where = query.where;
+    std::vector<String> columns;
+    for (const AttachmentColumn& column : kAttachmentColumns) {
+      if (column.role != AttachmentRole::Data) columns.emplace_back(column.name);
+    }
+    filter.subFields = Join(columns, ", ");
+    return ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+      const auto cell = [&](AttachmentRole role) { return cells[RoleOf(rows.GetFields(), role)]; };
+      Attachment file;
+      file.id = id;
+      file.size = cell(AttachmentRole::Size).IsNull() ? 0 : cell(AttachmentRole::Size).i;
+      file.globalId = cell(AttachmentRole::GlobalId).View();
+      file.parentGlobalId = cell(AttachmentRole::ParentKey).View();
+      for (const TextMember& text : kDescription) file.*text.member = cell(text.role).View();
+      if (Matches(file, query)) files->push_back(std::move(file));
+    });
+  }
+
+  // Parents are found by their global ids: the object ids noted in the table do not hold in a copy of the class.
+  HRESULT List(const AttachmentQuery& query, std::vector<Attachment>* files) const {
+    QueryFilter ofParents, ofFiles;
+    ofParents.where = query.parentWhere;
+    RETURN_IF_FAILED(NamedRows(m_parents, query.parents, query.parentGlobalIds, &ofParents.ids));
+    Parents parents;
+    if (ofParents.ids) {
+      RETURN_IF_FAILED(FindParents(ofParents, &parents));
+      ofFiles.keyField = m_link->Relationship().originForeignKey;
+      for (const auto& [globalId, id] : parents) ofFiles.keys.push_back(globalId);
+    }
+    RETURN_IF_FAILED(ReadFiles(query, std::move(ofFiles), files));
+    if (!ofParents.ids) {
+      ofParents.keyField = GlobalIdName(m_parents);
+      for (const Attachment& file : *files) ofParents.keys.push_back(file.parentGlobalId);
+      RETURN_IF_FAILED(FindParents(ofParents, &parents));
+    }
+    std::erase_if(*files, [&](const Attachment& file) { return !parents.contains(file.parentGlobalId); });
+    for (Attachment& file : *files) file.parentId = parents[file.parentGlobalId];
+    std::stable_sort(files->begin(), files->end(), [](const auto& a, const auto& b) { return a.parentId < b.parentId; });
+    return S_OK;
+  }
+
+  HRESULT ReadData(Attachment* file, bool* exists) const {
+    QueryFilter filter;
+    filter.ids = IdSet{file->id};
+    *exists = false;
+    return ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t) {
+      file->data = cells[RoleOf(rows.GetFields(), AttachmentRole::Data)].View();
+      *exists = true;
+    });
+  }
+
+  HRESULT PutParent(QueryFilter filter, IRow* row) const {
+    Parents parents;
+    RETURN_IF_FAILED(FindParents(std::move(filter), &parents));
+    if (parents.empty()) return Refuse(E_NO_SUCH_ROW, "The attachment's parent does not exist.");
+    RETURN_IF_FAILED(Put(row, AttachmentRole::ParentKey, parents.begin()->first));
+    return Put(row, AttachmentRole::ParentObjectId, parents.begin()->second);
+  }
+
+  HRESULT PutKeys(IJSONObject* file, IRow* row) const {
+    const String parent = Member<String>(file, "parentGlobalId").value_or("");
+    if (Guid guid; Failed(ParseGuid(parent, &guid))) return Refuse(E_NO_SUCH_ROW, "The attachment names no parent.");
+    RETURN_IF_FAILED(PutParent(ByGlobalIds(m_parents, {parent}), row));
+    const std::optional<String> globalId = Member<String>(file, "globalId");
+    return globalId ? Put(row, AttachmentRole::GlobalId, *globalId) : S_OK;
+  }
+
+  const ComPtr<ITable> m_parents, m_files;
+  const ComPtr<IRelationshipClass> m_link;
+};
+
+}  // namespace
+
+HRESULT OpenAttachments(const Catalogue& catalogue, ITable* table, IAttachments** attachments) {
+  if (!attachments) return E_POINTER;
+  *attachments = nullptr;
+  const DatasetEntryPtr entry = catalogue.Find(table->Info()->attachments);
+  if (!entry) return S_FALSE;
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IRelationshipClass> link;
+  ComPtr<ITable> files;
+  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+  RETURN_IF_FAILED(workspace->OpenRelationshipClass(entry->name, link.Out()));
+  RETURN_IF_FAILED(link->GetDestinationClass(files.Out()));
+  for (const AttachmentColumn& column : kAttachmentColumns) {
+    if (files->Info()->fields.Find(column.name) >= 0) continue;
+    return Refuse(E_NO_SUCH_FIELD, Format("The table '%s' lacks the field '%s'.", files->Name(), column.name));
+  }
+  return Make<Attachments>(table, files, link).CopyTo(attachments);
+}
+
+}  // namespace kelvo::schema

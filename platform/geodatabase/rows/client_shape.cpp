@@ -1,0 +1,78 @@
+#include "geodatabase/rows/client_shape.h"
+
+#include <cmath>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/cursor.h"
+#include "geometry/overlay.h"
+
+namespace kelvo {
+namespace {
+
+HRESULT Unfit(std::string_view text) { return Refuse(E_INVALID_GEOMETRY, text); }
+
+HRESULT CheckKind(const Shape& shape, const Field& column, const RowMapping& how) {
+  const GeometryType wanted = column.geometryType == GeometryType::Any ? how.geometryType : column.geometryType;
+  const GeometryType given = shape.type == GeometryType::Envelope ? GeometryType::Polygon : shape.type;
+  if (given == wanted || (wanted == GeometryType::Any && given != GeometryType::Bag)) return S_OK;
+  return Unfit(Format("The geometry must be of the type %s.", TypeText(wanted)));
+}
+
+bool SamePlace(const Vertex& a, const Vertex& b) { return a.x == b.x && a.y == b.y; }
+
+bool IsSoundPart(const Shape& shape, size_t part) {
+  const size_t begin = shape.PartBegin(part), end = shape.parts[part].end;
+  if (end < begin + 2 || end > shape.VertexCount()) return false;
+  const Vertex first = shape.VertexAt(begin);
+  if (shape.type == GeometryType::Polygon && !SamePlace(first, shape.VertexAt(end - 1))) return false;
+  for (size_t i = begin + 1; i < end; ++i) {
+    if (!SamePlace(first, shape.VertexAt(i))) return true;
+  }
+  return false;
+}
+
+HRESULT CheckVertices(const Shape& shape, const Field& column, const RowMapping& how) {
+  for (size_t i = 0; i < shape.VertexCount(); ++i) {
+    const Vertex vertex = shape.VertexAt(i);
+    if (!std::isfinite(vertex.x) || !std::isfinite(vertex.y)) return Unfit("The geometry has an invalid coordinate.");
+    if (column.hasZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
+  }
+  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return S_OK;
+  for (size_t part = 0; part < shape.PartCount(); ++part) {
+    if (!IsSoundPart(shape, part)) return Unfit("The geometry has an open ring or a part without extent.");
+  }
+  return S_OK;
+}
+
+HRESULT CheckCurves(const Shape& shape, IRow* stored) {
+  if (shape.HasArcs()) return Unfit("Geometries with curves are not allowed.");
+  Shape replaced;
+  if (stored) RETURN_IF_FAILED(stored->GetShape(&replaced));
+  return replaced.HasArcs() ? Unfit("A geometry with curves may not be replaced.") : S_OK;
+}
+
+}  // namespace
+
+HRESULT CheckClientShape(const Shape& shape, const Field& column, const RowMapping& how, IRow* stored) {
+  if (!how.trueCurves) RETURN_IF_FAILED(CheckCurves(shape, stored));
+  if (shape.IsEmpty()) return S_OK;
+  RETURN_IF_FAILED(CheckKind(shape, column, how));
+  if (column.hasM && !shape.hasM && !how.insert && !how.allowNoM) return Unfit("The geometry needs m values.");
+  return CheckVertices(shape, column, how);
+}
+
+HRESULT FitClientShape(const Field& column, const RowMapping& how, Shape* shape) {
+  if (!shape->reference) shape->reference = how.reference;
+  if (shape->IsEmpty()) return S_OK;
+  if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
+  shape->SetDimensions(column.hasZ, column.hasM, how.defaultZ);
+  for (size_t z = 2; column.hasZ && z < shape->ordinates.size(); z += shape->Stride()) {
+    if (std::isnan(shape->ordinates[z])) shape->ordinates[z] = how.defaultZ;
+  }
+  if (shape->type != GeometryType::Polygon) return S_OK;
+  RETURN_IF_FAILED(Simplify(shape));
+  return shape->IsEmpty() ? Unfit("The polygon has no area.") : S_OK;
+}
+
+}  // namespace kelvo

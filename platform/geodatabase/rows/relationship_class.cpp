@@ -1,0 +1,158 @@
+#include "geodatabase/rows/relationship_class.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "com/error_info.h"
+#include "geodatabase/store/table_object.h"
+#include "sql/expression.h"
+
+namespace kelvo {
+namespace {
+
+using IdPairs = std::vector<std::pair<int64_t, int64_t>>;
+// For each key that a walk has reached, the rows from which it set out.
+using Reached = std::unordered_map<String, std::vector<int64_t>>;
+
+// A table on the way from one side to the other: entered by one field, left by another. Empty is the object id.
+struct Hop {
+  int32_t dataset;
+  String in, out;
+};
+
+std::vector<Hop> HopsFrom(Role role, const RelationshipInfo& info, const DatasetEntry& own) {
+  std::vector<Hop> hops = {{info.origin, "", info.originKey}};
+  if (own.table) hops.push_back({own.id, info.originForeignKey, info.destinationForeignKey});
+  hops.push_back({info.destination, own.table ? info.destinationKey : info.originForeignKey, ""});
+  if (role == Role::Destination) {
+    std::reverse(hops.begin(), hops.end());
+    for (Hop& hop : hops) std::swap(hop.in, hop.out);
+  }
+  return hops;
+}
+
+String KeyOf(const Cell& cell) { return cell.kind == Cell::Int ? std::to_string(cell.i) : String(cell.View()); }
+
+HRESULT Cross(Workspace& workspace, const Hop& hop, Reached* reached) {
+  ComPtr<Table> table;
+  RETURN_IF_FAILED(workspace.OpenTable(hop.dataset, &table));
+  const TableInfoPtr info = table->Info();
+  const String& objectId = info->fields[info->objectId].name;
+  const String &in = hop.in.empty() ? objectId : hop.in, &out = hop.out.empty() ? objectId : hop.out;
+  QueryFilter filter;
+  filter.subFields = in == out ? QuoteName(in) : QuoteName(in) + ", " + QuoteName(out);
+  filter.keyField = in;
+  for (const auto& [key, sources] : *reached) filter.keys.push_back(key);
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+
+  const int inColumn = rows->Find(in), outColumn = rows->Find(out);
+  Reached next;
+  const Cell* row = nullptr;
+  HRESULT stepped;
+  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
+    const auto from = reached->find(KeyOf(row[inColumn]));
+    if (from == reached->end() || row[outColumn].IsNull()) continue;
+    std::vector<int64_t>& sources = next[KeyOf(row[outColumn])];
+    sources.insert(sources.end(), from->second.begin(), from->second.end());
+  }
+  *reached = std::move(next);
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+HRESULT FindPairs(Workspace& workspace, std::span<const Hop> hops, const IdSet& ids, IdPairs* pairs) {
+  Reached reached;
+  for (int64_t id : ids) reached[std::to_string(id)] = {id};
+  for (const Hop& hop : hops) {
+    if (!reached.empty()) RETURN_IF_FAILED(Cross(workspace, hop, &reached));
+  }
+  for (const auto& [id, sources] : reached) {
+    for (int64_t source : sources) pairs->emplace_back(source, LeadingInteger(id));
+  }
+  std::sort(pairs->begin(), pairs->end());
+  pairs->erase(std::unique(pairs->begin(), pairs->end()), pairs->end());
+  return S_OK;
+}
+
+// IRelationshipClass on a class that has IDataset done.
+template <class Dataset>
+class RelationshipClass final : public Dataset {
+ public:
+  RelationshipClass(Workspace& workspace, const DatasetEntryPtr& entry)
+      : Dataset(workspace, entry), m_info(*entry->relationship) {}
+
+  const RelationshipInfo& Relationship() noexcept override { return m_info; }
+  HRESULT GetOriginClass(ITable** table) noexcept override { return OpenSide(m_info.origin, table); }
+  HRESULT GetDestinationClass(ITable** table) noexcept override { return OpenSide(m_info.destination, table); }
+
+  HRESULT Related(const IdSet& ids, Role role, IQueryFilter* filter, ICursor** rows) noexcept override {
+    if (!rows) return E_POINTER;
+    *rows = nullptr;
+    return Guarded([&] {
+      IdPairs pairs;
+      RETURN_IF_FAILED(Pairs(ids, role, &pairs));
+      QueryFilter narrowed = filter ? filter->Value() : QueryFilter();
+      IdSet related;
+      for (const auto& [source, id] : pairs) {
+        if (!narrowed.ids || narrowed.ids->Contains(id)) related.Add(id);
+      }
+      narrowed.ids = std::move(related);
+      ComPtr<ITable> other;
+      RETURN_IF_FAILED(OpenSide(role == Role::Origin ? m_info.destination : m_info.origin, other.Out()));
+      return other->Search(MakeFilter(std::move(narrowed)), false, rows);
+    });
+  }
+
+  HRESULT Pairs(const IdSet& ids, Role role, IdPairs* pairs) noexcept override {
+    if (!pairs) return E_POINTER;
+    pairs->clear();
+    if (role != Role::Origin && role != Role::Destination) return E_INVALIDARG;
+    return Guarded([&] { return FindPairs(this->Owner(), HopsFrom(role, m_info, *this->Entry()), ids, pairs); });
+  }
+
+ private:
+  HRESULT OpenSide(int32_t id, ITable** table) noexcept {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    return Guarded([&] {
+      ComPtr<Table> side;
+      RETURN_IF_FAILED(this->Owner().OpenTable(id, &side));
+      return side.CopyTo(table);
+    });
+  }
+
+  const RelationshipInfo m_info;
+};
+
+// It is an IDataset twice; the second leads to the table's.
+class LinkTable : public Object<Table, IRelationshipClass> {
+ public:
+  LinkTable(Workspace& workspace, const DatasetEntryPtr& entry) : Object<Table, IRelationshipClass>(workspace, entry) {}
+
+  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override {
+    return iid == kOwnId ? Table::QueryInterface(iid, object)
+                         : Object<Table, IRelationshipClass>::QueryInterface(iid, object);
+  }
+
+  const String& Name() noexcept override { return Table::Name(); }
+  DatasetType Type() noexcept override { return Table::Type(); }
+  int32_t Id() noexcept override { return Table::Id(); }
+  const Guid& CatalogId() noexcept override { return Table::CatalogId(); }
+  bool IsSame(IDataset* other) noexcept override { return Table::IsSame(other); }
+  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override { return Table::GetWorkspace(workspace); }
+  HRESULT GetParent(IFeatureDataset** parent) noexcept override { return Table::GetParent(parent); }
+  HRESULT GetSpatialReference(ISpatialReference** out) noexcept override { return Table::GetSpatialReference(out); }
+  HRESULT GetExtent(Envelope* extent) noexcept override { return Table::GetExtent(extent); }
+  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept override {
+    return Table::Describe(options, out);
+  }
+};
+
+}  // namespace
+
+ComPtr<IDataset> MakeRelationshipClass(Workspace& workspace, const DatasetEntryPtr& entry) {
+  if (entry->table) return query<IDataset>(Make<RelationshipClass<LinkTable>>(workspace, entry));
+  return Make<RelationshipClass<DatasetObject<IRelationshipClass>>>(workspace, entry);
+}
+
+}  // namespace kelvo

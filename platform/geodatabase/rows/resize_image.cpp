@@ -1,0 +1,105 @@
+#include <gd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "com/error_info.h"
+#include "geodatabase/attachments.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int kJpegQuality = 85;
+// A few bytes can announce a picture that fills the memory.
+constexpr int64_t kMostPixels = 100'000'000;
+
+using Image = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
+
+int64_t NumberAt(std::string_view bytes, size_t at, size_t size, bool bigEndian) {
+  int64_t number = 0;
+  for (size_t i = 0; i < size && at + size <= bytes.size(); ++i) {
+    number = number << 8 | static_cast<uint8_t>(bytes[at + (bigEndian ? i : size - 1 - i)]);
+  }
+  return number;
+}
+
+double PixelsOfPng(std::string_view bytes) { return 1.0 * NumberAt(bytes, 16, 4, true) * NumberAt(bytes, 20, 4, true); }
+
+// No frame is larger than the screen that the header names.
+double PixelsOfGif(std::string_view bytes) { return 1.0 * NumberAt(bytes, 6, 2, false) * NumberAt(bytes, 8, 2, false); }
+
+// Infinite for a file whose segments do not lead to a frame.
+double PixelsOfJpeg(std::string_view bytes) {
+  for (size_t at = 2; NumberAt(bytes, at, 1, true) == 0xFF;) {
+    const int64_t marker = NumberAt(bytes, at + 1, 1, true);
+    const bool isFrame = (marker & 0xF0) == 0xC0 && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+    if (isFrame) return 1.0 * NumberAt(bytes, at + 5, 2, true) * NumberAt(bytes, at + 7, 2, true);
+    at += marker == 0xFF ? 1 : 2 + NumberAt(bytes, at + 2, 2, true);
+  }
+  return HUGE_VAL;
+}
+
+double PixelsOfWebp(std::string_view bytes) {
+  const auto bits = [&](size_t at, int shift, int count) {
+    return static_cast<double>(NumberAt(bytes, at, 4, false) >> shift & ((1 << count) - 1));
+  };
+  const int64_t variant = NumberAt(bytes, 15, 1, true);
+  if (variant == 'X') return (bits(24, 0, 24) + 1) * (bits(27, 0, 24) + 1);
+  return variant == 'L' ? (bits(21, 0, 14) + 1) * (bits(21, 14, 14) + 1) : bits(26, 0, 14) * bits(26, 16, 14);
+}
+
+// Told by their first bytes: clients name content types as they please.
+struct ImageFormat {
+  size_t signatureAt;
+  std::string_view signature;
+  double (*pixels)(std::string_view bytes);
+  gdImagePtr (*read)(int size, void* data);
+  void* (*write)(gdImagePtr image, int* size);
+};
+
+constexpr ImageFormat kFormats[] = {
+    {0, "\xFF\xD8\xFF", PixelsOfJpeg, gdImageCreateFromJpegPtr,
+     [](gdImagePtr image, int* size) { return gdImageJpegPtr(image, size, kJpegQuality); }},
+    {0, "\x89PNG", PixelsOfPng, gdImageCreateFromPngPtr, gdImagePngPtr},
+    {0, "GIF8", PixelsOfGif, gdImageCreateFromGifPtr, gdImageGifPtr},
+    {8, "WEBP", PixelsOfWebp, gdImageCreateFromWebpPtr, gdImageWebpPtr},
+};
+
+const ImageFormat* FormatOf(std::string_view bytes) {
+  for (const ImageFormat& format : kFormats) {
+    if (bytes.size() > format.signatureAt && bytes.substr(format.signatureAt).starts_with(format.signature)) return &format;
+  }
+  return nullptr;
+}
+
+Image Shrunk(gdImage* source, int width) {
+  const int height = std::max(1, static_cast<int>(std::lround(1.0 * gdImageSY(source) * width / gdImageSX(source))));
+  Image image(gdImageCreateTrueColor(width, height), gdImageDestroy);
+  if (!image) throw std::bad_alloc();
+  gdImageAlphaBlending(image.get(), 0);
+  gdImageSaveAlpha(image.get(), 1);
+  gdImageCopyResampled(image.get(), source, 0, 0, 0, 0, width, height, gdImageSX(source), gdImageSY(source));
+  return image;
+}
+
+}  // namespace
+
+HRESULT ResizeImage(Attachment* file, int32_t width) {
+  if (!file) return E_POINTER;
+  if (width <= 0) return Refuse(E_INVALIDARG, "The width of a picture must be above 0.");
+  const ImageFormat* format = FormatOf(file->data);
+  if (!format || file->data.size() > INT32_MAX || format->pixels(file->data) > kMostPixels) return S_FALSE;
+  return Guarded([&] {
+    const Image source(format->read(static_cast<int>(file->data.size()), file->data.data()), gdImageDestroy);
+    if (!source || gdImageSX(source) <= width) return S_FALSE;
+    int size = 0;
+    const std::unique_ptr<void, decltype(&gdFree)> bytes(format->write(Shrunk(source.get(), width).get(), &size), gdFree);
+    if (!bytes) return Refuse(E_FAIL, "The resized picture could not be written.");
+    file->data.assign(static_cast<const char*>(bytes.get()), size);
+    file->size = size;
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

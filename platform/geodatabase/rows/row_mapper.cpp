@@ -1,0 +1,301 @@
+#include "geodatabase/row_mapper.h"
+
+#include <algorithm>
+
+#include "base/property_set.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/edits.h"
+#include "geodatabase/rows/client_shape.h"
+#include "geodatabase/schema/contingent_values.h"
+#include "geodatabase/table.h"
+#include "geometry/geometry.h"
+#include "geometry/projection.h"
+#include "sql/conversions.h"
+
+namespace kelvo {
+namespace {
+
+// Kinds of GetEditError.
+constexpr int32_t kNotAdded = 16;
+constexpr int32_t kNotUpdated = 18;
+
+// Finds fields by name. The rows of a call name the same fields in the same order, so what stood at a place last time
+// is tried first.
+class NameCache {
+ public:
+  int Find(const Fields& fields, size_t place, const String& name) {
+    if (place >= m_last.size()) m_last.resize(place + 1, {String(), -1});
+    auto& [lastName, field] = m_last[place];
+    if (lastName != name) {
+      lastName = name;
+      field = fields.Find(name);
+    }
+    return field;
+  }
+
+ private:
+  std::vector<std::pair<String, int>> m_last;
+};
+
+}  // namespace
+
+class RowMapper::Mapping {
+ public:
+  Mapping(TableInfoPtr info, ComPtr<ISpatialReference> reference, const RowMapping& how)
+      : m_info(std::move(info)), m_fields(m_info->fields), m_how(how), m_columns(m_fields.Count()) {
+    m_given.resize(m_fields.Count());
+    if (!m_how.reference) m_how.reference = std::move(reference);
+    for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
+    for (ITimeValueTransformer* transformer : {how.dates.Get(), how.trackingDates.Get()}) {
+      for (int field : transformer ? transformer->Columns() : std::span<const int>()) {
+        if (field < m_fields.Count() && m_fields[field].type == FieldType::Date) m_columns[field].dates = transformer;
+      }
+    }
+    for (const AttributeRule& rule : m_info->rules) {
+      const bool fills = rule.enabled && rule.kind == RuleKind::Calculation;
+      if (fills && (rule.events & (how.insert ? kOnInsert : kOnUpdate))) m_columns[rule.field].isCalculated = true;
+    }
+    const Tracking& tracking = m_info->tracking;
+    if (!how.user.empty()) AddStamps(tracking.creator, tracking.editor, how.user);
+    if (how.time != 0) AddStamps(tracking.created, tracking.edited, Variant::FromDate(how.time));
+  }
+
+  HRESULT Read(IRow* row, IPropertySet* attributes, IGeometry** shape) {
+    const Fields& fields = row->GetFields();
+    for (int i = 0; i < fields.Count(); ++i) {
+      const int field = m_rowNames.Find(m_fields, i, fields[i].name);
+      if (field < 0 || field == m_info->shape || !m_columns[field].isPublished) continue;
+      Variant value;
+      RETURN_IF_FAILED(row->GetValue(i, &value));
+      RETURN_IF_FAILED(MoveDate(field, &value));
+      RETURN_IF_FAILED(attributes->SetProperty(fields[i].name, value));
+    }
+    return shape && TakesShapes() ? ReadShape(row, shape) : S_OK;
+  }
+
+  HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
+    Match(attributes);
+    int32_t subtype = 0;
+    RETURN_IF_FAILED(FindSubtype(stored, &subtype));
+    for (int field = 0; field < m_fields.Count(); ++field) {
+      RETURN_IF_FAILED(m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype));
+    }
+    for (const FieldGroup& group : m_info->fieldGroups) RETURN_IF_FAILED(CheckGroup(group, subtype, stored));
+    if (!shape || !TakesShapes()) return S_OK;
+    return CheckClientShape(shape->Get(), m_fields[m_info->shape], m_how, stored);
+  }
+
+  HRESULT Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
+    Match(attributes);
+    if (m_how.insert) {
+      int32_t subtype = 0;
+      RETURN_IF_FAILED(FindSubtype(nullptr, &subtype));
+      RETURN_IF_FAILED(row->Reset(subtype));
+    }
+    const Fields& rowFields = row->GetFields();
+    for (int field = 0; field < m_fields.Count(); ++field) {
+      if (m_given[field]) RETURN_IF_FAILED(WriteValue(field, *m_given[field], row, PositionIn(rowFields, field)));
+    }
+    for (const auto& [field, value] : m_stamps) RETURN_IF_FAILED(row->PutRaw(PositionIn(rowFields, field), value));
+    if (!shape || !TakesShapes()) return S_OK;
+    m_shape = shape->Get();
+    RETURN_IF_FAILED(FitClientShape(m_fields[m_info->shape], m_how, &m_shape));
+    return row->PutShape(m_shape);
+  }
+
+  // Runs a step on one row, and tells its failure as that row's result.
+  template <class Step>
+  HRESULT Reported(EditError* error, Step&& step) const {
+    ClearErrorInfo();
+    const HRESULT result = Guarded(step);
+    if (Succeeded(result) || !error) return result;
+    *error = GetEditError(m_how.insert ? kNotAdded : kNotUpdated);
+    if (std::optional<ErrorInfo> info = TakeErrorInfo()) {
+      error->text = ErrorInfoText(*info);
+      info->iid = kEditErrorId;
+      SetErrorInfo(std::move(*info));
+    }
+    return result;
+  }
+
+ private:
+  struct Column {
+    bool isPublished = false, isWritable = false, isCalculated = false;
+    ITimeValueTransformer* dates = nullptr;
+  };
+
+  void Publish(const Field& shown) {
+    const int field = m_fields.Find(shown.name);
+    if (field < 0) return;
+    const bool takesValues = m_fields[field].editable || (m_how.insert && field == m_info->globalId);
+    m_columns[field].isPublished = true;
+    m_columns[field].isWritable = shown.editable && takesValues && field != m_info->shape;
+  }
+
+  void AddStamps(const String& ofInsert, const String& ofEveryEdit, const Variant& value) {
+    if (m_how.insert && !ofInsert.empty()) m_stamps.emplace_back(m_fields.Find(ofInsert), value);
+    if (!ofEveryEdit.empty()) m_stamps.emplace_back(m_fields.Find(ofEveryEdit), value);
+  }
+
+  bool TakesShapes() const { return m_info->shape >= 0 && !m_how.skipShape; }
+
+  // The row of a search may have other fields than the class.
+  int PositionIn(const Fields& rowFields, int field) const {
+    if (&rowFields == &m_fields) return field;
+    const String& name = m_fields[field].name;
+    const int position = field < rowFields.Count() && rowFields[field].name == name ? field : rowFields.Find(name);
+    if (position < 0) throw HResultError(E_NO_SUCH_FIELD, Format("The row was read without the field '%s'.", name));
+    return position;
+  }
+
+  // Fills m_given, which is good while the attributes stay as they are.
+  void Match(IPropertySet* attributes) {
+    std::fill(m_given.begin(), m_given.end(), nullptr);
+    if (!attributes) return;
+    size_t place = 0;
+    for (const auto& [name, value] : attributes->Items()) {
+      const int field = m_attributeNames.Find(m_fields, place++, name);
+      if (field >= 0 && m_columns[field].isWritable && value.Type() != VT_EMPTY) m_given[field] = &value;
+    }
+  }
+
+  // What the field will hold after the edit.
+  HRESULT ValueAfter(int field, int32_t subtype, IRow* stored, Variant* value) const {
+    if (!m_given[field] && stored) return stored->GetValue(PositionIn(stored->GetFields(), field), value);
+    *value = m_given[field] ? *m_given[field] : m_info->DefaultOf(field, subtype);
+    return S_OK;
+  }
+
+  HRESULT FindSubtype(IRow* stored, int32_t* subtype) const {
+    *subtype = m_info->defaultSubtype;
+    const int field = m_info->subtypeField;
+    Variant code;
+    if (field >= 0) RETURN_IF_FAILED(ValueAfter(field, *subtype, stored, &code));
+    if (code.IsNothing()) return S_OK;
+    if (Failed(FitValue(code, FieldType::Integer, &code))) return WrongType(field);
+    *subtype = static_cast<int32_t>(code.Integer());
+    if (!m_given[field] || m_info->FindSubtype(*subtype)) return S_OK;
+    return Refuse(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", *subtype, m_fields[field].name));
+  }
+
+  HRESULT WrongType(int field) const {
+    return Refuse(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
+  }
+
+  HRESULT CheckNull(int field) const {
+    if (m_fields[field].nullable || m_columns[field].isCalculated || field == m_info->globalId) return S_OK;
+    return Refuse(E_FIELD_VALUE, Format("The field '%s' needs a value.", m_fields[field].name));
+  }
+
+  HRESULT CheckAbsent(int field, int32_t subtype) const {
+    if (!m_how.insert || m_fields[field].nullable || !m_columns[field].isWritable) return S_OK;
+    return m_info->DefaultOf(field, subtype).IsNothing() ? CheckNull(field) : S_OK;
+  }
+
+  HRESULT CheckValue(int field, const Variant& value, int32_t subtype) {
+    const Field& column = m_fields[field];
+    Cell cell;
+    if (Failed(VariantToCell(value, column.type, &m_memory, &cell))) return WrongType(field);
+    if (cell.IsNull()) return CheckNull(field);
+    const size_t limit = column.length;
+    if (column.type == FieldType::String && limit > 0 && cell.size > limit && CountChars(cell.View()) > limit) {
+      return Refuse(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
+    }
+    const DomainPtr domain = m_info->DomainOf(field, subtype);
+    if (!domain || Allows(*domain, value)) return S_OK;
+    return Refuse(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
+                                        FirstChars(value.AsText(), 80), column.name, domain->name));
+  }
+
+  // An update that changes nothing in the group passes, so rows with a retired combination stay editable.
+  HRESULT CheckGroup(const FieldGroup& group, int32_t subtype, IRow* stored) const {
+    if (!group.restrictive) return S_OK;
+    bool changes = !stored;
+    for (int field : group.fields) RETURN_IF_FAILED(NoteChange(field, stored, &changes));
+    if (m_info->subtypeField >= 0) RETURN_IF_FAILED(NoteChange(m_info->subtypeField, stored, &changes));
+    if (!changes) return S_OK;
+    std::vector<Variant> values;
+    for (int field : group.fields) RETURN_IF_FAILED(ValueAfter(field, subtype, stored, &values.emplace_back()));
+    if (schema::AllowsCombination(*m_info, group, subtype, values)) return S_OK;
+    return Refuse(E_FIELD_VALUE, Format("The values of the field group '%s' may not be combined.", group.name));
+  }
+
+  HRESULT NoteChange(int field, IRow* stored, bool* changes) const {
+    if (*changes || !m_given[field]) return S_OK;
+    Variant before, after;
+    RETURN_IF_FAILED(stored->GetValue(PositionIn(stored->GetFields(), field), &before));
+    RETURN_IF_FAILED(FitValue(*m_given[field], m_fields[field].type, &after));
+    *changes = before != after;
+    return S_OK;
+  }
+
+  HRESULT MoveDate(int field, Variant* value) const {
+    if (!m_columns[field].dates || value->IsNothing()) return S_OK;
+    if (Failed(FitValue(*value, FieldType::Date, value))) return WrongType(field);
+    Date date = value->DateValue();
+    RETURN_IF_FAILED(m_columns[field].dates->Transform(&date));
+    *value = Variant::FromDate(date);
+    return S_OK;
+  }
+
+  HRESULT WriteValue(int field, const Variant& given, IRow* row, int position) const {
+    if (!m_columns[field].dates) return row->PutValue(position, given);
+    Variant value = given;
+    RETURN_IF_FAILED(MoveDate(field, &value));
+    return row->PutValue(position, value);
+  }
+
+  HRESULT ReadShape(IRow* row, IGeometry** geometry) const {
+    Shape shape;
+    HRESULT found = row->GetShape(&shape);
+    if (found == S_OK) found = Project(&shape, m_how.reference);
+    if (found == S_OK && shape.type != GeometryType::None) return MakeGeometry(std::move(shape), geometry);
+    return Failed(found) ? found : S_OK;
+  }
+
+  const TableInfoPtr m_info;
+  const Fields& m_fields;
+  RowMapping m_how;
+  std::vector<Column> m_columns;
+  std::vector<std::pair<int, Variant>> m_stamps;
+  NameCache m_attributeNames, m_rowNames;
+
+  // Of the row at hand; kept so that the next one allocates nothing.
+  std::vector<const Variant*> m_given;
+  String m_memory;
+  Shape m_shape;
+};
+
+RowMapper::RowMapper() = default;
+RowMapper::~RowMapper() = default;
+
+HRESULT RowMapper::Init(ITable* table, const RowMapping& how) {
+  if (!table) return E_POINTER;
+  return Guarded([&] {
+    ComPtr<ISpatialReference> reference;
+    RETURN_IF_FAILED(table->GetSpatialReference(reference.Out()));
+    m_mapping = std::make_unique<Mapping>(table->Info(), std::move(reference), how);
+    return S_OK;
+  });
+}
+
+HRESULT RowMapper::Read(IRow* row, IPropertySet* attributes, IGeometry** shape) {
+  if (shape) *shape = nullptr;
+  if (!row || !attributes) return E_POINTER;
+  if (!m_mapping) return E_UNEXPECTED;
+  return Guarded([&] { return m_mapping->Read(row, attributes, shape); });
+}
+
+HRESULT RowMapper::Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error) {
+  if (!m_mapping) return E_UNEXPECTED;
+  return m_mapping->Reported(error, [&] { return m_mapping->Check(attributes, shape, stored); });
+}
+
+HRESULT RowMapper::Write(IPropertySet* attributes, IGeometry* shape, IRow* row, EditError* error) {
+  if (!row) return E_POINTER;
+  if (!m_mapping) return E_UNEXPECTED;
+  return m_mapping->Reported(error, [&] { return m_mapping->Write(attributes, shape, row); });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <cmath>
+
+#include "com/error_info.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/table_object.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+
+namespace kelvo::schema {
+namespace {
+
+struct Piece {
+  Shape shape;
+  double share = 0;
+};
+
+// The largest comes first.
+HRESULT CutIntoPieces(IRow* row, Shape cutter, std::vector<Piece>* pieces) {
+  Shape shape;
+  const HRESULT hasShape = row->GetShape(&shape);
+  RETURN_IF_FAILED(hasShape);
+  if (hasShape == S_FALSE) return Refuse(E_NO_CUT, "The row has no shape to split.");
+  RETURN_IF_FAILED(Project(&cutter, shape.reference));
+  std::vector<Shape> left, right;
+  RETURN_IF_FAILED(Cut(shape, cutter, &left, &right));
+
+  left.insert(left.end(), right.begin(), right.end());
+  double total = 0;
+  for (Shape& piece : left) {
+    const double size = piece.type == GeometryType::Polygon ? Area(piece) : Length(piece);
+    pieces->push_back({std::move(piece), size});
+    total += size;
+  }
+  for (Piece& piece : *pieces) piece.share /= total;
+  std::stable_sort(pieces->begin(), pieces->end(), [](const Piece& a, const Piece& b) { return a.share > b.share; });
+  return S_OK;
+}
+
+// The first row takes what the others leave, so that whole numbers keep their sum.
+HRESULT ShareOut(int field, const Variant& value, std::span<const Piece> pieces, std::span<const ComPtr<IRow>> rows) {
+  double left = value.Number();
+  for (size_t i = 1; i < rows.size(); ++i) {
+    double part = value.Number() * pieces[i].share;
+    if (value.IsInteger()) part = std::trunc(part + std::copysign(1e-9, part));
+    left -= part;
+    RETURN_IF_FAILED(rows[i]->PutValue(field, part));
+  }
+  return rows[0]->PutValue(field, left);
+}
+
+// From the first row to the others. Without a domain a value is copied.
+HRESULT Distribute(const TableInfo& info, int field, int32_t subtype, std::span<const Piece> pieces,
+                   std::span<const ComPtr<IRow>> rows) {
+  Variant value;
+  RETURN_IF_FAILED(rows[0]->GetValue(field, &value));
+  const DomainPtr domain = field == info.subtypeField ? nullptr : info.DomainOf(field, subtype);
+  const SplitPolicy policy = domain ? domain->split : SplitPolicy::Duplicate;
+  if (policy == SplitPolicy::GeometryRatio && (value.IsInteger() || value.IsDouble())) {
+    return ShareOut(field, value, pieces, rows);
+  }
+  if (policy == SplitPolicy::DefaultValue) {
+    const Variant initial = info.DefaultOf(field, subtype);
+    if (!initial.IsNothing() || info.fields[field].nullable) value = initial;
+  }
+  for (const ComPtr<IRow>& row : rows.subspan(1)) RETURN_IF_FAILED(row->PutValue(field, value));
+  return S_OK;
+}
+
+HRESULT FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span<const ComPtr<IRow>> rows) {
+  Variant subtype;
+  if (info.subtypeField >= 0) RETURN_IF_FAILED(rows[0]->GetValue(info.subtypeField, &subtype));
+  const auto code = static_cast<int32_t>(subtype.AsInteger().value_or(info.defaultSubtype));
+  for (int field = 0; field < info.fields.Count(); ++field) {
+    if (field != info.shape && info.fields[field].editable) RETURN_IF_FAILED(Distribute(info, field, code, pieces, rows));
+  }
+  for (size_t i = 0; i < rows.size(); ++i) RETURN_IF_FAILED(rows[i]->PutShape(pieces[i].shape));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SplitRow(IRow* row, const Shape& cutter, std::vector<ComPtr<IRow>>* made) {
+  if (!made) return E_POINTER;
+  made->clear();
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(row->GetTable(table.Out()));
+  AtomicChange change(Table::From(table)->GetStore());
+  RETURN_IF_FAILED(change.Start());
+
+  // The caller's row may lack fields or be projected; the stored one is split.
+  std::vector<ComPtr<IRow>> rows(1);
+  RETURN_IF_FAILED(table->GetRow(row->Id(), rows[0].Out()));
+  std::vector<Piece> pieces;
+  RETURN_IF_FAILED(CutIntoPieces(rows[0], cutter, &pieces));
+  while (rows.size() < pieces.size()) RETURN_IF_FAILED(table->CreateRow(rows.emplace_back().Out()));
+  RETURN_IF_FAILED(FillRows(*table->Info(), pieces, rows));
+  for (const ComPtr<IRow>& piece : rows) RETURN_IF_FAILED(piece->Store());
+  RETURN_IF_FAILED(row->CopyFrom(rows[0]));
+  RETURN_IF_FAILED(change.Commit());
+  made->assign(rows.begin() + 1, rows.end());
+  return S_OK;
+}
+
+}  // namespace kelvo::schema

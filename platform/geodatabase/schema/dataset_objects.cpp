@@ -1,0 +1,52 @@
+#include "com/error_info.h"
+#include "geodatabase/rows/relationship_class.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/dataset_object.h"
+
+namespace kelvo::schema {
+namespace {
+
+class FeatureDataset final : public DatasetObject<IFeatureDataset> {
+ public:
+  using DatasetObject::DatasetObject;
+
+  HRESULT GetMembers(std::vector<ComPtr<IDataset>>* members) noexcept override {
+    if (!members) return E_POINTER;
+    members->clear();
+    return Guarded([&] {
+      const CataloguePtr catalogue = GetStore().GetCatalogue();
+      std::vector<ComPtr<IDataset>> opened;
+      for (const DatasetEntryPtr& entry : catalogue->datasets) {
+        if (entry->parent == Id()) RETURN_IF_FAILED(Owner().Open(entry, &opened.emplace_back()));
+      }
+      *members = std::move(opened);
+      return S_OK;
+    });
+  }
+
+  HRESULT FindMember(DatasetType type, std::string_view name, IDataset** member) noexcept override {
+    if (!member) return E_POINTER;
+    *member = nullptr;
+    return Guarded([&] {
+      const DatasetEntryPtr entry = GetStore().GetCatalogue()->Find(name);
+      if (!entry || entry->parent != Id() || (type != DatasetType::AnyDataset && type != entry->type)) {
+        return Refuse(E_NOT_FOUND, Format("'%s' has no such member '%s'.", Name(), name));
+      }
+      ComPtr<IDataset> opened;
+      RETURN_IF_FAILED(Owner().Open(entry, &opened));
+      return opened.CopyTo(member);
+    });
+  }
+};
+
+}  // namespace
+
+HRESULT MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry, IDataset** dataset) {
+  if (entry->relationship) return MakeRelationshipClass(workspace, entry).CopyTo(dataset);
+  if (entry->type == DatasetType::FeatureDataset) return Make<FeatureDataset>(workspace, entry).CopyTo(dataset);
+  const DatasetKind* kind = FindDatasetKind(entry->type);
+  if (kind && kind->open) return kind->open(&workspace, entry->id, dataset);
+  return Refuse(E_DATASET_TYPE, Format("The dataset '%s' is of a kind that this program does not know.", entry->name));
+}
+
+}  // namespace kelvo::schema
