@@ -168,12 +168,14 @@ class ObjectRoot {
   std::atomic<int64_t>* m_counter = nullptr;
 };
 
+// In place of ObjectRoot where the first type brings it along; a type of its own at each level.
+template <class First>
 struct RootInherited {};
 
 // Base of every class: answers the GUIDs of its interfaces and of their bases. The first type may be such a class
 // itself, which keeps its one count and is given the constructor's arguments.
 template <class First, class... Rest>
-class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, RootInherited, ObjectRoot>,
+class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, RootInherited<First>, ObjectRoot>,
                public First,
                public Rest... {
  public:
