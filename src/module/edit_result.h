@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "geodatabase/edits.h"
+#include "module/platform.h"
+
+namespace kelvo {
+class JSONWriter;
+}
+
+namespace orvane {
+
+// What became of one add, update or delete.
+struct EditResult {
+  int64_t objectId = -1;
+  // In braces; empty when there is none.
+  String globalId;
+  bool succeeded = false;
+  int32_t code = -1;
+  String description;
+  // Only JSON shows it.
+  std::optional<int32_t> extendedCode;
+
+  static EditResult Success(int64_t objectId, String globalId = {}) { return {objectId, std::move(globalId), true, 0}; }
+  static EditResult Failure(EditError error, int64_t objectId = -1, String globalId = {}) {
+    return {objectId, std::move(globalId), false, error.code, std::move(error.text)};
+  }
+};
+using EditResults = std::vector<EditResult>;
+
+// Into the object that the writer has open: "objectId", "globalId" if asked for (null when there is none), "success",
+// and of a failure "error" with "code", "extendedCode" where there is one, and "description".
+void WriteEditResultMembers(JSONWriter& writer, const EditResult& result, bool withGlobalId);
+
+// For the log: "OID Array = [7, 9]".
+String OidArrayToString(const EditResults& results);
+
+}  // namespace orvane
