@@ -1,0 +1,80 @@
+#include "geodatabase/pbf_edits.h"
+
+#include <gmock/gmock.h>
+
+#include "com/stream.h"
+#include "geodatabase/features.pb.h"
+#include "json/document.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+std::vector<HRESULT> ReadAll(String bytes) {
+  ComPtr<IMemoryStream> stream;
+  Must(CreateMemoryStream(std::move(bytes), stream.Out()));
+  std::vector<HRESULT> results;
+  kelvoPBuffer::LayerEditCollection edits;
+  do {
+    results.push_back(ReadDelimited(stream, &edits));
+  } while (results.back() == S_OK);
+  return results;
+}
+
+TEST(PbfEdits, OnlyAnEndBetweenMessagesIsAnEnd) {
+  kelvoPBuffer::LayerEditCollection edits;
+  edits.add_layer_edits()->add_fields(String(200, 'f'));
+  const String body = edits.SerializeAsString();
+  const String message = String{static_cast<char>(body.size() | 0x80), 1} + body;
+  const std::pair<String, std::vector<HRESULT>> cases[] = {
+      {"", {S_FALSE}},
+      {message + '\0' + message, {S_OK, S_OK, S_OK, S_FALSE}},
+      {message + message.substr(0, 1), {S_OK, E_FAIL}},
+      {message.substr(0, 100), {E_FAIL}},
+      {"\x02\xFF\xFF", {E_FAIL}},
+      {"\xFF\xFF\xFF\xFF\x0F", {E_FAIL}},
+      {String(20, '\x80'), {E_FAIL}},
+  };
+  for (const auto& [bytes, expected] : cases) EXPECT_EQ(ReadAll(bytes), expected) << bytes.size();
+}
+
+TEST(PbfEdits, AValueThatIsNotSentIsNotNull) {
+  kelvoPBuffer::LayerEdit edit;
+  kelvoPBuffer::KelvoTypes_Feature feature;
+  const Values sent = {{"depth", 70'000}, {"name", nullptr}, {"kept", Variant()}, {"seen", Variant::FromDate(-1.25)}};
+  for (const auto& [name, value] : sent) {
+    edit.add_fields(name);
+    ASSERT_OK(EncodeValue(value, feature.add_values()));
+  }
+  edit.add_fields("beyond");
+  const auto decode = [&](const char* field, FieldType type) {
+    Variant value = "before";
+    Must(DecodeValue(edit, feature, field, type, &value));
+    return value;
+  };
+  EXPECT_EQ(decode("DEPTH", FieldType::Integer), Variant(70'000));
+  EXPECT_EQ(decode("seen", FieldType::Date), Variant::FromDate(-1.25));
+  EXPECT_EQ(decode("name", FieldType::String).Type(), VT_NULL);
+  for (const char* field : {"kept", "beyond", "unknown"}) EXPECT_EQ(decode(field, FieldType::String).Type(), VT_EMPTY);
+
+  Variant value;
+  EXPECT_EQ(DecodeValue(edit, feature, "depth", FieldType::SmallInteger, &value), E_FIELD_VALUE);
+  feature.mutable_values(3)->set_date(INT64_MIN);
+  EXPECT_EQ(DecodeValue(edit, feature, "seen", FieldType::Date, &value), E_FIELD_VALUE);
+}
+
+TEST(PbfEdits, AnAttachmentBecomesItsJSONForm) {
+  kelvoPBuffer::Attachment attachment;
+  attachment.add_names("name");
+  attachment.add_values()->set_text("a.txt");
+  attachment.add_names("data");
+  EXPECT_EQ(ToJSON(attachment, MakeJSONObject()), E_INVALIDARG);
+  attachment.add_values()->set_blob("hi");
+  const auto object = MakeJSONObject();
+  ASSERT_OK(ToJSON(attachment, object));
+  EXPECT_EQ(Member<String>(object, "name"), "a.txt");
+  EXPECT_EQ(Member<String>(object, "data"), "aGk=");
+}
+
+}  // namespace
+}  // namespace kelvo::test
