@@ -8,8 +8,9 @@
 #include "geometry/geometry.h"
 #include "layer/orvane_layer_base.h"
 #include "map/map_server.h"
-#include "module/data_object_type.h"
+#include "module/com_object.h"
 #include "module/property_info.h"
+#include "module/template_info.h"
 
 namespace orvane {
 
@@ -57,7 +58,7 @@ struct LayerDescription {
 // A name is empty where the table has no such field.
 struct LayerFields {
   // What clients see, without the shape. Change them through layer/fields.h, which keeps `published` in step.
-  std::vector<PropertyInfo> propertyInfos;
+  PropertyInfos propertyInfos;
   // The same fields at the same positions, then the shape: what SQL is checked against and a RowMapper is given.
   Fields published;
   String oidPropName, globalIdPropName, lengthFieldName, areaFieldName, subtypeFieldName;
@@ -82,8 +83,8 @@ struct LayerGeometry {
 // Templates stand either here or, when there are types, in their types.
 struct LayerTypes {
   String typeIdPropName;
-  std::vector<DataObjectType> types;
-  std::vector<TemplateInfo> templates;
+  DataObjectTypes types;
+  TemplateInfos templates;
   bool usesUniqueValueRenderer = false, typesFromSubtypeField = false;
   // False for catalog layers, annotation and dimensions, which need no renderer either.
   bool typesAndTemplatesNeeded = true;
@@ -153,13 +154,10 @@ struct IGraphicFeatureLayer : Extends<IDataObjectTable> {
                                    "537F00E4-4D5C-4BE9-9AC9-125731DB86BF"_guid};
 };
 
-inline constexpr Guid kGraphicFeatureLayerClass = "08210B73-9B82-413F-9835-275CD74B7472"_guid;
-inline constexpr Guid kDataObjectTableClass = "B05961C0-F5B5-4C12-A167-6AB84FD78BAD"_guid;
-
 // One feature layer or standalone table of the service, filled by layer/initialization.h. Its operations are free
 // functions in the headers beside this one.
-class GraphicFeatureLayer final : public Object<IGraphicFeatureLayer, IMapTableTimeInfo, IPersistStream, IXMLSerialize,
-                                                IDocumentVersionSupport, INoPersistInMireloDocument>,
+class GraphicFeatureLayer final : public ComObject<IGraphicFeatureLayer, IMapTableTimeInfo, IPersistStream,
+                                                   IXMLSerialize, DocumentVersionSupport, INoPersistInMireloDocument>,
                                   public OrvaneLayerBase {
  public:
   // Table or FeatureLayer.
@@ -186,7 +184,9 @@ class GraphicFeatureLayer final : public Object<IGraphicFeatureLayer, IMapTableT
   LayerVersioning versioning;
   LayerProtection protection;
 
-  Guid ClassId() override { return IsTable() ? kDataObjectTableClass : kGraphicFeatureLayerClass; }
+  const ClassIdentity& Identity() const noexcept override {
+    return IsTable() ? kDataObjectTableClass : kGraphicFeatureLayerClass;
+  }
   bool Answers(const Guid& iid) override;
   GraphicFeatureLayer& Layer() noexcept override { return *this; }
 
@@ -200,15 +200,12 @@ class GraphicFeatureLayer final : public Object<IGraphicFeatureLayer, IMapTableT
   HRESULT get_TimeInterval(double* interval) noexcept override;
   HRESULT get_TimeIntervalUnits(int32_t* units) noexcept override;
 
-  HRESULT GetClassID(Guid* classId) noexcept override;
+  HRESULT GetClassID(Guid* classId) noexcept override { return GetCLSID(classId); }
   HRESULT IsDirty() noexcept override { return S_OK; }
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
   HRESULT Serialize(IXMLSerializeData* data) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
-  HRESULT SupportsVersion(int32_t version, bool* supported) noexcept override;
-  HRESULT ConvertForVersion(int32_t version, IUnknown** substitute) noexcept override;
-  HRESULT GetMinimumNamespace(String* xmlNamespace) noexcept override;
 };
 
 }  // namespace orvane

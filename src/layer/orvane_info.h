@@ -5,8 +5,8 @@
 
 #include "geometry/geometry.h"
 #include "map/map_server.h"
-#include "module/platform.h"
-#include "module/table_identity.h"
+#include "module/com_object.h"
+#include "module/table_descriptions.h"
 
 namespace orvane {
 
@@ -24,9 +24,9 @@ struct ServiceFacts {
   bool datesInUnknownTimezone = false;
 
   // In any order.
-  std::vector<TableIdentity> layerIdentities, tableIdentities, validationSystemLayers;
+  TableIdentities layerIdentities, tableIdentities, validationSystemLayers;
   // Without a list the root document has no "relationships" even when asked for them.
-  std::optional<std::vector<TableIdentity>> relationships;
+  std::optional<TableIdentities> relationships;
 
   // Data and history.
   bool dataInGdb = false, hasVersionedData = false, hasArchivedData = false, hasBranchVersionedData = false;
@@ -61,26 +61,24 @@ struct IOrvaneInfo : IUnknown {
   virtual ServiceFacts& Facts() noexcept = 0;
 };
 
-inline constexpr Guid kOrvaneInfoClass = "9A1BB0F2-140A-44DE-81D5-5CB502FB67FA"_guid;
+inline constexpr ClassIdentity kOrvaneInfoClass = {"9A1BB0F2-140A-44DE-81D5-5CB502FB67FA"_guid, "OrvaneInfo",
+                                                   "OrvaneInfo", nullptr, 5};
 
 // The facts as an object. Streams and XML carry only what SOAP clients know of them.
-class OrvaneInfo final : public Object<IOrvaneInfo, IPersistStream, IXMLSerialize, IDocumentVersionSupport>,
+class OrvaneInfo final : public ComObject<IOrvaneInfo, IPersistStream, IXMLSerialize, DocumentVersionSupport>,
                          public ServiceFacts {
  public:
   OrvaneInfo();
 
-  Guid ClassId() override { return kOrvaneInfoClass; }
+  const ClassIdentity& Identity() const noexcept override { return kOrvaneInfoClass; }
   ServiceFacts& Facts() noexcept override { return *this; }
 
-  HRESULT GetClassID(Guid* classId) noexcept override;
+  HRESULT GetClassID(Guid* classId) noexcept override { return GetCLSID(classId); }
   HRESULT IsDirty() noexcept override { return S_OK; }
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
   HRESULT Serialize(IXMLSerializeData* data) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
-  HRESULT SupportsVersion(int32_t version, bool* supported) noexcept override;
-  HRESULT ConvertForVersion(int32_t version, IUnknown** substitute) noexcept override;
-  HRESULT GetMinimumNamespace(String* xmlNamespace) noexcept override;
 };
 
 // Fills the first group of the facts and leaves the others alone.

@@ -10,6 +10,8 @@ HRESULT InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofSer
 // After the fields, the time settings and editor tracking.
 void InitializeDateFields(GraphicFeatureLayer& layer);
 
+// Whether it is the start or the end time field.
+bool IsTimeField(const GraphicFeatureLayer& layer, std::string_view name);
 // Whether date fields are stored in a zone that the layer knows.
 bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer);
 
