@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "base/process.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "com/error_info.h"
 
@@ -59,14 +60,7 @@ HRESULT ReadOption(std::string_view option, std::string_view value, CommandLine*
 
 // A service does not offer edits that it could never store.
 bool IsReadOnlyData(const String& file) {
-  if (std::filesystem::is_directory(file)) return true;
-  constexpr std::string_view kSqliteMark = "SQLite format 3";
-  char start[kSqliteMark.size()] = {};
-  if (std::FILE* stream = std::fopen(file.c_str(), "rbe")) {
-    if (std::fread(start, sizeof start, 1, stream) != 1) start[0] = 0;
-    std::fclose(stream);
-  }
-  return std::string_view(start, sizeof start) == kSqliteMark && access(file.c_str(), W_OK) != 0;
+  return std::filesystem::is_directory(file) || (IsSqliteFile(file) && access(file.c_str(), W_OK) != 0);
 }
 
 HRESULT AddFiles(const std::vector<String>& files, HostConfiguration* host) {

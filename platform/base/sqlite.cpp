@@ -135,6 +135,18 @@ HRESULT SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t b
   });
 }
 
+bool IsSqliteFile(std::string_view file) {
+  constexpr std::string_view kMark = "SQLite format 3";
+  sqlite3* handle = nullptr;
+  sqlite3_file* bytes = nullptr;
+  char start[kMark.size()];
+  const bool read = sqlite3_open_v2(String(file).c_str(), &handle, SQLITE_OPEN_READONLY, nullptr) == SQLITE_OK &&
+                    sqlite3_file_control(handle, "main", SQLITE_FCNTL_FILE_POINTER, &bytes) == SQLITE_OK &&
+                    bytes->pMethods && bytes->pMethods->xRead(bytes, start, sizeof start, 0) == SQLITE_OK;
+  sqlite3_close_v2(handle);
+  return read && std::string_view(start, sizeof start) == kMark;
+}
+
 void SqliteConnection::Close() noexcept { sqlite3_close_v2(std::exchange(m_handle, nullptr)); }
 
 HRESULT SqliteConnection::Compile(std::string_view sql, SqliteStatement* statement) noexcept {

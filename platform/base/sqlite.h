@@ -22,6 +22,10 @@ HRESULT SqliteResult(int result, sqlite3* database) noexcept;
 String QuoteIdentifier(std::string_view name);
 String QuoteText(std::string_view text);
 
+// By its first bytes. Never open a database as a plain file to find out: closing that would drop the locks of every
+// connection that this process has to it.
+bool IsSqliteFile(std::string_view file);
+
 // Bytes to be bound as a blob; a plain text is bound as text.
 struct SqliteBlob {
   std::string_view bytes;

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "com/stream.h"
@@ -282,14 +283,8 @@ HRESULT HostConfiguration::Load(std::string_view file, HostConfiguration* config
 }
 
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
-  // The first bytes spare us the reading of a database.
-  constexpr std::string_view kSqliteMark = "SQLite format 3";
-  char start[kSqliteMark.size()];
-  uint32_t size = 0;
-  ComPtr<IStream> stream;
   ComPtr<IJSONObject> json;
-  const bool isJSON = Succeeded(OpenFile(file, stream.Out())) && Succeeded(stream->Read(start, sizeof start, &size)) &&
-                      std::string_view(start, size) != kSqliteMark && Succeeded(ReadDocument(file, json.Out()));
+  const bool isJSON = !IsSqliteFile(file) && Succeeded(ReadDocument(file, json.Out()));
   ClearErrorInfo();
   return isJSON && json->Kind("services") != JSONKind::absent;
 }

@@ -156,16 +156,14 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
   };
 
   *response = {};
-  IUnknown* object = Find(type);
-  if (object && attempt(object)) return;
-  if (object || !m_links) {
+  if (IUnknown* object = Find(type); object && attempt(object)) return;
+  // An extension that is missing gets another chance too: what kept it from starting may have passed.
+  End();
+  if (const HRESULT built = Build(); Failed(built)) {
+    WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
     End();
-    if (const HRESULT built = Build(); Failed(built)) {
-      WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
-      End();
-    }
-    if (object = Find(type); object && attempt(object)) return;
   }
+  if (IUnknown* object = Find(type); object && attempt(object)) return;
   AnswerError(*response, 503, Format("The service %s/%s is not available.", m_definition.name, type));
 }
 

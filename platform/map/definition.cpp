@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/files.h"
+#include "base/sqlite.h"
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "geometry/encoding.h"
@@ -117,24 +118,13 @@ HRESULT WithDatabases(const String& document, const std::function<String(const S
   return json->ToText(changed);
 }
 
-HRESULT IsDatabase(const path& file, bool* isDatabase) {
+bool IsDatabase(const path& file) {
   std::error_code ignored;
-  *isDatabase = std::filesystem::is_directory(file, ignored);
-  if (*isDatabase) return S_OK;
-  constexpr std::string_view kMark = "SQLite format 3";
-  ComPtr<IStream> stream;
-  char start[kMark.size()];
-  uint32_t size = 0;
-  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
-  RETURN_IF_FAILED(stream->Read(start, sizeof start, &size));
-  *isDatabase = std::string_view(start, size) == kMark;
-  return S_OK;
+  return std::filesystem::is_directory(file, ignored) || IsSqliteFile(file.native());
 }
 
 HRESULT ReadDocument(const path& file, String* json) {
-  bool isDatabase = false;
-  if (Failed(IsDatabase(file, &isDatabase))) return E_INVALIDARG;
-  if (isDatabase) return Failed(MakeAutomaticDefinition(file, json)) ? E_FAIL : S_OK;
+  if (IsDatabase(file)) return Failed(MakeAutomaticDefinition(file, json)) ? E_FAIL : S_OK;
   String bytes;
   if (Failed(ReadWholeFile(file, &bytes))) return E_INVALIDARG;
   return Failed(DecodeText(bytes, json)) ? E_FAIL : S_OK;

@@ -1,6 +1,7 @@
 #include "host/http/server.h"
 
 #include <httplib.h>
+#include <pthread.h>
 
 #include "base/text.h"
 #include "com/error_info.h"
@@ -12,6 +13,19 @@ namespace {
 
 constexpr uint64_t kLargestHead = 64 * 1024;
 constexpr size_t kFilePiece = 256 * 1024;
+
+// The library matches some header lines with recursive regular expressions, and the longest line needs about 4 MB.
+// New threads get less than that where the stack limit is low or "unlimited".
+void ReserveThreadStacks() {
+  constexpr size_t kLeastStack = 8 << 20;
+  pthread_attr_t defaults;
+  if (pthread_getattr_default_np(&defaults) != 0) return;
+  if (size_t size = 0; pthread_attr_getstacksize(&defaults, &size) == 0 && size < kLeastStack) {
+    pthread_attr_setstacksize(&defaults, kLeastStack);
+    pthread_setattr_default_np(&defaults);
+  }
+  pthread_attr_destroy(&defaults);
+}
 
 class ConnectionStream final : public httplib::Stream {
  public:
@@ -178,6 +192,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
 
 HRESULT HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder,
                           std::unique_ptr<HttpServer>* server) {
+  ReserveThreadStacks();
   auto started = std::make_unique<LibraryServer>(responder, configuration.maxUploadSize);
   RETURN_IF_FAILED(started->Listen(configuration));
   *server = std::move(started);
