@@ -187,7 +187,14 @@ class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, R
 
   HRESULT QueryInterface(const Guid& iid, void** object) noexcept override {
     if (!object) return E_POINTER;
-    *object = FindInterface(iid);
+    void* found = nullptr;
+    if constexpr (!kExtendsClass)
+      found = iid == IidOf<IUnknown>() ? static_cast<void*>(Unknown()) : ObjectRoot::Match<First>(this, iid);
+    ((found = found ? found : ObjectRoot::Match<Rest>(this, iid)), ...);
+    if constexpr (kExtendsClass) {
+      if (!found) return First::QueryInterface(iid, object);
+    }
+    *object = found && (iid == IidOf<IUnknown>() || this->Answers(iid)) ? found : nullptr;
     if (!*object) return E_NOINTERFACE;
     this->AddRef();
     return S_OK;
@@ -209,20 +216,6 @@ class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, R
 
   // The object's identity.
   IUnknown* Unknown() noexcept { return AsUnknown(static_cast<First*>(this)); }
-
- protected:
-  // Without a reference.
-  void* FindInterface(const Guid& iid) noexcept {
-    if (iid == IidOf<IUnknown>()) return Unknown();
-    void* found;
-    if constexpr (kExtendsClass) {
-      found = First::FindInterface(iid);
-    } else {
-      found = ObjectRoot::Match<First>(this, iid);
-    }
-    ((found = found ? found : ObjectRoot::Match<Rest>(this, iid)), ...);
-    return found && this->Answers(iid) ? found : nullptr;
-  }
 
  private:
   static constexpr bool kExtendsClass = std::is_base_of_v<ObjectRoot, First>;

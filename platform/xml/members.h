@@ -40,6 +40,13 @@ struct ValueMember {
   bool isElement = false;
   bool isWhole = false;
 
+  template <class T>
+  constexpr ValueMember With(T ValueMember::*setting, T value) const {
+    ValueMember changed = *this;
+    changed.*setting = value;
+    return changed;
+  }
+
   // Of an object: its XML type where the document names none. Of a list: that, and the name of its elements.
   constexpr ValueMember Of(const char* type) const { return With(&ValueMember::typeName, type); }
   // Only in streams with at least that version word, and only written to XML of at least that document version.
@@ -53,13 +60,6 @@ struct ValueMember {
   constexpr ValueMember UnlessEmpty() const { return With(&ValueMember::unlessEmpty, true); }
   // Geometries in this member and in the later ones leave their spatial reference out of XML.
   constexpr ValueMember WithoutSpatialReference() const { return With(&ValueMember::withoutSpatialReference, true); }
-
-  template <class T>
-  constexpr ValueMember With(T ValueMember::*setting, T value) const {
-    ValueMember changed = *this;
-    changed.*setting = value;
-    return changed;
-  }
 };
 
 struct ValueType {
