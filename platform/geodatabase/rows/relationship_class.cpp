@@ -129,11 +129,6 @@ class LinkTable : public Object<Table, IRelationshipClass> {
  public:
   LinkTable(Workspace& workspace, const DatasetEntryPtr& entry) : Object<Table, IRelationshipClass>(workspace, entry) {}
 
-  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override {
-    return iid == kOwnId ? Table::QueryInterface(iid, object)
-                         : Object<Table, IRelationshipClass>::QueryInterface(iid, object);
-  }
-
   const String& Name() noexcept override { return Table::Name(); }
   DatasetType Type() noexcept override { return Table::Type(); }
   int32_t Id() noexcept override { return Table::Id(); }

@@ -30,7 +30,7 @@ Cell DefaultCell(const TableInfo& info, int field, int32_t subtype, String* memo
 
 }  // namespace
 
-Row* Row::From(IUnknown* row) { return static_cast<Row*>(query<IRow>(row, kOwnId).Get()); }
+Row* Row::From(IUnknown* row) { return dynamic_cast<Row*>(row); }
 
 Row::Row(Table& table, RowLayoutPtr layout)
     : m_table(&table),
@@ -38,15 +38,12 @@ Row::Row(Table& table, RowLayoutPtr layout)
       m_values(m_layout->Count()),
       m_origins(m_layout->Count(), Origin::None) {}
 
-HRESULT Row::QueryInterface(const Guid& iid, void** object) noexcept {
-  return Object::QueryInterface(iid == kOwnId ? IidOf<IRow>() : iid, object);
-}
-
 void Row::Fill(const Cell* cells, int64_t id) {
   m_values.PutAll(cells);
   std::fill(m_origins.begin(), m_origins.end(), Origin::None);
   m_projector = m_layout->projector;
   m_id = id;
+  m_isNew = false;
 }
 
 HRESULT Row::CheckColumn(int column) const {
@@ -218,6 +215,7 @@ void Row::ShowStored(const RowEdit& edit, bool onlyFilled) {
 HRESULT Row::Store() noexcept {
   return Guarded([&] {
     if (m_id >= 0) return StoreAs(m_id);
+    if (!m_isNew) return Refuse(E_NO_SUCH_ROW, "A row that was found without its object id cannot be stored.");
     int64_t id = -1;
     RETURN_IF_FAILED(InsertCopy(false, &id));
     m_id = id;

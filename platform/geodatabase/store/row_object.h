@@ -7,8 +7,6 @@ namespace kelvo {
 
 class Row final : public Object<IRow> {
  public:
-  // Answered by this class alone.
-  static constexpr Guid kOwnId = "3E9B5D17-C4A0-4F86-B2D3-71A8E6C0954F"_guid;
   // Null for null and for a row of another kind.
   static Row* From(IUnknown* row);
 
@@ -22,8 +20,6 @@ class Row final : public Object<IRow> {
   HRESULT InsertCopy(bool keepId, int64_t* id);
   // Writes the fields that were put into the stored row with that id.
   HRESULT StoreAs(int64_t id);
-
-  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override;
 
   int64_t Id() noexcept override { return m_id; }
   const Fields& GetFields() noexcept override { return m_layout->GetFields(); }
@@ -53,6 +49,7 @@ class Row final : public Object<IRow> {
   std::vector<RowEdit::Origin> m_origins;
   std::shared_ptr<const Projector> m_projector;
   int64_t m_id = -1;
+  bool m_isNew = true;
 };
 
 }  // namespace kelvo

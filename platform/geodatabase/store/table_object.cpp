@@ -26,14 +26,10 @@ SearchKind KindOf(bool recycling) { return recycling ? SearchKind::Recycling : S
 
 }  // namespace
 
-Table* Table::From(IUnknown* table) { return static_cast<Table*>(query<ITable>(table, kOwnId).Get()); }
+Table* Table::From(IUnknown* table) { return dynamic_cast<Table*>(table); }
 
 Table::~Table() {
   std::erase_if(GetStore().Listeners(), [&](const Store::Listener& listener) { return listener.table == this; });
-}
-
-HRESULT Table::QueryInterface(const Guid& iid, void** object) noexcept {
-  return Object::QueryInterface(iid == kOwnId ? IidOf<ITable>() : iid, object);
 }
 
 bool Table::Answers(const Guid& iid) {

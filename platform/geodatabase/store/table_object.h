@@ -12,8 +12,6 @@ struct WritePlan;
 // One class in one workspace.
 class Table : public Object<DatasetObject<IFeatureClass>, IEditedDataset> {
  public:
-  // Answered by this class alone.
-  static constexpr Guid kOwnId = "A7F3B1C8-0D29-4B6E-8E41-92C5F07D6B35"_guid;
   // Null for null and for a table of another kind.
   static Table* From(IUnknown* table);
 
@@ -28,7 +26,6 @@ class Table : public Object<DatasetObject<IFeatureClass>, IEditedDataset> {
   // Search over another source with the class's columns: `source.name` may be a query in parentheses.
   HRESULT SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept;
 
-  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override;
   bool Answers(const Guid& iid) override;
 
   TableInfoPtr Info() noexcept override { return Entry()->table; }

@@ -30,19 +30,13 @@ HRESULT FindEntry(Store& store, std::string_view name, DatasetEntryPtr* entry) {
 
 }  // namespace
 
-Workspace* Workspace::From(IUnknown* workspace) {
-  return static_cast<Workspace*>(query<IWorkspace>(workspace, kOwnId).Get());
-}
+Workspace* Workspace::From(IUnknown* workspace) { return dynamic_cast<Workspace*>(workspace); }
 
 Workspace::Workspace(std::shared_ptr<Store> store, const RowState& state) : m_store(std::move(store)), m_state(state) {
   m_store->m_workspaces[m_state] = this;
 }
 
 Workspace::~Workspace() { m_store->m_workspaces.erase(m_state); }
-
-HRESULT Workspace::QueryInterface(const Guid& iid, void** object) noexcept {
-  return Object::QueryInterface(iid == kOwnId ? IidOf<IWorkspace>() : iid, object);
-}
 
 bool Workspace::Answers(const Guid& iid) {
   const bool asksForWork = std::count(std::begin(IUnitOfWork::kIids), std::end(IUnitOfWork::kIids), iid) > 0;

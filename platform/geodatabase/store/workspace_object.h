@@ -15,8 +15,6 @@ class Table;
 // A store in one state. Made by MakeWorkspaceObject alone, so that every workspace is a Version too.
 class Workspace : public Object<IWorkspace, IUnitOfWork> {
  public:
-  // Answered by this class alone.
-  static constexpr Guid kOwnId = "5C0D6E0A-52B4-4E0F-9C57-3E1B7A64D2F1"_guid;
   // Null for null and for a workspace of another kind.
   static Workspace* From(IUnknown* workspace);
 
@@ -30,7 +28,6 @@ class Workspace : public Object<IWorkspace, IUnitOfWork> {
   // By dataset id; E_NOT_FOUND, or E_DATASET_TYPE for a dataset without rows.
   HRESULT OpenTable(int32_t id, ComPtr<Table>* table);
 
-  HRESULT QueryInterface(const Guid& iid, void** object) noexcept override;
   bool Answers(const Guid& iid) override;
 
   HRESULT GetPath(String* path) noexcept override;

@@ -1,0 +1,356 @@
+#include <gmock/gmock.h>
+
+#include "base/caller.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/work.h"
+#include "geometry/geometry.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+HRESULT Put(IRow* row, const Values& values) {
+  for (const auto& [name, value] : values) RETURN_IF_FAILED(row->PutValue(row->GetFields().Find(name), value));
+  return S_OK;
+}
+
+ComPtr<IRow> NewRow(ITable* table, const Values& values = {}) {
+  ComPtr<IRow> row;
+  Must(table->CreateRow(row.Out()));
+  Must(Put(row, values));
+  return row;
+}
+
+HRESULT TryInsert(ITable* table, const Values& values) {
+  const ComPtr<IRow> row = NewRow(table);
+  RETURN_IF_FAILED(Put(row, values));
+  return row->Store();
+}
+
+HRESULT TryUpdate(ITable* table, int64_t id, const Values& values) {
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(table->GetRow(id, row.Out()));
+  RETURN_IF_FAILED(Put(row, values));
+  return row->Store();
+}
+
+ComPtr<IQueryFilter> Where(std::string_view condition) {
+  ComPtr<IQueryFilter> filter = MakeFilter();
+  filter->Value().where = condition;
+  return filter;
+}
+
+Variant Geometry(Shape shape) {
+  ComPtr<IGeometry> geometry;
+  Must(MakeGeometry(std::move(shape), geometry.Out()));
+  return geometry;
+}
+
+Variant Arc() {
+  Shape line;
+  line.type = GeometryType::Polyline;
+  line.AddVertex({0, 0});
+  line.AddArc({1, 1}, {2, 0});
+  return Geometry(line);
+}
+
+class RowEditingTest : public ::testing::Test {
+ protected:
+  void TearDown() override { SetCaller({}); }
+
+  static void SignIn(std::string_view user) {
+    Caller caller{};
+    caller.user = user;
+    SetCaller(caller);
+  }
+
+  TestGeodatabase town;
+};
+
+TEST_F(RowEditingTest, TheGeodatabaseFillsIdsMeasuresAndTracking) {
+  const auto lots = town.Create(Class("lots").Polygons().Measures().Text("name").Default("new").Tracked());
+  SignIn("ann");
+  const auto row = NewRow(lots, {{"shape", Box(0, 0, 2, 3)}});
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(row->Id(), 1);
+  Variant globalId;
+  ASSERT_OK(row->GetValue(lots->Info()->globalId, &globalId));
+  EXPECT_TRUE(GuidOf(globalId.Text()));
+  EXPECT_THAT(Rows(lots, "name, shape_length, shape_area, creator, editor"), ElementsAre("new|10|6|ann|ann"));
+  const Variant created = ValueOf(lots, 1, "created");
+  EXPECT_NEAR(created.DateValue(), Now(), 0.01);
+
+  SignIn("bob");
+  Update(lots, 1, {{"shape", Box(0, 0, 1, 1)}, {"creator", "bob"}, {"object_id", 9}});
+  EXPECT_THAT(Rows(lots, "object_id, shape_area, creator, editor"), ElementsAre("1|1|ann|bob"));
+  EXPECT_EQ(ValueOf(lots, 1, "global_id"), globalId);
+  EXPECT_EQ(ValueOf(lots, 1, "created"), created);
+  EXPECT_GT(ValueOf(lots, 1, "edited").DateValue(), created.DateValue());
+}
+
+TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {
+  const auto wells = town.Create(Class("wells")
+                                     .Points()
+                                     .Text("name", 3)
+                                     .NotNull()
+                                     .Default("x")
+                                     .Integer("code")
+                                     .Indexed(true)
+                                     .Integer("depth", Range("depths", 0, 99))
+                                     .SubtypeField("kind")
+                                     .Subtype(1, "deep")
+                                     .Subtype(2, "shallow", {}, {{"depth", Range("shallows", 0, 5)}})
+                                     .Tracked());
+  ASSERT_OK(TryInsert(wells, {{"name", "äöü"}, {"code", 7}, {"depth", 50}}));
+  const struct {
+    Values values;
+    HRESULT result;
+    const char* named;
+  } cases[] = {
+      {{{"name", "four"}}, E_FIELD_VALUE, "name"},
+      {{{"name", nullptr}}, E_FIELD_VALUE, "name"},
+      {{{"depth", "deep"}}, E_FIELD_VALUE, "depth"},
+      {{{"depth", 100}}, E_FIELD_VALUE, "depths"},
+      {{{"depth", 50}, {"kind", 2}}, E_FIELD_VALUE, "shallows"},
+      {{{"kind", 3}}, E_FIELD_VALUE, "kind"},
+      {{{"object_id", 5}}, E_FIELD_READ_ONLY, "object_id"},
+      {{{"editor", "me"}}, E_FIELD_READ_ONLY, "editor"},
+      {{{"shape", Box(0, 0, 1, 1)}}, E_INVALID_GEOMETRY, "wells"},
+  };
+  for (const auto& test : cases) {
+    EXPECT_EQ(TryUpdate(wells, 1, test.values), test.result) << test.named;
+    EXPECT_EQ(TryInsert(wells, test.values), test.result) << test.named;
+    EXPECT_THAT(Explain(test.result), HasSubstr(test.named));
+  }
+  EXPECT_EQ(TryInsert(wells, {{"code", 7}}), E_FIELD_VALUE);
+  EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("code"));
+  EXPECT_EQ(TryUpdate(wells, 2, {}), E_NO_SUCH_ROW);
+  EXPECT_THAT(Rows(wells, "name, depth, kind"), ElementsAre("äöü|50|1"));
+
+  town.Sql("UPDATE wells SET depth = 500");
+  EXPECT_OK(TryUpdate(wells, 1, {{"name", "old"}, {"depth", 500}}));
+}
+
+TEST_F(RowEditingTest, RulesCalculateAndRefuse) {
+  const auto prices = town.Create(Class("prices").Text("kind").Integer("price"));
+  Insert(prices, {{"kind", "oak"}, {"price", 7}});
+  const auto trees =
+      town.Create(Class("trees")
+                      .Text("kind")
+                      .Integer("n")
+                      .Integer("worth")
+                      .Text("label")
+                      .Calculation("worth", "n * CLASS_VALUE('prices', 'price', 'kind', kind)")
+                      .Calculation("label", "kind || CAST(object_id AS VARCHAR(9))", kOnInsert)
+                      .Constraint("worth < 100", "Too dear.")
+                      .Constraint("CLASS_COUNT('prices', 'kind', kind) = 0", "Still priced.", kOnDelete));
+  ASSERT_OK(TryInsert(trees, {{"kind", "oak"}, {"n", 2}}));
+  ASSERT_OK(TryInsert(trees, {{"kind", "elm"}, {"n", 2}}));
+  ASSERT_OK(TryUpdate(trees, 1, {{"n", 3}}));
+  EXPECT_EQ(TryUpdate(trees, 1, {{"n", 30}}), E_FIELD_VALUE);
+  EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("Too dear."));
+  EXPECT_EQ(trees->DeleteRows(Where("n > 0")), E_FIELD_VALUE);
+  EXPECT_THAT(Rows(trees, "label, worth"), ElementsAre("oak1|21", "elm2|null"));
+}
+
+TEST_F(RowEditingTest, DeletesTakePartsAttachmentsAndPairsAlongOrNothing) {
+  const auto houses = town.Create(Class("houses").Text("name"));
+  const auto rooms =
+      town.Create(Class("rooms").Integer("house").Text("name").Constraint("name <> 'safe'", "Locked.", kOnDelete));
+  const auto notes = town.Create(Class("notes").Integer("house"));
+  town.Relate("house_rooms", houses, rooms, "house", true);
+  town.Relate("house_notes", houses, notes, "house");
+  const auto pairs = query<ITable>(town.RelateManyToMany("house_tags", notes, houses));
+  const auto files = town.EnableAttachments(rooms);
+  Attachment plan;
+  plan.name = "plan.txt", plan.contentType = "text/plain", plan.data = "x";
+  for (const char* room : {"hall", "safe"}) {
+    const int64_t house = Insert(houses, {{"name", room}});
+    int64_t file = 0;
+    ASSERT_OK(files->Add(Insert(rooms, {{"house", house}, {"name", room}}), plan, &file));
+    Insert(pairs, {{"origin_id", Insert(notes, {{"house", house}})}, {"destination_id", house}});
+  }
+
+  EXPECT_EQ(houses->DeleteRows(Where("1 = 1")), E_FIELD_VALUE);
+  EXPECT_EQ(houses->DeleteRows(Where(" ")), E_INVALIDARG);
+  EXPECT_THAT(Rows(rooms, "name"), ElementsAre("hall", "safe"));
+  Delete(houses, 1);
+  EXPECT_THAT(Rows(rooms, "name"), ElementsAre("safe"));
+  EXPECT_THAT(Rows(town.Open("rooms_attachments"), "attachment_id"), ElementsAre("2"));
+  EXPECT_THAT(Rows(pairs, "destination_id"), ElementsAre("2"));
+  EXPECT_EQ(Rows(notes, "house").size(), 2u);
+}
+
+TEST_F(RowEditingTest, PartsInACircleAreDeletedOnce) {
+  const auto parts = town.Create(Class("parts").Integer("whole"));
+  town.Relate("made_of", parts, parts, "whole", true);
+  for (int whole : {3, 1, 2, 0}) Insert(parts, {{"whole", whole}});
+  ASSERT_OK(parts->DeleteRows(Where("whole > 1")));
+  EXPECT_THAT(Rows(parts, "object_id"), ElementsAre("4"));
+}
+
+TEST_F(RowEditingTest, AnUpdateCursorMeetsEachRowOnceAndPassesOverThoseGone) {
+  const auto wells = town.Create(Class("wells").Integer("depth").Indexed().Text("name"));
+  for (int depth : {1, 2, 3, 4}) Insert(wells, {{"depth", depth}, {"name", "kept"}});
+  const auto filter = Where("depth > 0");
+  filter->Value().subFields = filter->Value().orderBy = "depth";
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(wells->OpenForUpdate(filter, cursor.Out()));
+  Delete(wells, 2);
+  for (ComPtr<IRow> row; cursor->Next(row.Out()) == S_OK;) {
+    ASSERT_OK(Put(row, {{"depth", row->Id() + 10}}));
+    ASSERT_OK(row->Id() == 3 ? cursor->Delete() : cursor->Update(row));
+  }
+  EXPECT_THAT(Rows(wells, "depth, name"), ElementsAre("11|kept", "14|kept"));
+
+  ASSERT_OK(wells->Search(nullptr, false, cursor.Out()));
+  EXPECT_EQ(cursor->Delete(), E_NOTIMPL);
+}
+
+TEST_F(RowEditingTest, OneRowServesManyBufferedInsertsThatFlushCommits) {
+  const auto wells = town.Create(Class("wells").Integer("depth", Range("depths", 0, 9)));
+  const auto fill = [&](IInsertCursor* cursor) {
+    const auto row = NewRow(wells);
+    for (int depth : {1, 99, 2}) {
+      ASSERT_OK(Put(row, {{"depth", depth}}));
+      EXPECT_EQ(cursor->Insert(row, nullptr), depth == 99 ? E_FIELD_VALUE : S_OK);
+    }
+  };
+  ComPtr<IInsertCursor> cursor;
+  ASSERT_OK(wells->OpenInsert(true, cursor.Out()));
+  fill(cursor);
+  ASSERT_OK(wells->OpenInsert(true, cursor.Out()));
+  fill(cursor);
+  EXPECT_THAT(town.Sql("SELECT depth FROM wells"), IsEmpty());
+  ASSERT_OK(cursor->Flush());
+  EXPECT_THAT(town.Sql("SELECT depth FROM wells"), ElementsAre("1", "2"));
+}
+
+TEST_F(RowEditingTest, ACopyKeepsItsIdsAndTracking) {
+  const auto wells = town.Create(Class("wells").Points().Tracked());
+  SignIn("ann");
+  Insert(wells, {});
+  Insert(wells, {{"shape", Point(1, 2)}});
+  SignIn("bob");
+  TestGeodatabase replica;
+  const auto copies = replica.Create(Class("wells").Points().Tracked());
+  ComPtr<IRow> row;
+  ASSERT_OK(wells->GetRow(2, row.Out()));
+  ComPtr<IInsertCursor> cursor;
+  ASSERT_OK(copies->OpenInsert(false, cursor.Out()));
+  ASSERT_OK(cursor->InsertWithId(row));
+  constexpr std::string_view kAll = "object_id, global_id, shape, creator, created, editor";
+  EXPECT_EQ(Rows(copies, kAll), Rows(wells, kAll, "object_id = 2"));
+
+  for (int64_t id : {int64_t{0}, int64_t{2}, (int64_t{1} << 52) + 1}) {
+    row = NewRow(copies);
+    ASSERT_OK(row->PutRaw(copies->Info()->objectId, id));
+    EXPECT_EQ(cursor->InsertWithId(row), E_FIELD_VALUE) << id;
+  }
+}
+
+TEST_F(RowEditingTest, ReservedIdsAreNeverGivenToOthers) {
+  const auto wells = town.Create(Class("wells"));
+  int64_t first = 0, count = 0;
+  EXPECT_EQ(wells->ReserveIds("", 5, &first, &count), E_INVALIDARG);
+  ASSERT_OK(wells->ReserveIds("mine", 5, &first, &count));
+  EXPECT_EQ(first, 1);
+  EXPECT_EQ(wells->ReturnIds("yours", first), E_INVALIDARG);
+  EXPECT_OK(wells->ReturnIds("mine", first));
+  EXPECT_EQ(wells->ReturnIds("mine", first), E_INVALIDARG);
+  EXPECT_EQ(Insert(wells, {}), 6);
+  ASSERT_OK(wells->ReserveIds("mine", 2, &first, &count));
+  EXPECT_EQ(first, 7);
+}
+
+TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
+  const auto wells = town.Create(Class("wells").Points());
+  Envelope extent;
+  ASSERT_OK(wells->GetExtent(&extent));
+  EXPECT_TRUE(extent.IsEmpty() && extent.reference);
+  Date never = 1, inserted = 0, deleted = 0;
+  ASSERT_OK(wells->GetLastEdit(&never));
+  EXPECT_EQ(never, 0);
+
+  const auto work = query<IUnitOfWork>(town.Get());
+  ASSERT_OK(work->Start());
+  Insert(wells, {{"shape", Point(1, 2)}});
+  ASSERT_OK(work->StartOperation());
+  Insert(wells, {{"shape", Point(900, 900)}});
+  ASSERT_OK(work->AbortOperation());
+  Insert(wells, {{"shape", Point(3, 4)}});
+  ASSERT_OK(work->Stop(true));
+  ASSERT_OK(wells->GetLastEdit(&inserted));
+  Delete(wells, 1);
+  ASSERT_OK(wells->GetLastEdit(&deleted));
+  EXPECT_GT(deleted, inserted);
+  int64_t rows = 0;
+  ASSERT_OK(wells->Estimate(&rows, nullptr));
+  EXPECT_EQ(rows, 1);
+  EXPECT_THAT(
+      town.Sql("SELECT min_x = 1, min_y = 2, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
+      ElementsAre("1|1|1|1"));
+}
+
+TEST_F(RowEditingTest, TheFirstArcRegistersItsExtension) {
+  const auto roads = town.Create(Class("roads").Lines());
+  Insert(roads, {{"shape", Arc()}});
+  Insert(roads, {{"shape", Arc()}});
+  EXPECT_TRUE(ShapeOf(ValueOf(roads, 1, "shape")).HasArcs());
+  EXPECT_THAT(town.Sql("SELECT extension_name FROM gpkg_extensions WHERE extension_name LIKE 'gpkg_geom%'"),
+              ElementsAre("gpkg_geom_MULTICURVE"));
+}
+
+TEST_F(RowEditingTest, ListenersHearOfRowsThatWereWritten) {
+  struct Listener : Object<ITableEvents> {
+    HRESULT OnCreate(IRow* row) noexcept override { return Hear("create", row); }
+    HRESULT OnDelete(IRow* row) noexcept override { return Hear("delete", row); }
+    HRESULT OnChange(IRow* row) noexcept override { return Hear("change", row); }
+    HRESULT Hear(String event, IRow* row) {
+      Variant depth;
+      row->GetValue(row->GetFields().Find("depth"), &depth);
+      heard.push_back(event + " " + std::to_string(row->Id()) + " " + depth.AsText());
+      return E_FAIL;
+    }
+    std::vector<String> heard;
+  };
+  const auto wells = town.Create(Class("wells").Integer("depth", Range("depths", 0, 9)));
+  const auto listener = Make<Listener>();
+  ASSERT_OK(wells->Advise(listener));
+  Insert(wells, {{"depth", 1}});
+  Insert(town.Create(Class("others").Integer("depth")), {});
+  EXPECT_EQ(TryUpdate(wells, 1, {{"depth", 99}}), E_FIELD_VALUE);
+  Update(wells, 1, {{"depth", 2}});
+  Delete(wells, 1);
+  ASSERT_OK(wells->Unadvise(listener));
+  Insert(wells, {});
+  EXPECT_THAT(listener->heard, ElementsAre("create 1 1", "change 1 2", "delete 1 2"));
+}
+
+TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {
+  const auto file = TestGeodatabase::Foreign(
+      ForeignFeatures("Straßen \"alt\"", "LINESTRING",
+                      R"("a.b c" TEXT, n MEDIUMINT, seen TEXT NOT NULL DEFAULT (date('2020-05-01')))") +
+      R"(INSERT INTO "Straßen ""alt"""(geom, n) VALUES()" + ShapeLiteral(Line({{-5, -5}, {0, 0}})) + ", 'misfit');");
+  const auto roads = file.Open("Straßen \"alt\"");
+  Update(roads, 1, {{"a.b c", "first"}});
+  EXPECT_EQ(Insert(roads, {{"geom", Arc()}}), 2);
+  EXPECT_THAT(
+      file.Sql(
+          R"(SELECT "a.b c", n, seen, ST_GeometryType(geom) FROM "Straßen ""alt""" WHERE fid = 2 OR n = 'misfit')"),
+      ElementsAre(::testing::StartsWith("first|misfit|2020-05-01|"), "null|null|2020-05-01|LINESTRING"));
+
+  Shape twoParts = ShapeOf(Line({{0, 0}, {1, 1}}));
+  twoParts.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
+  EXPECT_EQ(TryInsert(roads, {{"geom", Geometry(twoParts)}}), E_INVALID_GEOMETRY);
+  // The file recorded no extent: the one that it gets covers the old rows too.
+  EXPECT_THAT(file.Sql("SELECT min_x = -5, max_x = 2 FROM gpkg_contents"), ElementsAre("1|1"));
+  EXPECT_THAT(file.Sql("SELECT name FROM sqlite_master WHERE name LIKE 'kelvo%'"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace kelvo::test

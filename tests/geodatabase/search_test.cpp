@@ -1,0 +1,398 @@
+#include <gmock/gmock.h>
+
+#include "base/log.h"
+#include "com/persist.h"
+#include "com/stream.h"
+#include "geodatabase/history.h"
+#include "geodatabase/work.h"
+#include "geometry/projection.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+using Change = std::function<void(QueryFilter&)>;
+
+ComPtr<IQueryFilter> Filter(const Change& change) {
+  ComPtr<IQueryFilter> filter = MakeFilter();
+  change(filter->Value());
+  return filter;
+}
+
+Shape Window(double xMin, double yMin, double xMax, double yMax, ISpatialReference* reference = nullptr) {
+  return EnvelopeShape({xMin, yMin, xMax, yMax, reference});
+}
+
+TextSearch Words(String text, std::vector<String> fields = {}, int32_t kind = TextSearch::kWords) {
+  return {kind, std::move(text), {}, std::move(fields)};
+}
+
+std::vector<String> Found(ITable* table, IQueryFilter* filter, bool recycling, std::string_view fields = "name") {
+  ComPtr<ICursor> cursor;
+  Must(table->Search(filter, recycling, cursor.Out()));
+  return Rows(cursor, fields);
+}
+
+constexpr char kKnownGuid[] = "{0A1B2C3D-0000-4000-8000-00000000000F}";
+
+class SearchTest : public ::testing::Test {
+ protected:
+  SearchTest() {
+    Insert(wells, {{"name", "a"}, {"depth", 30}, {"note", "Old mill"}, {"shape", Point(0, 0)}, {"flow", 0.5}});
+    Insert(wells, {{"name", "b"}, {"depth", 10}, {"note", "Café OR mill"}, {"shape", Point(10, 0)}});
+    Insert(wells,
+           {{"name", "c"}, {"depth", 30}, {"note", "Miller's"}, {"shape", Point(10, 10)}, {"global_id", kKnownGuid}});
+    Insert(wells, {{"name", "d"}, {"depth", 20}, {"shape", Point(1, 9)}});
+    Insert(wells, {{"name", "e"}});
+  }
+
+  TestGeodatabase town;
+  ComPtr<ITable> wells =
+      town.Create(Class("wells").Points().Text("name").Integer("depth").Double("flow").Text("note").FullText().History(
+          Registration::ArchivingOnly));
+};
+
+struct SearchCase {
+  const char* what;
+  Change change;
+  std::vector<String> names;
+};
+
+const SearchCase kSearchCases[] = {
+    {"all", [](auto&) {}, {"a", "b", "c", "d", "e"}},
+    {"where", [](auto& f) { f.where = "depth > 15 OR name = 'e'"; }, {"a", "c", "d", "e"}},
+    {"ids",
+     [](auto& f) {
+       f.ids = {4, 2, 99};
+     },
+     {"b", "d"}},
+    {"no ids", [](auto& f) { f.ids.emplace(); }, {}},
+    {"number keys",
+     [](auto& f) {
+       f.keyField = "DEPTH", f.keys = {"20", "10", "x"};
+     },
+     {"b", "d"}},
+    {"fraction keys",
+     [](auto& f) {
+       f.keyField = "flow", f.keys = {"0.5", "x"};
+     },
+     {"a"}},
+    {"GUID in any form",
+     [](auto& f) { f.keyField = "global_id", f.keys = {"0a1b2c3d-0000-4000-8000-00000000000f"}; },
+     {"c"}},
+    {"no keys", [](auto& f) { f.keyField = "name"; }, {}},
+    {"window", [](auto& f) { f.geometry = Window(5, -1, 11, 11); }, {"b", "c"}},
+    {"window over all", [](auto& f) { f.geometry = Window(-5, -5, 50, 50); }, {"a", "b", "c", "d"}},
+    {"exact behind the index",
+     [](auto& f) {
+       f.geometry = ShapeOf(Polygon({{{-2, -1}, {11, -1}, {11, 12}}}));
+     },
+     {"a", "b", "c"}},
+    {"window in degrees", [](auto& f) { f.geometry = Window(0.00005, -1, 1, 1, Reference(4326)); }, {"b", "c"}},
+    {"whole world", [](auto& f) { f.geometry = Window(-180, -90, 180, 90, Reference(4326)); }, {"a", "b", "c", "d"}},
+    {"words", [](auto& f) { f.text = {Words("MILL")}; }, {"a", "b"}},
+    {"all words, no operators", [](auto& f) { f.text = {Words("cafe OR \"mill", {"note"})}; }, {"b"}},
+    {"beginnings", [](auto& f) { f.text = {Words("mill", {"*"}, TextSearch::kPrefix)}; }, {"a", "b", "c"}},
+    {"words without index",
+     [](auto& f) {
+       f.text = {Words("D", {"name", "note"})};
+     },
+     {"d"}},
+    {"together",
+     [](auto& f) {
+       f.where = "depth = 30 OR depth = 10", f.ids = {2, 3, 4}, f.geometry = Window(0, 5, 20, 20);
+     },
+     {"c"}},
+    {"ties by id", [](auto& f) { f.orderBy = "depth DESC"; }, {"a", "c", "d", "b", "e"}},
+    {"page of what passes",
+     [](auto& f) { f.geometry = Window(0, -1, 10, 9.5), f.orderBy = "depth", f.offset = 1, f.count = 1; },
+     {"d"}},
+    {"one more", [](auto& f) { f.count = 2, f.oneMore = true; }, {"a", "b", "c"}},
+    {"offset alone", [](auto& f) { f.offset = 4, f.oneMore = true; }, {"e"}},
+};
+
+TEST_F(SearchTest, CriteriaOrderAndPageHoldForEveryKindOfCursor) {
+  for (const SearchCase& test : kSearchCases) {
+    for (bool recycling : {true, false}) {
+      EXPECT_THAT(Found(wells, Filter(test.change), recycling), ElementsAreArray(test.names)) << test.what;
+    }
+  }
+}
+
+TEST_F(SearchTest, APastMomentIsSearchedAlikeThoughTheIndexesHaveMovedOn) {
+  Moment then = 0;
+  ASSERT_OK(town->GetMoment(&then));
+  Update(wells, 1, {{"note", "gone"}, {"shape", Point(7, 7)}});
+  Update(wells, 4, {{"note", "mill"}, {"shape", Point(500, 500)}});
+  Delete(wells, 2);
+  ComPtr<ITable> past;
+  ASSERT_OK(OpenTableAt(wells, "", then, past.Out()));
+  for (const SearchCase& test : kSearchCases) {
+    for (bool recycling : {true, false}) {
+      EXPECT_THAT(Found(past, Filter(test.change), recycling), ElementsAreArray(test.names)) << test.what;
+    }
+  }
+}
+
+TEST_F(SearchTest, RefusesWhatItCannotSearchBy) {
+  const std::pair<Change, HRESULT> cases[] = {
+      {[](auto& f) { f.where = "1=1; DROP TABLE wells"; }, E_INVALID_SQL},
+      {[](auto& f) { f.subFields = "(SELECT sql FROM sqlite_master) AS x"; }, E_INVALID_SQL},
+      {[](auto& f) { f.orderBy = "random()"; }, E_INVALID_SQL},
+      {[](auto& f) { f.keyField = "name\" OR 1 --"; }, E_NO_SUCH_FIELD},
+      {[](auto& f) { f.keys = {"a"}; }, E_NO_SUCH_FIELD},
+      {[](auto& f) { f.text = {Words("x", {"depth"})}; }, E_NO_SUCH_FIELD},
+  };
+  for (const auto& [change, expected] : cases) {
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(wells->Search(Filter(change), true, cursor.Out()), expected);
+    EXPECT_FALSE(cursor);
+  }
+}
+
+TEST_F(SearchTest, StepGivesTheListedColumnsAndTheIdUnseen) {
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(wells->Search(Filter([](auto& f) { f.subFields = "NAME, depth * 2 AS twice", f.where = "depth = 20"; }),
+                          true, cursor.Out()));
+  ASSERT_EQ(cursor->GetFields().Count(), 2);
+  const Cell* row = nullptr;
+  int64_t id = 0;
+  ASSERT_OK(cursor->Step(&row, &id));
+  EXPECT_EQ(id, 4);
+  EXPECT_EQ(row[cursor->Find("name")].View(), "d");
+  EXPECT_EQ(row[cursor->Find("twice")].i, 40);
+  EXPECT_EQ(cursor->Step(&row, &id), S_FALSE);
+  EXPECT_EQ(cursor->Step(&row, &id), S_FALSE);
+}
+
+TEST_F(SearchTest, CountIgnoresThePageAndHeedsDistinct) {
+  const auto filter = Filter([](auto& f) { f.subFields = "depth", f.orderBy = "depth DESC", f.count = 2; });
+  int64_t count = 0;
+  ASSERT_OK(wells->Count(filter, &count));
+  EXPECT_EQ(count, 5);
+  filter->Value().distinct = true;
+  ASSERT_OK(wells->Count(filter, &count));
+  EXPECT_EQ(count, 4);
+  EXPECT_THAT(Found(wells, filter, false, "depth"), ElementsAre("30", "20"));
+
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> value;
+  ASSERT_OK(wells->Search(filter, false, cursor.Out()));
+  ASSERT_OK(cursor->Next(value.Out()));
+  EXPECT_EQ(value->Store(), E_NO_SUCH_ROW);
+}
+
+TEST_F(SearchTest, RowsComeInTheOutputReferenceAndAreStoredInTheirOwn) {
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(
+      wells->Search(Filter([](auto& f) { f.ids = {2}, f.outputReference = Reference(4326); }), false, cursor.Out()));
+  EXPECT_TRUE(cursor->GetProjector());
+  ComPtr<IRow> row;
+  ASSERT_OK(cursor->Next(row.Out()));
+  Shape shape;
+  ASSERT_OK(row->GetShape(&shape));
+  EXPECT_NEAR(shape.VertexAt(0).x, 8.98315e-5, 1e-9);
+  shape.Move(shape.VertexAt(0).x, 0);
+  ASSERT_OK(row->PutShape(shape));
+  ASSERT_OK(row->Store());
+  EXPECT_NEAR(ShapeOf(ValueOf(wells, 2, "shape")).VertexAt(0).x, 20, 1e-6);
+}
+
+TEST_F(SearchTest, AUnitOfWorkEndsARunningSearchWithAFailure) {
+  ComPtr<ICursor> running;
+  ASSERT_OK(wells->Search(nullptr, true, running.Out()));
+  const Cell* row = nullptr;
+  ASSERT_OK(running->Step(&row, nullptr));
+  // Another writer has moved the file on, so the running search would make the write lock unreachable.
+  ComPtr<ITable> theirs;
+  ASSERT_OK(town.Connect()->OpenTable("wells", theirs.Out()));
+  Delete(theirs, 5);
+  EditGuard work(town.Get());
+  ASSERT_OK(work.Start());
+  EXPECT_EQ(row[running->Find("name")].View(), "a");
+  EXPECT_EQ(running->Step(&row, nullptr), E_ABORT);
+  EXPECT_EQ(running->Step(&row, nullptr), E_ABORT);
+}
+
+TEST_F(SearchTest, TwoCursorsOfOneStatementDoNotDisturbEachOther) {
+  ComPtr<ICursor> outer;
+  ASSERT_OK(wells->Search(nullptr, true, outer.Out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(outer->Next(row.Out()));
+  // More statements than the store keeps.
+  for (String where = "depth = 0"; where.size() < 7000; where += " OR depth = 0") {
+    Found(wells, Filter([&](auto& f) { f.where = where; }), true);
+  }
+  EXPECT_EQ(Found(wells, nullptr, true).size(), 5u);
+  EXPECT_THAT(Rows(outer, "name"), ElementsAre("b", "c", "d", "e"));
+}
+
+TEST_F(SearchTest, RestrictTurnsGlobalIdsIntoIdsAndDropsWhatIsOutside) {
+  Selection selection{wells, {1, 2, 77}, {kKnownGuid, "{00000000-0000-4000-8000-000000000001}"}};
+  ASSERT_OK(Restrict(&selection, Filter([](auto& f) { f.where = "depth = 30"; })));
+  EXPECT_EQ(selection.ids, IdSet({1, 3}));
+  EXPECT_THAT(selection.globalIds, IsEmpty());
+}
+
+TEST_F(SearchTest, Analyses) {
+  const auto measure = [](String kind, String expression, String partitionBy = {}, String orderBy = {}) {
+    Measure made;
+    made.kind = kind, made.expression = expression, made.name = "x", made.partitionBy = partitionBy,
+    made.orderBy = orderBy;
+    return made;
+  };
+  const auto percentile = [&](double share, bool discrete, String orderBy = {}) {
+    Measure made = measure("percentile", "depth", "", orderBy);
+    made.value = share, made.discrete = discrete;
+    return made;
+  };
+  const auto of = [](
+                      std::vector<Measure> measures, const std::function<void(Analysis&)>& change = [](auto&) {}) {
+    Analysis what;
+    what.measures = std::move(measures);
+    change(what);
+    return what;
+  };
+  const struct {
+    Analysis what;
+    const char* columns;
+    std::vector<String> rows;
+  } cases[] = {
+      {of({measure("count", "*")}), "x", {"5"}},
+      {of({measure("count", "DISTINCT depth")}), "x", {"3"}},
+      {of({measure("sum", "depth + 1")}), "x", {"94"}},
+      {of({measure("avg", "depth")}), "x", {"22.5"}},
+      {of({measure("max", "name")}), "x", {"e"}},
+      {of({measure("var", "1000000000 + MOD(object_id, 5)")}), "x", {"2.5"}},
+      {of({measure("stddev", "flow")}), "x", {"null"}},
+      {of({percentile(0.5, false)}), "x", {"25"}},
+      {of({percentile(0.5, true)}), "x", {"20"}},
+      {of({percentile(0.5, true, "DESC")}), "x", {"30"}},
+      {of({measure("count", "")}, [](auto& a) { a.groupBy = {"depth"}; }),
+       "depth, x",
+       {"null|1", "10|1", "20|1", "30|2"}},
+      {of({}, [](auto& a) { a.groupBy = {"depth / 20 AS band"}, a.having = "COUNT(note) > 1 AND MIN(name) = 'a'"; }),
+       "band",
+       {"1"}},
+      {of({measure("count", "")},
+          [](auto& a) { a.groupBy = {"depth"}, a.resultWhere = "x = 1", a.orderBy = "depth DESC", a.count = 2; }),
+       "depth",
+       {"20", "10"}},
+      {of({measure("rank", "", "", "depth DESC")}), "x", {"1", "4", "1", "3", "5"}},
+      {of({measure("rowNumber", "", "depth", "name DESC")}), "x", {"2", "1", "1", "1", "1"}},
+      {of({measure("var", "object_id", "depth")}), "x", {"2", "null", "2", "null", "null"}},
+  };
+  for (const auto& test : cases) {
+    ComPtr<ICursor> cursor;
+    ASSERT_OK(wells->Analyse(nullptr, test.what, cursor.Out())) << &test - cases;
+    EXPECT_THAT(Rows(cursor, test.columns), ElementsAreArray(test.rows)) << &test - cases;
+  }
+
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(wells->Analyse(Filter([](auto& f) { f.where = "depth < 30"; }), of({measure("extent", "")}), cursor.Out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(cursor->Next(row.Out()));
+  Shape box;
+  ASSERT_OK(row->GetShape(&box));
+  EXPECT_TRUE(SameCoordinates(box, PolygonShape({1, 0, 10, 9, nullptr})));
+
+  EXPECT_EQ(wells->Analyse(nullptr, of({measure("load_extension", "name")}), cursor.Out()), E_INVALIDARG);
+  EXPECT_EQ(wells->Analyse(nullptr, of({measure("sum", "name")}), cursor.Out()), E_INVALID_SQL);
+  EXPECT_EQ(wells->Analyse(nullptr, of({percentile(1.5, false)}), cursor.Out()), E_INVALIDARG);
+}
+
+TEST(ForeignSearchTest, DatesInSeveralFormsSortAndCountAsTheirMoments) {
+  const auto file = TestGeodatabase::Foreign(ForeignTable("visits", "seen DATETIME") + R"(
+      INSERT INTO visits(seen) VALUES('2020-05-01T10:00:00.500Z'), ('2020-05-01T10:00:00Z'), ('2020-05-01 10:00:00.000');)");
+  const auto visits = file.Open("visits");
+  EXPECT_THAT(Found(visits, Filter([](auto& f) { f.orderBy = "seen"; }), true, "fid"), ElementsAre("2", "3", "1"));
+  EXPECT_EQ(Found(visits, Filter([](auto& f) { f.subFields = "seen", f.distinct = true; }), true, "seen").size(), 2u);
+}
+
+TEST(ForeignSearchTest, ValuesThatDoNotFitReadAsNullAndAreLoggedOnce) {
+  const auto file =
+      TestGeodatabase::Foreign(ForeignTable("odd", "n MEDIUMINT") + "INSERT INTO odd(n) VALUES('many'), (7), (x'00');");
+  std::vector<String> lines;
+  SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
+  const std::vector<String> rows = Found(file.Open("odd"), nullptr, true, "n");
+  SetLogSink({});
+  EXPECT_THAT(rows, ElementsAre("null", "7", "null"));
+  EXPECT_THAT(lines, ElementsAre(HasSubstr("odd")));
+}
+
+TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {
+  const auto file = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
+                                             "INSERT INTO sites(fid, geom) VALUES(1, " + ShapeLiteral(Point(1, 1)) +
+                                             "), (42, x'47500001E6100000010100');");
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(file.Open("sites")->Search(Filter([](auto& f) { f.geometry = Window(0, 0, 2, 2); }), true, cursor.Out()));
+  const Cell* row = nullptr;
+  ASSERT_OK(cursor->Step(&row, nullptr));
+  const HRESULT failure = cursor->Step(&row, nullptr);
+  EXPECT_EQ(failure, E_INVALID_GEOMETRY);
+  EXPECT_THAT(Explain(failure), HasSubstr("row 42 of sites"));
+  EXPECT_EQ(cursor->Step(&row, nullptr), failure);
+}
+
+TEST(ForeignSearchTest, AClassOfAnyShapesIsSearchedByType) {
+  const auto file = TestGeodatabase::Foreign(ForeignFeatures("things", "GEOMETRY", "name TEXT"));
+  const auto things = file.Open("things");
+  Insert(things, {{"name", "point"}, {"geom", Point(1, 1)}});
+  Insert(things, {{"name", "line"}, {"geom", Line({{0, 0}, {1, 1}})}});
+  EXPECT_THAT(Found(things, Filter([](auto& f) { f.geometryType = GeometryType::Polyline; }), true),
+              ElementsAre("line"));
+}
+
+TEST(FilterTest, SurvivesAStreamAndIsClonedDeeply) {
+  const auto filter = Filter([](auto& f) {
+    f.where = "a = 1", f.count = 5, f.ids.emplace(), f.geometry = Window(0, 1, 2, 3, Reference());
+    f.relation = SpatialRelation::Within, f.text = {Words("mill", {"note"})};
+  });
+  ComPtr<IMemoryStream> stream;
+  ASSERT_OK(CreateMemoryStream(stream.Out()));
+  ASSERT_OK(SaveObject(filter, stream, false));
+  ASSERT_OK(stream->Seek(0, SeekFrom::start));
+  ComPtr<IQueryFilter> loaded;
+  ASSERT_OK(LoadObject(stream, loaded.Out()));
+  ComPtr<IClone> clone;
+  ASSERT_OK(query<IClone>(loaded)->Clone(clone.Out()));
+  loaded->Value().geometry->Move(5, 5);
+
+  const QueryFilter& copy = query<IQueryFilter>(clone)->Value();
+  EXPECT_EQ(copy.where, "a = 1");
+  EXPECT_EQ(copy.ids, IdSet());
+  EXPECT_EQ(copy.relation, SpatialRelation::Within);
+  EXPECT_EQ(copy.text, filter->Value().text);
+  EXPECT_TRUE(SameCoordinates(copy.geometry.value(), *filter->Value().geometry));
+  EXPECT_TRUE(SameReference(copy.geometry->reference, Reference()));
+}
+
+TEST(FilterTest, ReadsFullTextSearches) {
+  std::vector<TextSearch> entries;
+  ASSERT_OK(ReadTextSearch(
+      R"([{"onFields":["a","b"],"searchTerms":"mil","searchKind":"prefix"},{"sqlExpression":"n > 1"}])", &entries));
+  EXPECT_THAT(entries, ElementsAre(Words("mil", {"a", "b"}, TextSearch::kPrefix), TextSearch{1, "", "n > 1", {}}));
+  for (const char* json : {"{}", "[1]", "[{}]", R"([{"searchTerms":"a","searchKind":"fuzzy"}])",
+                           R"([{"searchTerms":"a","onFields":[1]}])"}) {
+    EXPECT_EQ(ReadTextSearch(json, &entries), E_INVALIDARG) << json;
+  }
+}
+
+TEST(IdSetTest, HoldsEachIdOnceAscending) {
+  IdSet ids{5, 1, 5, -3, 9};
+  ids.Remove(9);
+  ids.Add(7);
+  ids.Add(2);
+  ids.Add(7);
+  EXPECT_THAT(ids.Items(), ElementsAre(1, 2, 5, 7));
+  EXPECT_TRUE(ids.Contains(2));
+  EXPECT_FALSE(ids.Contains(9));
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,203 @@
+#include "geodatabase/workspace.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "com/error_info.h"
+#include "geodatabase/work.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+std::vector<String> NamesIn(const path& folder) {
+  std::vector<path> entries;
+  Must(ListFolder(folder, &entries));
+  std::vector<String> names;
+  for (const path& entry : entries) names.push_back(entry.filename());
+  return names;
+}
+
+TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
+  const TempFolder folder;
+  const String text = folder.Path() / "text.gpkg";
+  ASSERT_OK(WriteWholeFile(text, "This is no database, and is long enough to be taken for a damaged one."));
+  ComPtr<IWorkspace> workspace;
+  EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, (folder.Path() / "missing.gpkg").native(), workspace.Out()), E_DATABASE);
+  EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
+  EXPECT_EQ(CreateWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
+  EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("text.gpkg"));
+  String content;
+  ASSERT_OK(ReadWholeFile(text, &content));
+  EXPECT_THAT(content, HasSubstr("no database"));
+}
+
+TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsConnectionText) {
+  const TempFolder folder;
+  const path place = folder.Path() / "a;b.gdb";
+  ComPtr<IWorkspace> workspace;
+  ASSERT_OK(CreateWorkspace(kFolderGeodatabaseFactory, place.native(), workspace.Out()));
+  ComPtr<ITable> wells;
+  ASSERT_OK(workspace->CreateClass(Class("wells").Text("name").info, nullptr, wells.Out()));
+  Insert(wells, {{"name", "last"}});
+  String connection;
+  ASSERT_OK(workspace->GetConnectionText(&connection));
+  ASSERT_OK(workspace->Seal());
+  EXPECT_EQ(NamesIn(place).size(), 1u);
+  int64_t count = 0;
+  EXPECT_EQ(wells->Count(nullptr, &count), E_DATABASE);
+
+  ASSERT_OK(OpenWorkspace(kNullGuid, connection, workspace.Out()));
+  EXPECT_EQ(workspace->Factory(), kFolderGeodatabaseFactory);
+  ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
+  EXPECT_THAT(Rows(wells, "name"), ElementsAre("last"));
+}
+
+TEST(WorkspaceTest, AFileThatMayNotBeWrittenIsReadAsItIs) {
+  const TempFolder folder;
+  const path file = folder.Path() / "fixed?#%41.gpkg";
+  {
+    TestGeodatabase town;
+    Insert(town.Create(Class("wells").Text("name")), {{"name", "a"}});
+    town.Sql("PRAGMA wal_checkpoint(TRUNCATE)");
+    ASSERT_OK(CopyFileTo(town.Path(), file));
+  }
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  ComPtr<IWorkspace> workspace;
+  ASSERT_OK(OpenWorkspace(kGeoPackageFactory, file.native(), workspace.Out()));
+  EXPECT_FALSE(query<IUnitOfWork>(workspace));
+  ComPtr<ITable> wells;
+  ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(wells->GetRow(1, row.Out()));
+  EXPECT_EQ(row->Delete(), E_NO_PERMISSION);
+  EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("fixed?#%41.gpkg"));
+}
+
+TEST(WorkspaceTest, OneObjectStandsForADatasetInAState) {
+  TestGeodatabase town;
+  const auto wells = town.Create(Class("wells").Points());
+  const auto notes = town.Create(Class("notes"));
+  EXPECT_TRUE(SameObject(town.Open("town.owner.WELLS"), wells));
+  EXPECT_FALSE(query<IFeatureClass>(notes));
+  ComPtr<IFeatureClass> features;
+  EXPECT_EQ(town->OpenFeatureClass("notes", features.Out()), E_DATASET_TYPE);
+  EXPECT_EQ(town->OpenFeatureClass("nothing", features.Out()), E_NOT_FOUND);
+
+  ComPtr<IWorkspace> past, again;
+  ASSERT_OK(town->At({0, 5000}, past.Out()));
+  ASSERT_OK(past->At({0, 0}, again.Out()));
+  EXPECT_TRUE(SameObject(again, town.Get()));
+  EXPECT_FALSE(query<IUnitOfWork>(past));
+  ComPtr<ITable> earlier;
+  ASSERT_OK(past->OpenTable("wells", earlier.Out()));
+  EXPECT_FALSE(SameObject(earlier, wells));
+  EXPECT_TRUE(earlier->IsSame(wells));
+  EXPECT_FALSE(earlier->IsSame(notes));
+
+  ASSERT_OK(notes->Delete());
+  EXPECT_FALSE(SameObject(town.Create(Class("notes")), notes));
+  int64_t count = 0;
+  EXPECT_EQ(notes->Count(nullptr, &count), E_NOT_FOUND);
+}
+
+TEST(WorkspaceTest, ARowMadeBeforeAnotherConnectionChangedTheClassIsStored) {
+  TestGeodatabase town;
+  const auto wells = town.Create(Class("wells").Text("name"));
+  ComPtr<IRow> row;
+  ASSERT_OK(wells->CreateRow(row.Out()));
+  ASSERT_OK(row->PutValue(row->GetFields().Find("name"), "early"));
+  town.Sql("ALTER TABLE wells ADD COLUMN depth MEDIUMINT");
+  ASSERT_OK(row->Store());
+  EXPECT_THAT(Rows(wells, "name, depth"), ElementsAre("early|null"));
+}
+
+TEST(WorkspaceTest, CountsTheConnectionsOfTheThread) {
+  std::thread([] {
+    TestGeodatabase kept, lost;
+    std::filesystem::remove(lost.Path());
+    int32_t down = 0, available = 0;
+    CountConnections(&down, &available);
+    EXPECT_EQ(std::pair(down, available), std::pair(1, 1));
+  }).join();
+}
+
+class UnitOfWorkTest : public ::testing::Test {
+ protected:
+  TestGeodatabase town;
+  ComPtr<ITable> wells = town.Create(Class("wells").Text("name"));
+  ComPtr<IUnitOfWork> work = query<IUnitOfWork>(town.Get());
+};
+
+TEST_F(UnitOfWorkTest, OperationsAreUndoneAloneAndTheRestIsSeenOnlyWhenSaved) {
+  EXPECT_EQ(work->StartOperation(), E_NOT_EDITING);
+  ASSERT_OK(work->Start());
+  EXPECT_EQ(work->Start(), E_UNEXPECTED);
+  ASSERT_OK(work->StartOperation());
+  Insert(wells, {{"name", "kept"}});
+  ASSERT_OK(work->StopOperation());
+  ASSERT_OK(work->StartOperation());
+  Insert(wells, {{"name", "undone"}});
+  town.Create(Class("undone"));
+  ASSERT_OK(work->AbortOperation());
+  EXPECT_EQ(work->AbortOperation(), E_NOT_EDITING);
+
+  ComPtr<ITable> undone;
+  EXPECT_EQ(town->OpenTable("undone", undone.Out()), E_NOT_FOUND);
+  EXPECT_THAT(Rows(wells, "name"), ElementsAre("kept"));
+  EXPECT_THAT(town.Sql("SELECT name FROM wells"), IsEmpty());
+  ASSERT_OK(work->Stop(true));
+  EXPECT_THAT(town.Sql("SELECT name FROM wells"), ElementsAre("kept"));
+  EXPECT_OK(work->Stop(true));
+}
+
+TEST_F(UnitOfWorkTest, AGuardUndoesAndLeavesTheReason) {
+  {
+    EditGuard guard(town.Get());
+    ASSERT_OK(guard.Start());
+    Insert(wells, {{"name", "undone"}});
+    Refuse(E_FAIL, "the reason");
+  }
+  EXPECT_THAT(Explain(E_FAIL), HasSubstr("the reason"));
+  EXPECT_FALSE(work->IsOpen());
+  EXPECT_THAT(Rows(wells, "name"), IsEmpty());
+}
+
+TEST_F(UnitOfWorkTest, NothingIsSavedAfterSqliteHasUndoneTheTransaction) {
+  town.Sql(
+      "CREATE TRIGGER fatal BEFORE INSERT ON wells WHEN NEW.name = 'fatal' BEGIN SELECT RAISE(ROLLBACK, 'no'); END");
+  ASSERT_OK(work->Start());
+  Insert(wells, {{"name", "before"}});
+  EXPECT_ANY_THROW(Insert(wells, {{"name", "fatal"}}));
+  EXPECT_ANY_THROW(Insert(wells, {{"name", "after"}}));
+  EXPECT_EQ(work->Stop(true), E_DATABASE);
+  EXPECT_FALSE(work->IsOpen());
+  Insert(wells, {{"name", "later"}});
+  EXPECT_THAT(town.Sql("SELECT name FROM wells"), ElementsAre("later"));
+}
+
+TEST_F(UnitOfWorkTest, WritersOfSeveralThreadsWaitForEachOther) {
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 4; ++i) {
+    writers.emplace_back([&] {
+      for (int round = 0; round < 10; ++round) {
+        ComPtr<ITable> own;
+        ASSERT_OK(town.Connect()->OpenTable("wells", own.Out()));
+        EXPECT_NO_THROW(Insert(own, {}));
+      }
+    });
+  }
+  writers.clear();
+  int64_t rows = 0;
+  ASSERT_OK(wells->Estimate(&rows, nullptr));
+  EXPECT_EQ(rows, 40);
+  EXPECT_EQ(Rows(wells, "object_id").size(), 40u);
+}
+
+}  // namespace
+}  // namespace kelvo::test
