@@ -12,15 +12,21 @@ endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG")
 set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1")
 
-add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
-# g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
-add_compile_options("$<$<CXX_COMPILER_ID:GNU>:-Wno-restrict;-Wno-maybe-uninitialized;-Wno-stringop-overflow>")
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
+  # g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
+  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow)
+endif()
 # Calls within a library stay direct and may be inlined.
 add_compile_options(-fno-semantic-interposition -fvisibility-inlines-hidden)
 
 if(ORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+endif()
+
+if(ORVANE_FUZZ)
+  add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 
 find_program(CCACHE ccache)

@@ -1,0 +1,34 @@
+#include "geodatabase/pbf_edits.h"
+
+#include "com/stream.h"
+#include "fuzz.h"
+#include "geodatabase/features.pb.h"
+#include "json/document.h"
+
+namespace kelvo {
+namespace {
+
+void Decode(const kelvoPBuffer::LayerEdit& edit) {
+  for (const auto& feature : edit.adds()) {
+    Shape shape;
+    DecodeShape(&edit.header(), feature, nullptr, &shape);
+    for (int32_t type = 0; type <= static_cast<int32_t>(FieldType::TimestampOffset); ++type) {
+      Variant value;
+      DecodeValue(edit, feature, "a", static_cast<FieldType>(type), &value);
+    }
+  }
+  for (const auto& attachment : edit.added_attachments()) ToJSON(attachment, MakeJSONObject());
+}
+
+}  // namespace
+
+void Feed(std::string_view bytes) {
+  ComPtr<IMemoryStream> stream;
+  Require(Succeeded(CreateMemoryStream(String(bytes), stream.Out())), "there is memory for a stream");
+  kelvoPBuffer::LayerEditCollection edits;
+  while (ReadDelimited(stream, &edits) == S_OK) {
+    for (const auto& edit : edits.layer_edits()) Decode(edit);
+  }
+}
+
+}  // namespace kelvo

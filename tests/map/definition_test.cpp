@@ -1,0 +1,110 @@
+#include "map/definition.h"
+
+#include <gmock/gmock.h>
+
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "geodatabase/attachments.h"
+#include "map/map_server.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::vector<String> Names(const std::vector<LayerDefinition>& layers) {
+  std::vector<String> names;
+  for (const LayerDefinition& layer : layers) names.push_back(Format("%d %s", layer.info.id, layer.info.name));
+  return names;
+}
+
+MapDefinition Parsed(std::string_view members, const path& folder = "/maps") {
+  MapDefinition map;
+  Must(MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"test.gpkg",%s})", members), folder.native(), &map));
+  return map;
+}
+
+TEST(MapDefinition, RefusesMistakesWithTheirPath) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("layers":[{"id":0,"source":"a","visibel":false}])", "layers[0].visibel is not known"},
+      {R"("layers":[{"id":0,"layers":[{"id":1,"source":"a","minScale":"far"}]}])", "layers[0].layers[0].minScale"},
+      {R"("layers":[{"id":3,"source":"a"}],"tables":[{"id":3,"source":"b"}])", "tables[0].id"},
+      {R"("layers":[{"id":500000,"source":"a"}])", "layers[0].id"},
+      {R"("layers":[{"id":0,"name":"Nothing"}])", "layers[0].source"},
+      {R"("layers":[{"id":0,"source":"a","renderer":{"symbol":{"color":"red"}}}])", "renderer.symbol.color"},
+      {R"("timeZone":"Moon/Tycho")", "timeZone"},
+      {R"("extent":[3,3,1,1])", "extent"},
+  };
+  for (const auto& [members, complaint] : cases) {
+    MapDefinition map;
+    const HRESULT result = MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"a",%s})", members), "/", &map);
+    EXPECT_EQ(result, E_FAIL) << members;
+    EXPECT_THAT(Explain(result), HasSubstr(complaint));
+    ClearErrorInfo();
+  }
+}
+
+TEST(MapDefinition, AGroupHandsItsDatabaseDown) {
+  const MapDefinition map = Parsed(R"("maxRecordCount":10,"layers":[
+      {"id":5,"name":"Land","database":"../land.gpkg","layers":[{"id":6,"source":"lots"},{"id":2,"source":"woods"}]},
+      {"id":0,"source":"roads"}])");
+  EXPECT_THAT(Names(map.layers), ElementsAre("5 Land", "6 lots", "2 woods", "0 roads"));
+  EXPECT_TRUE(map.layers[0].info.isGroup);
+  EXPECT_THAT(map.layers[0].info.subLayerIds, ElementsAre(6, 2));
+  EXPECT_EQ(map.layers[2].info.parentId, 5);
+  EXPECT_EQ(map.layers[2].database, "/land.gpkg");
+  EXPECT_EQ(map.layers[3].database, "/maps/test.gpkg");
+  EXPECT_EQ(map.tileMaxRecordCount, 40);
+}
+
+TEST(MapDefinition, IsMadeFromAGeoPackageAndFindsItWhereverItIsSaved) {
+  TestGeodatabase town;
+  town.Create(Class("lots").Polygons().SubtypeField("kind").Subtype(1, "Farm"));
+  const auto wells = town.Create(Class("wells").Points());
+  town.Create(Class("owners").Text("name"));
+  town.EnableAttachments(wells);
+
+  MapDefinition map, saved;
+  ASSERT_OK(MapDefinition::Load(town.Path(), &map));
+  EXPECT_THAT(Names(map.layers), ElementsAre("1 wells", "0 lots"));
+  EXPECT_THAT(Names(map.tables), ElementsAre("2 owners"));
+  EXPECT_EQ(map.layers[1].renderer.classes.at(0).label, "Farm");
+
+  const String file = town.Folder() / "maps/town.json";
+  ASSERT_OK(map.Save(file));
+  ASSERT_OK(MapDefinition::Load(file, &saved));
+  EXPECT_EQ(saved.layers.at(0).database, town.Path());
+  EXPECT_FALSE(saved.Repoint(town.Path()));
+  EXPECT_TRUE(saved.Repoint("/copy.gpkg"));
+  EXPECT_EQ(saved.tables.at(0).database, "/copy.gpkg");
+  EXPECT_EQ(MapDefinition::Load((town.Folder() / "missing").native(), &map), E_INVALIDARG);
+}
+
+TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
+  TestGeodatabase town;
+  town.Create(Class("wells").Points().Text("name"));
+  const auto server = Make<MapServer>();
+  ASSERT_OK(server->Load(Parsed(R"("layers":[{"id":4,"source":"wells"}])", town.Folder())));
+  ComPtr<IMapLayer> layer, loaded;
+  ComPtr<IClone> copy;
+  ASSERT_OK(server->GetLayer(4, layer.Out()));
+  EXPECT_EQ(query<IFeatureLayer>(layer)->PutTemplates({{"Deep"}}), E_ACCESSDENIED);
+  ASSERT_OK(query<IClone>(layer)->Clone(copy.Out()));
+  ASSERT_OK(query<IFeatureLayer>(copy)->PutTemplates({{"Deep"}}));
+
+  ComPtr<IMemoryStream> stream;
+  ASSERT_OK(CreateMemoryStream(stream.Out()));
+  ASSERT_OK(SaveObject(copy, stream, false));
+  ASSERT_OK(stream->Seek(0, SeekFrom::start));
+  ASSERT_OK(LoadObject(stream, loaded.Out()));
+  ComPtr<ITable> table;
+  ASSERT_OK(loaded->GetTable(table.Out()));
+  EXPECT_EQ(table->Name(), "wells");
+  EXPECT_EQ(loaded->Definition().templates.at(0).name, "Deep");
+  EXPECT_TRUE(layer->Definition().templates.empty());
+}
+
+}  // namespace
+}  // namespace kelvo::test

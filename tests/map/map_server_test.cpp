@@ -1,0 +1,157 @@
+#include "map/map_server.h"
+
+#include <gmock/gmock.h>
+
+#include "base/caller.h"
+#include "com/error_info.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::HasSubstr;
+
+class MapService : public testing::Test {
+ protected:
+  MapService() {
+    const auto wells = m_town.Create(
+        Class("wells").Points().Text("name").Integer("kind").Integer("depth").Text("secret").Date("dug").Tracked());
+    const auto samples = m_town.Create(Class("samples").Integer("well"));
+    m_town.Relate("well_samples", wells, samples, "well");
+    const auto add = [&](const char* name, int kind, int depth, const char* creator) {
+      Insert(wells, {{"name", name},
+                     {"kind", kind},
+                     {"depth", depth},
+                     {"secret", "s"},
+                     {"creator", creator},
+                     {"dug", Format("2020-01-%02dT01:00:00", depth)},
+                     {"shape", Point(depth, 0)}});
+    };
+    add("<Old>", 1, 10, "ada");
+    add("New", 1, 20, "bo");
+    add("Far", 2, 30, "ada");
+    add("Dry", 9, 31, "ada");
+
+    MapDefinition map;
+    Must(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","timeZone":"Europe/Berlin",
+        "layers":[{"id":0,"source":"wells","definition":"kind < 9","time":{"start":"dug"},
+                   "fields":[{"name":"secret","visible":false}],"popup":{"content":"<b>{name}</b>{secret}"}},
+                  {"id":1,"source":"gone"}],
+        "tables":[{"id":2,"source":"samples"}]})",
+                              m_town.Folder().native(), &map));
+    Must(m_server->Load(std::move(map)));
+  }
+  ~MapService() override { SetCaller({}); }
+
+  HRESULT Run(std::string_view operation, std::string_view json, String* answer, int32_t layer = 0) {
+    ComPtr<IJSONObject> input;
+    Must(ParseJSON(json, input.Out()));
+    return RunMapOperation(m_server, layer, operation, input, answer);
+  }
+  // What follows the fields, with the wrapping of each feature taken away.
+  String Features(std::string_view operation, std::string_view json, int32_t layer = 0) {
+    String answer;
+    Must(Run(operation, json, &answer, layer));
+    return Replace(Replace(SplitOnce(answer, R"("features":)").second, R"({"attributes":)", ""), "}}", "}");
+  }
+
+  TestGeodatabase m_town;
+  ComPtr<MapServer> m_server = Make<MapServer>();
+};
+
+TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
+  ComPtr<ITable> table;
+  EXPECT_EQ(m_server->GetDataSource(1, table.Out()), E_NOT_FOUND);
+  EXPECT_EQ(m_server->GetDataSource(77, table.Out()), E_NOTIMPL);
+  ComPtr<IJSONArray> layers, tables;
+  ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
+  EXPECT_EQ(layers->Count(), 2);
+  String text;
+  layers->ToText(&text);
+  EXPECT_THAT(text, HasSubstr(R"("timeExtent":[1578614400000,1580342400000])"));
+}
+
+TEST_F(MapService, BothSidesOfARelationshipNameEachOther) {
+  std::vector<RelateInfo> sides;
+  for (const int32_t id : {0, 2}) {
+    ComPtr<IMapLayer> layer;
+    ComPtr<IRelateInfos> infos;
+    ASSERT_OK(m_server->GetLayer(id, layer.Out()));
+    ASSERT_OK(layer->GetRelateInfos(infos.Out()));
+    sides.push_back(infos->Value().at(0)->Value());
+  }
+  EXPECT_EQ(sides[0].id, sides[1].id);
+  EXPECT_EQ(std::tuple(sides[0].relatedId, sides[0].role, sides[0].keyField), std::tuple(2, Role::Origin, "object_id"));
+  EXPECT_EQ(std::tuple(sides[1].relatedId, sides[1].role, sides[1].keyField), std::tuple(0, Role::Destination, "well"));
+}
+
+TEST_F(MapService, AnalysesOnlyTheRowsThatTheLayerShows) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"query", R"j({"outStatistics":[{"statisticType":"avg","field":"depth","name":"d"}],
+                    "groupByFieldsForStatistics":"kind","having":"COUNT(*) > 1"})j",
+       R"([{"kind":1,"d":15}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"min","field":"dug","name":"d"}]})", R"([{"d":1578614400000}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"count","name":"n"}],"geometry":"12,0","distance":9})",
+       R"([{"n":2}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"count","name":"n"}],"time":"1578614400000"})", R"([{"n":1}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"exceedslimit","name":"x","limit":3,"qv_estimatedRowCount":4}]})",
+       R"([{"x":0}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"exceedslimit","name":"x","limit":2}]})", R"([{"x":1}]})"},
+      {"query", R"({"returnDistinctValues":true,"outFields":"kind","orderByFields":"kind DESC","resultRecordCount":1})",
+       R"([{"kind":2}],"exceededTransferLimit":true})"},
+      {"queryAnalytic", R"({"outFields":"name","analyticWhere":"place = 1","orderByFields":"name","outAnalytics":[
+           {"analyticType":"rank","name":"place","partitionBy":"kind","orderBy":"depth DESC"}]})",
+       R"([{"name":"Far","place":1},{"name":"New","place":1}]})"},
+      {"queryAnalytic", R"({"outFields":"depth","where":"kind = 1","orderByFields":"depth","outAnalytics":[
+           {"analyticType":"sum","field":"depth","name":"s"}]})",
+       R"([{"depth":10,"s":30},{"depth":20,"s":30}]})"},
+  };
+  for (const auto& [operation, input, features] : cases) EXPECT_EQ(Features(operation, input), features) << input;
+  EXPECT_EQ(Features("query", R"({"layer":{"id":0,"definition":"depth > 20"},"outFields":"name"})", -1),
+            R"([{"name":"Far"}]})");
+}
+
+TEST_F(MapService, NoParameterReachesAHiddenField) {
+  const String count = R"("outStatistics":[{"statisticType":"count"}],)";
+  const std::pair<const char*, String> cases[] = {
+      {"query", R"("outStatistics":[{"statisticType":"max","field":"secret"}])"},
+      {"query", count + R"("where":"secret = 's'")"},
+      {"query", count + R"j("where":"1=1) OR (1=1")j"},
+      {"query", count + R"("groupByFieldsForStatistics":"secret")"},
+      {"query", count + R"j("having":"MAX(secret) = 's'")j"},
+      {"query", count + R"("orderByFields":"secret")"},
+      {"query", R"("returnDistinctValues":true,"outFields":"secret")"},
+      {"queryAnalytic", R"("outAnalytics":[{"analyticType":"rank","orderBy":"secret"}])"},
+      {"queryAnalytic", R"("outAnalytics":[{"analyticType":"count","partitionBy":"secret"}])"},
+      {"generateRenderer", R"("classificationDef":{"type":"uniqueValues","fields":["secret"]})"},
+  };
+  for (const auto& [operation, members] : cases) {
+    String answer;
+    EXPECT_EQ(Run(operation, "{" + members + "}", &answer), E_INVALID_SQL) << members;
+  }
+}
+
+TEST_F(MapService, GeneratesRenderers) {
+  String answer;
+  ASSERT_OK(Run("generateRenderer", R"({"classificationDef":{"type":"classBreaks","field":"depth","classCount":4}})",
+                &answer));
+  EXPECT_THAT(answer, HasSubstr(R"({"from":25,"to":30,)"));
+  ASSERT_OK(
+      Run("generateRenderer", R"({"classificationDef":{"type":"uniqueValues","fields":["kind","creator"]}})", &answer));
+  EXPECT_THAT(answer, HasSubstr(R"("value":"1,bo")"));
+}
+
+TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
+  m_server->RestrictQueriesToOwner(true);
+  SetCaller({.user = "ADA"});
+  EXPECT_EQ(Features("query", R"({"outStatistics":[{"statisticType":"count","name":"n"}]})"), R"([{"n":2}]})");
+  ComPtr<ILongArray> ids;
+  ComPtr<IStringArray> texts;
+  Must(CreateList(ids.Out()));
+  for (const int32_t id : {2, 1, 4, 99}) ids->Add(id);
+  ASSERT_OK(m_server->QueryPopups(0, "", ids, texts.Out()));
+  EXPECT_EQ(Join(texts->Items(), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
+}
+
+}  // namespace
+}  // namespace kelvo::test
