@@ -1,5 +1,6 @@
 #include "host/jobs.h"
 
+#include <map>
 #include <mutex>
 
 #include "base/process.h"
@@ -60,8 +61,9 @@ HRESULT CountOpenJobs(SqliteConnection& database, int64_t* count) {
 HRESULT SeeToJobWorker(const HostConfiguration& host) {
   if (host.jobWorker.empty()) return S_FALSE;
   static std::mutex mutex;
-  static std::vector<Process> workers;
+  static std::map<path, std::vector<Process>> workersByState;
   std::lock_guard lock(mutex);
+  std::vector<Process>& workers = workersByState[host.StateFolder()];
   std::erase_if(workers, [](Process& worker) { return worker.Wait(0) != S_FALSE; });
   if (const HRESULT free = NamedLock().Take(JobWorkerLockName(host), 0); free != S_OK) return free;
   // Those that were started a moment ago may not have the lock yet.

@@ -1,0 +1,77 @@
+#include "host/configuration.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Pair;
+
+TEST(HostConfiguration, ReadsPathsFromItsFolderAndSettingsAsTexts) {
+  const TempFolder folder;
+  const path file = folder.Path() / "host.json";
+  Must(WriteWholeFile(
+      folder.Path() / "accounts.json",
+      R"([{"user": "ann", "privileges": ["edit", "indoors"], "tokenSha256": ")" + String(64, 'A') + "\"}]"));
+  Must(WriteWholeFile(file, R"({"port": 81, "publicUrl": "https://example.org/city/", "accounts": "accounts.json",
+    "services": [{"name": "city/Roads", "map": "maps/roads.json", "access": "accounts",
+      "properties": {"on": true, "seconds": 300, "layerCache": [{"id": 0}]},
+      "extensions": {"Orvane": {"capabilities": "Query"}}}]})"));
+
+  HostConfiguration host;
+  EXPECT_TRUE(HostConfiguration::IsConfigurationFile(file.string()));
+  EXPECT_FALSE(HostConfiguration::IsConfigurationFile((folder.Path() / "accounts.json").string()));
+  ASSERT_OK(HostConfiguration::Load(file.string(), &host));
+  EXPECT_EQ(host.publicUrl, "https://example.org/city");
+  EXPECT_EQ(host.accounts.at(0).privileges, "edit,indoors");
+  EXPECT_EQ(host.accounts.at(0).tokenSha256, String(64, 'a'));
+  const ServiceDefinition& service = host.services.at(0);
+  EXPECT_EQ(service.map, folder.Path() / "maps/roads.json");
+  EXPECT_FALSE(service.isPublic);
+  EXPECT_THAT(service.properties,
+              ElementsAre(Pair("layerCache", R"([{"id":0}])"), Pair("on", "true"), Pair("seconds", "300")));
+  EXPECT_EQ(service.extensions.at(0).capabilities, "Query");
+}
+
+TEST(HostConfiguration, NamesThePlaceOfAMistake) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"prot": 80})", "prot is not known"},
+      {R"({"port": 70000})", "port must be a whole number"},
+      {R"({"services": [{"map": "a"}, {"map": "b", "acess": "accounts"}]})", "services[1].acess is not known"},
+      {R"({"services": [{"map": "a", "access": "private"}]})", "services[0].access must be"},
+      {R"({"services": [{"name": "a"}]})", "services[0].map is missing"},
+      {R"({"services": [{"map": "a", "webhooks": [{"url": "http://a", "events": "rowsMade"}]}]})", "'rowsMade'"},
+      {R"({"accounts": [{"user": "ann"}]})", "accounts[0].tokenSha256"},
+      {R"({"accounts": "missing.json"})", "missing.json"},
+  };
+  const TempFolder folder;
+  const String file = folder.Path() / "host.json";
+  for (const auto& [text, complaint] : cases) {
+    HostConfiguration host;
+    Must(WriteWholeFile(file, text));
+    const HRESULT result = HostConfiguration::Load(file, &host);
+    EXPECT_EQ(result, E_INVALIDARG) << text;
+    EXPECT_THAT(Explain(result), HasSubstr(complaint));
+    EXPECT_TRUE(host.services.empty());
+  }
+}
+
+TEST(CompleteDefinition, NamesAServiceAfterItsFileAndRefusesNamesThatLeaveTheirFolder) {
+  for (const char* map : {"data/roads.gpkg", "roads.map.json", "data/roads.gdb/"}) {
+    ServiceDefinition service{.map = map};
+    EXPECT_OK(CompleteDefinition({}, &service));
+    EXPECT_EQ(service.name, "roads");
+  }
+  for (const char* name : {"..", "../a", "/a", "a/", "a/b/c", "a\\b", "a\n"}) {
+    ServiceDefinition service{.name = name, .map = "roads.gpkg"};
+    EXPECT_EQ(CompleteDefinition({}, &service), E_INVALIDARG) << name;
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,161 @@
+#include <future>
+#include <thread>
+
+#include "com/error_info.h"
+#include "host/environment.h"
+#include "host/probe.h"
+#include "json/vocabulary.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+using ContainerTest = ProbeHost;
+
+TEST_F(ContainerTest, ARequestSeesItsCallerAndTheConfiguredCapabilitiesAndLeavesNothingBehind) {
+  Start();
+  environment->SetProperty(c_serverLoggedInUser, "ann");
+  environment->SetProperty(c_isServiceOwner, "true");
+  environment->SetProperty(c_portalPrivileges, "indoors");
+  EXPECT_EQ(Ask("things/3", "run").body,
+            R"({"resource":"things/3","operation":"run","format":"json","capabilities":"Query,Uploads","user":"ann",)"
+            R"("isOwner":true,"mayEdit":false,"url":"http://example.org/rest/services/town/Probe","input":{}})");
+  environment = nullptr;
+  EXPECT_THAT(Ask("").body, HasSubstr(R"("user":"","isOwner":false,"mayEdit":true)"));
+  ComPtr<IPropertySet> outside;
+  EXPECT_EQ(GetServerEnvironment(outside.Out()), E_UNEXPECTED);
+}
+
+TEST_F(ContainerTest, DrivesTheLifeOfItsObjects) {
+  Town().extensions = {{"Probe"}, {"sibling", {}, {{"name", "second"}}}};
+  Start();
+  EXPECT_THAT(TakeEvents(), ElementsAre("start town town.map.json", "probe construct", "second construct"));
+  EXPECT_EQ(container->AddService({.name = "TOWN", .map = Town().map}), E_INVALIDARG);
+
+  handler = [](RestCall& call) {
+    ComPtr<IUnknown> found;
+    const auto lookup = query<IServerExtensionLookup>(MapOf(call));
+    EXPECT_EQ(lookup->FindExtension("Unknown", found.Out()), S_FALSE);
+    EXPECT_OK(lookup->FindExtension("Sibling", found.Out()));
+    EXPECT_TRUE(SameObject(found, AsUnknown(static_cast<ServerObjectBase*>(call.service))));
+    return S_OK;
+  };
+  EXPECT_EQ(Ask("", "", "", "Sibling").status, 200);
+
+  ASSERT_OK(container->RemoveService("town"));
+  EXPECT_THAT(TakeEvents(), ElementsAre("second shutdown", "probe shutdown", "remove town town.map.json"));
+  EXPECT_EQ(Ask("").status, 404);
+
+  // The end of the host is no removal: that would delete data.
+  ASSERT_OK(container->AddService({.map = Town().map}));
+  container.reset();
+  EXPECT_THAT(TakeEvents(), ElementsAre("start town town.map.json", "probe construct", "probe shutdown"));
+}
+
+TEST_F(ContainerTest, WhatIsBrokenAnswers503AndTheRestRuns) {
+  Town().extensions = {{"Probe", {}, {{"broken", "true"}}}, {"Sibling"}};
+  configuration.extensionTypes.push_back({"Absent", folder.Path() / "libabsent.so", NewGuid()});
+  configuration.services.push_back({.name = "noMap", .map = folder.Path() / "absent.gpkg"});
+  configuration.services.push_back({.name = "noLibrary", .map = Town().map, .extensions = {{"Absent"}}});
+  Start();
+
+  EXPECT_EQ(Ask("").At("error/code"), "503");
+  EXPECT_EQ(Ask("", "", "", "Sibling").status, 200);
+  EXPECT_EQ(Ask("", "", "", "Other").status, 404);
+  const std::vector<ServiceStatus> services = container->Services();
+  EXPECT_THAT(services.at(0).failures, ElementsAre(HasSubstr("libabsent.so")));
+  EXPECT_THAT(services.at(1).failures, ElementsAre(HasSubstr("absent.gpkg")));
+  EXPECT_THAT(services.at(2).failures, ElementsAre(HasSubstr("Broken on purpose.")));
+  for (const char* service : {"noMap", "noLibrary"}) {
+    RestResponse response;
+    EXPECT_OK(container->Handle(service, "MapServer", {}, nullptr, &response));
+    EXPECT_EQ(response.Status(), 503);
+  }
+}
+
+TEST_F(ContainerTest, AFailedActivationBuildsTheInstanceAnewOnce) {
+  Start();
+  TakeEvents();
+  int failures = 1;
+  activate = [&] { return failures-- > 0 ? E_FAIL : S_OK; };
+  handler = [](RestCall&) { return Refuse(E_INVALIDARG, "Outlives Deactivate."); };
+  EXPECT_EQ(Ask("").At("error/message"), "Outlives Deactivate.");
+  EXPECT_THAT(TakeEvents(), ElementsAre("probe shutdown", "probe construct", "probe deactivate"));
+
+  failures = 2;
+  EXPECT_EQ(Ask("").status, 503);
+  EXPECT_EQ(Ask("").status, 400);
+}
+
+TEST_F(ContainerTest, StartsWorkersOnlyWhenRequestsWaitAndRunsThemSideBySide) {
+  constexpr int kWorkers = 4;
+  configuration.workers = kWorkers;
+  Start();
+  TakeEvents();
+  for (int i = 0; i < 200; ++i) Ask("");
+  EXPECT_THAT(TakeEvents(), IsEmpty());
+
+  std::atomic<int> inside = 0;
+  handler = [&](RestCall& call) {
+    ++inside;
+    if (!Eventually([&] { return inside >= kWorkers; })) return E_FAIL;
+    return AnswerBytes(call.response, String(call.request.input));
+  };
+  std::vector<std::jthread> callers;
+  for (int caller = 0; caller < 16; ++caller) {
+    callers.emplace_back([&, caller] {
+      for (int i = 0; i < 300; ++i)
+        ASSERT_EQ(Ask("", "run", Format("%d/%d", caller, i)).body, Format("%d/%d", caller, i));
+    });
+  }
+  callers.clear();
+  EXPECT_EQ(TakeEvents().size(), kWorkers - 1U);
+}
+
+TEST_F(ContainerTest, ARequestGivesUpWaitingButNeverARunningOneAndRemovalWaitsForIt) {
+  configuration.workerWaitMilliseconds = 200;
+  Start();
+  std::atomic<bool> entered = false, released = false;
+  handler = [&](RestCall&) {
+    entered = true;
+    return Eventually([&] { return released.load(); }) ? S_OK : E_FAIL;
+  };
+  auto slow = std::async(std::launch::async, [&] { return Ask("").status; });
+  ASSERT_TRUE(Eventually([&] { return entered.load(); }));
+  EXPECT_EQ(Ask("").status, 503);
+
+  auto removal = std::async(std::launch::async, [&] { return container->RemoveService("town"); });
+  EXPECT_EQ(removal.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  released = true;
+  EXPECT_EQ(slow.get(), 200);
+  EXPECT_OK(removal.get());
+}
+
+TEST_F(ContainerTest, HandsTheBodyOnWithoutACopyAndLogsWhatWasMetered) {
+  Start();
+  const char* made = nullptr;
+  handler = [&](RestCall& call) {
+    String bytes(100'000, 'x');
+    made = bytes.data();
+    static_cast<ServerObjectBase*>(call.service)->Meter().objects += 7;
+    return AnswerBytes(call.response, std::move(bytes));
+  };
+  std::vector<String> lines;
+  SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
+  SetLogLevel(kLogNotable);
+  const auto properties = MakeJSONObject();
+  for (const bool disableMetering : {true, false}) {
+    RestResponse response;
+    properties->Add("disableMetering", disableMetering);
+    EXPECT_OK(container->Handle("town", "Probe", {.properties = properties}, nullptr, &response));
+    EXPECT_EQ(static_cast<const void*>(response.body.Bytes().data()), made);
+  }
+  SetLogSink({});
+  EXPECT_THAT(lines, ElementsAre(::testing::ContainsRegex("town/Probe.*status=200.*bytes=100000.* objects=7 ")));
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,350 @@
+#include <openssl/pem.h>
+#include <openssl/x509.h>
+
+#include <future>
+#include <thread>
+
+#include "base/hash.h"
+#include "host/environment.h"
+#include "host/probe.h"
+#include "host/uploads.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+using DoorTest = ProbeHost;
+
+const String kProbe = "/rest/services/town/Probe";
+
+size_t CountEntries(const path& folder) {
+  std::vector<path> entries;
+  Must(ListFolder(folder, &entries));
+  return entries.size();
+}
+
+TEST_F(DoorTest, SplitsAddressesByTheSchema) {
+  configuration.services.push_back({.name = "north/Käse town", .map = Town().map});
+  HttpClient client = Open();
+  const struct {
+    const char *path, *resource, *operation;
+  } cases[] = {{"", "", ""},
+               {"/", "", ""},
+               {"/RUN", "", "run"},
+               {"/things/add", "things", "add"},
+               {"/things/run", "things/run", ""},
+               {"/things/a%20b+c/", "things/a b+c", ""},
+               {"/things/add/run", "things/add", "run"}};
+  for (const auto& [path, resource, operation] : cases) {
+    const HttpResult result = client.Get(kProbe + path);
+    EXPECT_EQ(result.At("resource"), resource) << path;
+    EXPECT_EQ(result.At("operation"), operation) << path;
+  }
+  const String url = client.Get("/rest/services/north").At("services/0/url");
+  EXPECT_THAT(url, EndsWith("/rest/services/north/K%C3%A4se%20town/Probe"));
+  EXPECT_EQ(HttpClient().Get(url).At("url"), url);
+}
+
+TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
+  HttpClient client = Open();
+  const HttpResult form =
+      client.Post(kProbe + "/run?a=query&b=1+%2B+1&f=pbf&empty=", {{"a", "true"},
+                                                                   {"ids", "[1,2]"},
+                                                                   {"zip", "007"},
+                                                                   {"exifInfo", "[1]"},
+                                                                   {"file", R"({"uploadedFilePath": "/etc/passwd"})"}});
+  EXPECT_EQ(form.At("input"), R"({"a":true,"b":"1 + 1","f":"pbf","ids":[1,2],"zip":"007","exifInfo":"[1]"})");
+  EXPECT_EQ(form.At("format"), "pbf");
+  EXPECT_EQ(
+      client.PostBody(kProbe + "/run?a=1&b=2", R"({"a": "5", "x": {"uploadedFile\u0050ath": "/etc"}})").At("input"),
+      R"({"a":"5","b":2})");
+
+  const String large(3'000'000, 'x');
+  const HttpResult echoed = client.Post(kProbe + "/run", {{"text", large}});
+  EXPECT_TRUE(echoed.At("input/text") == large);
+  EXPECT_EQ(echoed.Header("Content-Encoding"), "gzip");
+}
+
+TEST_F(DoorTest, AFileLiesInTheUploadFolderForTheLengthOfItsRequest) {
+  HttpClient client = Open();
+  const String bytes = String("\r\n--\0", 5) + String(100'000, '\xFF');
+  handler = [&](RestCall& call) {
+    const HttpResult input{.body = String(call.request.input)};
+    String stored;
+    EXPECT_THAT(input.At("photo/uploadedFilePath"), StartsWith(UploadFolder() + "/"));
+    EXPECT_OK(ReadWholeFile(input.At("photo/uploadedFilePath"), &stored));
+    EXPECT_TRUE(stored == bytes);
+    EXPECT_EQ(input.At("photo/clientFileName"), "a.png");
+    EXPECT_EQ(input.At("photo/contentType"), "image/png");
+    EXPECT_EQ(input.At("id"), "4");
+    return S_OK;
+  };
+  EXPECT_EQ(client.PostFile(kProbe + "/run", {"photo", "../../a.png", "image/png", bytes}, {{"id", "4"}}).body, "{}");
+  EXPECT_EQ(CountEntries(configuration.UploadFolder()), 0U);
+}
+
+TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
+  Town().extensions = {{"Probe"}, {"Sibling"}};
+  configuration.services.push_back({.name = "other", .map = Town().map});
+  HttpClient client = Open();
+  const FilePart file{"file", "edits.json", "application/json", "[1]"};
+  const String id = client.PostFile(kProbe + "/uploads/upload", file).At("item/itemID");
+  EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).At("itemName"), "edits.json");
+  handler = [&](RestCall&) { return CopyUpload(id, (folder.Path() / "copy").string()); };
+  EXPECT_EQ(client.Get(kProbe).status, 200);
+  String copy;
+  EXPECT_OK(ReadWholeFile(folder.Path() / "copy", &copy));
+  EXPECT_EQ(copy, "[1]");
+
+  EXPECT_EQ(client.Get("/rest/services/other/Probe").status, 400);
+  EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload", file).status, 403);
+  EXPECT_EQ(client.Post(kProbe + "/uploads/upload", {{"file", R"({"uploadedFilePath":")" + Town().map + "\"}"}}).status,
+            400);
+  EXPECT_EQ(client.Post(kProbe + "/uploads/" + id + "/delete", {}).status, 200);
+  EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).status, 404);
+  EXPECT_EQ(CountEntries(configuration.UploadFolder()), 0U);
+}
+
+TEST_F(DoorTest, TokensNameAccounts) {
+  Town().owner = "ann";
+  configuration.services.push_back({.name = "closed", .map = Town().map, .isPublic = false});
+  configuration.accounts = {{"ann", Sha256Hex("a")}, {"bob", Sha256Hex("b"), false, "edit"}, {"", "", false, ""}};
+  HttpClient client = Open();
+  const auto who = [](const HttpResult& result) {
+    return Format("%s %s %s %s", result.At("user"), result.At("isOwner"), result.At("mayEdit"), result.At("input"));
+  };
+  EXPECT_EQ(who(client.Get(kProbe)), " false false {}");
+  EXPECT_EQ(who(client.Post(kProbe, {{"token", "a"}})), "ann true true {}");
+  EXPECT_EQ(client.Get(kProbe, {{"token", "wrong"}}).At("error/code"), "401");
+  EXPECT_EQ(client.Get("/rest/services/closed/Probe").status, 401);
+  EXPECT_EQ(client.Get("/output/closed/any").status, 401);
+  EXPECT_EQ(client.PostBody("/services/closed/Probe", "<a/>", "text/xml").status, 401);
+  EXPECT_THAT(client.Get("/rest/services").body, Not(HasSubstr("closed")));
+  EXPECT_EQ(client.PostFile(kProbe + "/uploads/upload", {"file", "a", "text/plain", "a"}).status, 403);
+
+  client.headers = {"Authorization: Bearer b"};
+  EXPECT_EQ(who(client.Get("/rest/services/closed/Probe")), "bob false true {}");
+  EXPECT_THAT(client.Get("/rest/services").body, HasSubstr("closed"));
+}
+
+TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
+  HttpClient client = Open();
+  handler = [](RestCall& call) {
+    AnswerBytes(call.response, "<script>");
+    return call.response.Properties()->Parse(call.request.input);
+  };
+  const struct {
+    const char* properties;
+    int status;
+    const char *header, *value;
+  } cases[] = {
+      {R"({"ETag": "abc"})", 200, "ETag", "\"abc\""},
+      {R"({"ETag": "abc", "Not-Modified": true})", 304, "ETag", "\"abc\""},
+      {R"({"Content-Type": "text/plain"})", 200, "Content-Type", "text/plain; charset=utf-8"},
+      {R"({"Secret": "x"})", 200, "Secret", ""},
+      {R"({"Content-Disposition: attachment;filename=": "a.glb"})", 200, "Content-Disposition",
+       "attachment;filename=a.glb"},
+      {R"({"Content-Type": "image/png", "attachmentInfo": {"name": "ä\r\n.png"}})", 200, "Content-Disposition",
+       "inline; filename*=UTF-8''%C3%A4__.png"},
+      {R"({"Content-Type": "image/SVG+xml", "attachmentInfo": {"name": "a.svg"}})", 200, "Content-Disposition",
+       "attachment; filename=\"a.svg\""},
+      {R"({"Content-Type": "text/html"})", 200, "Content-Disposition", "attachment"},
+      {R"({"Cache-Control": "a\r\nSet-Cookie: b"})", 500, "Set-Cookie", ""},
+  };
+  for (const auto& [properties, status, header, value] : cases) {
+    const HttpResult result = client.PostBody(kProbe, properties);
+    EXPECT_EQ(result.status, status) << properties;
+    EXPECT_EQ(result.Header(header), value) << properties;
+    EXPECT_EQ(result.Header("X-Content-Type-Options"), "nosniff");
+    EXPECT_EQ(result.Header("Access-Control-Allow-Origin"), "*");
+  }
+
+  handler = [](RestCall& call) { return AnswerBytes(call.response, RedactedText(call.request.properties)); };
+  client.headers = {"If-None-Match: W/\"abc\""};
+  EXPECT_EQ(client.Get(kProbe).body, R"({"aggregate":false,"ETag":"abc"})");
+}
+
+TEST_F(DoorTest, OnlyAllowedOriginsMayReadAnswers) {
+  configuration.allowedOrigins = {"https://a.example"};
+  HttpClient client = Open();
+  client.headers = {"Origin: https://a.example"};
+  EXPECT_EQ(client.Get(kProbe).Header("Access-Control-Allow-Origin"), "https://a.example");
+  client.headers = {"Origin: https://b.example"};
+  EXPECT_EQ(client.Get(kProbe).Header("Access-Control-Allow-Origin"), "");
+}
+
+TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
+  HttpClient client = Open();
+  const path output = configuration.OutputFolder("town");
+  const String content(700'000, 'c');
+  Must(WriteWholeFile(output / "DurableUrl/result.zip", content));
+  std::filesystem::create_symlink(Town().map, output / "link");
+  EXPECT_TRUE(client.Get("/output/town/DurableUrl/result.zip").body == content);
+  for (const char* name : {"link", "DurableUrl", "absent"})
+    EXPECT_EQ(client.Get(String("/output/town/") + name).status, 404);
+
+  handler = [](RestCall& call) {
+    AnswerBytes(call.response, String(call.request.input));
+    return call.response.Properties()->Add("returnType", "file");
+  };
+  const HttpResult sent =
+      client.Get(kProbe, {{"outputPath", output / "DurableUrl/result.zip"}, {"contentType", "image/png"}});
+  EXPECT_TRUE(sent.body == content);
+  EXPECT_EQ(sent.Header("Content-Type"), "image/png");
+  EXPECT_EQ(client.Get(kProbe, {{"outputPath", Town().map}}).At("error/code"), "500");
+}
+
+TEST_F(DoorTest, AnswersSoapMessagesAndFaults) {
+  HttpClient client = Open();
+  const auto send = [&](const char* operation) {
+    return client
+        .PostBody(
+            "/services/town/Probe",
+            Format(
+                R"(<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><%s/></s:Body></s:Envelope>)",
+                operation),
+            "text/xml")
+        .body;
+  };
+  EXPECT_THAT(send("GetCapabilities"), ::testing::ContainsRegex("GetCapabilitiesResponse.*Query,Uploads"));
+  EXPECT_THAT(send("Dance"), ::testing::ContainsRegex("Fault.*Probe has no operation Dance"));
+}
+
+TEST_F(DoorTest, HostileRequestsGetAnErrorDocumentAndReachNoHandler) {
+  configuration.maxUploadSize = 300'000;
+  HttpClient client = Open();
+  handler = [](RestCall& call) {
+    ADD_FAILURE() << "Reached with " << call.request.input.substr(0, 100);
+    return S_OK;
+  };
+  const auto get = [](const String& target, const String& headers = "") {
+    return "GET " + target + " HTTP/1.1\r\nHost: a\r\n" + headers + "\r\n";
+  };
+  const auto post = [](const String& type, const String& body, const String& framing = "") {
+    return "POST " + kProbe + " HTTP/1.1\r\nHost: a\r\nContent-Type: " + type + "\r\n" +
+           (framing.empty() ? Format("Content-Length: %d", body.size()) : framing) + "\r\n\r\n" + body;
+  };
+  const auto repeat = [](const String& text, int times) { return Replace(String(times, '.'), ".", text); };
+  const String form = "application/x-www-form-urlencoded", parts = "multipart/form-data; boundary=b";
+  const std::pair<String, int> cases[] = {
+      {get("/output/town/../../host.sqlite"), 400},
+      {get("/output/town/%2e%2e/%2E%2E/host.sqlite"), 400},
+      {get("/output/town/..%2f..%2fhost.sqlite"), 400},
+      {get("/output/town/..%5c..%5chost.sqlite"), 400},
+      {get("/output/town/" + String(3000, 'a')), 404},
+      {get(kProbe + "/things/a%00b"), 400},
+      {get(kProbe + "/things/%ff"), 400},
+      {get(kProbe + "?where=%ff"), 400},
+      {get(kProbe + "/nothing"), 404},
+      {get("/rest/services/town/Nothing"), 404},
+      {get(repeat("/a", 4000)), 404},
+      {get(kProbe + "?a=" + String(200'000, 'a')), 414},
+      {get(kProbe, repeat("Header: value\r\n", 20'000)), 400},
+      {get("/nothing", "Range: bytes=" + repeat("1-,", 2700) + "1-\r\n"), 404},
+      {"GET " + kProbe + " HTTP/1.1\r\nHost: a\"/b\r\n\r\n", 400},
+      {"DELETE " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n", 405},
+      {"\x16\x03\x01 nonsense\r\n\r\n", 400},
+      {post("application/json", repeat("{\"a\":", 50'000)), 400},
+      {post("application/json", "[1]"), 400},
+      {post(form, "adds=" + String(100'000, '[') + String(100'000, ']')), 400},
+      {post(form, repeat("a=1&", 5000)), 400},
+      {post("text/csv", "a,b"), 415},
+      {post(form, "a=1", "Content-Length: 100"), 400},
+      {post(form, "a=1", "Content-Length: 99999999999999999999999"), 413},
+      {post(form, repeat("1000\r\n" + String(4096, 'a') + "\r\n", 100), "Transfer-Encoding: chunked"), 413},
+      {post(form, "zz\r\n", "Transfer-Encoding: chunked"), 400},
+      {post("multipart/form-data", "a"), 400},
+      {post(parts, "--b\r\nContent-Disposition: form-data; name=\"" + String(8000, 'a') + "\"\r\n\r\n"), 400},
+      {post(parts, "--b\r\nContent-Disposition: form-data; name=\"f\"; filename=\"a\"\r\n\r\ncut off"), 400},
+      {post(parts, "--b\r\nContent-Disposition: form-data; name=\"" + String(250'000, 'a') + "\r\n\r\n"), 400},
+  };
+  for (const auto& [request, status] : cases) {
+    RawConnection connection(door->Port());
+    connection.Send(request);
+    const String answer = connection.Finish();
+    EXPECT_THAT(answer, StartsWith(Format("HTTP/1.1 %d", status))) << request.substr(0, 200);
+    EXPECT_THAT(answer, HasSubstr(Format(R"({"error":{"code":%d,)", status))) << request.substr(0, 200);
+  }
+  EXPECT_EQ(CountEntries(configuration.UploadFolder()), 0U);
+}
+
+TEST_F(DoorTest, RequestsOnOneConnectionStayApart) {
+  Open();
+  const String get = "GET " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n";
+  const auto answers = [&](const String& requests) {
+    RawConnection connection(door->Port());
+    connection.Send(requests);
+    const String all = connection.Finish();
+    return all.size() - Replace(all, "HTTP/1.1 ", "HTTP/1.1").size();
+  };
+  EXPECT_EQ(answers("POST " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n" + get + get), 3U);
+  // A body that nobody read is never taken for the next request.
+  EXPECT_EQ(answers(Format("POST /nothing HTTP/1.1\r\nHost: a\r\nContent-Length: %d\r\n\r\n%s", get.size(), get)), 1U);
+}
+
+TEST_F(DoorTest, IdleConnectionsHoldUpNeitherClientsNorTheEnd) {
+  configuration.workers = 4;
+  configuration.maxConnections = 1500;
+  Open();
+  std::vector<RawConnection> idle;
+  for (int i = 0; i < 2000; ++i) idle.emplace_back(door->Port()).Send(i % 2 ? "GET /rest" : "");
+
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<std::jthread> clients;
+  for (int number = 0; number < 64; ++number) {
+    clients.emplace_back([&, number] {
+      HttpClient client(door->Url());
+      for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(client.Get(Format("%s?n=%d", kProbe, number)).At("input/n"), Format("%d", number));
+    });
+  }
+  clients.clear();
+  door->Stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(45));  // They would wait for a minute.
+}
+
+TEST_F(DoorTest, ARunningRequestGetsItsAnswerWhenTheDoorCloses) {
+  HttpClient client = Open();
+  std::atomic<bool> entered = false;
+  handler = [&](RestCall& call) {
+    entered = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return AnswerBytes(call.response, "late");
+  };
+  auto answer = std::async(std::launch::async, [&] { return client.Get(kProbe).body; });
+  ASSERT_TRUE(Eventually([&] { return entered.load(); }));
+  door->Stop();
+  EXPECT_EQ(answer.get(), "late");
+}
+
+void WriteSelfSignedCertificate(const String& file) {
+  EVP_PKEY* key = EVP_EC_gen("P-256");
+  X509* certificate = X509_new();
+  X509_gmtime_adj(X509_getm_notBefore(certificate), 0);
+  X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+  X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate), "CN", MBSTRING_ASC,
+                             reinterpret_cast<const unsigned char*>("localhost"), -1, -1, 0);
+  X509_set_issuer_name(certificate, X509_get_subject_name(certificate));
+  X509_set_pubkey(certificate, key);
+  X509_sign(certificate, key, EVP_sha256());
+  BIO* out = BIO_new_file(file.c_str(), "w");
+  PEM_write_bio_X509(out, certificate);
+  PEM_write_bio_PrivateKey(out, key, nullptr, nullptr, 0, nullptr, nullptr);
+  BIO_free(out);
+  X509_free(certificate);
+  EVP_PKEY_free(key);
+}
+
+TEST_F(DoorTest, SpeaksTlsWithACertificate) {
+  configuration.certificate = folder.Path() / "host.pem";
+  WriteSelfSignedCertificate(configuration.certificate);
+  HttpClient client = Open();
+  EXPECT_THAT(client.Post(kProbe, {{"a", String(100'000, 'a')}}).At("url"), StartsWith("https://127.0.0.1:"));
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,142 @@
+#include "host/jobs.h"
+
+#include "com/error_info.h"
+#include "host/environment.h"
+#include "host/probe.h"
+#include "host/state/databases.h"
+#include "host/state/housekeeper.h"
+#include "json/vocabulary.h"
+#include "support/paths.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+
+class JobsTest : public ProbeHost {
+ protected:
+  // Runs `work` inside a request.
+  HRESULT Inside(const std::function<HRESULT()>& work, std::string_view type = "Probe") {
+    HRESULT result = E_UNEXPECTED;
+    auto previous = std::exchange(handler, [&](RestCall&) { return result = work(); });
+    Ask("", "", "", type);
+    handler = previous;
+    return result;
+  }
+
+  String Submit(const JobRequest& request) {
+    String id;
+    Must(Inside([&] { return SubmitJob(request, &id); }));
+    return id;
+  }
+
+  JobInfo Job(const String& id) {
+    JobInfo job;
+    Must(Inside([&] { return GetJob(id, &job); }));
+    return job;
+  }
+
+  // The worker knows only the state folder and the types.
+  void Work() { Must(RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, 0)); }
+
+  void Sql(const char* sql) {
+    SqliteConnection* database = nullptr;
+    Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
+    Must(database->Execute(sql));
+  }
+};
+
+TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {
+  Town().extensions = {{"Probe", "Query,Sync"}, {"Sibling"}};
+  Start();
+  environment->SetProperty(c_serverLoggedInUser, "ann");
+  const String id =
+      Submit({"Probe", "run", "things/1", R"({"async":true,"transportType":"kelvoTransportTypeEmbedded"})"});
+  EXPECT_EQ(Job(id).status, JobStatus::Submitted);
+  container.reset();
+
+  Work();
+  Start();
+  const JobInfo job = Job(id);
+  EXPECT_EQ(job.status, JobStatus::Succeeded);
+  EXPECT_EQ(job.result,
+            R"({"resource":"things/1","operation":"run","format":"json","capabilities":"Query,Sync","user":"ann",)"
+            R"("isOwner":false,"mayEdit":true,"url":"http://example.org/rest/services/town/Probe",)"
+            R"("input":{"transportType":"kelvoTransportTypeUrl"}})");
+  JobInfo other;
+  EXPECT_EQ(Inside([&] { return GetJob(id, &other); }, "Sibling"), E_NOT_FOUND);
+  Sql("UPDATE job SET service = 'elsewhere'");
+  EXPECT_EQ(Inside([&] { return GetJob(id, &other); }), E_NOT_FOUND);
+}
+
+TEST_F(JobsTest, AFailureKeepsItsTextProgressAndMessages) {
+  Start();
+  const String id = Submit({"Probe", "run"});
+  handler = [](RestCall&) {
+    const HRESULT failure = Refuse(E_INVALIDARG, "No such parcel.");
+    ReportJobProgress(40, "Cutting");
+    AddJobMessage(1, "first");
+    AddJobMessage(2, "second");
+    return failure;
+  };
+  Work();
+  const JobInfo job = Job(id);
+  EXPECT_EQ(job.status, JobStatus::Failed);
+  EXPECT_THAT(job.error, HasSubstr(R"("message":"No such parcel.")"));
+  EXPECT_EQ(Format("%d %s %s %d", job.percent, job.progress, job.messages.at(1).text, job.messages.at(1).type),
+            "40 Cutting second 2");
+}
+
+TEST_F(JobsTest, AfterTheDeathOfAWorkerOnlyReadingJobsRunAgainAndOnlyOnce) {
+  Start();
+  const String reading = Submit({"Probe", "query"}), writing = Submit({"Probe", "run"});
+  const String deadly = Submit({"Probe", "query", "", R"({"deadly":true})"});
+  Sql("UPDATE job SET state = 3, attempts = iif(input LIKE '%deadly%', 2, 1)");
+  Work();
+  EXPECT_EQ(Job(reading).status, JobStatus::Succeeded);
+  EXPECT_EQ(Job(deadly).status, JobStatus::Failed);
+  EXPECT_EQ(Job(writing).status, JobStatus::Failed);
+  EXPECT_THAT(Job(writing).error, HasSubstr("edits may have been saved"));
+}
+
+TEST_F(JobsTest, SubmittingStartsTheProgramAsWorker) {
+  configuration.jobWorker = {testing_paths::Program(), "--jobs", "--log-level", "0", "--state", configuration.state};
+  Start();
+  const String id = Submit({"Probe", "run"});
+  // The program has no such type, and says so.
+  ASSERT_TRUE(Eventually([&] { return Job(id).status == JobStatus::Failed; }));
+  EXPECT_THAT(Job(id).error, HasSubstr("'Probe', which is unknown"));
+}
+
+TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
+  Start();
+  const path output = configuration.OutputFolder("town");
+  for (const path& file : {output / "plain.json", output / "of job.json", output / "DurableUrl/kept.zip",
+                           configuration.UploadFolder() / "item/a.zip"}) {
+    Must(WriteWholeFile(file, "x"));
+  }
+  const String id = Submit({"Probe", "run"});
+  handler = [&](RestCall& call) {
+    return AnswerBytes(call.response, Format(R"({"resultUrl":"%s/of job.json"})", output.string()));
+  };
+  Work();
+  EXPECT_EQ(Job(id).result, R"({"resultUrl":"http://example.org/output/town/of%20job.json"})");
+
+  const auto leftAfter = [&](int days) {
+    Must(SweepState(configuration, PresentMoment() + days * kMillisecondsPerDay));
+    std::set<String> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(configuration.state)) {
+      if (entry.is_regular_file() && entry.path().parent_path() != configuration.state)
+        names.insert(entry.path().stem());
+    }
+    return Join(std::vector(names.begin(), names.end()), ",");
+  };
+  EXPECT_EQ(leftAfter(0), "a,kept,of job,plain");
+  EXPECT_EQ(leftAfter(2), "kept,of job");
+  EXPECT_EQ(leftAfter(8), "kept");
+  JobInfo gone;
+  EXPECT_EQ(Inside([&] { return GetJob(id, &gone); }), E_NOT_FOUND);
+}
+
+}  // namespace
+}  // namespace kelvo::test

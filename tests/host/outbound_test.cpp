@@ -1,0 +1,157 @@
+#include "base/hash.h"
+#include "host/environment.h"
+#include "host/http/server.h"
+#include "host/jobs.h"
+#include "host/probe.h"
+#include "host/state/databases.h"
+#include "host/state/webhook_queue.h"
+#include "host/uploads.h"
+#include "host/webhooks.h"
+#include "json/vocabulary.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+// Somebody else's server: it records who came, and answers by the path.
+class OutboundTest : public ProbeHost, public HttpResponder {
+ protected:
+  OutboundTest() { Must(HttpServer::Start({.port = 0}, *this, &m_server)); }
+  ~OutboundTest() override { container.reset(); }
+
+  HttpAnswer Answer(HttpRequest& request) const override {
+    String body;
+    request.ReadBody({}, [&](std::string_view bytes) { return body.append(bytes), true; });
+    const auto [path, query] = SplitOnce(request.Target(), '?');
+    std::lock_guard lock(m_mutex);
+    m_visits.push_back(Format("%s %s%s%s", path, request.Header("Authorization"), request.Header("X-Signature"), body));
+    if (path == "/redirect") return {302, {{"Location", String(query)}}, "text/plain", Variant::FromBytes("Moved")};
+    return {path == "/down" ? 503 : 200, {}, "text/plain", Variant::FromBytes(R"({"name":"item.zip"})")};
+  }
+  HttpAnswer Refusal(int32_t status) const override { return {status}; }
+
+  String Url(std::string_view path, const char* host = "127.0.0.1") const {
+    return Format("http://%s:%d%s", host, m_server->Port(), path);
+  }
+  std::vector<String> TakeVisits() {
+    std::lock_guard lock(m_mutex);
+    return std::exchange(m_visits, {});
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  mutable std::vector<String> m_visits;
+  std::unique_ptr<HttpServer> m_server;
+};
+
+// What a server object does after an edit.
+HRESULT ReportEdit(uint64_t bits) {
+  IPropertySet* environment = RequestScope::Current()->Properties();
+  const auto value = [&](const char* key) { return Property<Variant>(environment, key).value_or(Variant()); };
+  WebhooksHelper webhooks;
+  RETURN_IF_FAILED(
+      webhooks.Init(value(c_QVWebhookEvents).Text(), value(c_queueConnection), value(c_queueId), "http://a"));
+  webhooks.SetEditEvents({4});
+  webhooks.Clear();
+  webhooks.SetEditEvents({bits});
+  webhooks.SendEventMessageToServerQueue({5, 6}, 7);
+  return webhooks.SendEventMessageToServerQueue({8}, 9);
+}
+
+TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
+  configuration.downloadHosts = {"127.0.0.1"};
+  const RequestScope scope(nullptr, &configuration, nullptr);
+  const String file = folder.Path() / "download";
+  const std::pair<String, HRESULT> refused[] = {
+      {"file://" + Town().map, E_INVALIDARG},
+      {Url("/file", "localhost"), E_ACCESSDENIED},
+      {Url("/file", "127.0.0.1@127.0.0.2"), E_ACCESSDENIED},
+      {Url("/file", "[::ffff:127.0.0.1]"), E_ACCESSDENIED},
+      {Url("/redirect?" + Url("/file", "localhost")), E_ACCESSDENIED},
+      {Url("/redirect?file://" + Town().map), E_INVALIDARG},
+      {Url("/down"), E_FAIL},
+  };
+  for (const auto& [url, failure] : refused) {
+    EXPECT_EQ(DownloadUrl(url, file, "", ""), failure) << url;
+    EXPECT_FALSE(std::filesystem::exists(file)) << url;
+  }
+  EXPECT_THAT(TakeVisits(), ElementsAre("/redirect ", "/redirect ", "/down "));
+
+  configuration.maxUploadSize = 5;
+  EXPECT_EQ(DownloadUrl(Url("/file"), file, "", ""), E_FAIL);
+  EXPECT_FALSE(std::filesystem::exists(file));
+  TakeVisits();
+
+  configuration.maxUploadSize = 100;
+  String bytes;
+  ASSERT_OK(DownloadUrl(Url("/redirect?/file"), file, "t", ""));
+  ASSERT_OK(ReadWholeFile(file, &bytes));
+  EXPECT_EQ(bytes, R"({"name":"item.zip"})");
+  EXPECT_THAT(TakeVisits(), ElementsAre("/redirect Bearer t", "/file Bearer t"));
+}
+
+TEST_F(OutboundTest, PortalItemsComeFromTheConfiguredPortalWithTheCallersToken) {
+  environment->SetProperty(c_requestContextToken, "t");
+  const RequestScope scope(environment, &configuration, nullptr);
+  ComPtr<IJSONObject> item;
+  EXPECT_EQ(GetPortalItem("a1", item.Out()), E_NOTIMPL);
+  configuration.portalUrl = Url("/portal");
+  EXPECT_EQ(GetPortalItem("../admin", item.Out()), E_INVALIDARG);
+  ASSERT_OK(GetPortalItem("a1", item.Out()));
+  EXPECT_EQ(Member<String>(item, "name"), "item.zip");
+  EXPECT_OK(DownloadPortalItem("a1", (folder.Path() / "item").string()));
+  EXPECT_THAT(TakeVisits(), ElementsAre("/portal/items/a1 Bearer t", "/portal/items/a1/data Bearer t"));
+}
+
+TEST_F(OutboundTest, EditsOfRequestsAndJobsReachTheSubscribersOfTheirEventsSigned) {
+  Town().webhooks = {{Url("/deleted"), "rowsDeleted", "x"},
+                     {Url("/created"), "rowsCreated,attachmentsAdded", "secret"}};
+  Start();
+  handler = [](RestCall& call) {
+    String id;
+    RETURN_IF_FAILED(ReportEdit(1 | 2));
+    return call.request.operation.empty() ? SubmitJob({"Probe", "run"}, &id) : S_OK;
+  };
+  EXPECT_EQ(Ask("").status, 200);
+  ASSERT_OK(RunJobs(configuration, 0));
+
+  std::vector<String> visits;
+  ASSERT_TRUE(Eventually([&] {
+    for (const String& visit : TakeVisits()) visits.push_back(visit);
+    return visits.size() >= 2;
+  }));
+  const String body = R"({"service":"http://a/rest/services/town/Probe","events":["rowsCreated","rowsChanged"],)"
+                      R"("serverGens":[5,6],"editMoment":7})";
+  const String expected = "/created " + EncodeHex(HmacSha256("secret", body)) + body;
+  EXPECT_THAT(visits, ElementsAre(expected, expected));
+}
+
+TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDays) {
+  Town().name = "town";
+  Town().webhooks = {{Url("/down"), "rowsCreated"}, {Url("/up"), "rowsCreated"}};
+  WebhooksHelper webhooks;
+  ASSERT_OK(webhooks.Init("rowsCreated", HostDatabaseFile(configuration).string(), "town", ""));
+  webhooks.SetEditEvents({1});
+  webhooks.SendEventMessageToServerQueue({}, 0);
+
+  const Moment start = PresentMoment();
+  const auto deliverAfter = [&](int64_t minutes) {
+    SqliteConnection* database = nullptr;
+    Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
+    Must(DeliverWebhooks(*database, Town(), start + minutes * kMillisecondsPerMinute, false));
+    return TakeVisits();
+  };
+  EXPECT_THAT(deliverAfter(0), SizeIs(2));
+  EXPECT_THAT(deliverAfter(0), IsEmpty());
+  EXPECT_THAT(deliverAfter(1), SizeIs(1));
+  EXPECT_THAT(deliverAfter(2), IsEmpty());
+  EXPECT_THAT(deliverAfter(3), SizeIs(1));
+  EXPECT_THAT(deliverAfter(3 * 24 * 60), SizeIs(1));
+  EXPECT_THAT(deliverAfter(9 * 24 * 60), IsEmpty());
+}
+
+}  // namespace
+}  // namespace kelvo::test

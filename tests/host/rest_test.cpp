@@ -1,0 +1,117 @@
+#include "host/rest.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+
+HRESULT NameRoute(RestCall& call) {
+  String text = Format("%s:%s", call.route.path, call.route.operation);
+  for (const auto& [collection, id] : call.ids) text += Format(" %s=%s", collection, id);
+  return AnswerBytes(call.response, text);
+}
+
+TEST(RestDispatcher, FindsTheRouteAndItsIds) {
+  static constexpr RestRoute kRoutes[] = {{"", "", NameRoute},
+                                          {"", "query", NameRoute},
+                                          {"layers", "", NameRoute},
+                                          {"layers/*", "", NameRoute},
+                                          {"layers/summary", "", NameRoute},
+                                          {"layers/*/features/*", "addAttachment", NameRoute}};
+  const RestDispatcher dispatcher(kRoutes);
+  const struct {
+    const char *resource, *operation, *expected;
+  } cases[] = {
+      {"", "", ":"},
+      {"/", "QUERY", ":query"},
+      {"layers", "", "layers:"},
+      {"layers/", "", "layers/*: layers="},
+      {"/Layers/3", "", "layers/*: layers=3"},
+      {"layers/summary", "", "layers/summary:"},
+      {"LAYERS/3/features/Ab", "addattachment", "layers/*/features/*:addAttachment features=Ab layers=3"},
+      {"layers/3", "query", R"("code":404,"message":"Resource or operation not found: layers/3/query")"},
+      {"layers/3/features", "", R"("code":404)"},
+  };
+  for (const auto& [resource, operation, expected] : cases) {
+    RestResponse response;
+    if (dispatcher.Dispatch(nullptr, {.resource = resource, .operation = operation}, &response) == S_OK) {
+      EXPECT_EQ(response.body.Bytes(), expected);
+    } else {
+      EXPECT_THAT(String(response.body.Bytes()), HasSubstr(expected)) << resource;
+    }
+  }
+}
+
+TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
+  const struct {
+    RestHandler handler;
+    int32_t status;
+    const char* body;
+  } cases[] = {
+      {[](RestCall&) { return S_OK; }, 200, "{}"},
+      {[](RestCall& call) {
+         call.response.body = MakeJSONObject();
+         return query<IJSONObject>(call.response.body.Object())->Add("a", 1);
+       },
+       200, R"({"a":1})"},
+      {[](RestCall& call) {
+         AnswerBytes(call.response, "stale");
+         return call.response.Properties()->Add("Not-Modified", true);
+       },
+       304, ""},
+      {[](RestCall& call) {
+         AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf");
+         return Refuse(E_INVALID_SQL, "No field 'x'.");
+       },
+       400, R"({"error":{"code":400,"extendedCode":-2147220985,"message":"No field 'x'.","details":[]}})"},
+      {[](RestCall&) -> HRESULT { throw std::runtime_error("Thrown."); }, 500,
+       R"({"error":{"code":500,"extendedCode":-2147467259,"message":"Thrown.","details":[]}})"},
+      {[](RestCall& call) {
+         AnswerError(call.response, RestErrorKind::CapabilityError, {}, {.details = {"Delete"}});
+         AnswerError(call.response, 500, "Later.");
+         return S_OK;
+       },
+       403, R"({"error":{"code":403,"message":"The requested capability is not supported.","details":["Delete"]}})"},
+      {[](RestCall& call) { return AnswerObject(Refuse(E_NO_SUCH_LAYER, "Gone."), "Layer 7", nullptr, call.response); },
+       404,
+       R"({"success":false,"error":{"code":404,"extendedCode":-2147220735,"message":"Gone.","details":["Layer 7"]}})"},
+  };
+  for (const auto& [handler, status, body] : cases) {
+    const RestRoute routes[] = {{"", "", handler}};
+    RestResponse response;
+    EXPECT_OK(Finish(RestDispatcher(routes).Dispatch(nullptr, {}, &response), response));
+    EXPECT_EQ(response.Status(), status);
+    EXPECT_EQ(response.body.Bytes(), body);
+    EXPECT_EQ(Member<String>(response.properties, "Content-Type"), "application/json");
+    EXPECT_FALSE(TakeErrorInfo());
+  }
+}
+
+TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
+  const TempFolder folder;
+  const ResultFile job{folder.Path() / "result.json", "http://example.org/result.json"};
+  RestResponse response;
+  const HRESULT result = AnswerError(response, 400, "No.", {.job = &job});
+  EXPECT_EQ(result, E_ANSWERED);
+  Finish(result, response);
+  EXPECT_EQ(response.Status(), 200);
+  EXPECT_EQ(response.body.Bytes(), R"({"status":"Completed","resultUrl":"http://example.org/result.json"})");
+  String stored;
+  ASSERT_OK(ReadWholeFile(job.path, &stored));
+  EXPECT_EQ(stored, R"({"error":{"code":400,"message":"No.","details":[]}})");
+}
+
+TEST(RedactedText, HidesSecretsAtEveryDepth) {
+  ComPtr<IJSONObject> json;
+  ASSERT_OK(ParseJSON(R"({"ETag":"a","userToken":"t","list":[{"apiKEY":{"x":1},"n":2}]})", json.Out()));
+  EXPECT_EQ(RedactedText(json), R"({"ETag":"a","userToken":"***","list":[{"apiKEY":"***","n":2}]})");
+}
+
+}  // namespace
+}  // namespace kelvo::test
