@@ -331,6 +331,38 @@ TEST_F(RowEditingTest, ListenersHearOfRowsThatWereWritten) {
   EXPECT_THAT(listener->heard, ElementsAre("create 1 1", "change 1 2", "delete 1 2"));
 }
 
+TEST_F(RowEditingTest, AControllerSeesEachChangeAndMayRefuseIt) {
+  static std::vector<String> seen;
+  seen.clear();
+  DatasetKind kind;
+  kind.type = DatasetType::TraceNetwork;
+  kind.observe = [](IWorkspace*, int32_t, const RowChange& change) {
+    const int depth = change.table->Info()->fields.Find("depth");
+    const auto text = [&](const Cell* row) { return row ? std::to_string(row[depth].i) : "-"; };
+    seen.push_back(text(change.before) + ">" + text(change.after));
+    return change.after && change.after[depth].i == 13 ? E_IN_TOPOLOGY : S_OK;
+  };
+  RegisterDatasetKind(kind);
+  const auto wells = town.Create(Class("wells").Integer("depth"));
+  town.Sql("INSERT INTO kelvo_dataset(id, guid, name, type) VALUES(50, '" + GuidText(NewGuid()) + "', 'net', 43)");
+  town.Sql("CREATE TABLE kelvo_controller_class AS SELECT 50 controller, " + std::to_string(wells->Id()) +
+           " dataset, 0 role");
+
+  Insert(wells, {{"depth", 1}});
+  EXPECT_EQ(TryUpdate(wells, 1, {{"depth", 13}}), E_IN_TOPOLOGY);
+  Delete(wells, 1);
+  EXPECT_THAT(seen, ElementsAre("->1", "1>13", "1>-"));
+}
+
+TEST(ForeignEditingTest, AKeyThatIsNotTheRowIdGetsValuesToo) {
+  for (const String layout : {"(id INT PRIMARY KEY, n INT)", "(id INTEGER PRIMARY KEY, n INT) WITHOUT ROWID"}) {
+    const auto file = TestGeodatabase::Foreign("CREATE TABLE t" + layout + R"(; INSERT INTO t VALUES(40, 0);
+        INSERT INTO gpkg_contents(table_name, data_type) VALUES('t', 'attributes');)");
+    EXPECT_EQ(Insert(file.Open("t"), {{"n", 1}}), 41) << layout;
+    EXPECT_THAT(file.Sql("SELECT id FROM t WHERE n = 1"), ElementsAre("41")) << layout;
+  }
+}
+
 TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {
   const auto file = TestGeodatabase::Foreign(
       ForeignFeatures("Straßen \"alt\"", "LINESTRING",

@@ -1,5 +1,7 @@
 #include "geodatabase/store/object_ids.h"
 
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "geodatabase/store/table_object.h"
 #include "sql/expression.h"
@@ -8,18 +10,20 @@ namespace kelvo {
 
 HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t* first) {
   const String& idField = entry.table->fields[entry.table->objectId].name;
-  int64_t highest = 0;
+  int64_t stored = 0, given = 0;
   RETURN_IF_FAILED(
-      store.QueryInteger("SELECT max(coalesce((SELECT seq FROM sqlite_sequence WHERE name = ?), 0), "
-                         "coalesce((SELECT max(" +
-                             QuoteName(idField) + ") FROM " + QuoteName(entry.tableName) + "), 0))",
-                         &highest, entry.tableName));
+      store.QueryInteger("SELECT max(" + QuoteName(idField) + ") FROM " + QuoteName(entry.tableName), &stored));
+  if (entry.table->registered) {
+    RETURN_IF_FAILED(store.QueryInteger("SELECT seq FROM sqlite_sequence WHERE name = ?", &given, entry.tableName));
+  }
+  const int64_t highest = std::max(stored, given);
   if (highest > kHighestObjectId - count) return Refuse(E_ID_TOO_LARGE, Format("%s has no ids left.", entry.name));
   *first = highest + 1;
   return RaiseSequence(store, entry, highest + count);
 }
 
 HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest) {
+  if (!entry.table->registered) return S_OK;
   RETURN_IF_FAILED(
       store.Execute("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?", highest, entry.tableName));
   if (store.Connection().Changes() > 0) return S_OK;

@@ -13,7 +13,8 @@ class Table;
 // What every client can hold exactly.
 inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
 
-// Both inside a unit of work, and only in files with our catalogue. No insert is given these ids afterwards.
+// Both inside a unit of work. No insert into a registered class is given these ids afterwards; of any other class
+// only the stored rows count.
 HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t* first);
 HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
 

@@ -49,8 +49,16 @@ HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
   plan->editor = TrackingField(info, info.tracking.editor);
   plan->edited = TrackingField(info, info.tracking.edited);
   RETURN_IF_FAILED(ReadRules(info, &plan->rules));
-  plan->drawsIds = info.registered && (!plan->source.changed.empty() || !plan->rules.empty() ||
-                                       !HasOwnSequence(table.GetStore(), *plan->entry));
+  if (info.registered) {
+    plan->drawsIds =
+        !plan->source.changed.empty() || !plan->rules.empty() || !HasOwnSequence(table.GetStore(), *plan->entry);
+    return S_OK;
+  }
+  // A key with an index of its own is not the row id, and SQLite gives it no values.
+  int64_t keyIndexes = 0;
+  RETURN_IF_FAILED(table.GetStore().QueryInteger("SELECT count(*) FROM pragma_index_list(?) WHERE origin = 'pk'",
+                                                 &keyIndexes, plan->entry->tableName));
+  plan->drawsIds = keyIndexes > 0;
   return S_OK;
 }
 
