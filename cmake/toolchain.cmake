@@ -26,7 +26,7 @@ if(ORVANE_SANITIZE)
 endif()
 
 if(ORVANE_FUZZ)
-  add_compile_options(-fsanitize=fuzzer-no-link)
+  add_compile_options(-fsanitize=fuzzer-no-link -fsanitize-ignorelist=${PROJECT_SOURCE_DIR}/fuzz/ignored.txt)
 endif()
 
 find_program(CCACHE ccache)
