@@ -3,7 +3,7 @@
 
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/row_object.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
@@ -79,6 +79,21 @@ HRESULT FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span
   return S_OK;
 }
 
+// Nothing in the row counts as put afterwards, so storing it again writes no stale tracking values.
+HRESULT Reload(ITable* table, Row& row) {
+  ComPtr<ICursor> cursor;
+  const Cell* stored = nullptr;
+  RETURN_IF_FAILED(table->GetRows({row.Id()}, cursor.Out()));
+  if (const HRESULT found = cursor->Step(&stored, nullptr); found != S_OK) return found;
+  std::vector<Cell> cells;
+  for (const Field& field : row.GetFields()) {
+    const int column = cursor->Find(field.name);
+    cells.push_back(column < 0 ? Cell() : stored[column]);
+  }
+  row.Fill(cells.data(), row.Id());
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT SplitRow(IRow* row, const Shape& cutter, std::vector<ComPtr<IRow>>* made) {
@@ -97,7 +112,7 @@ HRESULT SplitRow(IRow* row, const Shape& cutter, std::vector<ComPtr<IRow>>* made
   while (rows.size() < pieces.size()) RETURN_IF_FAILED(table->CreateRow(rows.emplace_back().Out()));
   RETURN_IF_FAILED(FillRows(*table->Info(), pieces, rows));
   for (const ComPtr<IRow>& piece : rows) RETURN_IF_FAILED(piece->Store());
-  RETURN_IF_FAILED(row->CopyFrom(rows[0]));
+  RETURN_IF_FAILED(Reload(table, *Row::From(row)));
   RETURN_IF_FAILED(change.Commit());
   made->assign(rows.begin() + 1, rows.end());
   return S_OK;

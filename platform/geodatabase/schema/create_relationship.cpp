@@ -90,7 +90,7 @@ HRESULT AddWithoutTable(SchemaChange& change, std::string_view name, const Field
 HRESULT AddWithTable(SchemaChange& change, std::string_view name, const DatasetEntry& origin, const Field& originKey,
                      const DatasetEntry& destination, RelationshipInfo* relationship, int32_t* id) {
   const Field* destinationKey = nullptr;
-  // A class that is related to itself has the index already.
+  // Else a class that is related to itself would get the index of its key twice.
   RETURN_IF_FAILED(change.Publish());
   const DatasetEntryPtr indexed = change.Find(destination.id);
   RETURN_IF_FAILED(

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "geodatabase/table.h"
+#include "geodatabase/workspace.h"
+
+// The sample town. Every step throws HResultError when it fails.
+namespace kelvo::town {
+
+enum TreeKind : int32_t { kBroadleaf = 1, kConifer, kFruitTree };
+enum StreetKind : int32_t { kMainRoad = 1, kLane, kFootpath };
+
+struct Classes {
+  ComPtr<ITable> places, trees, streets, buildings, land, inspections, owners;
+  // The table of the relationship between buildings and owners.
+  ComPtr<ITable> ownership;
+};
+
+inline void Must(HRESULT result) {
+  if (Failed(result)) throw HResultError(result);
+}
+
+Classes CreateClasses(IWorkspace* workspace);
+void AddRows(IWorkspace* workspace, const Classes& classes);
+
+}  // namespace kelvo::town

@@ -1,0 +1,156 @@
+#include "geodatabase/attachments.h"
+
+#include <gd.h>
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "com/class_table.h"
+#include "json/document.h"
+#include "json/writer.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+Attachment File(String name, String type, String data, String keywords = "") {
+  Attachment file;
+  file.name = std::move(name);
+  file.contentType = std::move(type);
+  file.data = std::move(data);
+  file.keywords = std::move(keywords);
+  return file;
+}
+
+class Attachments : public ::testing::Test {
+ protected:
+  Attachments() {
+    for (const char* name : {"Mill", "Inn"}) Insert(houses, {{"name", name}});
+    Must(files->Add(2, File("menu", "text/plain", "soup", "food, Prices"), nullptr));
+    Must(files->Add(1, File("wheel", "image/png", String("\0\1\2\3\4\5", 6)), nullptr));
+    Must(files->Add(2, File("door", "image/jpeg", "jp", "priceless"), nullptr));
+  }
+
+  std::vector<Attachment> Find(const AttachmentQuery& query) {
+    std::vector<Attachment> found;
+    Must(files->Find(query, [&](Attachment& file) {
+      found.push_back(file);
+      return S_OK;
+    }));
+    return found;
+  }
+
+  TestGeodatabase database;
+  ComPtr<ITable> houses = database.Create(Class("houses").Text("name").History(Registration::BranchVersioned));
+  ComPtr<IAttachments> files = database.EnableAttachments(houses);
+};
+
+TEST_F(Attachments, AreFoundByEveryCriterion) {
+  using Query = AttachmentQuery;
+  const String mill = ToLower(ValueOf(houses, 1, "global_id").Text());
+  const std::pair<std::function<void(Query&)>, const char*> cases[] = {
+      {[](Query&) {}, "1:wheel 2:menu 2:door"},
+      {[](Query& query) { query.parents = {2, 99}; }, "2:menu 2:door"},
+      {[](Query& query) { query.parents = {99}; }, ""},
+      {[&](Query& query) { query.parentGlobalIds = {mill}; }, "1:wheel"},
+      {[](Query& query) { query.parentWhere = "name = 'Inn'"; }, "2:menu 2:door"},
+      {[](Query& query) { query.ids = {2, 3}, query.parents = {2}; }, "2:door"},
+      {[](Query& query) { query.globalIds = {GuidText(NewGuid())}; }, ""},
+      {[](Query& query) { query.types = {"PNG", "text/plain"}; }, "1:wheel 2:menu"},
+      {[](Query& query) { query.keywords = {"prices"}; }, "2:menu"},
+      {[](Query& query) { query.minSize = 3, query.maxSize = 4; }, "2:menu"},
+      {[](Query& query) { query.where = "name LIKE 'd%'"; }, "2:door"},
+      {[](Query& query) { query.orderBy = "name", query.offset = 1, query.count = 1; }, "2:door"},
+  };
+  for (const auto& [narrow, expected] : cases) {
+    Query query;
+    narrow(query);
+    std::vector<String> names;
+    for (const Attachment& file : Find(query)) names.push_back(Format("%d:%s%s", file.parentId, file.name, file.data));
+    EXPECT_EQ(Join(names, " "), expected);
+  }
+}
+
+TEST_F(Attachments, AreChangedDeletedAndGoWithTheirParent) {
+  AttachmentQuery withData;
+  withData.data = true;
+  Attachment wheel = Find(withData).at(0);
+  EXPECT_EQ(wheel.data, String("\0\1\2\3\4\5", 6));
+  wheel.data = "new";
+  wheel.parentId = 2;
+  ASSERT_OK(files->Update(wheel));
+  Delete(houses, 2);
+  ASSERT_EQ(Find(withData).size(), 1u);
+  EXPECT_EQ(Find(withData)[0].size, 3);
+  EXPECT_THAT(Rows(database.Open("houses_attachments"), "data"), ElementsAre("new"));
+
+  EXPECT_EQ(files->Add(2, wheel, nullptr), E_NO_SUCH_ROW);
+  EXPECT_OK(files->Delete(wheel.id));
+  EXPECT_EQ(files->Delete(wheel.id), E_NO_SUCH_ROW);
+}
+
+TEST_F(Attachments, TravelAsJSON) {
+  AttachmentQuery wheel;
+  wheel.ids = {2};
+  wheel.data = true;
+  const Attachment original = Find(wheel).at(0);
+  JSONWriter writer;
+  ASSERT_OK(files->WriteJSON(original, "", "", writer));
+  ComPtr<IJSONObject> json;
+  Must(ParseJSON(writer.TakeText(), json.Out()));
+  Must(files->Delete(2));
+
+  ComPtr<IRow> row;
+  Must(database.Open("houses_attachments")->CreateRow(row.Out()));
+  ASSERT_OK(files->FillRow(json, true, {}, row));
+  ASSERT_OK(row->Store());
+  wheel.ids = {row->Id()};
+  Attachment copy = Find(wheel).at(0);
+  copy.id = original.id;
+  EXPECT_EQ(copy, original);
+
+  Must(json->Add("parentGlobalId", GuidText(NewGuid())));
+  EXPECT_EQ(files->FillRow(json, true, {}, row), E_NO_SUCH_ROW);
+  ASSERT_OK(files->WriteJSON(original, (database.Folder() / "wheel").string(), "http://here/wheel", writer));
+  EXPECT_THAT(writer.TakeText(), HasSubstr(R"("url":"http://here/wheel")"));
+  EXPECT_EQ(std::filesystem::file_size(database.Folder() / "wheel"), 6u);
+}
+
+TEST(AttachmentObjects, AnArrayIsSavedWithItsElements) {
+  ComPtr<IAttachmentArray> array, loaded;
+  ASSERT_OK(CreateObject(kAttachmentDataArrayClass, array.Out()));
+  array->Value().push_back(MakeObject(File("a", "text/plain", String("\0b", 2)), kAttachmentDataType));
+  ComPtr<IMemoryStream> stream;
+  Must(CreateMemoryStream(stream.Out()));
+  ASSERT_OK(SaveObject(array, stream, true));
+  Must(stream->Seek(0, SeekFrom::start));
+  ASSERT_OK(LoadObject(stream, loaded.Out()));
+  EXPECT_EQ(loaded->Value().at(0)->Value(), array->Value()[0]->Value());
+}
+
+TEST(ResizeImage, ShrinksPicturesAndLeavesAllElse) {
+  const std::pair<void* (*)(gdImagePtr, int*), gdImagePtr (*)(int, void*)> formats[] = {
+      {gdImagePngPtr, gdImageCreateFromPngPtr},
+      {gdImageGifPtr, gdImageCreateFromGifPtr},
+      {gdImageWebpPtr, gdImageCreateFromWebpPtr},
+      {[](gdImagePtr image, int* size) { return gdImageJpegPtr(image, size, 80); }, gdImageCreateFromJpegPtr}};
+  using Image = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
+  for (const auto& [write, read] : formats) {
+    int size = 0;
+    void* bytes = write(Image(gdImageCreateTrueColor(40, 20), gdImageDestroy).get(), &size);
+    Attachment picture = File("picture", "", String(static_cast<char*>(bytes), size));
+    gdFree(bytes);
+    EXPECT_EQ(ResizeImage(&picture, 40), S_FALSE);
+    ASSERT_OK(ResizeImage(&picture, 10));
+    const Image small(read(static_cast<int>(picture.size), picture.data.data()), gdImageDestroy);
+    EXPECT_EQ(std::pair(gdImageSX(small), gdImageSY(small)), std::pair(10, 5));
+  }
+  Attachment text = File("text", "image/png", "no picture");
+  EXPECT_EQ(ResizeImage(&text, 10), S_FALSE);
+  EXPECT_EQ(text.data, "no picture");
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,93 @@
+#include <gmock/gmock.h>
+
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Pair;
+
+std::vector<std::pair<int64_t, int64_t>> PairsOf(IRelationshipClass* relationship, const IdSet& ids, Role role) {
+  std::vector<std::pair<int64_t, int64_t>> pairs;
+  Must(relationship->Pairs(ids, role, &pairs));
+  return pairs;
+}
+
+class RelationshipClass : public ::testing::Test {
+ protected:
+  RelationshipClass() {
+    for (const char* name : {"Mill", "Inn", "Barn"}) Insert(houses, {{"name", name}});
+    Insert(people, {{"name", "Ada"}, {"home", ValueOf(houses, 2, "global_id")}});
+    Insert(people, {{"name", "Bram"}, {"home", ValueOf(houses, 1, "global_id")}});
+    Insert(people, {{"name", "Cora"}, {"home", ValueOf(houses, 2, "global_id")}});
+    Insert(people, {{"name", "Nomad"}});
+  }
+
+  TestGeodatabase database;
+  ComPtr<ITable> houses = database.Create(Class("houses").Text("name").History(Registration::BranchVersioned));
+  ComPtr<ITable> people =
+      database.Create(Class("people").Text("name").Add("home", FieldType::GUID).History(Registration::BranchVersioned));
+};
+
+TEST_F(RelationshipClass, OneToManyIsWalkedFromBothSides) {
+  const auto residents = database.Relate("residents", houses, people, "home");
+  EXPECT_THAT(PairsOf(residents, {1, 2, 3, 99}, Role::Origin), ElementsAre(Pair(1, 2), Pair(2, 1), Pair(2, 3)));
+  EXPECT_THAT(PairsOf(residents, {3, 4}, Role::Destination), ElementsAre(Pair(3, 2)));
+  EXPECT_THAT(PairsOf(residents, {}, Role::Origin), IsEmpty());
+  EXPECT_FALSE(query<ITable>(residents));
+  ComPtr<ITable> origin;
+  ASSERT_OK(residents->GetOriginClass(origin.Out()));
+  EXPECT_TRUE(SameObject(origin, houses));
+
+  QueryFilter filter;
+  filter.where = "name <> 'Bram'";
+  filter.orderBy = "name DESC";
+  ComPtr<ICursor> rows;
+  ASSERT_OK(residents->Related({1, 2}, Role::Origin, MakeFilter(filter), rows.Out()));
+  EXPECT_THAT(Rows(rows, "name"), ElementsAre("Cora", "Ada"));
+  ASSERT_OK(residents->Related({3}, Role::Origin, nullptr, rows.Out()));
+  EXPECT_THAT(Rows(rows, "name"), IsEmpty());
+}
+
+TEST_F(RelationshipClass, ManyToManyIsATableWithItsOriginsHistory) {
+  const auto owners = database.RelateManyToMany("owners", houses, people);
+  const auto links = query<ITable>(owners);
+  EXPECT_TRUE(SameObject(links, database.Open("owners")));
+  EXPECT_FALSE(query<IFeatureClass>(owners));
+  EXPECT_EQ(links->Info()->registration, Registration::BranchVersioned);
+  for (const auto& [house, person] : {std::pair{1, 1}, {1, 2}, {3, 2}, {3, 2}, {3, 99}}) {
+    Insert(links, {{"origin_id", house}, {"destination_id", person}});
+  }
+  EXPECT_THAT(PairsOf(owners, {1, 2, 3}, Role::Origin), ElementsAre(Pair(1, 1), Pair(1, 2), Pair(3, 2)));
+  EXPECT_THAT(PairsOf(owners, {2}, Role::Destination), ElementsAre(Pair(2, 1), Pair(2, 3)));
+}
+
+TEST_F(RelationshipClass, ReadsTheStateOfItsWorkspace) {
+  const auto residents = database.Relate("residents", houses, people, "home");
+  RowState before;
+  Must(database->GetMoment(&before.moment));
+  Update(people, 2, {{"home", ValueOf(houses, 3, "global_id")}});
+  ComPtr<IWorkspace> past;
+  ComPtr<IRelationshipClass> then;
+  Must(database->At(before, past.Out()));
+  ASSERT_OK(past->OpenRelationshipClass("residents", then.Out()));
+  EXPECT_THAT(PairsOf(then, {2}, Role::Destination), ElementsAre(Pair(2, 1)));
+  EXPECT_THAT(PairsOf(residents, {2}, Role::Destination), ElementsAre(Pair(2, 3)));
+}
+
+TEST_F(RelationshipClass, KeysMustExistAndFit) {
+  RelationshipInfo wanted;
+  wanted.origin = houses->Id();
+  wanted.destination = people->Id();
+  ComPtr<IRelationshipClass> made;
+  wanted.originForeignKey = "nothing";
+  EXPECT_EQ(database->CreateRelationshipClass("r", wanted, made.Out()), E_NO_SUCH_FIELD);
+  wanted.originForeignKey = "name";
+  EXPECT_EQ(database->CreateRelationshipClass("r", wanted, made.Out()), E_INVALIDARG);
+  EXPECT_THAT(houses->Info()->relationships, IsEmpty());
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,321 @@
+#include <gmock/gmock.h>
+
+#include "geodatabase/attachments.h"
+#include "geodatabase/names.h"
+#include "geodatabase/work.h"
+#include "json/document.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+TableInfoPtr InfoAfterReopening(const TestGeodatabase& database, std::string_view name) {
+  ComPtr<ITable> table;
+  Must(database.Connect()->OpenTable(name, table.Out()));
+  return table->Info();
+}
+
+int64_t CountWithWord(ITable* table, const String& word) {
+  QueryFilter filter;
+  filter.text.emplace_back().text = word;
+  int64_t count = 0;
+  Must(table->Count(MakeFilter(filter), &count));
+  return count;
+}
+
+Class Pipes() {
+  Class pipes("pipes");
+  pipes.Lines(25832).Measures().SubtypeField("kind");
+  pipes.Text("material", 8, Codes("Materials", {{"pe", "Plastic"}, {"fe", "Iron"}})).Alias("Material").Default("pe");
+  pipes.Integer("bore", Range("bores", 10, 900)).NotNull().Indexed().Text("note").FullText().Tracked();
+  pipes.Subtype(2, "Main", {{"bore", 400}}, {{"bore", Range("main bores", 200, 900)}}).Subtype(1, "Service");
+  pipes.Constraint("bore <> 13", "Unlucky.").Calculation("note", "UPPER(note)", kOnInsert);
+  return pipes;
+}
+
+TEST(CreateClass, AnotherConnectionReadsTheWholeDescription) {
+  TestGeodatabase database;
+  database.Create(Pipes().History(Registration::ArchivingOnly));
+  const TableInfoPtr info = InfoAfterReopening(database, "Owner.PIPES");
+  const int material = info->fields.Find("material"), bore = info->fields.Find("bore");
+
+  EXPECT_TRUE(info->registered);
+  EXPECT_EQ(info->classId, kFeatureClassId);
+  EXPECT_EQ(info->fields[info->shape].geometryType, GeometryType::Polyline);
+  EXPECT_EQ(info->fields[info->length].name, "shape_length");
+  EXPECT_EQ(info->area, -1);
+  EXPECT_EQ(info->fields[info->globalId].type, FieldType::GlobalID);
+  EXPECT_TRUE(info->globalIdUnique);
+  EXPECT_EQ(info->fields[material].alias, "Material");
+  EXPECT_EQ(info->fields[material].length, 8);
+  EXPECT_EQ(info->fields[material].domain->codes[1].name, "Iron");
+  EXPECT_FALSE(info->fields[bore].nullable);
+
+  ASSERT_EQ(info->subtypes.size(), 2u);
+  EXPECT_EQ(info->subtypes[0].name, "Main");
+  EXPECT_EQ(info->DomainOf(bore, 2)->low, Variant(200));
+  EXPECT_EQ(info->DomainOf(bore, 1)->name, "bores");
+  EXPECT_EQ(info->DefaultOf(bore, 2), Variant(400));
+  EXPECT_EQ(info->DefaultOf(material, 2), Variant("pe"));
+
+  ASSERT_EQ(info->rules.size(), 2u);
+  EXPECT_EQ(info->rules[0].message, "Unlucky.");
+  EXPECT_EQ(info->rules[1].field, info->fields.Find("note"));
+  EXPECT_THAT(info->fullText, ElementsAre(info->fields.Find("note")));
+  EXPECT_EQ(info->tracking.edited, "edited");
+  EXPECT_FALSE(info->fields[info->fields.Find("creator")].editable);
+  EXPECT_GT(info->historySince, 0);
+}
+
+TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {
+  TestGeodatabase database;
+  const auto pipes = database.Create(Pipes());
+  EXPECT_THAT(database.Sql("SELECT data_type, geometry_type_name, organization_coordsys_id FROM gpkg_contents "
+                           "JOIN gpkg_geometry_columns USING(table_name, srs_id) JOIN gpkg_spatial_ref_sys USING(srs_id)"),
+              ElementsAre("features|MULTILINESTRING|25832"));
+  EXPECT_THAT(database.Sql("SELECT column_name, name, value, min, max FROM gpkg_data_columns "
+                           "JOIN gpkg_data_column_constraints USING(constraint_name) ORDER BY 1, 3"),
+              ElementsAre("bore|null|null|10|900", "material|Material|fe|null|null", "material|Material|pe|null|null"));
+  EXPECT_THAT(database.Sql("SELECT extension_name FROM gpkg_extensions WHERE table_name IS NULL OR table_name = 'pipes'"),
+              ElementsAre("gpkg_rtree_index"));
+  EXPECT_THAT(database.Sql("PRAGMA foreign_key_check"), IsEmpty());
+
+  database.Sql("INSERT INTO pipes(shape, bore, note) VALUES(" + ShapeLiteral(Line({{1, 2}, {3, 4}}), 25832) +
+               ", 300, 'Überlauf')");
+  Guid globalId;
+  EXPECT_OK(ParseGuid(ValueOf(pipes, 1, "global_id").Text(), &globalId));
+  EXPECT_THAT(Rows(pipes, "kind, material"), ElementsAre("2|pe"));
+  EXPECT_THAT(database.Sql("SELECT * FROM rtree_pipes_shape"), ElementsAre("1|1.0|3.0|2.0|4.0"));
+  EXPECT_EQ(CountWithWord(pipes, "uberlauf"), 1);
+  database.Sql("UPDATE pipes SET note = 'dry', shape = NULL");
+  EXPECT_EQ(CountWithWord(pipes, "uberlauf"), 0);
+  EXPECT_THAT(database.Sql("SELECT * FROM rtree_pipes_shape"), IsEmpty());
+}
+
+TEST(CreateClass, KeepsTolerancesAndTheVerticalReference) {
+  TestGeodatabase database;
+  Class masts("masts");
+  masts.Shapes(GeometryType::Point, 25832, true);
+  ComPtr<ISpatialReference> compound, read;
+  Must(FindReference(25832, 7837, compound.Out()));
+  Must(WithTolerances(compound, {.xy = 0.05}, masts.reference.Out()));
+  ASSERT_OK(database.Create(masts)->GetSpatialReference(read.Out()));
+  EXPECT_EQ(read->VerticalCode(), 7837);
+  EXPECT_EQ(read->Tolerance().xy, 0.05);
+}
+
+TEST(CreateClass, RefusesWhatCannotBeBuiltAndLeavesNothing) {
+  TestGeodatabase database;
+  database.Create(Class("taken").Integer("size", Range("sizes", 1, 5)));
+  const auto before = database.Sql("SELECT name FROM sqlite_master UNION ALL SELECT name FROM kelvo_dataset");
+  const std::pair<Class, const char*> cases[] = {
+      {Class("TAKEN"), "in use"},
+      {Class("owner.table"), "cannot be the name"},
+      {Class("gpkg_mine"), "cannot be the name"},
+      {Class("t").Text("a").Integer("A"), "two fields"},
+      {Class("t").Integer("a").Default("many"), "cannot hold"},
+      {Class("t").Integer("a", Range("small", 1, 5)).Default(9), "outside the domain"},
+      {Class("t").Text("a", 5, Range("small", 1, 5)), "not for a field"},
+      {Class("t").Integer("a", Range("sizes", 1, 6)), "another domain"},
+      {Class("t").Integer("a").FullText(), "full-text"},
+      {Class("t").SubtypeField("kind").Subtype(1, "a").Subtype(1, "b"), "two subtypes"},
+      {Class("t").Constraint("nothing > 1", ""), "nothing"},
+  };
+  for (const auto& [wanted, text] : cases) {
+    ComPtr<ITable> table;
+    const HRESULT result = database->CreateClass(wanted.info, nullptr, table.Out());
+    EXPECT_TRUE(Failed(result)) << text;
+    EXPECT_THAT(Explain(result), HasSubstr(text));
+  }
+  EXPECT_EQ(database.Sql("SELECT name FROM sqlite_master UNION ALL SELECT name FROM kelvo_dataset"), before);
+}
+
+TEST(CreateClass, IsUndoneWithItsUnitOfWork) {
+  TestGeodatabase database;
+  {
+    EditGuard edit(database.Get());
+    ASSERT_OK(edit.Start());
+    Insert(database.Create(Class("draft").History(Registration::BranchVersioned)), {});
+  }
+  ComPtr<ITable> table;
+  EXPECT_EQ(database->OpenTable("draft", table.Out()), E_NOT_FOUND);
+  EXPECT_THAT(Rows(database.Create(Class("draft").Text("name")), "name"), IsEmpty());
+}
+
+TEST(ChangeClass, AddsFieldsAndChangesDescriptionsButDropsNothing) {
+  TestGeodatabase database;
+  const auto wells = database.Create(Class("wells").Text("name").Integer("depth").History(Registration::ArchivingOnly));
+  Insert(wells, {{"name", "Old well"}, {"depth", 12}});
+  const ComPtr<IWorkspace> other = database.Connect();
+
+  ASSERT_OK(database->ChangeClass(wells, Class("wells")
+                                             .Integer("yield").NotNull().Default(3)
+                                             .Text("NAME").Alias("Name of the well").FullText()
+                                             .History(Registration::ArchivingOnly).info));
+  EXPECT_THAT(Rows(wells, "name, depth, yield"), ElementsAre("Old well|12|3"));
+  EXPECT_EQ(CountWithWord(wells, "old"), 1);
+  ComPtr<ITable> seen;
+  ASSERT_OK(other->Refresh());
+  ASSERT_OK(other->OpenTable("wells", seen.Out()));
+  EXPECT_EQ(seen->Info()->fields[1].alias, "Name of the well");
+
+  TableInfo retyped = *wells->Info();
+  retyped.fields[2].type = FieldType::String;
+  EXPECT_EQ(database->ChangeClass(wells, retyped), E_INVALIDARG);
+}
+
+constexpr std::string_view kForeignDescriptions = R"(
+    CREATE TABLE gpkg_data_columns(table_name, column_name, name, title, description, mime_type, constraint_name,
+      PRIMARY KEY(table_name, column_name));
+    CREATE TABLE gpkg_data_column_constraints(constraint_name, constraint_type, value, min, min_is_inclusive, max,
+      max_is_inclusive, description);
+    INSERT INTO gpkg_data_columns VALUES ('Bäume "alt"', 'a.rt', 'Species', NULL, 'Kept', NULL, 'species'),
+      ('Bäume "alt"', 'age', NULL, NULL, NULL, NULL, 'ages');
+    INSERT INTO gpkg_data_column_constraints VALUES ('species', 'enum', 'oak', NULL, NULL, NULL, NULL, 'Oak'),
+      ('ages', 'range', NULL, 0, 0, 900, 1, NULL);)";
+
+TestGeodatabase ForeignTrees() {
+  return TestGeodatabase::Foreign(
+      ForeignTable("notes", "text VARCHAR(9), price NUMERIC, day DATE") +
+      "INSERT INTO gpkg_contents(table_name, data_type) VALUES ('gone', 'features'), ('broken', 'attributes');"
+      "CREATE VIEW broken AS SELECT * FROM gone;" +
+      ForeignFeatures("Bäume \"alt\"", "POINT", R"("a.rt" TEXT(12) DEFAULT 'oak', age MEDIUMINT NOT NULL)", 4326, true) +
+      R"(INSERT INTO "Bäume ""alt"""(age) VALUES (80), (90);)" + String(kForeignDescriptions));
+}
+
+TEST(ForeignFile, IsDescribedByGeoPackageAlone) {
+  const TestGeodatabase database = ForeignTrees();
+  std::vector<ComPtr<IDataset>> datasets;
+  ASSERT_OK(database->GetDatasets(DatasetType::AnyDataset, &datasets));
+  ASSERT_EQ(datasets.size(), 2u);
+  EXPECT_FALSE(database->HasCatalogue());
+
+  const TableInfoPtr notes = database.Open("notes")->Info(), trees = database.Open("BÄUME \"alt\"")->Info();
+  EXPECT_EQ(notes->fields[1].length, 9);
+  EXPECT_EQ(notes->fields[2].type, FieldType::Double);
+  EXPECT_EQ(notes->fields[3].type, FieldType::DateOnly);
+  EXPECT_FALSE(trees->registered);
+  EXPECT_EQ(trees->id, 4);
+  EXPECT_EQ(trees->globalId, -1);
+  EXPECT_TRUE(trees->fields[trees->shape].hasZ);
+  EXPECT_EQ(trees->fields[2].alias, "Species");
+  EXPECT_EQ(trees->fields[2].defaultValue, Variant("oak"));
+  EXPECT_EQ(trees->fields[2].domain->codes.at(0).name, "Oak");
+  EXPECT_EQ(trees->fields[3].domain->low, Variant(1));
+}
+
+TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
+  TestGeodatabase database = ForeignTrees();
+  const auto trees = database.Open("Bäume \"alt\"");
+  TableInfo wanted = *trees->Info();
+  wanted.registration = Registration::BranchVersioned;
+  ASSERT_OK(database->ChangeClass(trees, wanted));
+
+  EXPECT_TRUE(trees->Info()->registered);
+  EXPECT_EQ(trees->Info()->registration, Registration::BranchVersioned);
+  EXPECT_EQ(trees->Info()->fields[2].domain->name, "species");
+  EXPECT_NE(ValueOf(trees, 1, "global_id"), ValueOf(trees, 2, "global_id"));
+  EXPECT_EQ(Insert(trees, {{"age", 1}}), 3);
+  EXPECT_EQ(database.Open("notes")->Id(), 200001);
+  EXPECT_THAT(database.Sql("SELECT description FROM gpkg_data_columns WHERE name = 'Species'"), ElementsAre("Kept"));
+}
+
+TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
+  TestGeodatabase database;
+  const DomainPtr shared = Range("bores", 10, 900);
+  const auto valves = database.Create(Class("valves").Integer("bore", shared).Integer("pipe"));
+  const String everything = "SELECT name FROM sqlite_master WHERE name <> 'sqlite_stat1' AND type <> 'index' UNION ALL "
+                            "SELECT name FROM kelvo_domain UNION ALL SELECT table_name FROM gpkg_extensions UNION ALL "
+                            "SELECT constraint_name FROM gpkg_data_column_constraints UNION ALL "
+                            "SELECT table_name FROM gpkg_contents UNION ALL SELECT name FROM kelvo_field ORDER BY 1";
+  const auto before = database.Sql(everything);
+
+  const auto pipes = database.Create(Pipes().History(Registration::BranchVersioned));
+  const int32_t id = pipes->Id();
+  database.Relate("pipe_valves", pipes, valves, "pipe");
+  database.RelateManyToMany("bypasses", valves, pipes);
+  database.EnableAttachments(pipes);
+  Insert(pipes, {{"shape", Line({{0, 0}, {1, 1}})}});
+
+  const String names[] = {"pipes", "PIPES", "never there"};
+  ASSERT_OK(database->DeleteDatasets(names));
+  EXPECT_EQ(database.Sql(everything), before);
+  EXPECT_THAT(valves->Info()->relationships, IsEmpty());
+  EXPECT_GT(database.Create(Pipes())->Id(), id);
+}
+
+TEST(FeatureDataset, HoldsClassesOfItsReference) {
+  TestGeodatabase database;
+  ComPtr<IJSONObject> definition;
+  ComPtr<IDataset> water, member;
+  Must(ParseJSON(R"({"spatialReference": 25832})", definition.Out()));
+  ASSERT_OK(database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
+  Class pipes = Pipes(), elsewhere = Class("elsewhere").Points(4326);
+  pipes.info.parent = elsewhere.info.parent = water->Id();
+  const auto table = database.Create(pipes);
+  ComPtr<ITable> refused;
+  EXPECT_EQ(database->CreateClass(elsewhere.info, elsewhere.reference, refused.Out()), E_INVALIDARG);
+
+  const auto folder = query<IFeatureDataset>(water);
+  std::vector<ComPtr<IDataset>> members;
+  ASSERT_OK(folder->GetMembers(&members));
+  ASSERT_EQ(members.size(), 1u);
+  EXPECT_TRUE(SameObject(members[0], table));
+  EXPECT_OK(folder->FindMember(DatasetType::FeatureClass, "PIPES", member.Out()));
+  EXPECT_EQ(folder->FindMember(DatasetType::Topology, "pipes", member.Out()), E_NOT_FOUND);
+
+  ASSERT_OK(database->DeleteDatasets(std::vector<String>{"water"}));
+  EXPECT_EQ(database->OpenTable("pipes", refused.Out()), E_NOT_FOUND);
+}
+
+TEST(DatasetKind, MakesItsClassesInTheSameChange) {
+  DatasetKind kind;
+  kind.type = static_cast<DatasetType>(1000);
+  kind.create = [](IWorkspace* workspace, int32_t, IJSONObject* definition) {
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(workspace->CreateClass(Class("errors").info, nullptr, table.Out()));
+    return definition ? S_OK : E_PARAMETER_MISSING;
+  };
+  kind.open = [](IWorkspace* workspace, int32_t, IDataset** dataset) {
+    return workspace->OpenDataset(DatasetType::Table, "errors", dataset);
+  };
+  TestGeodatabase database;
+  ComPtr<IDataset> made;
+  EXPECT_EQ(database->CreateDataset(kind.type, "net", 0, nullptr, made.Out()), E_DATASET_TYPE);
+  RegisterDatasetKind(kind);
+  EXPECT_EQ(database->CreateDataset(kind.type, "net", 0, nullptr, made.Out()), E_PARAMETER_MISSING);
+  EXPECT_THAT(database.Sql("SELECT name FROM kelvo_dataset"), IsEmpty());
+  ASSERT_OK(database->CreateDataset(kind.type, "net", 0, MakeJSONObject(), made.Out()));
+  EXPECT_EQ(made->Name(), "errors");
+}
+
+TEST(Describe, LeavesOutWhatIsNotPublished) {
+  TestGeodatabase database;
+  const auto pipes = database.Create(Pipes());
+  database.Relate("pipe_valves", pipes, database.Create(Class("valves").Integer("pipe")), "pipe");
+  database.Relate("pipe_secrets", pipes, database.Create(Class("secrets").Integer("pipe")), "pipe");
+  const auto json = MakeJSONObject();
+  ASSERT_OK(pipes->Describe({{{"PIPES", 4}, {"valves", 7}}, {}, {"object_id", "kind", "material"}}, json));
+  String text;
+  Must(json->ToText(&text));
+  for (const char* part : {R"("layerId":4)", R"("subtypeField":"kind")", "Plastic", "Service", R"("destinationLayerId":7)"}) {
+    EXPECT_THAT(text, HasSubstr(part));
+  }
+  for (const char* part : {"bore", "secrets", "creator"}) EXPECT_THAT(text, Not(HasSubstr(part)));
+}
+
+TEST(Names, AreSplitFromTheEnd) {
+  const ColumnName column = SplitColumnName("db.owner.roads.name");
+  EXPECT_THAT((std::vector{column.table.database, column.table.owner, column.table.table, column.column}),
+              ElementsAre("db", "owner", "roads", "name"));
+  EXPECT_EQ(SplitTableName("roads").owner, "");
+  EXPECT_EQ(NormalName("owner.Bäume"), "BÄUME");
+}
+
+}  // namespace
+}  // namespace kelvo::test
