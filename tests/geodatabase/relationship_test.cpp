@@ -56,6 +56,7 @@ TEST_F(RelationshipClass, ManyToManyIsATableWithItsOriginsHistory) {
   const auto links = query<ITable>(owners);
   EXPECT_TRUE(SameObject(links, database.Open("owners")));
   EXPECT_FALSE(query<IFeatureClass>(owners));
+  EXPECT_TRUE(links->IsSame(owners));
   EXPECT_EQ(links->Info()->registration, Registration::BranchVersioned);
   for (const auto& [house, person] : {std::pair{1, 1}, {1, 2}, {3, 2}, {3, 2}, {3, 99}}) {
     Insert(links, {{"origin_id", house}, {"destination_id", person}});
