@@ -51,6 +51,7 @@ void HistoryState::FollowCatalogue() {
   if (catalogue == store.GetCatalogue()) return;
   catalogue = store.GetCatalogue();
   classes.clear();
+  lastSources.clear();
   branchViews.clear();
   columnsChecked = false;
 }
@@ -60,6 +61,20 @@ ClassHistoryPtr HistoryState::HistoryOf(int32_t dataset) {
   ClassHistoryPtr& known = classes[dataset];
   if (!known) known = std::make_shared<ClassHistory>(ClassHistory::Read(store.Connection(), dataset));
   return known;
+}
+
+const TableSource& HistoryState::SourceOf(int32_t dataset, const RowState& state) {
+  const ClassHistoryPtr history = HistoryOf(dataset);
+  auto& [knownState, source] = lastSources[dataset];
+  if (knownState == state) return source;
+  const String version = state.branch == 0 ? "" : std::to_string(state.branch);
+  const String moment = std::to_string(state.IsPast() ? std::min(state.moment, kPresent) : kPresent);
+  source = {.name = "(" + history->Rows(version, moment) + ")",
+            .changed = history->ChangedIds(version, moment),
+            .target = state.IsPast() ? "" : history->branchView,
+            .writable = !state.IsPast()};
+  knownState = state;
+  return source;
 }
 
 std::vector<ClassHistoryPtr> HistoryState::VersionedClasses() {

@@ -24,6 +24,8 @@ struct HistoryState {
   // Forgets what was known of an older catalogue.
   void FollowCatalogue();
   history::ClassHistoryPtr HistoryOf(int32_t dataset);
+  // In any state but the present of DEFAULT.
+  const TableSource& SourceOf(int32_t dataset, const RowState& state);
   // Those of which each version has its own rows, by name.
   std::vector<history::ClassHistoryPtr> VersionedClasses();
 
@@ -37,6 +39,7 @@ struct HistoryState {
   // What is known as of one catalogue.
   CataloguePtr catalogue;
   std::map<int32_t, history::ClassHistoryPtr> classes;
+  std::map<int32_t, std::pair<RowState, TableSource>> lastSources;  // an edit asks for the same one for each row
   std::set<int32_t> branchViews;
   bool viewsMadeInUnit = false;  // an undo may take them away
   bool columnsChecked = false;

@@ -173,13 +173,7 @@ HRESULT HistoryStore::GetSource(const TableInfo& info, const RowState& state, Ta
     if (info.registration == Registration::NotVersioned) {
       return Refuse(E_HISTORY_MISSING, Format("%s has no history.", info.name));
     }
-    const ClassHistoryPtr history = m_state->HistoryOf(info.id);
-    const String version = branch == 0 ? "" : std::to_string(branch);
-    const String moment = std::to_string(state.IsPast() ? std::min(state.moment, kPresent) : kPresent);
-    *source = {.name = "(" + history->Rows(version, moment) + ")",
-               .changed = history->ChangedIds(version, moment),
-               .target = state.IsPast() ? "" : history->branchView,
-               .writable = !state.IsPast()};
+    *source = m_state->SourceOf(info.id, {.branch = branch, .moment = state.moment});
     return S_OK;
   });
 }

@@ -1,0 +1,93 @@
+// One wrong choice of an index makes an edit a thousand times slower and changes no result. Time would tell that
+// unreliably, so this counts SQLite's steps.
+
+#include <sqlite3.h>
+
+#include <functional>
+
+#include "base/text.h"
+#include "geodatabase/edits.h"
+#include "geodatabase/store/workspace_object.h"
+#include "version_helpers.h"
+
+namespace kelvo::test {
+namespace {
+
+constexpr int kRows = 6000;
+
+int64_t StepsOf(IWorkspace* workspace, const std::function<void()>& work) {
+  sqlite3* connection = Workspace::From(workspace)->GetStore().Connection().Handle();
+  int64_t steps = 0;
+  const auto count = [](void* counter) { return ++*static_cast<int64_t*>(counter), 0; };
+  sqlite3_progress_handler(connection, 1, count, &steps);
+  work();
+  sqlite3_progress_handler(connection, 0, nullptr, nullptr);
+  return steps;
+}
+
+TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
+  TestGeodatabase file;
+  const auto things = file.Create(Class("things").Integer("a").Integer("b").History(Registration::BranchVersioned));
+  file.Sql(Format(R"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d)
+                     INSERT INTO things(a, global_id) SELECT i, printf('{00000000-0000-0000-0000-%%012d}', i) FROM n)",
+                  kRows));
+  const Moment early = MomentOf(file.Get());
+  const Branch plan = Branch::Create(file.Get(), "plan"), small = Branch::Create(file.Get(), "small");
+  const auto planned = plan.Open("things"), past = TableAt(things, "", early);
+  file.Sql("UPDATE things SET b = 1 WHERE a % 2 = 0");
+  {
+    EditGuard guard(plan.workspace);
+    Must(guard.Start());
+    Must(planned->DeleteRows(MakeFilter({.where = "a > 3000"})));
+    Must(guard.Commit());
+  }
+  const Moment late = MomentOf(file.Get());
+  const String byGlobalId = "global_id = '{00000000-0000-0000-0000-000000000010}'";
+  DifferenceIds ids;
+  ComPtr<IDifferenceCursor> differences;
+  ComPtr<ICursor> cursor;
+
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"update in DEFAULT",
+       [&] {
+         Update(things, 7, {{"b", 2}});
+       }},
+      {"update in a branch",
+       [&] {
+         Update(planned, 8, {{"b", 2}});
+       }},
+      {"insert in a branch",
+       [&] {
+         Insert(planned, {{"b", 2}});
+       }},
+      {"delete in a branch", [&] { Delete(planned, 9); }},
+      {"ids in a branch",
+       [&] {
+         Must(planned->GetRows({10, 11}, cursor.Out())), Rows(cursor, "a");
+       }},
+      {"global id in a branch", [&] { Rows(planned, "a", byGlobalId); }},
+      {"global id in the past", [&] { Rows(past, "a", byGlobalId); }},
+      {"differences of DEFAULT", [&] { Must(GetDifferenceIds(things, late, -1, &ids)); }},
+      {"differences of a branch",
+       [&] {
+         Must(OpenDifferences(planned, Change::Update, late, -1, MakeFilter({.where = "b = 2"}), differences.Out()));
+         EXPECT_OK(differences->Next(nullptr, nullptr, nullptr));
+       }},
+      {"edited rows",
+       [&] {
+         EditTracker tracker(plan.workspace);
+         Must(tracker.Start());
+         Update(planned, 12, {{"b", 2}});
+         EXPECT_OK(query<IEditedDataset>(planned)->GetUpdated(cursor.Out(), nullptr));
+       }},
+      {"restore", [&] { Must(RestoreRows(planned, {8})); }},
+      {"reconcile",
+       [&] {
+         Update(small.Open("things"), 2, {{"a", 0}}), small.Reconcile();
+       }},
+  };
+  for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,305 @@
+// Random work in DEFAULT and two branches, against a model that knows nothing of images: it copies whole tables.
+
+#include <array>
+#include <map>
+#include <random>
+#include <set>
+
+#include "base/text.h"
+#include "version_helpers.h"
+
+namespace kelvo::test {
+namespace {
+
+using Record = std::array<int, 3>;  // a, b, and the x of the shape
+using Content = std::map<int64_t, Record>;
+
+std::optional<Record> Find(const Content& content, int64_t id) {
+  return content.contains(id) ? std::optional(content.at(id)) : std::nullopt;
+}
+
+void Put(Content* content, int64_t id, const std::optional<Record>& record) {
+  record ? void((*content)[id] = *record) : void(content->erase(id));
+}
+
+struct ModelVersion {
+  Content rows;
+  // How often each row was written in DEFAULT: so far, or as far as the branch knows.
+  std::map<int64_t, int> writes;
+  // Branches only: DEFAULT as they know it, the rows they changed, the conflicts of the last reconcile.
+  Content known;
+  std::set<int64_t> own;
+  std::map<int64_t, ConflictCategory> conflicts;
+};
+
+struct Snapshot {
+  Moment moment;
+  ModelVersion state;
+};
+
+DifferenceIds Compare(const Content& from, const Content& to) {
+  DifferenceIds ids;
+  for (const auto& [id, record] : to) {
+    if (!from.contains(id)) ids.inserts.Add(id);
+    if (from.contains(id) && from.at(id) != record) ids.updates.Add(id);
+  }
+  for (const auto& [id, record] : from) {
+    if (!to.contains(id)) ids.deletes.Add(id);
+  }
+  return ids;
+}
+
+String TextOf(int64_t id, const Record& record) { return Format("%d|%d|%d", id, record[0], record[1]); }
+
+class HistoryModel : public ::testing::TestWithParam<int> {
+ protected:
+  struct Side {
+    Branch branch;
+    ComPtr<ITable> table;
+    ModelVersion model;
+    std::vector<Snapshot> past;
+    size_t firstUndoable = 0;
+  };
+
+  void SetUp() override {
+    m_file.Create(Class("things").Points().Integer("a").Indexed().Integer("b").History(Registration::BranchVersioned));
+    m_sides.reserve(3);
+    Add(Branch::Find(m_file.Get(), "DEFAULT"));
+    for (int i = 0; i < 6; ++i) InsertRow(Default());
+    for (const char* name : {"left", "right"}) {
+      Side& side = Add(Branch::Create(m_file.Get(), name));
+      side.branch.StartEditing();
+      side.model.rows = side.model.known = Default().model.rows;
+      side.model.writes = Default().model.writes;
+    }
+    for (Side& side : m_sides) Remember(side);
+  }
+
+  Side& Add(const Branch& branch) { return m_sides.emplace_back(Side{branch, branch.Open("things"), {}, {}}); }
+  Side& Default() { return m_sides[0]; }
+  bool IsDefault(const Side& side) { return &side == &Default(); }
+  int Below(size_t count) { return static_cast<int>(m_random() % count); }
+  void Remember(Side& side) { side.past.push_back({MomentOf(m_file.Get()), side.model}); }
+
+  void Write(Side& side, int64_t id, const std::optional<Record>& record) {
+    Put(&side.model.rows, id, record);
+    IsDefault(side) ? void(++side.model.writes[id]) : void(side.model.own.insert(id));
+  }
+
+  void InsertRow(Side& side) {
+    const Record record{Below(3), Below(3), Below(3)};
+    const int64_t id = Insert(side.table, {{"a", record[0]}, {"b", record[1]}, {"shape", Point(record[2], 0)}});
+    ASSERT_GT(id, m_lastId) << "no id is given twice, in whatever version";
+    m_lastId = id;
+    Write(side, id, record);
+  }
+
+  void EditRow(Side& side, bool mayBeForeign) {
+    if (side.model.rows.size() < 5 || Below(8) == 0) return InsertRow(side);
+    auto [id, record] = std::pair<int64_t, Record>(*std::next(side.model.rows.begin(), Below(side.model.rows.size())));
+    const bool isForeign = mayBeForeign && IsDefault(side) && Below(4) == 0;
+    if (Below(6) == 0) {
+      isForeign ? void(m_file.Sql(Format("DELETE FROM things WHERE object_id = %d", id))) : Delete(side.table, id);
+      return Write(side, id, std::nullopt);
+    }
+    const int column = Below(3);
+    const int value = record[column] = (record[column] + 1 + Below(2)) % 3;
+    const char* name = column == 0 ? "a" : "b";
+    if (column == 2) {
+      Update(side.table, id, {{"shape", Point(value, 0)}});
+    } else if (isForeign) {
+      m_file.Sql(Format("UPDATE things SET %s = %d WHERE object_id = %d", name, value, id));
+    } else {
+      Update(side.table, id, {{name, value}});
+    }
+    Write(side, id, record);
+  }
+
+  // Several rows under one moment, some of them twice; one unit in four is dropped.
+  void EditInUnit(Side& side) {
+    const ModelVersion before = side.model;
+    const int64_t lastId = m_lastId;
+    EditGuard guard(side.branch.workspace);
+    Must(guard.Start());
+    for (int i = 0; i < 4; ++i) EditRow(side, false);
+    if (Below(4) > 0) return Must(guard.Commit());
+    side.model = before;
+    m_lastId = lastId;
+  }
+
+  bool Collides(Side& side, int64_t id) { return side.model.writes[id] != Default().model.writes[id]; }
+
+  void Reconcile(Side& side, bool byColumn) {
+    const ModelVersion& theirs = Default().model;
+    ModelVersion next{theirs.rows, theirs.writes, theirs.rows, {}, {}};
+    for (const int64_t id : side.model.own) {
+      std::optional<Record> mine = Find(side.model.rows, id);
+      const std::optional<Record> other = Find(theirs.rows, id), base = Find(side.model.known, id);
+      // A side on which a row came and went again has not changed it.
+      if (Collides(side, id) && (mine == other || (!mine && !base))) continue;
+      if (Collides(side, id) && (other || base)) {
+        bool clashes = !mine || !other || !base || !byColumn;
+        for (size_t i = 0; mine && other && base && byColumn && i < mine->size(); ++i) {
+          if ((*mine)[i] == (*base)[i]) (*mine)[i] = (*other)[i];
+          clashes |= (*other)[i] != (*base)[i] && (*other)[i] != (*mine)[i];
+        }
+        using enum ConflictCategory;
+        if (clashes) next.conflicts[id] = !mine ? DeleteUpdate : !other ? UpdateDelete : UpdateUpdate;
+      }
+      Put(&next.rows, id, mine);
+      next.own.insert(id);
+    }
+    const bool abort = Below(4) == 0;
+    bool conflicts = false;
+    ASSERT_OK(side.branch->Reconcile("DEFAULT", abort, byColumn, &conflicts));
+    ASSERT_EQ(conflicts, !next.conflicts.empty());
+    if (!conflicts || !abort) side.model = next;
+  }
+
+  IdSet SomeIds() {
+    IdSet ids;
+    for (int64_t id = 1; id <= m_lastId; ++id) {
+      if (Below(2)) ids.Add(id);
+    }
+    return ids;
+  }
+
+  void Post(Side& side, const std::optional<IdSet>& chosen) {
+    Ids posted;
+    for (const int64_t id : side.model.own) {
+      if (!chosen || chosen->Contains(id)) posted.push_back(id);
+    }
+    const bool isRefused = std::any_of(posted.begin(), posted.end(), [&](int64_t id) { return Collides(side, id); });
+    const HRESULT result = chosen ? side.branch->PostRows({{"things", *chosen}}) : side.branch->Post("DEFAULT");
+    ASSERT_EQ(result, isRefused ? E_NOT_RECONCILED : S_OK) << Explain(result);
+    if (isRefused) return;
+    for (const int64_t id : posted) {
+      const std::optional<Record> record = Find(side.model.rows, id);
+      if (record || Default().model.rows.contains(id)) Write(Default(), id, record);
+      Put(&side.model.known, id, record);
+      side.model.writes[id] = Default().model.writes[id];
+      side.model.own.erase(id);
+    }
+    Remember(Default());
+    side.firstUndoable = side.past.size();
+  }
+
+  void Restore(Side& side) {
+    const IdSet ids = SomeIds();
+    ASSERT_OK(RestoreRows(side.table, ids));
+    for (const int64_t id : ids) {
+      if (side.model.own.erase(id)) Put(&side.model.rows, id, Find(side.model.known, id));
+    }
+  }
+
+  // Also to moments before a post, where it must stop.
+  void Undo(Side& side) {
+    const size_t wanted = side.past.size() - 1 - Below(std::min<size_t>(side.past.size(), 5));
+    ASSERT_OK(side.branch.sessions->UndoTo(side.past[wanted].moment));
+    side.past.resize(std::max(wanted, side.firstUndoable) + 1);
+    side.model = side.past.back().state;
+  }
+
+  void Act(Side& side) {
+    const int choice = Below(IsDefault(side) ? 10 : 20);
+    if (choice < 8) return EditRow(side, true);
+    if (choice < 10) return EditInUnit(side);
+    if (choice < 14) return Reconcile(side, choice < 13);
+    if (choice < 17) return Post(side, choice < 16 ? std::nullopt : std::optional(SomeIds()));
+    return choice < 18 ? Restore(side) : Undo(side);
+  }
+
+  // All rows, those that an index finds, and those that the spatial index finds.
+  void ExpectRows(ITable* table, const Content& content) {
+    std::vector<String> all, indexed, inWindow;
+    for (const auto& [id, record] : content) {
+      all.push_back(TextOf(id, record));
+      if (record[0] == 1) indexed.push_back(all.back());
+      if (record[2] == 1) inWindow.push_back(all.back());
+    }
+    EXPECT_EQ(Rows(table, "object_id, a, b"), all);
+    EXPECT_EQ(Rows(table, "object_id, a, b", "a = 1"), indexed);
+    ComPtr<ICursor> cursor;
+    Must(table->Search(MakeFilter({.orderBy = "object_id", .geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), true,
+                       cursor.Out()));
+    EXPECT_EQ(Rows(cursor, "object_id, a, b"), inWindow);
+  }
+
+  void ExpectDifferences(Side& side, Moment from, Moment to, const DifferenceIds& expected) {
+    DifferenceIds found;
+    Must(GetDifferenceIds(side.table, from, to, &found));
+    EXPECT_EQ(ListOf(found.inserts), ListOf(expected.inserts));
+    EXPECT_EQ(ListOf(found.updates), ListOf(expected.updates));
+    EXPECT_EQ(ListOf(found.deletes), ListOf(expected.deletes));
+  }
+
+  void ExpectUpdatedRows(Side& side, const Snapshot& from, const Snapshot& to) {
+    const auto text = [](IRow* row) {
+      Variant a, b;
+      Must(row->GetValue(row->GetFields().Find("a"), &a));
+      Must(row->GetValue(row->GetFields().Find("b"), &b));
+      return Format("%d|%s|%s", row->Id(), a.AsText(), b.AsText());
+    };
+    ComPtr<IDifferenceCursor> cursor;
+    Must(OpenDifferences(side.table, Change::Update, from.moment, to.moment, nullptr, cursor.Out()));
+    ComPtr<IRow> row, before;
+    const DifferenceIds expected = Compare(from.state.rows, to.state.rows);
+    for (const int64_t id : expected.updates) {
+      ASSERT_OK(cursor->Next(nullptr, row.Out(), before.Out()));
+      EXPECT_EQ(text(row), TextOf(id, to.state.rows.at(id)));
+      EXPECT_EQ(text(before), TextOf(id, from.state.rows.at(id)));
+    }
+    EXPECT_EQ(cursor->Next(nullptr, row.Out(), before.Out()), S_FALSE);
+  }
+
+  void ExpectOwnChangesAndConflicts(Side& side) {
+    DifferenceIds own;
+    for (const int64_t id : side.model.own) {
+      const bool was = side.model.known.contains(id), is = side.model.rows.contains(id);
+      if (was || is) (!was ? own.inserts : is ? own.updates : own.deletes).Add(id);
+    }
+    ExpectDifferences(side, 0, -1, own);
+
+    std::vector<ConflictClass> classes;
+    Must(side.branch->GetConflicts(&classes));
+    std::map<int64_t, ConflictCategory> found;
+    for (const ConflictClass& conflicts : classes) {
+      for (const int64_t id : conflicts.updateUpdate) found[id] = ConflictCategory::UpdateUpdate;
+      for (const int64_t id : conflicts.updateDelete) found[id] = ConflictCategory::UpdateDelete;
+      for (const int64_t id : conflicts.deleteUpdate) found[id] = ConflictCategory::DeleteUpdate;
+    }
+    EXPECT_EQ(found, side.model.conflicts);
+  }
+
+  void ExpectAgreement(Side& side) {
+    ExpectRows(side.table, side.model.rows);
+    ExpectOwnChangesAndConflicts(side);
+    const size_t second = Below(side.past.size());
+    const Snapshot &from = side.past[Below(second + 1)], &to = side.past[second];
+    ExpectRows(TableAt(side.table, "", to.moment), to.state.rows);
+    ExpectDifferences(side, from.moment, to.moment, Compare(from.state.rows, to.state.rows));
+    ExpectDifferences(side, to.moment, -1, Compare(to.state.rows, side.model.rows));
+    ExpectUpdatedRows(side, from, to);
+  }
+
+  TestGeodatabase m_file;
+  std::vector<Side> m_sides;
+  std::mt19937 m_random{static_cast<uint32_t>(GetParam())};
+  int64_t m_lastId = 0;
+};
+
+TEST_P(HistoryModel, AgreesInEveryStateAndDifference) {
+  for (int step = 0; step < 200 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    Side& side = m_sides[Below(m_sides.size())];
+    Act(side);
+    Remember(side);
+    ExpectAgreement(side);
+    ExpectAgreement(m_sides[Below(m_sides.size())]);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, HistoryModel, ::testing::Values(1, 2, 12));
+
+}  // namespace
+}  // namespace kelvo::test

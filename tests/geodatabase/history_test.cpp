@@ -1,0 +1,310 @@
+#include <thread>
+
+#include "base/text.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/edits.h"
+#include "version_helpers.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using enum Registration;
+
+Class Wells(Registration registration) { return Class("wells").Points().Text("name").History(registration); }
+
+// "name before>name after" of each row.
+std::vector<String> Differences(ITable* table, Change kind, Moment from, IQueryFilter* filter = nullptr) {
+  const auto name = [](IRow* row) {
+    Variant value;
+    if (row) Must(row->GetValue(row->GetFields().Find("name"), &value));
+    return value.AsText();
+  };
+  ComPtr<IDifferenceCursor> cursor;
+  Must(OpenDifferences(table, kind, from, -1, filter, cursor.Out()));
+  std::vector<String> found;
+  ComPtr<IRow> row, before;
+  HRESULT result;
+  while ((result = cursor->Next(nullptr, row.Out(), before.Out())) == S_OK)
+    found.push_back(name(before) + ">" + name(row));
+  Must(result);
+  return found;
+}
+
+TEST(History, EachKindOfClassOffersWhatItPromises) {
+  const struct {
+    Registration registration;
+    bool hasOwnRowsInVersions;
+    HRESULT pastOfDefault, pastOfVersion, differences;
+  } cases[] = {
+      {NotVersioned, false, E_HISTORY_MISSING, E_HISTORY_MISSING, E_NOTIMPL},
+      {Versioned, true, E_HISTORY_MISSING, E_HISTORY_MISSING, E_NOTIMPL},
+      {VersionedWithArchiving, true, S_OK, E_HISTORY_MISSING, E_NOTIMPL},
+      {ArchivingOnly, false, S_OK, S_OK, S_OK},
+      {BranchVersioned, true, S_OK, S_OK, S_OK},
+  };
+  for (const auto& kind : cases) {
+    SCOPED_TRACE(static_cast<int>(kind.registration));
+    TestGeodatabase file;
+    const auto wells = file.Create(Wells(kind.registration));
+    const Branch plan = Branch::Create(file.Get(), "plan");
+    EXPECT_EQ(plan.sessions != nullptr, kind.registration == BranchVersioned);
+    Insert(plan.Open("wells"), {{"name", "planned"}});
+    EXPECT_EQ(Rows(wells, "name").empty(), kind.hasOwnRowsInVersions);
+
+    const Moment now = MomentOf(file.Get());
+    ComPtr<ITable> past;
+    DifferenceIds ids;
+    EXPECT_EQ(OpenTableAt(wells, "", now, past.Out()), kind.pastOfDefault);
+    EXPECT_EQ(OpenTableAt(wells, "plan", now, past.Out()), kind.pastOfVersion);
+    EXPECT_EQ(GetDifferenceIds(wells, now, -1, &ids), kind.differences);
+  }
+}
+
+TEST(History, BeginsWithThePresentRowsAndTakesAttachmentsAndRelationshipTablesAlong) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Wells(NotVersioned));
+  const auto owners = file.Create(Class("owners").History(BranchVersioned));
+  ComPtr<ITable> attachments;
+  Must(file.EnableAttachments(wells)->GetTable(attachments.Out(), nullptr));
+  const auto links = query<ITable>(file.RelateManyToMany("links", wells, owners));
+  const int64_t id = Insert(wells, {{"name", "old"}});
+  const Branch older = Branch::Create(file.Get(), "older");
+  const Moment before = MomentOf(file.Get());
+
+  EXPECT_EQ(MakeHistory(file.Get(), "wells", Versioned), E_INVALIDARG);
+  ASSERT_OK(MakeHistory(file.Get(), "wells", BranchVersioned));
+  EXPECT_EQ(MakeHistory(file.Get(), "wells", ArchivingOnly), E_INVALIDARG);
+  for (ITable* table : {wells, attachments, links}) EXPECT_EQ(table->Info()->registration, BranchVersioned);
+
+  Update(wells, id, {{"name", "new"}});
+  EXPECT_THAT(Rows(TableAt(wells, "", wells->Info()->historySince), "name"), ElementsAre("old"));
+  EXPECT_THAT(Rows(older.Open("wells"), "name"), ElementsAre("old"));
+  ComPtr<ITable> tooEarly;
+  DifferenceIds ids;
+  EXPECT_EQ(OpenTableAt(wells, "", before, tooEarly.Out()), E_HISTORY_MISSING);
+  EXPECT_EQ(GetDifferenceIds(wells, before, -1, &ids), E_HISTORY_MISSING);
+}
+
+TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Wells(BranchVersioned));
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  EXPECT_TRUE(SameObject(TableAt(wells, ""), wells));
+  EXPECT_TRUE(SameObject(TableAt(wells, "PLAN"), plan.Open("wells")));
+  EXPECT_TRUE(SameObject(TableAt(plan.Open("wells"), "dvn.default"), wells));
+  ComPtr<ITable> none;
+  EXPECT_EQ(OpenTableAt(wells, "other", -1, none.Out()), E_NO_SUCH_VERSION);
+  EXPECT_TRUE(Failed(TryInsert(TableAt(wells, "", MomentOf(file.Get())))));
+  EXPECT_THAT(Rows(wells, "name"), IsEmpty());
+
+  const auto foreign = TestGeodatabase::Foreign(ForeignTable("notes", "text TEXT"));
+  const auto notes = foreign.Open("notes");
+  EXPECT_FALSE(query<IVersion>(foreign.Get()));
+  EXPECT_TRUE(SameObject(TableAt(notes, kDefaultVersionName), notes));
+  EXPECT_EQ(OpenTableAt(notes, "plan", -1, none.Out()), E_NO_SUCH_VERSION);
+}
+
+TEST(History, HasTheEditsOfOtherPrograms) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Class("wells").Text("name").Integer("h_to").History(ArchivingOnly));
+  for (const char* name : {"replaced", "renumbered", "deleted"}) Insert(wells, {{"name", name}});
+  const Moment before = MomentOf(file.Get());
+  file.Sql(
+      "INSERT OR REPLACE INTO wells(object_id, name, global_id) "
+      "SELECT 1, 'replacement', global_id FROM wells WHERE object_id = 1");
+  file.Sql("UPDATE wells SET object_id = 9 WHERE object_id = 2");
+  file.Sql("DELETE FROM wells WHERE object_id = 3");
+
+  EXPECT_THAT(Differences(wells, Change::Insert, before), ElementsAre(">renumbered"));
+  EXPECT_THAT(Differences(wells, Change::Update, before), ElementsAre("replaced>replacement"));
+  EXPECT_THAT(Differences(wells, Change::Delete, before), ElementsAre("renumbered>renumbered", "deleted>deleted"));
+  EXPECT_THAT(Rows(TableAt(wells, "", before), "name"), ElementsAre("replaced", "renumbered", "deleted"));
+}
+
+TEST(History, FollowsNewColumnsWhoeverAddsThem) {
+  for (const bool byAnotherProgram : {false, true}) {
+    SCOPED_TRACE(byAnotherProgram);
+    TestGeodatabase file;
+    const auto wells = file.Create(Wells(BranchVersioned));
+    const int64_t id = Insert(wells, {{"name", "old"}});
+    const Branch plan = Branch::Create(file.Get(), "plan");
+    const auto planned = plan.Open("wells");
+    Update(planned, id, {{"name", "planned"}});
+    if (byAnotherProgram) {
+      file.Sql("ALTER TABLE wells ADD COLUMN depth MEDIUMINT");
+      Must(file->Refresh());
+    } else {
+      TableInfo wanted = *wells->Info();
+      wanted.fields.Add({.name = "depth", .type = FieldType::Integer, .nullable = true, .editable = true});
+      Must(file->ChangeClass(wells, wanted));
+    }
+    EXPECT_THAT(Rows(planned, "name, depth"), ElementsAre("planned|null"));
+    Update(planned, id, {{"depth", 7}});
+    ASSERT_OK(plan->Post("DEFAULT"));
+    EXPECT_THAT(Rows(wells, "name, depth"), ElementsAre("planned|7"));
+  }
+}
+
+TEST(History, NowNeverWaitsAndNeverCoversAnEditThatIsNotSaved) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Wells(ArchivingOnly));
+  const auto reader = file.Connect();
+  EditGuard guard(file.Get());
+  ASSERT_OK(guard.Start());
+  Insert(wells, {{"name", "pending"}});
+  const Moment ofEdit = MomentOf(file.Get());
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  const Moment generation = MomentOf(reader);
+  ASSERT_OK(guard.Commit());
+  EXPECT_LT(generation, ofEdit);
+  EXPECT_THAT(Differences(wells, Change::Insert, generation), ElementsAre(">pending"));
+  EXPECT_THAT(Differences(wells, Change::Insert, ofEdit), IsEmpty());
+  EXPECT_GT(MomentOf(reader), ofEdit);
+}
+
+TEST(Differences, TestTheFilterOnTheImagesNotOnThePresentRows) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Wells(ArchivingOnly));
+  const int64_t near = Insert(wells, {{"name", "near"}, {"shape", Point(1, 1)}});
+  const int64_t far = Insert(wells, {{"name", "far"}, {"shape", Point(50, 50)}});
+  const Moment before = MomentOf(file.Get());
+  Update(wells, near, {{"name", "dry"}});
+  Delete(wells, near);
+  Delete(wells, far);
+  EXPECT_THAT(Differences(wells, Change::Delete, before, MakeFilter({.geometry = ShapeOf(Box(0, 0, 2, 2))})),
+              ElementsAre("near>dry"));
+  EXPECT_THAT(Differences(wells, Change::Delete, before, MakeFilter({.where = "name = 'far'"})),
+              ElementsAre("far>far"));
+}
+
+TEST(Differences, IgnoreLaterEditsAndFailWhenTheirRowsAreUndone) {
+  TestGeodatabase file;
+  file.Create(Wells(BranchVersioned));
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  const auto wells = plan.Open("wells");
+  const int64_t saved = Insert(wells, {{"name", "saved"}});
+  plan.StartEditing();
+  Insert(wells, {{"name", "discarded"}});
+  ComPtr<IDifferenceCursor> cursor;
+  ASSERT_OK(OpenDifferences(wells, Change::Insert, 0, -1, nullptr, cursor.Out()));
+
+  Update(wells, saved, {{"name", "later"}});
+  ComPtr<IRow> row;
+  Variant name;
+  ASSERT_OK(cursor->Next(nullptr, row.Out(), nullptr));
+  Must(row->GetValue(row->GetFields().Find("name"), &name));
+  EXPECT_EQ(name.Text(), "saved");
+
+  ASSERT_OK(plan.sessions->StopSessionEditing(false));
+  EXPECT_EQ(cursor->Next(nullptr, row.Out(), nullptr), E_ABORT);
+  EXPECT_EQ(cursor->Next(nullptr, row.Out(), nullptr), E_ABORT);
+}
+
+TEST(History, FullTextSearchFindsTheWordsOfItsOwnState) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Class("wells").Text("name").FullText().History(BranchVersioned));
+  for (const char* name : {"deep one", "deep two", "deep three"}) Insert(wells, {{"name", name}});
+  const auto planned = Branch::Create(file.Get(), "plan").Open("wells");
+  Update(planned, 1, {{"name", "shallow one"}});
+  Insert(planned, {{"name", "deep four"}});
+  Update(wells, 2, {{"name", "dry two"}});
+  Insert(wells, {{"name", "deep five"}});
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(planned->Search(MakeFilter({.text = {{.text = "deep"}}}), true, cursor.Out()));
+  EXPECT_THAT(Rows(cursor, "name"), ElementsAre("deep two", "deep three", "deep four"));
+}
+
+TEST(History, ASearchInABranchGoesOnWhileOtherStatesAreOpenedAndWritten) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Wells(BranchVersioned));
+  file.Create(Class("notes").History(BranchVersioned));
+  Insert(wells, {{"name", "old"}});
+  Insert(Branch::Create(file.Get(), "plan").Open("wells"), {{"name", "planned"}});
+
+  const Branch plan = Branch::Find(file.Connect(), "plan");
+  EditGuard guard(plan.workspace);
+  ASSERT_OK(guard.Start());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(plan.Open("wells")->Search(nullptr, true, cursor.Out()));
+  ASSERT_OK(cursor->Next(row.Out()));
+  Insert(plan.Open("notes"), {});
+  Rows(TableAt(plan.Open("wells"), "", MomentOf(plan.workspace)), "name");
+  EXPECT_THAT(Rows(cursor, "name"), ElementsAre("planned"));
+}
+
+std::vector<String> EditedNames(const Branch& branch) {
+  std::vector<ComPtr<IDataset>> datasets;
+  Must(branch->GetEditedDatasets(&datasets));
+  std::vector<String> names;
+  for (const auto& dataset : datasets) names.push_back(dataset->Name() + (query<IEditedDataset>(dataset) ? "" : "?"));
+  return names;
+}
+
+TEST(EditedDatasets, AreTheNetChangesOfThisRequestBeforeAndAfterTheSave) {
+  for (const char* version : {"DEFAULT", "plan"}) {
+    SCOPED_TRACE(version);
+    TestGeodatabase file;
+    const auto original = file.Create(Wells(BranchVersioned));
+    for (const char* name : {"log", "aborted"}) file.Create(Class(name));
+    for (const char* name : {"twice", "deleted", "earlier"}) Insert(original, {{"name", name}});
+    Branch::Create(file.Get(), "plan");
+    const Branch branch = Branch::Find(file.Get(), version);
+    const auto wells = branch.Open("wells");
+    Update(wells, 3, {{"name", "before the request"}});
+
+    EditTracker tracker(branch.workspace);
+    ASSERT_OK(tracker.Start());
+    const auto work = query<IUnitOfWork>(branch.workspace);
+    Must(work->Start());
+    Must(work->StartOperation());
+    Insert(branch.Open("aborted"), {});
+    Insert(wells, {{"name", "aborted"}});
+    Must(work->AbortOperation());
+    Update(wells, 1, {{"name", "first"}});
+    Update(wells, 1, {{"name", "second"}});
+    Update(wells, 2, {{"name", "doomed"}});
+    Delete(wells, 2);
+    Update(wells, 3, {{"name", "in the request"}});
+    Delete(wells, Insert(wells, {{"name", "fleeting"}}));
+    Insert(wells, {{"name", "new"}});
+    Insert(branch.Open("log"), {});
+
+    const auto expectEdits = [&] {
+      EXPECT_THAT(EditedNames(branch), ElementsAre("log?", "wells"));
+      const auto edited = query<IEditedDataset>(wells);
+      ComPtr<ICursor> rows, current;
+      ASSERT_OK(edited->GetInserted(rows.Out()));
+      EXPECT_THAT(Rows(rows, "name"), ElementsAre("new"));
+      ASSERT_OK(edited->GetUpdated(rows.Out(), current.Out()));
+      EXPECT_THAT(Rows(rows, "name"), ElementsAre("twice", "before the request"));
+      EXPECT_THAT(Rows(current, "name"), ElementsAre("second", "in the request"));
+      ASSERT_OK(edited->GetDeleted(rows.Out()));
+      EXPECT_THAT(Rows(rows, "name"), ElementsAre("deleted"));
+    };
+    expectEdits();
+    ASSERT_OK(work->Stop(true));
+    Update(Branch::Find(file.Connect(), version).Open("wells"), 1, {{"name", "somebody else's"}});
+    expectEdits();
+
+    ASSERT_OK(tracker.Start());
+    Must(work->Start());
+    Insert(wells, {});
+    Must(work->Stop(false));
+    ComPtr<ICursor> none;
+    EXPECT_THAT(EditedNames(branch), IsEmpty());
+    EXPECT_EQ(query<IEditedDataset>(wells)->GetInserted(none.Out()), S_FALSE);
+  }
+}
+
+TEST(EditErrors, HaveTheCodeOfTheirKind) {
+  EXPECT_EQ(GetEditError(12).code, static_cast<int32_t>(0x8004400C));
+  EXPECT_EQ(GetEditError(12).text, "The object does not exist.");
+  EXPECT_EQ(GetEditError(27).code, 0);
+  EXPECT_EQ(GetEditError(99).code, static_cast<int32_t>(0x80044000));
+}
+
+}  // namespace
+}  // namespace kelvo::test
