@@ -20,7 +20,9 @@ template <bool root>
 struct Variance {
   HRESULT Add(sqlite3_value** arguments) {
     if (!IsNumber(arguments[0])) return S_OK;
-    const double value = sqlite3_value_double(arguments[0]);
+    // Counted from the first value, so that the mean of large values loses no digits.
+    if (count == 0) origin = sqlite3_value_double(arguments[0]);
+    const double value = sqlite3_value_double(arguments[0]) - origin;
     const double distance = value - mean;
     mean += distance / ++count;
     squares += distance * (value - mean);
@@ -34,7 +36,7 @@ struct Variance {
     return S_OK;
   }
 
-  double count = 0, mean = 0, squares = 0;
+  double count = 0, origin = 0, mean = 0, squares = 0;
 };
 
 struct Percentile {
