@@ -27,11 +27,12 @@ struct ObjectMapEntry {
 // T is a ComObject. Where it serves several class ids, `mode` is handed to its constructor.
 template <class T, auto... mode>
 constexpr ObjectMapEntry EntryOf(const ClassIdentity& identity) {
+  // Not through Make: the loader may take a program's own copy of that, which counts objects as the program's.
   return {&identity,
           [](const Guid& iid, void** object) {
-            return Guarded([&] { return Make<T>(mode...)->QueryInterface(iid, object); });
+            return Guarded([&] { return ComPtr<T>::Adopt(new T(mode...))->QueryInterface(iid, object); });
           },
-          [](IUnknown* outer) { return Make<T>(mode...).Detach()->Aggregate(outer); },
+          [](IUnknown* outer) { return (new T(mode...))->Aggregate(outer); },
           sizeof...(mode) == 0 ? CLASS_E_NOAGGREGATION : E_INVALIDARG};
 }
 

@@ -1,0 +1,99 @@
+// Names and descriptions of layers and tables in streams and XML.
+
+#include "json/vocabulary.h"
+#include "module/value_members.h"
+
+namespace orvane {
+
+namespace {
+
+// Whatever is not the full model is the simple one.
+struct AsModelName : AsCodeText<modelTypes, E_FAIL> {
+  static HRESULT Unpack(const String& text, ModelType* type) {
+    const std::optional<int32_t> code = CodeOfNoCase(modelTypes, text);
+    *type = code ? static_cast<ModelType>(*code) : ModelType::Simple;
+    return S_OK;
+  }
+};
+
+struct AsWideBoolean {
+  using Stored = int16_t;
+  static HRESULT Pack(bool value, int16_t* stored) {
+    *stored = value ? -1 : 0;
+    return S_OK;
+  }
+  static HRESULT Unpack(int16_t stored, bool* value) {
+    *value = stored != 0;
+    return S_OK;
+  }
+};
+
+// The layer's class stands above this folder, so its interfaces are known here by their ids.
+constexpr Guid kDataObjectTableIid = "72EE5F8A-F039-48DA-B057-E61C7B6382DA"_guid;
+constexpr Guid kGraphicFeatureLayerIid = "D932A966-DAD8-4D0E-8807-DEAD0DAE0AAC"_guid;
+
+template <const Guid& iid>
+struct AsAnswering {
+  using Stored = ComPtr<IUnknown>;
+  static HRESULT Pack(const Stored& object, Stored* stored) { return object.CopyTo(stored->Out()); }
+  static HRESULT Unpack(const Stored& stored, Stored* object) {
+    if (stored && !query<IUnknown>(stored, iid))
+      return Refuse(E_NOINTERFACE, "The list holds an object of another kind.");
+    return stored.CopyTo(object->Out());
+  }
+};
+
+constexpr ValueMember kTableIdentityMembers[] = {
+    MemberOf<&TableIdentity::id>("ID"),
+    MemberOf<&TableIdentity::name>("Name"),
+};
+constexpr ValueMember kTableIdentitiesMembers[] = {ObjectsOf<TableIdentities>("TableIdentity")};
+
+constexpr ValueMember kTableDescriptionMembers[] = {
+    MemberOf<&ZRNTableDescription::definitionExpression>("DefinitionExpression").UnlessEmpty(),
+    MemberOf<&ZRNTableDescription::id>("ID"),
+};
+constexpr ValueMember kTableDescriptionsMembers[] = {ObjectsOf<ZRNTableDescriptions>("ZRNTableDescription")};
+
+constexpr ValueMember kReplicaDescriptionMembers[] = {
+    ObjectMember<&ZRNReplicaDescription::tableDescriptions>("TableDescriptions"),
+    MemberOf<&ZRNReplicaDescription::queryGeometry>("QueryGeometry"),
+    MemberOf<&ZRNReplicaDescription::singleGeneration, AsWideBoolean, AsIs>("SingleGeneration"),
+    MemberOf<&ZRNReplicaDescription::modelType, AsIs, AsModelName>("ModelType"),
+};
+
+constexpr ValueMember kMappingMembers[] = {
+    MemberOf<&GFLayerTableDataMapping::datasetName>("DatasetName"),
+    MemberOf<&GFLayerTableDataMapping::layerOrTableName>("LayerOrTableName"),
+    MemberOf<&GFLayerTableDataMapping::layerOrTableId>("LayerOrTableID").Since(2, 5),
+};
+constexpr int16_t kMappingVersions[] = {-1, -1, -1, -1, 1, 2};
+constexpr ValueMember kMappingsMembers[] = {ObjectsOf<GFLayerTableDataMappings>("GFLayerTableDataMapping")};
+
+constexpr ValueMember kDataObjectTablesMembers[] = {
+    ObjectsOf<DataObjectTables, AsAnswering<kDataObjectTableIid>>("DataObjectTable")};
+constexpr ValueMember kGraphicFeatureLayersMembers[] = {
+    ObjectsOf<GraphicFeatureLayers, AsAnswering<kGraphicFeatureLayerIid>>("GraphicFeatureLayer")};
+
+}  // namespace
+
+}  // namespace orvane
+
+using namespace orvane;
+
+constinit const ValueType ValueTraits<TableIdentity>::kType = ValueTypeOf<TableIdentity>(kTableIdentityMembers);
+constinit const ValueType ValueTraits<TableIdentities>::kType = ValueTypeOf<TableIdentities>(kTableIdentitiesMembers);
+constinit const ValueType ValueTraits<ZRNTableDescription>::kType =
+    ValueTypeOf<ZRNTableDescription>(kTableDescriptionMembers);
+constinit const ValueType ValueTraits<ZRNTableDescriptions>::kType =
+    ValueTypeOf<ZRNTableDescriptions>(kTableDescriptionsMembers);
+constinit const ValueType ValueTraits<ZRNReplicaDescription>::kType =
+    ValueTypeOf<ZRNReplicaDescription>(kReplicaDescriptionMembers);
+constinit const ValueType ValueTraits<GFLayerTableDataMapping>::kType =
+    ValueTypeOf<GFLayerTableDataMapping>(kMappingMembers, kMappingVersions);
+constinit const ValueType ValueTraits<GFLayerTableDataMappings>::kType =
+    ValueTypeOf<GFLayerTableDataMappings>(kMappingsMembers);
+constinit const ValueType ValueTraits<DataObjectTables>::kType =
+    ValueTypeOf<DataObjectTables>(kDataObjectTablesMembers);
+constinit const ValueType ValueTraits<GraphicFeatureLayers>::kType =
+    ValueTypeOf<GraphicFeatureLayers>(kGraphicFeatureLayersMembers);
