@@ -1,0 +1,43 @@
+#pragma once
+
+#include <string_view>
+
+#include "host/rest.h"
+#include "module/service_capabilities.h"
+
+// Who may do what: the service's capabilities, the kind of its data and the caller's privileges together.
+namespace orvane {
+
+class GraphicOrvane;
+
+// Message stands for SOAP, and for requests that go on to the map service.
+enum class RequestOrigin { Message, Rest };
+
+// Of the interface through which such a request comes in.
+const Guid& IidOf(RequestOrigin origin);
+
+struct AllowedOperations {
+  bool query = false, create = false, update = false, remove = false;
+  // One of create, update and remove.
+  bool edit = false;
+  bool sync = false, extract = false, attach = false, append = false;
+};
+
+struct AllowedCapabilities {
+  // What the service offers, and what of it is left to the caller. Being its owner does not count here.
+  AllowedOperations service, user;
+};
+
+AllowedCapabilities ResolveAllowedCapabilities(const GraphicOrvane& service, const ServiceCapabilities& capabilities,
+                                               RequestOrigin origin);
+
+// `operation` is a name of service/operation_capabilities.h; any other is E_FAIL. A refusal is logged and has its
+// words: E_CAPABILITY_NOT_SUPPORTED, or E_USER_PRIVILEGES for what the service offers, but not to this caller. Also
+// sets the request's category.
+HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
+                                 RequestOrigin origin);
+
+// The same for a handler, with a refusal answered: `RETURN_IF_FAILED(Authorize(call, "query"));`
+HRESULT Authorize(RestCall& call, std::string_view operation);
+
+}  // namespace orvane
