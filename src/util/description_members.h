@@ -2,6 +2,7 @@
 
 #include "json/document.h"
 #include "module/platform.h"
+#include "sql/fields.h"
 
 // Members that the descriptions of the service and of its layers share.
 namespace orvane {
@@ -10,6 +11,13 @@ void AddSupportedExportFormats(IJSONObject* json);
 void AddSupportedCurveTypes(IJSONObject* json);
 void AddSupportedTrueCurvePbfFeatureEncodings(IJSONObject* json);
 void AddSessionBasedEditCapabilities(IJSONObject* json);
+
+// "editMoment", in milliseconds.
+void AddEditMoment(IJSONObject* json, Moment moment);
+
+// The members of one field: "name", "type", "alias", "domain", "editable", "nullable", "length", "defaultValue",
+// "precision" and "modelName", each where it applies. With `domainNameOnly` a domain is {"name"}.
+HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly);
 
 // An array of texts.
 void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts);
