@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+
+#include "geometry/encoding.h"
+#include "geometry/projection.h"
+#include "module/platform.h"
+
+namespace orvane {
+
+// How a request wants its features written, whatever the format.
+struct FeatureOptions {
+  // Z and M values are written only where the layer has them.
+  bool returnGeometry = true, returnZ = false, returnM = false;
+  // Else arcs become chords.
+  bool returnTrueCurves = false;
+  // Decimals of coordinates in JSON; below 0: all.
+  int32_t geometryPrecision = -2;
+  // As the request has it: 1 the footprint, 4 the extent, 5 the bounding box, all others the faces.
+  int32_t multipatchOption = 0;
+  // Only named in the answer: the rows come projected, or with their projector.
+  ComPtr<IGeoTransformation> datumTransformation;
+
+  // The rest counts for answers from a cursor.
+  bool geoJson = false;
+  // PBF: shapes as compressed buffers.
+  bool compactShapes = false;
+  bool returnCentroid = false, returnEnvelope = false;
+  // Ignored with a grid for editing.
+  double maxAllowableOffset = 0;
+  // From ReadGrid.
+  std::optional<Grid> quantization;
+  // The row behind this many is not written and marks the answer as exceeded, so the filter needs `oneMore` with a
+  // page. Below 0: no limit.
+  int64_t resultLimit = 0;
+  bool returnFeaturesIfExceededFlagSet = true;
+};
+
+}  // namespace orvane

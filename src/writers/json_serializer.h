@@ -1,0 +1,67 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "geodatabase/cursor.h"
+#include "geodatabase/filter.h"
+#include "json/writer.h"
+#include "module/data_object.h"
+#include "writers/feature_options.h"
+
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// What the lists of edited rows share.
+struct EditedRowOptions {
+  // The rows are projected into it; null leaves them in the data's.
+  ComPtr<ISpatialReference> spatialReference;
+  // The zone of the dates written; null leaves them as they are stored.
+  ComPtr<ITimeReference> timeReference;
+  // The service's applyScaleToFloatingPointFieldsInJSONServiceEdits.
+  bool applyScale = false;
+};
+
+// A row as it was, and as it is.
+using RowPair = std::pair<ComPtr<IRow>, ComPtr<IRow>>;
+
+// Writes rows of one layer as members of the object that the caller has open in `writer`, which may pass them on to a
+// stream. After a failure the document is of no use. Writer and layer must outlive it.
+class JSONSerializerZRN {
+ public:
+  JSONSerializerZRN(JSONWriter& writer, const GraphicFeatureLayer& layer, FeatureOptions options = {})
+      : m_writer(writer), m_layer(layer), m_options(std::move(options)) {}
+
+  // A feature set, or with `geoJson` a feature collection, straight from the cursor's steps. Of the filter that made
+  // the cursor it reads sub-fields, output reference and time reference. Columns that the layer hides are left out.
+  HRESULT WriteInnerJSONFromCursor(ICursor* cursor, const QueryFilter& filter);
+
+  // These write the values as the objects hold them, and change none.
+  HRESULT WriteFeatureSet(const DataObjects& set, bool exceeded);
+  // One object; the name is `{}` for an element.
+  HRESULT WriteFeature(const JSONName& name, const DataObject& object);
+  // The layer is the related one. Both open and close the outer object themselves.
+  HRESULT WriteRelatedQueryResult(const DataObjects& set, bool countOnly, bool exceeded);
+  HRESULT WriteRelatedQueryResult(const DataObjectGroups& groups, bool countOnly, bool exceeded);
+
+  // An array of features with all published fields; without rows E_FAIL.
+  HRESULT WriteEditedRows(std::string_view key, std::span<const ComPtr<IRow>> rows, const EditedRowOptions& options);
+  // An array of [former, current]; without pairs S_FALSE and nothing.
+  HRESULT WriteUpdatedRows(std::string_view key, std::span<const RowPair> pairs, const EditedRowOptions& options);
+
+  // "objectIdFieldName" and "objectIds", which is there also when it is empty.
+  HRESULT WriteObjectIds(std::span<const int64_t> ids);
+
+  // The features, ids or counts of the last answer, also those dropped for the limit's sake. Edited rows do not count.
+  int64_t WrittenCount() const { return m_writtenCount; }
+
+ private:
+  JSONWriter& m_writer;
+  const GraphicFeatureLayer& m_layer;
+  const FeatureOptions m_options;
+  int64_t m_writtenCount = 0;
+};
+
+}  // namespace orvane

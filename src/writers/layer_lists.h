@@ -1,0 +1,15 @@
+#pragma once
+
+#include "writers/layer_description.h"
+
+namespace orvane {
+
+// The description, with limits, of each entry of the map service's two lists that the service publishes: layers, then
+// tables. Either list may be null.
+HRESULT WriteLayersAndTables(const GraphicOrvane& service, IJSONArray* mapLayers, IJSONArray* mapTables,
+                             const DescriptionOptions& options, IJSONArray** descriptions);
+
+// Adds "relationships": those of the service, by ascending id.
+HRESULT WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json);
+
+}  // namespace orvane
