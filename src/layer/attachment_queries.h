@@ -1,0 +1,37 @@
+#pragma once
+
+#include <vector>
+
+#include "layer/query_preparation.h"
+#include "module/service_data.h"
+
+// Attachments whose parents the user may not see are missing from the answers, without an error.
+namespace orvane {
+
+// Without their bytes, those of a parent together. What lies beyond `maxRecordCount` is left out and logged.
+HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
+                         int32_t maxRecordCount, std::vector<Attachment>* infos);
+
+// The same for these parents; none give none.
+HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
+                             int32_t maxRecordCount, std::vector<Attachment>* infos);
+
+struct AttachmentDataQuery : LayerRequest {
+  IdSet attachmentIds{};
+  // 0 or less: of any parent.
+  int64_t parentObjectId = -1;
+  // The greatest width of a picture; 0 or less leaves it.
+  int32_t resizeTo = -1;
+  TransportType transportType = TransportType::Embedded;
+};
+
+// Where attachments go that travel by address. Both end in "/".
+struct AttachmentOutput {
+  String directory, url;
+};
+
+// With their bytes, or with the addresses of new files that hold them.
+HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query, int32_t maxRecordCount,
+                            const AttachmentOutput& output, std::vector<Attachment>* attachments);
+
+}  // namespace orvane

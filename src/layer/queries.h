@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "layer/query_preparation.h"
+#include "module/data_object.h"
+
+// The reads of one layer. Each runs PrepareQuery, and fails when a row cannot be read.
+namespace orvane {
+
+// A recycling cursor over the filter's sub-fields. It gives one row beyond the filter's page, which tells that more is
+// left. Shapes come in the filter's output reference, or else in the map's; `outputReference`, which may be null, is
+// told which, and is null for a table.
+HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
+                    ISpatialReference** outputReference = nullptr);
+
+// How rows become data objects.
+struct ObjectOptions {
+  int32_t maxRecordCount = 0;
+  bool densifyTrueCurves = false;
+  double maxAllowableOffset = 0;
+  int32_t multipatchOption = 0;
+};
+
+// The same rows as objects, dates in the filter's time reference.
+HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, const ObjectOptions& options, DataObjects* objects,
+              bool* exceededTransferLimit);
+
+// A page is ignored; with `distinct` the different values of the sub-fields are counted. The lone condition
+// "9999=9999" asks for an estimate, which plain data without restrictions answers at once.
+HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int64_t* count);
+
+// In the filter's order; without a page, all of them.
+HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector<int64_t>* ids,
+                 bool* exceededTransferLimit);
+
+// Round the features that have a shape, which `count` counts; in the filter's output reference, else in the data's.
+HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent);
+
+// Those of `ids` that exist and that the user may touch under `rules`.
+HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
+                            const IdSet& ids, IdSet* accessible);
+
+}  // namespace orvane

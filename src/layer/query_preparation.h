@@ -1,0 +1,68 @@
+#pragma once
+
+#include <string_view>
+
+#include "geodatabase/table.h"
+#include "geometry/projection.h"
+#include "layer/graphic_feature_layer.h"
+
+// The one way from what a client asks to what a layer's table is searched with. Every road that finds rows by a
+// client's words (reads, deletes, calculate) passes here: a table searched in another way shows hidden rows and fields.
+namespace orvane {
+
+// Who asks, and for which state of the data.
+struct LayerRequest {
+  // Empty: the published version.
+  String gdbVersion{};
+  Moment historicMoment = -1;
+  // Empty for an anonymous request.
+  String userName{};
+};
+
+// All texts are the client's, unchecked.
+struct LayerQuery : LayerRequest {
+  // Holds beside the layer's own.
+  String definitionExpression{};
+  // "*" and empty sub-fields stand for the published fields with the shape.
+  QueryFilter filter{};
+  // May be null.
+  ComPtr<IGeoTransformation> datumTransformation{};
+};
+
+// Which of the owners' rights decides about the rows of other users.
+enum class Access { Query, Update, Delete };
+
+struct QueryRules {
+  Access access = Access::Query;
+  // For edits of rows named by id: the layer's definition expression then holds only where the service enforces it.
+  bool definitionOnlyIfEnforced = false;
+  // Refuses with "Operation without query criteria is not allowed." what would otherwise mean all rows.
+  bool needsCriteria = true;
+  // The datum transformation is the one to the output reference, not to that of the filter's geometry.
+  bool prefersOutputReference = false;
+};
+
+// The rules for edits of rows that are named by object id or global id.
+constexpr QueryRules EditByIdRules(Access access) {
+  return {.access = access, .definitionOnlyIfEnforced = true, .needsCriteria = false};
+}
+
+// Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows, while it lives: it holds the datum transformation.
+struct PreparedQuery {
+  // In the version and at the moment of the request.
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> filter;
+  // Whether ownership or a definition expression narrows the rows.
+  bool isRestricted = false;
+  DatumScope datum;
+};
+
+// Checks each text against the published fields (E_INVALID_SQL, "Invalid query"), binds the user, and adds ownership,
+// definition expressions and time to the condition. `prepared` must be new.
+HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
+                     PreparedQuery* prepared);
+
+// A client's condition over `fields` with the user bound, written anew; refused as above.
+HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked);
+
+}  // namespace orvane
