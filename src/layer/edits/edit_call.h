@@ -1,0 +1,50 @@
+#pragma once
+
+#include "com/date.h"
+#include "geometry/projection.h"
+#include "module/edit_result.h"
+
+// The edit operations of a layer run inside the caller's unit of work, which they neither start nor save. A failure
+// tells the caller to undo it; S_OK tells it to keep what was done, whatever the single results say.
+namespace kelvo {
+struct ITable;
+}
+
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// Each operation reads what concerns it.
+struct EditOptions {
+  // With useObjectIdsForAdds: a row without a usable id gets a new one.
+  static constexpr int64_t kNewIdWhereMissing = 1;
+
+  // Empty: the published version.
+  String gdbVersion;
+  // For ownership and CURRENT_USER. The tracking fields take the caller of the request.
+  String userName;
+  // The first failed input fails the call, and the successes before it are reported as undone.
+  bool rollbackOnFailure = true;
+  bool useGlobalIds = false, useObjectIdsForAdds = false, trueCurveClient = false;
+  int64_t editingOptions = 0;
+  // May be null.
+  ComPtr<IGeoTransformation> datumTransformation;
+};
+
+// Every operation begins it anew. The results stand also after a failure, as far as the operation came.
+struct EditOutcome {
+  // In the order of the input.
+  EditResults results;
+  // -1 when nothing was edited, and for data that has none.
+  Moment editMoment = -1;
+  // Of the attachments that were added or updated.
+  int64_t dataBytes = 0;
+  // Of a calculation.
+  int64_t rowCount = 0;
+};
+
+// The moment that the rows of the open unit of work carry: for classes with archiving alone, and for branch-versioned
+// ones in the default version. Else -1.
+Moment GetEditMoment(ITable* table);
+
+}  // namespace orvane

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "module/data_object.h"
+
+namespace orvane {
+
+// The rows of an add or update, one at a time, so that nobody has to hold them all.
+class EditSource {
+ public:
+  virtual ~EditSource() = default;
+
+  // S_FALSE at the end; a failure fails the whole edit. `row` still holds the row before, whose objects the source may
+  // fill again: the operations neither keep nor change them. A row without geometry leaves the stored shape alone.
+  virtual HRESULT Next(DataObject* row) = 0;
+  // The same where only the object id and the global id are looked at, so a source may spare itself the rest.
+  virtual HRESULT NextKeys(DataObject* row) { return Next(row); }
+  // Back to the first row. An update reads the keys of all rows first, then the rows.
+  virtual HRESULT Rewind() = 0;
+
+  // Of shapes that name none (null or unknown: the map's), and of the dates (null: UTC).
+  ComPtr<ISpatialReference> spatialReference;
+  ComPtr<ITimeReference> timeReference;
+};
+
+// Over rows in memory, which must outlive it.
+class DataObjectsSource final : public EditSource {
+ public:
+  explicit DataObjectsSource(const DataObjects& rows) : m_rows(rows.objects) {
+    spatialReference = rows.spatialReference;
+    timeReference = rows.timeReference;
+  }
+
+  HRESULT Next(DataObject* row) override {
+    if (m_next == m_rows.size()) return S_FALSE;
+    *row = m_rows[m_next++];
+    return S_OK;
+  }
+  HRESULT Rewind() override {
+    m_next = 0;
+    return S_OK;
+  }
+
+ private:
+  const DataObjectArray& m_rows;
+  size_t m_next = 0;
+};
+
+}  // namespace orvane

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string_view>
+
+#include "module/edit_result.h"
+
+namespace orvane {
+
+// Why an edit failed: the kinds of GetEditError.
+enum class EditErrorKind : int32_t {
+  RolledBack = 4,
+  AttachmentParentNotAccessible = 8,
+  AttachmentNotAdded = 9,
+  AttachmentNotUpdated = 10,
+  AttachmentNotDeleted = 11,
+  NotFound = 12,
+  NotFoundOrNotOwned = 13,
+  NotAdded = 16,
+  NotDeleted = 17,
+  NotUpdated = 18,
+  GlobalIdMissing = 19,
+  GlobalIdEmpty = 20,
+  ObjectIdMissing = 26,
+  UploadNotAvailable = 28,
+  ParentGlobalIdMissing = 29,
+  NotWritten = 30,
+  AttachmentMissing = 62,
+  AttachmentNotAccessible = 63,
+  NotAccessible = 64,
+};
+
+EditError ErrorOf(EditErrorKind kind);
+
+// With `cause` as its extended code. What the database itself said is for the log alone.
+EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId = -1, String globalId = {});
+// For a text that should have been a global id.
+EditResult InvalidGlobalId(std::string_view text);
+
+// Every success becomes a failure of that kind; its ids stay.
+void MarkUndone(EditResults* results, EditErrorKind kind = EditErrorKind::RolledBack);
+
+}  // namespace orvane
