@@ -1,0 +1,169 @@
+#include "layer/feature_types.h"
+
+#include <algorithm>
+
+#include "layer/fields.h"
+#include "module/log.h"
+#include "sql/conversions.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicFeatureLayer::DoRendererSpecificInit";
+
+// Among the renderer's fields: the subtype field, else the first.
+size_t TypeFieldPosition(const GraphicFeatureLayer& layer, const Renderer& renderer) {
+  const auto found = std::ranges::find_if(
+      renderer.fields, [&](const String& name) { return EqualNoCase(name, layer.types.typeIdPropName); });
+  return found == renderer.fields.end() ? 0 : found - renderer.fields.begin();
+}
+
+// Without a subtype, every field inherits its own domain.
+std::vector<FieldDomain> DomainsOf(const GraphicFeatureLayer& layer, const TableInfo& info, const Subtype* subtype) {
+  std::vector<FieldDomain> domains;
+  for (const PropertyInfo& field : layer.fields.propertyInfos) {
+    const DomainPtr domain = subtype ? info.DomainOf(info.fields.Find(field.name), subtype->code) : field.domain;
+    if (!domain) continue;
+    const bool inherits = field.domain && EqualNoCase(field.domain->name, domain->name);
+    domains.push_back({field.name, inherits ? DomainInfo{.inherited = true, .domainName = field.domain->name}
+                                            : DomainInfo{.domain = domain}});
+  }
+  return domains;
+}
+
+const Subtype* SubtypeOf(const TableInfo& info, const Variant& typeId) {
+  const std::optional<int64_t> code = typeId.AsInteger();
+  return code && std::in_range<int32_t>(*code) ? info.FindSubtype(static_cast<int32_t>(*code)) : nullptr;
+}
+
+// Of several classes with one type id the first names the type.
+HRESULT InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info, const RendererClass& of) {
+  const Renderer& renderer = *UniqueValueRenderer(layer);
+  DataObjectType type;
+  RETURN_IF_FAILED(GetTypeIdOfUniqueValue(layer, of.value, &type.typeId));
+  if (FindType(layer, type.typeId)) return S_OK;
+
+  if (!layer.types.typesFromSubtypeField) {
+    type.name = of.label;
+    type.domains = DomainsOf(layer, info, nullptr);
+  } else if (type.typeId.IsNothing()) {
+    return Refuse(E_FAIL, "A subtype cannot be null.");
+  } else if (const Subtype* subtype = SubtypeOf(info, type.typeId)) {
+    type.name = subtype->name;
+    // A value over several fields is no subtype code as a whole, and such a type names no domains.
+    if (renderer.fields.size() == 1) type.domains = DomainsOf(layer, info, subtype);
+  }
+  if (type.name.empty()) type.name = SplitUniqueValue(renderer, of.value)[TypeFieldPosition(layer, renderer)];
+  layer.types.types.push_back(std::move(type));
+  return S_OK;
+}
+
+HRESULT InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, const Renderer& renderer) {
+  HRESULT lastFailure = S_OK;
+  for (const RendererClass& of : renderer.classes) {
+    const HRESULT result = InitTypeForUniqueValue(layer, info, of);
+    if (Succeeded(result)) continue;
+    LogMessage(kLogFailure, kMethod, LogCode::TypeNotInitialized, Msg::TypeNotInitialized, of.value, of.label,
+               layer.name);
+    lastFailure = result;
+  }
+  if (lastFailure == S_OK || layer.settings.isUsedForPackaging) return S_OK;
+  return LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name);
+}
+
+HRESULT InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
+  for (const Subtype& subtype : info.subtypes) {
+    DataObjectType type{.name = subtype.name, .domains = DomainsOf(layer, info, &subtype)};
+    RETURN_IF_FAILED(FitValue(subtype.code, info.fields[info.subtypeField].type, &type.typeId));
+    layer.types.types.push_back(std::move(type));
+  }
+  return S_OK;
+}
+
+bool NeedsTypesAndTemplates(const GraphicFeatureLayer& layer) {
+  return !EqualNoCase(layer.description.layerTypeName, c_CatalogLayer) &&
+         layer.geometry.featureType != FeatureType::Annotation && layer.geometry.featureType != FeatureType::Dimension;
+}
+
+}  // namespace
+
+HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
+  const TableInfoPtr info = layer.source.table->Info();
+  const int subtypeField = info->subtypes.empty() ? -1 : info->subtypeField;
+  LayerTypes& types = layer.types;
+  if (layer.IsTable()) {
+    if (subtypeField >= 0) types.typeIdPropName = info->fields[subtypeField].name;
+    return S_OK;
+  }
+
+  types.typesAndTemplatesNeeded = NeedsTypesAndTemplates(layer);
+  if (!types.typesAndTemplatesNeeded) return S_OK;
+  const auto drawn = query<IFeatureLayer>(layer.source.mapLayer);
+  RETURN_IF_FAILED(drawn ? drawn->GetDrawing(layer.description.layerDrawingDescription.Out()) : E_POINTER);
+  const Renderer& renderer = layer.description.layerDrawingDescription->Value();
+  if (renderer.kind != Renderer::Kind::UniqueValues || renderer.fields.empty()) return S_OK;
+  if (renderer.fields.size() > 1 && !layer.settings.allowMultiColumnRenderer) {
+    return LogAndRefuse(E_FAIL, kMethod,
+                        "UniqueValueRenderer for Layer: %s uses %d fields; only one field-based renderer is supported.",
+                        layer.name, renderer.fields.size());
+  }
+
+  types.usesUniqueValueRenderer = true;
+  types.typesFromSubtypeField = subtypeField >= 0 && std::ranges::any_of(renderer.fields, [&](const String& name) {
+                                  return info->fields.Find(name) == subtypeField;
+                                });
+  const int typeField = types.typesFromSubtypeField ? subtypeField : info->fields.Find(renderer.fields[0]);
+  if (typeField < 0) return Refuse(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
+  types.typeIdPropName = info->fields[typeField].name;
+  return S_OK;
+}
+
+HRESULT InitializeTypes(GraphicFeatureLayer& layer) {
+  if (layer.types.typeIdPropName.empty()) return S_OK;
+  const TableInfoPtr info = layer.source.table->Info();
+  const Renderer* renderer = UniqueValueRenderer(layer);
+  return renderer ? InitTypesOfRenderer(layer, *info, *renderer) : InitTypesOfSubtypes(layer, *info);
+}
+
+const Renderer* UniqueValueRenderer(const GraphicFeatureLayer& layer) {
+  ILayerDrawing* drawing = layer.description.layerDrawingDescription;
+  return layer.types.usesUniqueValueRenderer && drawing ? &drawing->Value() : nullptr;
+}
+
+std::vector<String> SplitUniqueValue(const Renderer& renderer, std::string_view value) {
+  if (renderer.fields.size() == 1 || renderer.delimiter.empty()) return {String(value)};
+  // Blanks do not count on either side, so ", " also parts "a,b".
+  const std::string_view delimiter = Trim(renderer.delimiter).empty() ? renderer.delimiter : Trim(renderer.delimiter);
+  std::vector<String> parts;
+  for (size_t end; (end = value.find(delimiter)) != value.npos; value.remove_prefix(end + delimiter.size())) {
+    parts.emplace_back(Trim(value.substr(0, end)));
+  }
+  parts.emplace_back(Trim(value));
+  return parts;
+}
+
+HRESULT ParseUniqueValue(std::string_view text, FieldType type, Variant* value) {
+  if (EqualNoCase(text, kNullClassValue)) {
+    *value = Variant::Null();
+    return S_OK;
+  }
+  if (Succeeded(FitValue(String(text), type, value))) return S_OK;
+  return Refuse(E_FAIL, Format("The renderer's value '%s' does not fit its field.", text));
+}
+
+HRESULT GetTypeIdOfUniqueValue(const GraphicFeatureLayer& layer, std::string_view value, Variant* typeId) {
+  const Renderer* renderer = UniqueValueRenderer(layer);
+  const PropertyInfo* field = FindPropertyInfo(layer, layer.types.typeIdPropName);
+  if (!renderer || !field) return E_POINTER;
+  const std::vector<String> parts = SplitUniqueValue(*renderer, value);
+  const size_t position = TypeFieldPosition(layer, *renderer);
+  if (position >= parts.size()) return Refuse(E_FAIL, Format("The renderer's value '%s' has too few parts.", value));
+  return ParseUniqueValue(parts[position], field->type, typeId);
+}
+
+DataObjectType* FindType(GraphicFeatureLayer& layer, const Variant& typeId) {
+  const auto found = std::ranges::find(layer.types.types, typeId, &DataObjectType::typeId);
+  return found == layer.types.types.end() ? nullptr : &*found;
+}
+
+}  // namespace orvane

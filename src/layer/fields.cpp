@@ -1,0 +1,164 @@
+#include "layer/fields.h"
+
+#include <algorithm>
+
+#include "geodatabase/names.h"
+#include "module/log.h"
+
+namespace orvane {
+namespace {
+
+void NameSpecialFields(const TableInfo& info, LayerFields& fields, LayerGeometry& geometry) {
+  const std::pair<int, String*> special[] = {{info.objectId, &fields.oidPropName},
+                                             {info.globalId, &fields.globalIdPropName},
+                                             {info.length, &fields.lengthFieldName},
+                                             {info.area, &fields.areaFieldName},
+                                             {info.shape, &geometry.geometryFieldName}};
+  for (const auto& [position, name] : special) {
+    if (position < 0) continue;
+    *name = info.fields[position].name;
+    fields.systemFields.insert(*name);
+  }
+  if (!info.subtypes.empty() && info.subtypeField >= 0) fields.subtypeFieldName = info.fields[info.subtypeField].name;
+}
+
+void DescribeShape(const TableInfo& info, LayerGeometry& geometry) {
+  const Field& shape = info.fields[info.shape];
+  geometry.shapeFieldIndex = info.shape;
+  geometry.geometryType = shape.geometryType;
+  geometry.hasZ = shape.hasZ;
+  geometry.hasM = shape.hasM;
+}
+
+PropertyInfo DescribeField(const Field& field, const MapField* ofMap) {
+  PropertyInfo property{field};
+  property.nameQualified = !EqualNoCase(SplitColumnName(field.name).column, field.name);
+  if (ofMap && !ofMap->alias.empty()) property.alias = ofMap->alias;
+  if (ofMap && !ofMap->editable) property.editable = false;
+  if (property.alias.empty()) property.alias = field.name;
+  return property;
+}
+
+// Whether clients get the field although the map hides it.
+bool AdmitHiddenField(GraphicFeatureLayer& layer, const String& name) {
+  const bool isTypeField = EqualNoCase(name, layer.types.typeIdPropName);
+  const bool isRequired = isTypeField || name == layer.fields.oidPropName || name == layer.fields.globalIdPropName;
+  if (!isTypeField) layer.fields.invisibleFields.insert(name);
+  LogMessage(kLogStep, "GraphicFeatureLayer::ProcessInvisibleProps", LogCode::Detail,
+             "Field: %s in %s is marked as invisible in its properties in the Map, %s.", name,
+             layer.DataSourceTypeAndName(),
+             isRequired ? "but not being excluded from metadata as it is a required property"
+                        : "hence being excluded from metadata");
+  return isRequired;
+}
+
+int PositionOf(const GraphicFeatureLayer& layer, std::string_view name) {
+  const PropertyInfos& infos = layer.fields.propertyInfos;
+  const auto find = [&](const auto& matches) { return std::ranges::find_if(infos, matches, &PropertyInfo::name); };
+  auto found = find([&](const String& own) { return EqualNoCase(own, name); });
+  // A hidden "a.b" must not be taken for the published "b".
+  if (found == infos.end() && !name.empty() && !layer.fields.invisibleFields.contains(name)) {
+    const String column = SplitColumnName(name).column;
+    found = find([&](const String& own) { return EqualNoCase(SplitColumnName(own).column, column); });
+  }
+  return found == infos.end() ? -1 : static_cast<int>(found - infos.begin());
+}
+
+}  // namespace
+
+HRESULT InitializeFields(GraphicFeatureLayer& layer) {
+  const TableInfoPtr info = layer.source.table->Info();
+  const MapFields* ofMap = nullptr;
+  RETURN_IF_FAILED(layer.source.mapLayer->GetFields(&ofMap));
+  if (!ofMap) return E_POINTER;
+  NameSpecialFields(*info, layer.fields, layer.geometry);
+  if (info->shape >= 0 && !layer.IsTable()) DescribeShape(*info, layer.geometry);
+
+  PropertyInfos& infos = layer.fields.propertyInfos;
+  for (const Field& field : info->fields) {
+    if (field.type == FieldType::Geometry) continue;
+    const MapField* shown = ofMap->FindAny(field.name);
+    if ((shown && shown->visible) || AdmitHiddenField(layer, field.name)) infos.push_back(DescribeField(field, shown));
+  }
+  if (layer.settings.followMapFieldOrder) {
+    // As an unsigned number, the -1 of a hidden field sorts last.
+    const auto place = [&](const PropertyInfo& field) { return static_cast<uint32_t>(ofMap->Find(field.name)); };
+    std::ranges::stable_sort(infos, {}, place);
+  }
+  PublishFields(layer);
+  return S_OK;
+}
+
+void PublishFields(GraphicFeatureLayer& layer) {
+  const LayerGeometry& geometry = layer.geometry;
+  layer.fields.published = ToFields(layer.fields.propertyInfos);
+  if (layer.IsTable() || geometry.geometryFieldName.empty()) return;
+  layer.fields.published.Add({.name = geometry.geometryFieldName,
+                              .alias = geometry.geometryFieldName,
+                              .type = FieldType::Geometry,
+                              .geometryType = geometry.geometryType,
+                              .hasZ = geometry.hasZ,
+                              .hasM = geometry.hasM});
+}
+
+const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::string_view name) {
+  const int position = PositionOf(layer, name);
+  return position < 0 ? nullptr : &layer.fields.propertyInfos[position];
+}
+
+String GetFieldNameAsStored(const GraphicFeatureLayer& layer, std::string_view name) {
+  for (const Field& field : layer.fields.published) {
+    if (EqualNoCase(field.name, name)) return field.name;
+  }
+  return String(name);
+}
+
+String GetFieldListAsStored(const GraphicFeatureLayer& layer, std::string_view names) {
+  std::vector<String> list = Split(names, ",");
+  for (String& name : list) name = GetFieldNameAsStored(layer, name);
+  return Join(list, ",");
+}
+
+HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
+                         String* list) {
+  std::vector<String> names;
+  if (outFields.empty()) {
+    if (const PropertyInfo* display = FindPropertyInfo(layer, layer.description.displayPropName)) {
+      names.push_back(display->name);
+    }
+  } else if (outFields == "*") {
+    for (const PropertyInfo& field : layer.fields.propertyInfos) names.push_back(field.name);
+  } else {
+    for (const String& name : Split(outFields, ",")) {
+      const PropertyInfo* field = FindPropertyInfo(layer, name);
+      if (!field) return Refuse(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name));
+      names.push_back(field->name);
+    }
+  }
+  // To a filter no names at all mean every column, the hidden ones too.
+  if (names.empty() && !layer.fields.propertyInfos.empty()) names.push_back(layer.fields.propertyInfos.front().name);
+  if (includeGeometry && layer.geometry.shapeFieldIndex >= 0) names.push_back(layer.geometry.geometryFieldName);
+  *list = Join(names, ",");
+  return S_OK;
+}
+
+void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool editable) {
+  const int position = PositionOf(layer, name);
+  if (position < 0) return;
+  layer.fields.propertyInfos[position].editable = layer.fields.published[position].editable = editable;
+}
+
+void PutTrustedFields(GraphicFeatureLayer& layer, std::span<const String> names) {
+  LayerProtection& protection = layer.protection;
+  PropertyInfos& infos = layer.fields.propertyInfos;
+  protection.allFieldsTrusted = names.size() == 1 && names[0] == "*";
+  protection.trustedFields.clear();
+  for (PropertyInfo& field : infos) field.trusted = protection.allFieldsTrusted && field.type == FieldType::String;
+  for (const String& name : names) {
+    protection.trustedFields.insert(ToUpper(name));
+    const int position = PositionOf(layer, name);
+    if (position >= 0 && infos[position].type == FieldType::String) infos[position].trusted = true;
+  }
+}
+
+}  // namespace orvane

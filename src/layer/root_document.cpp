@@ -1,0 +1,260 @@
+#include <algorithm>
+
+#include "geodatabase/names.h"
+#include "json/vocabulary.h"
+#include "layer/orvane_info.h"
+#include "map/describe.h"
+#include "module/service_capabilities.h"
+#include "util/description_members.h"
+
+// Clients rely on the order of the members. One that holds only under a condition is left out otherwise.
+namespace orvane {
+namespace {
+
+namespace keys = names::OrvaneInfoKeys;
+
+void AddMembers(IJSONObject* json, std::initializer_list<std::pair<std::string_view, Variant>> members) {
+  for (const auto& [key, value] : members) json->Add(key, value);
+}
+
+ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key) {
+  const ComPtr<IJSONObject> child = MakeJSONObject();
+  json->Add(key, child);
+  return child;
+}
+
+ComPtr<IJSONArray> IdArray(std::span<const int32_t> ids) {
+  const ComPtr<IJSONArray> array = MakeJSONArray();
+  for (const int32_t id : ids) array->Add(id);
+  return array;
+}
+
+void AddFullUtilityNetworkOptions(const ServiceCapabilities& may, IJSONObject* sync) {
+  const ComPtr<IJSONArray> options = MakeJSONArray();
+  options->Add("none");
+  options->Add("perReplicaDownload");
+  if (may.canCreate || may.canUpdate || may.canDelete) options->Add("perReplicaBidirectional");
+  sync->Add("supportedFullUNOptions", options);
+}
+
+void AddFullSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* sync) {
+  AddTrueFlags(sync,
+               {"supportsRegisteringExistingData", "supportsRegisterReplicaForServer", "supportsSyncDirectionControl"});
+  AddMembers(sync, {{"supportsPerLayerSync", info.supportsPerLayerSync},
+                    {"supportsPerReplicaSync", info.supportsPerReplicaSync},
+                    {"supportsRollbackOnFailure", false}});
+  AddTrueFlags(sync, {keys::supportsAsync, "supportsAttachmentsSyncDirection", "supportsSyncModelNone",
+                      "supportsExportDomainDescription"});
+  if (info.hasVersionedData) sync->Add("versionCreationRule", info.versionCreationRule);
+  sync->Add("supportsBiDirectionalSyncForServer", info.supportsBiDirectionalSyncForServer);
+  AddTrueFlags(AddChild(sync, "advancedReplicasResourceCapabilities"),
+               {"supportsVersion", "supportsReturnVersion", "supportsReturnLastSyncDate"});
+  if (info.hasBranchVersionedData) sync->Add("supportsBranchVersionReconcile", true);
+  if (info.utilityNetworkLayerId >= 0 && may.canQuery) AddFullUtilityNetworkOptions(may, sync);
+}
+
+void AddSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* json) {
+  const bool syncEnabled = may.sync && info.mapDataSupportsSync;
+  json->Add("syncEnabled", syncEnabled);
+  if (!syncEnabled && !info.dataInGdb && !may.extract) return;
+
+  const ComPtr<IJSONObject> sync = AddChild(json, "syncCapabilities");
+  if (syncEnabled) {
+    AddFullSyncCapabilities(info, may, sync);
+  } else if (info.dataInGdb) {
+    AddTrueFlags(sync, {"supportsRegisterReplicaForServer", "supportsSyncDirectionControl", "supportsPerLayerSync",
+                        "supportsPerReplicaSync", "supportsAttachmentsSyncDirection", "supportsSyncModelNone",
+                        "supportsExportDomainDescription"});
+  }
+  if ((syncEnabled || may.extract) && info.syncDataOptions != 0) {
+    sync->Add("supportedSyncDataOptions", info.syncDataOptions);
+  }
+}
+
+void AddExtractChangesCapabilities(const ServiceFacts& info, IJSONObject* json) {
+  const bool tracked = info.supportsServerGens;
+  AddMembers(AddChild(json, "extractChangesCapabilities"), {{"supportsReturnIdsOnly", tracked},
+                                                            {"supportsReturnExtentOnly", false},
+                                                            {"supportsReturnAttachments", tracked},
+                                                            {"supportsLayerQueries", false},
+                                                            {"supportsGeometry", false},
+                                                            {"supportsFeatureReturn", tracked},
+                                                            {"supportsReturnHasGeometryUpdates", tracked},
+                                                            {"supportsFieldsToCompare", tracked},
+                                                            {"supportsServerGens", tracked}});
+}
+
+void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* json) {
+  const ComPtr<IJSONObject> editing = AddChild(json, "advancedEditingCapabilities");
+  AddMembers(editing, {{"supportsSplit", may.canCreate && may.canUpdate && may.canDelete},
+                       {"supportsReturnServiceEditsInSourceSR", true},
+                       {"supportsAsyncApplyEdits", true},
+                       {"supportsApplyEditsbyUploadID", true},
+                       {"supportedApplyEditsUploadIDFormats", "JSON,PBF"},
+                       {"supportsMultipatchOptionForServiceEdits", true},
+                       {"supportsDivideCombineGroupedObjects", true},
+                       {"supportsDeleteAssociations", true}});
+  AddSessionBasedEditCapabilities(editing);
+  const ComPtr<IJSONObject> options = AddChild(editing, "supportedApplyEditsOptions");
+  options->Add("supportedEditingOptions", info.editingOptions);
+  if (info.utilityNetworkLayerId >= 0) options->Add("supportedUtilityNetworkOptions", info.utilityNetworkOptions);
+}
+
+HRESULT AddExtents(const ServiceFacts& info, IJSONObject* json) {
+  const auto boxOf = [](IEnvelope* extent) { return extent ? extent->Box() : Envelope(); };
+  RETURN_IF_FAILED(
+      AddJSONReference(info.spatialReference ? info.spatialReference : UnknownReference(), "spatialReference", json));
+  RETURN_IF_FAILED(AddJSONExtent(boxOf(info.initialExtent), "initialExtent", json));
+  return AddJSONExtent(boxOf(info.fullExtent), "fullExtent", json);
+}
+
+void AddGeometryEditing(const ServiceFacts& info, IJSONObject* json) {
+  AddMembers(json, {{"allowGeometryUpdates", info.allowGeometryUpdates},
+                    {"allowTrueCurvesUpdates", info.allowTrueCurvesUpdates},
+                    {"onlyAllowTrueCurveUpdatesByTrueCurveClients", info.onlyAllowTrueCurveUpdatesByTrueCurveClients},
+                    {"supportsApplyEditsWithGlobalIds", info.supportsApplyEditsWithGlobalIds}});
+  if (info.supportsOidReservation) {
+    AddTrueFlags(json, {"supportsOidReservation", "supportsOidReservationWithoutStartReading"});
+  }
+  json->Add(keys::supportsTrueCurve, true);
+  AddSupportedCurveTypes(json);
+  AddSupportedTrueCurvePbfFeatureEncodings(json);
+}
+
+void AddLayerMembers(const TableIdentity& layer, IJSONObject* entry) {
+  AddMembers(entry, {{"id", layer.id},
+                     {"name", layer.name},
+                     {"parentLayerId", layer.parentLayerId},
+                     {"defaultVisibility", layer.defaultVisibility},
+                     {"subLayerIds", layer.subLayerIds ? Variant(IdArray(*layer.subLayerIds)) : Variant::Null()},
+                     {"minScale", layer.minScale},
+                     {"maxScale", layer.maxScale}});
+  if (!layer.layerType.empty()) entry->Add("type", layer.layerType);
+  if (layer.geometryType != GeometryType::None) {
+    entry->Add("geometryType", TextOf(geometryTypes, static_cast<int32_t>(layer.geometryType)));
+  }
+}
+
+void AddTableMembers(const TableIdentity& table, IJSONObject* entry) {
+  AddMembers(entry, {{"id", table.id}, {"name", table.name}});
+}
+
+void AddRelationshipMembers(const TableIdentity& relationship, IJSONObject* entry) {
+  AddMembers(entry, {{"id", relationship.id}, {"name", SplitTableName(relationship.name).table}});
+}
+
+// By ascending id.
+HRESULT AddIdentities(std::span<const TableIdentity> identities, void (*addMembers)(const TableIdentity&, IJSONObject*),
+                      std::string_view key, IJSONObject* json) {
+  std::vector<const TableIdentity*> sorted;
+  for (const TableIdentity& identity : identities) sorted.push_back(&identity);
+  std::ranges::stable_sort(sorted, {}, &TableIdentity::id);
+  const ComPtr<IJSONArray> entries = MakeJSONArray();
+  for (const TableIdentity* identity : sorted) {
+    const ComPtr<IJSONObject> entry = MakeJSONObject();
+    addMembers(*identity, entry);
+    RETURN_IF_FAILED(entries->Add(entry));
+  }
+  return json->Add(key, entries);
+}
+
+void AddSystemLayers(const ServiceFacts& info, IJSONObject* json) {
+  const std::pair<std::string_view, int32_t> ids[] = {{"utilityNetworkLayerId", info.utilityNetworkLayerId},
+                                                      {"traceNetworkLayerId", info.traceNetworkLayerId},
+                                                      {"parcelLayerId", info.parcelLayerId},
+                                                      {"networkDatasetLayerId", info.networkDatasetLayerId}};
+  const ComPtr<IJSONObject> controllers = MakeJSONObject();
+  for (const auto& [key, id] : ids) {
+    if (id >= 0) controllers->Add(key, id);
+  }
+  if (!info.topologyLayerIds.empty()) controllers->Add("topologyLayerIds", IdArray(info.topologyLayerIds));
+  if (controllers->Count() > 0) {
+    AddMembers(json, {{"controllerDatasetLayers", controllers}, {"supportsDynamicLayers", true}});
+  }
+
+  if (info.validationSystemLayers.empty()) return;
+  const ComPtr<IJSONObject> validation = AddChild(json, "validationSystemLayers");
+  for (const TableIdentity& layer : info.validationSystemLayers) validation->Add(layer.name, layer.id);
+}
+
+void AddHeights(const ServiceFacts& info, IJSONObject* json) {
+  json->Add("enableZDefaults", info.enableZDefaults);
+  if (info.enableZDefaults) json->Add("zDefault", info.zDefault);
+  json->Add("allowUpdateWithoutMValues", info.allowUpdateWithoutMValues);
+  if (String model; info.spatialReference && HeightModel(info.spatialReference, &model) == S_OK) {
+    json->AddRaw("heightModelInfo", model);
+  }
+  json->Add(keys::supportsVCSProjection, true);
+}
+
+HRESULT AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
+  ComPtr<IMap> map;
+  RETURN_IF_FAILED(info.mapServer ? info.mapServer->GetMap(map.Out()) : E_POINTER);
+  AddJSONDatumTransformations(map, json);
+  json->Add("referenceScale", map->Info().referenceScale);
+  if (info.isIndoorsService) json->Add("isIndoorsService", true);
+  return S_OK;
+}
+
+void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
+  const ComPtr<IJSONArray> estimates = MakeJSONArray();
+  if (info.infoInEstimatesExtent) estimates->Add("extent");
+  if (info.infoInEstimatesCount) estimates->Add(keys::count);
+  if (estimates->Count() > 0) json->Add(keys::infoInEstimates, estimates);
+}
+
+}  // namespace
+
+HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {
+  if (!json) return E_POINTER;
+  const ServiceCapabilities may(options.capabilities);
+  AddRESTCurrentVersion(json, "currentVersion");
+  if (!options.cimVersion.empty()) json->Add("cimVersion", options.cimVersion);
+  AddMembers(json, {{"serviceDescription", info.serviceDescription},
+                    {"hasVersionedData", info.hasVersionedData},
+                    {"hasArchivedData", info.hasArchivedData},
+                    {"hasBranchVersionedData", info.hasBranchVersionedData},
+                    {"supportsDisconnectedEditing", info.supportsDisconnectedEditing},
+                    {"supportsDatumTransformation", true},
+                    {"supportsReturnServiceEditsOption", info.supportsReturnServiceEditsOption},
+                    {"returnServiceEditsHaveSR", true},
+                    {"supportsQueryDataElements", info.dataInGdb},
+                    {"datesInUnknownTimezone", info.datesInUnknownTimezone},
+                    {"supportsRelationshipsResource", true}});
+  AddSyncCapabilities(info, may, json);
+  AddSupportedExportFormats(json);
+  AddExtractChangesCapabilities(info, json);
+  if (info.hasBranchVersionedData) json->Add("supportsSearchOrder", true);
+  AddMembers(json, {{"supportedQueryFormats", "JSON"},
+                    {"maxRecordCount", info.maxRecordCount},
+                    {"maxRecordCountFactor", static_cast<double>(info.maxRecordCountFactor)},
+                    {"capabilities", String(options.capabilities)},
+                    {"description", info.description},
+                    {"copyrightText", info.copyrightText}});
+  AddAdvancedEditingCapabilities(info, may, json);
+  RETURN_IF_FAILED(AddExtents(info, json));
+  AddGeometryEditing(info, json);
+  json->Add(keys::units, TextOf(units, info.units));
+  if (info.documentInfo) json->Add("documentInfo", info.documentInfo);
+  AddTrueFlags(json, {"supportsQueryDomains", "supportsQueryContingentValues"});
+
+  RETURN_IF_FAILED(AddIdentities(info.layerIdentities, AddLayerMembers, "layers", json));
+  RETURN_IF_FAILED(AddIdentities(info.tableIdentities, AddTableMembers, "tables", json));
+  if (options.includeRelationships) RETURN_IF_FAILED(QueryRelationshipsJSON(info, json));
+  AddSystemLayers(info, json);
+
+  AddHeights(info, json);
+  RETURN_IF_FAILED(AddMapMembers(info, json));
+  if (info.hasSharedTemplates) {
+    AddTrueFlags(json, {"hasSharedTemplates", "supportsSharedTemplates", "supportsSharedTemplatesRelationshipId"});
+  }
+  AddInfoInEstimates(info, json);
+  AddMembers(json, {{"supportsAppend", true}, {"supportedAppendFormats", "FILEGDB,PBF"}});
+  return S_OK;
+}
+
+HRESULT QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json) {
+  return info.relationships ? AddIdentities(*info.relationships, AddRelationshipMembers, "relationships", json) : S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,93 @@
+#include "layer/time_fields.h"
+
+#include "module/log.h"
+
+namespace orvane {
+namespace {
+
+HRESULT CreateTransformer(std::span<const int> columns, ITimeReference* stored, ITimeReference* client,
+                          TimeDirection direction, ITimeValueTransformer** transformer) {
+  return direction == TimeDirection::ToClient ? CreateTimeTransformer(columns, stored, client, transformer)
+                                              : CreateTimeTransformer(columns, client, stored, transformer);
+}
+
+}  // namespace
+
+HRESULT InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService) {
+  LayerTimeInfo& time = layer.time;
+  IMapServer* map = layer.source.mapServer;
+  time.isTimeReferenceUnknown = map->DatesInUnknownTimeZone();
+  RETURN_IF_FAILED(map->GetTimeReference(layer.id, time.dateFieldsTimeReference.Out()));
+  if (!time.dateFieldsTimeReference) time.dateFieldsTimeReference = ofService;
+  if (!time.isTimeReferenceUnknown) {
+    RETURN_IF_FAILED(map->GetPreferredTimeReference(layer.id, time.preferredTimeReference.Out()));
+  }
+
+  const auto ofMap = query<IMapTableTimeInfo>(layer.source.mapLayer);
+  if (!ofMap) return E_POINTER;
+  RETURN_IF_FAILED(ofMap->get_SupportsTime(&time.supportsTime));
+  RETURN_IF_FAILED(ofMap->get_StartTimeFieldName(&time.startTimeFieldName));
+  RETURN_IF_FAILED(ofMap->get_EndTimeFieldName(&time.endTimeFieldName));
+  RETURN_IF_FAILED(ofMap->get_TrackIDFieldName(&time.trackIdFieldName));
+  RETURN_IF_FAILED(ofMap->get_TimeReference(time.timeReference.Out()));
+  RETURN_IF_FAILED(ofMap->get_TimeInterval(&time.timeInterval));
+  RETURN_IF_FAILED(ofMap->get_TimeIntervalUnits(&time.timeIntervalUnits));
+  RETURN_IF_FAILED(ofMap->get_TimeValueFormat(&time.timeValueFormat));
+
+  // The time extent is read late, so a misspelt name would else show only in some later request.
+  const TableInfoPtr info = layer.source.table->Info();
+  for (const String& field : {time.startTimeFieldName, time.endTimeFieldName}) {
+    if (field.empty() || info->fields.Find(field) >= 0) continue;
+    return Refuse(E_NO_SUCH_FIELD, Format("%s has no time field %s.", layer.DataSourceTypeAndName(), field));
+  }
+  return S_OK;
+}
+
+void InitializeDateFields(GraphicFeatureLayer& layer) {
+  const Tracking& tracking = layer.tracking.editorTrackingInfo;
+  for (const Field& field : layer.fields.published) {
+    if (field.type != FieldType::Date || IsTimeField(layer, field.name)) continue;
+    if (tracking.utc && (EqualNoCase(field.name, tracking.created) || EqualNoCase(field.name, tracking.edited))) {
+      continue;
+    }
+    layer.time.dateFields.insert(field.name);
+  }
+
+  const std::vector<String> names(layer.time.dateFields.begin(), layer.time.dateFields.end());
+  LogMessage(kLogStep, "GraphicFeatureLayer::InitializeDateFields", LogCode::DateFields,
+             names.empty() ? Msg::NoDateFields : Msg::DateFields, layer.KindWord(), layer.name, Join(names, ", "));
+}
+
+bool IsTimeField(const GraphicFeatureLayer& layer, std::string_view name) {
+  return !name.empty() &&
+         (EqualNoCase(name, layer.time.startTimeFieldName) || EqualNoCase(name, layer.time.endTimeFieldName));
+}
+
+bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer) {
+  return !layer.time.dateFields.empty() && layer.time.dateFieldsTimeReference && !layer.time.isTimeReferenceUnknown;
+}
+
+HRESULT CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
+                                       TimeDirection direction, ITimeValueTransformer** transformer) {
+  const LayerTimeInfo& time = layer.time;
+  std::vector<int> columns;
+  for (int i = 0; i < fields.Count(); ++i) {
+    if (fields[i].type == FieldType::Date && IsTimeField(layer, fields[i].name)) columns.push_back(i);
+  }
+  *transformer = nullptr;
+  if (!time.supportsTime || time.isTimeReferenceUnknown || columns.empty()) return S_FALSE;
+  return CreateTransformer(columns, time.timeReference, client, direction, transformer);
+}
+
+HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
+                                    TimeDirection direction, ITimeValueTransformer** transformer) {
+  std::vector<int> columns;
+  for (const String& name : layer.time.dateFields) {
+    if (const int column = fields.Find(name); column >= 0) columns.push_back(column);
+  }
+  *transformer = nullptr;
+  if (!RequiresDateFieldsTimeTransformation(layer) || columns.empty()) return S_FALSE;
+  return CreateTransformer(columns, layer.time.dateFieldsTimeReference, client, direction, transformer);
+}
+
+}  // namespace orvane
