@@ -1,0 +1,88 @@
+#include "layer/orvane_info.h"
+#include "test_layers.h"
+
+namespace orvane::test {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class RootDocument : public LayerTest {
+ protected:
+  RootDocument() {
+    Insert(db.Create(Class("wells").Points()), {{"shape", Point(3, 4)}});
+    LoadMap(R"("copyright": "Town", "maxRecordCount": 50, "layers": [{"id": 0, "name": "w", "source": "wells"}])");
+    Must(InitOrvaneInfo(info, map));
+  }
+
+  ComPtr<IJSONObject> Document(std::string_view capabilities) {
+    const ComPtr<IJSONObject> json = MakeJSONObject();
+    Must(QueryJSON(info, {capabilities, true}, json));
+    return json;
+  }
+  String Text(std::string_view capabilities) {
+    String text;
+    Must(Document(capabilities)->ToText(&text));
+    return text;
+  }
+
+  ServiceFacts info;
+};
+
+TEST_F(RootDocument, APlainServiceHasTheseMembersInThisOrder) {
+  const ComPtr<IJSONObject> json = Document("Query");
+  std::vector<String> keys(json->Count());
+  for (int32_t i = 0; i < json->Count(); ++i) json->GetAt(i, &keys[i], nullptr);
+  EXPECT_EQ(Join(keys, " "),
+            "currentVersion serviceDescription hasVersionedData hasArchivedData hasBranchVersionedData "
+            "supportsDisconnectedEditing supportsDatumTransformation supportsReturnServiceEditsOption "
+            "returnServiceEditsHaveSR supportsQueryDataElements datesInUnknownTimezone supportsRelationshipsResource "
+            "syncEnabled supportedExportFormats extractChangesCapabilities supportedQueryFormats maxRecordCount "
+            "maxRecordCountFactor capabilities description copyrightText advancedEditingCapabilities spatialReference "
+            "initialExtent fullExtent allowGeometryUpdates allowTrueCurvesUpdates "
+            "onlyAllowTrueCurveUpdatesByTrueCurveClients supportsApplyEditsWithGlobalIds supportsTrueCurve "
+            "supportedCurveTypes supportedTrueCurvePbfFeatureEncodings units supportsQueryDomains "
+            "supportsQueryContingentValues layers tables enableZDefaults allowUpdateWithoutMValues "
+            "supportsVCSProjection referenceScale supportsAppend supportedAppendFormats");
+  for (const char* ofMap : {R"("maxRecordCount":50,)", R"("copyrightText":"Town")", R"("units":"kelvoMeters")",
+                            R"("fullExtent":{"bbox":[3,4,3,4],)"}) {
+    EXPECT_THAT(Text("Query"), HasSubstr(ofMap));
+  }
+}
+
+TEST_F(RootDocument, CapabilitiesDecideWhatIsPromised) {
+  info.mapDataSupportsSync = info.dataInGdb = true;
+  info.utilityNetworkLayerId = 0;
+  info.syncDataOptions = 5;
+  const std::pair<const char*, const char*> cases[] = {
+      {"query,SYNC", R"("syncEnabled":true,"syncCapabilities":{"supportsRegisteringExistingData":true,)"},
+      {"query,SYNC", R"("supportedFullUNOptions":["none","perReplicaDownload"],"supportedSyncDataOptions":5})"},
+      {"query,SYNC", R"("capabilities":"query,SYNC")"},
+      {"Query,Sync,Update", R"("perReplicaDownload","perReplicaBidirectional"])"},
+      {"Query", R"("syncEnabled":false,"syncCapabilities":{"supportsRegisterReplicaForServer":true,)"},
+      {"Query", R"("supportsExportDomainDescription":true})"},
+      {"Extract", R"("supportsExportDomainDescription":true,"supportedSyncDataOptions":5})"},
+      {"Create,Update", R"("supportsSplit":false)"},
+      {"Create,Update,Delete", R"("supportsSplit":true)"},
+      {"", R"("controllerDatasetLayers":{"utilityNetworkLayerId":0},"supportsDynamicLayers":true)"}};
+  for (const auto& [capabilities, expected] : cases) EXPECT_THAT(Text(capabilities), HasSubstr(expected));
+  info.mapDataSupportsSync = false;
+  EXPECT_THAT(Text("Sync"), Not(HasSubstr(R"("syncEnabled":true)")));
+}
+
+TEST_F(RootDocument, LayersTablesAndRelationshipsComeByAscendingId) {
+  info.layerIdentities = {{.id = 5, .name = "e", .layerType = "Feature Layer", .geometryType = GeometryType::Point},
+                          {.id = 0, .name = "a", .defaultVisibility = true, .subLayerIds = {{5, 3}}, .minScale = 9}};
+  info.tableIdentities = {{.id = 7, .name = "t"}};
+  info.relationships = {{{.id = 2, .name = "main.owns"}, {.id = 1, .name = "has"}}};
+  EXPECT_THAT(
+      Text("Query"),
+      HasSubstr(R"("layers":[{"id":0,"name":"a","parentLayerId":-1,"defaultVisibility":true,"subLayerIds":[5,3],)"
+                R"("minScale":9,"maxScale":-1},{"id":5,"name":"e","parentLayerId":-1,"defaultVisibility":false,)"
+                R"("subLayerIds":null,"minScale":-1,"maxScale":-1,"type":"Feature Layer",)"
+                R"("geometryType":"kelvoGeometryPoint"}],"tables":[{"id":7,"name":"t"}],)"
+                R"("relationships":[{"id":1,"name":"has"},{"id":2,"name":"owns"}],)"));
+}
+
+}  // namespace
+}  // namespace orvane::test
