@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "layer/query_preparation.h"
-#include "module/data_object.h"
+#include "util/data_objects.h"
 
 // The reads of one layer. Each runs PrepareQuery, and fails when a row cannot be read.
 namespace orvane {
@@ -14,16 +14,8 @@ namespace orvane {
 HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
                     ISpatialReference** outputReference = nullptr);
 
-// How rows become data objects.
-struct ObjectOptions {
-  int32_t maxRecordCount = 0;
-  bool densifyTrueCurves = false;
-  double maxAllowableOffset = 0;
-  int32_t multipatchOption = 0;
-};
-
-// The same rows as objects, dates in the filter's time reference.
-HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, const ObjectOptions& options, DataObjects* objects,
+// The same rows as objects. The filter's sub-fields and time reference take the place of those in `options`.
+HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOptions options, DataObjects* objects,
               bool* exceededTransferLimit);
 
 // A page is ignored; with `distinct` the different values of the sub-fields are counted. The lone condition
@@ -36,6 +28,9 @@ HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector
 
 // Round the features that have a shape, which `count` counts; in the filter's output reference, else in the data's.
 HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent);
+
+// The ids of the rows that it selects, in its order and with its page.
+HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids);
 
 // Those of `ids` that exist and that the user may touch under `rules`.
 HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,

@@ -62,7 +62,13 @@ struct PreparedQuery {
 HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
                      PreparedQuery* prepared);
 
-// A client's condition over `fields` with the user bound, written anew; refused as above.
+// A client's condition over `fields` with the user bound, written anew; refused as above. `checked` may be the text
+// that is checked.
 HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked);
+// The same for fields with ASC or DESC.
+HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked);
+
+// What shapes are in where a client names no reference: the map's, or for a map without one the layer's own.
+ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

@@ -12,15 +12,15 @@ struct RelatedQuery : LayerRequest {
   // Empty: the object id alone.
   String outFields{};
   String orderByFields{};
-  // Each may be null.
+  // Both may be null.
   ComPtr<ISpatialReference> outputReference{};
-  ComPtr<ITimeReference> timeReference{};
   ComPtr<IGeoTransformation> datumTransformation{};
   // The objects are then left empty, and a source without related rows gets a group too.
   bool returnCountOnly = false;
   // Both count pairs of source and related row, as does the record limit. Without a count there is no page.
   int64_t resultOffset = -1, resultRecordCount = -1;
-  ObjectOptions options{};
+  // But for its sub-fields and method.
+  DataObjectOptions options{};
 };
 
 // One group for each source row that has related rows, in the order of its first one. Rows that the user may not see

@@ -1,0 +1,153 @@
+#include "layer/queries.h"
+
+#include <algorithm>
+
+#include "geometry/stored.h"
+#include "layer/versioning.h"
+#include "module/log.h"
+#include "sql/expression.h"
+
+namespace orvane {
+namespace {
+
+bool AsksForEstimate(const QueryFilter& filter) {
+  return Replace(filter.where, " ", "") == "9999=9999" && !filter.distinct && !filter.ids && filter.keyField.empty() &&
+         !filter.geometry && !filter.time && filter.text.empty();
+}
+
+// The statistics speak of the whole class as it is now.
+bool StatisticsFit(const GraphicFeatureLayer& layer, const PreparedQuery& prepared) {
+  const auto features = query<IFeatureClass>(prepared.table);
+  const bool showsOneType = features && features->ShapeType() != layer.geometry.geometryType;
+  return !prepared.isRestricted && !showsOneType && !IsVersioned(layer) && !IsArchived(layer);
+}
+
+HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* memory, Envelope* bounds) {
+  if (!projector) return StoredEnvelope(stored, bounds);
+  RETURN_IF_FAILED(ReadStored(stored, projector->From(), memory));
+  RETURN_IF_FAILED(projector->Apply(memory));
+  *bounds = memory->Bounds();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
+                    ISpatialReference** outputReference) {
+  QueryFilter& filter = query.filter;
+  if (layer.IsTable()) {
+    filter.outputReference = nullptr;
+  } else if (!IsUsable(filter.outputReference)) {
+    filter.outputReference = MapReferenceOf(layer);
+  }
+  filter.oneMore = true;
+  PreparedQuery prepared;
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true}, &prepared));
+  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor));
+  return outputReference ? filter.outputReference.CopyTo(outputReference) : S_OK;
+}
+
+HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOptions options, DataObjects* objects,
+              bool* exceededTransferLimit) {
+  if (options.maxRecordCount < 0) return E_INVALIDARG;
+  const QueryFilter& filter = query.filter;
+  options.method = "GraphicFeatureLayer::Query";
+  options.subFields = Trim(filter.subFields).empty() ? "*" : std::string_view(filter.subFields);
+  options.timeReference = filter.timeReference;
+  if (filter.count >= 0 && filter.count < options.maxRecordCount) {
+    options.maxRecordCount = static_cast<int32_t>(filter.count);
+  }
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out(), objects->spatialReference.Out()));
+  return ObtainDataObjectArray(layer, cursor, options, &objects->objects, exceededTransferLimit);
+}
+
+HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int64_t* count) {
+  PreparedQuery prepared;
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {}, &prepared));
+  if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
+    RETURN_IF_FAILED(prepared.table->Estimate(count, nullptr));
+    if (*count >= 0) {
+      LogTrace("GraphicFeatureLayer::GetCount", "Approximate row count obtained using table statistics from database.");
+      return S_OK;
+    }
+  }
+  return prepared.table->Count(prepared.filter, count);
+}
+
+HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector<int64_t>* ids,
+                 bool* exceededTransferLimit) {
+  const int64_t page = query.filter.count;
+  query.filter.oneMore = true;
+  PreparedQuery prepared;
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {}, &prepared));
+  RETURN_IF_FAILED(SearchIds(layer, prepared, ids));
+  *exceededTransferLimit = page >= 0 && std::ssize(*ids) > page;
+  if (*exceededTransferLimit) ids->resize(page);
+  return S_OK;
+}
+
+HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent) {
+  if (layer.IsTable()) return Refuse(E_POINTER, Format("%s has no shapes.", layer.DataSourceTypeAndName()));
+  query.filter.subFields = QuoteName(layer.geometry.geometryFieldName);
+  query.filter.distinct = query.filter.oneMore = false;
+  PreparedQuery prepared;
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true}, &prepared));
+  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
+
+  Envelope all, bounds;
+  all.reference = prepared.filter->Value().outputReference;
+  if (!all.reference) RETURN_IF_FAILED(prepared.table->GetSpatialReference(all.reference.Out()));
+  const Projector* projector = rows->GetProjector().get();
+  Shape memory;
+  int64_t shapes = 0;
+  const Cell* row = nullptr;
+  HRESULT stepped;
+  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
+    if (row->IsNull()) continue;
+    RETURN_IF_FAILED(BoundsOf(row->View(), projector, &memory, &bounds));
+    all.Union(bounds);
+    ++shapes;
+  }
+  RETURN_IF_FAILED(stepped);
+  *count = shapes;
+  *extent = std::move(all);
+  return S_OK;
+}
+
+HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids) {
+  const auto refuse = [&] { return Refuse(E_FAIL, Format("%s has no object ids.", layer.DataSourceTypeAndName())); };
+  if (layer.fields.oidPropName.empty()) return refuse();
+  QueryFilter filter = prepared.filter->Value();
+  filter.subFields = QuoteName(layer.fields.oidPropName);
+  filter.distinct = false;
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(prepared.table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+
+  ids->clear();
+  const Cell* row = nullptr;
+  HRESULT stepped;
+  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
+    if (row->kind != Cell::Int || row->i < 0) return refuse();
+    ids->push_back(row->i);
+  }
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
+                            const IdSet& ids, IdSet* accessible) {
+  std::vector<int64_t> found;
+  if (!ids.IsEmpty()) {
+    LayerQuery query{request};
+    query.filter.ids = ids;
+    PreparedQuery prepared;
+    RETURN_IF_FAILED(PrepareQuery(layer, query, rules, &prepared));
+    RETURN_IF_FAILED(SearchIds(layer, prepared, &found));
+  }
+  *accessible = {};
+  accessible->AddAll(found);
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,203 @@
+#include "layer/query_preparation.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "geodatabase/time_transformer.h"
+#include "layer/editor_tracking.h"
+#include "module/log.h"
+#include "sql/expression.h"
+#include "util/query_filter.h"
+#include "util/versioned_table.h"
+
+// The table reads every text anew, against all of its columns. So a client's text goes on as it was understood here,
+// not as it came: "a.b" must not be the published b now and a hidden "a.b" there.
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicFeatureLayer::PrepareQuery";
+
+HRESULT RefuseQuery() {
+  if (const std::optional<ErrorInfo> reason = TakeErrorInfo()) LogDetail(kMethod, ErrorInfoText(*reason));
+  return Refuse(E_INVALID_SQL, "Invalid query");
+}
+
+// Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
+bool QuoteFieldNames(std::string_view list, const Fields& fields, std::vector<String>* columns) {
+  for (const String& name : Split(list, ",")) {
+    const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
+    const auto field = std::find_if(fields.begin(), fields.end(), isNamed);
+    if (field == fields.end()) return false;
+    columns->push_back(QuoteName(field->name));
+  }
+  return !columns->empty();
+}
+
+HRESULT QuoteSelectItems(std::string_view list, const Fields& fields, std::string_view userName,
+                         std::vector<String>* columns) {
+  String bound;
+  std::vector<SelectItem> items;
+  RETURN_IF_FAILED(BindUser(list, userName, &bound));
+  RETURN_IF_FAILED(ParseFieldList(bound, fields, &items));
+  columns->clear();
+  for (const SelectItem& item : items) {
+    const int plain = item.expression->PlainField();
+    const bool isField = plain >= 0 && fields[plain].name == item.name;
+    columns->push_back((isField ? "" : item.expression->Text() + " AS ") + QuoteName(item.name));
+  }
+  return S_OK;
+}
+
+HRESULT CheckSubFields(const Fields& fields, std::string_view userName, String* subFields) {
+  std::vector<String> columns;
+  if (const std::string_view list = Trim(*subFields); list.empty() || list == "*") {
+    for (const Field& field : fields) columns.push_back(QuoteName(field.name));
+  } else if (!QuoteFieldNames(list, fields, &columns)) {
+    RETURN_IF_FAILED(QuoteSelectItems(list, fields, userName, &columns));
+  }
+  *subFields = Join(columns, ",");
+  // No names at all would mean every column.
+  return columns.empty() ? E_INVALID_SQL : S_OK;
+}
+
+HRESULT CheckFieldName(const Fields& fields, String* name) {
+  const int position = fields.Find(*name);
+  if (position < 0) return Refuse(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", *name));
+  *name = fields[position].name;
+  return S_OK;
+}
+
+// The index may hold fields that the map hides, so "all indexed fields" is spelt out.
+HRESULT CheckTextSearch(const GraphicFeatureLayer& layer, std::string_view userName, TextSearch* search) {
+  const Fields& published = layer.fields.published;
+  RETURN_IF_FAILED(CheckCondition(search->condition, published, userName, &search->condition));
+  if (!search->condition.empty()) return S_OK;
+
+  const bool wantsIndexed = search->fields.empty() || std::erase(search->fields, "*") > 0;
+  for (String& name : search->fields) RETURN_IF_FAILED(CheckFieldName(published, &name));
+  if (wantsIndexed) {
+    const TableInfoPtr info = layer.source.table->Info();
+    for (int indexed : info->fullText) {
+      const String& name = info->fields[indexed].name;
+      if (const int found = published.Find(name); found >= 0 && published[found].name == name) {
+        search->fields.push_back(name);
+      }
+    }
+  }
+  return search->fields.empty() ? Refuse(E_INVALIDARG, "No published field has a full-text index.") : S_OK;
+}
+
+HRESULT CheckFilter(const GraphicFeatureLayer& layer, std::string_view userName, QueryFilter* filter) {
+  const Fields& published = layer.fields.published;
+  RETURN_IF_FAILED(CheckCondition(filter->where, published, userName, &filter->where));
+  RETURN_IF_FAILED(CheckSubFields(published, userName, &filter->subFields));
+  RETURN_IF_FAILED(CheckOrder(filter->orderBy, published, &filter->orderBy));
+  if (!filter->keyField.empty() || !filter->keys.empty())
+    RETURN_IF_FAILED(CheckFieldName(published, &filter->keyField));
+  for (TextSearch& search : filter->text) RETURN_IF_FAILED(CheckTextSearch(layer, userName, &search));
+  return S_OK;
+}
+
+bool OthersAreAllowed(const GraphicFeatureLayer& layer, Access access) {
+  if (access == Access::Query) return AllowOthersToQuery(layer);
+  return access == Access::Update ? AllowOthersToUpdate(layer) : AllowOthersToDelete(layer);
+}
+
+String OwnershipClause(const GraphicFeatureLayer& layer, Access access, std::string_view userName) {
+  if (OthersAreAllowed(layer, access)) return {};
+  if (userName.empty()) {
+    LogMessage(kLogStep, kMethod, LogCode::Detail,
+               "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
+  }
+  return CurrentCaller().isOwner ? String() : OwnedBy(layer.tracking.editorTrackingInfo.creator, userName, true);
+}
+
+// It is the publisher's, and may name hidden fields.
+HRESULT LayerDefinitionClause(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName,
+                              String* clause) {
+  if (rules.definitionOnlyIfEnforced && !layer.settings.enforceDefinitionQueryDuringEdit) return S_OK;
+  if (Succeeded(BindUser(Trim(layer.source.definitionExpression), userName, clause))) return S_OK;
+  return Refuse(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
+                                                              : "Invalid layer definition");
+}
+
+HRESULT TimeClauseOf(const GraphicFeatureLayer& layer, const QueryFilter& filter, String* clause) {
+  const LayerTimeInfo& time = layer.time;
+  if (!filter.time || !time.supportsTime) return S_OK;
+  return TimeClause(filter.time, layer.source.table, time.timeReference, time.startTimeFieldName, time.endTimeFieldName,
+                    filter.timeRelation, clause);
+}
+
+// A time that the layer ignores lets a read through, but must not make an edit mean all rows.
+bool HasQueryCriteria(const QueryFilter& filter, Access access) {
+  const auto searches = [](const TextSearch& search) { return !search.text.empty() || !search.condition.empty(); };
+  return !filter.where.empty() || (filter.ids && !filter.ids->IsEmpty()) || !filter.keys.empty() || filter.geometry ||
+         (filter.time && access == Access::Query) || std::any_of(filter.text.begin(), filter.text.end(), searches);
+}
+
+void SetShapeCriteria(const GraphicFeatureLayer& layer, QueryFilter* filter) {
+  if (layer.IsTable()) return;
+  filter->geometryType = layer.geometry.geometryType;
+  if (!IsUsable(filter->outputReference)) filter->outputReference = nullptr;
+  if (filter->geometry && !IsUsable(filter->geometry->reference)) filter->geometry->reference = MapReferenceOf(layer);
+}
+
+}  // namespace
+
+HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
+                     PreparedQuery* prepared) {
+  if (!layer.source.table) return E_POINTER;
+  QueryFilter filter = query.filter;
+  String layerDefinition, requestDefinition, time;
+  RETURN_IF_FAILED(LayerDefinitionClause(layer, rules, query.userName, &layerDefinition));
+  RETURN_IF_FAILED(
+      CheckCondition(query.definitionExpression, layer.fields.published, query.userName, &requestDefinition));
+  if (Failed(CheckFilter(layer, query.userName, &filter))) return RefuseQuery();
+  RETURN_IF_FAILED(TimeClauseOf(layer, filter, &time));
+
+  // What hides rows comes first: a client's condition that fails on some values must not tell of hidden ones.
+  const String restriction =
+      And(And(OwnershipClause(layer, rules.access, query.userName), layerDefinition), requestDefinition);
+  filter.where = And(And(restriction, time), filter.where);
+  if (rules.needsCriteria && !HasQueryCriteria(filter, rules.access)) {
+    LogMessage(kLogStep, kMethod, LogCode::Detail, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
+    return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
+  }
+
+  SetShapeCriteria(layer, &filter);
+  const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
+  RETURN_IF_FAILED(SetupGeoTransformation(layer, filter, prefer, query.datumTransformation, &prepared->datum));
+  RETURN_IF_FAILED(
+      GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
+  prepared->filter = MakeFilter(std::move(filter));
+  prepared->isRestricted = !restriction.empty();
+  return S_OK;
+}
+
+HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked) {
+  String bound;
+  ExpressionPtr parsed;
+  if (!Trim(condition).empty() &&
+      (Failed(BindUser(condition, userName, &bound)) || Failed(ParseSql(bound, SqlKind::Where, fields, &parsed)))) {
+    return RefuseQuery();
+  }
+  *checked = parsed ? parsed->Text() : String();
+  return S_OK;
+}
+
+HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked) {
+  String clean;
+  if (!Trim(order).empty() && Failed(ParseOrderBy(order, fields, &clean))) return RefuseQuery();
+  *checked = std::move(clean);
+  return S_OK;
+}
+
+ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
+  ComPtr<IMap> map;
+  ComPtr<ISpatialReference> reference;
+  const bool isKnown = layer.source.mapServer && layer.source.mapServer->GetMap(map.Out()) == S_OK &&
+                       map->GetSpatialReference(reference.Out()) == S_OK && IsUsable(reference);
+  return isKnown ? reference : layer.geometry.spatialReference;
+}
+
+}  // namespace orvane
