@@ -32,7 +32,7 @@ class AMFSerializerZRN {
   AMFWriter& m_writer;
   FeatureAMF m_pieces;
   // Where each class is defined; -1 until its first object.
-  int32_t m_featureSetClass = -1, m_recordSetClass = -1, m_groupClass = -1;
+  int32_t m_featureSetClass = -1, m_recordSetClass = -1, m_groupClass = -1, m_attributesClass = -1;
 };
 
 }  // namespace orvane

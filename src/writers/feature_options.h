@@ -30,8 +30,8 @@ struct FeatureOptions {
   double maxAllowableOffset = 0;
   // From ReadGrid.
   std::optional<Grid> quantization;
-  // The row behind this many is not written and marks the answer as exceeded, so the filter needs `oneMore` with a
-  // page. Below 0: no limit.
+  // The row behind this many, or behind the filter's page, is not written and marks the answer as exceeded. Below 0: no
+  // limit.
   int64_t resultLimit = 0;
   bool returnFeaturesIfExceededFlagSet = true;
 };

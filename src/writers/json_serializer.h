@@ -35,7 +35,7 @@ class JSONSerializerZRN {
       : m_writer(writer), m_layer(layer), m_options(std::move(options)) {}
 
   // A feature set, or with `geoJson` a feature collection, straight from the cursor's steps. Of the filter that made
-  // the cursor it reads sub-fields, output reference and time reference. Columns that the layer hides are left out.
+  // the cursor it reads sub-fields, page and time reference. Columns that the layer hides are left out.
   HRESULT WriteInnerJSONFromCursor(ICursor* cursor, const QueryFilter& filter);
 
   // These write the values as the objects hold them, and change none.

@@ -1,0 +1,29 @@
+#include "layer/abilities.h"
+
+#include "layer/versioning.h"
+
+namespace orvane {
+
+namespace {
+
+bool HasExtendedShapes(const GraphicFeatureLayer& layer) {
+  return !layer.IsTable() && layer.geometry.geometryType != GeometryType::Point;
+}
+
+}  // namespace
+
+bool SupportsCoordinatesQuantization(const GraphicFeatureLayer& layer) {
+  return !layer.IsTable() && layer.geometry.geometryType != GeometryType::MultiPatch;
+}
+
+bool SupportsReturningGeometryCentroid(const GraphicFeatureLayer& layer) { return HasExtendedShapes(layer); }
+
+bool SupportsReturningGeometryEnvelope(const GraphicFeatureLayer& layer) { return HasExtendedShapes(layer); }
+
+bool SupportsCalculate(const GraphicFeatureLayer& layer) { return layer.source.isEditable; }
+
+bool CanEstimateCount(const GraphicFeatureLayer& layer) { return IsNotVersionedRegistration(layer); }
+
+bool CanEstimateExtent(const GraphicFeatureLayer& layer) { return !layer.IsTable() && CanEstimateCount(layer); }
+
+}  // namespace orvane

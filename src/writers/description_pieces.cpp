@@ -1,0 +1,199 @@
+#include "writers/description_pieces.h"
+
+#include "geodatabase/json_requests.h"
+#include "host/environment.h"
+#include "json/vocabulary.h"
+#include "layer/fields.h"
+#include "service/graphic_orvane.h"
+#include "util/description_members.h"
+
+namespace orvane {
+
+namespace {
+
+struct AttachmentProperty {
+  AttachmentRole role;
+  std::string_view name;
+  // Told where the table has no such column.
+  std::string_view usualColumn;
+};
+
+constexpr AttachmentProperty kAttachmentProperties[] = {
+    {AttachmentRole::AttachmentId, "id", ""},
+    {AttachmentRole::GlobalId, "globalId", c_fnAttachmentTableGlobalId},
+    {AttachmentRole::Name, "name", ""},
+    {AttachmentRole::Size, "size", ""},
+    {AttachmentRole::ContentType, "contentType", ""},
+    {AttachmentRole::Keywords, "keywords", c_fnAttachmentTableKeywords},
+    {AttachmentRole::ExifInfo, "exifInfo", c_fnAttachmentTableExifInfo},
+};
+
+bool IsEnabled(const Described& described, const Fields& fields, AttachmentRole role) {
+  return RoleOf(fields, role) >= 0 && (role != AttachmentRole::ExifInfo || described.service.settings.exifInfoEnabled);
+}
+
+ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
+  ComPtr<IJSONObject> object = MakeJSONObject();
+  array->Add(object);
+  return object;
+}
+
+ComPtr<IJSONObject> AddObject(IJSONObject* parent, std::string_view key) {
+  ComPtr<IJSONObject> object = MakeJSONObject();
+  parent->Add(key, object);
+  return object;
+}
+
+HRESULT WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
+  if (!info.inherited && !info.domain) return S_OK;
+  if (!nameOnly) return info.inherited ? json->Add("type", "inherited") : WriteDomain(*info.domain, json);
+  const String& name = info.inherited ? info.domainName : info.domain->name;
+  return name.empty() ? S_OK : json->Add("name", name);
+}
+
+HRESULT WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
+  const ComPtr<IJSONObject> attributes = AddObject(json, "attributes");
+  if (!prototype.properties) return S_OK;
+  for (const auto& [name, value] : prototype.properties->Items()) {
+    const PropertyInfo* info = FindPropertyInfo(layer, name);
+    RETURN_IF_FAILED(attributes->Add(name, info ? ValueForJSON(value, info->type) : value));
+  }
+  return S_OK;
+}
+
+HRESULT WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos& infos, IJSONArray* templates) {
+  for (const TemplateInfo& info : infos) {
+    if (!info.prototype) return Refuse(E_INVALIDARG, "The template " + info.name + " has no prototype.");
+    const ComPtr<IJSONObject> json = AppendObject(templates);
+    json->Add("name", info.name);
+    json->Add("description", info.description);
+    RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddObject(json, "prototype")));
+    json->Add("drawingTool", DrawingToolToString(info.defaultTool));
+    if (info.thumbnail) json->Add("thumbnail", info.thumbnail);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+bool IsForClients(const Described& described) {
+  return !described.options.forReplica && RequestScope::Current() && !CurrentDeployment().publishing;
+}
+
+HRESULT WriteLayerFields(const Described& described, IJSONArray* fields) {
+  const LayerFields& own = described.layer.fields;
+  const bool withMeasures = IsForClients(described);
+  for (const PropertyInfo& info : own.propertyInfos) {
+    const bool isMeasure = EqualNoCase(info.name, own.lengthFieldName) || EqualNoCase(info.name, own.areaFieldName);
+    if (isMeasure && !withMeasures) continue;
+    const ComPtr<IJSONObject> json = AppendObject(fields);
+    RETURN_IF_FAILED(WriteFieldJSON(json, info, described.options.domainNamesOnly));
+    const bool isId = EqualNoCase(info.name, own.oidPropName) || EqualNoCase(info.name, own.globalIdPropName);
+    if (info.required && !isId) json->Add("required", true);
+  }
+  return S_OK;
+}
+
+HRESULT WriteGeometryField(const Described& described, IJSONObject* json) {
+  const int position = described.table->fields.Find(described.layer.geometry.geometryFieldName);
+  if (position < 0) return E_POINTER;
+  Field field = described.table->fields[position];
+  field.editable = field.editable && described.layer.settings.allowGeometryUpdates;
+  return WriteFieldJSON(json, field, described.options.domainNamesOnly);
+}
+
+HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* properties) {
+  const TableInfoPtr table = described.layer.attachments.table->Info();
+  for (const AttachmentProperty& property : kAttachmentProperties) {
+    const int position = RoleOf(table->fields, property.role);
+    const ComPtr<IJSONObject> json = AppendObject(properties);
+    json->Add("name", property.name);
+    json->Add("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
+    json->Add("isEnabled", IsEnabled(described, table->fields, property.role));
+  }
+  return S_OK;
+}
+
+HRESULT WriteAttachmentFields(const Described& described, IJSONArray* fields) {
+  const TableInfoPtr table = described.layer.attachments.table->Info();
+  for (const AttachmentProperty& property : kAttachmentProperties) {
+    if (!IsEnabled(described, table->fields, property.role)) continue;
+    Field field = table->fields[RoleOf(table->fields, property.role)];
+    field.modelName.clear();
+    field.domain.reset();
+    RETURN_IF_FAILED(WriteFieldJSON(AppendObject(fields), field, false));
+  }
+  return S_OK;
+}
+
+HRESULT WriteTypes(const Described& described, IJSONArray* types) {
+  if (described.layer.types.typeIdPropName.empty()) return S_OK;
+  for (const DataObjectType& type : described.layer.types.types) {
+    const ComPtr<IJSONObject> json = AppendObject(types);
+    RETURN_IF_FAILED(json->Add("id", type.typeId));
+    json->Add("name", type.name);
+    const ComPtr<IJSONObject> domains = AddObject(json, "domains");
+    for (const auto& [field, info] : type.domains) {
+      RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddObject(domains, field)));
+    }
+    ComPtr<IJSONArray> templates;
+    RETURN_IF_FAILED(json->AddArray("templates", templates.Out()));
+    RETURN_IF_FAILED(WriteTemplateList(described.layer, type.templates, templates));
+  }
+  return S_OK;
+}
+
+HRESULT WriteTemplates(const Described& described, IJSONArray* templates) {
+  const LayerTypes& types = described.layer.types;
+  return types.typeIdPropName.empty() ? WriteTemplateList(described.layer, types.templates, templates) : S_OK;
+}
+
+HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes) {
+  const TableInfo& table = *described.table;
+  std::vector<int> published;
+  for (int i = 0; i < table.fields.Count(); ++i) {
+    const Field& field = table.fields[i];
+    if (field.type != FieldType::OID && FindPropertyInfo(described.layer, field.name)) published.push_back(i);
+  }
+  for (const Subtype& subtype : table.subtypes) {
+    RETURN_IF_FAILED(
+        WriteSubtype(table, subtype.code, published, described.options.domainNamesOnly, AppendObject(subtypes)));
+  }
+  return S_OK;
+}
+
+HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
+  for (const RelateInfo& relation : described.layer.relations) {
+    const ComPtr<IJSONObject> json = AppendObject(relationships);
+    json->Add("id", relation.id);
+    json->Add("name", relation.name);
+    json->Add("relatedTableId", relation.relatedId);
+    json->Add("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(relation.cardinality)));
+    json->Add("role", TextOf(relationshipRoles, static_cast<int32_t>(relation.role)));
+    json->Add("keyField", relation.keyField);
+    json->Add("composite", relation.composite);
+    const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
+    const Guid catalogId = entry ? entry->relationship->CatalogId() : kNullGuid;
+    if (catalogId != kNullGuid && IsForClients(described)) json->Add("catalogID", GuidText(catalogId));
+    if (relation.tableId < 0) continue;
+    json->Add("relationshipTableId", relation.tableId);
+    json->Add("keyFieldInRelationshipTable", relation.keyFieldInTable);
+  }
+  return S_OK;
+}
+
+Variant TimeReferenceJSON(ITimeReference* reference) {
+  if (!reference) return Variant::Null();
+  String zone, iana;
+  bool respectsDaylightSaving = false;
+  reference->GetZoneName(&zone);
+  reference->GetIanaName(&iana);
+  reference->GetRespectsDaylightSavingTime(&respectsDaylightSaving);
+  const ComPtr<IJSONObject> json = MakeJSONObject();
+  json->Add("timeZone", zone);
+  json->Add("timeZoneIANA", iana);
+  json->Add("respectsDaylightSaving", respectsDaylightSaving);
+  return json;
+}
+
+}  // namespace orvane

@@ -1,0 +1,71 @@
+#include "writers/feature_set_members.h"
+
+#include "json/vocabulary.h"
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+
+namespace {
+
+bool ShowsLength(const Field& field) {
+  switch (field.type) {
+    case FieldType::String:
+    case FieldType::Date:
+    case FieldType::GUID:
+    case FieldType::GlobalID:
+    case FieldType::XML:
+    case FieldType::DateOnly:
+    case FieldType::TimeOnly:
+      return field.length > 0;
+    default:
+      return field.type == FieldType::OID && field.length == sizeof(int64_t);
+  }
+}
+
+}  // namespace
+
+void WriteIdFieldNames(JSONWriter& writer, const GraphicFeatureLayer& layer) {
+  writer.Write("objectIdFieldName", layer.fields.oidPropName);
+  writer.Write("globalIdFieldName", layer.fields.globalIdPropName);
+}
+
+void WriteShapeKind(JSONWriter& writer, GeometryType type, ISpatialReference* reference) {
+  writer.Write(gGeometryTypeName, TypeText(type));
+  AppendReference(reference, false, writer.Raw(gSpatialRefName));
+}
+
+void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options) {
+  if (layer.geometry.hasM) writer.Write(gHasM, options.returnM);
+  if (layer.geometry.hasZ) writer.Write(gHasZ, options.returnZ);
+}
+
+void WriteDatumTransformation(JSONWriter& writer, const FeatureOptions& options) {
+  if (options.datumTransformation) AppendTransformation(options.datumTransformation, writer.Raw(gDatumTransformation));
+}
+
+void WriteAnswerField(JSONWriter& writer, const Field& field) {
+  writer.StartObject();
+  writer.Write(gFieldName, field.name);
+  writer.Write(gFieldAlias, field.alias.empty() ? field.name : field.alias);
+  writer.Write(gFieldType, GetFieldTypeName(field.type));
+  if (ShowsLength(field)) writer.Write(gFieldLength, field.length);
+  writer.EndObject();
+}
+
+std::string_view GetFieldTypeName(FieldType type) { return TextOf(fieldTypes, static_cast<int32_t>(type)); }
+
+IGeometry* FirstGeometry(const DataObjectArray& objects) {
+  for (const DataObject& object : objects) {
+    if (object.IsFeature() && object.geometry) return object.geometry;
+  }
+  return nullptr;
+}
+
+const DataObjectArray* FirstRecords(const DataObjectGroups& groups) {
+  for (const DataObjectGroup& group : groups.groups) {
+    if (!group.objects.empty()) return &group.objects;
+  }
+  return nullptr;
+}
+
+}  // namespace orvane

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "json/writer.h"
+#include "module/data_object.h"
+#include "writers/feature_options.h"
+
+// The members that stand round the features of a JSON answer. Each kind of answer has its own order of them.
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// "objectIdFieldName" and "globalIdFieldName".
+void WriteIdFieldNames(JSONWriter& writer, const GraphicFeatureLayer& layer);
+// "geometryType" and "spatialReference".
+void WriteShapeKind(JSONWriter& writer, GeometryType type, ISpatialReference* reference);
+// "hasM" and "hasZ", each where the layer has such values.
+void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options);
+// Nothing without one.
+void WriteDatumTransformation(JSONWriter& writer, const FeatureOptions& options);
+// One element of "fields".
+void WriteAnswerField(JSONWriter& writer, const Field& field);
+
+std::string_view GetFieldTypeName(FieldType type);
+// Null when no object has a geometry.
+IGeometry* FirstGeometry(const DataObjectArray& objects);
+// Null when all groups are empty.
+const DataObjectArray* FirstRecords(const DataObjectGroups& groups);
+
+}  // namespace orvane
