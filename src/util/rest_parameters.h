@@ -59,8 +59,9 @@ struct ZRNRestParameters {
 
   // What to answer with.
   String outFields, orderByFields;
-  // The offset is only taken when it is above 0.
+  // The offset is only taken when it is above 0; `isPaged` tells that either was sent.
   int32_t resultOffset = -1, resultRecordCount = -1;
+  bool isPaged = false;
   // A code of the table `queryResultTypes`, 0 for none.
   int32_t resultType = 0;
   bool returnGeometry = true, returnCentroid = false, returnEnvelope = false;

@@ -1,0 +1,49 @@
+#include "geodatabase/json_requests.h"
+#include "json/vocabulary.h"
+#include "util/description_members.h"
+
+namespace orvane {
+namespace {
+
+bool ShowsLength(const Field& field) {
+  switch (field.type) {
+    case FieldType::String:
+    case FieldType::Date:
+    case FieldType::GUID:
+    case FieldType::GlobalID:
+    case FieldType::XML:
+    case FieldType::DateOnly:
+    case FieldType::TimeOnly:
+      return true;
+    default:
+      // By it clients tell ids of 64 bits.
+      return field.type == FieldType::OID && field.length == 8;
+  }
+}
+
+HRESULT AddDomain(IJSONObject* json, const Domain* domain, bool nameOnly) {
+  if (!domain) return json->Add("domain", nullptr);
+  ComPtr<IJSONObject> object;
+  RETURN_IF_FAILED(json->AddObject("domain", object.Out()));
+  return nameOnly ? object->Add("name", domain->name) : WriteDomain(*domain, object);
+}
+
+}  // namespace
+
+HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly) {
+  json->Add("name", field.name);
+  json->Add("type", TextOf(fieldTypes, static_cast<int32_t>(field.type)));
+  json->Add("alias", field.alias);
+  RETURN_IF_FAILED(AddDomain(json, field.domain.get(), domainNameOnly));
+  json->Add("editable", field.editable);
+  json->Add("nullable", field.nullable);
+  if (ShowsLength(field)) json->Add("length", field.length);
+  RETURN_IF_FAILED(json->Add("defaultValue", ValueForJSON(field.defaultValue, field.type)));
+  if (field.type == FieldType::Date && field.precision > 0) json->Add("precision", field.precision);
+  if (!field.modelName.empty()) json->Add("modelName", field.modelName);
+  return S_OK;
+}
+
+void AddEditMoment(IJSONObject* json, Moment moment) { json->Add("editMoment", moment); }
+
+}  // namespace orvane
