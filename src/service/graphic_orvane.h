@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -29,7 +30,7 @@ struct ServiceMap {
 };
 
 enum class WorkspaceKind : int32_t {
-  // A GeoPackage that may be written and keeps versions and history.
+  // A GeoPackage with our catalogue, which keeps versions and history.
   Multiuser = 0,
   // A file of another program that may be written.
   Transactional = 1,
@@ -39,7 +40,7 @@ enum class WorkspaceKind : int32_t {
 };
 
 // What is known of the data, all of which lies in one workspace. The flags say that some layer or table is so.
-struct ServiceData {
+struct DataFacts {
   // In the published state, with the name of its version; the name is empty for a file without versions.
   ComPtr<IWorkspace> workspace;
   String versionName;
@@ -77,7 +78,7 @@ struct IGraphicOrvaneInit : IUnknown {
                                    "042E0499-8E8F-4C08-9976-73A2BED922B8"_guid};
   // With the settings as they stand. The caller keeps the map service alive; `mapProperties` may be null.
   virtual HRESULT Connect(IMapServer* mapServer, IPropertySet* mapProperties = nullptr) noexcept = 0;
-  // Reads the settings, then connects. Table events are not listened to.
+  // Reads the settings, then connects.
   virtual HRESULT InitInProc(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* serviceProperties,
                              bool inProcess) noexcept = 0;
   virtual HRESULT InitWebhooks() noexcept = 0;
@@ -96,7 +97,7 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
 
   ServiceSettings settings;
   ServiceMap map;
-  ServiceData data;
+  DataFacts data;
   ServiceTimeZones time;
   OrvaneLayers layers;
   RelationshipRegistry relationships;
@@ -130,12 +131,14 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
  private:
   HRESULT CheckConnections();
   HRESULT CheckStructure();
+  HRESULT ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* properties,
+                                 std::string_view method);
   void Disconnect() noexcept;
 
   ComPtr<IServerObjectHelper> m_helper;
   std::unique_ptr<TableEvents> m_events;
-  // Of each layer and table, as they were when it was made.
-  std::vector<std::pair<ComPtr<ITable>, TableInfoPtr>> m_structure;
+  // Of the first layer's table at the start. A change anywhere in the catalogue brings another.
+  TableInfoPtr m_structure;
   std::optional<String> m_relativeOutputDirectory;
   int64_t m_lastConnectionCheck;
   bool m_recycleRequested = false;

@@ -14,7 +14,7 @@ class GraphicOrvane;
 enum class VersionCreationRule : int32_t { Undefined = -1, PerUser, PerDownloadedMap, None, Unknown };
 
 VersionCreationRule StringToVersionCreationRule(std::string_view text);
-const char* VersionCreationRuleToString(VersionCreationRule rule);
+std::string_view VersionCreationRuleToString(VersionCreationRule rule);
 
 // What a synchronisation does with a layer whose direction is not valid.
 enum class InvalidSyncDirectionPolicy : int32_t { UseBidirectional, UseParameterValue, IgnoreLayers, Fail };

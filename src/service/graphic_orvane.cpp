@@ -1,0 +1,204 @@
+#include "service/graphic_orvane.h"
+
+#include "base/process.h"
+#include "geodatabase/workspace.h"
+#include "host/environment.h"
+#include "module/log.h"
+#include "service/start/map_connection.h"
+#include "service/table_events.h"
+
+namespace orvane {
+namespace {
+
+constexpr const char* kCostKeys[] = {names::MeteringKey::QueryCount, names::MeteringKey::Feature,
+                                     names::MeteringKey::Attachment, names::MeteringKey::HtmlPopup,
+                                     names::MeteringKey::Query};
+
+struct WebhookKeys {
+  const char *events, *queueId, *queueConnection;
+};
+constexpr WebhookKeys kServerWebhookKeys = {c_QVWebhookEvents, c_queueId, c_queueConnection};
+constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};
+
+// Also drops the bits that an earlier request left behind, and switches off what is no longer configured.
+void InitWebhookQueue(WebhooksHelper& webhooks, IPropertySet* environment, const WebhookKeys& keys) {
+  const auto text = [&](const char* key) { return Property<String>(environment, key).value_or(""); };
+  if (Failed(webhooks.Init(text(keys.events), text(keys.queueConnection), text(keys.queueId),
+                           text(c_requestContextUrl)))) {
+    LogWarning("GraphicOrvane::InitWebhookQueue", "Webhooks are off: their queue is not named.");
+  }
+}
+
+template <class Start>
+HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
+  Stopwatch watch;
+  const int32_t timing = watch.Start();
+  LogMessage(kLogSummary, method, LogCode::StartBegin, started);
+  RETURN_IF_FAILED(start());
+  ServerLogger::LogMessage(kLogSummary, method, LogCode::StartEnd, watch.Stop(timing), MessageFormat(ended));
+  return S_OK;
+}
+
+}  // namespace
+
+GraphicOrvane::GraphicOrvane(std::span<const RestRoute> routes)
+    : Object("GraphicOrvane", kDefaultCapabilities, routes),
+      info(Make<OrvaneInfo>()),
+      m_lastConnectionCheck(MonotonicMilliseconds()) {}
+
+GraphicOrvane::~GraphicOrvane() = default;
+
+HRESULT GraphicOrvane::Init(IServerObjectHelper* helper) noexcept {
+  if (!helper) return E_POINTER;
+  m_helper = helper;
+  ComPtr<IUnknown> server;
+  RETURN_IF_FAILED(helper->GetServerObject(server.Out()));
+  map.server = query<IMapServer>(server);
+  return map.server ? S_OK : E_POINTER;
+}
+
+HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
+  constexpr char kMethod[] = "GraphicOrvane::Construct";
+  return Guarded([&] {
+    return TimeStart(kMethod, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
+      if (!map.server) return E_POINTER;
+      RETURN_IF_FAILED(ReadSettingsAndConnect(map.server, nullptr, properties, kMethod));
+      if (settings.syncEnabled && !info->mapDataSupportsSync) {
+        LogError(kMethod, Msg::LayersNotReadyForSync);
+        return RefuseStart(E_ABORT, Msg::LayersNotReadyForSync);
+      }
+      if (settings.syncEnabled) LogWarning(kMethod, "Replicas and synchronisation are not available yet.");
+      for (const char* key : kCostKeys) RETURN_IF_FAILED(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
+      return S_OK;
+    });
+  });
+}
+
+HRESULT GraphicOrvane::InitInProc(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* serviceProperties,
+                                  bool asInProcess) noexcept {
+  constexpr char kMethod[] = "GraphicOrvane::InitInProc2";
+  if (!mapServer || !serviceProperties) return E_POINTER;
+  inProcess = asInProcess;
+  return Guarded([&] {
+    return TimeStart(kMethod, Msg::InProcessStarted, Msg::InProcessEnded,
+                     [&] { return ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kMethod); });
+  });
+}
+
+HRESULT GraphicOrvane::ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties,
+                                              IPropertySet* properties, std::string_view method) {
+  map.server = mapServer;
+  time = {};
+  if (const HRESULT read = ReadProperties(*this, properties); Failed(read)) {
+    LogError(method, Msg::PropertiesNotRead);
+    return RefuseStart(read, Msg::PropertiesNotRead);
+  }
+  RETURN_IF_FAILED(Connect(mapServer, mapProperties));
+  SetLayersXssPrevention(*this, properties);
+  return S_OK;
+}
+
+HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapProperties) noexcept {
+  if (!mapServer) return E_POINTER;
+  return Guarded([&] {
+    Disconnect();
+    map.server = mapServer;
+    info = Make<OrvaneInfo>();
+    RETURN_IF_FAILED(ConnectToMap(*this, mapProperties));
+    m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
+    return S_OK;
+  });
+}
+
+void GraphicOrvane::Disconnect() noexcept {
+  m_events.reset();
+  m_structure.reset();
+  m_relativeOutputDirectory.reset();
+  relationships = {};
+  layers.Clear();
+  data = {};
+  map = {};
+  info->Facts() = {};
+}
+
+HRESULT GraphicOrvane::Shutdown() noexcept {
+  m_helper.Reset();
+  Disconnect();
+  time = {};
+  return S_OK;
+}
+
+HRESULT GraphicOrvane::Activate() noexcept {
+  return Guarded([&] {
+    ComPtr<IPropertySet> environment;
+    if (const HRESULT found = GetServerEnvironment(environment.Out()); Failed(found)) {
+      return Logged(found, "GraphicOrvane::Activate", "Server Environment not found.");
+    }
+    if (!map.server || !m_structure) return Refuse(E_UNEXPECTED, "The service is not started.");
+    RETURN_IF_FAILED(CheckConnections());
+    RETURN_IF_FAILED(CheckStructure());
+    if (!settings.realm.empty()) RETURN_IF_FAILED(environment->SetProperty(c_realm, settings.realm));
+
+    // Nobody listens without a subscriber: a listener costs an object for each row that is written.
+    InitWebhookQueue(webhooks, environment, kServerWebhookKeys);
+    if (!webhooks.HasConfiguredEditEvents()) {
+      m_events.reset();
+    } else if (!m_events) {
+      RETURN_IF_FAILED(TableEvents::Listen(layers, webhooks, &m_events));
+    }
+
+    const std::optional<String> baseUrl = Property<String>(environment, c_requestContextUrl);
+    if (baseUrl && !map.virtualOutputDirectory.starts_with("http") && !m_relativeOutputDirectory) {
+      m_relativeOutputDirectory = map.virtualOutputDirectory;
+      map.virtualOutputDirectory.insert(0, Trim(*baseUrl));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT GraphicOrvane::Deactivate() noexcept {
+  if (m_relativeOutputDirectory) map.virtualOutputDirectory = std::move(*m_relativeOutputDirectory);
+  m_relativeOutputDirectory.reset();
+  return S_OK;
+}
+
+HRESULT GraphicOrvane::InitWebhooks() noexcept {
+  return Guarded([&] {
+    ComPtr<IPropertySet> environment;
+    if (Succeeded(GetServerEnvironment(environment.Out()))) {
+      InitWebhookQueue(webhooks, environment, inProcess ? kInProcessWebhookKeys : kServerWebhookKeys);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT GraphicOrvane::CheckConnections() {
+  constexpr char kMethod[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
+  const int32_t interval = map.server->ConnectionCheckInterval();
+  if (interval == 0) return S_OK;
+  if (const int64_t now = MonotonicMilliseconds(); (now - m_lastConnectionCheck) / 1000 > interval) {
+    m_lastConnectionCheck = now;
+    int32_t down = 0, available = 0;
+    CountConnections(&down, &available);
+    m_recycleRequested = down > 0 && available == 0;
+    LogTrace(kMethod, "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down,
+             available);
+  }
+  if (!m_recycleRequested) return S_OK;
+  return Refuse(E_FAIL, "Recycling the Wexhost process due to inconsistent database connections.");
+}
+
+// Layers know their fields by position, so they must not meet a table that has others by now.
+HRESULT GraphicOrvane::CheckStructure() {
+  if (const HRESULT refreshed = data.workspace->Refresh(); Failed(refreshed)) {
+    // Perhaps the file is only busy. If it is worse, the request will say so.
+    LogFailure(refreshed, "GraphicOrvane::Activate");
+    ClearErrorInfo();
+    return S_OK;
+  }
+  ComPtr<ITable> table;
+  if (Succeeded(data.workspace->OpenTable(m_structure->name, table.Out())) && table->Info() == m_structure) return S_OK;
+  return Refuse(E_FAIL, "The structure of the database has changed.");
+}
+
+}  // namespace orvane

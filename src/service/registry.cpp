@@ -1,0 +1,46 @@
+#include "service/registry.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+
+namespace orvane {
+
+HRESULT OrvaneLayers::AddLayer(ComPtr<GraphicFeatureLayer> layer) {
+  const int32_t id = layer->id;
+  if (id < 0) return Refuse(E_FAIL, Format("Invalid layer id %ld.", id));
+  if (!m_all.emplace(id, layer).second) return Refuse(E_FAIL, Format("layer %ld already exists.", id));
+  View& ofKind = layer->IsTable() ? m_tables : m_featureLayers;
+  ofKind.emplace(id, std::move(layer));
+  return S_OK;
+}
+
+void OrvaneLayers::Clear() {
+  for (View* view : {&m_all, &m_featureLayers, &m_tables}) view->clear();
+}
+
+GraphicFeatureLayer* OrvaneLayers::GetLayer(int32_t id) const {
+  const auto found = m_all.find(id);
+  return found == m_all.end() ? nullptr : found->second.Get();
+}
+
+bool RelationshipRegistry::AddRelationship(int32_t id, RelationshipEntry entry) {
+  if (!entry.relationship || m_entries.contains(id)) return false;
+  m_identities.push_back({.id = id, .name = entry.relationship->Name()});
+  m_entries.emplace(id, std::move(entry));
+  return true;
+}
+
+const RelationshipEntry* RelationshipRegistry::Find(int32_t id) const {
+  const auto found = m_entries.find(id);
+  return found == m_entries.end() ? nullptr : &found->second;
+}
+
+int32_t RelationshipRegistry::FindByCatalogId(const Guid& catalogId) const {
+  if (catalogId == kNullGuid) return -1;
+  for (const auto& [id, entry] : m_entries) {
+    if (entry.relationship->CatalogId() == catalogId) return id;
+  }
+  return -1;
+}
+
+}  // namespace orvane

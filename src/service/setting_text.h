@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "base/property_set.h"
+#include "base/text.h"
+#include "map/map_server.h"
+#include "module/platform.h"
+
+// A setting counts only as a text of at least one letter.
+namespace orvane {
+
+inline std::optional<String> SettingText(IPropertySet* properties, std::string_view key) {
+  std::optional<String> text = Property<String>(properties, key);
+  return text && !text->empty() ? text : std::nullopt;
+}
+
+inline std::optional<String> SettingText(IMapServer* mapServer, std::string_view key) {
+  Variant value;
+  if (Failed(mapServer->GetProperty(key, &value)) || !value.IsText() || value.Text().empty()) return std::nullopt;
+  return String(value.Text());
+}
+
+// Case does not count.
+inline bool Says(const std::optional<String>& setting, std::string_view word) {
+  return setting && EqualNoCase(*setting, word);
+}
+
+inline const char* BoolText(bool value) { return value ? "true" : "false"; }
+
+}  // namespace orvane

@@ -1,0 +1,117 @@
+#include "service/start/layer_passes.h"
+
+#include <algorithm>
+
+#include "base/time.h"
+#include "layer/initialization.h"
+#include "module/log.h"
+#include "module/results.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kLayersMethod[] = "GraphicOrvane::InitializeLayers";
+constexpr char kTablesMethod[] = "GraphicOrvane::InitializeStandAloneTables";
+
+constexpr std::string_view kControllerTypes[] = {c_UNLayerTypeName, c_TNLayerTypeName, c_PDLayerTypeName,
+                                                 c_TopologyLayerTypeName, c_NetworkDatasetLayerTypeName};
+
+LayerSettings SettingsForLayers(const ServiceSettings& settings) {
+  return {.allowMultiColumnRenderer = settings.allowMultiColumnRenderer,
+          .isUsedForPackaging = settings.isUsedForPackaging,
+          .setDefaultsToNullForNotNullFieldsInTemplates = settings.setDefaultsToNullForNotNullFieldsInTemplates,
+          .followMapFieldOrder = settings.ensureTableColumnsOrderPreserved,
+          .allowGeometryUpdates = settings.allowGeometryUpdates,
+          .allowTrueCurveUpdates = settings.allowTrueCurvesUpdates,
+          .onlyAllowTrueCurveUpdatesByTrueCurveClients = settings.onlyAllowTrueCurveUpdatesByTrueCurveClients,
+          .allowUpdateWithoutMValues = settings.allowUpdateWithoutMValues,
+          .enforceDefinitionQueryDuringEdit = settings.enforceDefinitionQueryDuringEdit,
+          .exifInfoEnabled = settings.exifInfoEnabled};
+}
+
+// The workspace is judged last and before the registry has the layer: one that is refused leaves no trace.
+HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
+  LayerInit init = {.mapServer = service.map.server,
+                    .mapLayer = mapLayer,
+                    .accessControl = service.settings.ownershipAccessControl,
+                    .editorTrackingTimeReference = service.time.editorTrackingTimeReference,
+                    .dateFieldsTimeReference = service.time.dateFieldsTimeReference};
+  RETURN_IF_FAILED(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));
+
+  const auto layer = Make<GraphicFeatureLayer>(type);
+  layer->settings = SettingsForLayers(service.settings);
+  RETURN_IF_FAILED(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
+  if (service.settings.enableZDefaults && layer->geometry.hasZ)
+    layer->settings.zDefault = service.settings.zDefaultValue;
+  RETURN_IF_FAILED(InitializeWorkspaceEnvironment(service.data, *layer, check));
+  return service.layers.AddLayer(layer);
+}
+
+HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
+  if (!query<IFeatureClass>(table))
+    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, mapLayer->Info().name));
+  return AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
+}
+
+void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
+  LogFailure(failure, method);
+  ClearErrorInfo();
+  LogError(method, message, info.name);
+}
+
+void ReportUnsupported(const LayerInfo& info) {
+  LogWarning(kLayersMethod, Msg::LayerTypeNotSupported, info.name, info.type);
+  if (std::ranges::count(kControllerTypes, info.type) > 0) {
+    LogWarning(kLayersMethod, "Networks, topologies and parcel fabrics are not available yet.");
+  }
+}
+
+bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type) {
+  return std::ranges::any_of(mapLayers, [&](IMapLayer* layer) { return layer->Info().type == type; });
+}
+
+}  // namespace
+
+HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
+  const std::span<IMapLayer* const> mapLayers = service.map.map->Layers();
+  if (HasLayerOfType(mapLayers, c_UNLayerTypeName) && HasLayerOfType(mapLayers, c_TNLayerTypeName)) {
+    return LogAndRefuse(E_FAIL, kLayersMethod, "Both Trace Network and Utility Network cannot be in one service.");
+  }
+
+  int32_t unsupported = 0, failed = 0;
+  for (IMapLayer* mapLayer : mapLayers) {
+    const LayerInfo& info = mapLayer->Info();
+    if (info.isGroup) continue;
+    if (!query<IFeatureLayer>(mapLayer) || std::ranges::count(kControllerTypes, info.type) > 0) {
+      ReportUnsupported(info);
+      ++unsupported;
+    } else if (const HRESULT result = InitializeFeatureLayer(service, mapLayer, check); Failed(result)) {
+      ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, info);
+      if (result == E_LAYER_STOPS_START) return result;
+      ++failed;
+    } else {
+      LogTrace(kLayersMethod, "Initialization of Layer: %s succeeded.", info.name);
+    }
+  }
+  LogDetail(kLayersMethod, Msg::LayerSummary, mapLayers.size(), service.layers.GetGraphicFeatureLayers().size(),
+            unsupported, failed);
+  return S_OK;
+}
+
+void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
+  const std::span<IMapLayer* const> mapTables = service.map.map->Tables();
+  for (IMapLayer* mapTable : mapTables) {
+    ComPtr<ITable> table;
+    if (const HRESULT opened = mapTable->GetTable(table.Out()); opened != S_OK) {
+      ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable->Info());
+    } else if (const HRESULT added = AddLayerOrTable(service, mapTable, OrvaneLayerType::Table, check); Failed(added)) {
+      ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable->Info());
+    }
+  }
+  const size_t succeeded = service.layers.GetTables().size();
+  LogDetail(kTablesMethod, Msg::TableSummary, mapTables.size(), succeeded, mapTables.size() - succeeded);
+}
+
+}  // namespace orvane

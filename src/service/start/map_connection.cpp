@@ -1,0 +1,173 @@
+#include "service/start/map_connection.h"
+
+#include "base/time.h"
+#include "host/environment.h"
+#include "module/com_object.h"
+#include "module/log.h"
+#include "module/results.h"
+#include "service/response_caching.h"
+#include "service/setting_text.h"
+#include "service/start/layer_passes.h"
+#include "service/start/relationship_passes.h"
+#include "service/start/service_description.h"
+#include "service/start/sync_readiness.h"
+#include "service/start/workspace_environment.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::Connect2";
+
+String WithSeparator(String folder) {
+  if (!folder.ends_with('/')) folder += '/';
+  return folder;
+}
+
+HRESULT ReadMapFacts(ServiceMap& map) {
+  RETURN_IF_FAILED(map.server->GetDefaultMapName(&map.name));
+  LogDetail(kMethod, Msg::DefaultMapName, map.name);
+  String folder, url;
+  RETURN_IF_FAILED(map.server->GetOutputFolder(&folder, &url));
+  map.outputDirectory = WithSeparator(folder);
+  map.virtualOutputDirectory = WithSeparator(url);
+  map.isIndoorsService = map.server->IsIndoors();
+  LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
+  map.allowsSyncUploadByPrivilege = map.server->AllowsSyncUploadByPrivilege();
+  return map.server->GetMap(map.map.Out());
+}
+
+// A zone in the service's own settings comes before the map's.
+HRESULT ChooseDateFieldsZone(GraphicOrvane& service, IPropertySet* mapProperties) {
+  ServiceTimeZones& time = service.time;
+  if (!time.hasDateFieldsTimeZone) {
+    RETURN_IF_FAILED(CreateTimeReference("UTC", time.dateFieldsTimeReference.Out()));
+    RETURN_IF_FAILED(ReadTimeFields(service, mapProperties));
+  }
+  time.datesInUnknownTimeZone = service.map.server->DatesInUnknownTimeZone();
+  if (time.datesInUnknownTimeZone) {
+    time.dateFieldsTimeReference.Reset();
+    time.hasDateFieldsTimeZone = false;
+  }
+  return S_OK;
+}
+
+struct TrackingCounts {
+  int32_t utc = 0, database = 0;
+};
+
+// Data that cannot be opened is reported by the passes over layers and tables.
+void CountTracking(std::span<IMapLayer* const> mapLayers, TrackingCounts* counts) {
+  for (IMapLayer* mapLayer : mapLayers) {
+    ComPtr<ITable> table;
+    if (mapLayer->GetTable(table.Out()) != S_OK) continue;
+    const TableInfoPtr info = table->Info();
+    const Tracking& tracking = info->tracking;
+    if (!tracking.enabled || (tracking.created.empty() && tracking.edited.empty())) continue;
+    ++(tracking.utc ? counts->utc : counts->database);
+  }
+  ClearErrorInfo();
+}
+
+HRESULT ChooseEditorTrackingZone(GraphicOrvane& service) {
+  TrackingCounts counts;
+  CountTracking(service.map.map->Layers(), &counts);
+  CountTracking(service.map.map->Tables(), &counts);
+  if (counts.utc > 0 && counts.database > 0) {
+    LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingMixed, Msg::TrackingZoneCounts, counts.utc,
+               counts.database);
+    return RefuseStart(E_TRACKING_ZONES_MIXED, Msg::TrackingZonesMixed);
+  }
+
+  ServiceTimeZones& time = service.time;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", time.editorTrackingTimeReference.Out()));
+  time.useDateFieldTimeReferenceForEditorTracking = counts.database > 0;
+  if (counts.database == 0) return S_OK;
+  if (!time.hasDateFieldsTimeZone && !service.settings.isUsedForPackaging) {
+    LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingWithoutTimeZone, Msg::DateFieldsZoneMissing);
+    return RefuseStart(E_DATE_FIELDS_ZONE_MISSING, Msg::DateFieldsZoneMissing);
+  }
+  if (time.dateFieldsTimeReference) time.editorTrackingTimeReference = time.dateFieldsTimeReference;
+  LogMessage(kLogSummary, kMethod, LogCode::EditorTrackingUsesDateFields, Msg::TrackingUsesDateFieldsZone);
+  return S_OK;
+}
+
+// What is left for datasets that track editors without naming a date field.
+HRESULT CheckEditorTrackingZones(const GraphicOrvane& service) {
+  if (!service.data.editorTrackingInDatabaseTime) return S_OK;
+  if (service.data.editorTrackingInUtc) {
+    LogError(kMethod,
+             "Initialization failed; Map has datasets that record Editor Tracking time stamps in UTC and database time "
+             "zones.");
+    return RefuseStart(E_TRACKING_ZONES_DIFFER, Msg::TrackingZonesDiffer);
+  }
+  if (service.time.useDateFieldTimeReferenceForEditorTracking) return S_OK;
+  LogError(kMethod, Msg::MapTimeZoneMissing);
+  return RefuseStart(E_MAP_TIME_ZONE_MISSING, Msg::MapTimeZoneMissing);
+}
+
+// Tools that only describe a map put up with data from several workspaces.
+WorkspaceCheck ChooseWorkspaceCheck(IPropertySet* mapProperties) {
+  ComPtr<IPropertySet> environment;
+  if (Failed(GetServerEnvironment(environment.Out()))) ClearErrorInfo();
+  const bool isGenerator =
+      Says(SettingText(mapProperties, "CallingContext"), names::CallingContext::DefinitionGenerator);
+  const bool isTool = (isGenerator && !ServerLogger::IsRunningInServer()) ||
+                      Says(SettingText(environment, c_inPublishingTools), "true");
+  return isTool ? WorkspaceCheck::Tolerant : WorkspaceCheck::Strict;
+}
+
+HRESULT RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
+  if (const HRESULT initialized = InitializeLayers(service, check); Failed(initialized)) {
+    LogMessage(kLogDegraded, kMethod, LogCode::LayersNotInitialized, Msg::LayersNotInitialized);
+    return initialized;
+  }
+  LogDetail(kMethod, Msg::LayersInitialized, service.layers.GetGraphicFeatureLayers().size());
+  InitializeStandAloneTables(service, check);
+  LogDetail(kMethod, Msg::TablesInitialized, service.layers.GetTables().size());
+  if (!service.layers.GetDataObjectTables().empty()) return S_OK;
+  LogError(kMethod, "Initialization failed.");
+  return RefuseStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);
+}
+
+// No workspace keeps shared templates yet.
+HRESULT CheckSharedTemplates(const ServiceSettings& settings) {
+  if (!settings.sharedTemplateEditingEnabled) return S_OK;
+  LogError(kMethod, Msg::SharedTemplatesNotSupported);
+  return RefuseStart(E_ABORT, Msg::SharedTemplatesNotSupported);
+}
+
+const char* DescribeVersioning(const DataFacts& data) {
+  if (!data.hasVersionedData) return "The data is not versioned.";
+  if (data.hasNonVersionedData) return "Map has both versioned and non-versioned data.";
+  if (!data.hasBranchVersionedData) return "The data is traditional versioned.";
+  return data.hasTraditionalVersionedData ? "The map has traditional versioned and branch versioned data."
+                                          : "The data is branch versioned.";
+}
+
+}  // namespace
+
+HRESULT RefuseStart(HRESULT failure, Msg message) {
+  constexpr Guid kObjectConstructId = IServerObjectExtension::kIids[1];
+  return SetComErrorInfo(kGraphicOrvaneClass, failure, MessageFormat(message), kObjectConstructId);
+}
+
+HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
+  RETURN_IF_FAILED(ReadMapFacts(service.map));
+  RETURN_IF_FAILED(ChooseDateFieldsZone(service, mapProperties));
+  RETURN_IF_FAILED(ChooseEditorTrackingZone(service));
+  RETURN_IF_FAILED(RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties)));
+  RETURN_IF_FAILED(CheckSharedTemplates(service.settings));
+  ScrutinizeRelations(service);
+  CollectTableNames(service);
+  LogTrace(kMethod, DescribeVersioning(service.data));
+  InitializeSyncAndDataFlags(service);
+  RETURN_IF_FAILED(CheckEditorTrackingZones(service));
+  RETURN_IF_FAILED(DescribeService(service));
+  if (service.settings.enableQueryResponseCaching && Failed(InitObjectStoreForResponseCaching(service))) {
+    ClearErrorInfo();
+    LogMessage(kLogNotable, kMethod, LogCode::Detail, Msg::ResponseCacheNotEnabled);
+  }
+  return S_OK;
+}
+
+}  // namespace orvane

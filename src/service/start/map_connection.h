@@ -1,0 +1,15 @@
+#pragma once
+
+#include "module/messages.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+
+// Makes a service of `service.map.server`, whose registries must be empty. On success it has at least one layer or
+// table. `mapProperties` may be null.
+HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties);
+
+// The failure, with the message as the error information of the start.
+[[nodiscard]] HRESULT RefuseStart(HRESULT failure, Msg message);
+
+}  // namespace orvane

@@ -1,0 +1,121 @@
+#include "service/start/service_description.h"
+
+#include "geodatabase/names.h"
+#include "geodatabase/workspace.h"
+#include "layer/versioning.h"
+#include "module/log.h"
+
+namespace orvane {
+namespace {
+
+struct ErrorTable {
+  const char *name, *key;
+};
+constexpr ErrorTable kValidationErrorTables[] = {
+    {"GDB_ValidationObjectErrors", names::ValidationErrorTable::Object},
+    {"GDB_ValidationPointErrors", names::ValidationErrorTable::Point},
+    {"GDB_ValidationLineErrors", names::ValidationErrorTable::Line},
+    {"GDB_ValidationPolygonErrors", names::ValidationErrorTable::Polygon},
+};
+
+constexpr uint64_t kSyncOptionsOfEveryService = 256 | 8192 | 32768;
+
+String ShownType(const String& type) {
+  if (type == c_SubTypeGroupLayer) return c_FeatureLayer;
+  return type == c_SubTypeGroupTable ? c_TableTypeName : type;
+}
+
+// It names only such a parent and such sublayers as the service has.
+TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const GraphicFeatureLayer& layer) {
+  const LayerInfo& info = layer.source.mapLayer->Info();
+  TableIdentity identity = {.id = info.id,
+                            .name = info.name,
+                            .parentLayerId = layers.GetLayer(info.parentId) ? info.parentId : -1,
+                            .defaultVisibility = info.visible,
+                            .minScale = info.minScale,
+                            .maxScale = info.maxScale,
+                            .layerType = ShownType(info.type),
+                            .geometryType = layer.geometry.geometryType};
+  std::vector<int32_t> subLayerIds = info.subLayerIds;
+  std::erase_if(subLayerIds, [&](int32_t id) { return !layers.GetLayer(id); });
+  if (!subLayerIds.empty()) identity.subLayerIds = std::move(subLayerIds);
+  return identity;
+}
+
+void ListIdentities(const OrvaneLayers& layers, ServiceFacts& info) {
+  for (const auto& [id, layer] : layers.GetDataObjectTables()) {
+    if (layer->IsTable()) {
+      info.tableIdentities.push_back({.id = id, .name = layer->name});
+    } else {
+      info.layerIdentities.push_back(CreateTableIdentity(layers, *layer));
+    }
+    const String dataset = SplitTableName(layer->source.table->Name()).table;
+    for (const ErrorTable& table : kValidationErrorTables) {
+      if (!EqualNoCase(dataset, table.name)) continue;
+      info.validationSystemLayers.push_back({.id = id, .name = Format("%sTableId", table.key)});
+    }
+  }
+}
+
+// Estimates are offered when any layer has them, the others only when all do.
+void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
+  info.supportsApplyEditsWithGlobalIds = info.supportsOidReservation = info.supportsServerGens = true;
+  for (const auto& [id, layer] : layers.GetDataObjectTables()) {
+    const LayerVersioning& versioning = layer->versioning;
+    info.supportsApplyEditsWithGlobalIds &= versioning.supportsApplyEditsWithGlobalIds;
+    info.supportsOidReservation &= versioning.supportsOidReservation;
+    info.supportsServerGens &= versioning.registrationType == Registration::ArchivingOnly ||
+                               versioning.registrationType == Registration::BranchVersioned;
+    info.infoInEstimatesCount |= IsNotVersionedRegistration(*layer);
+    info.infoInEstimatesExtent |= IsNotVersionedRegistration(*layer) && !layer->IsTable();
+  }
+}
+
+SyncDataOptions SupportedSyncDataOptions(const GraphicOrvane& service) {
+  uint64_t bits = kSyncOptionsOfEveryService;
+  if (service.data.workspace->HasCatalogue()) bits |= SyncDataOptions::ContingentValues;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    if (layer->geometry.featureType == FeatureType::Annotation) bits |= SyncDataOptions::Annotations;
+    if (layer->geometry.featureType == FeatureType::Dimension) bits |= SyncDataOptions::Dimensions;
+    if (!layer->source.table->Info()->rules.empty()) bits |= SyncDataOptions::AttributeRules;
+  }
+  return bits;
+}
+
+void CopySettings(const ServiceSettings& settings, ServiceFacts& info) {
+  info.enableZDefaults = settings.enableZDefaults;
+  info.zDefault = settings.zDefaultValue;
+  info.allowUpdateWithoutMValues = settings.allowUpdateWithoutMValues;
+  info.allowGeometryUpdates = settings.allowGeometryUpdates;
+  info.allowTrueCurvesUpdates = settings.allowTrueCurvesUpdates;
+  info.onlyAllowTrueCurveUpdatesByTrueCurveClients = settings.onlyAllowTrueCurveUpdatesByTrueCurveClients;
+}
+
+}  // namespace
+
+HRESULT DescribeService(GraphicOrvane& service) {
+  ServiceFacts& info = *service.info;
+  RETURN_IF_FAILED(InitOrvaneInfo(info, service.map.server));
+  CopySettings(service.settings, info);
+  ListIdentities(service.layers, info);
+  ComputeServiceLayerFlags(service.layers, info);
+  info.relationships = service.relationships.GetIdentities();
+  info.dateFieldsTimeReference = service.time.dateFieldsTimeReference;
+  info.isIndoorsService = service.map.isIndoorsService;
+
+  const DataFacts& data = service.data;
+  info.hasVersionedData = data.hasVersionedData;
+  info.hasArchivedData = data.hasArchivedData;
+  info.hasBranchVersionedData = data.hasBranchVersionedData;
+  info.versionCreationRule = VersionCreationRuleToString(GetSyncVersionCreationRule(service));
+  // An edited row must lead to one layer.
+  info.supportsReturnServiceEditsOption =
+      data.workspaceKind == WorkspaceKind::Multiuser && !data.multipleLayersPerFeatureClass;
+
+  const SyncDataOptions options = SupportedSyncDataOptions(service);
+  LogDetail("GraphicOrvane::SetSyncDataOptions", "Supported %s", options.ToText());
+  info.syncDataOptions = static_cast<int64_t>(options.Bits());
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+
+// Fills `service.info` from the map, the settings and the registries; what concerns synchronisation is there already.
+HRESULT DescribeService(GraphicOrvane& service);
+
+}  // namespace orvane

@@ -1,0 +1,74 @@
+#include "service/start/workspace_environment.h"
+
+#include "geodatabase/history.h"
+#include "geodatabase/names.h"
+#include "geodatabase/versions.h"
+#include "geodatabase/work.h"
+#include "geodatabase/workspace.h"
+#include "layer/versioning.h"
+#include "module/log.h"
+
+namespace orvane {
+namespace {
+
+WorkspaceKind KindOf(IWorkspace* workspace) {
+  if (workspace->Factory() == kFolderGeodatabaseFactory) return WorkspaceKind::FileGeodatabase;
+  if (query<IVersion>(workspace)) return WorkspaceKind::Multiuser;
+  return query<IUnitOfWork>(workspace) ? WorkspaceKind::Transactional : WorkspaceKind::Other;
+}
+
+HRESULT FixWorkspace(DataFacts& data, IWorkspace* workspace) {
+  VersionInfo published;
+  if (const auto version = query<IVersion>(workspace)) RETURN_IF_FAILED(version->GetInfo(&published));
+  data.workspace = workspace;
+  data.workspaceKind = KindOf(workspace);
+  data.versionName = published.name;
+  return S_OK;
+}
+
+void RecordHistory(DataFacts& data, const GraphicFeatureLayer& layer, const TableInfo& info) {
+  data.hasArchivedData |= IsArchived(layer);
+  data.hasChangeTrackedData |= IsChangeTracked(info);
+  if (kelvo::IsVersioned(info.registration)) {
+    data.hasVersionedData = true;
+    (IsBranched(layer) ? data.hasBranchVersionedData : data.hasTraditionalVersionedData) = true;
+  } else {
+    data.hasNonVersionedData = true;
+    data.hasNonVersionedArchivedData |= IsArchived(layer);
+  }
+}
+
+String UnqualifiedUpperName(ITable* table) { return ToUpper(SplitTableName(table->Name()).table); }
+
+}  // namespace
+
+HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
+  if (!data.workspace) RETURN_IF_FAILED(FixWorkspace(data, layer.source.workspace));
+  // Each version is a workspace object of its own, so this compares the versions too.
+  const bool isSame = SameObject(data.workspace, layer.source.workspace);
+  if (!isSame && check == WorkspaceCheck::Strict) {
+    return Refuse(E_FAIL, Message(Msg::WorkspaceMismatch, layer.KindWord(), layer.name));
+  }
+  const TableInfoPtr info = layer.source.table->Info();
+  if (info->tracking.enabled)
+    (info->tracking.utc ? data.editorTrackingInUtc : data.editorTrackingInDatabaseTime) = true;
+  if (isSame && data.workspaceKind == WorkspaceKind::Multiuser) RecordHistory(data, layer, *info);
+  return S_OK;
+}
+
+void CollectTableNames(GraphicOrvane& service) {
+  DataFacts& data = service.data;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    ITable* table = layer->source.table;
+    if (ITable* attachments = layer->attachments.table) {
+      data.attachmentTableOwners.emplace(UnqualifiedUpperName(attachments), UnqualifiedUpperName(table));
+    }
+    if (data.featureClassLayerIds.emplace(ToLower(table->Name()), id).second) continue;
+    data.multipleLayersPerFeatureClass = true;
+    LogTrace("GraphicOrvane::PopulateFeatureClassAndAttachmentTableNameMap",
+             "Multiple layers reference feature class '%s' within the service.", table->Name());
+  }
+  if (data.multipleLayersPerFeatureClass) data.featureClassLayerIds.clear();
+}
+
+}  // namespace orvane

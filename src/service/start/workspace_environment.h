@@ -1,0 +1,17 @@
+#pragma once
+
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+
+// Whether a layer from a second workspace is refused, or let in without counting for the facts of the data.
+enum class WorkspaceCheck { Strict, Tolerant };
+
+// The first layer or table fixes the service's workspace; each adds what is true of its data. A refused one (E_FAIL,
+// with the reason) changes nothing.
+HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check);
+
+// Fills the maps of `service.data` that lead from the name of a dataset to its layer or owner.
+void CollectTableNames(GraphicOrvane& service);
+
+}  // namespace orvane

@@ -1,0 +1,166 @@
+#include "support/test_service.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "base/log.h"
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "host/service_environment.h"
+#include "host/state/databases.h"
+#include "json/vocabulary.h"
+#include "module/class_identity.h"
+#include "service/graphic_orvane.h"
+
+namespace kelvo::test {
+namespace {
+
+constexpr char kType[] = "Orvane";
+
+std::vector<std::vector<String>*> g_captures;
+
+String TextOfValue(const Variant& value) {
+  if (value.IsText()) return String(value.Text());
+  const ComPtr<IJSONArray> wrapper = MakeJSONArray();
+  String text;
+  Must(wrapper->Add(value));
+  Must(wrapper->ToText(&text));
+  return text.substr(1, text.size() - 2);
+}
+
+String Follow(const Variant& value, std::string_view path) {
+  if (path.empty()) return TextOfValue(value);
+  const auto [step, rest] = SplitOnce(path, '/');
+  const auto array = query<IJSONArray>(value.Object());
+  const auto object = query<IJSONObject>(value.Object());
+  Variant next;
+  if (array && step == "*") {
+    std::vector<String> found;
+    for (int32_t index = 0; array->GetVariant(index, &next) == S_OK; ++index) found.push_back(Follow(next, rest));
+    return Join(found, ",");
+  }
+  const auto index = static_cast<int32_t>(ParseInteger(step).value_or(-1));
+  const HRESULT found = array ? array->GetVariant(index, &next) : object ? object->GetVariant(step, &next) : S_FALSE;
+  return found == S_OK ? Follow(next, rest) : "absent";
+}
+
+Answer AnswerOf(const RestResponse& response, RequestMeter meter) {
+  Answer answer = {.status = response.Status(),
+                   .body = String(response.body.Bytes()),
+                   .properties = response.properties,
+                   .meter = std::move(meter)};
+  const String document = answer.body.starts_with('[') ? Format(R"({"items": %s})", answer.body) : answer.body;
+  if (!document.starts_with('{') || Failed(ParseJSON(document, answer.json.Out()))) answer.json.Reset();
+  ClearErrorInfo();
+  if (const auto error = Member<ComPtr<IJSONObject>>(answer.json, "error")) {
+    answer.result = Member<int32_t>(*error, "extendedCode").value_or(E_ANSWERED);
+  }
+  return answer;
+}
+
+// With the members that a test need not write.
+String WriteMap(const String& text, const path& database, const path& folder) {
+  ComPtr<IJSONObject> map;
+  Must(ParseJSON(text, map.Out()));
+  if (map->Kind("kelvoMap") == JSONKind::absent) Must(map->Add("kelvoMap", 1));
+  if (map->Kind("database") == JSONKind::absent) Must(map->Add("database", database.string()));
+  String document;
+  Must(map->ToText(&document));
+  const path file = folder / "test.map.json";
+  Must(WriteWholeFile(file, document));
+  return file;
+}
+
+}  // namespace
+
+String JsonAt(IJSONObject* json, std::string_view path) { return json ? Follow(ComPtr(json), path) : "absent"; }
+
+CapturedLog::CapturedLog(int32_t level) : m_outerLevel(LogLevel()) {
+  SetLogLevel(level);
+  SetLogSink({});
+  g_captures.push_back(&m_lines);
+  SetLogSink([](std::string_view line) {
+    for (std::vector<String>* lines : g_captures) lines->emplace_back(line);
+  });
+}
+
+CapturedLog::~CapturedLog() {
+  SetLogLevel(m_outerLevel);
+  if (g_captures.size() == 1) SetLogSink({});
+  std::erase(g_captures, &m_lines);
+}
+
+std::vector<String> CapturedLog::Texts(int32_t upToLevel) const {
+  std::vector<String> texts;
+  for (const String& line : m_lines) {
+    ComPtr<IJSONObject> entry;
+    Must(ParseJSON(line, entry.Out()));
+    if (Member<int32_t>(entry, "level") <= upToLevel) texts.push_back(Member<String>(entry, "text").value_or(""));
+  }
+  return texts;
+}
+
+void CapturedLog::Clear() { m_lines.clear(); }
+
+TestService::TestService(const TestGeodatabase& data, ServiceOptions options)
+    : TestService(path(data.Path()), std::move(options)) {}
+
+TestService::TestService(const path& file, ServiceOptions options) : caller(options.caller) {
+  Start(options.map.empty() ? file.string() : WriteMap(options.map, file, m_state.Path()), options);
+}
+
+void TestService::Start(const String& map, const ServiceOptions& options) {
+  m_host.state = m_state.Path();
+  m_host.extensionTypes = {{.name = kType, .classId = orvane::kGraphicOrvaneClass.id}};
+  ServiceDefinition definition = {.name = "test",
+                                  .map = map,
+                                  .properties = options.mapProperties,
+                                  .extensions = {{kType, options.capabilities, options.properties}}};
+  if (!options.webhookEvents.empty()) definition.webhooks = {{"https://example.org/hook", options.webhookEvents}};
+  Must(ServiceInstance::Create(m_host, definition, &m_instance));
+}
+
+ComPtr<IPropertySet> TestService::Environment() const {
+  Settings facts = {{c_requestContextUrl, baseUrl},
+                    {c_serverLoggedInUser, caller.user},
+                    {c_isServiceOwner, caller.isOwner ? "true" : "false"}};
+  if (caller.privileges) facts[c_portalPrivileges] = *caller.privileges;
+  return MakePropertySet(facts);
+}
+
+Answer TestService::Ask(std::string_view resource, std::string_view operation, std::string_view input,
+                        std::string_view format) {
+  ComPtr<IJSONObject> properties;
+  Must(ParseJSON(requestProperties, properties.Out()));
+  RestResponse response;
+  RequestMeter meter;
+  m_instance->Handle(kType, {{}, resource, operation, input, format, properties}, Environment(), &response, &meter);
+  return AnswerOf(response, std::move(meter));
+}
+
+Answer TestService::Send(std::string_view message) {
+  RestResponse response;
+  RequestMeter meter;
+  m_instance->HandleMessage(kType, message, Environment(), &response, &meter);
+  return AnswerOf(response, std::move(meter));
+}
+
+String TestService::Failure() const { return Join(m_instance->Failures(), " "); }
+
+orvane::GraphicOrvane& TestService::Service() const {
+  auto* service = dynamic_cast<orvane::GraphicOrvane*>(m_instance->Find(kType));
+  if (!service) throw std::runtime_error(Failure() + " " + Join(log.Texts(kLogDegraded), " "));
+  return *service;
+}
+
+std::vector<ComPtr<IJSONObject>> TestService::QueuedWebhooks() const {
+  SqliteConnection* database = nullptr;
+  SqliteStatement rows;
+  Must(OpenHostDatabase(HostDatabaseFile(m_host), &database));
+  Must(database->Prepare("SELECT body FROM webhook_message ORDER BY id", &rows));
+  std::vector<ComPtr<IJSONObject>> messages;
+  while (rows.Step() == S_OK) Must(ParseJSON(rows.Text(0), messages.emplace_back().Out()));
+  return messages;
+}
+
+}  // namespace kelvo::test
