@@ -1,13 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <set>
 #include <vector>
 
-#include "com/date.h"
 #include "host/webhooks.h"
-#include "module/platform.h"
+#include "layer/edits/edit_call.h"
 
 namespace kelvo {
 struct IWorkspace;
@@ -16,12 +16,11 @@ struct IWorkspace;
 // The one way by which edits reach the data. The engine decides whether they may be made, opens the version, the
 // client's session and the unit of work, and saves or undoes; what is edited in between is the caller's function.
 //
-//   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
-//   RETURN_IF_FAILED(PerformEdit(service, request, [&](EditSession& session) {
-//     RETURN_IF_FAILED(Calculate(layer, session.versionName, ..., &generation));
-//     session.Record(generation, kRowsChanged);
-//     return S_OK;
-//   }, &results));
+//   const auto calculate = [&](const EditOptions& options, EditOutcome* outcome) {
+//     return Calculate(layer, statement, options, outcome);
+//   };
+//   const PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
+//   RETURN_IF_FAILED(PerformLayerEdit(service, request, calculate, &outcome, &results));
 namespace orvane {
 
 class GraphicOrvane;
@@ -55,44 +54,38 @@ struct PerformEditRequest {
   // All layers and tables that the work will edit. The engine refuses one that is not editable, except for ApplyEdits
   // and Append, which decide table by table.
   std::vector<int32_t> layerIds;
-  // Empty: the published one.
-  String gdbVersion;
+  // As the client asks. The work gets them with the version and the user filled in, and with rollbackOnFailure where
+  // the data allows nothing else.
+  EditOptions options;
   // The client's session on a branch: a GUID, with or without braces.
   String sessionId;
   bool usePreviousEditMoment = false;
-  // The work is told true all the same where the data allows nothing else.
-  bool rollbackOnFailure = false;
   bool returnEditMoment = false;
   // With it the engine tracks which rows change, and calls it after the save with the version that tells them. Its
   // failure leaves the edit standing.
   std::function<HRESULT(IWorkspace* version)> readServiceEdits;
+  // Before an edit that met E_VERSION_REDEFINED is made again. Empty: the thread sleeps.
+  std::function<void(std::chrono::milliseconds)> wait;
 };
 
-// Version, session and the two flags as the client sent them.
+// Version, session, rollbackOnFailure, returnEditMoment and trueCurveClient as the client sent them.
 PerformEditRequest RequestFrom(const ZRNRestParameters& parameters, EditOperationKind kind,
                                std::vector<int32_t> layerIds);
 
 // What the work of one edit is told, and what it tells back.
 struct EditSession {
-  // Never the client's empty text, unless the data has no versions.
-  String versionName;
-  String editorName;
-  bool rollbackOnFailure = false;
+  EditOptions options;
 
   std::set<int64_t> editedGenerations;
   WebhookEditEvents webhookEvents;
-  // Of attachments that were written.
   int64_t attachmentBytes = 0;
 
-  // After a layer's operation, with the edit moment that it reported; a negative one says that nothing changed.
-  void Record(int64_t generation, uint64_t events) {
-    if (generation < 0) return;
-    editedGenerations.insert(generation);
-    webhookEvents.SetEventBit(events);
-  }
+  // After each operation of a layer that succeeded.
+  void Record(const EditOutcome& outcome, uint64_t events);
 };
 
-// A failure undoes all that it did, whatever `rollbackOnFailure` says: rows that may fail alone are no failure.
+// A failure undoes all that it did, whatever rollbackOnFailure says: rows that may fail alone are no failure. After
+// E_VERSION_REDEFINED it is called again, and starts afresh.
 using EditWork = std::function<HRESULT(EditSession& session)>;
 
 struct PerformEditResults {
@@ -107,7 +100,10 @@ struct PerformEditResults {
 HRESULT PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work,
                     PerformEditResults* results = nullptr);
 
-class GraphicFeatureLayer;
+// The same where the work is one operation of one layer; the request's kind says which event that is.
+using LayerOperation = std::function<HRESULT(const EditOptions& options, EditOutcome* outcome)>;
+HRESULT PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request, const LayerOperation& operation,
+                         EditOutcome* outcome, PerformEditResults* results = nullptr);
 
 // Whether the store lets its table be written. `layer.source.isEditable` says whether the kind of layer does.
 bool IsLayerExternallyEditable(const GraphicFeatureLayer& layer);

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string_view>
+
+#include "edit/engine.h"
+#include "layer/edits/edit_source.h"
+#include "module/table_edit.h"
+#include "rest/authorization.h"
+
+// The edits of several tables in one unit of work.
+namespace orvane {
+
+// All that is asked of one layer or table. Unlike a TableEdit it does not hold its rows: they are read as they are
+// written.
+struct TableChanges {
+  const GraphicFeatureLayer* layer = nullptr;
+  // Null when there are no rows.
+  std::unique_ptr<EditSource> adds, updates;
+  std::vector<int64_t> deletes;
+  std::vector<String> deletesGlobalIds;
+  std::vector<SplitEdit> splits;
+  // With "adds", "updates" and "deletes"; may be null. Like the global ids it only counts with useGlobalIds.
+  ComPtr<IJSONObject> attachments;
+};
+
+// Hands the changes to `visit` in their order, from the first each time it is called, and ends with its first failure.
+using ChangeVisitor = std::function<HRESULT(const TableChanges& changes)>;
+using ChangeFeed = std::function<HRESULT(const ChangeVisitor& visit)>;
+
+ChangeFeed FeedOf(std::vector<TableChanges> tables);
+
+struct EditRights {
+  bool create = true, update = true, remove = true;
+};
+// Those of the caller; the owner of the service has all.
+EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
+
+// Of each table the deletes, updates, adds, splits and attachments, in this order, with one result for it. After a
+// failure `results` holds the rows that explain it, if any do.
+HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
+                                  TableEditResults* results);
+
+// Why a layer whose `source.isEditable` is false cannot be edited.
+String ReasonNotEditable(const GraphicFeatureLayer& layer);
+
+}  // namespace orvane
