@@ -17,7 +17,7 @@ class EditSource {
   // Back to the first row. An update reads the keys of all rows first, then the rows.
   virtual HRESULT Rewind() = 0;
 
-  // Of shapes that name none (null or unknown: the map's), and of the dates (null: UTC).
+  // Of shapes that name none (null or unknown: the map's), and of the dates. Both may be null.
   ComPtr<ISpatialReference> spatialReference;
   ComPtr<ITimeReference> timeReference;
 };

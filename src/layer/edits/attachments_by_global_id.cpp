@@ -1,0 +1,234 @@
+#include "com/error_info.h"
+#include "json/document.h"
+#include "layer/editor_tracking.h"
+#include "layer/edits/attachment_edits.h"
+#include "layer/edits/attachment_steps.h"
+#include "module/results.h"
+#include "util/request_values.h"
+#include "util/uploads.h"
+#include "util/versioned_table.h"
+
+namespace orvane {
+namespace {
+
+constexpr std::string_view kAdd = "GraphicFeatureLayer::AddAttachments2";
+constexpr std::string_view kUpdate = "GraphicFeatureLayer::UpdateAttachments2";
+constexpr std::string_view kDelete = "GraphicFeatureLayer::DeleteAttachmentsByGlobalIDs";
+
+using JSONObjects = std::vector<ComPtr<IJSONObject>>;
+
+HRESULT ReadObjects(IJSONArray* array, JSONObjects* objects) {
+  if (!array) return E_POINTER;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (array->Get(i, objects->emplace_back().Out()) != S_OK) return E_FAIL;
+  }
+  return S_OK;
+}
+
+std::vector<String> TextsOf(const JSONObjects& objects, std::string_view key) {
+  std::vector<String> texts;
+  for (const ComPtr<IJSONObject>& object : objects) texts.push_back(Member<String>(object, key).value_or(""));
+  return texts;
+}
+
+HRESULT Fail(HRESULT failure, EditResult failed, EditResult* result) {
+  *result = std::move(failed);
+  return Refuse(failure, result->description);
+}
+
+// In the form of the store; a text that is no GUID fails the input, an empty one with `whenEmpty`.
+HRESULT ReadGlobalId(const String& text, std::optional<EditErrorKind> whenEmpty, String* globalId, EditResult* result) {
+  if (const std::optional<Guid> given = GuidOf(text)) {
+    *globalId = GuidText(*given);
+    return S_OK;
+  }
+  const bool isMissing = text.empty() && whenEmpty;
+  return Fail(E_INVALIDARG, isMissing ? FailedEdit(*whenEmpty, E_INVALIDARG) : InvalidGlobalId(text), result);
+}
+
+// The attachments of one call, in its version.
+class AttachmentRows {
+ public:
+  // Without their bytes, by global id.
+  using Files = std::unordered_map<String, Attachment>;
+
+  AttachmentRows(const GraphicFeatureLayer& layer, const EditOptions& options, EditOutcome* outcome)
+      : m_layer(layer), m_options(options), m_outcome(outcome) {}
+
+  HRESULT Open() {
+    RETURN_IF_FAILED(OpenAttachments(m_layer, LayerRequestOf(m_options), m_attachments.Out()));
+    return m_attachments->GetTable(m_table.Out(), nullptr);
+  }
+
+  HRESULT Find(std::span<const String> globalIds, bool onlyInReach, Files* files) const {
+    AttachmentQuery wanted;
+    wanted.globalIds = ParseGlobalIdSet(globalIds).ids;
+    if (wanted.globalIds.empty()) return S_OK;
+    const auto keep = [&](Attachment& file) {
+      files->emplace(file.globalId, file);
+      return S_OK;
+    };
+    if (!onlyInReach) return m_attachments->Find(wanted, keep);
+    return FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), EditByIdRules(Access::Update), wanted, keep);
+  }
+
+  HRESULT EditEach(size_t count, const std::function<HRESULT(size_t input, EditResult* result)>& edit) const {
+    return EditEachAttachment(m_attachments, count, m_options, m_outcome, edit);
+  }
+
+  // A new row for an id below 0.
+  HRESULT Store(IJSONObject* file, int64_t id, const String& globalId, EditResult* result) const {
+    const bool insert = id < 0;
+    std::optional<String> uploaded;
+    HRESULT stored = ReadUpload(file, &uploaded);
+    EditErrorKind kind = EditErrorKind::UploadNotAvailable;
+    if (Succeeded(stored)) {
+      kind = insert ? EditErrorKind::AttachmentNotAdded : EditErrorKind::AttachmentNotUpdated;
+      stored = StoreRow(file, uploaded ? std::string_view(*uploaded) : std::string_view(), &id);
+    }
+    *result = Failed(stored) ? FailedEdit(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
+    return Failed(stored) ? LogFailure(stored, insert ? kAdd : kUpdate) : S_OK;
+  }
+
+  HRESULT Delete(const Attachment& file, EditResult* result) const {
+    const HRESULT deleted = m_attachments->Delete(file.id);
+    // A request may name one twice.
+    if (Succeeded(deleted) || deleted == E_NO_SUCH_ROW) {
+      *result = EditResult::Success(file.id, file.globalId);
+      return S_OK;
+    }
+    *result = FailedEdit(EditErrorKind::AttachmentNotDeleted, deleted, file.id, file.globalId);
+    return LogFailure(deleted, kDelete);
+  }
+
+ private:
+  HRESULT ReadUpload(IJSONObject* file, std::optional<String>* bytes) const {
+    const String id = Member<String>(file, "uploadId").value_or("");
+    if (id.empty()) return S_OK;
+    UploadedItemData item;
+    RETURN_IF_FAILED(FetchUpload(id, &item));
+    RETURN_IF_FAILED(ReadWholeFile(item.localPath, &bytes->emplace()));
+    m_outcome->dataBytes += std::ssize(**bytes);
+    return S_OK;
+  }
+
+  HRESULT StoreRow(IJSONObject* file, std::string_view uploaded, int64_t* id) const {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(*id < 0 ? m_table->CreateRow(row.Out()) : m_table->GetRow(*id, row.Out()));
+    RETURN_IF_FAILED(m_attachments->FillRow(file, *id < 0, uploaded, row));
+    RETURN_IF_FAILED(row->Store());
+    *id = row->Id();
+    return S_OK;
+  }
+
+  const GraphicFeatureLayer& m_layer;
+  const EditOptions& m_options;
+  EditOutcome* const m_outcome;
+  ComPtr<IAttachments> m_attachments;
+  ComPtr<ITable> m_table;
+};
+
+// For each text, whether it names a row that the user may update.
+HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
+                           std::span<const String> globalIds, std::vector<bool>* inReach) {
+  ComPtr<ITable> table;
+  std::vector<int64_t> ids;
+  IdSet updatable;
+  RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kAdd, options.gdbVersion, -1, table.Out()));
+  RETURN_IF_FAILED(MapGlobalIdsToObjectIds(table, globalIds, &ids));
+  RETURN_IF_FAILED(FindUpdatableIds(layer, options, ids, &updatable));
+  for (int64_t id : ids) inReach->push_back(updatable.Contains(id));
+  return S_OK;
+}
+
+HRESULT RefuseParent(const GraphicFeatureLayer& layer, const String& globalId, const String& parent,
+                     EditResult* result) {
+  const bool isOwned = !AllowOthersToUpdate(layer);
+  const EditErrorKind kind = isOwned ? EditErrorKind::NotFoundOrNotOwned : EditErrorKind::NotFound;
+  *result = FailedEdit(kind, E_PARENT_NOT_ACCESSIBLE, -1, globalId);
+  return Refuse(E_PARENT_NOT_ACCESSIBLE, Message(isOwned ? Msg::ObjectNotAccessible : Msg::ObjectMissing, parent));
+}
+
+HRESULT RefuseMissing(const String& globalId, HRESULT extendedCode, EditResult* result) {
+  *result = FailedEdit(EditErrorKind::AttachmentMissing, extendedCode, -1, globalId);
+  return Refuse(E_ATTACHMENT_MISSING, Message(Msg::AttachmentMissing, globalId));
+}
+
+}  // namespace
+
+HRESULT AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const EditOptions& options,
+                        EditOutcome* outcome) {
+  *outcome = {};
+  JSONObjects files;
+  RETURN_IF_FAILED(ReadObjects(adds, &files));
+  if (files.empty()) return S_OK;
+  AttachmentRows rows(layer, options, outcome);
+  RETURN_IF_FAILED(rows.Open());
+  const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
+  std::vector<bool> inReach;
+  RETURN_IF_FAILED(FindParentsInReach(layer, options, parents, &inReach));
+
+  return rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
+    String globalId;
+    RETURN_IF_FAILED(ReadGlobalId(globalIds[input], EditErrorKind::GlobalIdMissing, &globalId, result));
+    const std::optional<Guid> parent = GuidOf(parents[input]);
+    if (!parent)
+      return Fail(E_FAIL, FailedEdit(EditErrorKind::ParentGlobalIdMissing, E_FAIL, -1, parents[input]), result);
+    if (!inReach[input]) return RefuseParent(layer, globalId, GuidText(*parent), result);
+    RETURN_IF_FAILED(rows.Store(files[input], -1, globalId, result));
+    LogEditStep(kAdd, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
+                result->objectId, globalId, *parent, layer.KindWord(), layer.name);
+    return S_OK;
+  });
+}
+
+HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, const EditOptions& options,
+                           EditOutcome* outcome) {
+  *outcome = {};
+  JSONObjects files;
+  RETURN_IF_FAILED(ReadObjects(updates, &files));
+  if (files.empty()) return S_OK;
+  AttachmentRows rows(layer, options, outcome);
+  RETURN_IF_FAILED(rows.Open());
+  const std::vector<String> globalIds = TextsOf(files, gGlobalId);
+  AttachmentRows::Files inReach;
+  RETURN_IF_FAILED(rows.Find(globalIds, true, &inReach));
+
+  return rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
+    String globalId;
+    RETURN_IF_FAILED(ReadGlobalId(globalIds[input], std::nullopt, &globalId, result));
+    const auto stored = inReach.find(globalId);
+    if (stored == inReach.end()) {
+      if (!GuardsParents(layer)) return RefuseMissing(globalId, E_ATTACHMENT_MISSING, result);
+      *result = FailedEdit(EditErrorKind::AttachmentNotAccessible, E_ATTACHMENT_NOT_ACCESSIBLE, -1, globalId);
+      return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::AttachmentNotAccessible, globalId));
+    }
+    RETURN_IF_FAILED(rows.Store(files[input], stored->second.id, globalId, result));
+    LogEditStep(kUpdate, "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
+                result->objectId, globalId, stored->second.parentGlobalId, layer.KindWord(), layer.name);
+    return S_OK;
+  });
+}
+
+HRESULT DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
+                                     const EditOptions& options, EditOutcome* outcome) {
+  *outcome = {};
+  if (globalIds.empty()) return S_OK;
+  AttachmentRows rows(layer, options, outcome);
+  RETURN_IF_FAILED(rows.Open());
+  AttachmentRows::Files known, inReach;
+  RETURN_IF_FAILED(rows.Find(globalIds, false, &known));
+  RETURN_IF_FAILED(rows.Find(globalIds, true, &inReach));
+
+  return rows.EditEach(globalIds.size(), [&](size_t input, EditResult* result) {
+    String globalId;
+    RETURN_IF_FAILED(ReadGlobalId(globalIds[input], EditErrorKind::GlobalIdEmpty, &globalId, result));
+    const auto stored = known.find(globalId);
+    if (stored == known.end()) return RefuseMissing(globalId, E_FAIL, result);
+    if (inReach.contains(globalId)) return rows.Delete(stored->second, result);
+    *result = FailedEdit(EditErrorKind::AttachmentNotAccessible, E_FAIL, -1, globalId);
+    return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::ObjectNotAccessible, stored->second.parentGlobalId));
+  });
+}
+
+}  // namespace orvane

@@ -1,0 +1,130 @@
+#include "com/error_info.h"
+#include "layer/edits/attachment_edits.h"
+#include "layer/edits/attachment_steps.h"
+
+namespace orvane {
+namespace {
+
+constexpr std::string_view kAdd = "GraphicFeatureLayer::AddAttachments";
+constexpr std::string_view kUpdate = "GraphicFeatureLayer::UpdateAttachments";
+constexpr std::string_view kDelete = "GraphicFeatureLayer::DeleteAttachments";
+
+// The ids that the user may touch; none: all.
+using Reach = std::optional<IdSet>;
+
+bool Reaches(const Reach& reach, int64_t id) { return !reach || reach->Contains(id); }
+
+std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment::*member) {
+  std::vector<int64_t> ids;
+  for (const Attachment& file : files) ids.push_back(file.*member);
+  return ids;
+}
+
+HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
+                           std::span<const Attachment> files, Reach* reach) {
+  if (!GuardsParents(layer)) return S_OK;
+  return FindUpdatableIds(layer, options, IdsOf(files, &Attachment::parentId), &reach->emplace());
+}
+
+// By the parents that they have in the store, whatever the request says.
+HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
+                         int64_t parent, Reach* reach) {
+  if (!GuardsParents(layer)) return S_OK;
+  IdSet& found = reach->emplace();
+  AttachmentQuery wanted;
+  wanted.ids.AddAll(ids);
+  if (wanted.ids.IsEmpty()) return S_OK;
+  if (parent > 0) wanted.parents.Add(parent);
+  return FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update), std::move(wanted),
+                                   [&](Attachment& file) {
+                                     found.Add(file.id);
+                                     return S_OK;
+                                   });
+}
+
+HRESULT Fail(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
+  *result = EditResult::Failure(ErrorOf(kind), id);
+  return Refuse(failure, result->description);
+}
+
+// Makes the result from what the store answered.
+HRESULT Report(HRESULT stored, std::string_view method, EditErrorKind kind, int64_t id, EditResult* result) {
+  if (Failed(stored)) return Fail(LogFailure(stored, method), kind, id, result);
+  *result = EditResult::Success(id);
+  return S_OK;
+}
+
+const char* SuccessWord(HRESULT result) { return Succeeded(result) ? "True" : "False"; }
+
+// The store makes the global id.
+HRESULT AddFile(IAttachments* attachments, const Attachment& file, int64_t* id) {
+  if (file.globalId.empty()) return attachments->Add(file.parentId, file, id);
+  Attachment unnamed = file;
+  unnamed.globalId.clear();
+  return attachments->Add(file.parentId, unnamed, id);
+}
+
+}  // namespace
+
+HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files, const EditOptions& options,
+                       EditOutcome* outcome) {
+  *outcome = {};
+  ComPtr<IAttachments> attachments;
+  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  Reach parents;
+  RETURN_IF_FAILED(FindParentsInReach(layer, options, files, &parents));
+  return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
+    const Attachment& file = files[input];
+    if (!Reaches(parents, file.parentId)) return Fail(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
+    int64_t id = -1;
+    const HRESULT added = AddFile(attachments, file, &id);
+    outcome->dataBytes += std::ssize(file.data);
+    LogEditStep(kAdd,
+                "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
+                "Table: %s.",
+                SuccessWord(added), id, file.parentId, layer.name);
+    return Report(added, kAdd, EditErrorKind::AttachmentNotAdded, id, result);
+  });
+}
+
+HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files,
+                          const EditOptions& options, EditOutcome* outcome) {
+  *outcome = {};
+  ComPtr<IAttachments> attachments;
+  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  Reach parents, own;
+  RETURN_IF_FAILED(FindParentsInReach(layer, options, files, &parents));
+  RETURN_IF_FAILED(FindFilesInReach(layer, options, IdsOf(files, &Attachment::id), 0, &own));
+  return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
+    const Attachment& file = files[input];
+    if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
+      return Fail(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
+    }
+    const HRESULT updated = attachments->Update(file);
+    outcome->dataBytes += std::ssize(file.data);
+    LogEditStep(kUpdate,
+                "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
+                "Table: %s.",
+                SuccessWord(updated), file.id, file.parentId, layer.name);
+    return Report(updated, kUpdate, EditErrorKind::AttachmentNotUpdated, file.id, result);
+  });
+}
+
+HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t> attachmentIds,
+                          int64_t parentObjectId, const EditOptions& options, EditOutcome* outcome) {
+  *outcome = {};
+  ComPtr<IAttachments> attachments;
+  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  Reach own;
+  RETURN_IF_FAILED(FindFilesInReach(layer, options, attachmentIds, parentObjectId, &own));
+  return EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
+    const int64_t id = attachmentIds[input];
+    if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);
+    const HRESULT deleted = attachments->Delete(id);
+    LogEditStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.",
+                SuccessWord(deleted), id, layer.name);
+    return Report(deleted, kDelete, EditErrorKind::AttachmentNotDeleted, id, result);
+  });
+}
+
+}  // namespace orvane

@@ -1,0 +1,143 @@
+#include "layer/edits/calculate.h"
+
+#include <set>
+
+#include "com/error_info.h"
+#include "layer/edits/client_rows.h"
+#include "layer/edits/edit_steps.h"
+#include "sql/conversions.h"
+#include "sql/expression.h"
+
+namespace orvane {
+namespace {
+
+constexpr std::string_view kMethod = "GraphicFeatureLayer::Calculate";
+
+// Once such a field exists and is read only, the parser refuses it by name only as a target.
+bool IsTarget(std::string_view statement, Fields fields, const String& name) {
+  fields.Add({.name = name, .editable = false});
+  UpdatePlan plan;
+  SqlError error;
+  return Failed(ParseUpdate(statement, fields, &plan, &error)) && error.code == SqlError::kSyntax && error.text == name;
+}
+
+String RefusalText(std::string_view statement, const Fields& fields, const SqlError& error) {
+  if (error.code == SqlError::kUnknownField) {
+    return Format(IsTarget(statement, fields, error.text)
+                      ? "Could not find standard field name, '%s', in layer field info map."
+                      : "ColumnName='%s' not found in field name map.",
+                  error.text);
+  }
+  if (error.code == SqlError::kTypes) {
+    return Format("Semantic failure; expression result type does not match field type for assignment, '%s'.",
+                  error.text);
+  }
+  if (!StartsWithNoCase(Trim(statement), "UPDATE")) return "The parsed sql statement was not a valid update statement.";
+  return "Call to SqlParse::ParseSqlStatement(..) failed.";
+}
+
+class LayerCalculator {
+ public:
+  LayerCalculator(const GraphicFeatureLayer& layer, const String& userName)
+      : m_layer(layer),
+        m_fields(ToFields(layer.fields.propertyInfos)),
+        m_cells(m_fields.Count()),
+        m_memory(m_fields.Count()) {
+    m_environment.user = userName;
+  }
+
+  HRESULT Parse(std::string_view statement) {
+    SqlError error;
+    if (Succeeded(ParseUpdate(statement, m_fields, &m_plan, &error))) return S_OK;
+    return Refuse(E_FAIL, RefusalText(statement, m_fields, error));
+  }
+
+  // The rows of the statement, with the fields that it reads or sets.
+  QueryFilter Filter() const {
+    std::set<int> needed;
+    for (const auto& [field, value] : m_plan.targets) {
+      needed.insert(field);
+      needed.insert(value->UsedFields().begin(), value->UsedFields().end());
+    }
+    std::vector<String> names;
+    for (int field : needed) names.push_back(QuoteName(m_fields[field].name));
+    return {.where = m_plan.condition ? m_plan.condition->Text() : String(), .subFields = Join(names, ", ")};
+  }
+
+  HRESULT Run(ICursor* rows, int64_t* count) {
+    for (const Field& field : m_fields) m_columns.push_back(rows->Find(field.name));
+    ComPtr<IRow> row;
+    HRESULT read = S_OK;
+    while ((read = rows->Next(row.Out())) == S_OK) {
+      for (const auto& [field, value] : m_plan.targets) RETURN_IF_FAILED(Assign(field, *value, row));
+      RETURN_IF_FAILED(row->Store());
+      ++*count;
+    }
+    return Failed(read) ? read : S_OK;
+  }
+
+ private:
+  HRESULT ReadCells(const Expression& expression, IRow* row) {
+    for (int field : expression.UsedFields()) {
+      Variant value;
+      RETURN_IF_FAILED(row->GetValue(m_columns[field], &value));
+      RETURN_IF_FAILED(VariantToCell(value, m_fields[field].type, &m_memory[field], &m_cells[field]));
+    }
+    return S_OK;
+  }
+
+  HRESULT Assign(int field, const Expression& expression, IRow* row) {
+    const Field& target = m_fields[field];
+    RETURN_IF_FAILED(ReadCells(expression, row));
+    m_environment.texts.clear();
+    Cell result;
+    if (Failed(expression.Evaluate(m_cells.data(), m_environment, &result))) {
+      return Refuse(E_FAIL, Format("Call to Assignment::Evaluate(..) failed while evaluating '%s = %s'", target.name,
+                                   expression.Text()));
+    }
+    Variant value;
+    if (Failed(CellToVariant(result, expression.Type(), &value)) || Failed(FitValue(value, target.type, &value))) {
+      return Refuse(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
+    }
+    // An expression can put together what no single value of the request shows.
+    RETURN_IF_FAILED(ScreenMarkup(m_layer, field, value, &value));
+    return row->PutValue(m_columns[field], value);
+  }
+
+  const GraphicFeatureLayer& m_layer;
+  // Without the shape.
+  const Fields m_fields;
+  UpdatePlan m_plan;
+  SqlEnvironment m_environment;
+  // These three by position in m_fields; the first holds the positions in the row.
+  std::vector<int> m_columns;
+  std::vector<Cell> m_cells;
+  std::vector<String> m_memory;
+};
+
+HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const EditOptions& options,
+                     EditOutcome* outcome) {
+  LayerCalculator calculator(layer, options.userName);
+  RETURN_IF_FAILED(calculator.Parse(statement));
+  PreparedQuery prepared;
+  RETURN_IF_FAILED(PrepareEdit(layer, options, Access::Update, calculator.Filter(), &prepared));
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(prepared.table->OpenForUpdate(prepared.filter, rows.Out()));
+  int64_t count = 0;
+  RETURN_IF_FAILED(calculator.Run(rows, &count));
+  outcome->rowCount = count;
+  outcome->editMoment = GetEditMoment(prepared.table);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const EditOptions& options,
+                  EditOutcome* outcome) {
+  *outcome = {};
+  RETURN_IF_FAILED(CheckEditable(layer, "calculate"));
+  const HRESULT result = RunStatement(layer, updateStatement, options, outcome);
+  return Failed(result) ? LogFailure(result, kMethod) : S_OK;
+}
+
+}  // namespace orvane

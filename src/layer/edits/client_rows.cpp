@@ -1,0 +1,121 @@
+#include "layer/edits/client_rows.h"
+
+#include <limits>
+
+#include "base/markup.h"
+#include "com/error_info.h"
+#include "layer/edits/edit_steps.h"
+#include "layer/time_fields.h"
+#include "util/query_filter.h"
+
+namespace orvane {
+namespace {
+
+HRESULT CopyProperties(IPropertySet* from, IPropertySet** copy) {
+  RETURN_IF_FAILED(CreatePropertySet(copy));
+  for (const auto& [name, value] : from->Items()) RETURN_IF_FAILED((*copy)->SetProperty(name, value));
+  return S_OK;
+}
+
+// A client that knows no curves would write back the straight segments that it was given in their place.
+bool MayUpdateCurves(const LayerSettings& settings, const EditOptions& options) {
+  return settings.allowTrueCurveUpdates &&
+         (options.trueCurveClient || !settings.onlyAllowTrueCurveUpdatesByTrueCurveClients);
+}
+
+}  // namespace
+
+HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view method, ISpatialReference* given,
+                            const EditOptions& options, ComPtr<ISpatialReference>* input, DatumScope* datum) {
+  *input = given;
+  if (!IsUsable(given)) {
+    LogEditStep(method,
+                "Invalid Spatial Reference in the input for the operation on Layer: %s. Using Map's Spatial Reference.",
+                layer.name);
+    *input = MapReferenceOf(layer);
+  }
+  const HRESULT result =
+      SetupGeoTransformation(layer, *input, layer.geometry.spatialReference, options.datumTransformation, datum);
+  if (result != E_INVALIDARG) return result;
+  return LogAndRefuse(E_FAIL, method, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
+                      layer.name);
+}
+
+HRESULT ScreenMarkup(const GraphicFeatureLayer& layer, int field, const Variant& value, Variant* harmless) {
+  const PropertyInfo& info = layer.fields.propertyInfos[field];
+  const bool isExempt = layer.protection.allFieldsTrusted || info.trusted || info.type != FieldType::String;
+  if (isExempt || !info.editable || !value.IsText() || IsSafeText(value.Text())) return S_FALSE;
+  if (layer.protection.xssRejectInvalidInput) return Refuse(E_INVALIDARG, Message(Msg::UntrustedHtml, info.name));
+  *harmless = EncodeMarkup(value.Text());
+  return S_OK;
+}
+
+HRESULT ClientRows::Init(std::string_view method, ITable* table, const EditSource& source, const EditOptions& options) {
+  const LayerSettings& settings = m_layer.settings;
+  RowMapping how;
+  how.published = m_layer.fields.published;
+  // Whether a client's global id counts is the add's decision.
+  for (Field& field : how.published) field.editable &= field.type != FieldType::GlobalID;
+  how.geometryType = m_layer.geometry.geometryType;
+  how.defaultZ = settings.zDefault.value_or(std::numeric_limits<double>::quiet_NaN());
+  how.insert = m_purpose == Purpose::Add;
+  how.skipShape = m_layer.IsTable() || (!how.insert && !settings.allowGeometryUpdates);
+  how.trueCurves = how.insert || MayUpdateCurves(settings, options);
+  how.allowNoM = settings.allowUpdateWithoutMValues;
+  if (!m_layer.IsTable()) {
+    RETURN_IF_FAILED(SetupInputReference(m_layer, method, source.spatialReference, options, &how.reference, &m_datum));
+  }
+  RETURN_IF_FAILED(SetupDates(table, source.timeReference, &how));
+  return m_mapper.Init(table, how);
+}
+
+HRESULT ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping* how) const {
+  const TableInfoPtr info = table->Info();
+  constexpr TimeDirection kIn = TimeDirection::FromClient;
+  RETURN_IF_FAILED(CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn, how->trackingDates.Out()));
+  if (!RequiresDateFieldsTimeTransformation(m_layer)) return S_OK;
+  ComPtr<ITimeReference> ofDates = client;
+  if (!ofDates) RETURN_IF_FAILED(CreateTimeReference("UTC", ofDates.Out()));
+  return CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn, how->dates.Out());
+}
+
+// The properties are the source's, so a harmless text goes into a copy.
+HRESULT ClientRows::Screen(DataObject* object) const {
+  if (!object->properties || m_layer.protection.allFieldsTrusted) return S_OK;
+  const ComPtr<IPropertySet> given = object->properties;
+  for (const auto& [name, value] : given->Items()) {
+    if (!value.IsText() || IsSafeText(value.Text())) continue;
+    const int field = m_layer.fields.published.Find(name);
+    if (field < 0 || field >= std::ssize(m_layer.fields.propertyInfos)) continue;
+    Variant harmless;
+    const HRESULT screened = ScreenMarkup(m_layer, field, value, &harmless);
+    RETURN_IF_FAILED(screened);
+    if (screened == S_FALSE) continue;
+    if (object->properties.Get() == given.Get()) RETURN_IF_FAILED(CopyProperties(given, object->properties.Out()));
+    RETURN_IF_FAILED(object->properties->SetProperty(name, harmless));
+  }
+  return S_OK;
+}
+
+HRESULT ClientRows::Validate(DataObject* object, IRow* stored, EditError* error) {
+  const HRESULT screened = Screen(object);
+  if (Succeeded(screened)) return m_mapper.Check(object->properties, object->geometry, stored, error);
+  *error = ErrorOf(m_purpose == Purpose::Add ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated);
+  if (const std::optional<ErrorInfo> info = TakeErrorInfo()) error->text = info->description;
+  return Refuse(screened, error->text);
+}
+
+HRESULT ClientRows::Write(const DataObject& object, IRow* row, EditError* error) {
+  return m_mapper.Write(object.properties, object.geometry, row, error);
+}
+
+std::string_view GetGlobalIdValue(const GraphicFeatureLayer& layer, const DataObject& object) {
+  const Variant* value = object.properties ? object.properties->Find(layer.fields.globalIdPropName) : nullptr;
+  return value ? value->Text() : std::string_view();
+}
+
+int64_t GetObjectIdValue(const GraphicFeatureLayer& layer, const DataObject& object) {
+  return Property<int64_t>(object.properties, layer.fields.oidPropName).value_or(-1);
+}
+
+}  // namespace orvane

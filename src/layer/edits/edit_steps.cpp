@@ -1,0 +1,78 @@
+#include "layer/edits/edit_steps.h"
+
+#include "com/error_info.h"
+#include "layer/queries.h"
+#include "module/results.h"
+#include "sql/expression.h"
+
+namespace orvane {
+
+LayerRequest LayerRequestOf(const EditOptions& options) {
+  return {.gdbVersion = options.gdbVersion, .userName = options.userName};
+}
+
+HRESULT RefuseOperation(const GraphicFeatureLayer& layer, std::string_view operation) {
+  return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, operation));
+}
+
+HRESULT CheckEditable(const GraphicFeatureLayer& layer, std::string_view operation) {
+  return layer.source.isEditable ? S_OK : RefuseOperation(layer, operation);
+}
+
+HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
+                    PreparedQuery* prepared) {
+  LayerQuery query{LayerRequestOf(options)};
+  query.filter = std::move(filter);
+  return PrepareQuery(layer, query, EditByIdRules(access), prepared);
+}
+
+HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
+                         IdSet* updatable) {
+  IdSet wanted;
+  wanted.AddAll(ids);
+  return FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Update), wanted, updatable);
+}
+
+HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds, std::vector<int64_t>* objectIds) {
+  objectIds->assign(globalIds.size(), -1);
+  const TableInfoPtr info = table->Info();
+  if (info->globalId < 0) return E_NO_GLOBAL_ID;
+  const String& field = info->fields[info->globalId].name;
+  QueryFilter filter{.subFields = QuoteName(field), .keyField = field};
+  for (const String& text : globalIds) {
+    if (GuidOf(text)) filter.keys.push_back(text);
+  }
+  if (filter.keys.empty()) return S_OK;
+
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+  const int column = rows->Find(field);
+  std::unordered_map<Guid, int64_t> found;
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT stepped = S_OK;
+  while ((stepped = rows->Step(&cells, &id)) == S_OK) {
+    if (const std::optional<Guid> globalId = GuidOf(cells[column].View())) found.emplace(*globalId, id);
+  }
+  RETURN_IF_FAILED(stepped);
+
+  for (size_t i = 0; i < globalIds.size(); ++i) {
+    const std::optional<Guid> globalId = GuidOf(globalIds[i]);
+    if (const auto row = globalId ? found.find(*globalId) : found.end(); row != found.end()) {
+      (*objectIds)[i] = row->second;
+    }
+  }
+  return S_OK;
+}
+
+String GlobalIdOfRow(IRow* row, int field) {
+  Variant value;
+  return field >= 0 && row->GetValue(field, &value) == S_OK ? String(value.Text()) : String();
+}
+
+HRESULT RefuseAsUndone(HRESULT failure, EditResults* results) {
+  MarkUndone(results);
+  return Refuse(failure, ErrorOf(EditErrorKind::RolledBack).text);
+}
+
+}  // namespace orvane

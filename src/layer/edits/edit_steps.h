@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+#include <unordered_map>
+
+#include "layer/edits/edit_call.h"
+#include "layer/edits/failed_edits.h"
+#include "layer/query_preparation.h"
+#include "module/log.h"
+
+// What the operations of this folder share.
+namespace orvane {
+
+// Level 5, code 17002.
+void LogEditStep(std::string_view method, LogText text, const auto&... arguments) {
+  LogMessage(kLogStep, method, LogCode::Detail, text, arguments...);
+}
+
+LayerRequest LayerRequestOf(const EditOptions& options);
+
+// Both with the message that names the operation: "create", "update", "delete".
+HRESULT RefuseOperation(const GraphicFeatureLayer& layer, std::string_view operation);
+HRESULT CheckEditable(const GraphicFeatureLayer& layer, std::string_view operation);
+
+// The table in the version of the edit, and the filter narrowed to what the user may update or delete.
+HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
+                    PreparedQuery* prepared);
+// Those that exist and that the user may update.
+HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
+                         IdSet* updatable);
+
+// An object id for each text: -1 where it is no GUID or names no row. Ownership plays no part yet.
+HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds, std::vector<int64_t>* objectIds);
+
+// Empty for a row without one; `field` is its position in the row, or -1.
+String GlobalIdOfRow(IRow* row, int field);
+
+// A result that no step has filled yet.
+inline bool IsOpen(const EditResult& result) { return !result.succeeded && result.code == -1; }
+
+// Marks the successes as undone, and fails with the text that says so.
+HRESULT RefuseAsUndone(HRESULT failure, EditResults* results);
+
+}  // namespace orvane
