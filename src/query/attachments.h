@@ -1,0 +1,20 @@
+#pragma once
+
+#include <vector>
+
+#include "host/rest.h"
+#include "layer/attachment_queries.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+HRESULT HandleREST_QueryAttachments(RestCall& call);
+
+// Both check layer (message 7019, 7009) and version, and stop at the service's record limit.
+HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,
+                                      const IdSet& parents, std::vector<Attachment>* infos);
+HRESULT QueryAttachmentData_Internal(const GraphicOrvane& service, int32_t layerId, const AttachmentDataQuery& query,
+                                     std::vector<Attachment>* attachments);
+
+}  // namespace orvane
