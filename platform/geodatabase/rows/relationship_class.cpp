@@ -33,9 +33,18 @@ std::vector<Hop> HopsFrom(Role role, const RelationshipInfo& info, const Dataset
 
 String KeyOf(const Cell& cell) { return cell.kind == Cell::Int ? std::to_string(cell.i) : String(cell.View()); }
 
+// A side without history has one state only, and must not keep the other side from being read at a past moment.
+HRESULT OpenHop(Workspace& workspace, int32_t dataset, ComPtr<Table>* table) {
+  RETURN_IF_FAILED(workspace.OpenTable(dataset, table));
+  if (!workspace.State().IsPast() || (*table)->Info()->registration != Registration::NotVersioned) return S_OK;
+  ComPtr<IWorkspace> present;
+  RETURN_IF_FAILED(workspace.At({}, present.Out()));
+  return Workspace::From(present)->OpenTable(dataset, table);
+}
+
 HRESULT Cross(Workspace& workspace, const Hop& hop, Reached* reached) {
   ComPtr<Table> table;
-  RETURN_IF_FAILED(workspace.OpenTable(hop.dataset, &table));
+  RETURN_IF_FAILED(OpenHop(workspace, hop.dataset, &table));
   const TableInfoPtr info = table->Info();
   const String& objectId = info->fields[info->objectId].name;
   const String &in = hop.in.empty() ? objectId : hop.in, &out = hop.out.empty() ? objectId : hop.out;

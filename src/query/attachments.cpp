@@ -1,0 +1,146 @@
+#include "query/attachments.h"
+
+#include "layer/versioning.h"
+#include "query/layer_read.h"
+#include "rest/answers.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "rest/metering.h"
+#include "service/graphic_orvane.h"
+#include "util/request_values.h"
+#include "util/rest_parameters.h"
+#include "writers/attachments.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kHandler[] = "GraphicOrvane::HandleREST_QueryAttachments";
+constexpr ReadMethod kQueryInfos{"GraphicOrvane::QueryAttachmentInfos_Internal", "QueryAttachmentInfos",
+                                 LogCode::QueryAttachmentInfosBegin, LogCode::QueryAttachmentInfosEnd, kLogStep};
+constexpr ReadMethod kQueryData{"GraphicOrvane::QueryAttachmentData_Internal", "QueryAttachmentData",
+                                LogCode::QueryAttachmentDataBegin, LogCode::QueryAttachmentDataEnd, kLogStep};
+
+HRESULT GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLayer& layer, int32_t* limit) {
+  return layer.attachments.hasAttachments ? GetMaxRecordCount(service, limit)
+                                          : ErrorAttachmentNotSupported(service, layer.id);
+}
+
+// The least size, then the greatest; further values do not count.
+bool ReadSizes(std::string_view text, AttachmentQuery* wanted) {
+  const std::vector<String> sizes = Split(text, ",");
+  const auto read = [&](size_t position, int64_t* size) {
+    if (position >= sizes.size()) return true;
+    *size = ParseInteger(sizes[position]).value_or(-1);
+    return *size >= 0;
+  };
+  return read(0, &wanted->minSize) && read(1, &wanted->maxSize);
+}
+
+HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                    const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
+  GlobalIdList globalIds = ParseGlobalIdSet(Split(parameters.globalIds, ","));
+  const bool namesGlobalIds = !globalIds.ids.empty() || !globalIds.invalidPositions.empty();
+  if (namesGlobalIds && !layer.HasGlobalIDField())
+    return reporter.ReportError(400, "This layer does NOT have GlobalID");
+  if (!globalIds.invalidPositions.empty()) return reporter.ReportError(400, Msg::InvalidValue, "globalIds");
+  wanted->parentGlobalIds = std::move(globalIds.ids);
+
+  const ObjectIdList objectIds = ParseObjectIdList(nullptr, parameters.objectIds);
+  wanted->parents.AddAll(objectIds.ids);
+  // A list of negative ids alone would leave no criterion, and so mean every feature.
+  if (!objectIds.rejected.empty() || wanted->parents.IsEmpty() != objectIds.ids.empty()) {
+    return reporter.ReportError(400, Msg::InvalidValue, "objectIds");
+  }
+  wanted->parentWhere = Trim(parameters.definitionExpression);
+  return S_OK;
+}
+
+HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                            const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
+  RETURN_IF_FAILED(ReadParents(reporter, layer, parameters, wanted));
+  if (!ReadSizes(parameters.size, wanted)) return reporter.ReportError(400, Msg::InvalidValue, "size");
+  if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.empty()) {
+    return reporter.ReportError(400, "Unable to get feature attachments.");
+  }
+  wanted->types = Split(parameters.attachmentTypes, ",");
+  wanted->keywords = Split(parameters.keywords, ",");
+  wanted->where = parameters.attachmentsDefinitionExpression;
+  wanted->orderBy = parameters.orderByFields;
+  wanted->offset = parameters.resultOffset;
+  wanted->count = parameters.resultRecordCount > 0 ? parameters.resultRecordCount : -1;
+  return S_OK;
+}
+
+HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
+                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos) {
+  LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
+  if (request.historicMoment >= 0 && !IsAttachmentTableArchived(layer)) {
+    request.historicMoment = -1;
+    LogTrace(kHandler,
+             "The historic moment parameter was ignored because the attachment table does not support queries with "
+             "historic moment.");
+  }
+  int32_t limit = 0;
+  RETURN_IF_FAILED(RefreshVersion(service, request.gdbVersion, request.historicMoment));
+  RETURN_IF_FAILED(GetMaxRecordCount(service, &limit));
+  return QueryAttachments(layer, request, std::move(wanted), limit, infos);
+}
+
+HRESULT ReadInput(const ServerAndRestLogReporter& reporter, std::string_view input, ZRNRestParameters* parameters) {
+  ComPtr<IJSONObject> json = MakeJSONObject();
+  if (!Trim(input).empty() && Failed(ParseJSON(input, json.Out()))) {
+    return reporter.ReportError(400, "Parser error: Some parameters could not be recognized.");
+  }
+  return parameters->ReadParameters(json);
+}
+
+}  // namespace
+
+HRESULT HandleREST_QueryAttachments(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, kHandler);
+  GraphicOrvane& service = ServiceOf(call);
+  RETURN_IF_FAILED(Authorize(call, "attachments"));
+  ZRNRestParameters parameters;
+  GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(ReadInput(reporter, call.request.input, &parameters));
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+  if (!layer->attachments.hasAttachments) return reporter.ReportError(400, "This layer is NOT attachments enabled");
+  AttachmentQuery wanted;
+  RETURN_IF_FAILED(ReadAttachmentQuery(reporter, *layer, parameters, &wanted));
+
+  std::vector<Attachment> infos;
+  const HRESULT found = FindAttachments(service, *layer, parameters, std::move(wanted), &infos);
+  if (found == E_INVALID_SQL) return AnswerError(call.response, 400);
+  if (Failed(found)) return ReportFailedRead(reporter, found, "Unable to perform queryAttachments operation.");
+
+  const AttachmentAnswerOptions options{.returnUrl = parameters.returnUrl,
+                                        .returnMetadata = parameters.returnMetadata && service.settings.exifInfoEnabled,
+                                        .returnDistinctKeywords = parameters.returnDistinctKeywords};
+  JSONWriter writer;
+  RETURN_IF_FAILED(WriteQueryAttachmentsResult(*layer, infos, options, writer));
+  RETURN_IF_FAILED(writer.Finish());
+  RETURN_IF_FAILED(AnswerDocument(call.response, writer.TakeText()));
+  ChargeRequest(service, "costUnitsPerRequestUnit_Attachment");
+  return ApplyETag(RequestETag(call), call.response);
+}
+
+HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,
+                                      const IdSet& parents, std::vector<Attachment>* infos) {
+  return RunLayerRead(service, kQueryInfos, layerId, request, [&](GraphicFeatureLayer& layer) {
+    int32_t limit = 0;
+    RETURN_IF_FAILED(GetAttachmentLimit(service, layer, &limit));
+    return QueryAttachmentInfos(layer, request, parents, limit, infos);
+  });
+}
+
+HRESULT QueryAttachmentData_Internal(const GraphicOrvane& service, int32_t layerId, const AttachmentDataQuery& query,
+                                     std::vector<Attachment>* attachments) {
+  return RunLayerRead(service, kQueryData, layerId, query, [&](GraphicFeatureLayer& layer) {
+    int32_t limit = 0;
+    RETURN_IF_FAILED(GetAttachmentLimit(service, layer, &limit));
+    const AttachmentOutput output{service.map.outputDirectory, service.map.virtualOutputDirectory};
+    return QueryAttachmentData(layer, query, limit, output, attachments);
+  });
+}
+
+}  // namespace orvane

@@ -1,0 +1,122 @@
+#include "query/related_records.h"
+
+#include "layer/fields.h"
+#include "layer/relations.h"
+#include "query/layer_read.h"
+#include "rest/answers.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+#include "util/request_values.h"
+#include "util/rest_parameters.h"
+
+namespace orvane {
+namespace {
+
+constexpr ReadMethod kQueryRelatedObjects{"GraphicOrvane::QueryRelatedObjects_Internal", "QueryRelatedObjects",
+                                          LogCode::QueryRelatedObjectsBegin, LogCode::QueryRelatedObjectsEnd, kLogStep};
+
+// `relation` may be null.
+HRESULT FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relation, RequestOrigin origin,
+                         const GraphicFeatureLayer** related) {
+  const int32_t id = relation ? relation->relatedId : -1;
+  *related = service.layers.GetLayer(id);
+  return *related ? S_OK
+                  : ReportInvalidArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name, origin);
+}
+
+// The shape comes when it is asked for either way: by its flag, or by its name among the fields.
+HRESULT ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry, String* outFields) {
+  std::vector<String> names = Split(*outFields, ",");
+  const auto isShape = [&](const String& name) { return EqualNoCase(name, related.geometry.geometryFieldName); };
+  const bool namesShape = std::erase_if(names, isShape) > 0;
+  return GetSubFieldsList(related, Join(names, ","), returnGeometry || namesShape, outFields);
+}
+
+HRESULT CheckRelationship(RestCall& call, const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& source,
+                          const ZRNRestParameters& parameters) {
+  const int32_t id = parameters.relationshipId;
+  if (id < 0) return reporter.ReportError(E_FAIL, Msg::InvalidRelationshipId);
+  const RelateInfo* relation = FindRelateInfo(source, id);
+  if (!relation) return reporter.ReportError(E_FAIL, Msg::NoSuchRelationship, id);
+  const GraphicFeatureLayer* related = nullptr;
+  RETURN_IF_FAILED(FindRelatedLayer(ServiceOf(call), relation, RequestOrigin::Rest, &related));
+  return RequireKnownTimeReference(reporter, *related, parameters.timeReferenceUnknownClient);
+}
+
+RelatedQuery RelatedQueryOf(const ZRNRestParameters& parameters) {
+  RelatedQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
+  query.definitionExpression = parameters.definitionExpression;
+  query.outFields = parameters.outFields;
+  query.orderByFields = parameters.orderByFields;
+  query.outputReference = parameters.outSR;
+  query.datumTransformation = parameters.datumTransformation;
+  query.returnCountOnly = parameters.returnCountOnly;
+  query.resultOffset = parameters.resultOffset;
+  query.resultRecordCount = parameters.resultRecordCount;
+  query.options.timeReference = parameters.timeReference;
+  query.options.densifyTrueCurves = !parameters.returnTrueCurves;
+  query.options.maxAllowableOffset = parameters.maxAllowableOffset;
+  query.options.multipatchOption = parameters.multipatchOption;
+  return query;
+}
+
+FeatureOptions FeatureOptionsOf(const ZRNRestParameters& parameters) {
+  FeatureOptions options;
+  options.returnZ = parameters.returnZ;
+  options.returnM = parameters.returnM;
+  options.returnTrueCurves = parameters.returnTrueCurves;
+  options.geometryPrecision = parameters.geometryPrecision;
+  options.multipatchOption = static_cast<int32_t>(parameters.multipatchOption);
+  options.datumTransformation = parameters.datumTransformation;
+  return options;
+}
+
+}  // namespace
+
+HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request, ResultForm form,
+                                     ServiceData* result) {
+  if (!service.layers.GetLayer(request.sourceLayerId)) {
+    return ReportInvalidArgument(service, Msg::InvalidSourceLayerId, request.sourceLayerId, kQueryRelatedObjects.name);
+  }
+  RelatedQuery& query = request.query;
+  return RunLayerRead(service, kQueryRelatedObjects, request.sourceLayerId, query, [&](GraphicFeatureLayer& source) {
+    const RelateInfo* relation = FindRelateInfo(source, request.relationshipId);
+    const GraphicFeatureLayer* related = nullptr;
+    RETURN_IF_FAILED(FindRelatedLayer(service, relation, RequestOrigin::Message, &related));
+    RETURN_IF_FAILED(ExpandOutFields(*related, request.returnGeometry, &query.outFields));
+    RETURN_IF_FAILED(GetMaxRecordCount(service, &query.options.maxRecordCount));
+    DataObjectGroups groups;
+    RETURN_IF_FAILED(QueryRelatedObjects(source, *relation, *related, query, &groups, &form.exceededTransferLimit));
+    form.returnCountOnly = query.returnCountOnly;
+    return CreateRelatedRecordsData(service, *related, std::move(groups), request.groupBySourceOIDs, form, result);
+  });
+}
+
+HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
+  if (EqualNoCase(call.request.format, "amf")) return reporter.ReportError(400, Msg::AmfDeprecated);
+  RETURN_IF_FAILED(RequireFormat(call));
+  RETURN_IF_FAILED(Authorize(call, "queryRelatedRecords"));
+  ZRNRestParameters parameters;
+  GraphicFeatureLayer* source = nullptr;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(GetDataTable(call, &source));
+  RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
+  const ObjectIdList ids = ParseObjectIdList(nullptr, parameters.objectIds);
+  if (!ids.rejected.empty()) return reporter.ReportError(400, Msg::InvalidValue, "objectIds");
+
+  RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),
+                                parameters.returnGeometry};
+  request.query.objectIds.AddAll(ids.ids);
+  ServiceDataOptions options;
+  options.format = "json";
+  ServiceData result;
+  const HRESULT queried = QueryRelatedObjects_Internal(ServiceOf(call), std::move(request),
+                                                       {options, FeatureOptionsOf(parameters)}, &result);
+  if (Failed(queried)) return ReportFailedRead(reporter, queried, "Unable to perform queryRelatedRecords operation.");
+  RETURN_IF_FAILED(AnswerDocument(call.response, std::move(result.embeddedData)));
+  return ApplyETag(RequestETag(call), call.response);
+}
+
+}  // namespace orvane
