@@ -14,7 +14,7 @@ class GraphicOrvane;
 enum class RequestOrigin { Message, Rest };
 
 // Of the interface through which such a request comes in.
-const Guid& IidOf(RequestOrigin origin);
+const Guid& InterfaceOf(RequestOrigin origin);
 
 struct AllowedOperations {
   bool query = false, create = false, update = false, remove = false;
