@@ -1,0 +1,39 @@
+#include "rest/answers.h"
+
+#include "base/hash.h"
+#include "base/text.h"
+
+namespace orvane {
+
+HRESULT RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats) {
+  for (const std::string_view format : formats) {
+    if (EqualNoCase(call.request.format, format)) return S_OK;
+  }
+  return AnswerError(call.response, RestErrorKind::InvalidArgs);
+}
+
+HRESULT AnswerDocument(RestResponse& response, IJSONObject* document) {
+  String text;
+  RETURN_IF_FAILED(document->ToText(&text));
+  return AnswerDocument(response, std::move(text));
+}
+
+HRESULT AnswerDocument(RestResponse& response, String json) {
+  return AnswerBytes(response, std::move(json), kDocumentType);
+}
+
+String RequestETag(const RestCall& call) {
+  return Member<String>(call.request.properties, kRestEntityTag).value_or("");
+}
+
+String ComputeResponseETag(std::string_view body) { return Sha256Hex(body); }
+
+HRESULT ApplyETag(std::string_view requestTag, RestResponse& response) {
+  const String tag = ComputeResponseETag(response.body.Bytes());
+  RETURN_IF_FAILED(response.Properties()->Add(kRestEntityTag, tag));
+  if (!EqualNoCase(tag, requestTag)) return S_OK;
+  response.body = Variant();
+  return response.Properties()->Add(kRestNotModified, true);
+}
+
+}  // namespace orvane

@@ -1,0 +1,124 @@
+#include "rest/layer_resources.h"
+
+#include "rest/answers.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "rest/metering.h"
+#include "rest/resource_capabilities.h"
+#include "service/graphic_orvane.h"
+#include "util/rest_parameters.h"
+#include "writers/layer_lists.h"
+
+// "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
+namespace orvane {
+namespace {
+
+constexpr char kLayers[] = "layers";
+constexpr char kRelationships[] = "relationships";
+
+DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capabilities, IJSONObject* input) {
+  return {capabilities, service.info->maxRecordCount, Member<bool>(input, "returnDomainNames") == true};
+}
+
+// `input` may be null.
+HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostCapabilities, IJSONObject* input,
+                            IJSONObject* document) {
+  ComPtr<IJSONArray> layers, tables;
+  RETURN_IF_FAILED(service.map.server->DescribeLayers(layers.Out(), tables.Out()));
+  const String capabilities = ResourceCapabilities(service, hostCapabilities);
+  const auto addList = [&](std::string_view key, IJSONArray* ofLayers, IJSONArray* ofTables) {
+    ComPtr<IJSONArray> list;
+    RETURN_IF_FAILED(
+        WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, input), list.Out()));
+    return document->Add(key, list);
+  };
+  if (Member<bool>(input, "layersAndTablesSeparately") != true) return addList(kLayers, layers, tables);
+  RETURN_IF_FAILED(addList(kLayers, layers, nullptr));
+  return addList("tables", nullptr, tables);
+}
+
+HRESULT AnswerTagged(RestResponse& response, IJSONObject* document) {
+  RETURN_IF_FAILED(AnswerDocument(response, document));
+  return ApplyETag({}, response);
+}
+
+HRESULT AnswerRelationships(RestCall& call, std::string_view method) {
+  const ServerAndRestLogReporter reporter(call, method);
+  RETURN_IF_FAILED(ZRNRestParameters().ReadParameters(call.request.input));
+  const auto document = MakeJSONObject();
+  RETURN_IF_FAILED(WriteServiceRelationships(ServiceOf(call), document));
+  return AnswerTagged(call.response, document);
+}
+
+void KeepIdsAndNames(IJSONObject* document) {
+  const auto full = Member<ComPtr<IJSONArray>>(document, kRelationships).value_or(nullptr);
+  const auto summaries = MakeJSONArray();
+  ComPtr<IJSONObject> relationship;
+  for (int32_t i = 0; full && full->Get(i, relationship.Out()) == S_OK; ++i) {
+    const auto summary = MakeJSONObject();
+    summary->Add("id", Member<int32_t>(relationship, "id").value_or(-1));
+    summary->Add("name", Member<String>(relationship, "name").value_or(""));
+    summaries->Add(summary);
+  }
+  document->Add(kRelationships, summaries);
+}
+
+}  // namespace
+
+HRESULT HandleREST_LayersResource(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
+  SetOperationCategory(call, kLayers);
+  ZRNRestParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  const auto document = MakeJSONObject();
+  RETURN_IF_FAILED(WriteLayersResource(ServiceOf(call), call.request.capabilities, parameters.input, document));
+  RETURN_IF_FAILED(AnswerDocument(call.response, document));
+  return call.request.input.data() ? ApplyETag({}, call.response) : S_OK;
+}
+
+HRESULT HandleREST_LayerResource(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
+  const GraphicOrvane& service = ServiceOf(call);
+  SetOperationCategory(call, "layer");
+  ZRNRestParameters parameters;
+  GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+
+  ComPtr<IJSONObject> ofMap, description;
+  const String capabilities = ResourceCapabilities(service, *layer, call.request.capabilities);
+  RETURN_IF_FAILED(service.map.server->DescribeLayer(layer->id, ofMap.Out()));
+  RETURN_IF_FAILED(
+      QueryJSONLayer(service, *layer, ofMap, OptionsOf(service, capabilities, parameters.input), description.Out()));
+  RETURN_IF_FAILED(WriteMaxRecordCounts(service, *layer, description));
+  return AnswerTagged(call.response, description);
+}
+
+HRESULT HandleREST_RelationshipsResource(RestCall& call) {
+  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource");
+}
+
+HRESULT HandleREST_RelationshipsFor3DResource(RestCall& call) {
+  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource");
+}
+
+HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary, std::string_view capabilities,
+                          String* json) {
+  if (!json) return E_POINTER;
+  if (name.empty()) return S_FALSE;
+  const auto document = MakeJSONObject();
+  if (EqualNoCase(name, kLayers)) {
+    // A caller in the same process may ask before the start.
+    if (!service.map.server) return E_POINTER;
+    service.Meter().category = kLayers;
+    RETURN_IF_FAILED(WriteLayersResource(service, capabilities, nullptr, document));
+  } else if (EqualNoCase(name, kRelationships)) {
+    RETURN_IF_FAILED(WriteServiceRelationships(service, document));
+    if (summary) KeepIdsAndNames(document);
+  } else {
+    return S_OK;
+  }
+  return document->ToText(json);
+}
+
+}  // namespace orvane

@@ -1,0 +1,44 @@
+#include "rest/lookup.h"
+
+#include <charconv>
+
+#include "module/results.h"
+#include "rest/errors.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+template <class Integer>
+std::optional<Integer> ReadLeading(std::string_view text) {
+  text = Trim(text);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  Integer number = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return std::nullopt;
+  return number;
+}
+
+}  // namespace
+
+std::optional<int32_t> StringToLong(std::string_view text) { return ReadLeading<int32_t>(text); }
+
+std::optional<int64_t> StringToInt64(std::string_view text) { return ReadLeading<int64_t>(text); }
+
+std::string_view ResourceId(const RestCall& call, const char* collection) {
+  const auto found = call.ids.find(collection);
+  return found == call.ids.end() ? std::string_view() : found->second;
+}
+
+HRESULT GetDataTable(RestCall& call, GraphicFeatureLayer** layer) {
+  *layer = nullptr;
+  const std::optional<int32_t> id = StringToLong(ResourceId(call, "layers"));
+  if (!id) return E_INVALID_RESOURCE_ID;
+  return GetDataTable(ServiceOf(call), *id, "GraphicOrvane::GetDataTable", layer);
+}
+
+HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer) {
+  *layer = service.layers.GetLayer(id);
+  return *layer ? S_OK : ReportInvalidLayerId(service, id, method);
+}
+
+}  // namespace orvane

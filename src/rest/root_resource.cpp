@@ -1,0 +1,174 @@
+#include "rest/root_resource.h"
+
+#include <algorithm>
+
+#include "host/environment.h"
+#include "layer/versioning.h"
+#include "rest/answers.h"
+#include "rest/errors.h"
+#include "rest/metering.h"
+#include "rest/resource_capabilities.h"
+#include "service/graphic_orvane.h"
+#include "util/rest_parameters.h"
+#include "writers/layer_lists.h"
+#include "xml/namespaces.h"
+
+namespace orvane {
+namespace {
+
+constexpr int32_t kWgs84 = 4326;
+
+struct RootRequest {
+  String capabilities;
+  // Empty unless advanced symbols are asked for.
+  String cimVersion;
+  bool advancedSymbols = false, domainNamesOnly = false, updates = false, relationships = false;
+};
+
+HRESULT ReadRequest(RestCall& call, RootRequest* request) {
+  ZRNRestParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  const auto asks = [&](std::string_view key) { return Member<bool>(parameters.input, key) == true; };
+  *request = {.capabilities = ResourceCapabilities(ServiceOf(call), call.request.capabilities),
+              .advancedSymbols = asks("includeAdvancedSymbols"),
+              .domainNamesOnly = asks("returnDomainNames"),
+              .updates = asks("returnUpdates"),
+              .relationships = Member<bool>(call.request.properties, "forSqlite") != true && RequestScope::Current() &&
+                               !CurrentDeployment().publishing};
+  if (request->advancedSymbols) {
+    request->cimVersion = VersionToJSON(VersionFromJSON(Member<String>(parameters.input, "cimVersion").value_or("")));
+  }
+  return S_OK;
+}
+
+void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description) {
+  const auto sync = Member<ComPtr<IJSONObject>>(description, "syncCapabilities");
+  if (!sync || !service.settings.enableDurableUrl) return;
+  const OrvaneLayers::View& layers = service.layers.GetDataObjectTables();
+  (*sync)->Add("supportsDurableUrlForSyncModelNone", std::any_of(layers.begin(), layers.end(), [](const auto& entry) {
+                 return HasLastEditTime(*entry.second);
+               }));
+}
+
+// The last edit of its rows or their attachments; 0 for never.
+HRESULT GetServerGeneration(const GraphicFeatureLayer& layer, Moment* generation) {
+  Date rows = 0, attachments = 0;
+  RETURN_IF_FAILED(GetLastEditDate(layer, &rows));
+  if (layer.attachments.table) RETURN_IF_FAILED(layer.attachments.table->GetLastEdit(&attachments));
+  const Date last = std::max(rows, attachments);
+  *generation = last > 0 ? ToMoment(last) : 0;
+  return S_OK;
+}
+
+HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
+  const auto generations = MakeJSONArray();
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    if (!HasLastEditTime(*layer)) continue;
+    Moment generation = 0;
+    RETURN_IF_FAILED(GetServerGeneration(*layer, &generation));
+    const auto entry = MakeJSONObject();
+    entry->Add("id", id);
+    entry->Add("serverGen", generation);
+    generations->Add(entry);
+  }
+  if (generations->Count() == 0) return S_OK;
+  const auto info = MakeJSONObject();
+  info->Add("layerServerGens", generations);
+  return description->Add("changeTrackingInfo", info);
+}
+
+HRESULT Describe(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description) {
+  RETURN_IF_FAILED(
+      QueryJSON(*service.info, {request.capabilities, request.relationships, request.cimVersion}, description));
+  AddDurableUrlSupport(service, description);
+  if (request.updates) RETURN_IF_FAILED(AddChangeTrackingInfo(service, description));
+  return description->Add("supportsUseEstimateForExceedsLimit", service.settings.useEstimateForExceedsLimit);
+}
+
+HRESULT AddGeoExtent(IEnvelope* extent, std::string_view key, IJSONObject* resourceInfo) {
+  if (!extent) return S_OK;
+  ComPtr<ISpatialReference> degrees;
+  RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
+  Envelope box = extent->Box();
+  RETURN_IF_FAILED(box.Project(degrees));
+  return AddJSONExtent(box, key, resourceInfo);
+}
+
+// The map service has one form of symbols, which is also the advanced one.
+ComPtr<IJSONArray> AdvancedDrawingInfos(const GraphicOrvane& service, IJSONArray* mapLayers) {
+  ComPtr<IJSONArray> infos = MakeJSONArray();
+  ComPtr<IJSONObject> layer;
+  for (int32_t i = 0; mapLayers->Get(i, layer.Out()) == S_OK; ++i) {
+    const int32_t id = Member<int32_t>(layer, "id").value_or(-1);
+    const auto drawing = Member<ComPtr<IJSONObject>>(layer, "drawingInfo");
+    if (!drawing || !service.layers.GetLayer(id)) continue;
+    const auto info = MakeJSONObject();
+    info->Add("id", id);
+    info->Add("drawingInfo", *drawing);
+    infos->Add(info);
+  }
+  return infos;
+}
+
+// A collection of the bundle, whose items are named by their ids.
+ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
+  const auto resources = MakeJSONArray();
+  ComPtr<IJSONObject> item;
+  for (int32_t i = 0; items && items->Get(i, item.Out()) == S_OK; ++i) {
+    const auto resource = MakeJSONObject();
+    resource->Add("name", Member<String>(item, "id").value_or(""));
+    resource->Add("contents", item);
+    if (const auto catalogId = Member<String>(item, "catalogID")) resource->Add("catalogID", *catalogId);
+    resources->Add(resource);
+  }
+  ComPtr<IJSONObject> collection = MakeJSONObject();
+  collection->Add("name", name);
+  collection->AddRaw("contents", "null");
+  collection->Add("resources", resources);
+  return collection;
+}
+
+HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description,
+               IJSONObject* bundle) {
+  ComPtr<IJSONArray> mapLayers, mapTables, layers;
+  RETURN_IF_FAILED(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
+
+  const auto info = MakeJSONObject();
+  RETURN_IF_FAILED(AddGeoExtent(service.info->fullExtent, "geoFullExtent", info));
+  RETURN_IF_FAILED(AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info));
+  if (request.advancedSymbols) info->Add("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));
+
+  const auto resources = MakeJSONArray();
+  const DescriptionOptions options = {request.capabilities, service.info->maxRecordCount, request.domainNamesOnly};
+  RETURN_IF_FAILED(WriteLayersAndTables(service, mapLayers, mapTables, options, layers.Out()));
+  resources->Add(Collection("layers", layers));
+  if (request.relationships) {
+    const auto list = MakeJSONObject();
+    RETURN_IF_FAILED(WriteServiceRelationships(service, list));
+    resources->Add(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
+  }
+
+  bundle->Add("contents", description);
+  bundle->Add("name", "Orvane");
+  bundle->Add("resourceInfo", info);
+  return bundle->Add("resources", resources);
+}
+
+}  // namespace
+
+HRESULT HandleREST_RootResource(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_RootResource");
+  const GraphicOrvane& service = ServiceOf(call);
+  SetOperationCategory(call, "root");
+  RootRequest request;
+  RETURN_IF_FAILED(ReadRequest(call, &request));
+
+  const auto description = MakeJSONObject(), bundle = MakeJSONObject();
+  const bool aggregate = Member<bool>(call.request.properties, "aggregate") != false;
+  RETURN_IF_FAILED(Describe(service, request, description));
+  if (aggregate) RETURN_IF_FAILED(Bundle(service, request, description, bundle));
+  RETURN_IF_FAILED(AnswerDocument(call.response, aggregate ? bundle : description));
+  return ApplyETag({}, call.response);
+}
+
+}  // namespace orvane

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+#include "module/platform.h"
+#include "xml/message.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+// Authorises one SOAP message, reads its elements and runs it through the service's interfaces. After a failure the
+// response is as it was.
+HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, const SoapMessage& request,
+                        SoapMessage& response);
+
+}  // namespace orvane

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "rest/interfaces.h"
+#include "xml/serialize.h"
+
+namespace orvane {
+
+// What the elements of any message can say; each operation takes what it has elements for.
+struct SoapArguments {
+  int32_t layer = -1, relationship = -1;
+  String version, where, fields, transport;
+  bool rollback = false, ignoreLayers = false, grouped = false;
+  double offset = 0;
+  ComPtr<IDataObjects> objects;
+  ComPtr<IAttachmentArray> attachments;
+  ComPtr<ITableEdits> edits;
+  ComPtr<ILongArray> ids;
+  ComPtr<IQueryFilter> filter;
+  ComPtr<IZRNTableDescriptions> tables;
+  ComPtr<IServiceDataOptions> options;
+  ComPtr<IGeometry> geometry;
+  ComPtr<ISpatialReference> outSR;
+  ComPtr<ITimeReference> outTR;
+};
+
+enum class Need {
+  Optional,
+  // Also when it cannot be read.
+  Dispensable,
+  // The element must be there; an object may be empty.
+  Required,
+  // An object of the right kind, else E_POINTER.
+  Filled,
+};
+
+struct SoapElement {
+  const char* name;
+  // S_FALSE when the element is empty or of another kind.
+  HRESULT (*read)(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments);
+  Need need;
+  // Of an object whose element names none.
+  const char* type;
+};
+
+template <auto member>
+HRESULT ReadElement(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments) {
+  auto& value = arguments.*member;
+  if constexpr (requires { value.Out(); }) {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(message.GetObject(index, {}, type, object.Out()));
+    value = query<std::remove_reference_t<decltype(*value)>>(object);
+    return value ? S_OK : S_FALSE;
+  } else {
+    return message.Get(index, &value);
+  }
+}
+
+template <auto member>
+constexpr SoapElement Element(const char* name, Need need = Need::Optional, const char* type = "") {
+  return {name, ReadElement<member>, need, type};
+}
+
+}  // namespace orvane
