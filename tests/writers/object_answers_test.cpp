@@ -1,0 +1,143 @@
+#include "writers/amf_serializer.h"
+#include "writers/json_serializer.h"
+#include "writers/published_layers.h"
+
+namespace orvane::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+size_t Occurrences(std::string_view text, std::string_view part) {
+  size_t count = 0;
+  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+  return count;
+}
+
+class ObjectAnswers : public PublishedLayers {
+ protected:
+  ObjectAnswers() {
+    wells = db.Create(Class("wells")
+                          .Shapes(GeometryType::Point, kTestReference, true)
+                          .Text("name", 20)
+                          .Add("dug", FieldType::DateOnly)
+                          .Add("photo", FieldType::Blob)
+                          .Text("secret"));
+    Publish({.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells", "fields": [
+                          {"name": "secret", "visible": false}]}]})"});
+  }
+
+  static DataObject Feature(const Values& values) {
+    DataObject object = {.state = ObjectState::Feature};
+    Must(CreatePropertySet(object.properties.Out()));
+    for (const auto& [name, value] : values) Must(object.properties->SetProperty(name, value));
+    Must(MakeGeometry(PointShape({1, 2, 3}), object.geometry.Out()));
+    return object;
+  }
+
+  ComPtr<IRow> Stored(std::string_view name) {
+    ComPtr<IRow> row;
+    const int64_t id = Insert(wells, {{"name", name}, {"secret", "classified"}, {"shape", Feature({}).geometry}});
+    Must(wells->GetRow(id, row.Out()));
+    return row;
+  }
+
+  ComPtr<ITable> wells;
+  JSONWriter writer;
+  const DataObject oldWell = Feature({{"name", "Old"},
+                                      {"dug", Variant::FromDate(25570.0)},
+                                      {"photo", Variant::FromBytes("picture")},
+                                      {"computed", 4}});
+  const DataObjectGroups groups = {{{1, {}}, {2, {oldWell, oldWell}}, {3, {oldWell}}}, Reference()};
+};
+
+TEST_F(ObjectAnswers, AFeatureSetConvertsValuesAndLeavesTheObjectsAlone) {
+  writer.StartObject();
+  ASSERT_OK(JSONSerializerZRN(writer, Layer()).WriteFeatureSet({{oldWell}, Reference()}, true));
+  writer.EndObject();
+  const ComPtr<IJSONObject> json = Parsed(Finished(writer));
+  EXPECT_EQ(KeysOf(json),
+            "objectIdFieldName globalIdFieldName geometryType spatialReference hasZ fields features "
+            "exceededTransferLimit");
+  EXPECT_EQ(JsonAt(json, "fields/*/name"), "name,dug,photo");
+  EXPECT_EQ(JsonAt(json, "features/0"), R"({"geometry":{"type":"Point","coordinates":[1,2]},"attributes":)"
+                                        R"({"name":"Old","dug":"1970-01-02","photo":"cGljdHVyZQ==","computed":4}})");
+  EXPECT_TRUE(oldWell.properties->Find("photo")->IsBytes());
+  EXPECT_TRUE(oldWell.geometry->Get().hasZ);
+}
+
+TEST_F(ObjectAnswers, AnEmptyFeatureSetHasNoHeader) {
+  writer.StartObject();
+  ASSERT_OK(JSONSerializerZRN(writer, Layer()).WriteFeatureSet({}, false));
+  writer.EndObject();
+  EXPECT_EQ(Finished(writer), R"({"objectIdFieldName":"object_id","globalIdFieldName":"global_id","features":[]})");
+}
+
+TEST_F(ObjectAnswers, OnlyACountTellsOfObjectsWithoutRelatedRecords) {
+  JSONSerializerZRN serializer(writer, Layer());
+  ASSERT_OK(serializer.WriteRelatedQueryResult(groups, false, true));
+  const ComPtr<IJSONObject> json = Parsed(Finished(writer));
+  EXPECT_EQ(KeysOf(json), "geometryType spatialReference hasZ fields relatedRecordGroups exceededTransferLimit");
+  EXPECT_EQ(JsonAt(json, "relatedRecordGroups/*/objectId"), "2,3");
+  EXPECT_EQ(serializer.WrittenCount(), 3);
+
+  ASSERT_OK(serializer.WriteRelatedQueryResult(groups, true, false));
+  EXPECT_EQ(Finished(writer), R"({"relatedRecordGroups":[{"objectId":1,"count":0},{"objectId":2,"count":2},)"
+                              R"({"objectId":3,"count":1}]})");
+}
+
+TEST_F(ObjectAnswers, UngroupedRelatedRecordsNameNoObject) {
+  const DataObjects set = {{oldWell, oldWell}, Reference()};
+  JSONSerializerZRN serializer(writer, Layer());
+  ASSERT_OK(serializer.WriteRelatedQueryResult(set, false, false));
+  EXPECT_THAT(Finished(writer), HasSubstr(R"("relatedRecordGroups":[{"relatedRecords":[{"geometry")"));
+  ASSERT_OK(serializer.WriteRelatedQueryResult(set, true, false));
+  EXPECT_EQ(Finished(writer), R"({"count":2})");
+}
+
+TEST_F(ObjectAnswers, EditedRowsAreProjectedAndShowOnlyPublishedFields) {
+  const EditedRowOptions options = {.spatialReference = Reference(4326)};
+  JSONSerializerZRN serializer(writer, Layer(), {.returnZ = true, .geometryPrecision = 6});
+  writer.StartObject();
+  EXPECT_EQ(serializer.WriteEditedRows("deletes", {}, options), E_FAIL);
+  EXPECT_EQ(serializer.WriteUpdatedRows("updates", {}, options), S_FALSE);
+  ASSERT_OK(serializer.WriteEditedRows("adds", std::vector{Stored("New")}, options));
+  ASSERT_OK(serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Before"), Stored("After"))}, options));
+  writer.EndObject();
+  const String text = Finished(writer);
+  const ComPtr<IJSONObject> json = Parsed(text);
+  EXPECT_EQ(KeysOf(json), "adds updates");
+  EXPECT_EQ(JsonAt(json, "adds/0/geometry"), R"({"type":"Point","coordinates":[0.000009,0.000018,3]})");
+  EXPECT_EQ(JsonAt(json, "updates/0/*/attributes/name"), "Before,After");
+  EXPECT_THAT(text, Not(HasSubstr("classified")));
+
+  writer.StartObject();
+  EXPECT_EQ(serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Alone"), nullptr)}, options), E_POINTER);
+}
+
+// The AMF writer's Finish refuses a document whose objects and arrays do not hold what they announce.
+TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
+  ComPtr<IMemoryStream> stream;
+  Must(CreateMemoryStream(stream.Out()));
+  AMFWriter amf(stream);
+  AMFSerializerZRN serializer(amf);
+  amf.StartArray(5);
+  ASSERT_OK(serializer.WriteFeatureSet(Layer(), {{oldWell, {}}, Reference()}, true));
+  ASSERT_OK(serializer.WriteFeatureSet(Layer(), {}, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), groups, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), DataObjectGroups{}, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), DataObjects{{oldWell}}, false));
+  amf.EndArray();
+  ASSERT_OK(amf.Finish());
+  for (const char* once : {"tasks.FeatureSet", "tasks.RelatedRecordSet", "tasks.RelatedRecordGroup", "exceeded"}) {
+    EXPECT_EQ(Occurrences(stream->Bytes(), once), 1u) << once;
+  }
+  EXPECT_EQ(Occurrences(stream->Bytes(), "Old"), 5u);
+  EXPECT_EQ(Occurrences(stream->Bytes(), "picture"), 0u);
+
+  EXPECT_EQ(serializer.WriteRelatedRecordSet(Layer(), DataObjectGroups{{{1LL << 31, {oldWell}}}}, false),
+            E_ID_TOO_LARGE);
+}
+
+}  // namespace
+}  // namespace orvane::test

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "json/writer.h"
+#include "service/graphic_orvane.h"
+#include "support/test_service.h"
+
+namespace orvane::test {
+
+using namespace kelvo::test;
+
+// A service on the test's own data, whose layers are handed to the writers.
+class PublishedLayers : public ::testing::Test {
+ protected:
+  void Publish(ServiceOptions options = {}) { service.emplace(db, std::move(options)); }
+  GraphicFeatureLayer& Layer(int32_t id = 0) { return *service->Service().layers.GetLayer(id); }
+
+  TestGeodatabase db;
+  std::optional<TestService> service;
+};
+
+inline String Finished(JSONWriter& writer) {
+  Must(writer.Finish());
+  return writer.TakeText();
+}
+
+inline ComPtr<IJSONObject> Parsed(std::string_view text) {
+  ComPtr<IJSONObject> json;
+  Must(ParseJSON(text, json.Out()));
+  return json;
+}
+
+// In their order, with blanks between them.
+inline String KeysOf(IJSONObject* json) {
+  std::vector<String> keys(json->Count());
+  for (int32_t i = 0; i < json->Count(); ++i) Must(json->GetAt(i, &keys[i], nullptr));
+  return Join(keys, " ");
+}
+
+}  // namespace orvane::test
