@@ -180,7 +180,8 @@ const Rows kQueryCapabilities = {
     {"supportsQueryAnalytic", MapKnowsAnalytics, Is(SupportsAnalytics)},
     {"supportsTrueCurve", MayHaveCurves, Is(true)},
     {"supportedCurveTypes", MayHaveCurves, AddedBy(AddSupportedCurveTypes)},
-    {"supportsUseEstimateForExceedsLimit", Always, Is([](D d) { return d.service.settings.useEstimateForExceedsLimit; })},
+    {"supportsUseEstimateForExceedsLimit", Always,
+     Is([](D d) { return d.service.settings.useEstimateForExceedsLimit; })},
     {"supportsQueryWithCacheHint", Always, Is(IsCached)},
     {"supportsMaxRecordCountFactor", Always, Is(IsCached)},
 };

@@ -2,6 +2,7 @@
 
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"
+#include "layer/abilities.h"
 #include "layer/versioning.h"
 #include "module/log.h"
 
@@ -66,8 +67,8 @@ void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
     info.supportsOidReservation &= versioning.supportsOidReservation;
     info.supportsServerGens &= versioning.registrationType == Registration::ArchivingOnly ||
                                versioning.registrationType == Registration::BranchVersioned;
-    info.infoInEstimatesCount |= IsNotVersionedRegistration(*layer);
-    info.infoInEstimatesExtent |= IsNotVersionedRegistration(*layer) && !layer->IsTable();
+    info.infoInEstimatesCount |= CanEstimateCount(*layer);
+    info.infoInEstimatesExtent |= CanEstimateExtent(*layer);
   }
 }
 
