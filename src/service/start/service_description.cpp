@@ -3,7 +3,6 @@
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
-#include "layer/versioning.h"
 #include "module/log.h"
 
 namespace orvane {
