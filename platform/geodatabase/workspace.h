@@ -71,7 +71,7 @@ struct IWorkspace : IUnknown {
   virtual HRESULT FindDomain(std::string_view name, DomainPtr* domain) noexcept = 0;
   // False for foreign files.
   virtual bool HasCatalogue() noexcept = 0;
-  // Reads a changed catalogue, as the start of a unit of work does. Rows are always the newest committed.
+  // Reads a changed catalogue; rows are always the newest committed. E_DATABASE once the file is gone or replaced.
   virtual HRESULT Refresh() noexcept = 0;
 
   // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every

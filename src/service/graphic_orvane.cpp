@@ -190,12 +190,13 @@ HRESULT GraphicOrvane::CheckConnections() {
 
 // Layers know their fields by position, so they must not meet a table that has others by now.
 HRESULT GraphicOrvane::CheckStructure() {
-  if (const HRESULT refreshed = data.workspace->Refresh(); Failed(refreshed)) {
-    // Perhaps the file is only busy. If it is worse, the request will say so.
-    LogFailure(refreshed, "GraphicOrvane::Activate");
+  const HRESULT refreshed = data.workspace->Refresh();
+  if (refreshed == E_DATA_LOCKED) {
+    // A new service would meet the same lock; the request waits for it by itself.
     ClearErrorInfo();
     return S_OK;
   }
+  RETURN_IF_FAILED(refreshed);
   ComPtr<ITable> table;
   if (Succeeded(data.workspace->OpenTable(m_structure->name, table.Out())) && table->Info() == m_structure) return S_OK;
   return Refuse(E_FAIL, "The structure of the database has changed.");

@@ -1,0 +1,162 @@
+#include "base/files.h"
+#include "host/environment.h"
+#include "host/stores.h"
+#include "module/com_object.h"
+#include "module/log.h"
+#include "module/object_map.h"
+#include "service/graphic_orvane.h"
+#include "service/removal/managed_datasets.h"
+#include "service/response_caching.h"
+#include "service/setting_text.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kStartMethod[] = "OrvaneConfigurationFactory::OnStart";
+constexpr Remover kRemover = {kConfigurationFactoryClass, "QVConfigFactory.OnRemoveEx"};
+
+// What the host tells of one service.
+struct Configuration {
+  String name;
+  ComPtr<IPropertySet> properties;
+
+  bool CachesResponses() const {
+    const std::optional<String> setting = SettingText(properties, "enableQueryResponseCaching");
+    return !setting || Says(setting, "true");
+  }
+  String CacheKey() const { return ResponseCacheServiceKey(name, SettingText(properties, c_serviceId).value_or("")); }
+};
+
+// S_FALSE when the service's own properties are missing.
+HRESULT ReadConfiguration(IPropertySet* outer, std::string_view method, Configuration* configuration) {
+  configuration->properties = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);
+  if (!configuration->properties) {
+    LogMessage(kLogEverything, method, LogCode::FactoryPropertyMissing, Msg::FactoryPropertyMissing);
+    return S_FALSE;
+  }
+  const std::optional<String> name = Property<String>(outer, kServiceNameKey);
+  if (!name || !Property<String>(outer, "CfgTypeName")) return E_UNEXPECTED;
+  configuration->name = *name;
+  return S_OK;
+}
+
+// A cache that cannot be set up only makes the service slower.
+void SetLayerCachingPolicies(const Configuration& configuration) {
+  constexpr char kMethod[] = "OrvaneConfigurationFactory::SetLayerCachingPolicies";
+  std::map<int32_t, int32_t> expirations;
+  if (const auto text = SettingText(configuration.properties, "layerCache")) ParseLayerCache(*text, &expirations);
+
+  const auto mapServer = Make<MapServer>();
+  if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or("")))) {
+    LogTrace(kMethod, "Failed to instantiate MapServer from msd.");
+  } else {
+    std::erase_if(expirations, [&](const auto& entry) {
+      ComPtr<IMapLayer> layer;
+      return mapServer->GetLayer(entry.first, layer.Out()) != S_OK;
+    });
+    if (Failed(ResponseCache::SetLayerPolicies(configuration.CacheKey(), expirations))) {
+      LogTrace(kMethod, "QueryResponseCaching - Failed to enable cache for layers.");
+    }
+  }
+  ClearErrorInfo();
+}
+
+void DeleteLayerQueryResponseCache(const Configuration& configuration) {
+  if (Succeeded(ResponseCache::Forget(configuration.CacheKey()))) return;
+  ClearErrorInfo();
+  LogTrace(kRemover.method, "QueryResponseCaching - %s",
+           Message(Msg::ResponseCacheNotCleaned, configuration.CacheKey()));
+}
+
+bool Exists(const path& entry) {
+  std::error_code unreadable;
+  return std::filesystem::exists(entry, unreadable);
+}
+
+bool IsFolder(const path& entry) {
+  std::error_code unreadable;
+  return std::filesystem::is_directory(entry, unreadable);
+}
+
+// The copy of the service's map that came with its data; empty when there is none.
+path FindMapDocument(const path& inputFolder, const path& served) {
+  const path extracted = inputFolder / "extracted";
+  const path folder = IsFolder(extracted) ? extracted / served.parent_path().filename() : inputFolder;
+  const path document = folder / served.filename();
+  return Exists(document) && !IsFolder(document) ? document : path();
+}
+
+// The datasets of a service are those that a service on its map would publish.
+HRESULT DeleteDatasetsOfMap(const path& document) {
+  const TempFolder output;
+  const auto mapServer = Make<MapServer>(MapServerSettings{.outputFolder = output.Path(), .outputUrl = output.Path()});
+  const auto service = Make<GraphicOrvane>();
+  service->settings.enableQueryResponseCaching = false;
+  if (Failed(mapServer->Load(document.string())) || Failed(service->Connect(mapServer))) {
+    return kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
+  }
+  std::vector<String> names;
+  for (const auto& [id, layer] : service->layers.GetDataObjectTables()) {
+    if (Failed(GetNameToDelete(layer->source.table, &names.emplace_back()))) {
+      return kRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
+    }
+  }
+  return kRemover.DeleteDatasets(service->data.workspace, names);
+}
+
+// Data is deleted only where the input folder says that it came with the service.
+HRESULT RemoveManagedDatasets(IPropertySet* properties) {
+  if (!properties->Find("CfgInputDir")) {
+    LogMessage(kLogEverything, kRemover.method, LogCode::InputFolderUndefined, Msg::InputFolderUndefined);
+    return S_OK;
+  }
+  const path folder = SettingText(properties, "CfgInputDir").value_or("");
+  if (!IsFolder(folder)) return kRemover.Fail(Msg::InputFolderInvalid, LogCode::InputFolderInvalid);
+  if (!Exists(folder / "dvnTables") && !Exists(folder / "extracted" / "dvnTables")) {
+    LogMessage(kLogEverything, kRemover.method, LogCode::NoManagedDatasets, Msg::NoManagedDatasets);
+    return S_OK;
+  }
+  const path document = FindMapDocument(folder, PathOf(SettingText(properties, "filePath").value_or("")));
+  if (document.empty()) return kRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
+  RETURN_IF_FAILED(DeleteDatasetsOfMap(document));
+  kRemover.LogFinished();
+  return S_OK;
+}
+
+// Sets up the response cache of a service that comes, and deletes the cache and the data of one that goes.
+class OrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
+ public:
+  const ClassIdentity& Identity() const noexcept override { return kConfigurationFactoryClass; }
+
+  HRESULT OnStart(IUnknown* host, IPropertySet* outer) noexcept override {
+    return Guarded([&] {
+      LogTrace(kStartMethod, "ZRN Configuration Factory OnStart Started.");
+      if (!host || !outer) return E_POINTER;
+      Configuration configuration;
+      const HRESULT read = ReadConfiguration(outer, kStartMethod, &configuration);
+      if (read != S_OK) return Failed(read) ? read : S_OK;
+      if (configuration.CachesResponses()) SetLayerCachingPolicies(configuration);
+      LogTrace(kStartMethod, "ZRN Configuration Factory OnStart Finished.");
+      return S_OK;
+    });
+  }
+
+  HRESULT OnRemoveEx(IUnknown* host, IPropertySet* outer) noexcept override {
+    return Guarded([&] {
+      LogMessage(kLogSummary, kRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
+      if (!host || !outer) return E_POINTER;
+      ClearErrorInfo();
+      Configuration configuration;
+      const HRESULT read = ReadConfiguration(outer, kRemover.method, &configuration);
+      if (read != S_OK) return Failed(read) ? read : E_FAIL;
+      if (configuration.CachesResponses()) DeleteLayerQueryResponseCache(configuration);
+      return RemoveManagedDatasets(configuration.properties);
+    });
+  }
+};
+
+constexpr ObjectMapEntry kClasses[] = {EntryOf<OrvaneConfigurationFactory>(kConfigurationFactoryClass)};
+const ObjectMapRegistration kRegistration(kClasses);
+
+}  // namespace
+}  // namespace orvane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "geodatabase/workspace.h"
+#include "module/class_identity.h"
+#include "module/messages.h"
+
+// What both configuration factories do when a service is removed.
+namespace orvane {
+
+// The factory that removes, for the log and for error information.
+struct Remover {
+  const ClassIdentity& identity;
+  const char* method;
+
+  // Logs the message with the thread's error text behind it, and makes the message the error information: E_FAIL.
+  [[nodiscard]] HRESULT Fail(Msg message, int32_t logCode) const;
+  // Datasets go in one transaction, with their attachments and relationship classes.
+  HRESULT DeleteDatasets(IWorkspace* workspace, std::span<const String> names) const;
+  void LogFinished(bool deletedAll = true) const;
+};
+
+// The name under which a dataset is deleted: that of its feature dataset, where it lies in one.
+HRESULT GetNameToDelete(IDataset* dataset, String* name);
+
+}  // namespace orvane

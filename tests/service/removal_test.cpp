@@ -1,0 +1,131 @@
+#include "host/configuration_factories.h"
+#include "host/environment.h"
+#include "host/stores.h"
+#include "module/class_identity.h"
+#include "service/fixtures.h"
+#include "service/response_caching.h"
+
+namespace orvane::test {
+namespace {
+
+constexpr char kAllDeleted[] = "Removal of managed datasets finished successfully.";
+
+// Wells with attachments and visits belong to the service; roads do not.
+class RemovalTest : public ::testing::Test {
+ protected:
+  RemovalTest() {
+    const auto wells = town.Create(Class("wells").Points());
+    town.EnableAttachments(wells);
+    town.Relate("well_visits", wells, town.Create(Class("visits").Integer("well")), "well");
+    town.Create(Class("roads").Lines());
+    before = Datasets();
+    host.state = state.Path();
+    host.dataStores = {{"town", town.Path()}, {"offline", town.Folder() / "missing.gpkg"}};
+    service.map = town.Folder() / "town.map.json";
+    Must(WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
+        "layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "wells"}],
+        "tables": [{"id": 2, "source": "visits"}]})"));
+  }
+
+  void Tell(const ClassIdentity& factory, ServiceEvent event = ServiceEvent::removal) {
+    host.extensionTypes = {{.name = "Orvane", .factories = {factory.id}}};
+    TellFactories(host, service, event);
+  }
+
+  // `members` stand beside the data store in "adminServiceInfo", `others` beside that.
+  void RemoveScalable(std::string_view store, std::string_view members, std::string_view others) {
+    service.jsonProperties =
+        Format(R"({"adminServiceInfo": {"database": {"datasource": {"name": "%s"}}%s}, "secret": "s3cr3t", %s})", store,
+               members, others);
+    Tell(kScalableConfigurationFactoryClass);
+  }
+
+  std::vector<String> Datasets() const { return town.Sql("SELECT name FROM kelvo_dataset ORDER BY name"); }
+
+  static constexpr char kLayers[] = R"("layerIds": ["3", "1", "3", "4", "9"], "layers": {
+      "1": {"adminLayerInfo": {"tableName": "wells"}},
+      "3": {"adminLayerInfo": {"tableName": "VISITS", "ownedDatasets": [{"name": "visits", "type": "Snapshot"}]}},
+      "4": {"adminLayerInfo": {"tableName": "roads\"; DROP TABLE roads; --"}}})";
+
+  TestGeodatabase town;
+  TempFolder state;
+  HostConfiguration host;
+  ServiceDefinition service = {.name = "town", .extensions = {{"Orvane"}}};
+  std::vector<String> before;
+  CapturedLog log;
+};
+
+TEST_F(RemovalTest, DataGoesOnlyWhenTheInputFolderSaysThatItCameWithTheService) {
+  Tell(kConfigurationFactoryClass);
+  service.inputFolder = town.Folder();
+  Tell(kConfigurationFactoryClass);
+  EXPECT_EQ(Datasets(), before);
+  EXPECT_THAT(log.Texts(2), IsEmpty());
+
+  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  Tell(kConfigurationFactoryClass, ServiceEvent::start);
+  EXPECT_EQ(Datasets(), before);
+  Tell(kConfigurationFactoryClass);
+  EXPECT_THAT(Datasets(), ElementsAre("roads"));
+  EXPECT_THAT(log.Texts(), Contains(kAllDeleted));
+}
+
+TEST_F(RemovalTest, WithoutItsOwnMapNothingIsDeleted) {
+  const TempFolder input;
+  Must(WriteWholeFile(input.Path() / "extracted" / "dvnTables", ""));
+  service.inputFolder = input.Path();
+  Tell(kConfigurationFactoryClass);
+  EXPECT_THAT(log.Texts(1), Contains("The service configuration's filePath property is invalid"));
+
+  Must(WriteWholeFile(input.Path() / "extracted" / town.Folder().filename() / "town.map.json", "{"));
+  Tell(kConfigurationFactoryClass);
+  EXPECT_THAT(log.Texts(1), Contains(HasSubstr("Unable to create orvane instance")));
+  EXPECT_EQ(Datasets(), before);
+  EXPECT_THAT(log.Texts(), Not(Contains(kAllDeleted)));
+}
+
+TEST_F(RemovalTest, CachedAnswersComeAndGoWithTheService) {
+  service.properties = {{"layerCache", R"([{"id": 2, "expiration": 600}])"}};
+  const RequestScope scope(MakePropertySet({}), &host, &service);
+  const CacheKey key = {ResponseCacheServiceKey("town", ""), "Orvane", 2, "request"};
+  CachedAnswer answer;
+  Tell(kConfigurationFactoryClass, ServiceEvent::start);
+  ASSERT_OK(ResponseCache::Put(key, 1, {"{}"}));
+  ASSERT_OK(ResponseCache::Get(key, 1, &answer));
+  Tell(kConfigurationFactoryClass);
+  EXPECT_EQ(ResponseCache::Get(key, 1, &answer), S_FALSE);
+}
+
+TEST_F(RemovalTest, AHostedServiceTakesItsTablesAlongAndAViewNothing) {
+  RemoveScalable("town", "", Format(R"("isView": true, %s)", kLayers));
+  EXPECT_EQ(Datasets(), before);
+  RemoveScalable("town", "", kLayers);
+  EXPECT_THAT(Datasets(), ElementsAre("roads"));
+  EXPECT_THAT(log.Texts(2), IsEmpty());
+}
+
+TEST_F(RemovalTest, ByReferenceOnlyOwnedDatasetsGoAndWhatIsLeftIsNoSuccess) {
+  constexpr char kByReference[] = R"(, "publishedByReference": true)";
+  RemoveScalable("town", kByReference, kLayers);
+  EXPECT_THAT(Datasets(), ::testing::AllOf(Contains("wells"), Contains("roads"), Not(Contains("visits"))));
+  EXPECT_THAT(log.Texts(), Contains(kAllDeleted));
+
+  log.Clear();
+  RemoveScalable("town", kByReference, R"("layerIds": ["0"], "layers": {"0": {"adminLayerInfo": {
+      "ownedDatasets": [{"name": "gone", "type": "snapshot"}, {"name": "roads"}]}}})");
+  EXPECT_THAT(Datasets(), Not(Contains("roads")));
+  EXPECT_THAT(log.Texts(2), Contains("These datasets were not removed: gone."));
+  EXPECT_THAT(log.Texts(), Not(Contains(kAllDeleted)));
+}
+
+TEST_F(RemovalTest, AnUnreachableStoreIsTriedThreeTimesAndOnlyTableNamesAreLogged) {
+  ManualClock clock;
+  RemoveScalable("offline", "", kLayers);
+  EXPECT_EQ(clock.now, 10'000);
+  EXPECT_THAT(log.Texts(1), Contains("Unable to connect to the manged egdb"));
+  EXPECT_THAT(log.Texts(2), Contains(HasSubstr("failed to be deleted: VISITS, wells")));
+  EXPECT_THAT(log.Texts(), Not(Contains(HasSubstr("s3cr3t"))));
+}
+
+}  // namespace
+}  // namespace orvane::test

@@ -1,0 +1,156 @@
+#include "geodatabase/attachments.h"
+#include "host/environment.h"
+#include "host/state/databases.h"
+#include "host/stores.h"
+#include "json/vocabulary.h"
+#include "layer/fields.h"
+#include "service/fixtures.h"
+#include "service/response_caching.h"
+
+// What happens around each request.
+namespace orvane::test {
+namespace {
+
+class RequestsTest : public ::testing::Test {
+ protected:
+  TestGeodatabase town;
+  ComPtr<ITable> wells = town.Create(Class("wells").Points().Text("name"));
+};
+
+// The scope of one request, with the service activated.
+struct Request {
+  Request(GraphicOrvane& service, const Settings& environment)
+      : scope(MakePropertySet(environment)), service(service), activated(service.Activate()) {}
+  ~Request() { service.Deactivate(); }
+
+  RequestScope scope;
+  GraphicOrvane& service;
+  HRESULT activated;
+};
+
+TEST_F(RequestsTest, FileAddressesBeginWithTheAddressOfTheirOwnRequest) {
+  const BareService service(town);
+  for (const String base : {"https://h/a", "https://g/a"}) {
+    const Request request(*service.service, {{c_requestContextUrl, base}});
+    ASSERT_OK(request.activated);
+    EXPECT_EQ(service->map.virtualOutputDirectory, base + "/out/");
+  }
+  EXPECT_EQ(service->Activate(), E_UNEXPECTED);
+}
+
+TEST_F(RequestsTest, EachKindOfEditSetsItsBitAndNoneOutlivesItsRequest) {
+  town.EnableAttachments(wells);
+  const auto unpublished = town.Create(Class("notes").Text("name"));
+  const TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "wells"}]})"});
+  GraphicOrvane& running = service.Service();
+  const GraphicFeatureLayer& layer = *running.layers.GetLayer(0);
+  const Settings subscribed = {
+      {c_QVWebhookEvents, "rowsCreated,rowsChanged,rowsDeleted,attachmentsAdded,attachmentsDeleted"},
+      {c_queueId, "test"},
+      {c_queueConnection, HostDatabaseFile(service.Host())}};
+  const auto edit = [&](const Settings& environment, bool sends, const std::function<void()>& work) {
+    const Request request(running, environment);
+    work();
+    if (sends) running.webhooks.SendEventMessageToServerQueue({1}, 1);
+  };
+
+  int64_t well = 0, file = 0;
+  edit(subscribed, true, [&] { well = Insert(layer.source.table, {{"name", "Old"}}); });
+  edit(subscribed, false, [&] { Update(layer.source.table, well, {{"name", "Never told"}}); });
+  edit(subscribed, true, [&] { Must(layer.attachments.manager->Add(well, {.name = "a.txt", .data = "a"}, &file)); });
+  edit(subscribed, true, [&] { Must(layer.attachments.manager->Delete(file)); });
+  edit(subscribed, true, [&] {
+    ComPtr<ITable> notes;
+    Must(running.data.workspace->OpenTable("notes", notes.Out()));
+    Insert(notes, {{"name", "Not published"}});
+  });
+  edit({}, true, [&] { Update(layer.source.table, well, {{"name", "Nobody subscribes"}}); });
+  edit(subscribed, true, [&] {
+    Update(layer.source.table, well, {{"name", "Last"}});
+    Delete(layer.source.table, well);
+  });
+
+  std::vector<String> events;
+  for (const auto& message : service.QueuedWebhooks()) events.push_back(JsonAt(message, "events/*"));
+  EXPECT_THAT(events, ElementsAre("rowsCreated", "attachmentsAdded", "attachmentsDeleted", "rowsChanged,rowsDeleted"));
+}
+
+TEST_F(RequestsTest, ConnectionsAreCheckedAfterEachIntervalHoweverLongTheServiceRan) {
+  ManualClock clock;
+  const BareService service(town, {}, {{"connectionCheckInterval", "60"}});
+  const auto refusalAfter = [&](int64_t seconds) {
+    clock.now += seconds * 1000;
+    return Succeeded(Request(*service.service, {}).activated) ? "" : TakeErrorInfo().value().description;
+  };
+  EXPECT_EQ(refusalAfter(30 * 86'400), "");
+  std::filesystem::remove(town.Path());
+  EXPECT_THAT(refusalAfter(60), HasSubstr("removed or replaced"));
+  EXPECT_THAT(refusalAfter(1), HasSubstr("Recycling"));
+  EXPECT_THAT(refusalAfter(1), HasSubstr("Recycling"));
+}
+
+TEST(ChangedDataTest, AFileThatIsGoneIsNotServedAndItsSuccessorIs) {
+  const auto before = TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "name TEXT"));
+  const auto after = TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "depth REAL"));
+  const TempFolder folder;
+  const path file = folder.Path() / "wells.gpkg";
+  before.Sql(Format("VACUUM INTO '%s'", file.string()));
+  TestService service(file);
+  ASSERT_EQ(service.Ask("").status, 200);
+
+  std::filesystem::remove(file);
+  EXPECT_EQ(service.Ask("").status, 503);
+  after.Sql(Format("VACUUM INTO '%s'", file.string()));
+  ASSERT_EQ(service.Ask("").status, 200);
+  EXPECT_TRUE(FindPropertyInfo(*service.Service().layers.GetLayer(0), "depth"));
+}
+
+TEST(ChangedDataTest, TheServiceFollowsWhatAnotherProgramDoesToItsTables) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "old TEXT, name TEXT") +
+                                             ForeignTable("visits", "note TEXT"));
+  TestService service(data, {.map = R"({"layers": [{"id": 0, "source": "wells"}],
+                                        "tables": [{"id": 1, "source": "visits"}]})"});
+  const auto change = [&](const String& sql) {
+    for (const String& statement : Split(sql, ";")) data.Sql(statement);
+    return service.Ask("").status;
+  };
+  const auto drop = [](const char* table) {
+    return Format(
+        "DROP TABLE %1; DELETE FROM gpkg_geometry_columns WHERE table_name = '%1';"
+        "DELETE FROM gpkg_contents WHERE table_name = '%1'",
+        table);
+  };
+
+  const ComPtr<GraphicOrvane> first = &service.Service();
+  EXPECT_EQ(change("INSERT INTO visits(note) VALUES('Rows are no structure')"), 200);
+  EXPECT_EQ(&service.Service(), first.Get());
+
+  EXPECT_EQ(change("ALTER TABLE visits ADD COLUMN depth REAL"), 200);
+  EXPECT_TRUE(FindPropertyInfo(*service.Service().layers.GetLayer(1), "depth"));
+  EXPECT_EQ(change("ALTER TABLE wells DROP COLUMN old"), 200);
+  EXPECT_FALSE(FindPropertyInfo(*service.Service().layers.GetLayer(0), "old"));
+
+  EXPECT_EQ(change(drop("wells")), 200);
+  EXPECT_THAT(LayerIds(service.Service()), ElementsAre(1));
+  EXPECT_THAT(service.log.Texts(1), Contains("Initialization of Layer: wells failed."));
+
+  EXPECT_EQ(change(drop("visits")), 503);
+  EXPECT_EQ(change(ForeignFeatures("wells", "POINT", "name TEXT")), 200);
+  EXPECT_THAT(LayerIds(service.Service()), ElementsAre(0));
+}
+
+TEST_F(RequestsTest, OnlyListedLayersOfTheServiceAreCached) {
+  town.Create(Class("visits").Text("note"));
+  const TestService service(town, {.mapProperties = {{"layerCache", R"([{"id": 1}, {"id": 1, "expiration": 9}, 5,
+      {"id": -1, "expiration": 4}, {"id": 8, "expiration": 4}])"}}});
+  EXPECT_EQ(service.Service().settings.layerCacheExpirations.at(1), 1);
+
+  const RequestScope scope(MakePropertySet({{kServiceNameKey, "test"}}), &service.Host(), nullptr);
+  for (const auto& [layer, result] : {std::pair{0, S_FALSE}, {1, S_OK}, {8, S_FALSE}}) {
+    const CacheKey key = {ResponseCacheServiceKey(service.Service()), "Orvane", layer, "request"};
+    EXPECT_EQ(ResponseCache::Put(key, 1, {"{}"}), result) << layer;
+  }
+}
+
+}  // namespace
+}  // namespace orvane::test

@@ -1,0 +1,162 @@
+#include "module/results.h"
+#include "service/fixtures.h"
+#include "service/operation_capabilities.h"
+
+namespace orvane::test {
+namespace {
+
+class SettingsTest : public ::testing::Test {
+ protected:
+  SettingsTest() {
+    town.Create(
+        Class("Roads").Shapes(GeometryType::Polyline, kTestReference, true).Text("NAME").Text("NOTE").Tracked());
+    town.Create(Class("Wells").Points().Text("NOTE"));
+  }
+
+  TestGeodatabase town;
+};
+
+TEST_F(SettingsTest, OnlyATextCountsAndOnlyTrueIsTrue) {
+  const BareService service(town,
+                            {{"exifInfoEnabled", "TRUE"},
+                             {"allowTrueCurvesUpdates", "yes"},
+                             {"allowMultiColumnRenderer", "yes"},
+                             {"enableDurableUrl", ""},
+                             {"allowGeometryUpdates", "no"},
+                             {"useEstimateForExceedsLimit", "false"}},
+                            {{"isUsedForPackaging", "true"}, {"enableQueryResponseCaching", "no"}});
+  ASSERT_OK(service.result);
+  const ServiceSettings& settings = service->settings;
+  EXPECT_TRUE(settings.exifInfoEnabled);
+  EXPECT_FALSE(settings.allowTrueCurvesUpdates);
+  EXPECT_FALSE(settings.allowMultiColumnRenderer);
+  EXPECT_TRUE(settings.enableDurableUrl);
+  EXPECT_TRUE(settings.allowGeometryUpdates);
+  // Each key has one source.
+  EXPECT_TRUE(settings.useEstimateForExceedsLimit);
+  EXPECT_FALSE(settings.isUsedForPackaging);
+  EXPECT_FALSE(settings.enableQueryResponseCaching);
+  EXPECT_FALSE(settings.includeLastModifiedHeader);
+}
+
+TEST_F(SettingsTest, BadValuesStopTheStartWithTheirReasonInTheLog) {
+  const struct {
+    Settings properties, ofMap;
+    HRESULT result;
+    const char *error, *logged;
+  } cases[] = {
+      {{{"invalidLayerSyncDirectionPolicy", "never"}},
+       {},
+       E_SYNC_DIRECTION_POLICY,
+       "Error while reading service properties.",
+       "never is not a supported value for invalidLayerSyncDirectionPolicy."},
+      {{{"dateFieldsTimezoneID", "Mars/Olympus"}},
+       {},
+       E_FAIL,
+       "Error while reading service properties.",
+       "Failed to create time zone info from time zone id: Mars/Olympus."},
+      {{},
+       {{"layerCache", "{}"}},
+       E_ABORT,
+       "Error while reading service properties.",
+       "Exception while reading layerCache property."},
+      {{{"sharedTemplateEditingEnabled", "true"}},
+       {},
+       E_ABORT,
+       "Shared templates are not supported on the service.",
+       "Shared templates are not supported on the service."},
+  };
+  for (const auto& [properties, ofMap, result, error, logged] : cases) {
+    const BareService service(town, properties, ofMap);
+    EXPECT_EQ(service.result, result) << logged;
+    EXPECT_EQ(service.error, error);
+    EXPECT_THAT(service.log.Texts(1), Contains(logged));
+  }
+  EXPECT_EQ(BareService(town, {{"invalidLayerSyncDirectionPolicy", "FAILSYNCOPERATION"}})
+                ->settings.invalidLayerSyncDirectionPolicy,
+            InvalidSyncDirectionPolicy::Fail);
+}
+
+TEST_F(SettingsTest, ZDefaultReachesOnlyLayersWithZAndIsNeverNaN) {
+  for (const auto& [text, value] : {std::pair{"12.5", 12.5}, {"NaN", 0}, {"high", 0}}) {
+    const BareService service(town, {{"enableZDefaults", "true"}, {"zDefaultValue", text}});
+    ASSERT_OK(service.result);
+    EXPECT_EQ(service->layers.GetLayer(0)->settings.zDefault, value) << text;
+    EXPECT_EQ(service->layers.GetLayer(1)->settings.zDefault, std::nullopt);
+  }
+  EXPECT_EQ(BareService(town, {{"zDefaultValue", "12.5"}})->layers.GetLayer(0)->settings.zDefault, std::nullopt);
+}
+
+TEST_F(SettingsTest, OwnershipForbidsEditsByOthersAndTellsTheMapServiceAboutQueries) {
+  const BareService readable(town, {{"EnableOwnershipBasedAccessControl", "true"}, {"allowOthersToDelete", "true"}});
+  const OwnershipAccess& access = readable->layers.GetLayer(0)->tracking.ownershipBasedAccessControl;
+  EXPECT_TRUE(access.enabled && access.othersMayQuery && access.othersMayDelete && !access.othersMayUpdate);
+  EXPECT_FALSE(readable.mapServer->RestrictsQueriesToOwner());
+
+  const BareService hidden(town, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}});
+  EXPECT_FALSE(hidden->layers.GetLayer(0)->tracking.ownershipBasedAccessControl.othersMayQuery);
+  EXPECT_TRUE(hidden.mapServer->RestrictsQueriesToOwner());
+
+  EXPECT_FALSE(BareService(town, {{"allowOthersToQuery", "false"}}).mapServer->RestrictsQueriesToOwner());
+}
+
+TEST_F(SettingsTest, MarkupIsTrustedOnlyWhereTheSettingsSaySo) {
+  const BareService service(town, {{"xssTrustedFields", R"({"Roads": "note"})"}, {"xssInputRule", "sanitizeInvalid"}});
+  EXPECT_THAT(service->layers.GetLayer(0)->protection.trustedFields, ElementsAre("NOTE"));
+  EXPECT_THAT(service->layers.GetLayer(1)->protection.trustedFields, IsEmpty());
+  EXPECT_FALSE(service->layers.GetLayer(1)->protection.xssRejectInvalidInput);
+
+  const BareService malformed(town, {{"xssTrustedFields", "*"}, {"xssPreventionEnabled", "no"}});
+  const LayerProtection& protection = malformed->layers.GetLayer(0)->protection;
+  EXPECT_TRUE(protection.trustedFields.empty() && !protection.allFieldsTrusted && protection.xssRejectInvalidInput);
+
+  EXPECT_TRUE(BareService(town, {{"xssPreventionEnabled", "False"}})->layers.GetLayer(1)->protection.allFieldsTrusted);
+}
+
+TEST(VersionRuleTest, FollowsTheDataAndFallsBackToItsDefault) {
+  using enum VersionCreationRule;
+  const struct {
+    Registration registration;
+    const char* text;
+    VersionCreationRule rule;
+  } cases[] = {
+      {Registration::BranchVersioned, "versionPerDownloadedMap", PerDownloadedMap},
+      {Registration::BranchVersioned, "versionPerUser", None},
+      {Registration::Versioned, "versionPerUser", PerUser},
+      {Registration::Versioned, "none", PerDownloadedMap},
+      {Registration::ArchivingOnly, "none", Undefined},
+  };
+  for (const auto& [registration, text, rule] : cases) {
+    TestGeodatabase data;
+    data.Create(Class("wells").Points().History(registration));
+    const BareService service(data, {{"syncVersionCreationRule", text}, {"syncBranchVersionCreationRule", text}});
+    EXPECT_EQ(GetSyncVersionCreationRule(*service.service), rule) << text;
+  }
+}
+
+TEST(OperationCapabilitiesTest, AnOperationRunsWithAnyOfItsCodes) {
+  const struct {
+    const char *operation, *allowedBy, *refusedBy;
+  } cases[] = {
+      {"query", "Query", "Create,Update,Delete"}, {"applyEdits", "Update", "Query,Editing,Append"},
+      {"addFeatures", "Create", "Update,Delete"}, {"deleteFeatures", "Delete", "Create,Update"},
+      {"addAttachment", "Update", "Delete"},      {"DeleteAttachments", "Update", "Delete"},
+      {"calculate", "Update", "Query,Create"},    {"job", "Extract", "Query,Create"},
+      {"append", "Append", "Create,Update"},
+  };
+  const auto runs = [](const char* operation, const char* capabilities) {
+    return std::ranges::any_of(FindOperationCapabilities(operation),
+                               [&](auto code) { return Allows(ServiceCapabilities(capabilities), code); });
+  };
+  for (const auto& [operation, allowedBy, refusedBy] : cases) {
+    EXPECT_TRUE(runs(operation, allowedBy)) << operation;
+    EXPECT_FALSE(runs(operation, refusedBy)) << operation;
+  }
+  EXPECT_TRUE(runs("queryDomains", ""));
+  EXPECT_TRUE(FindOperationCapabilities("QUERY").empty());
+  using enum OperationCapabilityCode;
+  EXPECT_TRUE(std::ranges::equal(FindOperationCapabilities("job"), std::vector{Sync, Extract, Update}));
+}
+
+}  // namespace
+}  // namespace orvane::test

@@ -1,0 +1,184 @@
+#include "module/results.h"
+#include "service/fixtures.h"
+
+namespace orvane::test {
+namespace {
+
+Class TrackedInDatabaseTime(std::string_view name) {
+  Class wanted = Class(name).Tracked();
+  wanted.info.tracking.utc = false;
+  return wanted;
+}
+
+TEST(StartTest, TheRootNamesOnlyParentsAndSublayersThatAreServed) {
+  TestGeodatabase town;
+  for (const char* name : {"a", "b", "c", "d"}) town.Create(Class(name).Points());
+  const TestService service(town, {.map = R"({"layers": [
+      {"id": 3, "source": "a", "type": "Subtype Group Layer", "layers": [
+          {"id": 5, "source": "b"}, {"id": 9, "source": "gone"}, {"id": 0, "source": "c", "visible": false}]},
+      {"id": 7, "name": "Group", "type": "Group Layer", "layers": [{"id": 8, "source": "d"}]}]})"});
+  const GraphicOrvane& running = service.Service();
+  EXPECT_EQ(RootAt(running, "layers/*/id"), "0,3,5,8");
+  EXPECT_EQ(RootAt(running, "layers/*/subLayerIds"), "null,[5,0],null,null");
+  EXPECT_EQ(RootAt(running, "layers/*/parentLayerId"), "3,-1,3,-1");
+  EXPECT_EQ(RootAt(running, "layers/*/defaultVisibility"), "false,true,true,true");
+  EXPECT_EQ(RootAt(running, "layers/1/type"), "Feature Layer");
+}
+
+TEST(StartTest, WhatIsBrokenIsLeftOutWithItsReasonAndTheRestRuns) {
+  TestGeodatabase town, other;
+  town.Create(Class("wells").Points());
+  town.Create(Class("owners").Text("name"));
+  other.Create(Class("far").Points().History(Registration::BranchVersioned));
+  other.Create(Class("notes").Text("name"));
+  const TestService service(town, {.map = Format(R"({"layers": [
+      {"id": 0, "name": "No file", "source": "wells", "database": "missing.gpkg"},
+      {"id": 1, "name": "No data", "source": "gone"},
+      {"id": 2, "name": "Wells", "source": "wells"},
+      {"id": 3, "name": "No shape", "source": "owners"},
+      {"id": 4, "name": "Far", "source": "far", "database": "%1"}],
+    "tables": [
+      {"id": 5, "name": "Lost", "source": "gone"},
+      {"id": 6, "name": "Notes", "source": "notes", "database": "%1"},
+      {"id": 7, "name": "Owners", "source": "owners"}]})",
+                                                 other.Path())});
+  EXPECT_THAT(LayerIds(service.Service()), ElementsAre(2, 7));
+  EXPECT_FALSE(service.Service().data.hasVersionedData);
+
+  const std::vector<String> log = service.log.Texts(4);
+  for (const char* line :
+       {"missing.gpkg", "Initialization of Layer: No file failed.", "Initialization of Layer: No data failed.",
+        "The Layer: No shape does not have a valid FeatureClass.", "Workspace of Layer: 'Far' mismatched",
+        "Workspace of Table: 'Notes' mismatched", "StandaloneTable: Lost does not have a valid GeoDatabase Table.",
+        "Successful Initialization on: 1. Unsupported Layers count: 0. Failed Initialization on 4.",
+        "Initialization succeeded on: 1. Initialization failed on 2."}) {
+    EXPECT_THAT(log, Contains(HasSubstr(line)));
+  }
+}
+
+TEST(StartTest, AMapWithNothingToServeDoesNotStart) {
+  TestGeodatabase town;
+  TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "gone"}]})"});
+  EXPECT_THAT(service.Failure(), HasSubstr("No Layer or Table was initialized."));
+  EXPECT_EQ(service.Ask("").status, 503);
+}
+
+TEST(StartTest, ControllerLayersAreLeftOutAndTwoKindsOfNetworkRefused) {
+  TestGeodatabase town;
+  town.Create(Class("pipes").Lines());
+  constexpr char kMap[] = R"({"layers": [
+      {"id": 0, "name": "Water", "type": "Utility Network Layer", "layers": [{"id": 1, "source": "pipes"}]},
+      {"id": 2, "type": "%s", "layers": [{"id": 3, "source": "pipes"}]}]})";
+  const TestService service(town, {.map = Format(kMap, "Topology Layer")});
+  EXPECT_THAT(LayerIds(service.Service()), ElementsAre(1, 3));
+  EXPECT_THAT(service.log.Texts(2),
+              Contains("Type of Layer: 'Water' is 'Utility Network Layer', which is not supported."));
+  EXPECT_THAT(TestService(town, {.map = Format(kMap, "Trace Network Layer")}).Failure(),
+              HasSubstr("Both Trace Network and Utility Network cannot be in one service."));
+}
+
+TEST(StartTest, OnlyRelationshipsThatClientsCanFollowAreKept) {
+  TestGeodatabase town;
+  const auto wells = town.Create(Class("wells").Points());
+  const auto visits = town.Create(Class("visits").Integer("well"));
+  const auto pumps = town.Create(Class("pumps").Integer("well"));
+  const auto owners = town.Create(Class("owners").Text("name"));
+  const auto kept = town.Relate("well_visits", wells, visits, "well");
+  town.Relate("well_pumps", wells, pumps, "well");
+  town.RelateManyToMany("well_owners", wells, owners);
+  // The table comes first by id, the pumps fail as a layer, and the table of owners' wells is not in the map.
+  const TestService service(town, {.map = R"({"layers": [{"id": 2, "source": "wells"}, {"id": 4, "source": "pumps"}],
+      "tables": [{"id": 1, "source": "visits"}, {"id": 6, "source": "owners"}]})"});
+  const GraphicOrvane& running = service.Service();
+
+  EXPECT_EQ(RootAt(running, "relationships/*/name"), "well_visits");
+  ASSERT_EQ(running.layers.GetLayer(2)->relations.size(), 1u);
+  ASSERT_EQ(running.layers.GetLayer(1)->relations.size(), 1u);
+  EXPECT_THAT(running.layers.GetLayer(6)->relations, IsEmpty());
+  const int32_t id = running.relationships.FindByCatalogId(kept->CatalogId());
+  EXPECT_EQ(running.layers.GetLayer(2)->relations[0].id, id);
+  ASSERT_TRUE(running.relationships.Find(id));
+  EXPECT_EQ(running.relationships.Find(id)->originLayerId, 2);
+  EXPECT_EQ(running.relationships.Find(id)->destinationLayerId, 1);
+}
+
+TEST(StartTest, EditorTrackingInDatabaseTimeNeedsAZoneAndNoCompany) {
+  TestGeodatabase town;
+  town.Create(TrackedInDatabaseTime("visits"));
+  EXPECT_EQ(BareService(town).result, E_DATE_FIELDS_ZONE_MISSING);
+  EXPECT_OK(BareService(town, {{"isUsedForPackaging", "true"}}).result);
+
+  const Settings berlin = {{"dateFieldsTimezoneID", "Europe/Berlin"}};
+  const BareService zoned(town, berlin, {{"dateFieldsTimezoneID", "Asia/Tokyo"}});
+  ASSERT_OK(zoned.result);
+  String zone;
+  ASSERT_OK(zoned->layers.GetLayer(0)->tracking.editorTrackingInfo.reference->GetIanaName(&zone));
+  EXPECT_EQ(zone, "Europe/Berlin");
+
+  town.Create(Class("wells").Points().Tracked());
+  const BareService mixed(town, berlin);
+  EXPECT_EQ(mixed.result, E_TRACKING_ZONES_MIXED);
+  EXPECT_EQ(mixed.error, "Mixing of Editor Tracking time zones (Database and UTC) not allowed.");
+}
+
+TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
+  using enum Registration;
+  const struct {
+    Registration first, second;
+    bool perLayer, perReplica;
+  } cases[] = {
+      {ArchivingOnly, ArchivingOnly, true, false}, {BranchVersioned, NotVersioned, false, true},
+      {ArchivingOnly, NotVersioned, false, false}, {ArchivingOnly, BranchVersioned, false, false},
+      {NotVersioned, NotVersioned, false, false},
+  };
+  for (const auto& [first, second, perLayer, perReplica] : cases) {
+    SCOPED_TRACE(Format("%d and %d", first, second));
+    TestGeodatabase town;
+    town.Create(Class("wells").Points().History(first));
+    town.Create(Class("visits").Text("note").History(second));
+    const BareService service(town, {{"syncEnabled", "true"}});
+    EXPECT_EQ(service.result, perLayer || perReplica ? S_OK : E_ABORT);
+    EXPECT_EQ(service->info->supportsPerLayerSync, perLayer);
+    EXPECT_EQ(service->info->supportsPerReplicaSync, perReplica);
+    EXPECT_EQ(service->data.hasBranchVersionedData, first == BranchVersioned || second == BranchVersioned);
+  }
+}
+
+TEST(StartTest, ServiceEditsAreOfferedOnlyWhileEachDatasetHasOneLayer) {
+  TestGeodatabase town;
+  town.EnableAttachments(town.Create(Class("Wells").Points()));
+  const TestService single(town);
+  EXPECT_EQ(RootAt(single.Service(), "supportsReturnServiceEditsOption"), "true");
+  EXPECT_THAT(single.Service().data.featureClassLayerIds, ElementsAre(::testing::Pair("wells", 0)));
+  EXPECT_THAT(single.Service().data.attachmentTableOwners, ElementsAre(::testing::Pair(::testing::_, "WELLS")));
+
+  const TestService twice(town, {.map = R"({"layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "WELLS"}]})"});
+  EXPECT_EQ(RootAt(twice.Service(), "supportsReturnServiceEditsOption"), "false");
+  EXPECT_THAT(twice.Service().data.featureClassLayerIds, IsEmpty());
+  EXPECT_EQ(RootAt(twice.Service(), "validationSystemLayers"), "absent");
+}
+
+TEST(StartTest, ErrorTablesAreNamedInTheRoot) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("GDB_ValidationPointErrors", "POINT", "RuleID INTEGER"));
+  const TestService service(data, {.map = R"({"layers": [{"id": 7, "source": "GDB_ValidationPointErrors"}]})"});
+  EXPECT_EQ(RootAt(service.Service(), "validationSystemLayers"), R"({"validationPointErrorTableId":7})");
+  EXPECT_EQ(service.Service().data.workspaceKind, WorkspaceKind::Transactional);
+}
+
+TEST(StartTest, AStartAfterAFailedOneBeginsAfresh) {
+  TestGeodatabase town;
+  town.Create(Class("wells").Points());
+  const BareService service(town, {{"syncEnabled", "true"}});
+  ASSERT_EQ(service.result, E_ABORT);
+  ASSERT_OK(service->Construct(MakePropertySet({{"syncEnabled", "false"}})));
+  EXPECT_EQ(RootAt(*service.service, "layers/*/id"), "0");
+
+  ASSERT_OK(service->Shutdown());
+  EXPECT_THAT(LayerIds(*service.service), IsEmpty());
+  EXPECT_EQ(service->Construct(MakePropertySet({})), E_POINTER);
+  ASSERT_OK(service->InitInProc(service.mapServer, nullptr, MakePropertySet({}), true));
+  EXPECT_THAT(LayerIds(*service.service), ElementsAre(0));
+}
+
+}  // namespace
+}  // namespace orvane::test
