@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
 #include <optional>
 #include <set>
@@ -64,8 +63,6 @@ struct PerformEditRequest {
   // With it the engine tracks which rows change, and calls it after the save with the version that tells them. Its
   // failure leaves the edit standing.
   std::function<HRESULT(IWorkspace* version)> readServiceEdits;
-  // Before an edit that met E_VERSION_REDEFINED is made again. Empty: the thread sleeps.
-  std::function<void(std::chrono::milliseconds)> wait;
 };
 
 // Version, session, rollbackOnFailure, returnEditMoment and trueCurveClient as the client sent them.

@@ -42,7 +42,4 @@ EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabil
 HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
                                   TableEditResults* results);
 
-// Why a layer whose `source.isEditable` is false cannot be edited.
-String ReasonNotEditable(const GraphicFeatureLayer& layer);
-
 }  // namespace orvane

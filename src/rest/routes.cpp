@@ -1,5 +1,6 @@
 #include "rest/routes.h"
 
+#include "edit/handlers.h"
 #include "query/query_analytic.h"
 #include "rest/job_resource.h"
 #include "rest/layer_resources.h"
@@ -37,6 +38,10 @@ constexpr RestRoute kRoutes[] = {
     {"", "", HandleREST_RootResource},
     {"relationships", "", HandleREST_RelationshipsResource},
     {"relationships/*", "", Unsupported<kNoRelationship>},
+    {"", "applyEdits", HandleREST_ApplyEditsRootLevelOperation,
+     "edits,gdbVersion,rollbackOnFailure,returnEditMoment,honorSequenceOfEdits,useGlobalIds,useObjectIdsForAdds,"
+     "sessionId,usePreviousEditMoment",
+     "json"},
     {"jobs", "", Unsupported<kNoJobs>},
     {"jobs/*", "", HandleREST_JobResource},
 
@@ -54,6 +59,14 @@ constexpr RestRoute kRoutes[] = {
      "json"},
 
     // Edits of a layer.
+    {"layers/*", "addFeatures", HandleREST_AddFeaturesOperation, "features,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "updateFeatures", HandleREST_UpdateFeaturesOperation, "features,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "deleteFeatures", HandleREST_DeleteFeaturesOperation,
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "applyEdits", HandleREST_ApplyEditsOperation,
+     "adds,updates,deletes,attachments,useGlobalIds,gdbVersion,rollbackOnFailure,returnEditMoment,"
+     "honorSequenceOfEdits,useObjectIdsForAdds,sessionId,usePreviousEditMoment",
+     "json"},
 
     // Features.
     {"layers/*/features", "", Unsupported<kNoFeatures>},

@@ -1,0 +1,155 @@
+#include "edit/com_edits.h"
+
+#include "edit/table_edits.h"
+#include "layer/edits/attachment_edits.h"
+#include "layer/edits/row_edits.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+struct Method {
+  EditOperationKind kind;
+  const char* name;
+  int32_t beginCode, endCode;
+  bool needsAttachments = false;
+  int32_t level = kLogStep;
+};
+
+using Kind = EditOperationKind;
+constexpr Method kAdd = {Kind::Add, "Add", LogCode::AddBegin, LogCode::AddEnd};
+constexpr Method kUpdate = {Kind::Update, "Update", LogCode::UpdateBegin, LogCode::UpdateEnd};
+constexpr Method kDelete = {Kind::Delete, "Delete", LogCode::DeleteBegin, LogCode::DeleteEnd};
+constexpr Method kDeleteByID = {Kind::DeleteByID,       "DeleteByID", LogCode::DeleteByIDBegin,
+                                LogCode::DeleteByIDEnd, false,        kLogSummary};
+constexpr Method kApplyEdits = {Kind::ApplyEdits, "ApplyEdits", LogCode::ApplyEditsBegin, LogCode::ApplyEditsEnd};
+constexpr Method kAddAttachments = {Kind::AddAttachments, "AddAttachments", LogCode::AddAttachmentsBegin,
+                                    LogCode::AddAttachmentsEnd, true};
+constexpr Method kUpdateAttachments = {Kind::UpdateAttachments, "UpdateAttachments", LogCode::UpdateAttachmentsBegin,
+                                       LogCode::UpdateAttachmentsEnd, true};
+constexpr Method kDeleteAttachments = {Kind::DeleteAttachments, "DeleteAttachments", LogCode::DeleteAttachmentsBegin,
+                                       LogCode::DeleteAttachmentsEnd, true};
+
+String QualifiedName(const Method& method) { return Format("GraphicOrvane::%s", method.name); }
+
+// These callers have always known curves.
+PerformEditRequest RequestOf(const Method& method, const ComEditOptions& options, std::vector<int32_t> layerIds) {
+  return {.kind = method.kind,
+          .layerIds = std::move(layerIds),
+          .options = {.gdbVersion = String(options.gdbVersion),
+                      .rollbackOnFailure = options.rollbackOnFailure,
+                      .trueCurveClient = true}};
+}
+
+// `operation` is called with the layer, the options and the outcome.
+HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOptions& options, int32_t layerId,
+                  EditResults* results, const auto& operation) {
+  const String name = QualifiedName(method);
+  const OperationTimeLogger timer(name, method.name, method.beginCode, method.endCode, method.level);
+  if (!results) return E_POINTER;
+  GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(GetDataTable(service, layerId, name, &layer));
+  if (method.needsAttachments && !layer->attachments.hasAttachments) {
+    return ErrorAttachmentNotSupported(service, layerId);
+  }
+  if (!layer->source.isEditable) return ReportLayerNotEditable(service, {}, name);
+
+  EditOutcome outcome;
+  const HRESULT result = PerformLayerEdit(service, RequestOf(method, options, {layerId}),
+                                          std::bind_front(operation, std::cref(*layer)), &outcome);
+  *results = std::move(outcome.results);
+  if (Failed(result)) return LogFailure(result, name);
+  if (WillLog(kLogEverything)) LogTrace(name, "Result IDs Information: %s", OidArrayToString(*results));
+  return S_OK;
+}
+
+std::unique_ptr<EditSource> SourceOf(const std::optional<DataObjects>& rows) {
+  return rows && !rows->objects.empty() ? std::make_unique<DataObjectsSource>(*rows) : nullptr;
+}
+
+}  // namespace
+
+HRESULT Add(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& features,
+            EditResults* results) {
+  return EditLayer(service, kAdd, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
+    DataObjectsSource rows(features);
+    return Add(layer, rows, how, outcome);
+  });
+}
+
+HRESULT Update(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& updates,
+               EditResults* results) {
+  return EditLayer(service, kUpdate, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
+    DataObjectsSource rows(updates);
+    return Update(layer, rows, how, outcome);
+  });
+}
+
+HRESULT Delete(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, std::string_view whereClause,
+               IQueryFilter* filter) {
+  if (!filter) return E_POINTER;
+  EditResults none;
+  return EditLayer(service, kDelete, options, layerId, &none, [&](auto& layer, auto& how, EditOutcome* outcome) {
+    return Delete(layer, whereClause, filter->Value(), how, outcome);
+  });
+}
+
+HRESULT DeleteByID(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
+                   std::span<const int64_t> objectIds, EditResults* results) {
+  return EditLayer(service, kDeleteByID, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
+    return DeleteByID(layer, objectIds, nullptr, how, outcome);
+  });
+}
+
+HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::optional<std::string_view> capabilities,
+                   const TableEdits& edits, TableEditResults* results) {
+  const String name = QualifiedName(kApplyEdits);
+  const OperationTimeLogger timer(name, kApplyEdits.name, kApplyEdits.beginCode, kApplyEdits.endCode,
+                                  kApplyEdits.level);
+  if (!results) return E_POINTER;
+  std::vector<TableChanges> tables;
+  std::vector<int32_t> layerIds;
+  for (const TableEdit& edit : edits) {
+    GraphicFeatureLayer* layer = nullptr;
+    RETURN_IF_FAILED(GetDataTable(service, edit.layerOrTableId, name, &layer));
+    layerIds.push_back(layer->id);
+    tables.push_back({.layer = layer,
+                      .adds = SourceOf(edit.adds),
+                      .updates = SourceOf(edit.updates),
+                      .deletes = edit.deletes.value_or(std::vector<int64_t>()),
+                      .splits = edit.splits});
+  }
+  const ChangeFeed feed = FeedOf(std::move(tables));
+  const EditRights rights =
+      capabilities ? RightsOfCaller(service, *capabilities, RequestOrigin::Message) : EditRights();
+  const auto work = [&](EditSession& session) { return PerformMultipleTableEdits(feed, rights, session, results); };
+  const HRESULT result = PerformEdit(service, RequestOf(kApplyEdits, options, std::move(layerIds)), work);
+  return Failed(result) ? LogFailure(result, name) : S_OK;
+}
+
+HRESULT AddAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
+                       std::span<const Attachment> attachments, EditResults* results) {
+  return EditLayer(
+      service, kAddAttachments, options, layerId, results,
+      [&](auto& layer, auto& how, EditOutcome* outcome) { return AddAttachments(layer, attachments, how, outcome); });
+}
+
+HRESULT UpdateAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
+                          std::span<const Attachment> attachments, EditResults* results) {
+  return EditLayer(service, kUpdateAttachments, options, layerId, results,
+                   [&](auto& layer, auto& how, EditOutcome* outcome) {
+                     return UpdateAttachments(layer, attachments, how, outcome);
+                   });
+}
+
+HRESULT DeleteAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
+                          std::span<const int64_t> attachmentIds, EditResults* results) {
+  return EditLayer(service, kDeleteAttachments, options, layerId, results,
+                   [&](auto& layer, auto& how, EditOutcome* outcome) {
+                     return DeleteAttachments(layer, attachmentIds, -1, how, outcome);
+                   });
+}
+
+}  // namespace orvane

@@ -1,0 +1,77 @@
+#include "edit/edit_answers.h"
+
+#include "json/writer.h"
+#include "rest/answers.h"
+#include "service/graphic_orvane.h"
+#include "util/output_files.h"
+#include "util/rest_parameters.h"
+
+namespace orvane {
+
+void EditAnswers::UseResultFileInJob() { m_toResultFile = ServiceOf(m_call).inProcess; }
+
+HRESULT EditAnswers::NameResultFile(ResultFile* file) const {
+  const ServiceMap& map = ServiceOf(m_call).map;
+  OutputFile named;
+  RETURN_IF_FAILED(NameOutputFile(map.outputDirectory, map.virtualOutputDirectory, "_opx_applyEdits_", "json", &named));
+  *file = {std::move(named.path), std::move(named.url)};
+  return S_OK;
+}
+
+HRESULT EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& write) const {
+  JSONWriter answer;
+  if (m_toResultFile) {
+    ResultFile file;
+    RETURN_IF_FAILED(NameResultFile(&file));
+    ComPtr<IStream> stream;
+    RETURN_IF_FAILED(CreateFile(file.path, stream.Out()));
+    JSONWriter writer(stream);
+    write(writer);
+    RETURN_IF_FAILED(writer.Finish());
+    RETURN_IF_FAILED(stream->Commit());
+
+    answer.StartObject();
+    answer.Write(c_status, c_completed);
+    answer.Write("resultUrl", file.url);
+    answer.EndObject();
+  } else {
+    write(answer);
+  }
+  RETURN_IF_FAILED(answer.Finish());
+  return AnswerDocument(m_call.response, answer.TakeText());
+}
+
+// Where no result file can be had, the error itself is the job's answer.
+HRESULT EditAnswers::Report(int32_t code, std::string_view message, ErrorDetails more) const {
+  ResultFile file;
+  if (m_toResultFile && Succeeded(NameResultFile(&file))) more.job = &file;
+  return AnswerError(m_call.response, code, message, more);
+}
+
+HRESULT EditAnswers::ReportErrorCode(HRESULT failure) const { return Report(failure, {}, {}); }
+
+HRESULT EditAnswers::ReportErrorList(int32_t status, HRESULT failure, std::vector<String> details) const {
+  return Report(status, {}, {.code = failure, .details = std::move(details)});
+}
+
+HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
+  if (HasReported()) return E_ANSWERED;
+  String words;
+  LogFailure(failure, m_method, &words);
+  if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
+  return ReportErrorList(errors.failedCount > 0 ? 400 : 500, failure, std::move(errors.descriptions));
+}
+
+HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,
+                           const EditAnswers& answers) {
+  if (parameters.timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
+  const String text = Message(Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
+  LogError(answers.Method(), text);
+  return answers.ReportErrorText(400, text);
+}
+
+HRESULT CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers) {
+  return layer.source.isEditable ? S_OK : answers.ReportErrorText(500, "Layer or table not editable.");
+}
+
+}  // namespace orvane

@@ -1,0 +1,55 @@
+#include "edit/edited_features.h"
+
+#include <algorithm>
+
+#include "geodatabase/table.h"
+#include "geodatabase/versions.h"
+#include "module/log.h"
+#include "query/service_edits.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+TableEditResult& ResultOfLayer(TableEditResults& results, int32_t id) {
+  const auto found =
+      std::find_if(results.begin(), results.end(), [&](const auto& result) { return result.layerOrTableId == id; });
+  return found != results.end() ? *found : results.emplace_back(TableEditResult{id});
+}
+
+}  // namespace
+
+HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
+                                TableEditResults* results, bool* exceeded) {
+  const ElapsedTimeLogger timer("GraphicOrvane::AppendRowsToTableEditResults", "", kLogSummary, LogCode::Detail);
+  const auto edited = query<IVersion>(version);
+  if (!edited) return E_UNEXPECTED;
+  std::vector<ComPtr<IDataset>> datasets;
+  RETURN_IF_FAILED(edited->GetEditedDatasets(&datasets));
+  int32_t remaining = 0;
+  RETURN_IF_FAILED(GetMaxRecordCount(service, &remaining));
+
+  for (const ComPtr<IDataset>& dataset : datasets) {
+    int32_t id = -1;
+    RETURN_IF_FAILED(GetLayerIdOfDataset(service, dataset, &id));
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+    if (!layer) continue;
+    ISpatialReference* reference = options.inSourceReference ? layer->geometry.spatialReference : options.reference;
+    ComPtr<IJSONObject> features;
+    RETURN_IF_FAILED(GetEditedFeatures(service, dataset, reference, &remaining, exceeded,
+                                       static_cast<int32_t>(options.multipatchOption), features.Out()));
+    if (*exceeded) break;
+    if (features) ResultOfLayer(*results, id).editedFeatures = features;
+  }
+  return S_OK;
+}
+
+bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
+  std::map<String, int32_t> layerOfDataset;
+  return std::any_of(layerIds.begin(), layerIds.end(), [&](int32_t id) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+    return layer && layerOfDataset.emplace(layer->source.table->Info()->name, id).first->second != id;
+  });
+}
+
+}  // namespace orvane

@@ -1,0 +1,149 @@
+#include "edit/edit_answers.h"
+#include "edit/engine.h"
+#include "edit/handlers.h"
+#include "edit/json_features.h"
+#include "edit/result_writers.h"
+#include "json/writer.h"
+#include "layer/edits/row_edits.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+#include "util/query_filter.h"
+#include "util/request_values.h"
+#include "util/rest_parameters.h"
+
+namespace orvane {
+namespace {
+
+struct OperationTexts {
+  const char* name;
+  const char* method;
+  const char* resultsKey;
+};
+
+constexpr OperationTexts kAddFeatures = {"addFeatures", "GraphicOrvane::HandleREST_AddFeaturesOperation", gAddResults};
+constexpr OperationTexts kUpdateFeatures = {"updateFeatures", "GraphicOrvane::HandleREST_UpdateFeaturesOperation",
+                                            gUpdateResults};
+constexpr OperationTexts kDeleteFeatures = {"deleteFeatures", "GraphicOrvane::HandleREST_DeleteFeaturesOperation",
+                                            "deleteResults"};
+
+// One kind of edit on the layer of the address.
+class FeatureOperation {
+ public:
+  FeatureOperation(RestCall& call, const OperationTexts& texts)
+      : m_call(call),
+        m_service(ServiceOf(call)),
+        m_texts(texts),
+        m_trace(call, texts.method),
+        m_answers(call, texts.method) {}
+
+  HRESULT AddOrUpdateFeatures(EditOperationKind kind);
+  HRESULT DeleteFeatures();
+
+ private:
+  HRESULT Begin();
+  HRESULT Run(EditOperationKind kind, const LayerOperation& operation);
+  HRESULT ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const;
+
+  RestCall& m_call;
+  GraphicOrvane& m_service;
+  const OperationTexts& m_texts;
+  const ServerAndRestLogReporter m_trace;
+  const EditAnswers m_answers;
+  ZRNRestParameters m_parameters;
+  GraphicFeatureLayer* m_layer = nullptr;
+};
+
+HRESULT FeatureOperation::Begin() {
+  RETURN_IF_FAILED(Authorize(m_call, m_texts.name));
+  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  return GetDataTable(m_call, &m_layer);
+}
+
+HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
+  const bool isAdd = kind == EditOperationKind::Add;
+  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(CheckTimeReference(*m_layer, m_parameters, m_answers));
+  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
+  if (!m_parameters.features) {
+    return m_answers.ReportErrorText(isAdd ? 500 : 400, "Parser error: Some parameters could not be recognized.");
+  }
+  std::unique_ptr<EditSource> rows;
+  RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(m_parameters.features), m_answers, &rows));
+  return Run(kind, [&](const EditOptions& options, EditOutcome* outcome) {
+    if (!rows) return S_OK;
+    RETURN_IF_FAILED(rows->Rewind());
+    return isAdd ? Add(*m_layer, *rows, options, outcome) : Update(*m_layer, *rows, options, outcome);
+  });
+}
+
+HRESULT FeatureOperation::DeleteFeatures() {
+  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
+  // Ids in a form that is not read would leave the where clause alone to choose, and more would go than was meant.
+  const JSONKind idsKind = m_parameters.input->Kind("objectIds");
+  if (idsKind == JSONKind::array || idsKind == JSONKind::object) return RefuseParameter(E_INVALIDARG, "objectIds");
+  int32_t maxRecordCount = 0;
+  RETURN_IF_FAILED(GetMaxRecordCount(m_service, &maxRecordCount));
+  ComPtr<IQueryFilter> made;
+  RETURN_IF_FAILED(
+      SetupQueryFilter(m_parameters, *m_layer, m_service.info->spatialReference, maxRecordCount, made.Out()));
+  // The limit of a query's answer is none for a delete.
+  QueryFilter& filter = made->Value();
+  filter.offset = 0;
+  filter.count = -1;
+
+  if (m_parameters.objectIds.empty()) {
+    return Run(EditOperationKind::Delete, [&](const EditOptions& options, EditOutcome* outcome) {
+      return Delete(*m_layer, {}, filter, options, outcome);
+    });
+  }
+  std::vector<int64_t> ids;
+  for (const String& id : Split(m_parameters.objectIds, ",")) ids.push_back(LeadingInteger(id));
+  return Run(EditOperationKind::DeleteByID, [&](const EditOptions& options, EditOutcome* outcome) {
+    return DeleteByID(*m_layer, ids, &filter, options, outcome);
+  });
+}
+
+HRESULT FeatureOperation::Run(EditOperationKind kind, const LayerOperation& operation) {
+  EditOutcome outcome;
+  PerformEditResults results;
+  const HRESULT result =
+      PerformLayerEdit(m_service, RequestFrom(m_parameters, kind, {m_layer->id}), operation, &outcome, &results);
+  if (Failed(result)) return ReportFailure(result, kind, outcome.results);
+  return m_answers.WriteEditResponse([&](JSONWriter& writer) {
+    writer.StartObject();
+    if (kind == EditOperationKind::Delete) writer.Write(c_success, true);
+    WriteEditResults(writer, m_texts.resultsKey, outcome.results, m_layer->HasGlobalIDField());
+    WriteEditMoment(writer, results.editMoment);
+    writer.EndObject();
+  });
+}
+
+HRESULT FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const {
+  const String text = Format("Unable to perform %s operation.", m_texts.name);
+  if (kind == EditOperationKind::Delete) {
+    String words;
+    LogFailure(failure, m_texts.method, &words);
+    return m_answers.ReportErrorList(500, failure, {words, text});
+  }
+  EditErrors errors;
+  CollectEditErrors(rows, text, &errors);
+  return m_answers.ReportEditFailure(failure, std::move(errors));
+}
+
+}  // namespace
+
+HRESULT HandleREST_AddFeaturesOperation(RestCall& call) {
+  return FeatureOperation(call, kAddFeatures).AddOrUpdateFeatures(EditOperationKind::Add);
+}
+
+HRESULT HandleREST_UpdateFeaturesOperation(RestCall& call) {
+  return FeatureOperation(call, kUpdateFeatures).AddOrUpdateFeatures(EditOperationKind::Update);
+}
+
+HRESULT HandleREST_DeleteFeaturesOperation(RestCall& call) {
+  return FeatureOperation(call, kDeleteFeatures).DeleteFeatures();
+}
+
+}  // namespace orvane

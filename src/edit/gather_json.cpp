@@ -1,0 +1,103 @@
+#include "edit/edit_answers.h"
+#include "edit/gathering.h"
+#include "edit/json_features.h"
+#include "geometry/encoding.h"
+#include "layer/graphic_feature_layer.h"
+#include "util/request_values.h"
+#include "util/rest_parameters.h"
+
+namespace orvane {
+namespace {
+
+// The edits of networks, which no layer of ours is part of.
+constexpr const char* kNetworkEdits[] = {"divideGroupedObjects", "combineGroupedObjects", "DeleteAssociations"};
+
+ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
+  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+}
+
+HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
+  for (int32_t i = 0; array && i < array->Count(); ++i) {
+    ComPtr<IJSONObject> split;
+    array->Get(i, split.Out());
+    const auto id = Member<int64_t>(split, c_objectId);
+    const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
+    if (!id || !geometry) return Refuse(E_FAIL, "A split needs an objectId and a geometry.");
+    Shape shape;
+    RETURN_IF_FAILED(ReadShape(*geometry, GeometryType::Any, &shape));
+    RETURN_IF_FAILED(MakeGeometry(std::move(shape), splits->emplace_back(SplitEdit{*id}).geometry.Out()));
+  }
+  return S_OK;
+}
+
+HRESULT RefuseNetworkEdits(const GraphicFeatureLayer& layer, IJSONObject* members) {
+  for (const char* key : kNetworkEdits) {
+    const ComPtr<IJSONArray> edits = ArrayIn(members, key);
+    if (edits && edits->Count() > 0) return Refuse(E_FAIL, Message(Msg::OperationNotSupported, layer.name, key));
+  }
+  return S_OK;
+}
+
+HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChanges* changes) {
+  const bool isOfService = !call.layer;
+  changes->layer = call.layer;
+  if (isOfService) {
+    RETURN_IF_FAILED(FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1), &changes->layer));
+  }
+  RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.adds), call.answers, &changes->adds));
+  RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.updates), call.answers, &changes->updates));
+
+  const String deletesText = isOfService ? "" : Member<String>(json.members, "deletes").value_or("");
+  ObjectIdList deletes = ParseObjectIdList(ArrayIn(json.members, "deletes"), deletesText);
+  changes->deletes = std::move(deletes.ids);
+  changes->deletesGlobalIds = std::move(deletes.rejected);
+  RETURN_IF_FAILED(CheckDeletes(call, *changes));
+
+  changes->attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
+  if (!isOfService) return S_OK;
+  RETURN_IF_FAILED(ReadSplitEdits(ArrayIn(json.members, "splits"), &changes->splits));
+  return RefuseNetworkEdits(*changes->layer, json.members);
+}
+
+bool HasLayerEdits(const ZRNRestParameters& parameters) {
+  return parameters.adds || parameters.updates || parameters.deletesArray || !parameters.deletes.empty() ||
+         parameters.attachments || parameters.assetMaps;
+}
+
+HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* tables, uint64_t* uploadSize) {
+  const ZRNRestParameters& parameters = call.parameters;
+  if (const String& upload = parameters.editsUploadId; !upload.empty()) {
+    return call.layer ? ReadUploadedEdits(upload, &tables->emplace_back(), uploadSize)
+                      : ReadUploadedEdits(upload, tables, uploadSize);
+  }
+  if (!call.layer) {
+    *tables = TableEditsIn(parameters.edits);
+    return S_OK;
+  }
+  if (!HasLayerEdits(parameters)) {
+    return call.answers.ReportErrorText(
+        500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or 'asset maps edits') were specified.");
+  }
+  tables->push_back(TableEditsIn(parameters.input));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT GatherJSONEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
+  std::vector<JSONTableEdits> entries;
+  RETURN_IF_FAILED(FindEdits(call, &entries, &edits->uploadSize));
+  std::vector<TableChanges> tables;
+  for (JSONTableEdits& entry : entries) {
+    TableChanges& changes = tables.emplace_back();
+    RETURN_IF_FAILED(ReadChanges(call, entry, &changes));
+    edits->layerIds.push_back(changes.layer->id);
+    for (const EditSource* rows : {changes.adds.get(), changes.updates.get()}) {
+      if (rows && !edits->inputReference) edits->inputReference = rows->spatialReference;
+    }
+  }
+  edits->feed = FeedOf(std::move(tables));
+  return S_OK;
+}
+
+}  // namespace orvane

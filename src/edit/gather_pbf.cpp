@@ -1,0 +1,146 @@
+#include "edit/edit_answers.h"
+#include "edit/gathering.h"
+#include "edit/pbf_features.h"
+#include "geodatabase/features.pb.h"
+#include "service/graphic_orvane.h"
+#include "util/rest_parameters.h"
+#include "util/uploads.h"
+
+namespace orvane {
+namespace {
+
+using google::protobuf::RepeatedPtrField;
+using kelvoPBuffer::LayerEdit;
+using kelvoPBuffer::LayerHeader;
+using PbfFeatures = RepeatedPtrField<kelvoPBuffer::KelvoTypes_Feature>;
+
+class PbfSource final : public EditSource {
+ public:
+  PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const EditAnswers& answers)
+      : m_reader(std::move(reader)), m_features(features), m_answers(answers) {}
+
+  HRESULT Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }
+  HRESULT NextKeys(DataObject* row) override { return ReadNext(&PbfFeatureReader::ReadAttributes, row); }
+  HRESULT Rewind() override {
+    m_next = 0;
+    return S_OK;
+  }
+
+ private:
+  HRESULT ReadNext(decltype(&PbfFeatureReader::Read) read, DataObject* row) {
+    if (m_next == m_features.size()) return S_FALSE;
+    const HRESULT result = (m_reader.*read)(m_features[m_next++], row);
+    return Failed(result) ? m_answers.ReportErrorCode(result) : S_OK;
+  }
+
+  PbfFeatureReader m_reader;
+  const PbfFeatures& m_features;
+  const EditAnswers& m_answers;
+  int m_next = 0;
+};
+
+HRESULT ReadSplits(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
+                   std::vector<SplitEdit>* splits) {
+  if (edit.splits_size() > 0 && !header) {
+    return call.answers.ReportErrorText(
+        400, "Missing layer header information for parsing splits geometry in PBF applyEdits request.");
+  }
+  for (const kelvoPBuffer::Split& sent : edit.splits()) {
+    Shape shape;
+    const HRESULT decoded = DecodeShape(header, sent.cutter(), call.service.info->spatialReference, &shape);
+    if (decoded != S_OK) return Failed(decoded) ? decoded : Refuse(E_FAIL, "A split needs a geometry.");
+    SplitEdit& split = splits->emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
+    RETURN_IF_FAILED(MakeGeometry(std::move(shape), split.geometry.Out()));
+  }
+  return S_OK;
+}
+
+HRESULT AddFiles(const char* key, const RepeatedPtrField<kelvoPBuffer::Attachment>& files, IJSONObject* edits) {
+  ComPtr<IJSONArray> array;
+  RETURN_IF_FAILED(edits->AddArray(key, array.Out()));
+  for (const kelvoPBuffer::Attachment& file : files) {
+    ComPtr<IJSONObject> object;
+    RETURN_IF_FAILED(array->AddObject(object.Out()));
+    RETURN_IF_FAILED(ToJSON(file, object));
+  }
+  return S_OK;
+}
+
+// In the form that a request in JSON has them.
+HRESULT ReadAttachmentEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
+  if (edit.added_attachments_size() + edit.updated_attachments_size() + edit.deleted_attachments_size() == 0) {
+    return S_OK;
+  }
+  *edits = MakeJSONObject();
+  RETURN_IF_FAILED(AddFiles(gAdds, edit.added_attachments(), *edits));
+  RETURN_IF_FAILED(AddFiles(gUpdates, edit.updated_attachments(), *edits));
+  ComPtr<IJSONArray> deletes;
+  RETURN_IF_FAILED((*edits)->AddArray("deletes", deletes.Out()));
+  for (const String& globalId : edit.deleted_attachments()) RETURN_IF_FAILED(deletes->Add(globalId));
+  return S_OK;
+}
+
+HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
+                    TableChanges* changes) {
+  RETURN_IF_FAILED(FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1, &changes->layer));
+  const PbfFeatureReader reader(*changes->layer, edit, header, call.service.info->spatialReference);
+  if (edit.adds_size() > 0) changes->adds = std::make_unique<PbfSource>(reader, edit.adds(), call.answers);
+  if (edit.updates_size() > 0) changes->updates = std::make_unique<PbfSource>(reader, edit.updates(), call.answers);
+  changes->deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());
+  changes->deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
+  RETURN_IF_FAILED(CheckDeletes(call, *changes));
+  RETURN_IF_FAILED(ReadSplits(call, edit, header, &changes->splits));
+  return call.parameters.useGlobalIds ? ReadAttachmentEdits(edit, &changes->attachments) : S_OK;
+}
+
+// One message at a time is in memory. At the level of a layer only the first edit of each counts.
+HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, int* passedOver) {
+  RETURN_IF_FAILED(stream->Seek(0, SeekFrom::start));
+  kelvoPBuffer::LayerEditCollection message;
+  HRESULT read = S_OK;
+  while ((read = ReadDelimited(stream, &message)) == S_OK) {
+    const int count = call.layer ? std::min(message.layer_edits_size(), 1) : message.layer_edits_size();
+    if (passedOver) *passedOver += message.layer_edits_size() - count;
+    // Within a message the first header of a layer holds for its later edits too.
+    std::map<int32_t, const LayerHeader*> headers;
+    for (int i = 0; i < count; ++i) {
+      const LayerEdit& edit = message.layer_edits(i);
+      const LayerHeader*& header = headers[edit.layer_id()];
+      if (!header && edit.has_header()) header = &edit.header();
+      TableChanges changes;
+      RETURN_IF_FAILED(ReadChanges(call, edit, header, &changes));
+      RETURN_IF_FAILED(visit(changes));
+    }
+  }
+  if (Succeeded(read)) return S_OK;
+  const String text =
+      Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
+  LogError(call.answers.Method(), text);
+  return call.answers.ReportErrorText(500, text);
+}
+
+}  // namespace
+
+// The file is read twice: the engine must know all layers, and all refusals be made, before the first row is written.
+HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
+  const String& id = call.parameters.editsUploadId;
+  ComPtr<IStream> stream;
+  if (Failed(OpenUploadedPbf(id, stream.Out(), &edits->uploadSize))) {
+    return call.answers.ReportErrorText(400, "Failed to load PBF uploadID: %s", id);
+  }
+  const auto noteLayer = [&](const TableChanges& changes) {
+    edits->layerIds.push_back(changes.layer->id);
+    return S_OK;
+  };
+  int passedOver = 0;
+  RETURN_IF_FAILED(ReadUpload(call, stream, noteLayer, &passedOver));
+  if (passedOver > 0) {
+    LogError(call.answers.Method(),
+             "%d layer edits of uploadID %s were passed over: a layer takes the first of each message.", passedOver,
+             id);
+  }
+  edits->feed = [&call, stream](const ChangeVisitor& visit) { return ReadUpload(call, stream, visit, nullptr); };
+  return S_OK;
+}
+
+}  // namespace orvane

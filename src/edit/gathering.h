@@ -1,0 +1,38 @@
+#pragma once
+
+#include "edit/table_edits.h"
+
+// From the three forms in which applyEdits gets its edits to the one that is run. Nothing is edited here, so a request
+// that is refused has changed nothing. Refusals are answered; other failures are the caller's to answer.
+namespace orvane {
+
+class EditAnswers;
+
+struct ApplyEditsCall {
+  GraphicOrvane& service;
+  const ZRNRestParameters& parameters;
+  const EditAnswers& answers;
+  // That of the address; null at the level of the service.
+  const GraphicFeatureLayer* layer = nullptr;
+};
+
+struct GatheredEdits {
+  // Good for as long as the call is.
+  ChangeFeed feed;
+  // One for each of the changes.
+  std::vector<int32_t> layerIds;
+  // Of the first adds or updates in JSON that name one.
+  ComPtr<ISpatialReference> inputReference;
+  uint64_t uploadSize = 0;
+};
+
+// Those of the request itself, or of its upload.
+HRESULT GatherJSONEdits(const ApplyEditsCall& call, GatheredEdits* edits);
+HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits);
+
+// The layer that an edit names, if it can do what the request wants of it.
+HRESULT FindEditedLayer(const ApplyEditsCall& call, int32_t id, const GraphicFeatureLayer** layer);
+// Deletes are of one kind, and of the one that useGlobalIds says.
+HRESULT CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes);
+
+}  // namespace orvane

@@ -1,0 +1,168 @@
+#include "edit/json_features.h"
+
+#include "edit/edit_answers.h"
+#include "geometry/encoding.h"
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::GetDataObjectFromJSONFeature";
+
+HRESULT ConvertIso(IsoParts parts, Variant* value) {
+  if (!value->IsText()) return S_OK;
+  Date date = 0;
+  int16_t offset = 0;
+  if (!ParseIso(value->Text(), parts, &date, &offset)) {
+    return Refuse(E_FAIL, Message(Msg::InvalidIsoFormat, value->Text()));
+  }
+  if (parts != IsoParts::withOffset) {
+    *value = Variant::FromDate(date);
+    return S_OK;
+  }
+  ComPtr<ITimestampOffset> stamp;
+  RETURN_IF_FAILED(CreateTimestampOffset(date, offset, stamp.Out()));
+  *value = stamp;
+  return S_OK;
+}
+
+HRESULT ConvertBase64(const Field& field, Variant* value) {
+  if (!value->IsText()) return S_OK;
+  String bytes;
+  const HRESULT decoded = DecodeBase64(value->Text(), &bytes);
+  if (Failed(decoded)) return Refuse(decoded, Format("The value of the field %s is not Base64.", field.name));
+  *value = Variant::FromBytes(std::move(bytes));
+  return S_OK;
+}
+
+// What is not in the form that its type travels in stays as it is: the layer refuses it for that row alone.
+HRESULT Convert(IJSONObject* attributes, std::string_view key, const Field& field, Variant* value) {
+  switch (field.type) {
+    case FieldType::Date:
+      if (Date date = 0; attributes->GetDate(key, &date) == S_OK) *value = Variant::FromDate(date);
+      return S_OK;
+    case FieldType::DateOnly:
+      return ConvertIso(IsoParts::dateOnly, value);
+    case FieldType::TimeOnly:
+      return ConvertIso(IsoParts::timeOnly, value);
+    case FieldType::TimestampOffset:
+      return ConvertIso(IsoParts::withOffset, value);
+    case FieldType::Blob:
+      return ConvertBase64(field, value);
+    default:
+      return S_OK;
+  }
+}
+
+class JSONSource final : public EditSource {
+ public:
+  JSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features, const EditAnswers& answers)
+      : m_reader(layer), m_features(std::move(features)), m_answers(answers) {}
+
+  HRESULT Next(DataObject* row) override { return ReadNext(&JSONFeatureReader::Read, row); }
+  HRESULT NextKeys(DataObject* row) override { return ReadNext(&JSONFeatureReader::ReadAttributes, row); }
+  HRESULT Rewind() override {
+    m_features->Rewind();
+    return S_OK;
+  }
+
+ private:
+  HRESULT ReadNext(HRESULT (JSONFeatureReader::*read)(IJSONObject*, DataObject*), DataObject* row) {
+    ComPtr<IJSONObject> feature;
+    HRESULT result = m_features->Next(feature.Out());
+    if (result == S_OK) result = (m_reader.*read)(feature, row);
+    return Failed(result) ? m_answers.ReportErrorCode(result) : result;
+  }
+
+  JSONFeatureReader m_reader;
+  std::unique_ptr<FeatureList> m_features;
+  const EditAnswers& m_answers;
+};
+
+// One that cannot be read is refused later, with the id of its feature.
+HRESULT FindFirstReference(FeatureList& features, ComPtr<ISpatialReference>* reference) {
+  while (!*reference) {
+    ComPtr<IJSONObject> feature, geometry;
+    const HRESULT next = features.Next(feature.Out());
+    RETURN_IF_FAILED(next);
+    if (next == S_FALSE) break;
+    Variant named;
+    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant("spatialReference", &named) == S_OK) {
+      if (Failed(ReadReference(named, reference->Out()))) ClearErrorInfo();
+    }
+  }
+  features.Rewind();
+  return S_OK;
+}
+
+}  // namespace
+
+const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
+  if (position == m_attributes.size()) m_attributes.emplace_back();
+  Attribute& attribute = m_attributes[position];
+  if (attribute.key != key) {
+    const PropertyInfos& fields = m_layer.fields.propertyInfos;
+    const auto index = static_cast<size_t>(m_layer.fields.published.Find(key));
+    attribute = {key, index < fields.size() ? &fields[index] : nullptr};
+  }
+  return attribute.field;
+}
+
+HRESULT JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
+  row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
+  ComPtr<IJSONObject> attributes;
+  if (feature->Get(gAttributesName, attributes.Out()) != S_OK) {
+    row->properties.Reset();
+    return S_OK;
+  }
+  if (!row->properties) RETURN_IF_FAILED(CreatePropertySet(row->properties.Out()));
+  row->properties->RemoveAll();
+  String key;
+  Variant value;
+  for (int32_t i = 0, count = attributes->Count(); i < count; ++i) {
+    RETURN_IF_FAILED(attributes->GetAt(i, &key, &value));
+    const Field* field = FieldAt(static_cast<size_t>(i), key);
+    if (!field) continue;
+    RETURN_IF_FAILED(Convert(attributes, key, *field, &value));
+    RETURN_IF_FAILED(row->properties->SetProperty(field->name, value));
+  }
+  return S_OK;
+}
+
+HRESULT JSONFeatureReader::Read(IJSONObject* feature, DataObject* row) {
+  RETURN_IF_FAILED(ReadAttributes(feature, row));
+  row->geometry.Reset();
+  return row->IsFeature() ? ReadGeometry(feature, row) : S_OK;
+}
+
+HRESULT JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) const {
+  ComPtr<IJSONObject> geometry;
+  if (feature->Get(c_geometry, geometry.Out()) != S_OK) {
+    if (feature->Kind(c_geometry) == JSONKind::absent) return S_OK;
+    return LogAndRefuse(E_FAIL, kMethod, R"(The "geometry" element value is not a JSON object.)");
+  }
+  Shape shape;
+  HRESULT result = ReadShape(geometry, m_layer.geometry.geometryType, &shape);
+  if (Succeeded(result)) result = MakeGeometry(std::move(shape), row->geometry.Out());
+  return Failed(result) ? RefuseGeometry(result, row->properties) : S_OK;
+}
+
+HRESULT JSONFeatureReader::RefuseGeometry(HRESULT failure, IPropertySet* attributes) const {
+  const LayerFields& fields = m_layer.fields;
+  const int64_t id = Property<Variant>(attributes, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);
+  if (id != -1) return Refuse(failure, Message(Msg::InvalidGeometryOfObjectId, id));
+  const String globalId = Property<String>(attributes, fields.globalIdPropName).value_or("");
+  return Refuse(failure, Message(Msg::InvalidGeometryOfGlobalId, globalId));
+}
+
+HRESULT OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
+                       const EditAnswers& answers, std::unique_ptr<EditSource>* source) {
+  if (!features) return S_OK;
+  ComPtr<ISpatialReference> reference;
+  if (!layer.IsTable()) RETURN_IF_FAILED(FindFirstReference(*features, &reference));
+  *source = std::make_unique<JSONSource>(layer, std::move(features), answers);
+  (*source)->spatialReference = reference;
+  return S_OK;
+}
+
+}  // namespace orvane

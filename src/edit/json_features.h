@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+
+#include "edit/json_documents.h"
+#include "layer/edits/edit_source.h"
+
+namespace orvane {
+
+class EditAnswers;
+class GraphicFeatureLayer;
+
+// Turns features in JSON into data objects of one layer or table.
+class JSONFeatureReader {
+ public:
+  explicit JSONFeatureReader(const GraphicFeatureLayer& layer) : m_layer(layer) {}
+
+  // Both fill the objects that `row` has again. Attributes name published fields in any case; those that are absent
+  // stay so, and null is VT_NULL. Without "attributes" there are no properties.
+  HRESULT Read(IJSONObject* feature, DataObject* row);
+  HRESULT ReadAttributes(IJSONObject* feature, DataObject* row);
+
+ private:
+  struct Attribute {
+    String key;
+    // Null for a name that is no field.
+    const Field* field = nullptr;
+  };
+
+  const Field* FieldAt(size_t position, const String& key);
+  HRESULT ReadGeometry(IJSONObject* feature, DataObject* row) const;
+  HRESULT RefuseGeometry(HRESULT failure, IPropertySet* attributes) const;
+
+  const GraphicFeatureLayer& m_layer;
+  // Those of the feature before, which nearly always has the same in the same order.
+  std::vector<Attribute> m_attributes;
+};
+
+// The adds or updates of a request, converted as they are written; null for a null list. Shapes that name no reference
+// are in that of the first one that does. A feature that cannot be read is answered, and ends the edit with E_ANSWERED.
+HRESULT OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
+                       const EditAnswers& answers, std::unique_ptr<EditSource>* source);
+
+}  // namespace orvane

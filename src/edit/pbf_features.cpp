@@ -1,0 +1,50 @@
+#include "edit/pbf_features.h"
+
+#include <algorithm>
+
+#include "geodatabase/features.pb.h"
+#include "layer/graphic_feature_layer.h"
+#include "module/log.h"
+
+namespace orvane {
+
+PbfFeatureReader::PbfFeatureReader(const GraphicFeatureLayer& layer, const kelvoPBuffer::LayerEdit& edit,
+                                   const kelvoPBuffer::LayerHeader* header, ISpatialReference* otherwise,
+                                   const FieldMap* fieldMap)
+    : m_layer(layer), m_edit(edit), m_header(header), m_otherwise(otherwise) {
+  for (const PropertyInfo& field : layer.fields.propertyInfos) {
+    if (fieldMap && !fieldMap->contains(field.name)) continue;
+    const String& source = fieldMap ? fieldMap->at(field.name) : field.name;
+    const auto carried = [&](const String& name) { return EqualNoCase(name, source); };
+    if (std::any_of(edit.fields().begin(), edit.fields().end(), carried)) m_attributes.push_back({&field, source});
+  }
+}
+
+HRESULT PbfFeatureReader::ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
+  row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
+  if (!row->properties) RETURN_IF_FAILED(CreatePropertySet(row->properties.Out()));
+  row->properties->RemoveAll();
+  Variant value;
+  for (const auto& [field, source] : m_attributes) {
+    const HRESULT decoded = DecodeValue(m_edit, feature, source, field->type, &value);
+    if (Failed(decoded)) return Refuse(decoded, Format("A value does not fit the field %s.", field->name));
+    RETURN_IF_FAILED(row->properties->SetProperty(field->name, value));
+  }
+  return S_OK;
+}
+
+HRESULT PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
+  RETURN_IF_FAILED(ReadAttributes(feature, row));
+  row->geometry.Reset();
+  if (!row->IsFeature() || (!feature.has_geometry() && !feature.has_compact_shape())) return S_OK;
+  if (!m_header) {
+    constexpr char kText[] = "Missing layer header information for parsing feature geometry in PBF applyEdits request.";
+    LogMessage(kLogFailure, "GraphicOrvane::GetDataObjectFromPBFFeature", LogCode::Trace, kText);
+    return Refuse(E_FAIL, kText);
+  }
+  Shape shape;
+  RETURN_IF_FAILED(DecodeShape(m_header, feature, m_otherwise, &shape));
+  return MakeGeometry(std::move(shape), row->geometry.Out());
+}
+
+}  // namespace orvane

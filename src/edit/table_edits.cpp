@@ -1,0 +1,188 @@
+#include "edit/table_edits.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "layer/edits/attachment_edits.h"
+#include "layer/edits/row_edits.h"
+#include "layer/edits/split.h"
+#include "layer/graphic_feature_layer.h"
+#include "module/log.h"
+#include "module/results.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::PerformMultipleTableEdits";
+
+// Null for one that is missing or empty.
+ComPtr<IJSONArray> FilledArray(IJSONObject* object, std::string_view key) {
+  const auto array = Member<ComPtr<IJSONArray>>(object, key);
+  return array && (*array)->Count() > 0 ? *array : nullptr;
+}
+
+std::vector<String> TextsIn(IJSONArray* array) {
+  std::vector<String> texts;
+  String text;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (array->Get(i, &text) == S_OK) texts.push_back(text);
+  }
+  return texts;
+}
+
+class TableEditor {
+ public:
+  TableEditor(const TableChanges& changes, EditSession& session, TableEditResult& result)
+      : m_changes(changes), m_layer(*changes.layer), m_session(session), m_options(session.options), m_result(result) {
+    if (!m_options.useGlobalIds) return;
+    m_fileAdds = FilledArray(changes.attachments, gAdds);
+    m_fileUpdates = FilledArray(changes.attachments, gUpdates);
+    m_fileDeletes = FilledArray(changes.attachments, "deletes");
+  }
+
+  HRESULT CheckRights(const EditRights& rights) const;
+
+  HRESULT Run() {
+    RETURN_IF_FAILED(EditRows());
+    RETURN_IF_FAILED(Split());
+    return EditAttachments();
+  }
+
+ private:
+  bool DeletesByGlobalId() const { return m_options.useGlobalIds && !m_changes.deletesGlobalIds.empty(); }
+  bool HasDeletes() const { return DeletesByGlobalId() || !m_changes.deletes.empty(); }
+
+  HRESULT EditRows();
+  HRESULT Split();
+  HRESULT EditAttachments();
+  HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
+               const std::function<HRESULT(EditOutcome*)>& operation);
+
+  const TableChanges& m_changes;
+  const GraphicFeatureLayer& m_layer;
+  EditSession& m_session;
+  const EditOptions& m_options;
+  TableEditResult& m_result;
+  ComPtr<IJSONArray> m_fileAdds, m_fileUpdates, m_fileDeletes;
+};
+
+HRESULT TableEditor::CheckRights(const EditRights& rights) const {
+  const bool mayEditRows =
+      (!HasDeletes() || rights.remove) && (!m_changes.updates || rights.update) && (!m_changes.adds || rights.create);
+  const bool mayEditFiles = rights.update || (!m_fileUpdates && !m_fileDeletes && (!m_fileAdds || rights.create));
+  if (!mayEditRows || !mayEditFiles) {
+    LogMessage(kLogFailure, kMethod, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
+    return Refuse(E_FAIL, Message(Msg::UnsupportedRequestName));
+  }
+  if (m_changes.splits.empty()) return S_OK;
+  if (!m_options.rollbackOnFailure) {
+    return LogAndRefuse(E_FAIL, kMethod, "Split operation requires rollbaokOnFailure set to true.");
+  }
+  if (rights.create && rights.update && rights.remove) return S_OK;
+  return LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for splits.");
+}
+
+// Where rows may fail alone, so may a whole operation, as long as it has written nothing and its input was sound. Its
+// list is then left missing, which the answer shows as an error.
+HRESULT TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
+                          const std::function<HRESULT(EditOutcome*)>& operation) {
+  EditOutcome outcome;
+  const HRESULT result = wanted ? operation(&outcome) : S_OK;
+  if (Succeeded(result)) {
+    m_session.Record(outcome, event);
+    *results = std::move(outcome.results);
+    return S_OK;
+  }
+  if (m_options.rollbackOnFailure || result == E_ANSWERED || !outcome.results.empty()) {
+    *results = std::move(outcome.results);
+    return result;
+  }
+  LogFailure(result, kMethod);
+  return S_OK;
+}
+
+HRESULT TableEditor::EditRows() {
+  RETURN_IF_FAILED(Step(HasDeletes(), kRowsDeleted, &m_result.deleteResults, [&](EditOutcome* outcome) {
+    return DeletesByGlobalId() ? DeleteByGlobalID(m_layer, m_changes.deletesGlobalIds, m_options, outcome)
+                               : DeleteByID(m_layer, m_changes.deletes, nullptr, m_options, outcome);
+  }));
+  RETURN_IF_FAILED(Step(m_changes.updates != nullptr, kRowsChanged, &m_result.updateResults, [&](EditOutcome* outcome) {
+    RETURN_IF_FAILED(m_changes.updates->Rewind());
+    return Update(m_layer, *m_changes.updates, m_options, outcome);
+  }));
+  RETURN_IF_FAILED(Step(m_changes.adds != nullptr, kRowsCreated, &m_result.addResults, [&](EditOutcome* outcome) {
+    RETURN_IF_FAILED(m_changes.adds->Rewind());
+    return Add(m_layer, *m_changes.adds, m_options, outcome);
+  }));
+  // Without any list the table would pass for one of which nothing was asked.
+  return m_result.deleteResults || m_result.updateResults || m_result.addResults ? S_OK : E_FAIL;
+}
+
+HRESULT TableEditor::Split() {
+  if (m_changes.splits.empty()) return S_OK;
+  m_result.splitResults = m_changes.splits;
+  EditOutcome outcome;
+  RETURN_IF_FAILED(SplitFeatures(m_layer, m_result.splitResults, m_options, &outcome));
+  for (const SplitEdit& split : m_result.splitResults) {
+    if (split.results) continue;
+    LogError(kMethod, "Missing split results array for objectID %lld", split.objectId);
+    return Refuse(E_POINTER, "GraphicOrvane:PerformEdit() missing split results.");
+  }
+  m_session.Record(outcome, kRowsCreated | kRowsChanged);
+  return S_OK;
+}
+
+HRESULT TableEditor::EditAttachments() {
+  if (!m_options.useGlobalIds || !m_changes.attachments) return S_OK;
+  AttachmentEditsResults& results = m_result.attachmentEditsResults.emplace();
+  RETURN_IF_FAILED(Step(m_fileDeletes, kAttachmentsDeleted, &results.deleteResults, [&](EditOutcome* outcome) {
+    return DeleteAttachmentsByGlobalIDs(m_layer, TextsIn(m_fileDeletes), m_options, outcome);
+  }));
+  RETURN_IF_FAILED(Step(m_fileUpdates, kAttachmentsChanged, &results.updateResults, [&](EditOutcome* outcome) {
+    return UpdateAttachments2(m_layer, m_fileUpdates, m_options, outcome);
+  }));
+  return Step(m_fileAdds, kAttachmentsAdded, &results.addResults,
+              [&](EditOutcome* outcome) { return AddAttachments2(m_layer, m_fileAdds, m_options, outcome); });
+}
+
+HRESULT PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
+  const String name = layer.DataSourceTypeAndName();
+  const String reason = Format("%s is not editable.", name);
+  LogMessage(kLogStep, kMethod, LogCode::Detail, "%s Skipping edits for non-editable %s.", reason, name);
+  return options.rollbackOnFailure ? Refuse(E_LAYER_NOT_EDITABLE, reason) : S_OK;
+}
+
+}  // namespace
+
+ChangeFeed FeedOf(std::vector<TableChanges> tables) {
+  return [all = std::make_shared<std::vector<TableChanges>>(std::move(tables))](const ChangeVisitor& visit) {
+    for (const TableChanges& changes : *all) RETURN_IF_FAILED(visit(changes));
+    return S_OK;
+  };
+}
+
+EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin) {
+  if (CurrentCaller().isOwner) return {};
+  const AllowedOperations allowed = ResolveAllowedCapabilities(service, ServiceCapabilities(capabilities), origin).user;
+  return {allowed.create, allowed.update, allowed.remove};
+}
+
+HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
+                                  TableEditResults* results) {
+  results->clear();
+  return feed([&](const TableChanges& changes) {
+    const GraphicFeatureLayer& layer = *changes.layer;
+    TableEditResult& result = results->emplace_back();
+    result.layerOrTableId = layer.id;
+    if (!layer.source.isEditable || !IsLayerExternallyEditable(layer)) return PassOver(layer, session.options);
+
+    TableEditor editor(changes, session, result);
+    const HRESULT allowed = editor.CheckRights(rights);
+    if (Succeeded(allowed)) return editor.Run();
+    // Rows that failed in earlier tables are not why the request does.
+    results->clear();
+    return allowed;
+  });
+}
+
+}  // namespace orvane
