@@ -1,0 +1,35 @@
+#pragma once
+
+#include "base/text.h"
+#include "json/document.h"
+#include "layer/graphic_feature_layer.h"
+#include "layer/initialization.h"
+#include "support/geodatabase.h"
+
+namespace orvane {
+
+inline ComPtr<IJSONObject> Json(std::string_view text) {
+  ComPtr<IJSONObject> json;
+  test::Must(ParseJSON(text, json.Out()));
+  return json;
+}
+
+// The words of the thread's last failure.
+inline String TakeErrorText() { return TakeErrorInfo().value_or(ErrorInfo{}).description; }
+
+// The feature class "wells" as the one layer of a map, which hides its field "secret".
+inline ComPtr<GraphicFeatureLayer> PublishWells(const test::TestGeodatabase& data, std::string_view zone = "UTC") {
+  const path file = data.Folder() / "wells.map.json";
+  test::Must(WriteWholeFile(file, Format(R"({"kelvoMap": 1, "name": "Wells", "database": "%s", "timeZone": "%s",
+      "layers": [{"id": 0, "name": "Wells", "source": "wells", "fields": [{"name": "secret", "visible": false}]}]})",
+                                         data.Path(), zone)));
+  const ComPtr<IMapServer> map = Make<MapServer>();
+  test::Must(map->Load(file.native()));
+  ComPtr<IMapLayer> mapLayer;
+  test::Must(map->GetLayer(0, mapLayer.Out()));
+  auto layer = Make<GraphicFeatureLayer>();
+  test::Must(InitByLayer(*layer, {.mapServer = map, .mapLayer = mapLayer}));
+  return layer;
+}
+
+}  // namespace orvane
