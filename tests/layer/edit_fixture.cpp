@@ -1,0 +1,55 @@
+#include "edit_fixture.h"
+
+namespace orvane::test {
+
+DataObjects Objects(const std::vector<Values>& rows) {
+  DataObjects made;
+  for (const Values& values : rows) {
+    DataObject& object = made.objects.emplace_back();
+    Must(CreatePropertySet(object.properties.Out()));
+    for (const auto& [name, value] : values) {
+      if (name == "shape") {
+        object.geometry = query<IGeometry>(value.Object());
+      } else {
+        Must(object.properties->SetProperty(name, value));
+      }
+    }
+  }
+  return made;
+}
+
+HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const std::function<HRESULT()>& edit) {
+  EditGuard guard(layer.source.workspace);
+  Must(guard.Start());
+  const HRESULT result = edit();
+  if (Succeeded(result)) Must(guard.Commit());
+  return result;
+}
+
+HRESULT EditTest::AddRows(const GraphicFeatureLayer& layer, const DataObjects& rows) {
+  DataObjectsSource source(rows);
+  return InUnit(layer, [&] { return Add(layer, source, options, &outcome); });
+}
+
+HRESULT EditTest::UpdateRows(const GraphicFeatureLayer& layer, const DataObjects& rows) {
+  DataObjectsSource source(rows);
+  return InUnit(layer, [&] { return orvane::Update(layer, source, options, &outcome); });
+}
+
+void EditTest::LetOnlyOwnersEdit() {
+  init.accessControl = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = false};
+  options.userName = "ann";
+}
+
+Texts EditTest::Results() const {
+  const int64_t firstKind = GetEditError(0).code;
+  Texts texts;
+  for (const EditResult& result : outcome.results) {
+    const int64_t kind = result.code - firstKind;
+    const String failure = kind >= 0 && kind < 100 ? Format("%d", kind) : Format("%X", result.code);
+    texts.push_back(Format("%d %s", result.objectId, result.succeeded ? "ok" : failure));
+  }
+  return texts;
+}
+
+}  // namespace orvane::test
