@@ -1,6 +1,12 @@
 #include "module/log.h"
 
 namespace orvane {
+namespace {
+
+// A SOAP message and the method that it calls time the same operation: only the outer one speaks.
+thread_local int32_t t_outermostEndCode = 0;
+
+}  // namespace
 
 void LogElapsed(std::string_view method, double seconds, std::string_view text) noexcept {
   ServerLogger::LogMessage(kLogStep, method, LogCode::Detail, seconds, text);
@@ -8,14 +14,20 @@ void LogElapsed(std::string_view method, double seconds, std::string_view text) 
 
 OperationTimeLogger::OperationTimeLogger(std::string_view method, std::string_view operation, int32_t beginCode,
                                          int32_t endCode, int32_t level)
-    : m_method(method), m_operation(operation), m_endCode(endCode), m_level(level), m_active(WillLog(level)) {
+    : m_method(method),
+      m_operation(operation),
+      m_endCode(endCode),
+      m_level(level),
+      m_active(WillLog(level) && endCode != t_outermostEndCode) {
   if (!m_active) return;
+  if (t_outermostEndCode == 0) t_outermostEndCode = endCode;
   LogMessage(level, method, beginCode, Msg::OperationStarted, operation);
   m_start = std::chrono::steady_clock::now();
 }
 
 OperationTimeLogger::~OperationTimeLogger() {
   if (!m_active) return;
+  if (t_outermostEndCode == m_endCode) t_outermostEndCode = 0;
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - m_start;
   Guarded([&] {
     const String text = Message(Msg::OperationCompleted, m_operation);

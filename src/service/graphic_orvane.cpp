@@ -138,6 +138,8 @@ HRESULT GraphicOrvane::Activate() noexcept {
     RETURN_IF_FAILED(CheckConnections());
     RETURN_IF_FAILED(CheckStructure());
     if (!settings.realm.empty()) RETURN_IF_FAILED(environment->SetProperty(c_realm, settings.realm));
+    // A job worker starts the service as the server does, and says who it is only with its one request.
+    if (Property<String>(environment, c_serviceUrlInproc)) inProcess = true;
 
     // Nobody listens without a subscriber: a listener costs an object for each row that is written.
     InitWebhookQueue(webhooks, environment, kServerWebhookKeys);
