@@ -3,7 +3,7 @@
 #include "layer/queries.h"
 #include "module/log.h"
 #include "query/attachments.h"
-#include "query/layer_read.h"
+#include "query/execution.h"
 #include "query/related_records.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
@@ -12,11 +12,6 @@
 namespace orvane {
 namespace {
 
-constexpr ReadMethod kGetCount{"GraphicOrvane::GetCount_Internal", "GetCount", LogCode::GetCountBegin,
-                               LogCode::GetCountEnd, kLogStep};
-constexpr ReadMethod kQueryIDs{"GraphicOrvane::QueryIDs_Internal", "QueryIDs", LogCode::QueryIDsBegin,
-                               LogCode::QueryIDsEnd, kLogStep};
-constexpr ReadMethod kQuery{"GraphicOrvane::Query_Internal", "Query", LogCode::QueryBegin, LogCode::QueryEnd, kLogStep};
 constexpr ReadMethod kQueryPopups{"GraphicOrvane::QueryHTMLPopups2", "QueryHTMLPopups", LogCode::QueryHTMLPopupsBegin,
                                   LogCode::QueryHTMLPopupsEnd, kLogStep};
 
@@ -32,16 +27,6 @@ LayerQuery LayerQueryOf(const LayerRequest& request, const ZRNTableDescription& 
   LayerQuery query{request, table.definitionExpression};
   if (geometry && !layer.IsTable()) query.filter.geometry = geometry->Get();
   return query;
-}
-
-// A page takes the place of the limit, be it greater.
-HRESULT GetRecordLimit(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const QueryFilter& filter,
-                       int32_t* limit) {
-  if (filter.count <= 0) {
-    return service.map.server->GetMaxRecordCount(static_cast<int32_t>(layer.geometry.geometryType), 0, true, limit);
-  }
-  *limit = static_cast<int32_t>(std::min<int64_t>(filter.count, INT32_MAX));
-  return S_OK;
 }
 
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
@@ -93,7 +78,7 @@ HRESULT Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptio
     conversion.densifyTrueCurves = shapes.densifyTrueCurves;
     conversion.maxAllowableOffset = shapes.maxAllowableOffset;
     conversion.multipatchOption = static_cast<MultipatchOption>(shapes.multipatchOption);
-    RETURN_IF_FAILED(GetRecordLimit(service, layer, rows.filter, &conversion.maxRecordCount));
+    RETURN_IF_FAILED(GetRecordLimit(layer, rows.filter, &conversion.maxRecordCount));
 
     ResultForm form{options};
     form.features.returnZ = shapes.returnZ;

@@ -29,7 +29,10 @@ String RequestETag(const RestCall& call) {
 String ComputeResponseETag(std::string_view body) { return Sha256Hex(body); }
 
 HRESULT ApplyETag(std::string_view requestTag, RestResponse& response) {
-  const String tag = ComputeResponseETag(response.body.Bytes());
+  return ApplyETag(requestTag, ComputeResponseETag(response.body.Bytes()), response);
+}
+
+HRESULT ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response) {
   RETURN_IF_FAILED(response.Properties()->Add(kRestEntityTag, tag));
   if (!EqualNoCase(tag, requestTag)) return S_OK;
   response.body = Variant();

@@ -23,5 +23,7 @@ String RequestETag(const RestCall& call);
 String ComputeResponseETag(std::string_view body);
 // Tags a finished answer. When that is `requestTag`, the answer becomes "not modified" and loses its body.
 HRESULT ApplyETag(std::string_view requestTag, RestResponse& response);
+// The same where the answer's tag is known already.
+HRESULT ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response);
 
 }  // namespace orvane

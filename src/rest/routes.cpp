@@ -1,7 +1,13 @@
 #include "rest/routes.h"
 
 #include "edit/handlers.h"
+#include "query/calculate.h"
+#include "query/estimates.h"
+#include "query/layer_query.h"
 #include "query/query_analytic.h"
+#include "query/schema_queries.h"
+#include "query/service_query.h"
+#include "query/validate_sql.h"
 #include "rest/job_resource.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
@@ -45,6 +51,17 @@ constexpr RestRoute kRoutes[] = {
     {"jobs", "", Unsupported<kNoJobs>},
     {"jobs/*", "", HandleREST_JobResource},
 
+    // Queries of the service.
+    {"", "query", HandleREST_QueryFromServiceOperation,
+     "layerDefinitions,geometry,outSR,outTR,maxAllowableOffset,geometryPrecision,gdbVersion,historicMoment,"
+     "returnTrueCurves,sqlFormat",
+     "json,amf"},
+    {"", "queryDataElements", HandleREST_QueryDataElements, "layers", "json"},
+    {"", "getEstimates", HandleREST_GetEstimatesFromService, "layers", "json"},
+    {"", "queryContingentValues", HandleREST_QueryContingentValuesOperation, "layers", "pbf,json"},
+    {"", "queryDomains", HandleREST_QueryDomainsOperation, "layers,dynamicLayers", "json"},
+    {"jobs/*", "queryDomains", HandleREST_QueryDomainsOperation, "layers,dynamicLayers", "json"},
+
     // Its layers.
     {"layers", "", HandleREST_LayersResource},
     {"layers/*", "", HandleREST_LayerResource},
@@ -52,6 +69,19 @@ constexpr RestRoute kRoutes[] = {
     {"layers/*/relationshipsFor3D/*", "", Unsupported<kNoRelationshipFor3D>},
 
     // Queries of a layer.
+    {"layers/*", "query", HandleREST_QueryOperation,
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,relationParam,time,outFields,returnGeometry,outSR,"
+     "returnIdsOnly,returnCountOnly,outStatistics,orderByFields,groupByFieldsForStatistics,maxAllowableOffset,"
+     "geometryPrecision,gdbVersion,returnTrueCurves,historicMoment,sqlFormat",
+     "json"},
+    {"layers/*", "query3D", HandleREST_Query3DOperation,
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,relationParam,time,outFields,outStatistics,orderByFields,"
+     "groupByFieldsForStatistics,gdbVersion,historicMoment,sqlFormat,formatOf3DObjects",
+     "json"},
+    {"layers/*", "validateSQL", HandleREST_ValidateSQLOperation, "sql,sqlType", "json"},
+    {"layers/*", "getEstimates", HandleREST_GetEstimates, "", "json"},
+    {"layers/*", "calculate", HandleREST_CalculateOperation,
+     "where,sqlFormat,calcExpression,gdbVersion,sessionId,returnEditMoment", "json"},
     {"layers/*", "generateRenderer", OfMapService, kRendererParameters},
     {"layers/*", "queryAnalytic", HandleREST_QueryAnalyticOperation,
      "where,analyticWhere,geometry,geometryType,inSR,outSR,spatialRel,outFields,returnGeometry,outAnalytics,"

@@ -45,6 +45,7 @@ struct DataFacts {
   ComPtr<IWorkspace> workspace;
   String versionName;
   WorkspaceKind workspaceKind = WorkspaceKind::Other;
+  Moment connectedAt = 0;
 
   // These are only recorded for a Multiuser workspace.
   bool hasNonVersionedData = false, hasVersionedData = false;

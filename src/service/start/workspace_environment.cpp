@@ -1,5 +1,6 @@
 #include "service/start/workspace_environment.h"
 
+#include "base/time.h"
 #include "geodatabase/history.h"
 #include "geodatabase/names.h"
 #include "geodatabase/versions.h"
@@ -21,6 +22,7 @@ HRESULT FixWorkspace(DataFacts& data, IWorkspace* workspace) {
   VersionInfo published;
   if (const auto version = query<IVersion>(workspace)) RETURN_IF_FAILED(version->GetInfo(&published));
   data.workspace = workspace;
+  data.connectedAt = NowMoment();
   data.workspaceKind = KindOf(workspace);
   data.versionName = published.name;
   return S_OK;

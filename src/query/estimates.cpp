@@ -1,0 +1,100 @@
+#include "query/estimates.h"
+
+#include <algorithm>
+
+#include "layer/abilities.h"
+#include "layer/versioning.h"
+#include "map/describe.h"
+#include "query/layer_ids.h"
+#include "query/query_answers.h"
+#include "rest/answers.h"
+#include "rest/authorization.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "rest/metering.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kOperation[] = "getEstimates";
+
+struct Estimates {
+  std::optional<int64_t> count;
+  std::optional<Envelope> extent;
+};
+
+// S_FALSE, with a line in the log, for a layer that has neither.
+HRESULT Estimate(const GraphicFeatureLayer& layer, std::string_view method, Estimates* estimates) {
+  if (CanEstimateCount(layer)) RETURN_IF_FAILED(GetEstimatedRowCount(layer, &estimates->count.emplace(-1)));
+  if (CanEstimateExtent(layer)) RETURN_IF_FAILED(layer.source.table->Estimate(nullptr, &estimates->extent.emplace()));
+  if (estimates->count || estimates->extent) return S_OK;
+  LogError(method, Msg::EstimatesNotSupported);
+  return S_FALSE;
+}
+
+HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* list) {
+  ComPtr<IJSONObject> entry;
+  RETURN_IF_FAILED(list->AddObject(entry.Out()));
+  if (estimates.extent) RETURN_IF_FAILED(AddJSONExtent(*estimates.extent, "extent", entry));
+  RETURN_IF_FAILED(entry->Add("layerId", layerId));
+  return estimates.count ? entry->Add("count", *estimates.count) : S_OK;
+}
+
+HRESULT ReadWantedIds(RestCall& call, std::vector<int32_t>* ids) {
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  LayerIdList list = ReadLayerIds(input).value_or(LayerIdList{});
+  std::sort(list.ids.begin(), list.ids.end());
+  if (list.hasUnreadable || (!list.ids.empty() && list.ids.front() < 0)) {
+    return AnswerError(call.response, 400, "Failed to parse layerIds parameter.");
+  }
+  *ids = list.ids.empty() ? GetDataObjectLayerIds(ServiceOf(call)) : std::move(list.ids);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT HandleREST_GetEstimates(RestCall& call) {
+  constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimates";
+  const ServerAndRestLogReporter reporter(call, kMethod);
+  RETURN_IF_FAILED(Authorize(call, kOperation));
+  GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+  Estimates estimates;
+  const HRESULT estimated = Estimate(*layer, kMethod, &estimates);
+  if (estimated == S_FALSE) return Refuse(E_FAIL, MessageFormat(Msg::EstimatesNotSupported));
+  RETURN_IF_FAILED(estimated);
+
+  GraphicOrvane& service = ServiceOf(call);
+  const QueryResultFormat format = ResultFormatOf(call.request.format);
+  QueryAnswer answer;
+  RETURN_IF_FAILED(estimates.extent ? CreateExtentResponse(service, format, *estimates.extent, estimates.count, &answer)
+                                    : CreateCountResponse(service, format, *estimates.count, &answer));
+  return AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
+}
+
+HRESULT HandleREST_GetEstimatesFromService(RestCall& call) {
+  constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
+  const ServerAndRestLogReporter reporter(call, kMethod);
+  RETURN_IF_FAILED(Authorize(call, kOperation));
+  std::vector<int32_t> ids;
+  RETURN_IF_FAILED(ReadWantedIds(call, &ids));
+
+  GraphicOrvane& service = ServiceOf(call);
+  const auto document = MakeJSONObject();
+  ComPtr<IJSONArray> list;
+  RETURN_IF_FAILED(document->AddArray("layerEstimates", list.Out()));
+  for (const int32_t id : ids) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+    if (!layer) return reporter.ReportError(400, "Layer Id: '%d' does not exist for the service.", id);
+    Estimates estimates;
+    const HRESULT estimated = Estimate(*layer, kMethod, &estimates);
+    RETURN_IF_FAILED(estimated == S_OK ? AddEstimates(id, estimates, list) : estimated);
+  }
+  RETURN_IF_FAILED(AnswerDocument(call.response, document));
+  ChargeRequest(service, kCostOfCount, list->Count());
+  return ApplyETag(RequestETag(call), call.response);
+}
+
+}  // namespace orvane

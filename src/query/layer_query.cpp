@@ -1,0 +1,244 @@
+#include "query/layer_query.h"
+
+#include "json/vocabulary.h"
+#include "layer/abilities.h"
+#include "layer/fields.h"
+#include "layer/queries.h"
+#include "layer/versioning.h"
+#include "module/results.h"
+#include "query/execution.h"
+#include "query/quantization.h"
+#include "query/query_cache.h"
+#include "query/request_checks.h"
+#include "rest/answers.h"
+#include "rest/authorization.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+#include "util/full_text.h"
+#include "util/query_filter.h"
+#include "util/rest_parameters.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kQueryFailed[] = "Unable to perform query operation.";
+
+// A request that has been read and has found its layer.
+struct QueryRequest {
+  GraphicOrvane& service;
+  const ServerAndRestLogReporter& reporter;
+  std::string_view method;
+  const GraphicFeatureLayer& layer;
+  const ZRNRestParameters& parameters;
+  QueryResultFormat format;
+};
+
+HRESULT CheckCombinations(const QueryRequest& request) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  RETURN_IF_FAILED(RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient));
+  if (!parameters.returnGeometry) return S_OK;
+  if (parameters.returnTrueCurves && EqualNoCase(parameters.GetQuantizationMode(), "edit")) {
+    return reporter.ReportError(400, Msg::QueryCombinationNotSupported, "returnTrueCurves, quantization{ mode: edit }");
+  }
+  const GeometryType type = layer.geometry.geometryType;
+  if (type == GeometryType::MultiPatch && format == QueryResultFormat::Pbf &&
+      parameters.featureEncoding == FeatureEncoding::Default) {
+    return reporter.ReportError(400, Msg::NotSupportedForGeometryType, "featureEncoding", "kelvoDefault",
+                                TypeText(type));
+  }
+  return S_OK;
+}
+
+HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  int32_t largestPage = 0;
+  RETURN_IF_FAILED(GetRecordLimit(layer, {}, &largestPage, parameters.resultType));
+  ComPtr<IQueryFilter> made;
+  const HRESULT read = SetupQueryFilter(parameters, layer, service.info->spatialReference, largestPage, made.Out());
+  if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
+    return reporter.ReportBadRequest("Invalid query");
+  }
+  RETURN_IF_FAILED(read);
+  *filter = std::move(made->Value());
+  // The writers and the grid must know the reference in which the rows come.
+  if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != QueryResultFormat::GeoJson) {
+    filter->outputReference = MapReferenceOf(layer);
+  }
+
+  if (!IsFullTextIndexSupported(layer)) return S_OK;
+  if (Succeeded(AddFullTextSearchExpressionToQueryFilter(parameters.input, layer, filter))) return S_OK;
+  // The client's fault, and the error information has the words.
+  return E_INVALIDARG;
+}
+
+HRESULT CheckReferences(const QueryRequest& request, ISpatialReference* output) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  if (layer.IsTable()) return S_OK;
+  if (format == QueryResultFormat::GeoJson && !(IsUsable(output) && EqualNoCase(output->Authority(), "EPSG"))) {
+    return reporter.ReportError(400, "The provided output spatial reference is not supported with geoJSON format.");
+  }
+  if (parameters.datumTransformation &&
+      !Joins(parameters.datumTransformation, layer.geometry.spatialReference, output, nullptr)) {
+    return reporter.ReportError(400, "Invalid DatumTransformation.");
+  }
+  return S_OK;
+}
+
+HRESULT BuildQuery(const QueryRequest& request, LayerQuery* query) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  RETURN_IF_FAILED(CheckCombinations(request));
+  RETURN_IF_FAILED(ReadQueryFilter(request, &query->filter));
+  RETURN_IF_FAILED(CheckReferences(request, query->filter.outputReference));
+  if (parameters.historicMoment >= 0 && !IsArchived(layer)) {
+    LogTrace(method,
+             "The historic moment parameter was ignored because the layer table does not support queries with historic "
+             "moment.");
+  }
+  query->datumTransformation = parameters.datumTransformation;
+  return S_OK;
+}
+
+HRESULT Read(const QueryRequest& request, const ReadMethod& method, const LayerQuery& query, std::string_view failure,
+             const std::function<HRESULT(GraphicFeatureLayer&)>& read) {
+  const HRESULT result = RunLayerRead(request.service, method, request.layer.id, query, read);
+  return Failed(result) ? ReportFailedRead(request.reporter, result, failure) : S_OK;
+}
+
+HRESULT AnswerExtent(const QueryRequest& request, const LayerQuery& query, QueryAnswer* answer) {
+  int64_t count = 0;
+  Envelope extent;
+  RETURN_IF_FAILED(Read(request, kQueryExtent, query, "Query with extent request failed.",
+                        [&](GraphicFeatureLayer& layer) { return QueryExtent(layer, query, &count, &extent); }));
+  const auto shownCount = request.parameters.returnCountOnly ? std::optional(count) : std::nullopt;
+  return CreateExtentResponse(request.service, request.format, extent, shownCount, answer);
+}
+
+HRESULT AnswerCount(const QueryRequest& request, LayerQuery query, QueryAnswer* answer) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  query.filter.subFields = "*";
+  if (parameters.returnDistinctValues) {
+    const std::vector<String> names = Split(parameters.outFields, ",");
+    if (names.size() != 1 || names[0] == "*") return reporter.ReportError(400, "Invalid Query.");
+    // Without the shape, which would make nearly every row a value of its own.
+    RETURN_IF_FAILED(GetSubFieldsList(layer, names[0], false, &query.filter.subFields));
+  }
+  int64_t count = 0;
+  RETURN_IF_FAILED(Read(request, kGetCount, query, "Query with count request failed.",
+                        [&](GraphicFeatureLayer& counted) { return GetCount(counted, query, &count); }));
+  return CreateCountResponse(service, format, count, answer);
+}
+
+HRESULT AnswerIds(const QueryRequest& request, const LayerQuery& query, QueryAnswer* answer) {
+  std::vector<int64_t> ids;
+  bool exceeded = false;
+  RETURN_IF_FAILED(Read(request, kQueryIDs, query, kQueryFailed,
+                        [&](GraphicFeatureLayer& layer) { return QueryIDs(layer, query, &ids, &exceeded); }));
+  return CreateIdsResponse(request.service, request.format, request.layer, ids, exceeded, answer);
+}
+
+FeatureOptions OptionsOf(const ZRNRestParameters& parameters) {
+  const MultipatchOption multipatch =
+      parameters.returnGeometry ? parameters.multipatchOption : MultipatchOption::XyFootprint;
+  FeatureOptions options;
+  options.returnGeometry = parameters.returnGeometry;
+  options.returnZ = parameters.returnZ || !parameters.formatOf3DObjects.empty();
+  options.returnM = parameters.returnM;
+  options.returnTrueCurves = parameters.returnTrueCurves;
+  options.geometryPrecision = parameters.geometryPrecision;
+  options.multipatchOption = static_cast<int32_t>(multipatch);
+  options.datumTransformation = parameters.datumTransformation;
+  options.compactShapes = parameters.featureEncoding == FeatureEncoding::CompressedShapeBuffer;
+  options.returnCentroid = parameters.returnCentroid;
+  options.returnEnvelope = parameters.returnEnvelope;
+  options.maxAllowableOffset = std::max(parameters.maxAllowableOffset, 0.0);
+  options.returnFeaturesIfExceededFlagSet =
+      parameters.returnExceededLimitFeatures || parameters.resultType != kTileResult;
+  return options;
+}
+
+HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer* answer) {
+  const auto& [service, reporter, method, layer, parameters, format] = request;
+  QueryFilter& filter = query.filter;
+  FeatureOptions options = OptionsOf(parameters);
+  // The grid's extent is projected as the shapes are.
+  DatumScope datum;
+  if (parameters.quantizationParameters) {
+    RETURN_IF_FAILED(
+        SetupGeoTransformation(layer, filter, PreferReference::OfOutput, parameters.datumTransformation, &datum));
+    RETURN_IF_FAILED(
+        ReadQuantization(layer, parameters.quantizationParameters, filter, &options.quantization.emplace()));
+  }
+  if (options.returnCentroid && !SupportsReturningGeometryCentroid(layer)) {
+    return Refuse(E_CENTROID_NOT_SUPPORTED, MessageFormat(Msg::CentroidNotSupported));
+  }
+
+  int32_t limit = 0;
+  RETURN_IF_FAILED(GetRecordLimit(layer, filter, &limit, parameters.resultType, options.returnGeometry));
+  options.resultLimit = limit;
+  // A store that knows the limit keeps the first rows of an order instead of sorting them all.
+  if (!filter.orderBy.empty()) filter.count = limit;
+
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out()));
+  return CreateFeaturesResponse(service, format, layer, cursor, filter, std::move(options), answer);
+}
+
+HRESULT AnswerFeatures(const QueryRequest& request, const LayerQuery& query, QueryAnswer* answer) {
+  const GraphicFeatureLayer& layer = request.layer;
+  if (request.parameters.returnEnvelope && !layer.IsTable() && !SupportsReturningGeometryEnvelope(layer)) {
+    const String invalid = "'returnEnvelope' parameter is invalid.";
+    const String reason = Message(Msg::EnvelopeOfPointsNotSupported);
+    return request.reporter.ReportErrorText(400, invalid + " " + reason, {.details = {invalid, reason}});
+  }
+  return Read(request, kQuery, query, kQueryFailed,
+              [&](GraphicFeatureLayer&) { return WriteFeatures(request, query, answer); });
+}
+
+// A count beats ids, ids beat the extent, and the extent takes the count along.
+HRESULT RunQuery(const QueryRequest& request, QueryAnswer* answer) {
+  const ZRNRestParameters& parameters = request.parameters;
+  LayerQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
+  RETURN_IF_FAILED(BuildQuery(request, &query));
+  if (parameters.returnIdsOnly && !parameters.returnCountOnly) return AnswerIds(request, query, answer);
+  if (parameters.returnExtentOnly) return AnswerExtent(request, query, answer);
+  if (parameters.returnCountOnly) return AnswerCount(request, std::move(query), answer);
+  return AnswerFeatures(request, query, answer);
+}
+
+HRESULT HandleREST_LayerQuery(RestCall& call, std::string_view method, std::string_view operation) {
+  const ServerAndRestLogReporter reporter(call, method);
+  RETURN_IF_FAILED(RefuseAmf(call, reporter));
+  RETURN_IF_FAILED(RequireFormat(call, {"json", "geojson", "pbf"}));
+  RETURN_IF_FAILED(Authorize(call, operation));
+
+  ComPtr<IJSONObject> input;
+  if (Failed(ParseJSON(call.request.input, input.Out()))) {
+    return AnswerError(call.response, 400, "Parser error: Some parameters could not be recognized.");
+  }
+  const QueryResultFormat format = ResultFormatOf(call.request.format);
+  ZRNRestParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(input));
+  RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
+  parameters.geoJsonOutput = format == QueryResultFormat::GeoJson;
+  GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+
+  QueryCache cache(call, *layer, input);
+  if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;
+  QueryAnswer answer;
+  RETURN_IF_FAILED(RunQuery({ServiceOf(call), reporter, method, *layer, parameters, format}, &answer));
+  return cache.Answer(std::move(answer));
+}
+
+}  // namespace
+
+HRESULT HandleREST_QueryOperation(RestCall& call) {
+  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_QueryOperation", "query");
+}
+
+HRESULT HandleREST_Query3DOperation(RestCall& call) {
+  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_Query3DOperation", "query3D");
+}
+
+}  // namespace orvane

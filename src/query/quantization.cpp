@@ -1,0 +1,55 @@
+#include "query/quantization.h"
+
+#include "json/document.h"
+#include "layer/abilities.h"
+#include "map/describe.h"
+#include "module/log.h"
+#include "module/results.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::ValidateAndAddQuantizationProperties";
+constexpr char kExtent[] = "extent";
+
+HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
+                       Envelope* extent) {
+  const JSONKind kind = parameters->Kind(kExtent);
+  if (kind == JSONKind::absent || kind == JSONKind::null) {
+    LogTrace(kMethod,
+             "extent parameter missing in quantizationParamter JSON input. Defaulting from layer spatial extent.");
+    *extent = layer.geometry.spatialExtent->Box();
+    return S_OK;
+  }
+  const auto given = Member<ComPtr<IJSONObject>>(parameters, kExtent);
+  if (!given || Failed(ReadEnvelope(*given, extent)) || extent->IsEmpty()) {
+    return Refuse(E_FAIL, "extent parameter in quantizationParameter JSON input is invalid.");
+  }
+  if (!extent->reference) {
+    extent->reference = filter.geometry ? filter.geometry->reference : layer.geometry.spatialReference;
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
+                         Grid* grid) {
+  if (!SupportsCoordinatesQuantization(layer)) {
+    return Refuse(E_QUANTIZATION_NOT_SUPPORTED, MessageFormat(Msg::QuantizationNotSupported));
+  }
+  if (EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit")) {
+    return ReadGrid(parameters, filter.outputReference, grid);
+  }
+
+  Envelope extent;
+  RETURN_IF_FAILED(ReadViewExtent(layer, parameters, filter, &extent));
+  // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
+  const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, kExtent);
+  if (!isOfLayer || extent.Width() > 0 || extent.Height() > 0) {
+    RETURN_IF_FAILED(AddJSONExtent(extent, kExtent, parameters));
+  }
+  return ReadGrid(parameters, filter.outputReference, grid);
+}
+
+}  // namespace orvane

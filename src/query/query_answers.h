@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "geodatabase/cursor.h"
+#include "geodatabase/filter.h"
+#include "writers/feature_options.h"
+
+// The four answers of a layer's query as bytes. Each charges the request for what it has written.
+namespace orvane {
+
+class GraphicFeatureLayer;
+class GraphicOrvane;
+
+inline constexpr char kProtobufType[] = "application/x-protobuf";
+// Keys of the configured costs: of each count or extent, and of each id or feature.
+inline constexpr char kCostOfCount[] = "costUnitsPerRequestUnit_queryCount";
+inline constexpr char kCostOfObject[] = "costUnitsPerRequestOutObject_query";
+
+enum class QueryResultFormat { Json, GeoJson, Pbf };
+
+// Case is ignored; what is neither "geojson" nor "pbf" is JSON.
+QueryResultFormat ResultFormatOf(std::string_view format);
+
+struct QueryAnswer {
+  String bytes;
+  // Of what was written, which for an extent is never PBF.
+  String contentType;
+};
+
+HRESULT CreateCountResponse(GraphicOrvane& service, QueryResultFormat format, int64_t count, QueryAnswer* answer);
+HRESULT CreateExtentResponse(GraphicOrvane& service, QueryResultFormat format, const Envelope& extent,
+                             std::optional<int64_t> count, QueryAnswer* answer);
+HRESULT CreateIdsResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+                          std::span<const int64_t> ids, bool exceeded, QueryAnswer* answer);
+// `filter` is the one that made the cursor.
+HRESULT CreateFeaturesResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+                               ICursor* cursor, const QueryFilter& filter, FeatureOptions options, QueryAnswer* answer);
+
+}  // namespace orvane

@@ -1,0 +1,88 @@
+#include "query/query_cache.h"
+
+#include <mutex>
+
+#include "layer/versioning.h"
+#include "module/log.h"
+#include "rest/answers.h"
+#include "service/graphic_orvane.h"
+#include "service/response_caching.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::HandleREST_LayerQuery";
+constexpr char kServiceType[] = "Orvane";
+// Storing copies the answer in memory, and all other answers go unstored meanwhile.
+constexpr size_t kLargestStoredAnswer = 32 << 20;
+
+}  // namespace
+
+HRESULT QueryCache::TryAnswer() {
+  RETURN_IF_FAILED(ReadLastEdit());
+  if (m_edited == 0) return S_FALSE;
+  if (IsClientCurrent()) {
+    m_call.response.properties = m_properties;
+    return S_OK;
+  }
+  ResponseCache::AddLastModified(m_edited, m_properties);
+
+  const GraphicOrvane& service = ServiceOf(m_call);
+  if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return S_FALSE;
+  CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
+                  ResponseCache::MakeRequestKey(m_input, m_call.request.format)};
+  CachedAnswer cached;
+  if (ResponseCache::Get(key, m_edited, &cached) == S_OK) {
+    LogTrace(kMethod, "QueryResponseCaching - Answered from the cache.");
+    return Send(std::move(cached));
+  }
+  ClearErrorInfo();
+  m_missedKey = std::move(key);
+  return S_FALSE;
+}
+
+HRESULT QueryCache::Answer(QueryAnswer answer) {
+  String tag = ComputeResponseETag(answer.bytes);
+  CachedAnswer tagged = {std::move(answer.bytes), std::move(answer.contentType), std::move(tag)};
+  if (m_missedKey && tagged.bytes.size() <= kLargestStoredAnswer) Store(tagged);
+  return Send(std::move(tagged));
+}
+
+HRESULT QueryCache::ReadLastEdit() {
+  const GraphicOrvane& service = ServiceOf(m_call);
+  if (!service.settings.enableQueryResponseCaching && !service.settings.includeLastModifiedHeader) return S_OK;
+  Date lastEdit = 0;
+  RETURN_IF_FAILED(GetLastEditDate(m_layer, &lastEdit));
+  // A restart may have brought another map, and so other answers from the same rows.
+  if (lastEdit > 0) m_edited = std::max(ToMoment(lastEdit), service.data.connectedAt);
+  return S_OK;
+}
+
+// The time of the last edit says nothing about an answer that changes with the clock, the user or a version.
+bool QueryCache::IsClientCurrent() {
+  const auto since = Member<String>(m_call.request.properties, kRestIfModifiedSince);
+  return since && MayBeShared() && ResponseCache::IsNotModified(RequestETag(m_call), *since, m_edited, m_properties);
+}
+
+bool QueryCache::MayBeShared() const {
+  const LayerTracking& tracking = m_layer.tracking;
+  return ResponseCache::IsCacheable(m_input, m_layer.source.definitionExpression, tracking.editorTrackingInfo.enabled,
+                                    tracking.ownershipBasedAccessControl.enabled);
+}
+
+void QueryCache::Store(const CachedAnswer& answer) const {
+  // The cache takes one writer at a time. A worker that would have to wait leaves its answer to a later request.
+  static std::mutex storing;
+  const std::unique_lock turn(storing, std::try_to_lock);
+  if (!turn || Succeeded(ResponseCache::Put(*m_missedKey, m_edited, answer))) return;
+  LogTrace(kMethod, "QueryResponseCaching - %s.", ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{})));
+}
+
+HRESULT QueryCache::Send(CachedAnswer answer) {
+  RestResponse& response = m_call.response;
+  response.properties = m_properties;
+  RETURN_IF_FAILED(AnswerBytes(response, std::move(answer.bytes), answer.contentType));
+  return ApplyETag(RequestETag(m_call), answer.tag, response);
+}
+
+}  // namespace orvane

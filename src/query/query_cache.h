@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+
+#include "host/rest.h"
+#include "host/stores.h"
+#include "query/query_answers.h"
+
+namespace orvane {
+
+// What spares a layer's query its work: the client's own copy, and the host's cache of answers. Both hang on the
+// layer's last edit. A cache that fails never fails the request. One object serves one request.
+class QueryCache {
+ public:
+  // `input` is the request's, not yet changed by anybody.
+  QueryCache(RestCall& call, const GraphicFeatureLayer& layer, IJSONObject* input)
+      : m_call(call), m_layer(layer), m_input(input) {}
+
+  // Before the query. S_OK: the request is answered; S_FALSE: the query must run.
+  HRESULT TryAnswer();
+  // Answers with the query's result and its tag, and keeps it when TryAnswer has looked for it in vain.
+  HRESULT Answer(QueryAnswer answer);
+
+ private:
+  HRESULT ReadLastEdit();
+  bool IsClientCurrent();
+  bool MayBeShared() const;
+  void Store(const CachedAnswer& answer) const;
+  HRESULT Send(CachedAnswer answer);
+
+  RestCall& m_call;
+  const GraphicFeatureLayer& m_layer;
+  IJSONObject* m_input;
+  // 0 where nothing is known of edits, or the settings want no use made of it.
+  Moment m_edited = 0;
+  // What the answer tells of its age, as it was before the rows were read.
+  ComPtr<IJSONObject> m_properties = MakeJSONObject();
+  std::optional<CacheKey> m_missedKey;
+};
+
+}  // namespace orvane

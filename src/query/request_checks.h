@@ -1,0 +1,16 @@
+#pragma once
+
+#include "host/rest.h"
+#include "module/platform.h"
+
+// First steps that several of the query handlers share. Each gives S_OK, or answers the error.
+namespace orvane {
+
+class ServerAndRestLogReporter;
+struct ZRNRestParameters;
+
+HRESULT RefuseAmf(const RestCall& call, const ServerAndRestLogReporter& reporter);
+// The store is never handed a client's text, so there is no SQL but the standard one.
+HRESULT RefuseNativeSql(const ZRNRestParameters& parameters, const ServerAndRestLogReporter& reporter);
+
+}  // namespace orvane

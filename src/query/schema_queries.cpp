@@ -1,0 +1,117 @@
+#include "query/schema_queries.h"
+
+#include "query/layer_ids.h"
+#include "query/query_answers.h"
+#include "rest/answers.h"
+#include "rest/authorization.h"
+#include "rest/errors.h"
+#include "service/graphic_orvane.h"
+#include "util/request_values.h"
+#include "writers/domains.h"
+
+namespace orvane {
+namespace {
+
+using Layers = std::vector<const GraphicFeatureLayer*>;
+
+// Items that are no ids are passed over.
+HRESULT FindWantedLayers(RestCall& call, const ServerAndRestLogReporter& reporter, Layers* layers) {
+  const GraphicOrvane& service = ServiceOf(call);
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const std::optional<LayerIdList> list = ReadLayerIds(input);
+  for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
+    layers->push_back(service.layers.GetLayer(id));
+    if (!layers->back()) return reporter.ReportError(500, "Parser error: The layer doesn't exist.");
+  }
+  return S_OK;
+}
+
+// A data element names other datasets by the layers that show them.
+DescribeOptions NamesOfService(const GraphicOrvane& service) {
+  DescribeOptions options;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    options.layerOfClass.emplace(layer->source.table->Name(), id);
+    options.layerOfDataset.emplace(layer->source.table->Id(), id);
+  }
+  return options;
+}
+
+HRESULT AddDataElement(const GraphicFeatureLayer& layer, DescribeOptions& options, IJSONArray* list) {
+  options.fields.clear();
+  for (const Field& field : layer.fields.published) options.fields.push_back(field.name);
+  ComPtr<IJSONObject> entry, element;
+  RETURN_IF_FAILED(list->AddObject(entry.Out()));
+  RETURN_IF_FAILED(entry->Add("layerId", layer.id));
+  RETURN_IF_FAILED(entry->AddObject("dataElement", element.Out()));
+  return layer.source.table->Describe(options, element);
+}
+
+}  // namespace
+
+HRESULT HandleREST_QueryDomainsOperation(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDomainsOperation");
+  RETURN_IF_FAILED(RequireFormat(call));
+  RETURN_IF_FAILED(Authorize(call, "queryDomains"));
+  Layers layers;
+  RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
+  if (IWorkspace* workspace = ServiceOf(call).data.workspace) RETURN_IF_FAILED(workspace->Refresh());
+
+  const auto document = MakeJSONObject();
+  ComPtr<IJSONArray> domains;
+  RETURN_IF_FAILED(document->AddArray("domains", domains.Out()));
+  std::set<String> written;
+  for (const GraphicFeatureLayer* layer : layers) {
+    if (Failed(WriteDomains(*layer, &written, domains))) {
+      return reporter.ReportBadRequest(Format("Domain serialization for layerId = %i failed.", layer->id));
+    }
+  }
+  if (Failed(AnswerDocument(call.response, document))) return reporter.ReportBadRequest("Failed to serialize domains.");
+  return ApplyETag(RequestETag(call), call.response);
+}
+
+HRESULT HandleREST_QueryContingentValuesOperation(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryContingentValuesOperation");
+  RETURN_IF_FAILED(RequireFormat(call, {"json", "pbf"}));
+  RETURN_IF_FAILED(Authorize(call, "queryContingentValues"));
+  Layers layers;
+  RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
+  std::vector<LayerClass> classes;
+  for (const GraphicFeatureLayer* layer : layers) classes.push_back({layer->id, layer->source.table->Name()});
+
+  IWorkspace* workspace = ServiceOf(call).data.workspace;
+  if (!workspace) return E_POINTER;
+  Variant answer;
+  RETURN_IF_FAILED(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
+  return answer.IsText() ? AnswerDocument(call.response, String(answer.Text()))
+                         : AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
+}
+
+HRESULT HandleREST_QueryDataElements(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDataElements");
+  RETURN_IF_FAILED(Authorize(call, "queryDataElements"));
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const std::optional<LayerIdList> list = ReadLayerIds(input);
+  if (list && list->hasUnreadable && input->Kind("layers") != JSONKind::array) {
+    return RefuseParameter(E_INVALIDARG, "layers");
+  }
+
+  const GraphicOrvane& service = ServiceOf(call);
+  DescribeOptions options = NamesOfService(service);
+  const auto document = MakeJSONObject();
+  ComPtr<IJSONArray> elements;
+  RETURN_IF_FAILED(document->AddArray("layerDataElements", elements.Out()));
+  for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+    if (!layer) {
+      return reporter.ReportError(
+          400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id);
+    }
+    RETURN_IF_FAILED(AddDataElement(*layer, options, elements));
+  }
+  RETURN_IF_FAILED(AnswerDocument(call.response, document));
+  return ApplyETag({}, call.response);
+}
+
+}  // namespace orvane

@@ -1,0 +1,188 @@
+#include "query/service_query.h"
+
+#include "json/vocabulary.h"
+#include "json/writer.h"
+#include "layer/fields.h"
+#include "layer/queries.h"
+#include "query/layer_read.h"
+#include "query/query_answers.h"
+#include "query/request_checks.h"
+#include "rest/answers.h"
+#include "rest/authorization.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "rest/metering.h"
+#include "service/graphic_orvane.h"
+#include "util/query_filter.h"
+#include "util/rest_parameters.h"
+#include "writers/json_serializer.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
+
+void SetShapeCriteria(const GraphicOrvane& service, const ZRNRestParameters& parameters, bool wantsFeatures,
+                      QueryFilter* filter) {
+  if (wantsFeatures && parameters.returnGeometry) filter->outputReference = parameters.outSR;
+  if (!parameters.geometry) return;
+  filter->geometry = parameters.geometry->Get();
+  filter->relation = parameters.spatialRel;
+  if (!IsUsable(filter->geometry->reference)) filter->geometry->reference = service.info->spatialReference;
+}
+
+HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& definition,
+                          const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, QueryFilter* filter) {
+  const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
+  filter->where = definition.where;
+  filter->distinct = parameters.returnDistinctValues;
+  filter->timeReference = parameters.timeReference;
+  if (layer.time.supportsTime && parameters.time) {
+    filter->time = parameters.time;
+    RETURN_IF_FAILED(filter->time->PutTimeReference(parameters.timeReference));
+  }
+  if (!layer.IsTable()) SetShapeCriteria(service, parameters, wantsFeatures, filter);
+  if (parameters.resultRecordCount > 0) {
+    filter->offset = std::max(parameters.resultOffset, 0);
+    filter->count = parameters.resultRecordCount;
+    // Pages need an order, or rows would come twice or never.
+    if (!filter->distinct && !layer.fields.oidPropName.empty()) filter->orderBy = QuoteName(layer.fields.oidPropName);
+  }
+  return wantsFeatures ? GetSubFieldsList(layer, definition.outFields, parameters.returnGeometry, &filter->subFields)
+                       : S_OK;
+}
+
+// The answer, layer by layer.
+class ServiceQuery {
+ public:
+  ServiceQuery(RestCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters)
+      : m_call(call), m_service(ServiceOf(call)), m_reporter(reporter), m_parameters(parameters) {}
+
+  HRESULT Answer(const LayerDefinitions& definitions) {
+    RETURN_IF_FAILED(RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment));
+    RETURN_IF_FAILED(GetMaxRecordCount(m_service, &m_budget));
+    if (m_parameters.resultRecordCount != -1) m_budget = m_parameters.resultRecordCount;
+
+    m_writer.StartObject();
+    m_writer.StartArray("layers");
+    for (const auto& [id, definition] : definitions.byLayer) {
+      RETURN_IF_FAILED(WriteLayer(id, definition));
+      if (m_exceeded) break;
+    }
+    m_writer.EndArray();
+    if (m_exceeded) m_writer.Write(gExceededTransferLimitName, true);
+    m_writer.EndObject();
+    RETURN_IF_FAILED(m_writer.Finish());
+
+    m_service.Meter().objects = m_answeredLayers;
+    m_service.Meter().cost = m_cost;
+    RETURN_IF_FAILED(AnswerDocument(m_call.response, m_writer.TakeText()));
+    return ApplyETag({}, m_call.response);
+  }
+
+ private:
+  HRESULT WriteLayer(int32_t id, const LayerDefinition& definition) {
+    GraphicFeatureLayer* layer = nullptr;
+    RETURN_IF_FAILED(GetDataTable(m_service, id, kMethod, &layer));
+    LayerQuery query{RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment)};
+    RETURN_IF_FAILED(CreateQueryFilter(m_service, definition, *layer, m_parameters, &query.filter));
+    if (m_parameters.returnCountOnly) return WriteCount(*layer, query);
+    return m_parameters.returnIdsOnly ? WriteIds(*layer, query) : WriteFeatures(*layer, query);
+  }
+
+  HRESULT WriteCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
+    int64_t count = 0;
+    if (const HRESULT read = GetCount(layer, query, &count); Failed(read)) return AnswerError(m_call.response, read);
+    StartLayer(layer);
+    m_writer.Write("count", count);
+    return EndLayer(kCostOfCount, 1);
+  }
+
+  HRESULT WriteIds(const GraphicFeatureLayer& layer, const LayerQuery& query) {
+    std::vector<int64_t> ids;
+    bool exceeded = false;
+    RETURN_IF_FAILED(Reported(QueryIDs(layer, query, &ids, &exceeded)));
+    StartLayer(layer);
+    RETURN_IF_FAILED(JSONSerializerZRN(m_writer, layer).WriteObjectIds(ids));
+    if (exceeded) m_writer.Write(gExceededTransferLimitName, true);
+    return EndLayer(kCostOfObject, std::ssize(ids));
+  }
+
+  HRESULT WriteFeatures(const GraphicFeatureLayer& layer, const LayerQuery& query) {
+    RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
+    if (m_budget < 1) {
+      LogWarning(kMethod, "MaxRecordCount limit reached; ignoring any remaining  objects in the query result.");
+      m_exceeded = true;
+      return S_OK;
+    }
+    DataObjectOptions conversion;
+    conversion.maxRecordCount = m_budget;
+    conversion.densifyTrueCurves = !m_parameters.returnTrueCurves;
+    conversion.maxAllowableOffset = m_parameters.maxAllowableOffset;
+    conversion.multipatchOption = m_parameters.multipatchOption;
+    DataObjects rows;
+    RETURN_IF_FAILED(Reported(Query(layer, query, conversion, &rows, &m_exceeded)));
+    m_budget -= static_cast<int32_t>(rows.objects.size());
+
+    FeatureOptions options;
+    options.returnZ = m_parameters.returnZ;
+    options.returnM = m_parameters.returnM;
+    options.returnTrueCurves = m_parameters.returnTrueCurves;
+    options.geometryPrecision = m_parameters.geometryPrecision;
+    options.multipatchOption = static_cast<int32_t>(m_parameters.multipatchOption);
+    JSONSerializerZRN serializer(m_writer, layer, std::move(options));
+    StartLayer(layer);
+    if (Failed(serializer.WriteFeatureSet(rows, false))) {
+      return m_reporter.ReportError(500, "Error during feature serialzations.");
+    }
+    return EndLayer(kCostOfObject, serializer.WrittenCount());
+  }
+
+  HRESULT Reported(HRESULT read) const {
+    return Failed(read) ? ReportFailedRead(m_reporter, LogFailure(read, kMethod), "Unable to perform query.") : S_OK;
+  }
+
+  void StartLayer(const GraphicFeatureLayer& layer) {
+    m_writer.StartObject();
+    m_writer.Write("id", layer.id);
+  }
+
+  HRESULT EndLayer(std::string_view costKey, int64_t count) {
+    m_writer.EndObject();
+    ++m_answeredLayers;
+    m_cost += GetCostUnits(m_service, costKey, count);
+    return m_writer.Result();
+  }
+
+  RestCall& m_call;
+  GraphicOrvane& m_service;
+  const ServerAndRestLogReporter& m_reporter;
+  const ZRNRestParameters& m_parameters;
+  JSONWriter m_writer;
+  // The features that the remaining layers may still give.
+  int32_t m_budget = 0;
+  bool m_exceeded = false;
+  int64_t m_answeredLayers = 0;
+  double m_cost = 0;
+};
+
+}  // namespace
+
+HRESULT HandleREST_QueryFromServiceOperation(RestCall& call) {
+  const ServerAndRestLogReporter reporter(call, kMethod);
+  RETURN_IF_FAILED(RefuseAmf(call, reporter));
+  RETURN_IF_FAILED(RequireFormat(call));
+  RETURN_IF_FAILED(Authorize(call, "queryFromService"));
+  ZRNRestParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
+  LayerDefinitions definitions;
+  if (Failed(ParseLayerDefs(parameters.input, &definitions))) {
+    return reporter.ReportError(500, "Failed in parsing layerDefs from input JSON");
+  }
+
+  const HRESULT answered = ServiceQuery(call, reporter, parameters).Answer(definitions);
+  return Failed(answered) ? ReportFailedRead(reporter, answered, "Query request failed.") : S_OK;
+}
+
+}  // namespace orvane
