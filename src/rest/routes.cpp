@@ -4,10 +4,12 @@
 #include "query/calculate.h"
 #include "query/estimates.h"
 #include "query/layer_query.h"
-#include "query/query_analytic.h"
 #include "query/schema_queries.h"
 #include "query/service_query.h"
 #include "query/validate_sql.h"
+#include "query/attachments.h"
+#include "query/query_analytic.h"
+#include "query/related_records.h"
 #include "rest/job_resource.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
@@ -82,6 +84,14 @@ constexpr RestRoute kRoutes[] = {
     {"layers/*", "getEstimates", HandleREST_GetEstimates, "", "json"},
     {"layers/*", "calculate", HandleREST_CalculateOperation,
      "where,sqlFormat,calcExpression,gdbVersion,sessionId,returnEditMoment", "json"},
+    {"layers/*", "queryAttachments", HandleREST_QueryAttachments,
+     "objectIds,globalIds,definitionExpression,attachmentsDefinitionExpression,attachmentTypes,size,keywords,"
+     "resultOffset,resultRecordCount,returnUrl,returnDistinctKeywords",
+     "json"},
+    {"layers/*", "queryRelatedRecords", HandleREST_QueryRelatedRecordsOperation,
+     "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,outSR,maxAllowableOffset,"
+     "geometryPrecision,gdbVersion,historicMoment,returnTrueCurves",
+     "json"},
     {"layers/*", "generateRenderer", OfMapService, kRendererParameters},
     {"layers/*", "queryAnalytic", HandleREST_QueryAnalyticOperation,
      "where,analyticWhere,geometry,geometryType,inSR,outSR,spatialRel,outFields,returnGeometry,outAnalytics,"

@@ -1,0 +1,147 @@
+#include "query/com_queries.h"
+
+#include <gmock/gmock.h>
+
+#include "module/value_classes.h"
+#include "service/graphic_orvane.h"
+#include "support/test_service.h"
+
+namespace orvane::test {
+namespace {
+
+using namespace kelvo::test;
+using ::testing::ElementsAre;
+
+ServiceDataOptions As(std::string_view format, TransportType transport = TransportType::Embedded) {
+  ServiceDataOptions options;
+  options.format = format;
+  options.transportType = transport;
+  return options;
+}
+
+String At(std::string_view text, std::string_view path) {
+  ComPtr<IJSONObject> json;
+  Must(ParseJSON(text, json.Out()));
+  return JsonAt(json, path);
+}
+
+// Three wells and two visits of the first; an answer holds three rows at most.
+class ComQueries : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    const auto wells = db.Create(Class("wells").Points().Text("name"));
+    const auto visits = db.Create(Class("visits").Integer("well").Text("note"));
+    relationship = db.Relate("well_visits", wells, visits, "well")->Id();
+    for (int i = 1; i <= 3; ++i) Insert(wells, {{"name", Format("<w%d>", i)}, {"shape", Point(i, i)}});
+    for (const char* note : {"a", "b"}) Insert(visits, {{"well", 1}, {"note", note}});
+    ServiceOptions options;
+    options.map = R"({"maxRecordCount": 3, "tables": [{"id": 1, "name": "Visits", "source": "visits"}],
+        "layers": [{"id": 2, "name": "Wells", "source": "wells", "popup": {"type": "text", "content": "{name}"}}]})";
+    hosted.emplace(db, options);
+  }
+
+  GraphicOrvane& Service() { return hosted->Service(); }
+
+  TestGeodatabase db;
+  int32_t relationship = -1;
+  std::optional<TestService> hosted;
+  ServiceData result;
+};
+
+TEST_F(ComQueries, RowsComeInTheFormatAskedFor) {
+  const ComQuery query{"", 2, "name > '<w1>'"};
+  const auto ask = [&](const ServiceDataOptions& options) {
+    return Query(Service(), query, {}, options, nullptr, &result);
+  };
+  ASSERT_OK(ask(As("native")));
+  EXPECT_EQ(ValueIn<DataObjects>(result.object)->objects.size(), 2u);
+  EXPECT_FALSE(result.notModified);
+
+  ASSERT_OK(ask(As("json")));
+  const String embedded = result.embeddedData;
+  EXPECT_EQ(At(embedded, "features/*/geometry/coordinates/0"), "2,3");
+
+  String stored;
+  ASSERT_OK(ask(As("JSON", TransportType::Url)));
+  ASSERT_OK(ReadWholeFile(Service().map.outputDirectory + result.uri.substr(result.uri.rfind('/') + 1), &stored));
+  EXPECT_EQ(stored, embedded);
+  EXPECT_EQ(result.embeddedData, "");
+
+  ASSERT_OK(ask(As("amf")));
+  EXPECT_THAT(result.embeddedData, ::testing::HasSubstr("<w3>"));
+  EXPECT_EQ(ask(As("AMF", TransportType::Url)), E_INVALIDARG);
+  EXPECT_EQ(ask(As("PBF")), E_INVALIDARG);
+}
+
+TEST_F(ComQueries, CountsAndIdsHonourFilterAndGeometry) {
+  const auto filter = MakeFilter({.where = "name <> '<w2>'"});
+  std::vector<int64_t> ids;
+  int64_t count = 0;
+  ASSERT_OK(QueryIDs(Service(), {"", 2, "", filter}, &ids));
+  EXPECT_THAT(ids, ElementsAre(1, 3));
+  ASSERT_OK(GetCount(Service(), {"", 2, "object_id > 1", filter}, &count));
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(GetCount(Service(), {"", 7, "1=1"}, &count), E_INVALIDARG);
+  EXPECT_EQ(TakeErrorInfo().value().description, "Invalid Layer or Table ID: 7.");
+
+  const auto place = query<IGeometry>(Box(0, 0, 1.5, 1.5).Object());
+  ASSERT_OK(GetServiceObjectCount(Service(), "", {{2, ""}, {1, "1=1"}}, place, &count));
+  EXPECT_EQ(count, 3);
+}
+
+TEST_F(ComQueries, LayersShareOneBudgetAndSayWhenItIsSpent) {
+  const std::tuple<ZRNTableDescriptions, const char*, const char*> cases[] = {
+      {{{1, "1=1"}, {2, "object_id = 1"}}, "1,2", "absent"},
+      {{{1, "1=1"}, {2, "1=1"}}, "1,2", "true"},
+      {{{2, "1=1"}, {1, "1=1"}}, "2", "true"},
+  };
+  for (const auto& [tables, layers, exceeded] : cases) {
+    ASSERT_OK(QueryFromService(Service(), "", tables, nullptr, nullptr, 0, As("JSON"), &result));
+    EXPECT_EQ(At(result.embeddedData, "layers/*/id"), layers);
+    EXPECT_EQ(Split(At(result.embeddedData, "layers/*/features/*/attributes/object_id"), ",").size(), 3u);
+    EXPECT_EQ(At(result.embeddedData, "exceededTransferLimit"), exceeded);
+  }
+}
+
+TEST_F(ComQueries, RelatedObjectsComeInGroupsOrAsOneList) {
+  const int64_t ids[] = {1, 2};
+  ComRelatedQuery query{"", 1, ids, relationship, "", "name, shape"};
+  ASSERT_OK(QueryRelatedObjects(Service(), query, As("Native"), &result));
+  const DataObjectArray& objects = ValueIn<DataObjects>(result.object)->objects;
+  ASSERT_EQ(objects.size(), 2u);
+  EXPECT_TRUE(objects[0].geometry);
+
+  query.groupBySourceOIDs = true;
+  ASSERT_OK(QueryRelatedObjects(Service(), query, As("Native"), &result));
+  EXPECT_EQ(ValueIn<DataObjectGroups>(result.object)->groups.at(1).groupId, 2);
+
+  query.relationshipId = 99;
+  EXPECT_EQ(QueryRelatedObjects(Service(), query, As("Native"), &result), E_INVALIDARG);
+  EXPECT_EQ(TakeErrorInfo().value().description, "Invalid Target Layer or Table ID: -1.");
+}
+
+TEST_F(ComQueries, LayersTablesAndPopupsAreThoseOfTheMap) {
+  const auto idsOf = [](const std::vector<ComPtr<IUnknown>>& objects) {
+    std::vector<int32_t> ids;
+    for (const auto& object : objects) ids.push_back(query<IDataObjectTable>(object)->Layer().id);
+    return ids;
+  };
+  GraphicFeatureLayers layers;
+  DataObjectTables all, tables;
+  ASSERT_OK(GetLayers(Service(), &layers));
+  ASSERT_OK(GetTables(Service(), false, &all));
+  ASSERT_OK(GetTables(Service(), true, &tables));
+  EXPECT_THAT(idsOf(layers), ElementsAre(2));
+  EXPECT_THAT(idsOf(all), ElementsAre(1, 2));
+  EXPECT_THAT(idsOf(tables), ElementsAre(1));
+
+  ComPtr<ILongArray> ids;
+  ComPtr<IStringArray> popups;
+  ASSERT_OK(CreateList(ids.Out()));
+  ASSERT_OK(ids->Add(3));
+  ASSERT_OK(QueryHTMLPopups(Service(), "", 2, ids, popups.Out()));
+  EXPECT_EQ(popups->Items()[0], "&lt;w3&gt;");
+}
+
+}  // namespace
+}  // namespace orvane::test
