@@ -3,6 +3,7 @@
 #include "layer/fields.h"
 #include "layer/relations.h"
 #include "query/layer_read.h"
+#include "query/request_checks.h"
 #include "rest/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -95,7 +96,7 @@ HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsReque
 
 HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
-  if (EqualNoCase(call.request.format, "amf")) return reporter.ReportError(400, Msg::AmfDeprecated);
+  RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call));
   RETURN_IF_FAILED(Authorize(call, "queryRelatedRecords"));
   ZRNRestParameters parameters;
