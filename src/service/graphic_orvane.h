@@ -112,8 +112,6 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   bool inProcess = false;
   // False while a SOAP message is dispatched, which then does the timing and reporting of the COM methods.
   bool directComCall = true;
-  // Asked for with the descriptions of layers; set by the root resource for the length of its request.
-  String cimVersion;
 
   HRESULT Init(IServerObjectHelper* helper) noexcept override;
   HRESULT Construct(IPropertySet* properties) noexcept override;

@@ -105,21 +105,34 @@ TEST(Authorization, LabelsTheRequest) {
   }
 }
 
-TEST(Authorization, TellsTheClientAndTheLogWhy) {
+TEST(Authorization, ARefusedEditStoresNothingAndSaysWhy) {
+  const struct {
+    const char* capabilities;
+    TestCaller caller;
+    HRESULT result;
+    const char* message;
+  } cases[] = {
+      {"Query", {}, kNotOffered, "The requested capability is not supported."},
+      {"Query,Create", {.user = "ada", .privileges = ""}, kNotYours, "User privileges do not allow the operation."},
+  };
   const Wells data;
-  TestService service(data, {.capabilities = "Update"});
-  const Answer notOffered = service.Ask("layers/0", "queryAnalytic", R"({"async": true})");
-  EXPECT_EQ(notOffered.status, 403);
-  EXPECT_EQ(notOffered.result, kNotOffered);
-  EXPECT_EQ(notOffered.Error(), "The requested capability is not supported.");
+  for (const auto& [capabilities, caller, result, message] : cases) {
+    TestService service(data, {.capabilities = capabilities, .caller = caller});
+    service.log.Clear();
+    const Answer answer = service.Ask("layers/1", "addFeatures", R"({"features": [{"attributes": {"note": "wet"}}]})");
+    EXPECT_EQ(answer.status, 403);
+    EXPECT_EQ(answer.result, result);
+    EXPECT_EQ(answer.Error(), message);
+    EXPECT_EQ(service.log.Texts(kLogFailure), std::vector<String>{"The requested capability is not supported."});
+  }
+  EXPECT_EQ(Rows(data.visits, "note"), std::vector<String>{"dry"});
+}
 
-  service.log.Clear();
-  service.caller.privileges = "";
-  const Answer notYours = service.Ask("jobs/1");
-  EXPECT_EQ(notYours.status, 403);
-  EXPECT_EQ(notYours.result, kNotYours);
-  EXPECT_EQ(notYours.Error(), "User privileges do not allow the operation.");
-  EXPECT_EQ(service.log.Texts(kLogFailure), std::vector<String>{"The requested capability is not supported."});
+TEST(Authorization, GuardsJobs) {
+  const Wells data;
+  TestService service(data, {.capabilities = "Create"});
+  EXPECT_EQ(service.Ask("layers/0", "queryAnalytic", R"({"async": true})").result, kNotOffered);
+  EXPECT_EQ(service.Ask("jobs/1").result, kNotOffered);
 }
 
 }  // namespace

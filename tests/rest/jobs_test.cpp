@@ -86,5 +86,16 @@ TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
   EXPECT_EQ(elsewhere.At("error/message"), "Error while obtaining job status.");
 }
 
+TEST(Jobs, AWorkerProcessAppliesEdits) {
+  const Wells data;
+  const RunningProgram program({data.Path()});
+  const HttpResult submitted = program.Service("test").Post(
+      "/layers/1/applyEdits", {{"async", "true"}, {"adds", R"([{"attributes": {"note": "wet"}}])"}});
+  const HttpResult completed = AwaitEnd(submitted.At("statusUrl"));
+  ASSERT_EQ(completed.At("status"), "Completed") << completed.body << program.Log();
+  EXPECT_EQ(HttpClient().Get(completed.At("resultUrl")).At("addResults/0/success"), "true");
+  EXPECT_EQ(Rows(data.visits, "note"), (std::vector<String>{"dry", "wet"}));
+}
+
 }  // namespace
 }  // namespace orvane

@@ -70,6 +70,64 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
       HasSubstr(">dry<"));
 }
 
+// The members of a DataObjects with one well.
+String Well(const char* name, int32_t id = 0) {
+  constexpr char kProperty[] = R"(<Property><Key>%s</Key><Value xsi:type="xs:%s">%s</Value></Property>)";
+  return Format("<DataObjectArray><DataObject><Properties>%s%s</Properties></DataObject></DataObjectArray>",
+                Format(kProperty, "name", "string", name), id > 0 ? Format(kProperty, "object_id", "int", id) : "");
+}
+
+String TableEdit(const String& members) {
+  return "<TableEdits><TableEdit>" + kWells + members + "</TableEdit></TableEdits>";
+}
+
+TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
+  const auto file = [](const char* name) {
+    return Format(
+        "<AttachmentDataArray><AttachmentData><AttachmentID>1</AttachmentID><ParentID>4</ParentID><Name>%s</Name>"
+        "<ContentType>text/plain</ContentType><Data>YWJj</Data></AttachmentData></AttachmentDataArray>",
+        name);
+  };
+  const struct {
+    const char* name;
+    String elements;
+    const char *wells, *files;
+  } steps[] = {
+      {"Add", kWells + "<DataObjects>" + Well("Added") + "</DataObjects>", "Old,New,Far,Added", ""},
+      {"Update", kWells + "<DataObjects>" + Well("Older", 1) + "</DataObjects>", "Older,New,Far,Added", ""},
+      {"DeleteByID", kWells + "<IDsOfObjectsToDelete><Int>3</Int></IDsOfObjectsToDelete>", "Older,New,Added", ""},
+      {"ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"), "New,Added", ""},
+      {"AddAttachments", kWells + file("a.txt"), "New,Added", "a.txt"},
+      {"UpdateAttachments", kWells + file("b.txt"), "New,Added", "b.txt"},
+      {"DeleteAttachments", kWells + "<IDsOfAttachmentsToDelete><Int>1</Int></IDsOfAttachmentsToDelete>", "New,Added",
+       ""},
+      {"Delete", kWells + kDeep, "Added", ""},
+  };
+  const Wells data;
+  TestService service(data);
+  for (const auto& [name, elements, wells, files] : steps) {
+    const String answer = Send(service, name, elements);
+    SCOPED_TRACE(answer);
+    EXPECT_THAT(answer, HasSubstr(Format("%sResponse", name)));
+    EXPECT_EQ(answer.find("<Result") == String::npos, String(name) == "Delete");
+    EXPECT_EQ(Join(Rows(data.wells, "name"), ","), wells);
+    String names;
+    ASSERT_OK(service.Service().layers.GetLayer(0)->attachments.manager->Find({}, [&](Attachment& found) {
+      names += found.name;
+      return S_OK;
+    }));
+    EXPECT_EQ(names, files);
+  }
+}
+
+TEST(Soap, ApplyEditsMakesOnlyTheKindsOfEditsThatAreOffered) {
+  const Wells data;
+  TestService service(data, {.capabilities = "Create"});
+  Send(service, "ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"));
+  Send(service, "ApplyEdits", TableEdit("<Adds>" + Well("Added") + "</Adds>"));
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Old", "New", "Far", "Added"));
+}
+
 TEST(Soap, ARefusedMessageChangesNothing) {
   const struct {
     const char* name;
