@@ -1,0 +1,251 @@
+#include "edit/wells.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/history.h"
+#include "geometry/geometry.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+TEST(LayerApplyEdits, AnswersItsListsInOrderBehindTheMomentOfTheRows) {
+  Wells town(Registration::BranchVersioned);
+  TestService service(town.data, {.webhookEvents = "rowsCreated"});
+  const Answer answer =
+      service.Ask("layers/0", "applyEdits", Format(R"({"adds": [%s], "returnEditMoment": true})", Well("New")));
+
+  const String moment = answer.At("editMoment");
+  for (const int late : {0, 1}) {
+    ComPtr<ITable> then;
+    Must(OpenTableAt(town.wells, "", LeadingInteger(moment) - 1 + late, then.Out()));
+    EXPECT_EQ(std::ssize(Rows(then, "name")), 2 + late);
+  }
+  EXPECT_EQ(answer.body, Format(R"({"editMoment":%s,"addResults":[{"objectId":3,"globalId":"%s","success":true}],)"
+                                R"("updateResults":[],"deleteResults":[]})",
+                                moment, town.GlobalId(3)));
+  EXPECT_EQ(JsonAt(answer.properties, "Content-Type"), "text/plain");
+  ASSERT_EQ(service.QueuedWebhooks().size(), 1u);
+  EXPECT_EQ(JsonAt(service.QueuedWebhooks()[0], "events"), R"(["rowsCreated"])");
+  EXPECT_EQ(JsonAt(service.QueuedWebhooks()[0], "editMoment"), moment);
+
+  EXPECT_EQ(service.Ask("layers/0", "applyEdits", R"({"deletes": "3"})").At("editMoment"), "absent");
+}
+
+TEST(LayerApplyEdits, WithoutRollbackEachRowHasItsOwnFate) {
+  Wells town;
+  TestService service(town.data);
+  const Answer answer = service.Ask("layers/0", "applyEdits",
+                                    Format(R"({"adds": [%s, 7, %s, %s], "deletes": [2],
+      "updates": [{"attributes": {"object_id": 2, "depth": 1}}, {"attributes": {"OBJECT_ID": 1, "Depth": null}}]})",
+                                           Well("A"), Well("Bad", -1), Well("B")));
+  EXPECT_EQ(answer.At("addResults/*/success"), "true,false,true") << answer.body;
+  EXPECT_EQ(answer.At("updateResults/*/success"), "false,true");
+  EXPECT_EQ(answer.At("deleteResults/*/objectId"), "2");
+  EXPECT_THAT(Rows(town.wells, "name, depth"), ElementsAre("Old|null", "A|1", "B|1"));
+  EXPECT_EQ(ShapeOf(ValueOf(town.wells, 1, "shape")).VertexAt(0).x, 3);
+}
+
+TEST(LayerApplyEdits, AFailedRowUndoesAllAndTheNextEditSavesNoneOfIt) {
+  const std::pair<Registration, const char*> cases[] = {{Registration::NotVersioned, "true"},
+                                                        {Registration::Versioned, "false"},
+                                                        {Registration::BranchVersioned, "false"}};
+  for (const auto& [registration, rollback] : cases) {
+    Wells town(registration);
+    TestService service(town.data, {.webhookEvents = "rowsDeleted"});
+    const Answer failed = service.Ask(
+        "layers/0", "applyEdits",
+        Format(R"({"deletes": "2", "adds": [%s, %s], "rollbackOnFailure": %s})", Well("A"), Well("Bad", -1), rollback));
+    EXPECT_EQ(failed.status, 400) << failed.body;
+    EXPECT_THAT(failed.At("error/details"), HasSubstr("depth"));
+
+    EXPECT_EQ(service.Ask("layers/0", "applyEdits", Format(R"({"adds": [%s]})", Well("B"))).status, 200);
+    EXPECT_EQ(town.Names(), "Old,Deep,B");
+    EXPECT_TRUE(service.QueuedWebhooks().empty());
+  }
+}
+
+TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes")
+                                     .Date("seen")
+                                     .Add("day", FieldType::DateOnly)
+                                     .Add("hour", FieldType::TimeOnly)
+                                     .Add("stamp", FieldType::TimestampOffset)
+                                     .Add("scan", FieldType::Blob));
+  TestService service(data);
+  const auto add = [&](const char* attributes) {
+    return service.Ask("layers/0", "applyEdits",
+                       Format(R"({"adds": [{"attributes": {%s}, "geometry": 1}]})", attributes));
+  };
+  const Answer added = add(R"("seen": 1588340700000, "day": "2020-05-01", "hour": "13:45:00",
+                              "stamp": "2020-05-01T13:45:00+02:00", "scan": "aGk=", "unknown": 1)");
+  EXPECT_EQ(added.At("addResults/0/success"), "true") << added.body;
+  EXPECT_EQ(add(R"("day": "1.5.2020")").Error(), "Invalid iso format: 1.5.2020.");
+  EXPECT_EQ(add(R"("scan": "*")").status, 400);
+  EXPECT_THAT(data.Sql("SELECT seen, day, substr(hour, 1, 8), substr(stamp, 12, 5), substr(stamp, -6), CAST(scan AS "
+                       "TEXT) FROM notes"),
+              ElementsAre("2020-05-01T13:45:00.000Z|2020-05-01|13:45:00|13:45|+02:00|hi"));
+}
+
+TEST(LayerApplyEdits, ShapesWithoutReferenceAreInThatOfTheFirstThatHasOne) {
+  Wells town;
+  TestService service(town.data);
+  service.Ask("layers/0", "applyEdits", R"({"adds": [{"geometry": {"type": "Point", "coordinates": [1, 0]}},
+      {"geometry": {"type": "Point", "coordinates": [2, 0], "spatialReference": 4326}}]})");
+  EXPECT_NEAR(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).x, 111319.49, 0.01);
+}
+
+TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
+  Wells town;
+  town.data.EnableAttachments(town.wells);
+  TestService service(town.data);
+  constexpr char kWell[] = "{AAAAAAAA-0000-4000-8000-000000000001}", kFile[] = "{AAAAAAAA-0000-4000-8000-000000000002}";
+  const String attachments = Format(R"("attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s",
+      "name": "a.txt", "contentType": "text/plain", "data": "aGk="}]})",
+                                    kFile, kWell);
+  EXPECT_EQ(service.Ask("layers/0", "applyEdits", "{" + attachments + "}").At("attachments"), "absent");
+
+  const Answer answer = service.Ask("layers/0", "applyEdits",
+                                    Format(R"({"useGlobalIds": true, "deletes": ["%s"], %s,
+      "adds": [{"attributes": {"name": "New", "global_id": "%s"}}]})",
+                                           town.GlobalId(2), attachments, kWell));
+  EXPECT_EQ(answer.At("attachments"), Format(R"({"addResults":[{"objectId":1,"globalId":"%s","success":true}],)"
+                                             R"("deleteResults":[],"updateResults":[]})",
+                                             kFile))
+      << answer.body;
+  EXPECT_EQ(town.Names(), "Old,New");
+  EXPECT_EQ(town.GlobalId(3), kWell);
+
+  const String removal = Format(R"({"useGlobalIds": true, "attachments": {"deletes": ["%s"]}})", kFile);
+  TestService onlyCreating(town.data, {.capabilities = "Create,Editing"});
+  EXPECT_THAT(onlyCreating.Ask("layers/0", "applyEdits", removal).body, HasSubstr("Unsupported request name."));
+  EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
+}
+
+TEST(ApplyEdits, RefusalsChangeNothing) {
+  Wells town;
+  town.data.Create(Class("plans").Text("name").History(Registration::Versioned));
+  TestService service(town.data);
+  const String add = Format(R"("adds": [%s])", Well("New"));
+  const String guid = town.GlobalId(1);
+  const struct {
+    const char* resource;
+    String input;
+    int32_t status;
+    const char* text;
+  } cases[] = {
+      {"layers/0", R"("deletes": "")", 500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or"},
+      {"layers/9", add, 400, "Invalid Layer or Table ID: 9."},
+      {"layers/0", Format(R"(%s, "deletes": "1,2,%s")", add, guid), 400, "cannot have objectIds and globalIds."},
+      {"layers/0", R"("deletes": "1", "useGlobalIds": true)", 400,
+       "deletes with OIDS is not supported with useGlobalId."},
+      {"layers/0", Format(R"("deletes": "%s")", guid), 400, "not supported when useGlobalIds is false."},
+      {"layers/3", add + R"(, "useGlobalIds": true)", 400, "the layer does not support applyEdits with globalId."},
+      {"layers/0", add + R"(, "useGlobalIds": true, "useObjectIdsForAdds": true)", 400, "object id reservation."},
+      {"layers/0", R"("editsUploadId": "x")", 400, "Invalid 'editsUploadFormat' parameter."},
+      {"layers/0", R"("editsUploadId": "x", "editsUploadFormat": "json")", 400, "Failed to parse uploadID: x into"},
+      {"layers/0", R"("editsUploadId": "x", "editsUploadFormat": "pbf")", 400, "Failed to load PBF uploadID: x"},
+      {"layers/0", Format(R"("deletes": "2", "adds": [%s, {"geometry": null}])", Well("New")), 500,
+       "not a JSON object"},
+      {"layers/0", R"("deletes": "2", "updates": [{"attributes": {"object_id": 1}, "geometry": {"type": "Point"}}])",
+       400, "not valid for feature with ObjectId: 1."},
+      {"layers/3", add + R"(, "gdbVersion": "nobody.none")", 500, "nobody.none"},
+      {"", "", 500, "Unable to perform applyEdits operation."},
+      {"", Format(R"("edits": [{"id": 0, %s}, {"id": 7}])", add), 400, "Parser error: The layer doesn't exist."},
+      {"", Format(R"("edits": [{"id": 0, %s}, {"id": 3, %s}])", add, add), 500,
+       "Cannot edit versioned and non-versioned data in one operation."},
+      {"", R"("edits": [{"id": 3}], "useGlobalIds": true)", 400,
+       "supportsApplyEditsWithGlobalIds is false for layer plans (with id: 3)."},
+      {"", Format(R"("edits": [{"id": 0, %s}], "returnServiceEditsOption": "originalAndCurrentFeatures")", add), 500,
+       "Combination of parameters rollbackOnFailure = false &"},
+      {"", Format(R"("edits": [{"id": 0, %s, "combineGroupedObjects": [{}]}])", add), 500, "does not support"},
+      {"",
+       Format(R"("edits": [{"id": 0, %s}, {"id": 1, "updates": [{"attributes": {"object_id": 9}}]}],
+                     "rollbackOnFailure": true)",
+              add),
+       400, "details"},
+  };
+  for (const auto& [resource, input, status, text] : cases) {
+    const Answer answer = service.Ask(resource, "applyEdits", "{" + input + "}");
+    EXPECT_EQ(answer.status, status) << input << answer.body;
+    EXPECT_THAT(answer.body, HasSubstr(text)) << input;
+    EXPECT_EQ(town.Names(), "Old,Deep") << input;
+  }
+}
+
+TEST(ApplyEdits, EachKindOfEditNeedsItsCapabilityUnlessTheOwnerAsks) {
+  const std::pair<const char*, String> edits[] = {
+      {"Create", Format(R"({"adds": [%s]})", Well("New"))},
+      {"Update", R"({"updates": [{"attributes": {"object_id": 1, "name": "Changed"}}]})"},
+      {"Delete", R"({"deletes": "2"})"},
+  };
+  for (const auto& [granted, unused] : edits) {
+    Wells town;
+    TestService service(town.data, {.capabilities = String("Editing,") + granted});
+    for (const auto& [needed, input] : edits) {
+      const String before = town.Names();
+      const bool allowed = std::string_view(needed) == granted;
+      EXPECT_EQ(service.Ask("layers/0", "applyEdits", input).status, allowed ? 200 : 500) << granted << input;
+      EXPECT_EQ(town.Names() != before, allowed) << granted << input;
+    }
+    service.caller = {.user = "ann", .isOwner = true};
+    for (const auto& [needed, input] : edits) EXPECT_EQ(service.Ask("layers/0", "applyEdits", input).status, 200);
+  }
+  Wells town;
+  EXPECT_EQ(TestService(town.data, {.capabilities = "Query"}).Ask("layers/0", "applyEdits", edits[0].second).status,
+            403);
+}
+
+TEST(ServiceApplyEdits, AnswersAnObjectForEachEntryWithoutEmptyLists) {
+  Wells town;
+  TestService service(town.data);
+  const Answer answer = service.Ask(
+      "", "applyEdits", Format(R"({"edits": [{"id": 0, "adds": [%s]}, 5, {"id": 1, "updates": []}]})", Well("New")));
+  EXPECT_EQ(answer.body, Format(R"([{"id":0,"addResults":[{"objectId":3,"globalId":"%s","success":true}]},{"id":1}])",
+                                town.GlobalId(3)));
+}
+
+TEST(ServiceApplyEdits, TellsTheRowsThatWentWithADeletedOneAsFarAsTheLimitGoes) {
+  constexpr char kDelete[] = R"({"edits": [{"id": 0, "deletes": [1]}], "rollbackOnFailure": true,
+                                 "returnServiceEditsOption": "originalAndCurrentFeatures"})";
+  Wells town(Registration::BranchVersioned);
+  const Answer whole = TestService(town.data).Ask("", "applyEdits", kDelete);
+  EXPECT_EQ(whole.At("items/*/id"), "0,1") << whole.body;
+  EXPECT_EQ(whole.At("items/0/editedFeatures/deletes/*/attributes/name"), "Old");
+  EXPECT_EQ(whole.At("items/1/editedFeatures/deletes/*/attributes/note"), "dry");
+  EXPECT_EQ(whole.At("items/1/deleteResults"), "absent");
+
+  Wells other(Registration::BranchVersioned);
+  const Answer cut = TestService(other.data, {.map = R"({"name": "Town", "maxRecordCount": 1,
+      "layers": [{"id": 0, "source": "wells"}], "tables": [{"id": 1, "source": "visits"}]})"})
+                         .Ask("", "applyEdits", kDelete);
+  EXPECT_EQ(cut.At("items/0/exceededTransferLimit"), "true") << cut.body;
+  EXPECT_THAT(cut.body, ::testing::Not(HasSubstr("editedFeatures")));
+  EXPECT_EQ(other.Names(), "Deep");
+}
+
+TEST(ServiceApplyEdits, SplitsAllOrNone) {
+  TestGeodatabase data;
+  const auto plots = data.Create(Class("plots").Polygons());
+  Insert(plots, {{"shape", Box(0, 0, 10, 10)}});
+  TestService service(data);
+  const auto split = [&](std::vector<int64_t> ids, bool rollback) {
+    std::vector<String> splits;
+    for (const int64_t id : ids) {
+      splits.push_back(
+          Format(R"({"objectId": %d, "geometry": {"type": "LineString", "coordinates": [[4, -1], [4, 11]]}})", id));
+    }
+    return service.Ask("", "applyEdits",
+                       Format(R"({"edits": [{"id": 0, "splits": [%s]}], "rollbackOnFailure": %s})", Join(splits, ","),
+                              rollback ? "true" : "false"));
+  };
+  EXPECT_THAT(split({1}, false).body, HasSubstr("Split operation requires"));
+  // The second is 1 in 32 bits.
+  EXPECT_THAT(split({1, 4294967297}, true).body, HasSubstr("missing split results."));
+  EXPECT_THAT(Rows(plots, "object_id"), ElementsAre("1"));
+  EXPECT_EQ(split({1}, true).body, R"([{"id":0,"splitResults":[{"objectId":1,"results":[1,2]}]}])");
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,160 @@
+#include "edit/engine.h"
+
+#include "base/process.h"
+#include "com/error_info.h"
+#include "edit/com_edits.h"
+#include "edit/wells.h"
+#include "geodatabase/history.h"
+#include "geodatabase/versions.h"
+#include "geodatabase/work.h"
+#include "module/results.h"
+#include "service/graphic_orvane.h"
+
+namespace kelvo::test {
+namespace {
+
+using namespace orvane;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+ITable* WellsOf(TestService& service) { return service.Service().layers.GetLayer(0)->source.table; }
+
+TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
+  Wells town;
+  TestService service(town.data);
+  ASSERT_OK(query<IUnitOfWork>(service.Service().data.workspace)->Start());
+  Insert(WellsOf(service), {{"name", "Left over"}});
+
+  EXPECT_OK(PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
+    Insert(WellsOf(service), {{"name", "New"}});
+    return S_OK;
+  }));
+  EXPECT_EQ(town.Names(), "Old,Deep,New");
+  EXPECT_THAT(service.log.Texts(1), Contains(HasSubstr("rolled back")));
+}
+
+TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
+  Wells town;
+  TestService service(town.data);
+  const auto unit = query<IUnitOfWork>(service.Service().data.workspace);
+  const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { unit->Stop(false); }};
+  for (const auto& mishap : mishaps) {
+    EXPECT_TRUE(Failed(PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
+      Insert(WellsOf(service), {{"name", "Lost"}});
+      mishap();
+      return S_OK;
+    })));
+    EXPECT_FALSE(unit->IsOpen());
+    EXPECT_EQ(town.Names(), "Old,Deep");
+  }
+}
+
+struct CountingClock : Clock {
+  CountingClock() { SetClock(this); }
+  ~CountingClock() override { SetClock(nullptr); }
+  int64_t Milliseconds() override { return slept; }
+  void Sleep(int64_t milliseconds) override { slept += milliseconds; }
+
+  int64_t slept = 0;
+};
+
+TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
+  Wells town(Registration::Versioned);
+  TestService service(town.data);
+  const auto editFailing = [&](int failures) {
+    return PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
+      Insert(WellsOf(service), {{"name", "New"}});
+      return failures-- > 0 ? E_VERSION_REDEFINED : S_OK;
+    });
+  };
+  CountingClock clock;
+  EXPECT_EQ(editFailing(20), E_VERSION_REDEFINED);
+  EXPECT_EQ(clock.slept, 45'968);
+  EXPECT_EQ(town.Names(), "Old,Deep");
+  EXPECT_OK(editFailing(19));
+  EXPECT_EQ(town.Names(), "Old,Deep,New");
+}
+
+TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
+  Wells town(Registration::BranchVersioned);
+  ComPtr<IVersion> plan;
+  Must(query<IVersion>(town.data.Get())->CreateVersion("plan", -1, plan.Out()));
+  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const Guid session = NewGuid();
+  const auto sessions = query<IBranchSessions>(plan);
+  Moment start = 0;
+  Must(sessions->Start(session));
+  Must(sessions->StartSessionEditing(&start));
+  sessions->Detach();
+
+  TestService service(town.data);
+  const auto add = [&](const char* name, const String& more) {
+    return service.Ask("layers/0", "applyEdits",
+                       Format(R"({"adds": [%s], "gdbVersion": "plan", "returnEditMoment": true%s})", Well(name), more));
+  };
+  const String joined = Format(R"(, "sessionId": "%s")", session);
+  const Answer first = add("First", joined);
+  ASSERT_EQ(first.status, 200) << first.body;
+  EXPECT_EQ(add("Outside", "").result, E_LOCK_CONFLICT);
+  EXPECT_EQ(add("Unknown", Format(R"(, "sessionId": "%s")", NewGuid())).result, E_NO_SESSION_LOCK);
+  EXPECT_EQ(add("Second", joined + R"(, "usePreviousEditMoment": true)").At("editMoment"), first.At("editMoment"));
+  EXPECT_GT(add("Third", joined).At("editMoment"), first.At("editMoment"));
+
+  ComPtr<ITable> planned;
+  Must(OpenTableAt(town.wells, "plan", -1, planned.Out()));
+  EXPECT_THAT(Rows(planned, "name"), ElementsAre("Old", "Deep", "First", "Second", "Third"));
+  EXPECT_EQ(town.Names(), "Old,Deep");
+}
+
+DataObjects RowsOf(std::initializer_list<Values> rows) {
+  DataObjects objects;
+  for (const Values& values : rows) {
+    DataObject& object = objects.objects.emplace_back();
+    Must(CreatePropertySet(object.properties.Out()));
+    for (const auto& [name, value] : values) Must(object.properties->SetProperty(name, value));
+  }
+  return objects;
+}
+
+TEST(ComEdits, EditRowsAndAttachments) {
+  Wells town;
+  town.data.EnableAttachments(town.wells);
+  TestService hosted(town.data);
+  GraphicOrvane& service = hosted.Service();
+  EditResults results;
+  const DataObjects goodAndBad = RowsOf({{{"name", "New"}}, {{"depth", -1}}});
+  EXPECT_TRUE(Failed(Add(service, {.rollbackOnFailure = true}, 0, goodAndBad, &results)));
+  EXPECT_OK(Add(service, {}, 0, goodAndBad, &results));
+  EXPECT_OK(
+      orvane::Update(service, {}, 0, RowsOf({{{"object_id", results.at(0).objectId}, {"name", "Newer"}}}), &results));
+  EXPECT_EQ(town.Names(), "Old,Deep,Newer");
+
+  Attachment file{.parentId = 1, .name = "a.txt", .contentType = "text/plain", .data = "hi"};
+  EXPECT_EQ(AddAttachments(service, {}, 1, {&file, 1}, &results), E_INVALIDARG);
+  EXPECT_OK(AddAttachments(service, {}, 0, {&file, 1}, &results));
+  file.id = results.at(0).objectId;
+  EXPECT_OK(UpdateAttachments(service, {.rollbackOnFailure = true}, 0, {&file, 1}, &results));
+  EXPECT_OK(DeleteAttachments(service, {}, 0, {&file.id, 1}, &results));
+  EXPECT_TRUE(results.at(0).succeeded);
+
+  EXPECT_EQ(DeleteByID(service, {}, 7, std::vector<int64_t>{1}, &results), E_INVALIDARG);
+  EXPECT_OK(DeleteByID(service, {}, 0, std::vector<int64_t>{1}, &results));
+  EXPECT_OK(orvane::Delete(service, {}, 0, "depth > 50", MakeFilter()));
+  EXPECT_EQ(town.Names(), "Newer");
+}
+
+TEST(ComEdits, OnlyMessagesAreHeldToCapabilities) {
+  Wells town;
+  TestService service(town.data);
+  const TableEdits edits = {{.layerOrTableId = 0, .adds = RowsOf({{{"name", "New"}}}), .deletes = {{2}}}};
+  TableEditResults results;
+  EXPECT_EQ(ApplyEdits(service.Service(), {}, "Create,Editing", edits, &results), E_FAIL);
+  EXPECT_EQ(town.Names(), "Old,Deep");
+  EXPECT_OK(ApplyEdits(service.Service(), {}, std::nullopt, edits, &results));
+  EXPECT_EQ(results.at(0).addResults.value().at(0).objectId, 3);
+  EXPECT_EQ(town.Names(), "Old,New");
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,196 @@
+#include <future>
+
+#include "base/process.h"
+#include "edit/wells.h"
+#include "geodatabase/features.pb.h"
+#include "geodatabase/history.h"
+#include "geodatabase/versions.h"
+#include "geometry/geometry.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+using kelvoPBuffer::LayerEdit;
+using kelvoPBuffer::LayerEditCollection;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+struct ServedWells : Wells {
+  using Wells::Wells;
+
+  HttpResult ApplyUpload(const String& resource, const String& format, String bytes, Parameters more = {}) {
+    const String id =
+        client.PostFile("/uploads/upload", {"file", "edits", "", std::move(bytes)}, {{"f", "json"}}).At("item/itemID");
+    more.insert(more.end(), {{"editsUploadId", id}, {"editsUploadFormat", format}, {"f", "json"}});
+    return client.Post(resource + "/applyEdits", more);
+  }
+
+  // What the result file of a submitted edit holds.
+  HttpResult ResultOf(const HttpResult& submitted) {
+    HttpClient web;
+    HttpResult job;
+    for (int polls = 0; polls < 1500 && job.body.find("resultUrl") == String::npos; ++polls, SleepFor(20)) {
+      job = web.Get(submitted.At("statusUrl"), {{"f", "json"}});
+    }
+    EXPECT_THAT(job.At("resultUrl"), HasSubstr("/_opx_applyEdits_")) << job.body << program.Log();
+    return web.Get(job.At("resultUrl"));
+  }
+
+  RunningProgram program{{data.Path()}};
+  HttpClient client = program.Service("test");
+};
+
+TEST(ParallelClients, OnOneVersionLoseNoUpdate) {
+  constexpr int kClients = 4, kRounds = 25;
+  TestGeodatabase data;
+  Class tallies("tallies");
+  for (int client = 0; client < kClients; ++client) tallies.Integer(Format("c%d", client)).Default(0);
+  const auto table = data.Create(tallies.History(Registration::BranchVersioned));
+  Insert(table, {});
+  ComPtr<IVersion> plan;
+  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
+  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const RunningProgram program({data.Path()});
+
+  for (const char* version : {"plan", ""}) {
+    // Each counts up its own column of one shared row, and adds rows.
+    const auto edit = [&](int client) {
+      HttpClient http = program.Service("test");
+      std::vector<std::pair<Moment, String>> saved;
+      for (int round = 1; round <= kRounds; ++round) {
+        const HttpResult answer =
+            http.Post("/layers/0/applyEdits",
+                      {{"updates", Format(R"([{"attributes": {"object_id": 1, "c%d": %d}}])", client, round)},
+                       {"adds", R"([{"attributes": {}}])"},
+                       {"gdbVersion", version},
+                       {"returnEditMoment", "true"},
+                       {"f", "json"}});
+        EXPECT_EQ(answer.At("updateResults/0/success"), "true") << answer.body;
+        saved.emplace_back(LeadingInteger(answer.At("editMoment")), answer.At("addResults/0/objectId"));
+      }
+      return saved;
+    };
+    std::vector<std::future<std::vector<std::pair<Moment, String>>>> clients;
+    for (int client = 0; client < kClients; ++client) clients.push_back(std::async(std::launch::async, edit, client));
+    std::map<Moment, int> editorAt;
+    std::set<String> ids = {"1"};
+    for (int client = 0; client < kClients; ++client) {
+      for (const auto& [moment, id] : clients[client].get()) {
+        editorAt[moment] = client;
+        ids.insert(id);
+      }
+    }
+    ASSERT_EQ(editorAt.size(), size_t{kClients * kRounds});
+
+    // At the moment that an edit was answered with, the row shows exactly the edits up to it.
+    int counts[kClients] = {};
+    ComPtr<ITable> then;
+    for (const auto& [moment, client] : editorAt) {
+      ++counts[client];
+      Must(OpenTableAt(table, version, moment, then.Out()));
+      ASSERT_THAT(Rows(then, "c0, c1, c2, c3", "object_id = 1"),
+                  ElementsAre(Format("%d|%d|%d|%d", counts[0], counts[1], counts[2], counts[3])));
+    }
+    EXPECT_THAT(Rows(then, "object_id"), ::testing::UnorderedElementsAreArray(ids));
+  }
+}
+
+TEST(UploadedJson, IsReadFromTheFileAtBothLevels) {
+  ServedWells town;
+  // Many buffers long, with brackets and quotes inside its texts.
+  const std::vector<String> adds(3000, Well(R"(]}\"\\)"));
+  const HttpResult layer = town.ApplyUpload("/layers/0", "JSON",
+                                            Format("\xEF\xBB\xBF"
+                                                   R"( { "other": {"adds": [{}]},
+      "updates" : [ null, {"attributes": {"object_id": 1, "name": "Older"}} ], "adds":[%s], "deletes": "2" } )",
+                                                   Join(adds, ",\n")));
+  EXPECT_EQ(layer.At("addResults/2999/objectId"), "3002") << layer.body.substr(0, 300);
+  EXPECT_THAT(Rows(town.wells, "name", "object_id IN (1, 2, 3002)"), ElementsAre("Older", R"(]}"\)"));
+
+  const HttpResult service = town.ApplyUpload(
+      "", "json", R"([{"adds": [{"attributes": {"note": "wet"}}], "id": 1}, 4, {"id": 0, "deletes": [3]}])");
+  EXPECT_THAT(service.body, HasSubstr(R"({"id":0,"deleteResults":[{"objectId":3,)"));
+  EXPECT_THAT(Rows(town.visits, "note"), ElementsAre("dry", "wet"));
+}
+
+TEST(UploadedJson, ThatIsBrokenAnywhereChangesNothing) {
+  ServedWells town;
+  const String start = Format(R"({"deletes": [2], "updates": [], "adds": [%s)", Well("New"));
+  for (const char* end : {"", "]", ",]}", "]} x", R"( {"attributes": {}}]})", R"(, x{"attributes": {}}]})",
+                          R"(, {"attributes": {"name" 1}}]})", R"(, {"attributes": {"name": "x}}]})"}) {
+    const HttpResult answer = town.ApplyUpload("/layers/0", "json", start + end);
+    EXPECT_THAT(answer.At("error/message"), HasSubstr("Failed to parse uploadID")) << end << answer.body;
+    EXPECT_EQ(town.Names(), "Old,Deep") << end;
+  }
+}
+
+String Delimited(std::initializer_list<LayerEdit> edits) {
+  LayerEditCollection message;
+  for (const LayerEdit& edit : edits) *message.add_layer_edits() = edit;
+  const String bytes = message.SerializeAsString();
+  EXPECT_LT(bytes.size(), 128u);
+  return static_cast<char>(bytes.size()) + bytes;
+}
+
+LayerEdit Adding(int32_t layerId, const char* field, const char* text) {
+  LayerEdit edit;
+  edit.set_layer_id(layerId);
+  edit.add_fields(field);
+  edit.add_adds()->add_values()->set_text(text);
+  return edit;
+}
+
+TEST(UploadedPbf, UpdatesOnlyWhatItCarriesAndSharesTheHeaderOfALayer) {
+  ServedWells town;
+  LayerEdit update;
+  update.set_layer_id(0);
+  update.add_fields("object_id");
+  update.add_fields("NAME");
+  update.add_updates()->add_values()->set_integer(1);
+  update.mutable_updates(0)->add_values()->set_text("Older");
+  update.add_deleted_object_ids(2);
+  for (const double scale : {0.5, 0.5}) update.mutable_header()->mutable_transform()->add_scale(scale);
+  for (const double shift : {0.0, 0.0}) update.mutable_header()->mutable_transform()->add_translate(shift);
+  LayerEdit add = Adding(0, "name", "New");
+  auto* point = add.mutable_adds(0)->mutable_geometry();
+  point->set_type(1);
+  point->add_parts(4);
+  for (const int ordinate : {14, 16}) point->add_coords(ordinate);
+
+  EXPECT_THAT(town.ApplyUpload("", "pbf", Delimited({add})).body, HasSubstr("Missing layer header information"));
+  const HttpResult answer = town.ApplyUpload("", "pbf", Delimited({update, add}));
+  EXPECT_THAT(Rows(town.wells, "name, depth"), ElementsAre("Older|12", "New|null")) << answer.body;
+  EXPECT_EQ(ShapeOf(ValueOf(town.wells, 1, "shape")).VertexAt(0).y, 4);
+  EXPECT_EQ(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).y, 8);
+}
+
+TEST(UploadedPbf, OfALayerAnswersAllMessagesUnderOneKeyOrSavesNone) {
+  ServedWells town;
+  const String upload =
+      Delimited({Adding(0, "name", "New"), Adding(0, "name", "Second")}) + Delimited({Adding(1, "note", "wet")});
+  EXPECT_THAT(town.ApplyUpload("/layers/0", "pbf", upload + "\x09x").body, HasSubstr("PBF Deserialization Failed"));
+  EXPECT_THAT(town.ApplyUpload("/layers/0", "pbf", upload + Delimited({Adding(5, "a", "b")})).body,
+              HasSubstr("The layer doesn't exist."));
+  EXPECT_EQ(town.Names(), "Old,Deep");
+
+  const HttpResult answer = town.ApplyUpload("/layers/0", "pbf", upload);
+  EXPECT_EQ(answer.At("addResults/0/objectId"), "3") << answer.body;
+  EXPECT_EQ(answer.At("addResults/1/objectId"), "2");
+  EXPECT_EQ(town.Names(), "Old,Deep,New");
+  EXPECT_THAT(town.program.Log(), HasSubstr("were passed over"));
+}
+
+TEST(EditJobs, PutTheirAnswerOrErrorIntoAResultFile) {
+  ServedWells town;
+  const HttpResult added = town.ResultOf(
+      town.ApplyUpload("/layers/0", "json", Format(R"({"adds": [%s]})", Well("New")), {{"async", "true"}}));
+  EXPECT_EQ(added.At("addResults/0/objectId"), "3") << added.body;
+  const HttpResult refused = town.ResultOf(town.client.Post(
+      "/applyEdits", {{"edits", R"([{"id": 0, "deletes": [1]}, {"id": 9}])"}, {"async", "true"}, {"f", "json"}}));
+  EXPECT_EQ(refused.At("error/message"), "Parser error: The layer doesn't exist.") << refused.body;
+  EXPECT_EQ(town.Names(), "Old,Deep,New");
+}
+
+}  // namespace
+}  // namespace kelvo::test
