@@ -134,6 +134,10 @@ HRESULT TableEditor::Split() {
 
 HRESULT TableEditor::EditAttachments() {
   if (!m_options.useGlobalIds || !m_changes.attachments) return S_OK;
+  if (!m_layer.attachments.hasAttachments && (m_fileAdds || m_fileUpdates || m_fileDeletes) &&
+      m_options.rollbackOnFailure) {
+    return Refuse(E_INVALIDARG, Message(Msg::AttachmentsNotSupported, m_layer.id));
+  }
   AttachmentEditsResults& results = m_result.attachmentEditsResults.emplace();
   RETURN_IF_FAILED(Step(m_fileDeletes, kAttachmentsDeleted, &results.deleteResults, [&](EditOutcome* outcome) {
     return DeleteAttachmentsByGlobalIDs(m_layer, TextsIn(m_fileDeletes), m_options, outcome);

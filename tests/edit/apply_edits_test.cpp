@@ -123,6 +123,31 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
 }
 
+TEST(LayerApplyEdits, WithoutRollbackAFailedOperationShowsAsAnErrorBesideTheOthers) {
+  Wells town;
+  const Answer answer = TestService(town.data).Ask(
+      "layers/0", "applyEdits",
+      Format(R"({"useGlobalIds": true, "deletes": ["%s"], "attachments": {"adds": [{}]}})", town.GlobalId(2)));
+  EXPECT_EQ(answer.At("attachments/addResults/0/error/message"), "Error in addResults operation.") << answer.body;
+  EXPECT_EQ(town.Names(), "Old");
+}
+
+TEST(ApplyEdits, AViewIsPassedOverOrFailsTheRequest) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("notes", "note TEXT") + R"(;
+      CREATE VIEW seen AS SELECT * FROM notes;
+      INSERT INTO gpkg_contents(table_name, data_type) VALUES('seen', 'attributes');)");
+  TestService service(
+      data, {.map = R"({"name": "Town", "tables": [{"id": 0, "source": "notes"}, {"id": 1, "source": "seen"}]})"});
+  constexpr char kEdits[] =
+      R"("edits": [{"id": 0, "adds": [{"attributes": {"note": "a"}}]}, {"id": 1, "deletes": [1]}])";
+  EXPECT_EQ(service.Ask("layers/1", "applyEdits", R"({"deletes": "1"})").Error(), "Layer or table not editable.");
+  EXPECT_THAT(service.Ask("", "applyEdits", Format(R"({%s, "rollbackOnFailure": true})", kEdits)).Error(),
+              HasSubstr("seen is not editable."));
+  EXPECT_EQ(service.Ask("", "applyEdits", Format("{%s}", kEdits)).body,
+            R"([{"id":0,"addResults":[{"objectId":1,"success":true}]},{"id":1}])");
+  EXPECT_THAT(data.Sql("SELECT note FROM notes"), ElementsAre("a"));
+}
+
 TEST(ApplyEdits, RefusalsChangeNothing) {
   Wells town;
   town.data.Create(Class("plans").Text("name").History(Registration::Versioned));
@@ -151,6 +176,8 @@ TEST(ApplyEdits, RefusalsChangeNothing) {
       {"layers/0", R"("deletes": "2", "updates": [{"attributes": {"object_id": 1}, "geometry": {"type": "Point"}}])",
        400, "not valid for feature with ObjectId: 1."},
       {"layers/3", add + R"(, "gdbVersion": "nobody.none")", 500, "nobody.none"},
+      {"layers/0", R"("attachments": {"adds": [{}]}, "useGlobalIds": true, "rollbackOnFailure": true)", 500,
+       "does not support Attachments."},
       {"", "", 500, "Unable to perform applyEdits operation."},
       {"", Format(R"("edits": [{"id": 0, %s}, {"id": 7}])", add), 400, "Parser error: The layer doesn't exist."},
       {"", Format(R"("edits": [{"id": 0, %s}, {"id": 3, %s}])", add, add), 500,
