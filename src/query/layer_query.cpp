@@ -59,7 +59,8 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     return reporter.ReportBadRequest("Invalid query");
   }
-  RETURN_IF_FAILED(read);
+  // An unknown field comes as E_FAIL, which the host would take for a fault of the service.
+  RETURN_IF_FAILED(read == E_FAIL ? E_INVALIDARG : read);
   *filter = std::move(made->Value());
   // The writers and the grid must know the reference in which the rows come.
   if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != QueryResultFormat::GeoJson) {

@@ -1,0 +1,167 @@
+#include "query/wells.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+using LayerQueryTest = WellsTest;
+
+constexpr char kNames[] = "features/*/attributes/name";
+
+TEST_F(LayerQueryTest, PagesTellWhetherMoreIsLeft) {
+  TestService service = Start();
+  const Answer first = service.Ask("layers/0", "query", AllRows(R"("resultRecordCount": 2)"));
+  EXPECT_EQ(KeysOf(first.json),
+            "objectIdFieldName,globalIdFieldName,geometryType,spatialReference,fields,features,exceededTransferLimit");
+  EXPECT_EQ(first.At(kNames), "Old,New");
+  EXPECT_EQ(first.meter.objects, 2);
+
+  const Answer exact = service.Ask("layers/0", "query", AllRows(R"("resultRecordCount": 3)"));
+  EXPECT_EQ(exact.At(kNames), "Old,New,Dry");
+  EXPECT_EQ(exact.At("exceededTransferLimit"), "absent");
+  const Answer last = service.Ask("layers/0", "query", AllRows(R"("resultOffset": 2, "orderByFields": "name")"));
+  EXPECT_EQ(last.At(kNames), "Old");
+}
+
+TEST_F(LayerQueryTest, TheLimitFollowsTheResultType) {
+  for (int i = 0; i < 17; ++i) Insert(wells, {{"name", Format("w%02d", i)}, {"shape", Point(i, i)}});
+  TestService service = Start();
+  const std::pair<const char*, size_t> cases[] = {{"", 4},
+                                                  {R"("resultRecordCount": 50)", 4},
+                                                  {R"("orderByFields": "name DESC")", 4},
+                                                  {R"("returnExceededLimitFeatures": false)", 4},
+                                                  {R"("resultType": "standard")", 8},
+                                                  {R"("resultType": "tile")", 16}};
+  for (const auto& [members, count] : cases) {
+    const Answer answer = service.Ask("layers/0", "query", AllRows(members));
+    EXPECT_EQ(Split(answer.At(kNames), ",").size(), count) << members;
+    EXPECT_EQ(answer.At("exceededTransferLimit"), "true") << members;
+  }
+  const Answer tile =
+      service.Ask("layers/0", "query", AllRows(R"("resultType": "tile", "returnExceededLimitFeatures": false)"));
+  EXPECT_THAT(tile.body, Not(HasSubstr("attributes")));
+  EXPECT_EQ(tile.At("exceededTransferLimit"), "true");
+}
+
+TEST_F(LayerQueryTest, TheFlagsChooseTheAnswer) {
+  TestService service = Start();
+  const String extent = R"("extent":{"bbox":[0,0,100,80],"spatialReference":{"code":3857}})";
+  const String ids = R"("objectIdFieldName":"object_id","objectIds":[1,2,3])";
+  const struct {
+    const char *members, *format;
+    String body;
+  } cases[] = {
+      {R"("returnCountOnly": true, "returnIdsOnly": true)", "json", R"({"count":3})"},
+      {R"("returnCountOnly": true, "returnExtentOnly": true)", "json", R"({"count":3,)" + extent + "}"},
+      {R"("returnCountOnly": true, "returnExtentOnly": true, "returnIdsOnly": true)", "json",
+       R"({"count":3,)" + extent + "}"},
+      {R"("returnExtentOnly": true)", "pbf", "{" + extent + "}"},
+      {R"("returnIdsOnly": true, "returnExtentOnly": true)", "json", "{" + ids + "}"},
+      {R"("returnIdsOnly": true, "resultRecordCount": 1)", "json",
+       R"({"objectIdFieldName":"object_id","objectIds":[1],"exceededTransferLimit":true})"},
+      {R"("returnIdsOnly": true)", "GeoJSON",
+       R"({"type":"FeatureCollection","properties":{)" + ids + R"(},"features":[]})"},
+      {R"("returnCountOnly": true)", "geojson",
+       R"({"type":"FeatureCollection","properties":{"count":3},"features":[]})"},
+      {R"("returnCountOnly": true, "returnDistinctValues": true, "outFields": "depth")", "json", R"({"count":2})"},
+  };
+  for (const auto& [members, format, body] : cases) {
+    const Answer answer = service.Ask("layers/0", "query", AllRows(members), format);
+    EXPECT_EQ(answer.body, body) << members;
+    EXPECT_EQ(JsonAt(answer.properties, "Content-Type"), "text/plain") << members;
+  }
+  EXPECT_EQ(KeysOf(service.Ask("layers/0", "query", AllRows(R"("returnExtentOnly": true)"), "geojson").json),
+            "type,bbox,features");
+}
+
+TEST_F(LayerQueryTest, RefusalsSayWhy) {
+  TestService service = Start();
+  const struct {
+    String input;
+    const char *format, *words;
+  } cases[] = {
+      {AllRows(), "AMF", "AMF is deprecated"},
+      {"{where", "json", "Parser error: Some parameters could not be recognized."},
+      {"{}", "json", "Operation without query criteria is not allowed."},
+      {AllRows(R"("sqlFormat": "native")"), "json", "Invalid value for parameter: sqlFormat."},
+      {R"({"where": "1=1; DROP TABLE wells", "sqlFormat": "standard"})", "json", R"("message":"Invalid query")"},
+      {R"({"where": "1=1; DROP TABLE wells"})", "json", ""},
+      {R"({"where": "secret = 1"})", "json", "secret"},
+      {AllRows(R"("orderByFields": "secret")"), "json", "orderByFields"},
+      {AllRows(R"("outFields": "secret")"), "json", "secret"},
+      {AllRows(R"("returnCountOnly": true, "returnDistinctValues": true, "outFields": "name,depth")"), "json",
+       "Invalid Query."},
+      {AllRows(R"("returnCountOnly": true, "returnDistinctValues": true, "outFields": "*")"), "json", "Invalid Query."},
+      {AllRows(R"("returnTrueCurves": true, "quantizationParameters": {"mode": "EDIT"})"), "json",
+       "returnTrueCurves, quantization{ mode: edit }"},
+      {AllRows(R"("quantizationParameters": {"tolerance": 0})"), "json", "tolerance above 0"},
+      {AllRows(R"("quantizationParameters": {"extent": "wide"})"), "json", "is invalid."},
+      {AllRows(R"("returnEnvelope": true)"), "json", "'returnEnvelope' parameter is invalid."},
+      {AllRows(R"("returnCentroid": true)"), "pbf", "does not support return centroid."},
+      {AllRows(R"("datumTransformation": 1672)"), "json", "Invalid DatumTransformation."},
+      {AllRows(R"("outSR": {})"), "geojson", "not supported with geoJSON format."},
+  };
+  for (const auto& [input, format, words] : cases) {
+    const Answer answer = service.Ask("layers/0", "query", input, format);
+    EXPECT_EQ(answer.status, 400) << input << answer.body;
+    EXPECT_THAT(answer.body, HasSubstr(words)) << input;
+  }
+  EXPECT_EQ(Rows(wells, "name").size(), 3u);
+  EXPECT_THAT(service.Ask("layers/0", "query", AllRows(R"("outFields": "*")")).body, Not(HasSubstr("secret")));
+}
+
+TEST_F(LayerQueryTest, NothingIsReadWithoutTheCapability) {
+  TestService service = Start({.capabilities = "Create"});
+  const std::pair<const char*, const char*> operations[] = {
+      {"layers/0", "query"},     {"layers/0", "query3D"}, {"layers/0", "getEstimates"}, {"layers/0", "validateSQL"},
+      {"layers/0", "calculate"}, {"", "query"},           {"", "getEstimates"},         {"", "queryDataElements"}};
+  for (const auto& [resource, operation] : operations) {
+    EXPECT_EQ(service.Ask(resource, operation, AllRows()).result, ResultOf(0x80040070)) << resource << operation;
+  }
+}
+
+TEST_F(LayerQueryTest, QuantizesInTheOutputReference) {
+  TestService service = Start();
+  const auto quantized = [&](std::string_view members) { return service.Ask("layers/0", "query", AllRows(members)); };
+
+  const Answer overLayer = quantized(R"("quantizationParameters": {"tolerance": 10})");
+  EXPECT_EQ(overLayer.At("transform"), R"({"scale":[10,-10],"translate":[0,80]})");
+  EXPECT_EQ(overLayer.At("features/*/geometry/coordinates"), "[0,8],[10,3],[4,0]");
+
+  const Answer fromBelow = quantized(
+      R"("quantizationParameters": {"tolerance": 10, "originPosition": "lowerLeft", "extent": {"bbox": [-20, -20, 200, 200]}})");
+  EXPECT_EQ(fromBelow.At("features/*/geometry/coordinates"), "[2,2],[12,7],[6,10]");
+
+  // The extent is in the layer's metres, the grid in degrees.
+  const Answer projected = quantized(
+      R"("outSR": 4326, "quantizationParameters": {"tolerance": 0.0001, "extent": {"bbox": [0, 0, 100, 80]}})");
+  EXPECT_EQ(projected.At("features/*/geometry/coordinates"), "[0,7],[9,3],[4,0]");
+}
+
+TEST(LayerQuery, ReadsVersionsAndNamesAMissingOne) {
+  TestGeodatabase town;
+  const auto roads = town.Create(Class("roads").Points().Text("name").Tracked().History(Registration::BranchVersioned));
+  Insert(roads, {{"name", "High Street"}});
+  TestService service(town);
+  for (const char* kind : {"returnGeometry", "returnIdsOnly", "returnCountOnly", "returnExtentOnly"}) {
+    const Answer answer =
+        service.Ask("layers/0", "query", AllRows(Format(R"("gdbVersion": "nope", "%s": true)", kind)));
+    EXPECT_EQ(answer.status, 400);
+    EXPECT_EQ(answer.Error(), "Failed to find Version 'nope'.") << kind;
+  }
+  EXPECT_EQ(service.Ask("", "query", R"({"layerDefs": "0:1=1", "gdbVersion": "nope"})").Error(),
+            "Failed to find Version 'nope'.");
+
+  Moment before = 0;
+  Must(town->GetMoment(&before));
+  Update(roads, 1, {{"name", "Low Street"}});
+  const auto nameWith = [&](const String& members) {
+    return service.Ask("layers/0", "query", AllRows(R"("outFields": "name", )" + members)).At(kNames);
+  };
+  EXPECT_EQ(nameWith(R"("gdbVersion": "DVN.DEFAULT")"), "Low Street");
+  EXPECT_EQ(nameWith(Format(R"("historicMoment": %d)", before)), "High Street");
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,30 @@
+#include <gtest/gtest.h>
+
+#include "base/process.h"
+#include "support/geodatabase.h"
+#include "support/paths.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+TEST(OutsideReaders, AgreeOnEveryLayerOfTheSample) {
+  const TempFolder folder;
+  for (const char* file : {"town.gpkg", "town.map.json"}) {
+    std::filesystem::copy_file(testing_paths::SamplesFolder() / file, folder.Path() / file);
+  }
+  RunningProgram program({folder.Path() / "town.map.json"});
+
+  // The system's own Python is the one that has the protobuf package.
+  const std::vector<String> command = {
+      "/usr/bin/python3", testing_paths::SourceFolder() / "tests/query/judge_answers.py",
+      program.Url() + "/rest/services/town/Orvane", testing_paths::SourceFolder() / "platform"};
+  Process judge;
+  int32_t exitCode = -1;
+  ASSERT_OK(StartProcess(command, &judge));
+  ASSERT_OK(judge.Wait(-1, &exitCode));
+  EXPECT_EQ(exitCode, 0);
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,97 @@
+#include "base/hash.h"
+#include "base/process.h"
+#include "base/time.h"
+#include "query/wells.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+using QueryCacheTest = WellsTest;
+
+const Settings kCachedLayer = {{"layerCache", R"([{"id": 0, "expiration": 600}])"}};
+constexpr char kNames[] = "features/*/attributes/name";
+
+TEST_F(QueryCacheTest, ATagSparesTheBodyUntilAnEdit) {
+  for (const Settings& properties : {Settings(), kCachedLayer}) {
+    TestService service = Start({.mapProperties = properties});
+    const Answer first = service.Ask("layers/0", "query", AllRows());
+    const String tag = JsonAt(first.properties, "ETag");
+    EXPECT_EQ(tag, Sha256Hex(first.body));
+
+    service.requestProperties = Format(R"({"ETag": "%s"})", tag);
+    const Answer repeated = service.Ask("layers/0", "query", AllRows());
+    EXPECT_EQ(repeated.status, 304);
+    EXPECT_EQ(repeated.body, "");
+
+    Update(wells, 1, {{"name", tag.substr(0, 8)}});
+    EXPECT_EQ(service.Ask("layers/0", "query", AllRows()).At(kNames), tag.substr(0, 8) + ",New,Dry");
+  }
+}
+
+// SQL behind the geodatabase's back does not move the last edit, so an old answer is one from the cache.
+TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
+  TestService service = Start({.mapProperties = kCachedLayer});
+  const String withClock = R"({"where": "CURRENT_DATE IS NOT NULL"})";
+  const Answer first = service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"));
+  service.Ask("layers/0", "query", withClock);
+  service.Ask("layers/1", "query", AllRows(R"("outFields": "text")"));
+  town.Sql("UPDATE wells SET name = 'Unseen'");
+  town.Sql("UPDATE notes SET text = 'Unseen'");
+
+  const Answer hit = service.Ask("layers/0", "query", R"({"outFields": "name", "where": "1=1"})");
+  EXPECT_EQ(hit.body, first.body);
+  EXPECT_EQ(JsonAt(hit.properties, "ETag"), JsonAt(first.properties, "ETag"));
+  EXPECT_EQ(JsonAt(hit.properties, "Content-Type"), "text/plain");
+  EXPECT_THAT(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"), "pbf").body, HasSubstr("Unseen"));
+  EXPECT_THAT(service.Ask("layers/0", "query", withClock).body, HasSubstr("Unseen"));
+  EXPECT_THAT(service.Ask("layers/1", "query", AllRows(R"("outFields": "text")")).body, HasSubstr("Unseen"));
+
+  Delete(wells, 3);
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")")).At(kNames), "Unseen,Unseen");
+}
+
+TEST(QueryCache, NeverGivesOneUsersRowsToAnother) {
+  const struct {
+    const char *definition, *where;
+    Settings properties;
+  } cases[] = {
+      {"", "1=1", {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}}},
+      {"name = CURRENT_USER", "1=1", {}},
+      {"", "name = current_user", {}},
+  };
+  for (const auto& [definition, where, properties] : cases) {
+    const bool byOwner = !properties.empty();
+    TestGeodatabase town;
+    Class diaries = Class("diaries").Text("name");
+    const auto table = town.Create(byOwner ? diaries.Tracked() : diaries);
+    for (const char* user : {"ann", "bob"}) {
+      Insert(table, byOwner ? Values{{"name", user}, {"creator", user}} : Values{{"name", user}});
+    }
+    const String map = Format(R"({"tables": [{"id": 0, "source": "diaries", "definition": "%s"}]})", definition);
+    TestService service(town, {.map = map, .properties = properties, .mapProperties = kCachedLayer});
+    for (const char* user : {"ann", "bob"}) {
+      service.caller.user = user;
+      EXPECT_EQ(service.Ask("layers/0", "query", Format(R"({"where": "%s", "outFields": "name"})", where)).At(kNames),
+                user)
+          << definition << where;
+    }
+  }
+}
+
+TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
+  TestService service = Start();
+  const auto ask = [&](const String& input = AllRows()) { return service.Ask("layers/0", "query", input); };
+  SleepFor(1005 - NowMoment() % 1000);
+  const String since = JsonAt(ask().properties, "Last-Modified");
+  ASSERT_THAT(since, HasSubstr("GMT"));
+
+  service.requestProperties = Format(R"({"If-Modified-Since": "%s"})", since);
+  EXPECT_EQ(ask().status, 304);
+  EXPECT_EQ(ask(R"({"where": "CURRENT_DATE IS NOT NULL"})").status, 200);
+  Delete(wells, 1);
+  EXPECT_EQ(ask().At(kNames), "New,Dry");
+}
+
+}  // namespace
+}  // namespace kelvo::test
