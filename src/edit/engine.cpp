@@ -94,7 +94,7 @@ class Edit {
   void UndoLeftover();
   HRESULT AttemptUntilSaved(PerformEditResults* results);
   HRESULT Attempt(PerformEditResults* results);
-  HRESULT RunWork(EditSession& session, Moment* moment);
+  HRESULT TakePreviousMoment();
   void Announce(const EditSession& session, Moment moment);
 
   GraphicOrvane& m_service;
@@ -198,9 +198,11 @@ HRESULT Edit::Attempt(PerformEditResults* results) {
   const bool tracks = m_request.readServiceEdits && m_service.info->supportsReturnServiceEditsOption;
   if (tracks) RETURN_IF_FAILED(tracker.Start());
 
+  if (m_request.usePreviousEditMoment) RETURN_IF_FAILED(TakePreviousMoment());
   EditSession session{m_options};
+  RETURN_IF_FAILED(m_work(session));
   Moment moment = -1;
-  RETURN_IF_FAILED(RunWork(session, &moment));
+  RETURN_IF_FAILED(m_version->GetMoment(&moment));
   {
     const ElapsedTimeLogger timer(kMethod, "Stop edit operation", kLogSummary, LogCode::Detail);
     ClearErrorInfo();
@@ -217,14 +219,12 @@ HRESULT Edit::Attempt(PerformEditResults* results) {
   return S_OK;
 }
 
-// An operation is the step that a client's session can continue and undo.
-HRESULT Edit::RunWork(EditSession& session, Moment* moment) {
+// The unit has a moment of its own, and needs an operation only to take over that of the session's last edit. None
+// stays open round the work: it would keep a copy of every page for every row that is written.
+HRESULT Edit::TakePreviousMoment() {
   const auto unit = query<IUnitOfWork>(m_version);
-  const bool isOperation = m_isVersioned || m_request.usePreviousEditMoment;
-  if (isOperation) RETURN_IF_FAILED(unit->StartOperation());
-  RETURN_IF_FAILED(m_work(session));
-  RETURN_IF_FAILED(m_version->GetMoment(moment));
-  return isOperation ? unit->StopOperation() : S_OK;
+  RETURN_IF_FAILED(unit->StartOperation());
+  return unit->StopOperation();
 }
 
 void Edit::Announce(const EditSession& session, Moment moment) {
