@@ -1,15 +1,15 @@
 #include "rest/routes.h"
 
 #include "edit/handlers.h"
+#include "query/attachments.h"
 #include "query/calculate.h"
 #include "query/estimates.h"
 #include "query/layer_query.h"
+#include "query/query_analytic.h"
+#include "query/related_records.h"
 #include "query/schema_queries.h"
 #include "query/service_query.h"
 #include "query/validate_sql.h"
-#include "query/attachments.h"
-#include "query/query_analytic.h"
-#include "query/related_records.h"
 #include "rest/job_resource.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
@@ -107,10 +107,25 @@ constexpr RestRoute kRoutes[] = {
      "adds,updates,deletes,attachments,useGlobalIds,gdbVersion,rollbackOnFailure,returnEditMoment,"
      "honorSequenceOfEdits,useObjectIdsForAdds,sessionId,usePreviousEditMoment",
      "json"},
+    {"layers/*", "reserveObjectIds", HandleREST_ReserveObjectIds, "sessionId,requestedCount", "json"},
+    {"layers/*", "returnObjectIds", HandleREST_ReturnObjectIds, "sessionId,startingId", "json"},
 
     // Features.
     {"layers/*/features", "", Unsupported<kNoFeatures>},
+    {"layers/*/features/*", "", HandleREST_FeatureResource},
+    {"layers/*/features/*/htmlPopup", "", HandleREST_HtmlPopupResource},
     {"dynamicLayer/features", "", Unsupported<kNoFeatures>},
+    {"dynamicLayer/features/*", "", HandleREST_FeatureResource},
+
+    // Their attachments.
+    {"layers/*/features/*/attachments", "", HandleREST_AttachmentsResource},
+    {"layers/*/features/*/attachments/*", "", HandleREST_AttachmentResource},
+    {"layers/*/features/*", "addAttachment", HandleREST_AddAttachmentOperation,
+     "attachment,gdbVersion,returnEditMoment", "json"},
+    {"layers/*/features/*", "updateAttachment", HandleREST_UpdateAttachmentOperation,
+     "attachmentId,attachment,gdbVersion,returnEditMoment", "json"},
+    {"layers/*/features/*", "deleteAttachments", HandleREST_DeleteAttachmentsOperation,
+     "attachmentIds,gdbVersion,returnEditMoment", "json"},
 
     // A layer that the request describes.
     {"dynamicLayer", "", OfMapService, "", "", "query"},

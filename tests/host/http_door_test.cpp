@@ -165,7 +165,8 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
 
   handler = [](RestCall& call) { return AnswerBytes(call.response, RedactedText(call.request.properties)); };
   client.headers = {"If-None-Match: W/\"abc\""};
-  EXPECT_EQ(client.Get(kProbe).body, R"({"aggregate":false,"ETag":"abc"})");
+  EXPECT_EQ(client.Get(kProbe, {{"f", "json"}}).body, R"({"aggregate":false,"ETag":"abc"})");
+  EXPECT_EQ(client.Get(kProbe).At("defaultFormat"), "true");
 }
 
 TEST_F(DoorTest, OnlyAllowedOriginsMayReadAnswers) {

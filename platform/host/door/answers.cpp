@@ -53,15 +53,17 @@ void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) 
   }
 }
 
-HRESULT OpenNamedFile(std::string_view description, const path& outputFolder, HttpAnswer& answer) {
+HRESULT OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
   ComPtr<IJSONObject> json;
   path file;
-  if (outputFolder.empty() || Failed(ParseJSON(description, json.Out())) ||
+  if (outputFolder.empty() || Failed(ParseJSON(response.body.Bytes(), json.Out())) ||
       Failed(ResolveInside(outputFolder, Member<String>(json, "outputPath").value_or(""), &file)) ||
       !std::filesystem::is_regular_file(file)) {
     return Refuse(E_FAIL, "The file of the answer is not in the output folder.");
   }
   RETURN_IF_FAILED(OpenFile(file.string(), answer.file.Out()));
+  // One that was written for this answer alone lasts as long as it is open.
+  if (Member<bool>(response.properties, "removeFile") == true) RETURN_IF_FAILED(RemoveTree(file));
   answer.bytes = Variant();
   answer.contentType = Member<String>(json, "contentType").value_or(ContentTypeOf(file.extension().string()));
   SetHeader(answer, kDisposition,
@@ -91,7 +93,7 @@ HRESULT Translate(const RestResponse& response, const path& outputFolder, HttpAn
     return S_OK;
   }
   if (Member<String>(response.properties, kReturnType) == "file") {
-    RETURN_IF_FAILED(OpenNamedFile(response.body.Bytes(), outputFolder, answer));
+    RETURN_IF_FAILED(OpenNamedFile(response, outputFolder, answer));
   }
   if (answer.contentType.empty()) answer.contentType = ContentTypeOf("");
   if (IsActive(answer.contentType)) MakeDownload(answer);

@@ -95,8 +95,10 @@ HRESULT Visit::CallRest(Path path) {
   const bool hasOperation =
       isUpload ? IsUploadOperation(path.back()) : m_container.EndsInOperation(m_service->name, type, path);
   const String resource = Join(path.first(path.size() - hasOperation), "/");
-  const String format = Member<String>(m_parameters.Input(), "f").value_or("json");
+  const std::optional<String> askedFormat = Member<String>(m_parameters.Input(), "f");
+  const String format = askedFormat.value_or("json");
   const ComPtr<IJSONObject> properties = RequestProperties();
+  if (!askedFormat) properties->Add("defaultFormat", true);
   String input;
   RETURN_IF_FAILED(m_parameters.Input()->ToText(&input));
   m_parameters.Input()->RemoveAll();  // A large request need not be in memory twice while it runs.

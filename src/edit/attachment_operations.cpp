@@ -1,0 +1,196 @@
+#include "edit/edit_answers.h"
+#include "edit/engine.h"
+#include "edit/handlers.h"
+#include "edit/result_writers.h"
+#include "host/environment.h"
+#include "json/writer.h"
+#include "layer/edits/attachment_edits.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+#include "util/rest_parameters.h"
+#include "util/uploads.h"
+
+namespace orvane {
+namespace {
+
+struct OperationFacts {
+  EditOperationKind kind;
+  const char* name;
+  const char* method;
+  const char* resultKey;
+  const char* failureText;
+};
+
+constexpr OperationFacts kAddAttachment = {EditOperationKind::AddAttachments, "addAttachment",
+                                           "GraphicOrvane::HandleREST_AddAttachmentOperation", "addAttachmentResult",
+                                           "Unable to add feature attachment."};
+constexpr OperationFacts kUpdateAttachment = {EditOperationKind::UpdateAttachments, "updateAttachment",
+                                              "GraphicOrvane::HandleREST_UpdateAttachmentOperation",
+                                              "updateAttachmentResult", "Unable to update feature attachment."};
+constexpr OperationFacts kDeleteAttachments = {EditOperationKind::DeleteAttachments, "deleteAttachments",
+                                               "GraphicOrvane::HandleREST_DeleteAttachmentsOperation",
+                                               "deleteAttachmentResults", "Unable to delete feature attachments."};
+
+// Empty for whatever does not lie in the upload folder, links followed: a request must not read the server's files.
+path FileOfRequest(IJSONObject* attachment) {
+  const String folder = UploadFolder();
+  path file;
+  if (folder.empty() ||
+      Failed(ResolveInside(folder, Member<String>(attachment, "uploadedFilePath").value_or(""), &file))) {
+    ClearErrorInfo();
+    return {};
+  }
+  return file;
+}
+
+// One change to the attachments of the feature of the address.
+class AttachmentOperation {
+ public:
+  AttachmentOperation(RestCall& call, const OperationFacts& facts)
+      : m_call(call), m_facts(facts), m_trace(call, facts.method), m_answers(call, facts.method) {}
+
+  HRESULT Add();
+  HRESULT Update();
+  HRESULT Delete();
+
+ private:
+  HRESULT Begin();
+  HRESULT CheckLayer() const;
+  HRESULT ReadFeatureId(int64_t* id) const;
+  HRESULT ReadAttachment(int32_t statusWithoutFile, Attachment* attachment) const;
+  HRESULT Run(const LayerOperation& operation) const;
+  void WriteResults(JSONWriter& writer, const EditResults& results) const;
+
+  RestCall& m_call;
+  const OperationFacts& m_facts;
+  const ServerAndRestLogReporter m_trace;
+  const EditAnswers m_answers;
+  ZRNRestParameters m_parameters;
+  GraphicFeatureLayer* m_layer = nullptr;
+};
+
+HRESULT AttachmentOperation::Add() {
+  Attachment attachment;
+  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
+  RETURN_IF_FAILED(CheckLayer());
+  RETURN_IF_FAILED(ReadAttachment(400, &attachment));
+  return Run([&](const EditOptions& options, EditOutcome* outcome) {
+    return AddAttachments(*m_layer, {&attachment, 1}, options, outcome);
+  });
+}
+
+HRESULT AttachmentOperation::Update() {
+  Attachment attachment;
+  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
+  const std::optional<int64_t> id = StringToInt64(m_parameters.attachmentId);
+  if (!id) return m_answers.ReportErrorText(404, "attachment id missing.");
+  attachment.id = *id;
+  RETURN_IF_FAILED(CheckLayer());
+  RETURN_IF_FAILED(ReadAttachment(404, &attachment));
+  return Run([&](const EditOptions& options, EditOutcome* outcome) {
+    return UpdateAttachments(*m_layer, {&attachment, 1}, options, outcome);
+  });
+}
+
+HRESULT AttachmentOperation::Delete() {
+  int64_t featureId = -1;
+  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(CheckLayer());
+  RETURN_IF_FAILED(ReadFeatureId(&featureId));
+  std::vector<int64_t> ids;
+  for (const String& id : Split(m_parameters.attachmentIds, ",")) ids.push_back(LeadingInteger(id));
+  return Run([&](const EditOptions& options, EditOutcome* outcome) {
+    return DeleteAttachments(*m_layer, ids, featureId, options, outcome);
+  });
+}
+
+HRESULT AttachmentOperation::Begin() {
+  RETURN_IF_FAILED(Authorize(m_call, m_facts.name));
+  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  return GetDataTable(m_call, &m_layer);
+}
+
+HRESULT AttachmentOperation::CheckLayer() const {
+  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
+  if (m_layer->attachments.hasAttachments) return S_OK;
+  return m_answers.ReportErrorText(500, "Layer or table does not support attachments.");
+}
+
+HRESULT AttachmentOperation::ReadFeatureId(int64_t* id) const {
+  const std::optional<int64_t> read = StringToInt64(ResourceId(m_call, "features"));
+  if (!read) return m_answers.ReportErrorText(404, "Wrong feature id.");
+  *id = *read;
+  return S_OK;
+}
+
+// The file was sent ahead, or came with the request.
+HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment* attachment) const {
+  path file;
+  if (!m_parameters.uploadId.empty()) {
+    UploadedItemData item;
+    RETURN_IF_FAILED(FetchUpload(m_parameters.uploadId, &item));
+    file = item.localPath;
+    attachment->name = item.fileName;
+    attachment->contentType = ContentTypeOf(PathOf(item.fileName).extension().string());
+  } else if (m_parameters.attachment) {
+    file = FileOfRequest(m_parameters.attachment);
+    attachment->name = Member<String>(m_parameters.attachment, "clientFileName").value_or("");
+    attachment->contentType = Member<String>(m_parameters.attachment, "contentType").value_or("");
+  }
+  if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
+    return m_answers.ReportErrorText(statusWithoutFile, "Attachment file not found.");
+  }
+  if (const HRESULT read = ReadWholeFile(file, &attachment->data); Failed(read)) {
+    return m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
+  }
+  attachment->keywords = m_parameters.keywords;
+  attachment->exifInfo = m_parameters.exifInfo;
+  return S_OK;
+}
+
+HRESULT AttachmentOperation::Run(const LayerOperation& operation) const {
+  const PerformEditRequest request = RequestFrom(m_parameters, m_facts.kind, {m_layer->id});
+  EditOutcome outcome;
+  PerformEditResults results;
+  if (const HRESULT result = PerformLayerEdit(ServiceOf(m_call), request, operation, &outcome, &results);
+      Failed(result)) {
+    EditErrors errors;
+    CollectEditErrors(outcome.results, m_facts.failureText, &errors);
+    return m_answers.ReportEditFailure(result, std::move(errors));
+  }
+  return m_answers.WriteEditResponse([&](JSONWriter& writer) {
+    writer.StartObject();
+    WriteEditMoment(writer, results.editMoment);
+    WriteResults(writer, outcome.results);
+    writer.EndObject();
+  });
+}
+
+// A delete has a list, also when it is empty; the others have their one result.
+void AttachmentOperation::WriteResults(JSONWriter& writer, const EditResults& results) const {
+  const bool isList = m_facts.kind == EditOperationKind::DeleteAttachments;
+  if (isList) writer.StartArray(m_facts.resultKey);
+  for (const EditResult& result : results) {
+    isList ? writer.StartObject() : writer.StartObject(m_facts.resultKey);
+    WriteEditResultMembers(writer, result, false);
+    writer.EndObject();
+  }
+  if (isList) writer.EndArray();
+}
+
+}  // namespace
+
+HRESULT HandleREST_AddAttachmentOperation(RestCall& call) { return AttachmentOperation(call, kAddAttachment).Add(); }
+
+HRESULT HandleREST_UpdateAttachmentOperation(RestCall& call) {
+  return AttachmentOperation(call, kUpdateAttachment).Update();
+}
+
+HRESULT HandleREST_DeleteAttachmentsOperation(RestCall& call) {
+  return AttachmentOperation(call, kDeleteAttachments).Delete();
+}
+
+}  // namespace orvane

@@ -1,0 +1,92 @@
+#include "edit/handlers.h"
+#include "geodatabase/table.h"
+#include "rest/answers.h"
+#include "rest/errors.h"
+#include "rest/lookup.h"
+#include "service/graphic_orvane.h"
+#include "util/rest_parameters.h"
+#include "util/versioned_table.h"
+
+namespace orvane {
+namespace {
+
+// A block of object ids that a session takes from the layer of the address, or hands back.
+class IdReservation {
+ public:
+  IdReservation(RestCall& call, const char* method) : m_call(call), m_method(method), m_reporter(call, method) {}
+
+  HRESULT Reserve();
+  HRESULT Return();
+
+ private:
+  HRESULT Begin(std::string_view operation);
+  HRESULT OpenTable(ITable** table) const;
+  HRESULT ReportRefusal(HRESULT failure) const;
+
+  RestCall& m_call;
+  const char* m_method;
+  const ServerAndRestLogReporter m_reporter;
+  ZRNRestParameters m_parameters;
+  GraphicFeatureLayer* m_layer = nullptr;
+};
+
+HRESULT IdReservation::Reserve() {
+  RETURN_IF_FAILED(Begin("reserveObjectIds"));
+  if (m_parameters.sessionId.empty()) return m_reporter.ReportError(400, "Invalid request: sessionId is missing.");
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(OpenTable(table.Out()));
+  int64_t first = 0, count = 0;
+  const HRESULT reserved = table->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount, &first, &count);
+  if (Failed(reserved)) return ReportRefusal(reserved);
+  const auto answer = MakeJSONObject();
+  answer->Add("firstObjectId", first);
+  answer->Add("allocatedCount", count);
+  return AnswerDocument(m_call.response, answer);
+}
+
+HRESULT IdReservation::Return() {
+  RETURN_IF_FAILED(Begin("returnObjectIds"));
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(OpenTable(table.Out()));
+  const HRESULT returned = table->ReturnIds(m_parameters.sessionId, m_parameters.startingId);
+  if (Failed(returned)) return ReportRefusal(returned);
+  return AnswerDocument(m_call.response, R"({"success":true})");
+}
+
+HRESULT IdReservation::Begin(std::string_view operation) {
+  // Unlike Authorize: here a missing privilege reads as a missing capability too.
+  const HRESULT allowed =
+      CheckOperationCapability(ServiceOf(m_call), m_call.request.capabilities, operation, RequestOrigin::Rest);
+  if (Failed(allowed)) return AnswerError(m_call.response, RestErrorKind::CapabilityError, {}, {.code = allowed});
+  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
+  if (!m_layer->versioning.supportsOidReservation) {
+    return m_reporter.ReportError(400, "Invalid request: the layer does not support object id reservation.");
+  }
+  if (!m_layer->versioning.supportsApplyEditsWithGlobalIds) {
+    return m_reporter.ReportError(400, "Invalid request: the layer does not support applyEdits with globalId.");
+  }
+  return S_OK;
+}
+
+HRESULT IdReservation::OpenTable(ITable** table) const {
+  return GetTableInVersionAndMoment(*m_layer, m_method, m_parameters.gdbVersion, -1, table);
+}
+
+HRESULT IdReservation::ReportRefusal(HRESULT failure) const {
+  String words;
+  LogFailure(failure, m_method, &words);
+  return AnswerError(m_call.response, 400, words, {.code = failure});
+}
+
+}  // namespace
+
+HRESULT HandleREST_ReserveObjectIds(RestCall& call) {
+  return IdReservation(call, "GraphicOrvane::HandleREST_ReserveObjectIds").Reserve();
+}
+
+HRESULT HandleREST_ReturnObjectIds(RestCall& call) {
+  return IdReservation(call, "GraphicOrvane::HandleREST_ReturnObjectIds").Return();
+}
+
+}  // namespace orvane
