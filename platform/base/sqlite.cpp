@@ -12,9 +12,6 @@ namespace {
 // Counting allocations takes one lock for the whole process, on which all workers would queue. SQLite takes the
 // setting only before its first use, and PROJ opens a database too: hence at load time.
 [[maybe_unused]] const int kMemoryStatusResult = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-// One row with its indexes and history changes more pages than the 64 KB from which on their copies go to a file.
-// They go there in one write, and SQLite takes one of 128 KB or more for a full disk.
-[[maybe_unused]] const int kJournalSpillResult = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, 127 << 10);
 
 String Quote(std::string_view text, char quote) {
   String quoted(1, quote);
