@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/large_text.h"
 #include "json/document.h"
 #include "json/document/node.h"
 #include "json/spelling.h"
@@ -41,6 +42,7 @@ void JSONWriter::Grow(size_t size) {
   m_size = Failed(m_result) ? 0 : Buffered();
   m_isLent = false;
   if (m_stream && m_size >= kPassOnSize) PassOn(m_marks.empty() ? m_size : m_marks.front().position - m_passed);
+  KeepRoom(&m_text);
   m_text.resize(m_size + size + kGrowthStep);
   m_limit = m_text.size();
 }

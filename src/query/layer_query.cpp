@@ -225,7 +225,7 @@ HRESULT HandleREST_LayerQuery(RestCall& call, std::string_view method, std::stri
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
 
-  QueryCache cache(call, *layer, input);
+  QueryCache cache(call, *layer, parameters);
   if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;
   QueryAnswer answer;
   RETURN_IF_FAILED(RunQuery({ServiceOf(call), reporter, method, *layer, parameters, format}, &answer));

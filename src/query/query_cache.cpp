@@ -1,5 +1,6 @@
 #include "query/query_cache.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "layer/versioning.h"
@@ -7,6 +8,7 @@
 #include "rest/answers.h"
 #include "service/graphic_orvane.h"
 #include "service/response_caching.h"
+#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -15,6 +17,14 @@ constexpr char kMethod[] = "GraphicOrvane::HandleREST_LayerQuery";
 constexpr char kServiceType[] = "Orvane";
 // Storing copies the answer in memory, and all other answers go unstored meanwhile.
 constexpr size_t kLargestStoredAnswer = 32 << 20;
+
+// Storing costs more than a small query, and most windows of a map are asked for only once. Requests that share a slot
+// make each other wait for another time.
+bool WasMissedBefore(const CacheKey& key) {
+  static std::array<std::atomic<size_t>, 1 << 16> missed;
+  const size_t digest = std::hash<String>()(key.service + key.request) + key.layer;
+  return missed[digest % missed.size()].exchange(digest, std::memory_order_relaxed) == digest;
+}
 
 }  // namespace
 
@@ -30,14 +40,14 @@ HRESULT QueryCache::TryAnswer() {
   const GraphicOrvane& service = ServiceOf(m_call);
   if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return S_FALSE;
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
-                  ResponseCache::MakeRequestKey(m_input, m_call.request.format)};
+                  ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
   CachedAnswer cached;
   if (ResponseCache::Get(key, m_edited, &cached) == S_OK) {
     LogTrace(kMethod, "QueryResponseCaching - Answered from the cache.");
     return Send(std::move(cached));
   }
   ClearErrorInfo();
-  m_missedKey = std::move(key);
+  if (m_parameters.cacheHint || m_parameters.returnCountOnly || WasMissedBefore(key)) m_missedKey = std::move(key);
   return S_FALSE;
 }
 
@@ -66,8 +76,8 @@ bool QueryCache::IsClientCurrent() {
 
 bool QueryCache::MayBeShared() const {
   const LayerTracking& tracking = m_layer.tracking;
-  return ResponseCache::IsCacheable(m_input, m_layer.source.definitionExpression, tracking.editorTrackingInfo.enabled,
-                                    tracking.ownershipBasedAccessControl.enabled);
+  return ResponseCache::IsCacheable(m_parameters.input, m_layer.source.definitionExpression,
+                                    tracking.editorTrackingInfo.enabled, tracking.ownershipBasedAccessControl.enabled);
 }
 
 void QueryCache::Store(const CachedAnswer& answer) const {

@@ -8,17 +8,19 @@
 
 namespace orvane {
 
+struct ZRNRestParameters;
+
 // What spares a layer's query its work: the client's own copy, and the host's cache of answers. Both hang on the
 // layer's last edit. A cache that fails never fails the request. One object serves one request.
 class QueryCache {
  public:
-  // `input` is the request's, not yet changed by anybody.
-  QueryCache(RestCall& call, const GraphicFeatureLayer& layer, IJSONObject* input)
-      : m_call(call), m_layer(layer), m_input(input) {}
+  QueryCache(RestCall& call, const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters)
+      : m_call(call), m_layer(layer), m_parameters(parameters) {}
 
-  // Before the query. S_OK: the request is answered; S_FALSE: the query must run.
+  // Before the query, which may change the parameters. S_OK: the request is answered; S_FALSE: the query must run.
   HRESULT TryAnswer();
-  // Answers with the query's result and its tag, and keeps it when TryAnswer has looked for it in vain.
+  // Answers with the query's result and its tag, and keeps it when TryAnswer has looked for it in vain: at once for a
+  // count or with "cacheHint", else when the request comes a second time.
   HRESULT Answer(QueryAnswer answer);
 
  private:
@@ -30,7 +32,7 @@ class QueryCache {
 
   RestCall& m_call;
   const GraphicFeatureLayer& m_layer;
-  IJSONObject* m_input;
+  const ZRNRestParameters& m_parameters;
   // 0 where nothing is known of edits, or the settings want no use made of it.
   Moment m_edited = 0;
   // What the answer tells of its age, as it was before the rows were read.

@@ -33,9 +33,15 @@ TEST_F(QueryCacheTest, ATagSparesTheBodyUntilAnEdit) {
 TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
   TestService service = Start({.mapProperties = kCachedLayer});
   const String withClock = R"({"where": "CURRENT_DATE IS NOT NULL"})";
-  const Answer first = service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"));
-  service.Ask("layers/0", "query", withClock);
-  service.Ask("layers/1", "query", AllRows(R"("outFields": "text")"));
+  const String hinted = AllRows(R"("cacheHint": true)"), once = R"({"where": "depth > 0"})";
+  Answer first;
+  for (int times = 0; times < 2; ++times) {
+    first = service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"));
+    service.Ask("layers/0", "query", withClock);
+    service.Ask("layers/1", "query", AllRows(R"("outFields": "text")"));
+  }
+  service.Ask("layers/0", "query", hinted);
+  service.Ask("layers/0", "query", once);
   town.Sql("UPDATE wells SET name = 'Unseen'");
   town.Sql("UPDATE notes SET text = 'Unseen'");
 
@@ -44,6 +50,8 @@ TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
   EXPECT_EQ(JsonAt(hit.properties, "ETag"), JsonAt(first.properties, "ETag"));
   EXPECT_EQ(JsonAt(hit.properties, "Content-Type"), "text/plain");
   EXPECT_THAT(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"), "pbf").body, HasSubstr("Unseen"));
+  EXPECT_EQ(service.Ask("layers/0", "query", hinted).At(kNames), "Old,New,Dry");
+  EXPECT_THAT(service.Ask("layers/0", "query", once).body, HasSubstr("Unseen"));
   EXPECT_THAT(service.Ask("layers/0", "query", withClock).body, HasSubstr("Unseen"));
   EXPECT_THAT(service.Ask("layers/1", "query", AllRows(R"("outFields": "text")")).body, HasSubstr("Unseen"));
 
@@ -72,8 +80,10 @@ TEST(QueryCache, NeverGivesOneUsersRowsToAnother) {
     TestService service(town, {.map = map, .properties = properties, .mapProperties = kCachedLayer});
     for (const char* user : {"ann", "bob"}) {
       service.caller.user = user;
-      EXPECT_EQ(service.Ask("layers/0", "query", Format(R"({"where": "%s", "outFields": "name"})", where)).At(kNames),
-                user)
+      EXPECT_EQ(
+          service.Ask("layers/0", "query", Format(R"({"where": "%s", "outFields": "name", "cacheHint": true})", where))
+              .At(kNames),
+          user)
           << definition << where;
     }
   }

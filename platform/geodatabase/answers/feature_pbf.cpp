@@ -1,6 +1,7 @@
 #include <bit>
 #include <cstring>
 
+#include "base/large_text.h"
 #include "com/error_info.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
@@ -225,6 +226,7 @@ HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook
   while ((stepped = cursor->Step(&row, nullptr)) == S_OK && m_featureCount != format.recordLimit) {
     RETURN_IF_FAILED(hooked.Pass(&row));
     RETURN_IF_FAILED(encoder.Append(row, &answer));
+    KeepRoom(&answer);
     ++m_featureCount;
   }
   RETURN_IF_FAILED(stepped);
