@@ -54,6 +54,7 @@ class Expression {
   // Appends the same for a connection that has RegisterSqlFunctions: one term that needs no parentheses round it, names
   // quoted and unqualified, a "?" for each value. The values are Null, Int, Real or Text and live as long as the
   // expression. The result reads like a column of Type(), and sorts and groups rightly, dates too.
+  // A condition never fails there: a predicate that overflows is unknown, so no error tells of a row that is not found.
   void StoreText(String* sql, std::vector<Cell>* values) const;
 
   // Standard SQL from the tree.

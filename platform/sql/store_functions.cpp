@@ -36,6 +36,15 @@ class Program {
     return sql::Evaluate(*m_root, m_row.data(), m_environment, scratch);
   }
 
+  Cell RunOrNull(std::span<sqlite3_value*> columns, sql::Scratch& scratch) {
+    try {
+      return Run(columns, scratch);
+    } catch (const HResultError& failure) {
+      if (failure.code != DISP_E_OVERFLOW && failure.code != E_TEXT_TOO_LONG) throw;
+      return {};
+    }
+  }
+
  private:
   Fields m_columns;
   sql::NodePtr m_root;
@@ -69,6 +78,7 @@ void SetResult(sqlite3_context* context, const Cell& result) {
   }
 }
 
+template <auto kRun>
 void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** arguments) {
   try {
     if (count < 1) throw HResultError(E_UNEXPECTED, "The expression is missing.");
@@ -76,7 +86,7 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
     auto* program = static_cast<Program*>(sqlite3_get_auxdata(context, 0));
     if (!program) program = (made = std::make_unique<Program>(TextOfValue(arguments[0]))).get();
     sql::Scratch scratch;
-    SetResult(context, program->Run({arguments + 1, arguments + count}, scratch));
+    SetResult(context, (program->*kRun)({arguments + 1, arguments + count}, scratch));
     // Last, since SQLite may destroy it at once.
     if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
   } catch (const SqlError&) {
@@ -93,9 +103,13 @@ HRESULT RegisterSqlFunctions(sqlite3* connection) {
   // Deterministic within a statement, which lets a value without columns be computed once and used with an index.
   // Direct only: the views and triggers of a foreign file have no business with it.
   const int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
-  const int result = sqlite3_create_function_v2(connection, sql::kEvaluateFunction, -1, flags, nullptr, EvaluateInStore,
-                                                nullptr, nullptr, nullptr);
-  return result == SQLITE_OK ? S_OK : E_DATABASE;
+  const auto add = [&](const char* name, auto function) {
+    return sqlite3_create_function_v2(connection, name, -1, flags, nullptr, function, nullptr, nullptr, nullptr) ==
+           SQLITE_OK;
+  };
+  const bool added = add(sql::kEvaluateFunction, EvaluateInStore<&Program::Run>) &&
+                     add(sql::kEvaluateOrNullFunction, EvaluateInStore<&Program::RunOrNull>);
+  return added ? S_OK : E_DATABASE;
 }
 
 String StoreKey(const Field& field) {

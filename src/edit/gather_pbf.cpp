@@ -16,8 +16,10 @@ using PbfFeatures = RepeatedPtrField<kelvoPBuffer::KelvoTypes_Feature>;
 
 class PbfSource final : public EditSource {
  public:
-  PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const EditAnswers& answers)
-      : m_reader(std::move(reader)), m_features(features), m_answers(answers) {}
+  PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const ApplyEditsCall& call)
+      : m_reader(std::move(reader)), m_features(features), m_answers(call.answers) {
+    timeReference = call.parameters.timeReference;
+  }
 
   HRESULT Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }
   HRESULT NextKeys(DataObject* row) override { return ReadNext(&PbfFeatureReader::ReadAttributes, row); }
@@ -84,8 +86,8 @@ HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const Lay
                     TableChanges* changes) {
   RETURN_IF_FAILED(FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1, &changes->layer));
   const PbfFeatureReader reader(*changes->layer, edit, header, call.service.info->spatialReference);
-  if (edit.adds_size() > 0) changes->adds = std::make_unique<PbfSource>(reader, edit.adds(), call.answers);
-  if (edit.updates_size() > 0) changes->updates = std::make_unique<PbfSource>(reader, edit.updates(), call.answers);
+  if (edit.adds_size() > 0) changes->adds = std::make_unique<PbfSource>(reader, edit.adds(), call);
+  if (edit.updates_size() > 0) changes->updates = std::make_unique<PbfSource>(reader, edit.updates(), call);
   changes->deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());
   changes->deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
   RETURN_IF_FAILED(CheckDeletes(call, *changes));

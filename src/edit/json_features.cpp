@@ -162,7 +162,7 @@ HRESULT OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<Feature
   if (!layer.IsTable()) RETURN_IF_FAILED(FindFirstReference(*features, &reference));
   *source = std::make_unique<JSONSource>(layer, std::move(features), answers);
   (*source)->spatialReference = reference;
-  return S_OK;
+  return CreateTimeReference("UTC", (*source)->timeReference.Out());
 }
 
 }  // namespace orvane

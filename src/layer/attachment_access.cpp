@@ -1,6 +1,5 @@
 #include "layer/attachment_access.h"
 
-#include "layer/queries.h"
 #include "util/versioned_table.h"
 
 namespace orvane {
@@ -41,14 +40,6 @@ HRESULT FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerR
   RETURN_IF_FAILED(AttachmentsOf(parents.table, attachments.Out()));
   RETURN_IF_FAILED(CheckFileCriteria(attachments, request.userName, &wanted));
   wanted.parentWhere = parents.filter->Value().where;
-
-  // Unless parents are named, the condition on files meets all of them, and one that fails tells of hidden ones.
-  if (parents.isRestricted && !wanted.where.empty() && wanted.parents.IsEmpty() && wanted.parentGlobalIds.empty()) {
-    std::vector<int64_t> ids;
-    RETURN_IF_FAILED(SearchIds(layer, parents, &ids));
-    if (ids.empty()) return S_OK;
-    wanted.parents.AddAll(ids);
-  }
   return attachments->Find(wanted, visit);
 }
 

@@ -124,7 +124,8 @@ HRESULT LayerDefinitionClause(const GraphicFeatureLayer& layer, const QueryRules
 HRESULT TimeClauseOf(const GraphicFeatureLayer& layer, const QueryFilter& filter, String* clause) {
   const LayerTimeInfo& time = layer.time;
   if (!filter.time || !time.supportsTime) return S_OK;
-  return TimeClause(filter.time, layer.source.table, time.timeReference, time.startTimeFieldName, time.endTimeFieldName,
+  ITimeReference* const zone = time.isTimeReferenceUnknown ? nullptr : time.timeReference.Get();
+  return TimeClause(filter.time, layer.source.table, zone, time.startTimeFieldName, time.endTimeFieldName,
                     filter.timeRelation, clause);
 }
 
@@ -155,7 +156,6 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
   if (Failed(CheckFilter(layer, query.userName, &filter))) return RefuseQuery();
   RETURN_IF_FAILED(TimeClauseOf(layer, filter, &time));
 
-  // What hides rows comes first: a client's condition that fails on some values must not tell of hidden ones.
   const String restriction =
       And(And(OwnershipClause(layer, rules.access, query.userName), layerDefinition), requestDefinition);
   filter.where = And(And(restriction, time), filter.where);

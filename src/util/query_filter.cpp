@@ -6,7 +6,6 @@
 #include "layer/fields.h"
 #include "layer/graphic_feature_layer.h"
 #include "map/describe.h"
-#include "module/log.h"
 #include "util/request_values.h"
 #include "util/rest_parameters.h"
 
@@ -102,15 +101,6 @@ HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderB
   return S_OK;
 }
 
-HRESULT PrepareWhereClause(const GraphicFeatureLayer& layer, std::string_view where, std::string_view user,
-                           String* prepared) {
-  String bound;
-  RETURN_IF_FAILED(BindUser(where, user, &bound));
-  RETURN_IF_FAILED(CheckCondition(layer, bound));
-  *prepared = std::move(bound);
-  return S_OK;
-}
-
 bool IsInSubFields(std::string_view subFields, std::string_view name) {
   const std::vector<String> items = Split(subFields, ",");
   return std::any_of(items.begin(), items.end(), [&](const String& item) { return EqualNoCase(item, name); });
@@ -132,16 +122,6 @@ HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, ISpatialReferen
   std::vector<ComPtr<IGeoTransformation>> ofMap;
   RETURN_IF_FAILED(map->GetTransformations(&ofMap));
   return scope->Init(ofMap, from, to, given);
-}
-
-HRESULT EnsureGeometrySpatialReference(std::string_view method, Shape* geometry, ISpatialReference* ofMap) {
-  if (!geometry) return S_FALSE;
-  if (IsUsable(geometry->reference)) return S_OK;
-  if (!ofMap) return E_INVALIDARG;
-  geometry->reference = ofMap;
-  LogMessage(kLogStep, method, LogCode::Detail, "Setting Map's Spatial Reference in the Geometry while performing %s.",
-             method);
-  return S_OK;
 }
 
 }  // namespace orvane

@@ -25,16 +25,11 @@ HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatu
 // E_INVALIDARG with "Invalid value for parameter: orderByFields."
 HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields, String* order);
 
-// Puts the user's name for CURRENT_USER and checks the condition against the published fields: E_INVALID_SQL.
-// `prepared` may be the text that `where` looks at.
-HRESULT PrepareWhereClause(const GraphicFeatureLayer& layer, std::string_view where, std::string_view user,
-                           String* prepared);
-
 // Whether the list between commas names the field, case ignored. "*" names none.
 bool IsInSubFields(std::string_view subFields, std::string_view name);
 
 struct LayerDefinition {
-  // Neither is checked yet, since that takes the layer: see PrepareWhereClause and GetSubFieldsList.
+  // Neither is checked yet, since that takes the layer: see PrepareQuery and GetSubFieldsList.
   String where;
   String outFields = "*";
 };
@@ -57,8 +52,5 @@ HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, const QueryFilt
 // The same between two references; nothing happens when one is null or unknown.
 HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, ISpatialReference* from, ISpatialReference* to,
                                IGeoTransformation* given, DatumScope* scope);
-
-// A geometry without a known reference gets the map's. E_INVALIDARG when it needs one and the map has none.
-HRESULT EnsureGeometrySpatialReference(std::string_view method, Shape* geometry, ISpatialReference* ofMap);
 
 }  // namespace orvane

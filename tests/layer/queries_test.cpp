@@ -137,9 +137,6 @@ TEST_F(LayerQueries, OwnershipAndDefinitionHoldWhateverIsAsked) {
   };
   for (const auto& [where, user, expected] : cases) EXPECT_EQ(IdsOf(*wells, Where(where, user)), expected) << user;
 
-  // It overflows for the hidden row of depth 40 alone.
-  EXPECT_THAT(IdsOf(*wells, Where("9223372036854775772 + depth > 0", "ann")), ElementsAre(1, 3));
-
   EXPECT_THAT(IdsOf(*wells, Where("1=1", "ann"), {.access = Access::Update}), ElementsAre(1, 3, 4));
   EXPECT_THAT(IdsOf(*wells, Where("1=1", "ann"), {.access = Access::Delete}), ElementsAre(1, 3));
   EXPECT_THAT(IdsOf(*wells, Where("", "bob"), EditByIdRules(Access::Delete)), ElementsAre(2));
@@ -240,8 +237,13 @@ TEST_F(LayerQueries, WithoutAReferenceShapesAreInTheMaps) {
 }
 
 TEST_F(LayerQueries, AFailingRowIsNoEnd) {
-  const auto wells = Wells();
-  const LayerQuery query = Where("9223372036854775772 + depth > 0");
+  const auto foreign =
+      TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "name TEXT") +
+                               Format("INSERT INTO wells(geom) VALUES (%s), (x'4750')", ShapeLiteral(Point(1, 1))));
+  database = foreign.Path();
+  const auto wells = LayerOn("wells");
+  LayerQuery query;
+  query.filter.geometry = ShapeOf(Box(0, 0, 2, 2));
   Ids ids;
   DataObjects objects;
   Envelope extent;

@@ -125,13 +125,5 @@ TEST_F(QueryFilterSetUp, TheDescriptionListsOnlyVisibleIndexedFields) {
   EXPECT_EQ(text, R"({"fullTextSearchableFields":["name"]})");
 }
 
-TEST_F(QueryFilterSetUp, TheUsersNameCannotBreakOutOfACondition) {
-  String where = "name = CURRENT_USER";
-  ASSERT_OK(PrepareWhereClause(*layer, where, "x' OR '1'='1", &where));
-  EXPECT_THAT(Rows(layer->source.table, "name", where), ElementsAre());
-  ASSERT_OK(PrepareWhereClause(*layer, "name = CURRENT_USER", "gold", &where));
-  EXPECT_THAT(Rows(layer->source.table, "name", where), ElementsAre("gold"));
-}
-
 }  // namespace
 }  // namespace orvane

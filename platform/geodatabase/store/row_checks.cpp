@@ -17,11 +17,13 @@ int32_t SubtypeOf(const TableInfo& info, const Cell* cells) {
   return hasCode ? static_cast<int32_t>(cells[info.subtypeField].i) : info.defaultSubtype;
 }
 
-HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell) {
+// A value that the editor did not bring is not quoted: its field may be hidden.
+HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell, bool isGiven) {
   Variant value;
   RETURN_IF_FAILED(CellToVariant(cell, field.type, &value));
   if (Allows(domain, value)) return S_OK;
-  return RefuseRow(E_FIELD_VALUE, Format("The value '%s' of the field '%s' is outside its domain '%s'.", value.AsText(),
+  const String quoted = isGiven ? Format("'%s' ", value.AsText()) : "";
+  return RefuseRow(E_FIELD_VALUE, Format("The value %sof the field '%s' is outside its domain '%s'.", quoted,
                                          field.name, domain.name));
 }
 
@@ -117,7 +119,7 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
     if (changes) RETURN_IF_FAILED(CheckLength(field, cell));
     const DomainPtr domain = info.DomainOf(position, subtype);
     if (domain && (changes || (newSubtype && domain != info.DomainOf(position, SubtypeOf(info, before))))) {
-      RETURN_IF_FAILED(CheckDomain(field, *domain, cell));
+      RETURN_IF_FAILED(CheckDomain(field, *domain, cell, row.IsGiven(position)));
     }
   }
   return S_OK;

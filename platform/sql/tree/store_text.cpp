@@ -55,6 +55,7 @@ class Translator {
  public:
   StoreText Translate(const Node& root) {
     if (root.type == Type::Truth) {
+      m_function = kEvaluateOrNullFunction;
       Condition(root, 0, true);
     } else {
       Value(root);
@@ -92,7 +93,7 @@ class Translator {
       }
       return QuoteName(std::to_string(place));
     });
-    Write(Format("%s(", kEvaluateFunction));
+    Write(Format("%s(", m_function));
     BindText(letters + ":" + text);
     Write(columns + ")");
   }
@@ -188,6 +189,7 @@ class Translator {
   }
 
   StoreText m_out;
+  const char* m_function = kEvaluateFunction;
   size_t m_terms = 0;
 };
 

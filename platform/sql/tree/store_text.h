@@ -12,6 +12,9 @@ namespace kelvo::sql {
 // kelvo_evaluate(program, column…). A program is a letter for the type of each column, a colon, and standard SQL that
 // names the columns by their places: 'EB:UPPER("0") || "1"'.
 inline constexpr char kEvaluateFunction[] = "kelvo_evaluate";
+// The same for the parts of a condition: what overflows is null. SQLite tries terms in an order of its own, also on
+// rows that another term hides or that belong to another version, and a failure would tell what those rows hold.
+inline constexpr char kEvaluateOrNullFunction[] = "kelvo_evaluate_or_null";
 
 constexpr char TypeLetter(FieldType type) { return static_cast<char>('A' + static_cast<int>(type)); }
 constexpr FieldType TypeOfLetter(char letter) { return static_cast<FieldType>(letter - 'A'); }

@@ -42,7 +42,7 @@ class Adder {
       return Refuse(E_INVALIDARG, result->description);
     }
     if (const HRESULT inserted = Insert(globalId, &objectId); Failed(inserted)) {
-      *result = FailedEdit(EditErrorKind::NotAdded, inserted, -1, std::move(globalId));
+      *result = FailedStore(EditErrorKind::NotAdded, inserted, -1, std::move(globalId));
       LogEditStep(kMethod, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
       return LogFailure(inserted, kMethod);
     }

@@ -86,7 +86,7 @@ class AttachmentRows {
       kind = insert ? EditErrorKind::AttachmentNotAdded : EditErrorKind::AttachmentNotUpdated;
       stored = StoreRow(file, uploaded ? std::string_view(*uploaded) : std::string_view(), &id);
     }
-    *result = Failed(stored) ? FailedEdit(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
+    *result = Failed(stored) ? FailedStore(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
     return Failed(stored) ? LogFailure(stored, insert ? kAdd : kUpdate) : S_OK;
   }
 

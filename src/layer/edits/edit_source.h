@@ -17,8 +17,9 @@ class EditSource {
   // Back to the first row. An update reads the keys of all rows first, then the rows.
   virtual HRESULT Rewind() = 0;
 
-  // Of shapes that name none (null or unknown: the map's), and of the dates. Both may be null.
+  // Of shapes that name none; null or unknown: the map's.
   ComPtr<ISpatialReference> spatialReference;
+  // Of the dates: UTC for all that comes over REST. With null, start and end times are stored as they come.
   ComPtr<ITimeReference> timeReference;
 };
 

@@ -1,5 +1,6 @@
 #include "layer/edits/failed_edits.h"
 
+#include "com/error_info.h"
 #include "module/messages.h"
 
 namespace orvane {
@@ -10,6 +11,15 @@ EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId, Strin
   EditResult result = EditResult::Failure(ErrorOf(kind), objectId, std::move(globalId));
   if (cause == E_DATABASE) result.description = Message(Msg::DatabaseError);
   result.extendedCode = cause;
+  return result;
+}
+
+EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId) {
+  EditResult result = FailedEdit(kind, cause, objectId, std::move(globalId));
+  if (std::optional<ErrorInfo> reason = TakeErrorInfo()) {
+    if (reason->iid == kEditErrorId && !reason->description.empty()) result.description = reason->description;
+    SetErrorInfo(std::move(*reason));
+  }
   return result;
 }
 

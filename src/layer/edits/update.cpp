@@ -117,7 +117,7 @@ class Updater {
   }
 
   HRESULT NotStored(HRESULT failure, int64_t id, String globalId, EditResult* result) const {
-    *result = FailedEdit(EditErrorKind::NotUpdated, failure, id, std::move(globalId));
+    *result = FailedStore(EditErrorKind::NotUpdated, failure, id, std::move(globalId));
     LogEditStep(kMethod, "Error while updating GraphicFeature with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
                 m_layer.name);
     return LogFailure(failure, kMethod);
