@@ -7,6 +7,7 @@
 #include "layer/abilities.h"
 #include "layer/edits/calculate.h"
 #include "layer/fields.h"
+#include "layer/time_fields.h"
 #include "module/results.h"
 #include "query/layer_read.h"
 #include "rest/answers.h"
@@ -15,6 +16,7 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "sql/conversions.h"
 #include "util/description_members.h"
 #include "util/rest_parameters.h"
 
@@ -56,6 +58,20 @@ bool IsNumeric(FieldType type) {
          type == FieldType::Single || type == FieldType::Double;
 }
 
+// Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data.
+HRESULT MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant* moment) {
+  ComPtr<ITimeReference> utc;
+  ComPtr<ITimeValueTransformer> transformer;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+  const auto create = IsTimeField(layer, field.name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
+  RETURN_IF_FAILED(create(layer, ToFields({field}), utc, TimeDirection::FromClient, transformer.Out()));
+  if (!transformer || Failed(FitValue(*moment, FieldType::Date, moment)) || moment->IsNothing()) return S_OK;
+  Date date = moment->DateValue();
+  RETURN_IF_FAILED(transformer->Transform(&date));
+  *moment = Variant::FromDate(date);
+  return S_OK;
+}
+
 // Whatever the client sent is read as a value of the field, and the literal is written anew from that.
 HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field, const Variant& sent,
                      String* literal) {
@@ -67,6 +83,7 @@ HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field
     Date date = 0;
     int16_t offset = 0;
     value = sent.IsText() ? BareDate(text) : sent;
+    if (field.type == FieldType::Date && !sent.IsText()) RETURN_IF_FAILED(MoveToZoneOfField(layer, field, &value));
     if (field.type != FieldType::Date && !ParseIso(value.AsText(), form->parts, &date, &offset)) {
       return Refuse(E_INVALIDARG, Message(Msg::InvalidIsoFormat, EncodeMarkup(text)));
     }

@@ -53,7 +53,7 @@ TEST_F(Calculation, RefusesWhatDoesNotFitTheLayer) {
       {"UPDATE t SET note = 'x'", "Could not find standard field name, 'note', in layer field info map."},
       {"UPDATE t SET name = note", "ColumnName='note' not found in field name map."},
       {"UPDATE t SET a = 1 WHERE note = 'x'", "ColumnName='note' not found in field name map."},
-      {"UPDATE t SET name = a + 1", "expression result type does not match field type"},
+      {"UPDATE t SET name = a + 1", "expression result type does not match field type for assignment, 'name = a + 1'."},
       {"UPDATE t SET b = 1", "ParseSqlStatement(..) failed."},
       {"UPDATE t SET creator = 'ann'", "ParseSqlStatement(..) failed."},
       {"UPDATE t SET a = 1; DROP TABLE t", "ParseSqlStatement(..) failed."},

@@ -79,9 +79,13 @@ TEST(LayerRequests, DatesAreStoredInTheLayersZoneAndComeBackAsTheyWereSent) {
     const String dates = R"([{"attributes": {"object_id": 1, "dug": 1700000000000, "seen": 1700000000000}}])";
     EXPECT_EQ(ask("addFeatures", R"("features": [{"attributes": {}}])", "addResults/0/success"), "true");
     ask("applyEdits", Format(R"("adds": %s, "updates": %s)", dates, dates), "addResults");
+    ask("addFeatures", R"("features": [{"attributes": {}}])", "addResults");
+    ask("calculate", R"("where": "dug IS NULL", "calcExpression": [{"field": "dug", "value": 1700000000000},
+                                                                   {"field": "seen", "value": 1700000000000}])",
+        "success");
 
     const String row = Format("%s|%s", stored, stored);
-    EXPECT_THAT(db.Sql("SELECT dug, seen FROM wells"), ElementsAre(row, row)) << zone;
+    EXPECT_THAT(db.Sql("SELECT dug, seen FROM wells"), ElementsAre(row, row, row)) << zone;
     EXPECT_EQ(
         ask("query", R"("time": "1699999999000,1700000001000", "outFields": "dug,seen")", "features/1/attributes"),
         R"({"dug":1700000000000,"seen":1700000000000})")

@@ -312,7 +312,9 @@ NodePtr AsValueOf(const Field& field, NodePtr node) {
   const Type type = TypeOf(field.type);
   if (IsNumber(type) && node->type == Type::Truth) node = AsNumber(std::move(node));
   const bool isTimeOfDate = type == Type::TimeOnly && IsTemporal(node->type);
-  if (!Join(type, node->type, Purpose::Choosing) && !isTimeOfDate) RejectType(*node);
+  if (!Join(type, node->type, Purpose::Choosing) && !isTimeOfDate) {
+    Reject(SqlError::kTypes, field.name + " = " + StandardText(*node));
+  }
   if (type == Type::Integer && node->type == Type::Real) node = MakeCall("ROUND", ListOf(std::move(node)));
   return Coerce(std::move(node), type);
 }
