@@ -1,0 +1,50 @@
+#include <benchmark/benchmark.h>
+
+#include "figure.h"
+#include "host/stores.h"
+#include "rest/answers.h"
+#include "rest/routes.h"
+#include "support/geodatabase.h"
+#include "util/rest_parameters.h"
+
+namespace kelvo::bench {
+namespace {
+
+constexpr char kSmallQuery[] = R"({"where": "rating > 3", "outFields": "name,rating", "returnGeometry": "true",
+  "geometry": {"bbox": [450000, 5800000, 451000, 5801000]}, "orderByFields": "name", "resultRecordCount": "10"})";
+
+// The steps of a query before and behind the reading of its rows.
+HRESULT AnswerWithoutRows(RestCall& call) {
+  RETURN_IF_FAILED(orvane::RequireFormat(call, {"json", "geojson", "pbf"}));
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  orvane::ZRNRestParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(input));
+  ResponseCache::AddLastModified(1'700'000'000'000, call.response.Properties());
+  RETURN_IF_FAILED(orvane::AnswerDocument(call.response, parameters.outFields));
+  return orvane::ApplyETag(orvane::RequestETag(call), call.response);
+}
+
+Reading Overhead(benchmark::State& rounds) {
+  constexpr int kOfRound = 10'000;
+  std::vector<RestRoute> routes(orvane::Routes().begin(), orvane::Routes().end());
+  for (RestRoute& route : routes) route.handler = AnswerWithoutRows;
+  const RestDispatcher dispatcher(routes);
+  const auto ask = [&] {
+    RestResponse response;
+    Finish(dispatcher.Dispatch(nullptr, {"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response);
+    Require(response.body.Bytes() == "name,rating", response.body.Bytes());
+  };
+  std::vector<double> times;
+  for (auto round : rounds) {
+    times.push_back(ProcessorTime([&] {
+      for (int request = 0; request < kOfRound; ++request) ask();
+    }));
+  }
+  return {Median(times) / kOfRound * 1e6, "route, parameters and headers of a small query"};
+}
+
+const Figures kFigures = {{"dispatch/overhead", Bound::atMost, 20, "us", Overhead}};
+
+}  // namespace
+}  // namespace kelvo::bench

@@ -1,0 +1,40 @@
+#include "hosted_service.h"
+
+#include "figure.h"
+#include "host/service_environment.h"
+#include "json/vocabulary.h"
+#include "module/class_identity.h"
+#include "service/graphic_orvane.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::bench {
+namespace {
+
+constexpr char kName[] = "sites", kType[] = "Orvane";
+
+}  // namespace
+
+HostedService::HostedService(const String& map, int32_t workers) {
+  HostConfiguration host;
+  host.state = m_state.Path();
+  host.workers = workers;
+  host.extensionTypes = {
+      {.name = kType, .classId = orvane::kGraphicOrvaneClass.id, .capabilities = "Query,Create,Update,Delete,Editing"}};
+  host.services = {{.name = kName, .map = map}};
+  test::Must(Container::Start(host, &m_container));
+  const std::vector<String> failures = m_container->Services().front().failures;
+  Require(failures.empty(), Join(failures, " "));
+}
+
+RestResponse HostedService::Ask(std::string_view operation, std::string_view input, std::string_view format) const {
+  const ComPtr<IJSONObject> properties = MakeJSONObject();
+  properties->Add("aggregate", false);
+  const auto environment = MakePropertySet({{c_requestContextUrl, "http://localhost"}});
+  RestResponse response;
+  test::Must(m_container->Handle(kName, kType, {{}, "layers/0", operation, input, format, properties}, environment,
+                                 &response));
+  Require(response.Status() == 200, response.body.Bytes());
+  return response;
+}
+
+}  // namespace kelvo::bench

@@ -1,0 +1,151 @@
+#include <benchmark/benchmark.h>
+
+#include "bare/answers.h"
+#include "figure.h"
+#include "geodatabase/features.pb.h"
+#include "hosted_service.h"
+#include "site_file.h"
+
+namespace kelvo::bench {
+namespace {
+
+constexpr int kRows = 100'000;
+constexpr char kEverything[] = R"({"where": "1=1", "outFields": "*"})";
+
+const SiteFile& Points() {
+  static const SiteFile file(kRows);
+  return file;
+}
+
+// What stands before the features is the same in every answer; the bare loop takes it as given.
+String JsonHead(const RestResponse& answer) {
+  constexpr std::string_view kFeatures = R"("features":[)";
+  return String(SplitOnce(answer.body.Bytes(), kFeatures).first).append(kFeatures);
+}
+
+void RequireSameAnswer(const RestResponse& service, const bare::Answer& bare) {
+  RequireSameBytes(service.body.Bytes(), bare.body);
+  RequireSameBytes(Member<String>(service.properties, kRestEntityTag).value_or(""), bare.tag);
+}
+
+Reading RaceAnswers(benchmark::State& rounds, const std::function<RestResponse()>& service,
+                    const std::function<bare::Answer()>& bare) {
+  const bare::Answer expected = bare();
+  RequireSameAnswer(service(), expected);
+  const Race race = RunInTurn(
+      rounds, [&] { return ProcessorTime(service); }, [&] { return ProcessorTime(bare); });
+  Reading reading = race.Ratio();
+  const double tagging = ProcessorTime([&] { bare::EntityTag(expected.body); });
+  reading.detail += Format(" (in both %s for the entity tag)", TimeText(tagging));
+  return reading;
+}
+
+Reading PointsAsJson(benchmark::State& rounds) {
+  const HostedService service(Points().Map());
+  bare::Reader reader(Points().Path());
+  const auto ask = [&] { return service.Ask("query", kEverything); };
+  const String head = JsonHead(ask());
+  return RaceAnswers(rounds, ask, [&] { return reader.PointsAsJson(head); });
+}
+
+Reading PointsAsPbf(benchmark::State& rounds) {
+  const HostedService service(Points().Map());
+  bare::Reader reader(Points().Path());
+  const auto ask = [&] { return service.Ask("query", kEverything, "pbf"); };
+  String head;
+  double resolution = 0;
+  if (kelvoPBuffer::Answer answer; answer.ParseFromString(String(ask().body.Bytes()))) {
+    answer.mutable_features()->clear_features();
+    head = answer.features().SerializeAsString();
+    resolution = answer.features().transform().scale().at(0);
+  }
+  return RaceAnswers(rounds, ask, [&] { return reader.PointsAsPbf(head, resolution); });
+}
+
+Reading ProjectedPolygons(benchmark::State& rounds) {
+  const SiteFile file(kRows, bare::Shapes::polygons);
+  const HostedService service(file.Map());
+  bare::Reader reader(file.Path());
+  const auto ask = [&] { return service.Ask("query", R"({"where": "1=1", "outFields": "*", "outSR": 4326})"); };
+  const String head = JsonHead(ask());
+  return RaceAnswers(rounds, ask, [&] { return reader.PolygonsAsJson(head); });
+}
+
+// Ten cells by ten. Successive numbers lie far apart, and 10,000 of them cover the map.
+bare::Window WindowAt(int number) {
+  constexpr int kOfSide = bare::kCellsOfSide / 10;
+  constexpr double kSize = 10 * bare::kCellSize;
+  const int64_t place = number * int64_t{6181} % (kOfSide * kOfSide);
+  const double west = bare::kWest + place % kOfSide * kSize, south = bare::kSouth + place / kOfSide * kSize;
+  return {west, south, west + kSize, south + kSize};
+}
+
+RestResponse AskWindow(const HostedService& service, int number) {
+  const auto [west, south, east, north] = WindowAt(number);
+  return service.Ask("query", Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}})", west,
+                                     south, east, north));
+}
+
+Reading Window(benchmark::State& rounds) {
+  constexpr int kOfRound = 500;
+  const HostedService service(MillionSites().Map());
+  bare::Reader reader(MillionSites().Path());
+  const String head = JsonHead(AskWindow(service, 0));
+  for (int number = 0; number < kOfRound; ++number) {
+    const bare::Answer expected = reader.PointsAsJson(head, WindowAt(number));
+    Require(Occurrences(expected.body, "\"attributes\"") == 100, "A window does not hold 100 features.");
+    RequireSameAnswer(AskWindow(service, number), expected);
+  }
+  const auto timed = [](auto ask) {
+    return [ask, number = kOfRound]() mutable {
+      std::vector<double> times;
+      while (times.size() < kOfRound) times.push_back(WallTime([&] { ask(number++); }));
+      return Median(times);
+    };
+  };
+  const Race race = RunInTurn(rounds, timed([&](int number) { AskWindow(service, number); }),
+                              timed([&](int number) { reader.PointsAsJson(head, WindowAt(number)); }));
+  return {race.service * 1e3, Format("%.2f times bare %s", race.service / race.bare, TimeText(race.bare))};
+}
+
+// Windows answered in a second, when that many threads ask without pause.
+double Throughput(int threads, const std::function<void(int thread, int window)>& ask) {
+  std::atomic<int> windows = 0;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+  const double seconds = WallTime([&] {
+    RunSideBySide(threads, [&](int thread) {
+      while (std::chrono::steady_clock::now() < end) ask(thread, windows++);
+    });
+  });
+  return windows / seconds;
+}
+
+Reading EightWorkers(benchmark::State& rounds) {
+  // More clients than workers, so that no worker waits for its next request.
+  constexpr int kWorkers = 8, kClients = 16;
+  const HostedService one(MillionSites().Map(), 1), eight(MillionSites().Map(), kWorkers);
+  const String head = JsonHead(AskWindow(one, 0));
+  std::vector<bare::Reader> readers;
+  while (readers.size() < kWorkers) readers.emplace_back(MillionSites().Path());
+
+  const auto ofService = [](const HostedService& service) {
+    return Throughput(kClients, [&](int, int window) { AskWindow(service, window); });
+  };
+  const auto ofBare = [&](int threads) {
+    return Throughput(threads, [&](int thread, int window) { readers[thread].PointsAsJson(head, WindowAt(window)); });
+  };
+  const Race race = RunInTurn(
+      rounds, [&] { return ofService(eight) / ofService(one); }, [&] { return ofBare(kWorkers) / ofBare(1); });
+  return {race.service, Format("8 bare threads reach %.2f times one", race.bare)};
+}
+
+const Figures kFigures = {
+    {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson},
+    {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf},
+    {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
+    {"query/window", Bound::atMost, 1, "ms", Window},
+    {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
+};
+
+}  // namespace
+}  // namespace kelvo::bench

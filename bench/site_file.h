@@ -1,0 +1,33 @@
+#pragma once
+
+#include "bare/inserts.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::bench {
+
+// A GeoPackage with the class "sites" in a temporary folder, and a map that shows it as layer 0 without a limit on
+// the size of answers. The service is named "sites".
+class SiteFile {
+ public:
+  explicit SiteFile(int rows, bare::Shapes shapes = bare::Shapes::points,
+                    Registration registration = Registration::NotVersioned);
+  static SiteFile WithHistory() { return SiteFile(0, bare::Shapes::points, Registration::BranchVersioned); }
+
+  const String& Path() const { return m_data.Path(); }
+  String Map() const { return m_data.Folder() / "sites.map.json"; }
+
+  // A digest of the rows, the spatial index and the history, without global ids and moments.
+  String Content() const;
+
+ private:
+  test::TestGeodatabase m_data;
+  bool m_hasHistory;
+};
+
+// Made once and only read.
+const SiteFile& MillionSites();
+
+// A copy of the sample; gives the path of its map.
+String CopySample(const TempFolder& folder);
+
+}  // namespace kelvo::bench
