@@ -87,6 +87,10 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
   for (const auto& [operation, addResult] : kResults) {
     if (EqualNoCase(operation, job.request.operation)) addResult(result, document);
   }
+  // The progress that an append reports begins with the number of records that it has come to.
+  if (state == JobState::InProgress && EqualNoCase(job.request.operation, "append")) {
+    document->Add(kRecordCount, LeadingInteger(job.progress));
+  }
   document->Add("submissionTime", job.submitted);
   document->Add("lastUpdatedTime", job.status == JobStatus::Succeeded ? job.updated : now);
   document->Add(c_status, kStateTexts[static_cast<size_t>(state)]);

@@ -1,5 +1,6 @@
 #include "rest/routes.h"
 
+#include "edit/append/handlers.h"
 #include "edit/handlers.h"
 #include "query/attachments.h"
 #include "query/calculate.h"
@@ -49,6 +50,10 @@ constexpr RestRoute kRoutes[] = {
     {"", "applyEdits", HandleREST_ApplyEditsRootLevelOperation,
      "edits,gdbVersion,rollbackOnFailure,returnEditMoment,honorSequenceOfEdits,useGlobalIds,useObjectIdsForAdds,"
      "sessionId,usePreviousEditMoment",
+     "json"},
+    {"", "append", HandleREST_AppendRootLevelOperation,
+     "edits,layers,upsert,gdbVersion,appendItemId,useGlobalIds,layerMappings,appendUploadId,returnEditMoment,"
+     "rollbackOnFailure,appendUploadFormat",
      "json"},
     {"jobs", "", Unsupported<kNoJobs>},
     {"jobs/*", "", HandleREST_JobResource},
@@ -103,6 +108,11 @@ constexpr RestRoute kRoutes[] = {
     {"layers/*", "updateFeatures", HandleREST_UpdateFeaturesOperation, "features,gdbVersion,rollbackOnFailure", "json"},
     {"layers/*", "deleteFeatures", HandleREST_DeleteFeaturesOperation,
      "objectIds,where,geometry,geometryType,inSR,spatialRel,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "append", HandleREST_AppendOperation,
+     "edits,upsert,gdbVersion,skipInserts,skipUpdates,appendItemId,useGlobalIds,appendFields,fieldMappings,"
+     "layerMappings,appendUploadId,updateGeometry,sourceTableName,appendSourceInfo,returnEditMoment,"
+     "rollbackOnFailure,appendUploadFormat,upsertMatchingField",
+     "json"},
     {"layers/*", "applyEdits", HandleREST_ApplyEditsOperation,
      "adds,updates,deletes,attachments,useGlobalIds,gdbVersion,rollbackOnFailure,returnEditMoment,"
      "honorSequenceOfEdits,useObjectIdsForAdds,sessionId,usePreviousEditMoment",

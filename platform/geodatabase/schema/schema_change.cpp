@@ -15,18 +15,18 @@ namespace {
 
 constexpr std::string_view kReservedPrefixes[] = {"gpkg_", "rtree_", "sqlite_", "kelvo_"};
 
+std::optional<std::string_view> UnlessEmpty(std::string_view text) {
+  return text.empty() ? std::nullopt : std::optional(text);
+}
+
+}  // namespace
+
 bool IsValidName(std::string_view name) {
   const auto isForbidden = [](unsigned char letter) { return letter < ' ' || letter == '.'; };
   const auto beginsIt = [&](std::string_view prefix) { return StartsWithNoCase(name, prefix); };
   return !name.empty() && Trim(name) == name && IsUtf8(name) && std::none_of(name.begin(), name.end(), isForbidden) &&
          std::none_of(std::begin(kReservedPrefixes), std::end(kReservedPrefixes), beginsIt);
 }
-
-std::optional<std::string_view> UnlessEmpty(std::string_view text) {
-  return text.empty() ? std::nullopt : std::optional(text);
-}
-
-}  // namespace
 
 HRESULT SchemaChange::Start() {
   if (m_workspace.State().IsPast()) return Refuse(E_NO_PERMISSION, "A past moment cannot be changed.");

@@ -4,6 +4,9 @@
 
 namespace kelvo::schema {
 
+// Whether a dataset may be called so.
+bool IsValidName(std::string_view name);
+
 // One change of the schema, with the steps that its kinds share. Undone on every way out but Commit.
 class SchemaChange {
  public:

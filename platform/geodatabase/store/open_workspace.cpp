@@ -9,6 +9,8 @@
 #include "com/error_info.h"
 #include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/workspace_object.h"
+#include "geodatabase/text/text_workspace.h"
+#include "geodatabase/text_files.h"
 
 namespace kelvo {
 namespace {
@@ -83,6 +85,7 @@ HRESULT ClaimPlace(StoreOptions* options) {
 
 HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorkspace** workspace) {
   return GuardedOut(workspace, [&] {
+    if (factory == kTextFolderFactory) return CreateTextFolder(place, workspace);
     StoreOptions options;
     options.create = true;
     options.durable = durable;
@@ -104,6 +107,7 @@ HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** w
     Guid kind = factory;
     RowState state;
     if (factory == kNullGuid) ReadConnectionText(path, &kind, &state, &path);
+    if (kind == kTextFolderFactory) return OpenTextFolder(path, workspace);
     StoreOptions options;
     RETURN_IF_FAILED(Locate(kind, path, &options));
     RETURN_IF_FAILED(FindFile(&options));

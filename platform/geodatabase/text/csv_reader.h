@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "com/stream.h"
+
+namespace kelvo {
+
+// The records of a comma-separated file, the header first, with only one of them in memory.
+class CsvReader {
+ public:
+  struct Value {
+    std::string_view text;
+    bool quoted = false;
+  };
+
+  HRESULT Open(const path& file);
+  // S_FALSE at the end; empty lines are passed over. E_FAIL, with the line in words, for a record that is cut off, is
+  // no UTF-8, or has another number of values than the header.
+  HRESULT Next();
+  // Good until the next call.
+  const std::vector<Value>& Values() const { return m_values; }
+
+  HRESULT RefuseRecord(std::string_view reason) const;
+
+ private:
+  HRESULT ReadMore();
+  HRESULT FindRecord(size_t* end);
+  HRESULT SplitRecord(char* next, char* end);
+
+  ComPtr<IStream> m_stream;
+  String m_fileName;
+  String m_buffer;
+  size_t m_start = 0;  // of what is not yet read in the buffer
+  int64_t m_line = 0, m_nextLine = 1;
+  size_t m_columnCount = 0;
+  std::vector<Value> m_values;
+};
+
+}  // namespace kelvo

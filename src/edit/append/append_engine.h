@@ -1,0 +1,25 @@
+#pragma once
+
+#include <span>
+
+#include "edit/append/appender.h"
+#include "edit/engine.h"
+
+namespace orvane {
+
+struct AppendOptions {
+  bool truncateExisting = false;
+  // Rows that match on the field are updated, the others inserted. All below count only with it.
+  bool upsert = false;
+  String upsertMatchingField;
+  bool skipInserts = false, skipUpdates = false, updateGeometry = true;
+};
+
+// The work of an edit of the kind Append: writes each source, from its start, into its layer, and reports to a job how
+// far it is. Without rollbackOnFailure rows that fail are counted in the log and left out; a source that fails always
+// fails the edit, which also undoes a truncation.
+HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session);
+
+int64_t CountRowsRead(std::span<const AppenderPtr> appenders);
+
+}  // namespace orvane

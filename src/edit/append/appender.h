@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+
+#include "base/files.h"
+#include "edit/append/append_context.h"
+#include "module/data_object.h"
+
+namespace orvane {
+
+// Reads the source of an append as rows of one target layer, a batch at a time.
+class Appender {
+ public:
+  static constexpr size_t kBatchSize = 1000;
+
+  explicit Appender(const AppendContext& context) : m_context(context) {}
+  virtual ~Appender() = default;
+
+  // Before the first batch, and again to start afresh.
+  HRESULT Rewind();
+  // S_FALSE when nothing is left; a source that breaks off is a failure, never an end. The objects that `batch` holds
+  // are filled again.
+  HRESULT GetNextBatch(DataObjects* batch);
+
+  const GraphicFeatureLayer& Target() const { return *m_context.targetLayer; }
+  ITimeReference* TimeReference() const { return m_context.timeReference; }
+  int64_t RowsRead() const { return m_rowsRead; }
+
+ protected:
+  virtual HRESULT Start() = 0;
+  // `row` comes with empty properties and no geometry. S_FALSE at the end, and from then on.
+  virtual HRESULT ReadRow(DataObject* row) = 0;
+
+  const AppendContext m_context;
+
+ private:
+  int64_t m_rowsRead = 0;
+};
+
+using AppenderPtr = std::unique_ptr<Appender>;
+
+// The file must stay while its reader lives. A geodatabase is a folder or a GeoPackage.
+HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase, AppenderPtr* appender);
+HRESULT OpenCsvAppender(const AppendContext& context, const path& file, AppenderPtr* appender);
+HRESULT OpenPbfAppender(const AppendContext& context, const path& file, AppenderPtr* appender);
+
+}  // namespace orvane

@@ -1,0 +1,83 @@
+#include "com/error_info.h"
+#include "com/stream.h"
+#include "edit/append/appender.h"
+#include "edit/pbf_features.h"
+#include "geodatabase/features.pb.h"
+#include "layer/query_preparation.h"
+
+namespace orvane {
+namespace {
+
+using kelvoPBuffer::LayerEdit;
+
+// Holds one message at a time. Of each edit of the source layer come the updates, if wanted, then the adds.
+class PBFAppender final : public Appender {
+ public:
+  PBFAppender(const AppendContext& context, IStream* stream)
+      : Appender(context),
+        m_stream(stream),
+        m_sourceId(context.sourceId < 0 ? context.targetLayerId : context.sourceId),
+        m_fieldMap(BuildFieldMap(context)),
+        m_mapReference(MapReferenceOf(Target())) {}
+
+ private:
+  HRESULT Start() override {
+    m_message.Clear();
+    m_nextEdit = m_nextFeature = m_featureCount = 0;
+    return m_stream->Seek(0, SeekFrom::start);
+  }
+
+  HRESULT ReadRow(DataObject* row) override {
+    while (m_nextFeature == m_featureCount) {
+      if (const HRESULT found = FindNextEdit(); found != S_OK) return found;
+    }
+    const int position = m_nextFeature++;
+    const int firstAdd = m_featureCount - m_edit->adds_size();
+    return m_reader->Read(position < firstAdd ? m_edit->updates(position) : m_edit->adds(position - firstAdd), row);
+  }
+
+  HRESULT FindNextEdit() {
+    do {
+      while (m_nextEdit >= m_message.layer_edits_size()) {
+        if (const HRESULT read = ReadMessage(); read != S_OK) return read;
+      }
+      m_edit = &m_message.layer_edits(m_nextEdit++);
+    } while (!m_edit->has_layer_id() || m_edit->layer_id() != m_sourceId);
+    if (m_edit->has_header()) m_header = &m_edit->header();
+    m_reader.emplace(Target(), *m_edit, m_header, m_mapReference, &m_fieldMap);
+    m_nextFeature = 0;
+    m_featureCount = m_edit->adds_size() + (m_context.includeUpdates ? m_edit->updates_size() : 0);
+    return S_OK;
+  }
+
+  HRESULT ReadMessage() {
+    m_message.Clear();
+    m_header = nullptr;
+    m_nextEdit = 0;
+    const HRESULT read = ReadDelimited(m_stream, &m_message);
+    return Failed(read) ? Refuse(read, "A message of the PBF source is cut off or malformed.") : read;
+  }
+
+  const ComPtr<IStream> m_stream;
+  const int32_t m_sourceId;
+  const FieldMap m_fieldMap;
+  const ComPtr<ISpatialReference> m_mapReference;
+
+  kelvoPBuffer::LayerEditCollection m_message;
+  // It holds for the later edits of its message too.
+  const kelvoPBuffer::LayerHeader* m_header = nullptr;
+  const LayerEdit* m_edit = nullptr;
+  std::optional<PbfFeatureReader> m_reader;
+  int m_nextEdit = 0, m_nextFeature = 0, m_featureCount = 0;
+};
+
+}  // namespace
+
+HRESULT OpenPbfAppender(const AppendContext& context, const path& file, AppenderPtr* appender) {
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
+  *appender = std::make_unique<PBFAppender>(context, stream);
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,187 @@
+#include <cmath>
+
+#include "com/error_info.h"
+#include "edit/append/appender.h"
+#include "geodatabase/table.h"
+#include "geodatabase/text_files.h"
+#include "geometry/projection.h"
+#include "layer/fields.h"
+#include "sql/conversions.h"
+#include "util/request_values.h"
+
+namespace orvane {
+namespace {
+
+constexpr int32_t kWgs84 = 4326;
+
+// What the sources share that the platform opens as tables.
+class TableAppender : public Appender {
+ public:
+  TableAppender(const AppendContext& context, ITable* source)
+      : Appender(context), m_source(source), m_info(source->Info()), m_fieldMap(BuildFieldMap(context)) {
+    for (const auto& [target, name] : m_fieldMap) {
+      const int position = m_info->fields.Find(name);
+      if (position >= 0) m_columns.push_back({FindPropertyInfo(Target(), target), position});
+    }
+  }
+
+ protected:
+  struct Column {
+    const Field* target;
+    int source;
+  };
+
+  HRESULT Start() override { return m_source->Search(nullptr, true, m_cursor.Out()); }
+
+  virtual HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) {
+    return CellToVariant(cell, m_info->fields[column.source].type, value);
+  }
+  virtual HRESULT ReadGeometry(const Cell* cells, DataObject* row) = 0;
+
+  const ComPtr<ITable> m_source;
+  const TableInfoPtr m_info;
+  const FieldMap m_fieldMap;
+  ComPtr<ICursor> m_cursor;
+
+ private:
+  HRESULT ReadRow(DataObject* row) final {
+    const Cell* cells = nullptr;
+    int64_t id = 0;
+    if (const HRESULT stepped = m_cursor->Step(&cells, &id); stepped != S_OK) return stepped;
+    const HRESULT read = ReadCells(cells, row);
+    return Failed(read) ? Refuse(read, Format("Row %d of '%s' cannot be read.", id, m_info->name)) : S_OK;
+  }
+
+  HRESULT ReadCells(const Cell* cells, DataObject* row) {
+    Variant value;
+    for (const Column& column : m_columns) {
+      RETURN_IF_FAILED(ReadValue(column, cells[column.source], &value));
+      RETURN_IF_FAILED(row->properties->SetProperty(column.target->name, value));
+    }
+    return row->IsFeature() ? ReadGeometry(cells, row) : S_OK;
+  }
+
+  std::vector<Column> m_columns;
+};
+
+class FileGDBAppender final : public TableAppender {
+ public:
+  using TableAppender::TableAppender;
+
+ private:
+  HRESULT Start() override {
+    RETURN_IF_FAILED(m_source->GetSpatialReference(m_reference.Out()));
+    if (!IsUsable(m_reference)) m_reference.Reset();
+    return TableAppender::Start();
+  }
+
+  HRESULT ReadGeometry(const Cell* cells, DataObject* row) override {
+    if (m_info->shape < 0) return S_OK;
+    Variant shape;
+    RETURN_IF_FAILED(CellToVariant(cells[m_info->shape], FieldType::Geometry, &shape, m_reference));
+    row->geometry = query<IGeometry>(shape.Object());
+    return S_OK;
+  }
+
+  ComPtr<ISpatialReference> m_reference;
+};
+
+class CSVAppender final : public TableAppender {
+ public:
+  using TableAppender::TableAppender;
+
+  HRESULT FindCoordinates() {
+    IJSONObject* info = m_context.appendSourceInfo;
+    const String type = Member<String>(info, "coordinateFieldType").value_or("");
+    if (type.empty()) return S_OK;
+    if (type == "MGRS" || type == "USNG") {
+      m_grid = FindCoordinate("coordinateFieldName");
+    } else {
+      m_x = FindCoordinate("longitudeFieldName");
+      m_y = FindCoordinate("latitudeFieldName");
+    }
+    m_reference = ParseSpatialReferenceParameter(info, "sourceSR");
+    return m_reference ? S_OK : FindReference(kWgs84, 0, m_reference.Out());
+  }
+
+ private:
+  // The name is that of a target field; where the target keeps no coordinates, that of the column.
+  int FindCoordinate(std::string_view key) const {
+    const String name = Member<String>(m_context.appendSourceInfo, key).value_or("");
+    const auto mapped = m_fieldMap.find(name);
+    return m_info->fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
+  }
+
+  HRESULT Start() override {
+    RETURN_IF_FAILED(TableAppender::Start());
+    m_record = query<ITextRecord>(m_cursor);
+    return m_record ? S_OK : E_NOINTERFACE;
+  }
+
+  // A text field gets "1.10" as it stands, also from a column that holds only numbers.
+  HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) override {
+    const std::string_view text = m_record->Spelling(column.source);
+    const bool wantsText = column.target->type == FieldType::String;
+    if (!wantsText && !Trim(text).empty()) return TableAppender::ReadValue(column, cell, value);
+    *value = wantsText && !cell.IsNull() ? Variant(text) : Variant::Null();
+    return S_OK;
+  }
+
+  HRESULT ReadGeometry(const Cell*, DataObject* row) override {
+    const std::optional<Vertex> place = m_grid >= 0 ? ReadGridSquare() : ReadCoordinates();
+    return place ? MakeGeometry(PointShape(*place, m_reference), row->geometry.Out()) : S_OK;
+  }
+
+  std::optional<Vertex> ReadGridSquare() const {
+    Vertex place;
+    if (FromGridNotation(m_record->Spelling(m_grid), m_reference, &place.x, &place.y) == S_OK) return place;
+    ClearErrorInfo();
+    return std::nullopt;
+  }
+
+  std::optional<Vertex> ReadCoordinates() const {
+    const std::optional<double> x = ParseNumber(m_record->Spelling(m_x)), y = ParseNumber(m_record->Spelling(m_y));
+    if (!x || !y || std::isnan(*x) || std::isnan(*y)) return std::nullopt;
+    return Vertex{*x, *y};
+  }
+
+  ComPtr<ITextRecord> m_record;
+  ComPtr<ISpatialReference> m_reference;
+  int m_x = -1, m_y = -1, m_grid = -1;
+};
+
+HRESULT OpenOnlyTable(IWorkspace* workspace, ITable** table) {
+  std::vector<ComPtr<IDataset>> datasets;
+  RETURN_IF_FAILED(workspace->GetDatasets(DatasetType::AnyDataset, &datasets));
+  std::erase_if(datasets, [](const ComPtr<IDataset>& dataset) {
+    return dataset->Type() != DatasetType::Table && dataset->Type() != DatasetType::FeatureClass;
+  });
+  if (datasets.size() == 1) return query<ITable>(datasets[0]).CopyTo(table);
+  return Refuse(E_FAIL, Format("The source has %d tables: 'sourceTableName' must name one.", datasets.size()));
+}
+
+}  // namespace
+
+HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase, AppenderPtr* appender) {
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> table;
+  const Guid& factory = std::filesystem::is_directory(geodatabase) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
+  RETURN_IF_FAILED(OpenWorkspace(factory, geodatabase.native(), workspace.Out()));
+  const String& name = context.sourceTableName;
+  RETURN_IF_FAILED(name.empty() ? OpenOnlyTable(workspace, table.Out()) : workspace->OpenTable(name, table.Out()));
+  *appender = std::make_unique<FileGDBAppender>(context, table);
+  return S_OK;
+}
+
+HRESULT OpenCsvAppender(const AppendContext& context, const path& file, AppenderPtr* appender) {
+  ComPtr<IWorkspace> folder;
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(OpenWorkspace(kTextFolderFactory, file.parent_path().native(), folder.Out()));
+  RETURN_IF_FAILED(folder->OpenTable(file.filename().native(), table.Out()));
+  auto opened = std::make_unique<CSVAppender>(context, table);
+  RETURN_IF_FAILED(opened->FindCoordinates());
+  *appender = std::move(opened);
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,305 @@
+#include <gmock/gmock.h>
+
+#include "base/archive.h"
+#include "base/process.h"
+#include "edit/append/append_engine.h"
+#include "geodatabase/features.pb.h"
+#include "geodatabase/pbf_edits.h"
+#include "service/graphic_orvane.h"
+#include "support/running_program.h"
+#include "support/test_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr char kOld[] = "{11111111-AAAA-4AAA-8AAA-AAAAAAAAAAAA}", kGiven[] = "{22222222-BBBB-4BBB-8BBB-BBBBBBBBBBBB}";
+constexpr char kByLonLat[] = R"({"coordinateFieldType":"XY","longitudeFieldName":"lon","latitudeFieldName":"lat"})";
+
+// Layer 0 with the sites "ab" (1) and "O'Hara" (2), and the empty table 1.
+struct Sites {
+  explicit Sites(Registration registration = Registration::NotVersioned) {
+    Class wanted("sites");
+    wanted.Points(4326).Text("code", 10).Indexed(true).Integer("depth", Range("depths", 0, 99)).Indexed();
+    sites = data.Create(wanted.Text("note").Date("seen").Tracked().History(registration));
+    notes = data.Create(Class("notes").Text("note").History(registration));
+    Insert(sites, {{"code", "ab"}, {"depth", 1}, {"note", "kept"}, {"shape", Point(1, 1)}, {"global_id", kOld}});
+    Insert(sites, {{"code", "O'Hara"}, {"depth", 2}, {"shape", Point(2, 2)}});
+  }
+
+  Vertex PlaceOf(int64_t id) const { return ShapeOf(ValueOf(sites, id, "shape")).VertexAt(0); }
+
+  TestGeodatabase data;
+  ComPtr<ITable> sites, notes;
+};
+
+struct ServedSites : Sites {
+  using Sites::Sites;
+
+  // Uploads, appends, and gives the last status of the job. The format follows from the name unless it is given.
+  HttpResult Append(const String& resource, const String& name, String bytes, Parameters more = {}) {
+    const String id = client.PostFile("/uploads/upload", {"file", name, "", std::move(bytes)}).At("item/itemID");
+    const auto isFormat = [](const auto& parameter) { return parameter.first == "appendUploadFormat"; };
+    if (std::none_of(more.begin(), more.end(), isFormat)) {
+      more.emplace_back("appendUploadFormat", name.ends_with(".csv")   ? "csv"
+                                              : name.ends_with(".pbf") ? "pbf"
+                                                                       : "filegdb");
+    }
+    more.emplace_back("appendUploadId", id);
+    const String url = client.Post(resource + "/append", more).At("statusUrl");
+    HttpClient web;
+    for (const int64_t start = MonotonicMilliseconds();; SleepFor(5)) {
+      HttpResult job = web.Get(url);
+      const String status = job.At("status");
+      if (status == "InProgress") mostProgress = std::max(mostProgress, LeadingInteger(job.At("recordCount")));
+      if ((status != "Pending" && status != "InProgress") || MonotonicMilliseconds() - start > 120'000) return job;
+    }
+  }
+  HttpResult AppendCsv(String text, Parameters more = {}) {
+    return Append("/layers/0", "rows.csv", std::move(text), std::move(more));
+  }
+
+  RunningProgram program{{data.Path()}};
+  HttpClient client = program.Service("test");
+  int64_t mostProgress = 0;
+};
+
+testing::AssertionResult Completed(const HttpResult& job, int recordCount) {
+  if (job.At("status") == "Completed" && job.At("recordCount") == std::to_string(recordCount)) {
+    return testing::AssertionSuccess();
+  }
+  return testing::AssertionFailure() << job.body;
+}
+
+// One delimited message with one layer edit.
+String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds, std::vector<Variant> updates = {}) {
+  kelvoPBuffer::LayerEditCollection message;
+  kelvoPBuffer::LayerEdit* edit = message.add_layer_edits();
+  edit->set_layer_id(layerId);
+  edit->add_fields(field);
+  for (const Variant& value : adds) Must(EncodeValue(value, edit->add_adds()->add_values()));
+  for (const Variant& value : updates) Must(EncodeValue(value, edit->add_updates()->add_values()));
+  String bytes;
+  size_t size = message.ByteSizeLong();
+  for (; size > 127; size >>= 7) bytes += static_cast<char>(size | 0x80);
+  return bytes + static_cast<char>(size) + message.SerializeAsString();
+}
+
+String BytesOf(const path& file) {
+  String bytes;
+  Must(ReadWholeFile(file, &bytes));
+  return bytes;
+}
+
+TEST(Append, GoesTheWholeWayFromUploadToQueryAndShowsItsProgress) {
+  constexpr int kRows = 20'500;
+  ServedSites served(Registration::BranchVersioned);
+  String csv = "CODE,lon,lat,depth\n";
+  for (int i = 0; i < kRows; ++i) csv += Format("c%d,%d.5,40,7\n", i, i % 100);
+  const HttpResult job = served.AppendCsv(csv, {{"appendSourceInfo", kByLonLat}, {"returnEditMoment", "true"}});
+
+  ASSERT_TRUE(Completed(job, kRows)) << served.program.Log();
+  EXPECT_EQ(job.At("layerName"), "sites");
+  EXPECT_GT(served.mostProgress, 0);
+  const auto count = [&](Parameters parameters) {
+    parameters.insert(parameters.end(), {{"where", "depth = 7"}, {"returnCountOnly", "true"}});
+    return served.client.Get("/layers/0/query", parameters).At("count");
+  };
+  EXPECT_EQ(count({}), std::to_string(kRows));
+  EXPECT_EQ(count({{"geometry", "3,39,4,41"}}), "205");
+  EXPECT_EQ(count({{"historicMoment", job.At("editMoment")}}), std::to_string(kRows));
+  EXPECT_EQ(count({{"historicMoment", std::to_string(LeadingInteger(job.At("editMoment")) - 1)}}), "0");
+}
+
+TEST(Append, MapsFieldsAndPlacesOfACsvFile) {
+  ServedSites served;
+  ASSERT_TRUE(Completed(served.AppendCsv("id,code,note,depth,seen,creator,lon,lat\n"
+                                         "1.10,no,n,5,2020-05-01T12:00:00+02:00,forged,8,50\n"
+                                         "2,no,n,6,\"\",forged,east,50\n",
+                                         {{"appendSourceInfo", kByLonLat},
+                                          {"fieldMappings", R"([{"name":"CODE","source":"id"},)"
+                                                            R"({"name":"note","source":"nothing"}])"}}),
+                        2));
+  EXPECT_THAT(Rows(served.sites, "code, note, depth", "object_id > 2"), ElementsAre("1.10|null|5", "2|null|6"));
+  EXPECT_THAT(Rows(served.sites, "code", "seen = TIMESTAMP '2020-05-01 10:00:00'"), ElementsAre("1.10"));
+  EXPECT_THAT(Rows(served.sites, "code", "creator = 'forged'"), ElementsAre());
+  EXPECT_EQ(served.PlaceOf(3).y, 50);
+  EXPECT_TRUE(ValueOf(served.sites, 4, "shape").IsNothing());
+
+  ASSERT_TRUE(Completed(
+      served.AppendCsv("code,depth,at\ngrid,9,32U MA 28333 39110\n",
+                       {{"appendFields", R"(["code", "shape"])"},
+                        {"appendSourceInfo", R"({"coordinateFieldType":"MGRS","coordinateFieldName":"at"})"}}),
+      1));
+  EXPECT_THAT(Rows(served.sites, "code, depth", "object_id = 5"), ElementsAre("grid|null"));
+  EXPECT_NEAR(served.PlaceOf(5).x, 8, 0.01);
+}
+
+TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
+  ServedSites served;
+  const TempFolder work;
+  const path folder = work.Path() / "field.gdb", archive = work.Path() / "field.zip";
+  {
+    ComPtr<IWorkspace> source;
+    ComPtr<ITable> found, remarks;
+    Must(CreateWorkspace(kFolderGeodatabaseFactory, folder.native(), source.Out()));
+    Must(source->CreateClass(Class("found").Points().Text("code").info, Reference(), found.Out()));
+    Must(source->CreateClass(Class("remarks").Text("text").info, nullptr, remarks.Out()));
+    Insert(found, {{"code", "far"}, {"shape", Point(1113194.9, 0)}});
+    Insert(remarks, {{"text", "dry"}});
+    Must(source->Seal());
+  }
+  Must(Zip(archive, std::span(&folder, 1)));
+
+  const HttpResult unnamed = served.Append("/layers/0", "field.zip", BytesOf(archive));
+  EXPECT_EQ(unnamed.At("error/message"), "Failed to perform append operation.");
+  EXPECT_THAT(unnamed.At("error/details"), HasSubstr("sourceTableName"));
+
+  const HttpResult both = served.Append("", "field.zip", BytesOf(archive),
+                                        {{"layers", "[1, 0, 1]"},
+                                         {"truncateExisting", "true"},
+                                         {"layerMappings", R"([{"id": 0, "sourceTableName": "found"},
+      {"id": 1, "sourceTableName": "remarks", "fieldMappings": [{"name": "note", "source": "text"}]}])"}});
+  ASSERT_TRUE(Completed(both, 2));
+  EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara", "far"));
+  EXPECT_NEAR(served.PlaceOf(3).x, 10, 1e-5);
+  EXPECT_THAT(Rows(served.notes, "note"), ElementsAre("dry"));
+
+  ASSERT_TRUE(Completed(served.Append("/layers/0", "field.gpkg", BytesOf(folder / "geodatabase.gpkg"),
+                                      {{"sourceTableName", "found"}, {"truncateExisting", "true"}}),
+                        1));
+  EXPECT_THAT(Rows(served.sites, "object_id, code"), ElementsAre("4|far"));
+}
+
+TEST(Append, TakesFromPbfTheEditsOfItsSourceLayerAndWithUpsertTheirUpdates) {
+  ServedSites served;
+  const String pbf = PbfMessage(7, "code", {"added"}, {"updated"}) + PbfMessage(0, "code", {"foreign"}) +
+                     PbfMessage(7, "code", {"later"});
+  const Parameters fromSeven = {{"layerMappings", R"([{"id": 0, "sourceId": 7}])"}};
+  ASSERT_TRUE(Completed(served.Append("/layers/0", "a.pbf", pbf, fromSeven), 2));
+  EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara", "added", "later"));
+
+  ASSERT_TRUE(Completed(
+      served.Append("/layers/0", "a.pbf", pbf, {fromSeven[0], {"upsert", "true"}, {"upsertMatchingField", "code"}}),
+      3));
+  EXPECT_THAT(Rows(served.sites, "code, note"),
+              ElementsAre("ab|kept", "O'Hara|null", "added|null", "later|null", "updated|null"));
+}
+
+TEST(Upsert, MatchesTextsExactlyAndHeedsItsSwitches) {
+  const struct {
+    const char *key, *value;
+    std::vector<String> rows;
+    double x;
+  } cases[] = {
+      {"updateGeometry", "true", {"ab|11|kept", "O'Hara|13|null", "AB|12|null"}, 5},
+      {"updateGeometry", "false", {"ab|11|kept", "O'Hara|13|null", "AB|12|null"}, 1},
+      {"skipInserts", "true", {"ab|11|kept", "O'Hara|13|null"}, 5},
+      {"skipUpdates", "true", {"ab|1|kept", "O'Hara|2|null", "AB|12|null"}, 1},
+  };
+  for (const auto& [key, value, rows, x] : cases) {
+    ServedSites served;
+    const HttpResult job = served.AppendCsv(
+        "code,depth,lon,lat,object_id\nAB,12,5,5,1\nab,11,5,5,2\nO'Hara,13,5,5,1\nab,14,6,6,1\n",
+        {{"upsert", "true"}, {"upsertMatchingField", "Code"}, {"appendSourceInfo", kByLonLat}, {key, value}});
+    ASSERT_TRUE(Completed(job, 4));
+    EXPECT_EQ(Rows(served.sites, "code, depth, note"), rows) << key;
+    EXPECT_EQ(served.PlaceOf(1).x, x) << key;
+  }
+}
+
+TEST(Upsert, MatchesIdsAndInsertsRowsWithoutOne) {
+  ServedSites served;
+  const String byGlobalId =
+      Format("global_id,code\n%s,first\n%s,given\n,fresh\n", ToLower(String(kOld, 1, 36)), kGiven);
+  ASSERT_TRUE(Completed(served.AppendCsv(byGlobalId, {{"upsert", "true"}, {"useGlobalIds", "true"}}), 3));
+  ASSERT_TRUE(Completed(served.AppendCsv("object_id,code\n2,second\n,none\n77,unknown\n", {{"upsert", "true"}}), 3));
+
+  EXPECT_THAT(Rows(served.sites, "object_id, code"),
+              ElementsAre("1|first", "2|second", "3|given", "4|fresh", "5|none", "6|unknown"));
+  EXPECT_THAT(Rows(served.sites, "global_id", "object_id IN (1, 3)"), ElementsAre(kOld, kGiven));
+}
+
+TEST(Append, LeavesOutAndCountsFailingRowsUnlessAllMustSucceed) {
+  ServedSites served;
+  const String csv = "code,depth\ngood,1\nabyss,100\nab,2\nlast,3\n";
+  const HttpResult refused = served.AppendCsv(csv, {{"rollbackOnFailure", "true"}});
+  EXPECT_THAT(refused.At("error/message"), HasSubstr("outside the domain")) << refused.body;
+  EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara"));
+
+  ASSERT_TRUE(Completed(served.AppendCsv(csv), 4));
+  EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara", "good", "last"));
+  EXPECT_THAT(served.program.Log(), HasSubstr("2 rows could not be appended to Layer: sites"));
+}
+
+TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
+  ServedSites served;
+  const String csv = "code,depth\nnew,1\n";
+  const String wholeBatch = PbfMessage(0, "depth", std::vector<Variant>(1500, 1));
+  const Parameters::value_type upsert = {"upsert", "true"};
+  const struct {
+    const char *resource, *name;
+    String bytes;
+    Parameters parameters;
+    const char *code, *words;
+  } cases[] = {
+      {"/layers/0", "a.pbf", wholeBatch + wholeBatch.substr(0, 99), {}, "500", "cut off"},
+      {"/layers/0", "a.csv", csv + "cut", {}, "500", "Line 3"},
+      {"/layers/0", "a.csv", csv + ",2\n", {upsert, {"upsertMatchingField", "code"}}, "500", "empty or null value"},
+      {"/layers/0", "a.csv", "object_id\n1) OR (1=1\n", {upsert}, "500", "is no number"},
+      {"/layers/0", "a.csv", csv, {upsert, {"upsertMatchingField", "depth"}}, "400", "not an unique and indexed"},
+      {"/layers/0", "a.csv", csv, {upsert, {"upsertMatchingField", "x"}}, "400", "not found in the target table"},
+      {"/layers/0", "a.csv", csv, {{"appendFields", "[1]"}}, "400", "reading the appendFields"},
+      {"/layers/0", "a.csv", csv, {{"fieldMappings", R"([{"name":"code"}])"}}, "400", "reading the fieldMappings"},
+      {"/layers/0", "a.csv", csv, {{"layerMappings", "[{}]"}}, "400", "reading the layerMappings"},
+      {"/layers/0", "a.csv", csv, {{"appendUploadFormat", "xls"}}, "400", "Invalid append upload format"},
+      {"/layers/0", "a.csv", csv, {{"appendUploadFormat", "pbf"}}, "400", "with '.pbf' extension"},
+      {"/layers/0", "a.zip", csv, {}, "500", "Failed to load the input file."},
+      {"/layers/0", "a.gpkg", csv, {}, "500", "Failed to perform append operation."},
+      {"", "a.csv", csv, {{"layers", "[0]"}}, "400", "Invalid append upload format"},
+      {"", "a.pbf", wholeBatch, {{"layers", "[0, 9]"}}, "500", "No Table or Layer found with ID: 9."},
+      {"", "a.pbf", wholeBatch, {{"layers", R"(["x"])"}}, "500", "Layer IDs were not specified properly"},
+      {"", "a.pbf", wholeBatch, {}, "500", "Failed to perform append operation."},
+  };
+  for (auto [resource, name, bytes, parameters, code, words] : cases) {
+    parameters.emplace_back("truncateExisting", "true");
+    const HttpResult job = served.Append(resource, name, bytes, parameters);
+    EXPECT_EQ(job.At("status") + job.At("error/code"), Format("Failed%s", code)) << job.body;
+    EXPECT_THAT(job.At("error"), HasSubstr(words));
+    ASSERT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara")) << words;
+  }
+}
+
+TEST(Append, IsNotSubmittedWithoutTheCapabilityOrTheLayer) {
+  const Sites sites;
+  TestService editable(sites.data, {.capabilities = "Query,Create,Update,Delete,Editing"});
+  for (const char* resource : {"", "layers/0"}) EXPECT_EQ(editable.Ask(resource, "append").status, 403);
+  EXPECT_EQ(TestService(sites.data).Ask("layers/9", "append").Error(), "No Table or Layer found with ID: 9.");
+}
+
+TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {
+  using namespace orvane;
+  const Sites sites;
+  TestService service(sites.data);
+  const path csv = sites.data.Folder() / "a.csv", pbf = sites.data.Folder() / "a.pbf";
+  Must(WriteWholeFile(csv, "note\nof csv\n"));
+  Must(WriteWholeFile(pbf, PbfMessage(1, "note", {"of pbf"})));
+  const AppendContext context{.targetLayerId = 1, .targetLayer = service.Service().layers.GetLayer(1)};
+  AppenderPtr appenders[2];
+  Must(OpenCsvAppender(context, csv, &appenders[0]));
+  Must(OpenPbfAppender(context, pbf, &appenders[1]));
+
+  int attempts = 0;
+  const auto work = [&](EditSession& session) {
+    RETURN_IF_FAILED(PerformAppend(appenders, {}, session));
+    return ++attempts == 1 ? E_VERSION_REDEFINED : S_OK;
+  };
+  ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {1}}, work));
+  EXPECT_THAT(Rows(sites.notes, "note"), ElementsAre("of csv", "of pbf"));
+  EXPECT_EQ(CountRowsRead(appenders), 2);
+}
+
+}  // namespace
+}  // namespace kelvo::test
