@@ -6,6 +6,7 @@
 #include "layer/initialization.h"
 #include "layer/time_fields.h"
 #include "module/log.h"
+#include "util/diagnostic_texts.h"
 
 namespace orvane {
 namespace {
@@ -40,6 +41,10 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   tracking.editedIsTimeField = IsTimeField(layer, info->tracking.edited);
   if ((tracking.createdIsTimeField || tracking.editedIsTimeField) && init.editorTrackingTimeReference &&
       layer.time.timeReference && !EqualObjects(init.editorTrackingTimeReference, layer.time.timeReference)) {
+    LogMessage(kLogStep, kMethod, LogCode::Detail, "Editor Tracking Time Reference for %s is %s.", subject,
+               TimeZoneToString(init.editorTrackingTimeReference));
+    LogMessage(kLogStep, kMethod, LogCode::Detail, "Time Slider Properties Time Reference for %s is %s.", subject,
+               TimeZoneToString(layer.time.timeReference));
     return LogAndRefuse(E_FAIL, kMethod,
                         "Service Time Reference for Editor Tracking does not match with Time Reference of Time Slider "
                         "Properties of %s.",

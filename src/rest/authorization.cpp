@@ -135,6 +135,32 @@ HRESULT Report(const Refusal& refusal, std::string_view operation, RequestOrigin
   return SetComErrorInfo(kGraphicOrvaneClass, refusal.result, MessageFormat(refusal.told), InterfaceOf(origin));
 }
 
+// Null when the operation may run. It logs nothing, but sets the request's category.
+const Refusal* FindRefusal(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
+                           RequestOrigin origin) {
+  const Codes codes = FindOperationCapabilities(operation);
+  if (codes.empty()) return &kUnknownName;
+  if (service.data.workspaceKind == WorkspaceKind::FileGeodatabase &&
+      std::none_of(codes.begin(), codes.end(), IsReadOnly)) {
+    return &kNotOffered;
+  }
+  const AllowedCapabilities allowed = ResolveAllowedCapabilities(service, ServiceCapabilities(capabilities), origin);
+  SetCategory(service.Meter(), operation, codes, allowed.user);
+  if (GrantsAny(allowed.user, codes)) return nullptr;
+  if (CurrentCaller().isOwner && IsOpenToOwner(operation, codes, allowed.service)) return nullptr;
+  return GrantsAny(allowed.service, codes) ? &kNotForCaller : &kNotOffered;
+}
+
+HRESULT AnswerRefusal(RestCall& call, const Refusal& refusal, std::string_view operation) {
+  const HRESULT result = Report(refusal, operation, RequestOrigin::Rest);
+  const auto kind = result == E_USER_PRIVILEGES ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
+  return AnswerError(call.response, kind, {}, {.code = result});
+}
+
+const Refusal* FindRefusal(RestCall& call, std::string_view operation) {
+  return FindRefusal(ServiceOf(call), call.request.capabilities, operation, RequestOrigin::Rest);
+}
+
 }  // namespace
 
 const Guid& InterfaceOf(RequestOrigin origin) {
@@ -149,25 +175,20 @@ AllowedCapabilities ResolveAllowedCapabilities(const GraphicOrvane& service, con
 
 HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
                                  RequestOrigin origin) {
-  const Codes codes = FindOperationCapabilities(operation);
-  if (codes.empty()) return Report(kUnknownName, operation, origin);
-  if (service.data.workspaceKind == WorkspaceKind::FileGeodatabase &&
-      std::none_of(codes.begin(), codes.end(), IsReadOnly)) {
-    return Report(kNotOffered, operation, origin);
-  }
-  const AllowedCapabilities allowed = ResolveAllowedCapabilities(service, ServiceCapabilities(capabilities), origin);
-  SetCategory(service.Meter(), operation, codes, allowed.user);
-  if (GrantsAny(allowed.user, codes)) return S_OK;
-  if (CurrentCaller().isOwner && IsOpenToOwner(operation, codes, allowed.service)) return S_OK;
-  return Report(GrantsAny(allowed.service, codes) ? kNotForCaller : kNotOffered, operation, origin);
+  const Refusal* refusal = FindRefusal(service, capabilities, operation, origin);
+  return refusal ? Report(*refusal, operation, origin) : S_OK;
 }
 
 HRESULT Authorize(RestCall& call, std::string_view operation) {
-  const HRESULT result =
-      CheckOperationCapability(ServiceOf(call), call.request.capabilities, operation, RequestOrigin::Rest);
-  if (Succeeded(result)) return S_OK;
-  const auto kind = result == E_USER_PRIVILEGES ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
-  return AnswerError(call.response, kind, {}, {.code = result});
+  const Refusal* refusal = FindRefusal(call, operation);
+  return refusal ? AnswerRefusal(call, *refusal, operation) : S_OK;
+}
+
+HRESULT AuthorizePoll(RestCall& call, std::string_view jobOperation) {
+  // The poll is judged last, so that its category stays.
+  const bool maySubmit = !FindRefusal(call, jobOperation);
+  const Refusal* refusal = FindRefusal(call, kJob);
+  return refusal && !maySubmit ? AnswerRefusal(call, *refusal, kJob) : S_OK;
 }
 
 }  // namespace orvane

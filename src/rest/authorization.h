@@ -39,5 +39,8 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
 
 // The same for a handler, with a refusal answered: `RETURN_IF_FAILED(Authorize(call, "query"));`
 HRESULT Authorize(RestCall& call, std::string_view operation);
+// For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
+// a job that was not found.
+HRESULT AuthorizePoll(RestCall& call, std::string_view jobOperation);
 
 }  // namespace orvane

@@ -100,14 +100,13 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
 
 HRESULT HandleREST_JobResource(RestCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_JobResource");
-  RETURN_IF_FAILED(Authorize(call, "job"));
   const std::string_view id = ResourceId(call, "jobs");
-  if (id.empty()) return AnswerError(call.response, 403, "Missing job id.");
   JobInfo job;
-  if (const HRESULT found = GetJob(id, &job); Failed(found)) {
-    if (found != E_NOT_FOUND) LogFailure(found, "AsyncHelper::GetJobStatus");
-    return AnswerError(call.response, 403, "Error while obtaining job status.");
-  }
+  const HRESULT found = GetJob(id, &job);
+  if (Failed(found) && found != E_NOT_FOUND) LogFailure(found, "AsyncHelper::GetJobStatus");
+  RETURN_IF_FAILED(AuthorizePoll(call, job.request.operation));
+  if (id.empty()) return AnswerError(call.response, 403, "Missing job id.");
+  if (Failed(found)) return AnswerError(call.response, 403, "Error while obtaining job status.");
   return AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
 }
 

@@ -14,12 +14,13 @@
 #include "rest/job_resource.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
+#include "util/request_values.h"
 
 namespace orvane {
 namespace {
 
-// Holds the place of what the entry hands to the map service, so that its address is known.
-HRESULT OfMapService(RestCall&) { return S_OK; }
+// Makes known the address of what the entry hands to the map service. Only a request without any input stays here.
+HRESULT OfMapService(RestCall&) { return RefuseParameter(E_INVALIDARG, "layer"); }
 
 template <const char* text>
 HRESULT Unsupported(RestCall& call) {
@@ -32,14 +33,6 @@ constexpr char kNoRelationship[] = "Resource: relationship is not supported";
 constexpr char kNoRelationshipFor3D[] = "Resource: relationshipFor3D is not supported";
 
 constexpr char kRendererParameters[] = "classificationDef,where";
-constexpr char kDynamicQueryParameters[] =
-    "layer,text,geometry,geometryType,inSR,spatialRel,relationParam,where,objectIds,time,outFields,returnGeometry,"
-    "maxAllowableOffset,outSR,returnIdsOnly,returnCountOnly,geometryPrecision,orderByFields,outStatistics,"
-    "groupByFieldsForStatistics,gdbVersion,returnZ,returnM,returnExtentOnly,distance,units,resultOffset,"
-    "datumTransformation,rangeValues,parameterValues,returnDistinctValues,returnTrueCurves,resultRecordCount";
-constexpr char kDynamicRelatedParameters[] =
-    "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,maxAllowableOffset,geometryPrecision,outSR,"
-    "returnZ,returnM,datumTransformation";
 
 // Path, operation, handler; then parameters, formats and capability word, which only describe.
 constexpr RestRoute kRoutes[] = {
@@ -139,13 +132,18 @@ constexpr RestRoute kRoutes[] = {
 
     // A layer that the request describes.
     {"dynamicLayer", "", OfMapService, "", "", "query"},
-    {"dynamicLayer", "query", OfMapService, kDynamicQueryParameters, "json", "data"},
+    {"dynamicLayer", "query", OfMapService,
+     "layer,text,geometry,geometryType,inSR,spatialRel,relationParam,where,objectIds,time,outFields,returnGeometry,"
+     "maxAllowableOffset,outSR,returnIdsOnly,returnCountOnly,geometryPrecision,orderByFields,outStatistics,"
+     "groupByFieldsForStatistics,gdbVersion,returnZ,returnM,returnExtentOnly,distance,units,resultOffset,"
+     "datumTransformation,rangeValues,parameterValues,returnDistinctValues,returnTrueCurves,resultRecordCount",
+     "json", "data"},
     {"dynamicLayer", "generateRenderer", OfMapService, kRendererParameters, "", "query"},
-    {"dynamicLayer", "queryRelatedRecords", OfMapService, kDynamicRelatedParameters, "json", "query"},
-    {"jobs/*/dynamicLayer", "", OfMapService, "", "", "query"},
-    {"jobs/*/dynamicLayer", "query", OfMapService, kDynamicQueryParameters, "json", "data"},
-    {"jobs/*/dynamicLayer", "generateRenderer", OfMapService, kRendererParameters, "", "query"},
-    {"jobs/*/dynamicLayer", "queryRelatedRecords", OfMapService, kDynamicRelatedParameters, "json", "query"},
+    {"dynamicLayer", "queryRelatedRecords", OfMapService,
+     "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,maxAllowableOffset,geometryPrecision,"
+     "outSR,"
+     "returnZ,returnM,datumTransformation",
+     "json", "query"},
 };
 
 }  // namespace

@@ -32,13 +32,13 @@ enum class Need {
   Dispensable,
   // The element must be there; an object may be empty.
   Required,
-  // An object of the right kind, else E_POINTER.
+  // An object that is not empty, else E_POINTER.
   Filled,
 };
 
 struct SoapElement {
   const char* name;
-  // S_FALSE when the element is empty or of another kind.
+  // S_FALSE when the element is empty, E_POINTER for an object of another kind.
   HRESULT (*read)(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments);
   Need need;
   // Of an object whose element names none.
@@ -52,7 +52,8 @@ HRESULT ReadElement(IXMLSerializeData& message, int32_t index, const char* type,
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(message.GetObject(index, {}, type, object.Out()));
     value = query<std::remove_reference_t<decltype(*value)>>(object);
-    return value ? S_OK : S_FALSE;
+    if (!object) return S_FALSE;
+    return value ? S_OK : E_POINTER;
   } else {
     return message.Get(index, &value);
   }

@@ -58,32 +58,6 @@ std::span<const OperationCapabilityCode> FindOperationCapabilities(std::string_v
   return found->second;
 }
 
-bool Allows(const ServiceCapabilities& capabilities, OperationCapabilityCode code) {
-  switch (code) {
-    case Query:
-      return capabilities.canQuery;
-    case Editing:
-      return capabilities.canCreate || capabilities.canUpdate || capabilities.canDelete;
-    case Create:
-      return capabilities.canCreate;
-    case Update:
-      return capabilities.canUpdate;
-    case Delete:
-      return capabilities.canDelete;
-    case AddAttachment:
-      return capabilities.canCreate || capabilities.canUpdate;
-    case Sync:
-      return capabilities.sync;
-    case Metadata:
-      return true;
-    case Extract:
-      return capabilities.extract;
-    case Append:
-      return capabilities.append;
-  }
-  return false;
-}
-
 bool IsReadOnly(OperationCapabilityCode code) { return code == Query || code == Metadata || code == Extract; }
 
 }  // namespace orvane

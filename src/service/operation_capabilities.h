@@ -1,9 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string_view>
 
-#include "module/service_capabilities.h"
+#include "module/platform.h"
 
 namespace orvane {
 
@@ -23,8 +24,6 @@ enum class OperationCapabilityCode : int32_t {
 // The codes of a SOAP method, REST operation or resource word, of which one must be allowed; case counts. Empty for a
 // name that is no request of the service.
 std::span<const OperationCapabilityCode> FindOperationCapabilities(std::string_view operation);
-
-bool Allows(const ServiceCapabilities& capabilities, OperationCapabilityCode code);
 
 // Only operations with such a code run on a workspace that is served read-only.
 bool IsReadOnly(OperationCapabilityCode code);

@@ -3,7 +3,6 @@
 #include "base/errors.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "geometry/shape.h"
 #include "json/code_table.h"
 
 namespace orvane {
@@ -44,12 +43,6 @@ String TimeZoneToString(ITimeReference* reference) {
 String HResultToString(HRESULT code) {
   const std::string_view name = TextOf(kResultNames, code);
   return (name.empty() ? Format("HRESULT = %d", code) : String(name)) + ". " + ErrorText(code);
-}
-
-String ExtentToString(const Envelope& extent) {
-  String text = Format("[xMin: %f, yMin=%f, xMax=%f, yMax=%f", extent.xMin, extent.yMin, extent.xMax, extent.yMax);
-  if (extent.reference) text += Format(", fCode: %d, name: %s", extent.reference->Code(), extent.reference->Name());
-  return text + "]";
 }
 
 }  // namespace orvane

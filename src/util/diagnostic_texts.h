@@ -3,7 +3,6 @@
 #include "module/platform.h"
 
 namespace kelvo {
-struct Envelope;
 struct ITimeReference;
 }  // namespace kelvo
 
@@ -15,7 +14,5 @@ namespace orvane {
 String TimeZoneToString(ITimeReference* reference);
 // "E_FAIL. <its sentence>", or "HRESULT = <number>. <its sentence>".
 String HResultToString(HRESULT code);
-// "[xMin: 1.000000, yMin=...]"
-String ExtentToString(const Envelope& extent);
 
 }  // namespace orvane

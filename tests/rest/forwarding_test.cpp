@@ -118,6 +118,30 @@ TEST(MapService, AnswersForwardedRequestsOnlyWithTheQueryCapability) {
   EXPECT_EQ(editing.Ask("layers/0", "", R"({"returnUpdates": true})").status, 403);
 }
 
+TEST(MapService, ShowsOnlyTheCallersRowsWhereOthersMayNotQuery) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Class("wells").Points().Integer("depth").Tracked());
+  TestService service(data,
+                      {.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}}});
+  for (const auto& [user, depth] : {std::pair{"ada", 10}, {"ben", 7}}) {
+    service.caller = {.user = user};
+    service.Ask("layers/0", "applyEdits", Format(R"({"adds": [{"attributes": {"depth": %d}}]})", depth));
+  }
+  ASSERT_EQ(Rows(wells, "depth").size(), 2u);
+  EXPECT_EQ(service.Ask("layers/0", "query", kStatistics).At("features/0/attributes/total"), "7");
+  const Answer rows = service.Ask("dynamicLayer", "query", R"({"layer": {"id": 0}, "where": "1=1", "outFields": "*"})");
+  EXPECT_EQ(rows.At("features/*/attributes/depth"), "7") << rows.body;
+}
+
+TEST(MapService, WhatDoesNotReachItIsNoEmptySuccess) {
+  const Wells data;
+  TestService service(data);
+  for (const char* operation : {"", "query", "queryRelatedRecords"}) {
+    EXPECT_EQ(service.Ask("dynamicLayer", operation).status, 400) << operation;
+    EXPECT_EQ(service.Ask("jobs/1/dynamicLayer", operation, R"({"layer": {"id": 0}})").status, 404) << operation;
+  }
+}
+
 TEST(RestEntry, LogsTheInputWithoutItsSecrets) {
   const Wells data;
   TestService service(data);

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "base/process.h"
+#include "host/state/job_queue.h"
+#include "module/results.h"
 #include "rest/job_resource.h"
 #include "support/running_program.h"
 #include "wells.h"
@@ -50,6 +52,39 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
   }
 }
 
+// "jobs/<id>" of the answer to an asynchronous request.
+String JobOf(const String& statusUrl) { return statusUrl.substr(statusUrl.find("jobs/")); }
+
+TEST(Jobs, ArePolledByWhoeverMayRunTheirOperation) {
+  const Wells data;
+  TestService reading(data, {.capabilities = "Query"});
+  const Answer analysis = reading.Ask("layers/0", "queryAnalytic", R"({"async": true})");
+  EXPECT_EQ(reading.Ask(JobOf(analysis.At("statusUrl"))).At("status"), "Pending");
+  EXPECT_EQ(reading.Ask("jobs/none").result, E_CAPABILITY_NOT_SUPPORTED);
+
+  TestService adding(data, {.capabilities = "Query,Create"});
+  const String job = JobOf(adding.Ask("layers/1", "applyEdits", R"({"async": true, "adds": []})").At("statusUrl"));
+  adding.log.Clear();
+  const Answer polled = adding.Ask(job);
+  EXPECT_EQ(polled.At("status"), "Pending");
+  EXPECT_EQ(polled.meter.category, "query");
+  EXPECT_THAT(adding.log.Texts(kLogFailure), testing::IsEmpty());
+  adding.caller = {.user = "reader", .privileges = ""};
+  EXPECT_EQ(adding.Ask(job).status, 403);
+}
+
+TEST(Jobs, RunAsTheirCaller) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes").Text("note").Tracked());
+  TestService service(data, {.caller = {.user = "ada", .privileges = "edit"}});
+  const Answer submitted =
+      service.Ask("layers/0", "applyEdits", R"({"async": true, "adds": [{"attributes": {"note": "mine"}}]})");
+  service.caller = {.user = "ben"};
+  ASSERT_OK(RunJobs(service.Host(), 0));
+  EXPECT_EQ(service.Ask(JobOf(submitted.At("statusUrl"))).At("status"), "Completed");
+  EXPECT_EQ(Rows(notes, "note, creator"), std::vector<String>{"mine|ada"});
+}
+
 HttpResult AwaitEnd(const String& statusUrl) {
   HttpClient client;
   for (const int64_t start = MonotonicMilliseconds();; SleepFor(10)) {
@@ -86,14 +121,29 @@ TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
   EXPECT_EQ(elsewhere.At("error/message"), "Error while obtaining job status.");
 }
 
-TEST(Jobs, AWorkerProcessAppliesEdits) {
+TEST(Jobs, WaitingEditsAreAppliedOnceAfterTheServerWasKilled) {
   const Wells data;
-  const RunningProgram program({data.Path()});
-  const HttpResult submitted = program.Service("test").Post(
-      "/layers/1/applyEdits", {{"async", "true"}, {"adds", R"([{"attributes": {"note": "wet"}}])"}});
-  const HttpResult completed = AwaitEnd(submitted.At("statusUrl"));
+  const HostConfiguration host{.state = data.Folder() / "state"};
+  const std::vector<String> arguments = {"--state", host.state, data.Path()};
+  String job;
+  {
+    RunningProgram first(arguments);
+    // While the test holds the worker's lock, the job has to wait.
+    NamedLock busy;
+    ASSERT_OK(busy.Take(JobWorkerLockName(host), 5000));
+    HttpClient client = first.Service("test");
+    job =
+        JobOf(client.Post("/layers/1/applyEdits", {{"async", "true"}, {"adds", R"([{"attributes": {"note": "wet"}}])"}})
+                  .At("statusUrl"));
+    EXPECT_EQ(client.Get("/" + job).At("status"), "Pending");
+    first.Stop(SIGKILL);
+  }
+  const RunningProgram program(arguments);
+  const HttpResult completed = AwaitEnd(program.Url() + "/rest/services/test/Orvane/" + job);
   ASSERT_EQ(completed.At("status"), "Completed") << completed.body << program.Log();
-  EXPECT_EQ(HttpClient().Get(completed.At("resultUrl")).At("addResults/0/success"), "true");
+  // The new server has another port.
+  const String result = completed.At("resultUrl");
+  EXPECT_EQ(HttpClient(program.Url()).Get(result.substr(result.find("/output/"))).At("addResults/0/success"), "true");
   EXPECT_EQ(Rows(data.visits, "note"), (std::vector<String>{"dry", "wet"}));
 }
 

@@ -1,6 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "com/class_table.h"
+#include "geodatabase/versions.h"
+#include "geometry/encoding.h"
+#include "geometry/stored.h"
 #include "module/results.h"
+#include "query/com_queries.h"
 #include "rest/com_values.h"
 #include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
@@ -70,6 +75,64 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
       HasSubstr(">dry<"));
 }
 
+String Filter(const String& members) { return "<QueryFilter>" + members + "</QueryFilter>"; }
+
+String GeometryElement(const char* name, const Variant& value) {
+  const Shape shape = ShapeOf(value);
+  String bytes;
+  Must(WriteStored(shape, 0, &bytes));
+  return Format("<%1><Type>%2</Type><Shape>%3</Shape></%1>", name, static_cast<int32_t>(shape.type),
+                EncodeBase64(bytes));
+}
+
+TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
+  const Variant roundNew = Box(900, 900, 1100, 1100);
+  const struct {
+    const char* name;
+    String elements;
+    const char* expected;
+  } cases[] = {
+      {"QueryIDs", kWells + Filter(GeometryElement("FilterGeometry", roundNew)), "\"><Int>2</Int></"},
+      {"QueryIDs", kWells + Filter("<ObjectIDs><Long>3</Long></ObjectIDs>"), "\"><Int>3</Int></"},
+      {"QueryIDs", kWells + Filter("<KeyField>name</KeyField><Keys><String>Old</String></Keys>"), "\"><Int>1</Int></"},
+      {"GetCount", kWells + Filter(""), "Operation without query criteria is not allowed."},
+      // One well, and the table's row, to which no geometry applies.
+      {"GetServiceObjectCount", kBothTables + GeometryElement("Geometry", roundNew), "<Result>2</Result>"},
+      {"QueryFromService", kBothTables + kNative + R"(<OutSR><Definition>{"code":4326}</Definition></OutSR>)", "4326"},
+      {"QueryFromService", kBothTables + kNative + "<OutSR>unreadable</OutSR>", "3857"},
+      {"GetTables", "", "Missing parameter: IgnoreLayers"},
+      {"QueryAttachmentData", kWells + "<AttachmentIDs/><TransportType>pigeon</TransportType>",
+       "Invalid value for parameter: TransportType."},
+      {"GetCount", "<LayerOrTableID>7</LayerOrTableID>" + kDeep, "Invalid Layer or Table ID: 7."},
+  };
+  const Wells data;
+  TestService service(data);
+  for (const auto& [name, elements, expected] : cases) {
+    EXPECT_THAT(Send(service, name, elements), HasSubstr(expected)) << name << " " << elements;
+  }
+}
+
+TEST(Soap, NoMemberOfAFilterReachesAHiddenField) {
+  TestGeodatabase data;
+  Insert(data.Create(Class("wells").Points().Text("name").FullText().Text("secret").FullText()), {{"secret", "gold"}});
+  TestService service(
+      data, {.map = R"({"layers": [{"id": 0, "source": "wells", "fields": [{"name": "secret", "visible": false}]}]})"});
+  const auto count = [&](const String& members) {
+    return Send(service, "GetCount", kWells + "<DefinitionExpression>1=1</DefinitionExpression>" + Filter(members));
+  };
+  const auto search = [](const String& members) {
+    return "<TextSearches><TextSearch>" + members + "</TextSearch></TextSearches>";
+  };
+  for (const String& members : std::vector<String>{
+           "<WhereClause>secret = 'gold'</WhereClause>", "<OrderBy>secret</OrderBy>", "<SubFields>secret</SubFields>",
+           "<KeyField>secret</KeyField><Keys><String>gold</String></Keys>",
+           search("<SqlExpression>secret = 'gold'</SqlExpression>"),
+           search("<SearchTerms>gold</SearchTerms><OnFields><String>secret</String></OnFields>")}) {
+    EXPECT_THAT(count(members), HasSubstr(Fault(E_INVALID_SQL))) << members;
+  }
+  EXPECT_THAT(count(search("<SearchTerms>gold</SearchTerms>")), HasSubstr("<Result>0</Result>"));
+}
+
 // The members of a DataObjects with one well.
 String Well(const char* name, int32_t id = 0) {
   constexpr char kProperty[] = R"(<Property><Key>%s</Key><Value xsi:type="xs:%s">%s</Value></Property>)";
@@ -120,6 +183,38 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
   }
 }
 
+TEST(Soap, EditsAndQueriesStayInTheirVersion) {
+  const Wells data(Registration::BranchVersioned);
+  ComPtr<IVersion> plan;
+  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
+  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  TestService service(data);
+  const String inPlan = kWells + "<GdbVersion>plan</GdbVersion>";
+  Send(service, "Add", inPlan + "<DataObjects>" + Well("Added") + "</DataObjects>");
+  Send(service, "Update", inPlan + "<DataObjects>" + Well("Older", 1) + "</DataObjects>");
+  Send(service, "DeleteByID", inPlan + "<IDsOfObjectsToDelete><Int>2</Int></IDsOfObjectsToDelete>");
+  EXPECT_THAT(Send(service, "GetCount", inPlan + kDeep), HasSubstr("<Result>1</Result>"));
+  EXPECT_THAT(Send(service, "Query", inPlan + Filter("<WhereClause>1=1</WhereClause>") + kNative),
+              HasSubstr(">Older<"));
+  Send(service, "Delete", inPlan + kDeep);
+
+  EXPECT_EQ(service.Ask("layers/0", "query", R"({"where": "1=1", "outFields": "name", "gdbVersion": "plan"})")
+                .At("features/*/attributes/name"),
+            "Older,Added");
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Old", "New", "Far"));
+}
+
+TEST(Soap, RollbackOnFailureDecidesAboutTheRowsThatSucceeded) {
+  const Wells data;
+  TestService service(data);
+  const String two = Replace(Well("Older", 1) + Well("Nobody", 99), "</DataObjectArray><DataObjectArray>", "");
+  const String update = kWells + "<DataObjects>" + two + "</DataObjects>";
+  Send(service, "Update", update + "<RollbackOnFailure>true</RollbackOnFailure>");
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Old", "New", "Far"));
+  Send(service, "Update", update);
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Older", "New", "Far"));
+}
+
 TEST(Soap, ApplyEditsMakesOnlyTheKindsOfEditsThatAreOffered) {
   const Wells data;
   TestService service(data, {.capabilities = "Create"});
@@ -137,6 +232,7 @@ TEST(Soap, ARefusedMessageChangesNothing) {
       {"Delete", "<LayerOrTableID>zero</LayerOrTableID>" + kDeep, Fault(E_INVALIDARG)},
       {"GetCount", kWells + kDeep, Fault(E_CAPABILITY_NOT_SUPPORTED)},
       {"Add", kWells + R"(<DataObjects xsi:type="ArrayOfInt"/>)", Fault(E_POINTER)},
+      {"Delete", kWells + R"(<QueryFilter xsi:type="ArrayOfInt"/>)", Fault(E_POINTER)},
       {"DELETE", kWells + kDeep, "Unsupported request name."},
       {"deleteFeatures", kWells + kDeep, "Unsupported request name."},
   };
@@ -155,6 +251,86 @@ TEST(Soap, TimesAnOperationOnce) {
   service.log.Clear();
   Send(service, "GetLayers", "");
   EXPECT_THAT(service.log.Texts(kLogSummary), ElementsAre("GetLayers has started.", "GetLayers has completed."));
+}
+
+template <class List>
+ComPtr<List> IdList(std::initializer_list<int64_t> ids) {
+  ComPtr<List> list;
+  Must(MakeIdList(std::span(ids), list.Out()));
+  return list;
+}
+
+TEST(ComMethods, NeedNoCapabilityButTheirArguments) {
+  const Wells data;
+  const TestService service(data, {.capabilities = ""});
+  const auto first = query<IGraphicOrvane>(service.Service().Unknown());
+  const auto third = query<IGraphicOrvane3>(service.Service().Unknown());
+  ComPtr<IEditResults> results;
+  ASSERT_OK(first->DeleteByID(0, IdList<ILongArray>({1}), results.Out()));
+  ASSERT_OK(third->DeleteByID("", 0, IdList<ILongLongArray>({3}), false, results.Out()));
+  int32_t count = 0;
+  ASSERT_OK(first->GetCount(0, "1=1", MakeFilter({}), &count));
+  EXPECT_EQ(count, 1);
+  ComPtr<IStringArray> popups;
+  ASSERT_OK(third->QueryHTMLPopups("", 0, IdList<ILongLongArray>({2}), popups.Out()));
+  EXPECT_THAT(popups->Items()[0], HasSubstr("New"));
+
+  EXPECT_EQ(first->DeleteByID(0, nullptr, results.Out()), E_INVALIDARG);
+  EXPECT_EQ(first->DeleteByID(0, IdList<ILongArray>({2}), nullptr), E_POINTER);
+  EXPECT_EQ(first->Delete(0, "1=1", nullptr), E_POINTER);
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("New"));
+}
+
+TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
+  ComPtr<IGraphicOrvane> first;
+  ASSERT_OK(CreateObject(kGraphicOrvaneClass.id, first.Out()));
+  const auto tables = ToObject(ZRNTableDescriptions{});
+  ComPtr<IGraphicFeatureLayers> layers;
+  ComPtr<IServiceData> found;
+  ComPtr<ITableEditResults> results;
+  int32_t count = 0;
+  first->GetLayers(layers.Out());
+  first->GetServiceObjectCount(tables, nullptr, &count);
+  EXPECT_TRUE(Failed(first->GetCount(0, "1=1", MakeFilter({}), &count)));
+  EXPECT_TRUE(
+      Failed(first->QueryFromService(tables, nullptr, nullptr, nullptr, ToObject(ServiceDataOptions{}), found.Out())));
+  EXPECT_TRUE(Failed(first->ApplyEdits(ToObject(TableEdits{{.layerOrTableId = 0}}), results.Out())));
+}
+
+TEST(ComMethods, QueryTreatsShapesAsAsked) {
+  const auto shapeOf = [](const char* json) {
+    Shape shape;
+    ComPtr<IGeometry> geometry;
+    Must(ParseShape(json, GeometryType::Any, &shape));
+    Must(MakeGeometry(std::move(shape), geometry.Out()));
+    return Variant(geometry);
+  };
+  TestGeodatabase data;
+  Insert(data.Create(Class("bent").Lines()), {{"shape", Line({{0, 0}, {50, 1}, {100, 0}})}});
+  Insert(data.Create(Class("round").Lines()),
+         {{"shape", shapeOf(R"({"type": "LineString", "coordinates": [[0,0],[10,10],[20,0]], "arcs": [1]})")}});
+  Insert(data.Create(Class("roofs").Shapes(GeometryType::MultiPatch, kTestReference, true)),
+         {{"shape", shapeOf(R"({"type": "MultiPatch", "coordinates": [[[[0,0,0],[4,0,0],[4,2,5],[0,0,0]]]]})")}});
+  const TestService service(data);
+  const auto ask = [&](int32_t layer, const ComShapeOptions& shapes) {
+    bool exceeded = false;
+    ComPtr<IServiceData> result;
+    Must(query<IGraphicOrvaneImpl>(service.Service().Unknown())
+             ->Query("", layer, "1=1", MakeFilter({}), shapes, ToObject(ServiceDataOptions{.format = "Native"}),
+                     &exceeded, result.Out()));
+    return ValueOf(query<IDataObjects>(result->Value().object).Get()).objects.at(0).geometry->Get();
+  };
+  EXPECT_EQ(ask(0, {}).VertexCount(), 3u);
+  EXPECT_EQ(ask(0, {.maxAllowableOffset = 2}).VertexCount(), 2u);
+  EXPECT_TRUE(ask(1, {}).HasArcs());
+  const Shape straightened = ask(1, {.densifyTrueCurves = true});
+  EXPECT_FALSE(straightened.HasArcs());
+  EXPECT_GT(straightened.VertexCount(), 10u);
+  EXPECT_EQ(ask(2, {}).type, GeometryType::MultiPatch);
+  EXPECT_EQ(ask(2, {.multipatchOption = 1}).VertexCount(), 4u);
+  EXPECT_EQ(ask(2, {.multipatchOption = 4}).VertexCount(), 5u);
+  EXPECT_EQ(ask(2, {.multipatchOption = 5}).VertexCount(), 30u);
+  EXPECT_ANY_THROW(ask(2, {.multipatchOption = 7}));
 }
 
 TEST(ComMethods, LargeIdsFitOnlyTheThirdInterface) {

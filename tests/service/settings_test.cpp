@@ -1,6 +1,5 @@
 #include "module/results.h"
 #include "service/fixtures.h"
-#include "service/operation_capabilities.h"
 
 namespace orvane::test {
 namespace {
@@ -132,30 +131,6 @@ TEST(VersionRuleTest, FollowsTheDataAndFallsBackToItsDefault) {
     const BareService service(data, {{"syncVersionCreationRule", text}, {"syncBranchVersionCreationRule", text}});
     EXPECT_EQ(GetSyncVersionCreationRule(*service.service), rule) << text;
   }
-}
-
-TEST(OperationCapabilitiesTest, AnOperationRunsWithAnyOfItsCodes) {
-  const struct {
-    const char *operation, *allowedBy, *refusedBy;
-  } cases[] = {
-      {"query", "Query", "Create,Update,Delete"}, {"applyEdits", "Update", "Query,Editing,Append"},
-      {"addFeatures", "Create", "Update,Delete"}, {"deleteFeatures", "Delete", "Create,Update"},
-      {"addAttachment", "Update", "Delete"},      {"DeleteAttachments", "Update", "Delete"},
-      {"calculate", "Update", "Query,Create"},    {"job", "Extract", "Query,Create"},
-      {"append", "Append", "Create,Update"},
-  };
-  const auto runs = [](const char* operation, const char* capabilities) {
-    return std::ranges::any_of(FindOperationCapabilities(operation),
-                               [&](auto code) { return Allows(ServiceCapabilities(capabilities), code); });
-  };
-  for (const auto& [operation, allowedBy, refusedBy] : cases) {
-    EXPECT_TRUE(runs(operation, allowedBy)) << operation;
-    EXPECT_FALSE(runs(operation, refusedBy)) << operation;
-  }
-  EXPECT_TRUE(runs("queryDomains", ""));
-  EXPECT_TRUE(FindOperationCapabilities("QUERY").empty());
-  using enum OperationCapabilityCode;
-  EXPECT_TRUE(std::ranges::equal(FindOperationCapabilities("job"), std::vector{Sync, Extract, Update}));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/archive.h"
 #include "host/configuration.h"
 #include "host/environment.h"
+#include "host/http/server.h"
 #include "host/uploads.h"
 #include "test_layer.h"
 #include "util/output_files.h"
@@ -73,6 +74,35 @@ TEST_F(Uploads, EditsThatCannotBeReadAreNotNoEdits) {
     ComPtr<IJSONObject> edits;
     EXPECT_TRUE(Failed(OpenUploadedJson(id, edits.Out()))) << id;
   }
+}
+
+// An item's name is what the test wants; its data is "rows".
+struct Portal : HttpResponder {
+  HttpAnswer Answer(HttpRequest& request) const override {
+    const bool isData = request.Target().ends_with("/data");
+    return {200, {}, "text/plain", Variant::FromBytes(isData ? "rows" : Format(R"({"name": "%s"})", name))};
+  }
+  HttpAnswer Refusal(int32_t status) const override { return {status}; }
+
+  String name;
+};
+
+TEST_F(Uploads, APortalItemStaysInItsFolderAndGoesWithIt) {
+  Portal portal;
+  std::unique_ptr<HttpServer> server;
+  ASSERT_OK(HttpServer::Start({.port = 0}, portal, &server));
+  host.portalUrl = Format("http://127.0.0.1:%d", server->Port());
+  UploadedItemData item;
+  portal.name = "folder/..";
+  EXPECT_EQ(FetchPortalItem("a1", &item), E_FAIL);
+
+  portal.name = "../../wells.csv";
+  ASSERT_OK(FetchPortalItem("a1", &item));
+  const path file = item.localPath;
+  EXPECT_EQ(file, item.folder->Path() / "wells.csv");
+  EXPECT_EQ(item.size, 4u);
+  item = {};
+  EXPECT_FALSE(std::filesystem::exists(file));
 }
 
 TEST_F(Uploads, AZipGivesItsGeodatabase) {

@@ -1,5 +1,8 @@
+#include "geodatabase/history.h"
+
 #include <gmock/gmock.h>
 
+#include "geodatabase/versions.h"
 #include "test_layer.h"
 #include "util/differences.h"
 #include "util/versioned_table.h"
@@ -48,6 +51,27 @@ TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
     ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, then, table.Out()));
     EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
     EXPECT_THAT(Rows(layer->source.table, "name"), ElementsAre("new"));
+  }
+}
+
+TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Wells(Registration::BranchVersioned));
+  const int64_t id = Insert(wells, {{"name", "published"}});
+  ComPtr<IVersion> plan;
+  ComPtr<ITable> table;
+  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
+  Must(OpenTableAt(wells, "plan", -1, table.Out()));
+  Update(table, id, {{"name", "draft"}});
+  const Moment then = NowOf(data);
+  Update(table, id, {{"name", "final"}});
+  const auto layer = PublishWells(data);
+
+  const std::tuple<const char*, Moment, const char*> cases[] = {
+      {"plan", then, "draft"}, {"PLAN", -1, "final"}, {"", then, "published"}};
+  for (const auto& [version, moment, name] : cases) {
+    ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, moment, table.Out()));
+    EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
   }
 }
 
