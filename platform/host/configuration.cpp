@@ -4,9 +4,9 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "base/url_text.h"
 #include "com/class_table.h"
 #include "com/error_info.h"
-#include "host/url_text.h"
 
 namespace kelvo {
 namespace {

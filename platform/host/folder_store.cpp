@@ -1,10 +1,10 @@
 #include "base/files.h"
 #include "base/text.h"
+#include "base/url_text.h"
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "host/environment.h"
 #include "host/stores.h"
-#include "host/url_text.h"
 
 namespace kelvo {
 namespace {

@@ -72,9 +72,7 @@ void ReadLimits(EntryReader& document, MapDefinition* map) {
 template <class Value>
 void ReadNamedValues(EntryReader& document, std::string_view key, std::map<String, Value, NoCaseLess>* values) {
   document.ReadObject(key, [&](EntryReader& entry) {
-    for (int32_t i = 0; i < entry.Entry()->Count(); ++i) {
-      String name;
-      entry.Entry()->GetAt(i, &name, nullptr);
+    for (const String& name : entry.Keys()) {
       if (Value value{}; entry.Read(name, &value)) (*values)[name] = value;
     }
   });

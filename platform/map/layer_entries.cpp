@@ -44,9 +44,7 @@ String ReadType(EntryReader& entry, const char* otherwise) {
 }
 
 void ReadInfo(EntryReader& entry, LayerInfo* info) {
-  if (!entry.Read("id", &info->id) || info->id < 0 || info->id > kHighestLayerId) {
-    entry.Reject("id", Format("must be a number from 0 to %d", kHighestLayerId));
-  }
+  if (!entry.ReadWithin("id", 0, kHighestLayerId, &info->id)) entry.Reject("id", "is missing");
   entry.Read("name", &info->name);
   entry.Read("description", &info->description);
   entry.Read("copyright", &info->copyright);

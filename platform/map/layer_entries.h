@@ -2,8 +2,8 @@
 
 #include <span>
 
+#include "json/entry_reader.h"
 #include "map/definition.h"
-#include "map/entry_reader.h"
 
 namespace kelvo {
 

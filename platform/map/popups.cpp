@@ -1,8 +1,8 @@
 #include "map/popups.h"
 
-#include <cctype>
 #include <map>
 
+#include "base/url_text.h"
 #include "geodatabase/json_requests.h"
 #include "map/layer_view.h"
 
@@ -17,15 +17,6 @@ String EscapeHtml(std::string_view text) {
   return escaped;
 }
 
-String EscapeUrlPart(std::string_view text) {
-  String escaped;
-  for (const unsigned char byte : text) {
-    const bool isPlain = std::isalnum(byte) || byte == '-' || byte == '.' || byte == '_' || byte == '~';
-    escaped += isPlain ? String(1, static_cast<char>(byte)) : Format("%%%02X", byte);
-  }
-  return escaped;
-}
-
 bool IsShown(const Field& field) { return CellKindOf(field.type) != Cell::Blob; }
 
 // People read the name of a code; an address needs the code itself.
@@ -35,7 +26,7 @@ HRESULT ValueText(IRow* row, const Field& field, bool isForUrl, String* text) {
   if (value.IsNothing()) return S_OK;
   const CodedValue* code = field.domain && !isForUrl ? FindCode(*field.domain, value) : nullptr;
   const String plain = code ? code->name : ValueForJSON(value, field.type).AsText();
-  *text += isForUrl ? EscapeUrlPart(plain) : EscapeHtml(plain);
+  *text += isForUrl ? PercentEncode(plain) : EscapeHtml(plain);
   return S_OK;
 }
 

@@ -1,7 +1,7 @@
 #include "map/renderer.h"
 
 #include "json/code_table.h"
-#include "map/entry_reader.h"
+#include "json/entry_reader.h"
 #include "xml/members.h"
 
 namespace kelvo {

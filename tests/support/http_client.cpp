@@ -7,7 +7,7 @@
 
 #include <stdexcept>
 
-#include "host/url_text.h"
+#include "base/url_text.h"
 #include "json/writer.h"
 
 namespace kelvo::test {

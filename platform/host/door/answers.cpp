@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/url_text.h"
 #include "com/error_info.h"
-#include "host/url_text.h"
 
 namespace kelvo {
 namespace {

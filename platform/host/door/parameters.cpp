@@ -1,8 +1,8 @@
 #include "host/door/parameters.h"
 
 #include "base/text.h"
+#include "base/url_text.h"
 #include "host/state/databases.h"
-#include "host/url_text.h"
 
 namespace kelvo {
 namespace {

@@ -1,12 +1,12 @@
 #include "host/door/visit.h"
 
+#include "base/url_text.h"
 #include "com/error_info.h"
 #include "host/door/accounts.h"
 #include "host/door/answers.h"
 #include "host/door/upload_routes.h"
 #include "host/environment.h"
 #include "host/service_environment.h"
-#include "host/url_text.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 

@@ -1,9 +1,9 @@
+#include "base/url_text.h"
 #include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/outbound/transfer.h"
 #include "host/uploads.h"
-#include "host/url_text.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 

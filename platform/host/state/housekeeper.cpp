@@ -3,13 +3,13 @@
 #include <sys/stat.h>
 
 #include "base/process.h"
+#include "base/url_text.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
 #include "host/state/databases.h"
 #include "host/state/job_queue.h"
 #include "host/state/webhook_queue.h"
 #include "host/stores.h"
-#include "host/url_text.h"
 
 namespace kelvo {
 namespace {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text.h"
 #include "json/document.h"
 
 namespace kelvo {
@@ -25,7 +26,17 @@ class EntryReader {
     return true;
   }
   bool Read(std::string_view key, std::vector<String>* texts);
+  template <class Number>
+  bool ReadWithin(std::string_view key, int64_t least, int64_t most, Number* number) {
+    int64_t read = 0;
+    if (!Read(key, &read)) return false;
+    if (read < least || read > most) Reject(key, Format("must be a whole number from %d to %d", least, most));
+    *number = static_cast<Number>(read);
+    return true;
+  }
   Variant Value(std::string_view key);
+  // For an object whose keys are names.
+  std::vector<String> Keys() const;
 
   // Both refuse the members that `read` has left.
   bool ReadObject(std::string_view key, const std::function<void(EntryReader&)>& read);

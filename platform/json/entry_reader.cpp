@@ -1,6 +1,4 @@
-#include "map/entry_reader.h"
-
-#include "base/text.h"
+#include "json/entry_reader.h"
 
 namespace kelvo {
 
@@ -42,10 +40,14 @@ void EntryReader::ReadEach(std::string_view key, const std::function<void(EntryR
   }
 }
 
+std::vector<String> EntryReader::Keys() const {
+  std::vector<String> keys(m_entry->Count());
+  for (int32_t i = 0; i < m_entry->Count(); ++i) m_entry->GetAt(i, &keys[i], nullptr);
+  return keys;
+}
+
 void EntryReader::RefuseOtherMembers() const {
-  for (int32_t i = 0; i < m_entry->Count(); ++i) {
-    String key;
-    m_entry->GetAt(i, &key, nullptr);
+  for (const String& key : Keys()) {
     if (!m_asked.contains(key)) Reject(key, "is not known");
   }
 }

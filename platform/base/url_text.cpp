@@ -1,4 +1,4 @@
-#include "host/url_text.h"
+#include "base/url_text.h"
 
 #include <algorithm>
 #include <charconv>
