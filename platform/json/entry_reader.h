@@ -21,7 +21,7 @@ class EntryReader {
   bool Read(std::string_view key, T* value) {
     if (!Has(key)) return false;
     std::optional<T> read = Member<T>(m_entry, key);
-    if (!read) Reject(key, "has a value of the wrong type");
+    if (!read) Reject(key, Format("must be %s", KindName(value)));
     *value = std::move(*read);
     return true;
   }
@@ -48,6 +48,13 @@ class EntryReader {
   IJSONObject* Entry() const { return m_entry; }
 
  private:
+  static const char* KindName(const bool*) { return "true or false"; }
+  static const char* KindName(const std::integral auto*) { return "a whole number"; }
+  static const char* KindName(const double*) { return "a number"; }
+  static const char* KindName(const String*) { return "a text"; }
+  static const char* KindName(const ComPtr<IJSONObject>*) { return "an object"; }
+  static const char* KindName(const ComPtr<IJSONArray>*) { return "a list"; }
+
   bool Has(std::string_view key);
   String PathTo(std::string_view key) const;
 
