@@ -222,6 +222,35 @@ TEST(Upsert, MatchesIdsAndInsertsRowsWithoutOne) {
   EXPECT_THAT(Rows(served.sites, "global_id", "object_id IN (1, 3)"), ElementsAre(kOld, kGiven));
 }
 
+TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
+  const struct {
+    FieldType type;
+    Variant stored;
+    const char* given;
+  } cases[] = {{FieldType::Integer, 7, "7.0"},
+               {FieldType::Single, 1.1f, "1.10"},
+               {FieldType::Double, 3, "3"},
+               {FieldType::GUID, kOld, "11111111-aaaa-4aaa-8aaa-aaaaaaaaaaaa"},
+               {FieldType::DateOnly, "2020-05-01", "2020-05-01"},
+               {FieldType::Date, "2020-05-01 10:00:00.250", "2020-05-01T12:00:00.250+02:00"}};
+  for (const auto& [type, stored, given] : cases) {
+    using namespace orvane;
+    TestGeodatabase data;
+    const auto table = data.Create(Class("keyed").Add("k", type).Text("note"));
+    Insert(table, {{"k", stored}, {"note", "old"}});
+    TestService service(data);
+    const path csv = data.Folder() / "a.csv";
+    Must(WriteWholeFile(csv, Format("k,note\n%s,new\n", given)));
+    AppenderPtr appenders[1];
+    Must(OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv, &appenders[0]));
+    const auto work = [&](EditSession& session) {
+      return PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
+    };
+    ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work));
+    EXPECT_THAT(Rows(table, "note"), ElementsAre("new")) << given;
+  }
+}
+
 TEST(Append, LeavesOutAndCountsFailingRowsUnlessAllMustSucceed) {
   ServedSites served;
   const String csv = "code,depth\ngood,1\nabyss,100\nab,2\nlast,3\n";
