@@ -106,19 +106,6 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
   return position < 0 ? nullptr : &layer.fields.propertyInfos[position];
 }
 
-String GetFieldNameAsStored(const GraphicFeatureLayer& layer, std::string_view name) {
-  for (const Field& field : layer.fields.published) {
-    if (EqualNoCase(field.name, name)) return field.name;
-  }
-  return String(name);
-}
-
-String GetFieldListAsStored(const GraphicFeatureLayer& layer, std::string_view names) {
-  std::vector<String> list = Split(names, ",");
-  for (String& name : list) name = GetFieldNameAsStored(layer, name);
-  return Join(list, ",");
-}
-
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
                          String* list) {
   std::vector<String> names;

@@ -17,10 +17,6 @@ void PublishFields(GraphicFeatureLayer& layer);
 // The whole name first, then without qualifiers. Null for the shape and for what is hidden or unknown.
 const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::string_view name);
 
-// In the table's spelling; a name that is not published comes back as it is.
-String GetFieldNameAsStored(const GraphicFeatureLayer& layer, std::string_view name);
-// The same for names between commas.
-String GetFieldListAsStored(const GraphicFeatureLayer& layer, std::string_view names);
 // The columns to read, between commas: the display field for an empty text, all for "*". E_FAIL for a name that is not
 // published.
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,

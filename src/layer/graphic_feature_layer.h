@@ -23,7 +23,7 @@ struct LayerSettings {
   bool allowMultiColumnRenderer = true, isUsedForPackaging = false;
   bool setDefaultsToNullForNotNullFieldsInTemplates = false, followMapFieldOrder = false;
   bool allowGeometryUpdates = true, allowTrueCurveUpdates = false, onlyAllowTrueCurveUpdatesByTrueCurveClients = true;
-  bool geometryUpdatesOption = false, allowUpdateWithoutMValues = false;
+  bool allowUpdateWithoutMValues = false;
   // Never NaN.
   std::optional<double> zDefault;
   bool enforceDefinitionQueryDuringEdit = false, exifInfoEnabled = false;

@@ -17,12 +17,6 @@ void AddMembers(IJSONObject* json, std::initializer_list<std::pair<std::string_v
   for (const auto& [key, value] : members) json->Add(key, value);
 }
 
-ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key) {
-  const ComPtr<IJSONObject> child = MakeJSONObject();
-  json->Add(key, child);
-  return child;
-}
-
 ComPtr<IJSONArray> IdArray(std::span<const int32_t> ids) {
   const ComPtr<IJSONArray> array = MakeJSONArray();
   for (const int32_t id : ids) array->Add(id);

@@ -21,6 +21,12 @@ void AddSessionBasedEditCapabilities(IJSONObject* json) {
                       "supportsSessionBasedAddAttachments", "supportsSessionBasedUpdateAttachments"});
 }
 
+ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key) {
+  const ComPtr<IJSONObject> child = MakeJSONObject();
+  json->Add(key, child);
+  return child;
+}
+
 void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts) {
   const ComPtr<IJSONArray> list = MakeJSONArray();
   for (const std::string_view text : texts) list->Add(text);

@@ -15,10 +15,15 @@ void AddSessionBasedEditCapabilities(IJSONObject* json);
 // "editMoment", in milliseconds.
 void AddEditMoment(IJSONObject* json, Moment moment);
 
+// Whether clients are told its length.
+bool ShowsLength(const Field& field);
+
 // The members of one field: "name", "type", "alias", "domain", "editable", "nullable", "length", "defaultValue",
 // "precision" and "modelName", each where it applies. With `domainNameOnly` a domain is {"name"}.
 HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly);
 
+// A new, empty object under that key.
+ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key);
 // An array of texts.
 void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts);
 // Each of the keys, as true.

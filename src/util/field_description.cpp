@@ -5,6 +5,15 @@
 namespace orvane {
 namespace {
 
+HRESULT AddDomain(IJSONObject* json, const Domain* domain, bool nameOnly) {
+  if (!domain) return json->Add("domain", nullptr);
+  ComPtr<IJSONObject> object;
+  RETURN_IF_FAILED(json->AddObject("domain", object.Out()));
+  return nameOnly ? object->Add("name", domain->name) : WriteDomain(*domain, object);
+}
+
+}  // namespace
+
 bool ShowsLength(const Field& field) {
   switch (field.type) {
     case FieldType::String:
@@ -20,15 +29,6 @@ bool ShowsLength(const Field& field) {
       return field.type == FieldType::OID && field.length == 8;
   }
 }
-
-HRESULT AddDomain(IJSONObject* json, const Domain* domain, bool nameOnly) {
-  if (!domain) return json->Add("domain", nullptr);
-  ComPtr<IJSONObject> object;
-  RETURN_IF_FAILED(json->AddObject("domain", object.Out()));
-  return nameOnly ? object->Add("name", domain->name) : WriteDomain(*domain, object);
-}
-
-}  // namespace
 
 HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly) {
   json->Add("name", field.name);

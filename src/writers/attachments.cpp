@@ -36,7 +36,7 @@ class AttachmentInfoWriter {
       : m_writer(writer),
         m_options(options),
         m_table(layer.attachments.table->Info()),
-        m_featuresUrl(Format("%s/layers/%d/features", serviceUrl, layer.id)) {}
+        m_layerUrl(Format("%s/%d", serviceUrl, layer.id)) {}
 
   void Write(const Attachment& info) {
     m_writer.StartObject();
@@ -47,8 +47,7 @@ class AttachmentInfoWriter {
     WriteProperty("size", AttachmentRole::Size, info.size);
     WriteProperty("keywords", AttachmentRole::Keywords, info.keywords);
     if (m_options.returnMetadata) WriteExif(info.exifInfo);
-    if (m_options.returnUrl)
-      m_writer.Write("url", Format("%s/%d/attachments/%d", m_featuresUrl, info.parentId, info.id));
+    if (m_options.returnUrl) m_writer.Write("url", Format("%s/%d/attachments/%d", m_layerUrl, info.parentId, info.id));
     m_writer.EndObject();
   }
 
@@ -71,7 +70,7 @@ class AttachmentInfoWriter {
   JSONWriter& m_writer;
   const AttachmentAnswerOptions& m_options;
   const TableInfoPtr m_table;
-  const String m_featuresUrl;
+  const String m_layerUrl;
 };
 
 void StartGroup(JSONWriter& writer, const Attachment& first) {

@@ -38,12 +38,6 @@ ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
   return object;
 }
 
-ComPtr<IJSONObject> AddObject(IJSONObject* parent, std::string_view key) {
-  ComPtr<IJSONObject> object = MakeJSONObject();
-  parent->Add(key, object);
-  return object;
-}
-
 HRESULT WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
   if (!info.inherited && !info.domain) return S_OK;
   if (!nameOnly) return info.inherited ? json->Add("type", "inherited") : WriteDomain(*info.domain, json);
@@ -52,7 +46,7 @@ HRESULT WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json
 }
 
 HRESULT WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
-  const ComPtr<IJSONObject> attributes = AddObject(json, "attributes");
+  const ComPtr<IJSONObject> attributes = AddChild(json, "attributes");
   if (!prototype.properties) return S_OK;
   for (const auto& [name, value] : prototype.properties->Items()) {
     const PropertyInfo* info = FindPropertyInfo(layer, name);
@@ -67,7 +61,7 @@ HRESULT WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos&
     const ComPtr<IJSONObject> json = AppendObject(templates);
     json->Add("name", info.name);
     json->Add("description", info.description);
-    RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddObject(json, "prototype")));
+    RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddChild(json, "prototype")));
     json->Add("drawingTool", DrawingToolToString(info.defaultTool));
     if (info.thumbnail) json->Add("thumbnail", info.thumbnail);
   }
@@ -132,9 +126,9 @@ HRESULT WriteTypes(const Described& described, IJSONArray* types) {
     const ComPtr<IJSONObject> json = AppendObject(types);
     RETURN_IF_FAILED(json->Add("id", type.typeId));
     json->Add("name", type.name);
-    const ComPtr<IJSONObject> domains = AddObject(json, "domains");
+    const ComPtr<IJSONObject> domains = AddChild(json, "domains");
     for (const auto& [field, info] : type.domains) {
-      RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddObject(domains, field)));
+      RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field)));
     }
     ComPtr<IJSONArray> templates;
     RETURN_IF_FAILED(json->AddArray("templates", templates.Out()));

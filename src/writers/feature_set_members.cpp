@@ -2,27 +2,9 @@
 
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
+#include "util/description_members.h"
 
 namespace orvane {
-
-namespace {
-
-bool ShowsLength(const Field& field) {
-  switch (field.type) {
-    case FieldType::String:
-    case FieldType::Date:
-    case FieldType::GUID:
-    case FieldType::GlobalID:
-    case FieldType::XML:
-    case FieldType::DateOnly:
-    case FieldType::TimeOnly:
-      return field.length > 0;
-    default:
-      return field.type == FieldType::OID && field.length == sizeof(int64_t);
-  }
-}
-
-}  // namespace
 
 void WriteIdFieldNames(JSONWriter& writer, const GraphicFeatureLayer& layer) {
   writer.Write("objectIdFieldName", layer.fields.oidPropName);
@@ -48,7 +30,7 @@ void WriteAnswerField(JSONWriter& writer, const Field& field) {
   writer.Write(gFieldName, field.name);
   writer.Write(gFieldAlias, field.alias.empty() ? field.name : field.alias);
   writer.Write(gFieldType, GetFieldTypeName(field.type));
-  if (ShowsLength(field)) writer.Write(gFieldLength, field.length);
+  if (ShowsLength(field) && field.length > 0) writer.Write(gFieldLength, field.length);
   writer.EndObject();
 }
 

@@ -1,5 +1,6 @@
 #include "layer/graphic_feature_layer.h"
 #include "util/output_encoding.h"
+#include "util/request_codes.h"
 #include "writers/json_serializer.h"
 #include "writers/row_layout.h"
 
@@ -15,6 +16,9 @@ class EditedRowWriter {
     m_target = options.spatialReference;
     FeatureFormat format;
     format.shape = ShapeOutputFor(layer, featureOptions, m_target ? m_target : layer.geometry.spatialReference);
+    // Of the ways to simplify a multipatch, edits know only its box.
+    if (MultipatchOption{format.shape.multipatchOption} != MultipatchOption::BoundingBoxMultipatch)
+      format.shape.multipatchOption = 0;
     format.writeBlobs = true;
     format.applyScale = options.applyScale;
     RowHook hook;

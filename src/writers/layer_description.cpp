@@ -36,7 +36,6 @@ bool HasGeometryProperties(D d) { return IsForClients(d) && (HasArea(d) || HasLe
 bool HasLevelsOfDetail(D d) { return d.map->Kind("lodInfos") == JSONKind::array; }
 bool IsTracked(D d) { return d.layer.tracking.editorTrackingInfo.enabled; }
 bool HasOwnership(D d) { return d.layer.tracking.ownershipBasedAccessControl.enabled; }
-bool IsBranchVersioned(D d) { return d.layer.versioning.registrationType == Registration::BranchVersioned; }
 bool IsNoReplica(D d) { return !d.options.forReplica; }
 bool ShowsDefinition(D d) { return d.options.forReplica && !d.layer.source.definitionExpression.empty(); }
 bool CanScaleSymbols(D d) { return Member<bool>(d.map, "canScaleSymbols").value_or(false); }
@@ -70,7 +69,7 @@ bool SupportsSqlExpression(D d) { return MapQueryCapability(d, "supportsSqlExpre
 
 String Capabilities(D d) {
   ServiceCapabilities capabilities(d.options.capabilities);
-  if (IsBranchVersioned(d) || d.layer.versioning.registrationType == Registration::ArchivingOnly) {
+  if (IsBranched(d) || d.layer.versioning.registrationType == Registration::ArchivingOnly) {
     capabilities.changeTracking = true;
   }
   return capabilities.ToString();
@@ -227,7 +226,7 @@ const Rows kDescription = {
     {"isDataVersioned", Always, Is(IsVersioned)},
     {"isDataArchived", Always, Is(IsArchived)},
     {"infoInEstimates", CanEstimateCount, ArrayOf(WriteEstimates)},
-    {"isDataBranchVersioned", Always, Is(IsBranchVersioned)},
+    {"isDataBranchVersioned", Always, Is(IsBranched)},
     {"isDataReplicaTracked", Always, Is([](D d) { return IsChangeTracked(*d.table); })},
     {"isCoGoEnabled", Always, Is([](D d) { return d.layer.description.coGoEnabled; })},
     {"modelName", HasModelName, Is([](D d) { return d.layer.description.modelName; })},

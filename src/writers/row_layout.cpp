@@ -5,12 +5,11 @@
 #include "base/text.h"
 #include "layer/fields.h"
 #include "util/output_encoding.h"
+#include "util/request_codes.h"
 
 namespace orvane {
 
 namespace {
-
-constexpr int32_t kFootprintOption = 1, kExtentOption = 4;
 
 Fields PresentedFields(const GraphicFeatureLayer& layer, Fields fields) {
   for (Field& field : fields) {
@@ -56,7 +55,8 @@ ISpatialReference* AnswerReference(const GraphicFeatureLayer& layer, ICursor* cu
 }  // namespace
 
 GeometryType WrittenGeometryType(GeometryType stored, const FeatureOptions& options) {
-  const bool isFlat = options.multipatchOption == kFootprintOption || options.multipatchOption == kExtentOption;
+  const MultipatchOption option{options.multipatchOption};
+  const bool isFlat = option == MultipatchOption::XyFootprint || option == MultipatchOption::Extent;
   return stored == GeometryType::MultiPatch && isFlat ? GeometryType::Polygon : stored;
 }
 

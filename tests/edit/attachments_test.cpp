@@ -59,6 +59,15 @@ String Uploaded(const TestService& service, std::string_view bytes, std::string_
   return InputWithFile(file, more);
 }
 
+TEST(AttachmentsOverHttp, TheShortAddressOfAQueryLeadsToTheFile) {
+  ServedFiles town;
+  const HttpResult found = town.client.Get("/0/queryAttachments", {{"objectIds", "2"}, {"returnUrl", "true"}});
+  const String url = found.At("attachmentGroups/0/attachmentInfos/0/url");
+  ASSERT_THAT(url, ::testing::EndsWith("/Orvane/0/2/attachments/2")) << found.body;
+  EXPECT_EQ(HttpClient().Get(url).body, "<svg/>");
+  EXPECT_EQ(town.client.Get("/0").At("id"), "0");
+}
+
 TEST(AttachmentsOverHttp, ComeBackByteForByteAndLeaveNoFiles) {
   ServedFiles town;
   for (const size_t size : {0, 1000, 5'000'001}) {

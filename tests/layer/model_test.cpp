@@ -39,7 +39,6 @@ TEST_F(LayerModel, HiddenFieldsAreGoneButForTheIds) {
     EXPECT_EQ(list, expected);
   }
   EXPECT_EQ(GetSubFieldsList(*wells, "name,note", false, &list), E_FAIL);
-  EXPECT_EQ(GetFieldListAsStored(*wells, "NAME, Other,DEPTH"), "name,Other,depth");
 }
 
 TEST_F(LayerModel, AHiddenDisplayFieldOpensNoColumn) {

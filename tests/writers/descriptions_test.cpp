@@ -209,7 +209,7 @@ TEST_F(Descriptions, AttachmentsAreGroupedByTheirParents) {
       HasSubstr(R"({"id":5,"attachment_id":5,"globalId":"","global_id":"","name":"a.png",)"
                 R"("contentType":"image/png","content_type":"image/png","size":3,"keywords":"k","exifInfo":[1],)"
                 R"("exif_info":[1],"url":)"
-                R"("http://localhost/rest/services/farm/Orvane/layers/1/features/1/attachments/5"})"));
+                R"("http://localhost/rest/services/farm/Orvane/1/1/attachments/5"})"));
   EXPECT_EQ(JsonAt(json, "attachmentGroups/0/attachmentInfos/1/exifInfo"), "absent");
 
   json = Attachments(infos, {.returnDistinctKeywords = true});

@@ -31,6 +31,20 @@ bool Take(std::span<const String>& path, std::string_view name) {
   return true;
 }
 
+bool IsNumber(const String& element) { return element.find_first_not_of("0123456789") == String::npos; }
+
+// Answers name a feature by two numbers alone: "3/7/attachments" is "layers/3/features/7/attachments".
+std::vector<String> InFull(std::span<const String> path) {
+  std::vector<String> elements;
+  for (const char* collection : {"layers", "features"}) {
+    if (path.empty() || !IsNumber(path.front())) break;
+    elements.insert(elements.end(), {collection, path.front()});
+    path = path.subspan(1);
+  }
+  elements.insert(elements.end(), path.begin(), path.end());
+  return elements;
+}
+
 bool Offers(const ServiceDefinition& service, std::string_view type) {
   return service.FindExtension(type) || EqualNoCase(type, kMapServerType);
 }
@@ -87,7 +101,8 @@ HRESULT Visit::ListServices(Path folder) {
 HRESULT Visit::CallRest(Path path) {
   RETURN_IF_FAILED(TakeService(path, true));
   const String& type = path.front();
-  path = path.subspan(1);
+  const std::vector<String> below = InFull(path.subspan(1));
+  path = below;
   RETURN_IF_FAILED(m_parameters.ReadBody(m_request));
   RETURN_IF_FAILED(Admit());
 
