@@ -40,10 +40,13 @@ Variant ConvertPrototypeDateValue(const Field& field, const Variant& value) {
   return isTimestamp && Succeeded(FitValue(value, field.type, &timestamp)) ? timestamp : value;
 }
 
-const Variant* FindValue(IPropertySet* values, std::string_view field) {
+// A qualified name counts too, unless it is the whole name of another field.
+const Variant* FindValue(const LayerFields& fields, IPropertySet* values, std::string_view field) {
   if (!values) return nullptr;
   if (const Variant* value = values->Find(field)) return value;
   for (const NamedValue& item : values->Items()) {
+    const auto isNamed = [&](const PropertyInfo& own) { return EqualNoCase(own.name, item.name); };
+    if (std::ranges::any_of(fields.propertyInfos, isNamed) || fields.invisibleFields.contains(item.name)) continue;
     if (EqualNoCase(SplitColumnName(item.name).column, field)) return &item.value;
   }
   return nullptr;
@@ -55,7 +58,7 @@ HRESULT FixPrototypeProps(const LayerFields& fields, IPropertySet* values, IProp
   RETURN_IF_FAILED(CreatePropertySet(shown.Out()));
   for (const PropertyInfo& field : fields.propertyInfos) {
     if (fields.systemFields.contains(field.name) || fields.invisibleFields.contains(field.name)) continue;
-    if (const Variant* value = FindValue(values, field.name)) {
+    if (const Variant* value = FindValue(fields, values, field.name)) {
       RETURN_IF_FAILED(shown->SetProperty(field.name, ConvertPrototypeDateValue(field, *value)));
     }
   }
@@ -116,7 +119,8 @@ class TemplateMaker {
     RETURN_IF_FAILED(CreatePropertySet(values.Out()));
     for (const NamedValue& item : given) RETURN_IF_FAILED(values->SetProperty(item.name, item.value));
     for (const PropertyInfo& field : m_layer.fields.propertyInfos) {
-      if (!FindValue(values, field.name)) RETURN_IF_FAILED(values->SetProperty(field.name, DefaultOf(field, subtype)));
+      if (FindValue(m_layer.fields, values, field.name)) continue;
+      RETURN_IF_FAILED(values->SetProperty(field.name, DefaultOf(field, subtype)));
     }
     return FixPrototypeProps(m_layer.fields, values, prototype);
   }
@@ -160,7 +164,7 @@ class TemplateMaker {
 
   HRESULT AddExistingTemplate(EditTemplate ofMap) {
     const ComPtr<IPropertySet> given = ofMap.values;
-    const Subtype* subtype = SubtypeOf(FindValue(given, m_layer.fields.subtypeFieldName));
+    const Subtype* subtype = SubtypeOf(FindValue(m_layer.fields, given, m_layer.fields.subtypeFieldName));
     RETURN_IF_FAILED(
         MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype, ofMap.values.Out()));
     TemplateInfos* place = PlaceOf(ofMap.values);

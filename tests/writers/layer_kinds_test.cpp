@@ -85,6 +85,13 @@ TEST_F(LayerKinds, AClassOfTheRendererThatIsNoSubtypeIsNamedByItsValue) {
   EXPECT_EQ(layer.At("types/*/templates/0/prototype/attributes"), R"({"lanes":2,"kind":1},{"lanes":null,"kind":9})");
 }
 
+TEST_F(LayerKinds, AColumnWithADotInItsNameLendsNoDefaultToAnother) {
+  const auto file =
+      TestGeodatabase::Foreign(ForeignTable("notes", R"("old.state" TEXT DEFAULT 'gone', state TEXT DEFAULT 'new')"));
+  EXPECT_EQ(TestService(file).Ask("layers/0").At("templates/0/prototype/attributes"),
+            R"({"old.state":"gone","state":"new"})");
+}
+
 class Multipatches : public PublishedLayers {
  protected:
   Multipatches() {
