@@ -80,9 +80,8 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 HRESULT FeatureOperation::DeleteFeatures() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  // Ids in a form that is not read would leave the where clause alone to choose, and more would go than was meant.
-  const JSONKind idsKind = m_parameters.input->Kind("objectIds");
-  if (idsKind == JSONKind::array || idsKind == JSONKind::object) return RefuseParameter(E_INVALIDARG, "objectIds");
+  // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
+  if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove("objectIds"));
   int32_t maxRecordCount = 0;
   RETURN_IF_FAILED(GetMaxRecordCount(m_service, &maxRecordCount));
   ComPtr<IQueryFilter> made;

@@ -64,6 +64,15 @@ bool HasLayerEdits(const ZRNRestParameters& parameters) {
          parameters.attachments || parameters.assetMaps;
 }
 
+// A parameter that was cut off arrives as a text. Passing it over would save the rest of the request as a success.
+HRESULT RefuseBrokenEdits(IJSONObject* input) {
+  for (const char* key : {gAdds, gUpdates, "attachments"}) {
+    const String text = Member<String>(input, key).value_or("");
+    if (Trim(text).starts_with('[') || Trim(text).starts_with('{')) return RefuseParameter(E_INVALIDARG, key);
+  }
+  return S_OK;
+}
+
 HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* tables, uint64_t* uploadSize) {
   const ZRNRestParameters& parameters = call.parameters;
   if (const String& upload = parameters.editsUploadId; !upload.empty()) {
@@ -78,6 +87,7 @@ HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* table
     return call.answers.ReportErrorText(
         500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or 'asset maps edits') were specified.");
   }
+  RETURN_IF_FAILED(RefuseBrokenEdits(parameters.input));
   tables->push_back(TableEditsIn(parameters.input));
   return S_OK;
 }

@@ -96,6 +96,41 @@ TEST(LayerApplyEdits, ShapesWithoutReferenceAreInThatOfTheFirstThatHasOne) {
   EXPECT_NEAR(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).x, 111319.49, 0.01);
 }
 
+TEST(LayerApplyEdits, ShiftsShapesByTheDatumTransformationOrSavesNothing) {
+  TestGeodatabase data;
+  const auto marks = data.Create(Class("marks").Points(4326));
+  TestService service(data);
+  const auto add = [&](int transformation) {
+    return service.Ask("layers/0", "applyEdits",
+                       Format(R"({"datumTransformation": %d, "rollbackOnFailure": true,
+        "adds": [{"geometry": {"type": "Point", "coordinates": [10, 53], "spatialReference": 4230}}]})",
+                              transformation));
+  };
+  constexpr int kFromEuropean = 1133, kFromAmerican = 1173;
+  EXPECT_THAT(add(kFromAmerican).Error(), HasSubstr("Invalid Datum Transformation"));
+  ASSERT_EQ(add(kFromEuropean).At("addResults/0/objectId"), "1");
+  EXPECT_NEAR(ShapeOf(ValueOf(marks, 1, "shape")).VertexAt(0).x, 9.9988, 0.0001);
+}
+
+TEST(ApplyEdits, DatesInAnUnknownZoneComeOnlyFromClientsThatSayTheyKnow) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes").Date("seen"));
+  TestService service(data, {.map = R"({"timeZone": "unknown", "tables": [{"id": 0, "source": "notes"}]})"});
+  const String rows = R"([{"attributes": {"seen": 0}}])";
+  const std::tuple<const char*, const char*, String> requests[] = {
+      {"layers/0", "applyEdits", Format(R"("adds": %s)", rows)},
+      {"layers/0", "addFeatures", Format(R"("features": %s)", rows)},
+      {"", "applyEdits", Format(R"("edits": [{"id": 0, "adds": %s}])", rows)},
+  };
+  for (const auto& [resource, operation, input] : requests) {
+    const Answer refused = service.Ask(resource, operation, "{" + input + "}");
+    EXPECT_EQ(refused.status, 400);
+    EXPECT_THAT(refused.Error(), HasSubstr("timeReferenceUnknownClient = false is invalid"));
+    service.Ask(resource, operation, Format(R"({%s, "timeReferenceUnknownClient": true})", input));
+  }
+  EXPECT_THAT(data.Sql("SELECT seen, count(*) FROM notes GROUP BY seen"), ElementsAre("1970-01-01T00:00:00.000Z|3"));
+}
+
 TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   Wells town;
   town.data.EnableAttachments(town.wells);
@@ -161,6 +196,7 @@ TEST(ApplyEdits, RefusalsChangeNothing) {
     const char* text;
   } cases[] = {
       {"layers/0", R"("deletes": "")", 500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or"},
+      {"layers/0", R"("deletes": "2", "adds": "[{\"attributes\": {")", 400, "Invalid value for parameter: adds."},
       {"layers/9", add, 400, "Invalid Layer or Table ID: 9."},
       {"layers/0", Format(R"(%s, "deletes": "1,2,%s")", add, guid), 400, "cannot have objectIds and globalIds."},
       {"layers/0", R"("deletes": "1", "useGlobalIds": true)", 400,

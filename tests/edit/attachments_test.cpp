@@ -3,7 +3,6 @@
 #include <random>
 
 #include "edit/wells.h"
-#include "geodatabase/versions.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
 #include "support/running_program.h"
@@ -169,9 +168,7 @@ TEST(AttachmentOperations, RefusalsChangeNothing) {
 
 TEST(AttachmentOperations, StayInTheirVersionAndTellTheirMoment) {
   WellsWithFiles town(Registration::BranchVersioned);
-  ComPtr<IVersion> plan;
-  Must(query<IVersion>(town.data.Get())->CreateVersion("plan", -1, plan.Out()));
-  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  town.Branch("plan");
   TestService service(town.data);
   const auto names = [&](std::string_view input) {
     return service.Ask("layers/0/features/1/attachments", "", input).At("attachmentInfos/*/name");
@@ -187,6 +184,54 @@ TEST(AttachmentOperations, StayInTheirVersionAndTellTheirMoment) {
   const String before = Format(R"({"historicMoment": %d})", LeadingInteger(deleted.At("editMoment")) - 1);
   EXPECT_EQ(names(before), "a.txt");
   EXPECT_EQ(service.Ask("layers/0/features/1/attachments/1", "", before).At("Attachment"), EncodeBase64("one"));
+}
+
+TEST(AttachmentOperations, InASessionNeedItAndAreUndoneWithIt) {
+  WellsWithFiles town(Registration::BranchVersioned);
+  const ComPtr<IVersion> plan = town.Branch("plan");
+  const Guid session = StartEditSession(plan);
+  TestService service(town.data);
+  const auto names = [&] {
+    return service.Ask("layers/0/features/1/attachments", "", R"({"gdbVersion": "plan"})").At("attachmentInfos/*/name");
+  };
+  const String outside = R"(, "gdbVersion": "plan", "attachmentId": "1", "attachmentIds": "1")";
+  const String inside = Format(R"(%s, "sessionId": "%s")", outside, session);
+  for (const auto& [operation, after] : {std::pair{"addAttachment", "a.txt,c.txt"},
+                                         {"updateAttachment", "c.txt,c.txt"},
+                                         {"deleteAttachments", "c.txt"}}) {
+    EXPECT_EQ(service.Ask("layers/0/features/1", operation, Uploaded(service, "x", outside)).result, E_LOCK_CONFLICT);
+    const Answer answer = service.Ask("layers/0/features/1", operation, Uploaded(service, "x", inside));
+    EXPECT_EQ(names(), after) << answer.body;
+  }
+  const auto sessions = query<IBranchSessions>(plan);
+  Must(sessions->Resume(session, true));
+  Must(sessions->StopSessionEditing(false));
+  EXPECT_EQ(names(), "a.txt");
+}
+
+TEST(AttachmentOperations, AFileThatCannotBeReadIsNotStored) {
+  WellsWithFiles town;
+  TestService service(town.data);
+  // It opens like any file, and fails at the first read.
+  const path folder = service.Host().UploadFolder();
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directory_symlink("/proc/self", folder);
+  const Answer answer = service.Ask("layers/0/features/1", "addAttachment", InputWithFile(folder / "mem"));
+  std::filesystem::remove(folder);
+  EXPECT_EQ(answer.status, 500) << answer.body;
+  EXPECT_THAT(town.Stored(), ElementsAre("1 a.txt one", "2 b.svg <svg/>"));
+}
+
+TEST(AttachmentResources, ShrinkAPictureToTheWidthAskedFor) {
+  WellsWithFiles town;
+  Attachment picture{.contentType = "image/png"};
+  Must(DecodeBase64("iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAADElEQVR42mNgGB4AAADIAAGTvaWOAAAAAElFTkSuQmCC",
+                    &picture.data));
+  Must(town.files->Add(1, picture, nullptr));
+  const Answer small = TestService(town.data).Ask("layers/0/features/1/attachments/3", "", R"({"w": 2})", "");
+  constexpr size_t kLowByteOfWidth = 19;
+  EXPECT_EQ(small.body.at(kLowByteOfWidth), 2);
+  EXPECT_EQ(JsonAt(small.properties, "attachmentInfo/size"), std::to_string(small.body.size()));
 }
 
 TEST(AttachmentResources, ShowExifWhereItIsEnabledAskedForAndReadable) {

@@ -78,16 +78,7 @@ TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
 
 TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
   Wells town(Registration::BranchVersioned);
-  ComPtr<IVersion> plan;
-  Must(query<IVersion>(town.data.Get())->CreateVersion("plan", -1, plan.Out()));
-  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
-  const Guid session = NewGuid();
-  const auto sessions = query<IBranchSessions>(plan);
-  Moment start = 0;
-  Must(sessions->Start(session));
-  Must(sessions->StartSessionEditing(&start));
-  sessions->Detach();
-
+  const Guid session = StartEditSession(town.Branch("plan"));
   TestService service(town.data);
   const auto add = [&](const char* name, const String& more) {
     return service.Ask("layers/0", "applyEdits",

@@ -33,9 +33,20 @@ TEST(FeatureOperations, DeleteByIdsIsNarrowedByTheFilter) {
   Wells town;
   Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
   TestService service(town.data);
-  const Answer answer = service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2, 1,3", "where": "depth > 1"})");
+  const Answer answer =
+      service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2, 1abc,x,3", "where": "depth > 1"})");
   EXPECT_EQ(answer.At("deleteResults/*/objectId"), "2,1") << answer.body;
   EXPECT_EQ(town.Names(), "Kept");
+}
+
+TEST(FeatureOperations, IdsInAnArrayNarrowADeleteByFilter) {
+  Wells town;
+  TestService service(town.data);
+  for (const auto& [ids, left] : {std::pair{"[]", "Old,Deep"}, {"[1]", "Deep"}}) {
+    EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", Format(R"({"objectIds": %s, "where": "1=1"})", ids)).body,
+              R"({"success":true})");
+    EXPECT_EQ(town.Names(), left);
+  }
 }
 
 TEST(FeatureOperations, RefusalsChangeNothing) {
@@ -53,7 +64,7 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
        "depth"},
       {"addFeatures", Format(R"({"features": [%s, {"geometry": {}}]})", Well("A")), 400, "Geometry or geometry type"},
       {"deleteFeatures", "{}", 500, R"(without query criteria is not allowed.","Unable to perform deleteFeatures)"},
-      {"deleteFeatures", R"({"objectIds": [1], "where": "1=1"})", 400, "objectIds"},
+      {"deleteFeatures", R"({"objectIds": {"id": 1}, "where": "1=1"})", 400, "objectIds"},
   };
   for (const auto& [operation, input, status, text] : cases) {
     const Answer answer = service.Ask("layers/0", operation, input);

@@ -36,6 +36,31 @@ TEST(IdReservation, ReservedIdsGoToTheirSessionAlone) {
   EXPECT_EQ(service.Ask("layers/0", "returnObjectIds", InSession(block)).body, R"({"success":true})");
 }
 
+TEST(IdReservation, AnIdBelongsToOneRowInAllVersions) {
+  Wells town(Registration::BranchVersioned);
+  town.Branch("plan");
+  town.Branch("other");
+  TestService service(town.data);
+  const auto add = [&](const char* version, int64_t id, const Guid& globalId) {
+    return service.Ask("layers/0", "applyEdits",
+                       Format(R"({"useGlobalIds": true, "useObjectIdsForAdds": true, "gdbVersion": "%s",
+                                  "adds": [{"attributes": {"object_id": %d, "global_id": "%s"}}]})",
+                              version, id, globalId));
+  };
+  const Guid own = NewGuid();
+  EXPECT_EQ(add("plan", 50, own).At("addResults/0/objectId"), "50");
+  // The branches still show the well that this removes.
+  service.Ask("layers/0", "applyEdits", R"({"deletes": "2"})");
+  for (const char* version : {"plan", "other", ""}) {
+    for (const int id : {50, 2}) EXPECT_EQ(add(version, id, NewGuid()).status, 400) << version << id;
+  }
+
+  // A client takes back its delete.
+  service.Ask("layers/0", "applyEdits", R"({"deletes": "50", "gdbVersion": "plan"})");
+  EXPECT_EQ(add("plan", 50, own).At("addResults/0/objectId"), "50");
+  EXPECT_EQ(service.Ask("layers/0", "addFeatures", R"({"features": [{}]})").At("addResults/0/objectId"), "51");
+}
+
 TEST(IdReservation, Refusals) {
   const Wells branched(Registration::BranchVersioned), plain;
   const String ten = InSession(R"("requestedCount": 10)");

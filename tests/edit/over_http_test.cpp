@@ -2,6 +2,7 @@
 
 #include "base/process.h"
 #include "edit/wells.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/features.pb.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
@@ -16,14 +17,19 @@ using kelvoPBuffer::LayerEditCollection;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
+HttpResult ApplyUpload(HttpClient& client, const String& resource, const String& format, String bytes,
+                       Parameters more) {
+  const String id =
+      client.PostFile("/uploads/upload", {"file", "edits", "", std::move(bytes)}, {{"f", "json"}}).At("item/itemID");
+  more.insert(more.end(), {{"editsUploadId", id}, {"editsUploadFormat", format}, {"f", "json"}});
+  return client.Post(resource + "/applyEdits", more);
+}
+
 struct ServedWells : Wells {
   using Wells::Wells;
 
   HttpResult ApplyUpload(const String& resource, const String& format, String bytes, Parameters more = {}) {
-    const String id =
-        client.PostFile("/uploads/upload", {"file", "edits", "", std::move(bytes)}, {{"f", "json"}}).At("item/itemID");
-    more.insert(more.end(), {{"editsUploadId", id}, {"editsUploadFormat", format}, {"f", "json"}});
-    return client.Post(resource + "/applyEdits", more);
+    return test::ApplyUpload(client, resource, format, std::move(bytes), std::move(more));
   }
 
   // What the result file of a submitted edit holds.
@@ -114,6 +120,17 @@ TEST(UploadedJson, IsReadFromTheFileAtBothLevels) {
   EXPECT_THAT(Rows(town.visits, "note"), ElementsAre("dry", "wet"));
 }
 
+TEST(UploadedJson, MayBeUtf16) {
+  ServedWells town;
+  String little = "\xFF\xFE", big = "\xFE\xFF";
+  for (const char16_t unit : std::u16string_view(uR"({"adds": [{"attributes": {"name": "Öl €"}}]})")) {
+    little += {static_cast<char>(unit), static_cast<char>(unit >> 8)};
+    big += {static_cast<char>(unit >> 8), static_cast<char>(unit)};
+  }
+  for (const String& bytes : {little, big}) town.ApplyUpload("/layers/0", "json", bytes);
+  EXPECT_EQ(town.Names(), "Old,Deep,Öl €,Öl €");
+}
+
 TEST(UploadedJson, ThatIsBrokenAnywhereChangesNothing) {
   ServedWells town;
   const String start = Format(R"({"deletes": [2], "updates": [], "adds": [%s)", Well("New"));
@@ -128,9 +145,10 @@ TEST(UploadedJson, ThatIsBrokenAnywhereChangesNothing) {
 String Delimited(std::initializer_list<LayerEdit> edits) {
   LayerEditCollection message;
   for (const LayerEdit& edit : edits) *message.add_layer_edits() = edit;
-  const String bytes = message.SerializeAsString();
-  EXPECT_LT(bytes.size(), 128u);
-  return static_cast<char>(bytes.size()) + bytes;
+  String length;
+  size_t rest = message.ByteSizeLong();
+  for (; rest >= 0x80; rest >>= 7) length += static_cast<char>(rest | 0x80);
+  return length + static_cast<char>(rest) + message.SerializeAsString();
 }
 
 LayerEdit Adding(int32_t layerId, const char* field, const char* text) {
@@ -179,6 +197,45 @@ TEST(UploadedPbf, OfALayerAnswersAllMessagesUnderOneKeyOrSavesNone) {
   EXPECT_EQ(answer.At("addResults/1/objectId"), "2");
   EXPECT_EQ(town.Names(), "Old,Deep,New");
   EXPECT_THAT(town.program.Log(), HasSubstr("were passed over"));
+}
+
+TEST(UploadedPbf, CarriesSplitsAndAttachments) {
+  TestGeodatabase data;
+  const auto roads = data.Create(Class("roads").Lines());
+  Insert(roads, {{"shape", Line({{0, 0}, {10, 0}})}});
+  data.EnableAttachments(roads);
+  const RunningProgram program({data.Path()});
+  HttpClient client = program.Service("test");
+  const auto apply = [&](const LayerEdit& edit) {
+    return ApplyUpload(client, "", "pbf", Delimited({edit}), {{"useGlobalIds", "true"}, {"rollbackOnFailure", "true"}});
+  };
+
+  LayerEdit edit;
+  edit.set_layer_id(0);
+  edit.add_splits()->set_object_id(1);
+  auto* cutter = edit.mutable_splits(0)->mutable_cutter()->mutable_geometry();
+  cutter->set_type(3);
+  cutter->add_parts(2 * 4);
+  for (const int step : {7, -1, 0, 2}) cutter->add_coords(step);
+  const String fileId = GuidText(NewGuid());
+  auto* file = edit.add_added_attachments();
+  for (const char* name : {"globalId", "parentGlobalId", "data"}) file->add_names(name);
+  file->add_values()->set_text(fileId);
+  file->add_values()->set_text(ValueOf(roads, 1, "global_id").AsText());
+  file->add_values()->set_blob("\xFF\x01");
+  EXPECT_THAT(apply(edit).body, HasSubstr("Missing layer header information for parsing splits"));
+
+  for (const double scale : {1.0, 1.0}) edit.mutable_header()->mutable_transform()->add_scale(scale);
+  for (const double shift : {0.0, 0.0}) edit.mutable_header()->mutable_transform()->add_translate(shift);
+  EXPECT_THAT(apply(edit).body, HasSubstr(R"("splitResults":[{"objectId":1,"results":[1,2]}],"attachments":)"));
+  EXPECT_EQ(ShapeOf(ValueOf(roads, 2, "shape")).VertexAt(0).x, 7);
+  EXPECT_EQ(client.Get("/layers/0/features/1/attachments/1").body, "\xFF\x01");
+
+  edit.clear_splits();
+  edit.clear_added_attachments();
+  edit.add_deleted_attachments(fileId);
+  apply(edit);
+  EXPECT_EQ(client.Get("/layers/0/features/1/attachments").At("attachmentInfos"), "[]");
 }
 
 TEST(EditJobs, PutTheirAnswerOrErrorIntoAResultFile) {

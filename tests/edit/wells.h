@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "geodatabase/table_info.h"
+#include "geodatabase/versions.h"
 #include "support/geodatabase.h"
 #include "support/test_service.h"
 
@@ -24,9 +25,27 @@ struct Wells {
   String Names() const { return Join(Rows(wells, "name"), ","); }
   String GlobalId(int64_t id) const { return ValueOf(wells, id, "global_id").AsText(); }
 
+  // One that everybody may edit.
+  ComPtr<IVersion> Branch(std::string_view name) const {
+    ComPtr<IVersion> branch;
+    Must(query<IVersion>(data.Get())->CreateVersion(name, -1, branch.Out()));
+    Must(branch->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+    return branch;
+  }
+
   TestGeodatabase data;
   ComPtr<ITable> wells, visits;
 };
+
+inline Guid StartEditSession(IVersion* branch) {
+  const Guid session = NewGuid();
+  const auto sessions = query<IBranchSessions>(branch);
+  Moment start = 0;
+  Must(sessions->Start(session));
+  Must(sessions->StartSessionEditing(&start));
+  sessions->Detach();
+  return session;
+}
 
 // A feature to add.
 inline String Well(std::string_view name, int depth = 1) {

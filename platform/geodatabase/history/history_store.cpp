@@ -160,6 +160,19 @@ HRESULT HistoryStore::BeforeWrite(const TableInfo& info, const RowState& state) 
   });
 }
 
+HRESULT HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId, bool* taken) {
+  *taken = false;
+  if (!IsVersioned(info.registration)) return S_OK;
+  return Guarded([&] {
+    const ClassHistoryPtr history = m_state->HistoryOf(info.id);
+    const HistoryColumn* column = history->FindColumn(history->globalIdName);
+    const String sql = history->Sql("SELECT 1 FROM $H WHERE fid = ? AND $globalId IS NOT ? COLLATE NOCASE",
+                                    {{"globalId", column ? column->inImages : "0"}});
+    *taken = QueryNumber(m_store.Connection(), sql, id, globalId) != 0;
+    return S_OK;
+  });
+}
+
 HRESULT HistoryStore::GetSource(const TableInfo& info, const RowState& state, TableSource* source) {
   return Guarded([&] {
     const int64_t branch = VersionOfRows(info, state);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "com/date.h"
 #include "com/unknown.h"
@@ -45,6 +46,8 @@ class HistoryStore {
   HRESULT CheckWrite(const RowState& state);
   // Right before each statement that writes to TableSource::target, inside a unit of work. Includes CheckWrite; cheap.
   HRESULT BeforeWrite(const TableInfo& info, const RowState& state);
+  // Whether any version has or had another row with this object id. Merging would take the two for one.
+  HRESULT IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId, bool* taken);
 
   // Good as long as the catalogue is. E_HISTORY_MISSING for a past moment of a class without history; before its
   // history began a class has the rows with which it began.

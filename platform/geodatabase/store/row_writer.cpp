@@ -49,9 +49,9 @@ class RowWriter {
 
   HRESULT Insert(RowEdit* row, bool keepId, int64_t* id) {
     RETURN_IF_FAILED(Begin(row));
-    RETURN_IF_FAILED(keepId ? KeepId() : NewId());
     const int globalId = Info().globalId;
     if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NewGuid())));
+    RETURN_IF_FAILED(keepId ? KeepId() : NewId());
     RETURN_IF_FAILED(Track(m_plan->creator, m_plan->created));
     RETURN_IF_FAILED(Complete(kOnInsert, nullptr));
     RETURN_IF_FAILED(Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign());
@@ -126,15 +126,23 @@ class RowWriter {
       return RefuseRow(E_FIELD_VALUE, Format("The field '%s' needs an id from 1 to %d.",
                                              Info().fields[Info().objectId].name, kHighestObjectId));
     }
-    if (!m_plan->drawsIds) return S_OK;
-    // The view of a branch has no key that would refuse the id.
+    bool used = false;
+    const std::string_view globalId = Info().globalId >= 0 ? m_row->cells[Info().globalId].View() : "";
+    RETURN_IF_FAILED(m_store.History().IsIdOfOtherRow(Info(), id.i, globalId, &used));
+    if (!used && m_plan->drawsIds) RETURN_IF_FAILED(HasRow(id.i, &used));
+    if (used) return RefuseRow(E_FIELD_VALUE, Format("The object id %d is in use in %s.", id.i, Info().name));
+    return m_plan->drawsIds ? RaiseSequence(m_store, *m_plan->entry, id.i) : S_OK;
+  }
+
+  // The view of a branch has no key that would refuse the id.
+  HRESULT HasRow(int64_t id, bool* has) {
     const String sameId = " WHERE " + m_plan->idColumn + " = ?1";
-    int64_t used = 0;
+    int64_t found = 0;
     RETURN_IF_FAILED(m_store.QueryInteger("SELECT 1 FROM " + QuoteName(m_plan->entry->tableName) + sameId +
                                               " UNION ALL SELECT 1 FROM " + m_plan->source.name + sameId,
-                                          &used, id.i));
-    if (used) return RefuseRow(E_FIELD_VALUE, Format("The object id %d is in use in %s.", id.i, Info().name));
-    return RaiseSequence(m_store, *m_plan->entry, id.i);
+                                          &found, id));
+    *has = found != 0;
+    return S_OK;
   }
 
   // The time is that of the operation, so one serves all its rows.
