@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "map/analyses.h"
 #include "map/layer_description.h"
@@ -47,7 +49,9 @@ HRESULT OpenAskedView(IMapServer* server, int32_t layerId, IJSONObject* input, L
   const String momentText = Member<String>(input, "historicMoment").value_or("0");
   const std::optional<double> moment = ParseNumber(momentText);
   if (!moment) return RefuseParameter("historicMoment");
-  RETURN_IF_FAILED(OpenLayerView(server, layerId, version, *moment > 0 ? MomentFromNumber(*moment) : -1, view));
+  // A day before 1970 is a negative moment, which would mean the present.
+  const Moment past = *moment > 0 ? std::max<Moment>(MomentFromNumber(*moment), 1) : -1;
+  RETURN_IF_FAILED(OpenLayerView(server, layerId, version, past, view));
   return Narrow(view, Member<String>(dynamic, "definition").value_or(""));
 }
 

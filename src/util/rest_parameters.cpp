@@ -176,9 +176,11 @@ HRESULT ReadTimeValue(Parameters& parameters, std::string_view key) {
 }
 
 HRESULT ReadResultOffset(Parameters& parameters, std::string_view key) {
-  int32_t offset = 0;
+  int64_t offset = 0;
   if (Take(parameters.input, key, &offset) == S_OK) parameters.isPaged = true;
-  if (offset > 0) parameters.resultOffset = offset;
+  // Passed over, it would bring the first page again.
+  if (offset > std::numeric_limits<int32_t>::max()) return RefuseParameter(E_INVALIDARG, key);
+  if (offset > 0) parameters.resultOffset = static_cast<int32_t>(offset);
   return S_OK;
 }
 
@@ -205,6 +207,17 @@ HRESULT ReadUseObjectIdsForAdds(Parameters& parameters, std::string_view key) {
 HRESULT ReadUsePreviousEditMoment(Parameters& parameters, std::string_view key) {
   Take(parameters.input, key, &parameters.usePreviousEditMoment);
   return parameters.usePreviousEditMoment && parameters.sessionId.empty() ? RefuseParameter(E_FAIL, key) : S_OK;
+}
+
+// Passed over, a question about the past would be answered with the present.
+HRESULT ReadHistoricMoment(Parameters& parameters, std::string_view key) {
+  if (Take(parameters.input, key, &parameters.historicMoment) == S_OK) return S_OK;
+  const String text = Member<String>(parameters.input, key).value_or("");
+  return text.empty() || text == "null" ? S_FALSE : RefuseParameter(E_INVALIDARG, key);
+}
+
+HRESULT ReadFeatureEncoding(Parameters& parameters, std::string_view key) {
+  return ParseFeatureEncoding(Member<String>(parameters.input, key).value_or(""), &parameters.featureEncoding);
 }
 
 HRESULT ReadLayers(Parameters& parameters, std::string_view key) {
@@ -337,7 +350,7 @@ constexpr Key kKeys[] = {
     {"requestedCount", Plain<&Parameters::requestedCount>},
     {"startingId", Plain<&Parameters::startingId>},
     {"usePreviousEditMoment", ReadUsePreviousEditMoment},
-    {"historicMoment", Plain<&Parameters::historicMoment>},
+    {"historicMoment", ReadHistoricMoment},
     {"returnTrueCurves", Plain<&Parameters::returnTrueCurves>},
     {"trueCurveClient", Plain<&Parameters::trueCurveClient>},
     {"layers", ReadLayers},
@@ -345,7 +358,7 @@ constexpr Key kKeys[] = {
     {"returnCentroid", Plain<&Parameters::returnCentroid>},
     {"quantizationParameters", Plain<&Parameters::quantizationParameters>},
     {"resultType", Optional<Code<&Parameters::resultType, queryResultTypes, Case::Ignored>>},
-    {"featureEncoding", Optional<Code<&Parameters::featureEncoding, featureEncodings, Case::Ignored>>},
+    {"featureEncoding", Optional<ReadFeatureEncoding>},
     {"applyVCSProjection", ReadApplyVCSProjection},
     {"returnVersion", Plain<&Parameters::returnVersion>},
     {"returnLastSyncDate", Plain<&Parameters::returnLastSyncDate>},

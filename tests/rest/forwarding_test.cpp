@@ -133,6 +133,13 @@ TEST(MapService, ShowsOnlyTheCallersRowsWhereOthersMayNotQuery) {
   EXPECT_EQ(rows.At("features/*/attributes/depth"), "7") << rows.body;
 }
 
+TEST(MapService, AMomentBeforeAllHistoryIsNotThePresent) {
+  const Wells data(Registration::ArchivingOnly);
+  TestService service(data);
+  const String input = Replace(kStatistics, "]}", R"(], "historicMoment": 5})");
+  EXPECT_EQ(service.Ask("layers/0", "query", input).result, E_HISTORY_MISSING);
+}
+
 TEST(MapService, WhatDoesNotReachItIsNoEmptySuccess) {
   const Wells data;
   TestService service(data);

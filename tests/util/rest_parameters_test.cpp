@@ -43,6 +43,9 @@ TEST(RestParameters, ReadsEachKindOfKey) {
 }
 
 TEST(RestParameters, TakesWhatAFormLeftAsText) {
+  EXPECT_EQ(Read(R"({"featureEncoding": "KELVOCompressedShapeBuffer"})").featureEncoding,
+            FeatureEncoding::CompressedShapeBuffer);
+  EXPECT_EQ(Read(R"({"historicMoment": "null"})").historicMoment, -1);
   const auto read = Read(R"({"rollbackOnFailure": "True", "distance": "0.50", "resultRecordCount": "010"})");
   EXPECT_TRUE(read.rollbackOnFailure);
   EXPECT_EQ(read.distance, 0.5);
@@ -61,6 +64,7 @@ TEST(RestParameters, PassesOverWhatIsOptionalAndLeavesNoErrorBehind) {
   EXPECT_FALSE(read.outSR || read.geometry || read.time || read.datumTransformation);
   EXPECT_EQ(read.sqlFormat, SqlFormat::None);
   EXPECT_EQ(read.sqlType, SqlKind::Where);
+  EXPECT_EQ(read.featureEncoding, FeatureEncoding::Default);
   EXPECT_EQ(TakeErrorText(), "");
 }
 
@@ -78,6 +82,8 @@ TEST(RestParameters, RefusalsNameTheirKey) {
       {R"({"returnServiceEditsOption": "all"})", E_UNEXPECTED, "returnServiceEditsOption"},
       {R"({"multipatchOption": ""})", E_FAIL, "multipatchOption"},
       {R"({"spatialRel": "near"})", E_INVALIDARG, "spatialRel"},
+      {R"({"historicMoment": "2020-01-01"})", E_INVALIDARG, "historicMoment"},
+      {R"({"resultOffset": 5000000000})", E_INVALIDARG, "resultOffset"},
       {R"({"transportType": "pigeon"})", E_INVALIDARG, "transportType"},
       {R"({"retentionPeriodUnits": "Days"})", E_INVALIDARG, "retentionPeriodUnits"},
       {R"({"retentionPeriod": 49711, "retentionPeriodUnits": "days"})", E_INVALIDARG, "retentionPeriod"},
