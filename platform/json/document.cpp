@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "json/document/containers.h"
+#include "json/in_place.h"
 #include "json/writer.h"
 
 namespace kelvo {
@@ -44,6 +45,16 @@ bool IsOwnSpelling(const JSONNode& node, std::string_view text) {
   return writer.TakeText() == text;
 }
 
+HRESULT AddTyped(IJSONObject* object, std::string_view key, std::string_view text, LongLists lists) {
+  if (!object) return E_POINTER;
+  JSONNode node;
+  String problem;
+  Variant value;
+  if (Succeeded(ParseNode(text, &node, &problem, lists))) node.Get(&value);
+  const bool isTyped = value.Object() || (!value.IsNothing() && !value.IsText() && IsOwnSpelling(node, text));
+  return object->Add(key, isTyped ? value : Variant(String(text)));
+}
+
 }  // namespace
 
 ComPtr<IJSONObject> MakeJSONObject() { return Make<JSONObject>(); }
@@ -59,13 +70,26 @@ HRESULT ReadJSON(IStream* stream, IJSONObject** object) { return ReadAs(stream, 
 HRESULT ReadJSON(IStream* stream, IJSONArray** array) { return ReadAs(stream, array); }
 
 HRESULT AddFormValue(IJSONObject* object, std::string_view key, std::string_view text) {
-  if (!object) return E_POINTER;
-  JSONNode node;
+  return AddTyped(object, key, text, LongLists::read);
+}
+
+HRESULT AddFormValueInPlace(IJSONObject* object, std::string_view key, std::string_view text) {
+  return AddTyped(object, key, text, LongLists::leftInText);
+}
+
+HRESULT ParseJSONInPlace(std::string_view text, IJSONObject** object) {
+  if (text.empty() || !object) return ParseJSON(text, object);
+  *object = nullptr;
+  JSONNode root;
   String problem;
-  Variant value;
-  if (Succeeded(ParseNode(text, &node, &problem))) node.Get(&value);
-  const bool isTyped = value.Object() || (!value.IsNothing() && !value.IsText() && IsOwnSpelling(node, text));
-  return object->Add(key, isTyped ? value : Variant(String(text)));
+  if (Failed(ParseNode(text, &root, &problem, LongLists::leftInText))) return Refuse(E_INVALIDARG, problem);
+  return root.Get(object) == S_OK ? S_OK : Refuse(E_INVALIDARG, "Invalid JSON: an object is expected.");
+}
+
+HRESULT PeekObject(IJSONArray* array, int32_t index, IJSONObject** object) {
+  if (!array) return E_POINTER;
+  const auto* own = dynamic_cast<JSONArray*>(array);
+  return own && !own->Unread(index).empty() ? ParseJSON(own->Unread(index), object) : array->Get(index, object);
 }
 
 }  // namespace kelvo

@@ -3,6 +3,7 @@
 #include "edit/gathering.h"
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
+#include "json/in_place.h"
 #include "json/writer.h"
 #include "rest/async_operation.h"
 #include "rest/errors.h"
@@ -73,7 +74,9 @@ HRESULT ApplyEditsOperation::CheckAndApplyToService() {
 }
 
 HRESULT ApplyEditsOperation::ReadAndAuthorize() {
-  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSONInPlace(m_call.request.input, input.Out()));
+  RETURN_IF_FAILED(m_parameters.ReadParameters(input));
   return Authorize(m_call, "applyEdits");
 }
 

@@ -3,6 +3,7 @@
 #include "edit/handlers.h"
 #include "edit/json_features.h"
 #include "edit/result_writers.h"
+#include "json/in_place.h"
 #include "json/writer.h"
 #include "layer/edits/row_edits.h"
 #include "rest/errors.h"
@@ -56,7 +57,9 @@ class FeatureOperation {
 
 HRESULT FeatureOperation::Begin() {
   RETURN_IF_FAILED(Authorize(m_call, m_texts.name));
-  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(ParseJSONInPlace(m_call.request.input, input.Out()));
+  RETURN_IF_FAILED(m_parameters.ReadParameters(input));
   return GetDataTable(m_call, &m_layer);
 }
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "edit/json_scanner.h"
+#include "json/in_place.h"
 #include "json/vocabulary.h"
 #include "util/uploads.h"
 
@@ -17,7 +18,7 @@ class FeaturesInArray final : public FeatureList {
 
   HRESULT Next(IJSONObject** feature) override {
     while (m_next < m_array->Count()) {
-      if (const HRESULT found = m_array->Get(m_next++, feature); found != S_FALSE) return found;
+      if (const HRESULT found = PeekObject(m_array, m_next++, feature); found != S_FALSE) return found;
     }
     return S_FALSE;
   }

@@ -1,14 +1,17 @@
 #include "host/door/parameters.h"
 
+#include "base/large_text.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/state/databases.h"
+#include "json/in_place.h"
 
 namespace kelvo {
 namespace {
 
 constexpr char kToken[] = "token";
 constexpr int32_t kMostParameters = 1000;
+constexpr size_t kLargeValue = 64 << 10;
 // One less than a document may have, since the input is one more object around it.
 constexpr int kDeepestValue = 255;
 
@@ -48,7 +51,7 @@ HRESULT RequestParameters::ReadBody(HttpRequest& request) {
   String body;
   RETURN_IF_FAILED(ReadBytes(request, &body));
   // Command-line tools label JSON as a form unless they are told otherwise.
-  if (StartsWithNoCase(type, kRestJsonType) || Trim(body).starts_with('{')) return ReadObject(body);
+  if (StartsWithNoCase(type, kRestJsonType) || Trim(body).starts_with('{')) return ReadObject(std::move(body));
   if (body.empty() || type.empty() || StartsWithNoCase(type, "application/x-www-form-urlencoded"))
     return ReadForm(body);
   return AnswerError(m_refusal, 415, "The body must be a form or a JSON object.");
@@ -58,14 +61,23 @@ HRESULT RequestParameters::ReadBytes(HttpRequest& request, String* bytes) {
   return Receive(
       request, [&](const FormPart&) { return AnswerError(m_refusal, 415, "The body must not be a form."); },
       [&](std::string_view piece) {
+        KeepRoom(bytes);
         *bytes += piece;
         return S_OK;
       });
 }
 
-HRESULT RequestParameters::ReadObject(std::string_view text) {
+HRESULT RequestParameters::TakeInput(String* json) {
+  RETURN_IF_FAILED(m_input->ToText(json));
+  m_input->RemoveAll();
+  m_texts.clear();
+  return S_OK;
+}
+
+HRESULT RequestParameters::ReadObject(String text) {
   ComPtr<IJSONObject> body;
-  if (const HRESULT parsed = ParseJSON(text, body.Out()); Failed(parsed)) return AnswerError(m_refusal, parsed);
+  const HRESULT parsed = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), body.Out());
+  if (Failed(parsed)) return AnswerError(m_refusal, parsed);
   String name;
   Variant value;
   for (int32_t i = 0; i < body->Count(); ++i) {
@@ -96,6 +108,7 @@ HRESULT RequestParameters::ReadParts(HttpRequest& request) {
   };
   RETURN_IF_FAILED(Receive(request, nextPart, [&](std::string_view bytes) {
     if (file) return WriteBytes(file, bytes);
+    KeepRoom(&value);
     value += bytes;
     return S_OK;
   }));
@@ -133,7 +146,7 @@ HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
   return CreateFile(stored, file);
 }
 
-HRESULT RequestParameters::AddField(std::string_view name, std::string_view value) {
+HRESULT RequestParameters::AddField(std::string_view name, String value) {
   RETURN_IF_FAILED(Count());
   if (name.empty() || value.empty()) return S_OK;  // A form sends every field, filled in or not.
   if (!IsUtf8(name) || !IsUtf8(value)) return AnswerError(m_refusal, 400, "Parameters must be UTF-8.");
@@ -144,8 +157,11 @@ HRESULT RequestParameters::AddField(std::string_view name, std::string_view valu
   if (name == "exifInfo") return m_input->Add(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value))
     return AnswerError(m_refusal, 400, Format("The parameter '%s' is nested too deeply.", name));
-  RETURN_IF_FAILED(AddFormValue(m_input, name, value));
-  if (Trim(value).starts_with('{')) DropForgedFile(name);
+  const bool mayBeObject = Trim(value).starts_with('{');
+  RETURN_IF_FAILED(value.size() < kLargeValue
+                       ? AddFormValue(m_input, name, value)
+                       : AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value))));
+  if (mayBeObject) DropForgedFile(name);
   return S_OK;
 }
 

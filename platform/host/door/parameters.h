@@ -1,5 +1,6 @@
 #pragma once
 
+#include <forward_list>
 #include <optional>
 
 #include "base/files.h"
@@ -26,20 +27,24 @@ class RequestParameters {
   HRESULT ReadBytes(HttpRequest& request, String* bytes);
 
   IJSONObject* Input() const { return m_input; }
+  // The input as JSON; it is empty afterwards, so that a large request is in memory only once while it runs.
+  HRESULT TakeInput(String* json);
   const String& Token() const { return m_token; }
 
  private:
-  HRESULT ReadObject(std::string_view text);
+  HRESULT ReadObject(String text);
   HRESULT ReadParts(HttpRequest& request);
   HRESULT Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
                   const std::function<HRESULT(std::string_view)>& bytes);
   HRESULT BeginFile(const FormPart& part, IStream** file);
-  HRESULT AddField(std::string_view name, std::string_view value);
+  HRESULT AddField(std::string_view name, String value);
   HRESULT Count();
   void DropForgedFile(std::string_view name);
 
   const HostConfiguration& m_host;
   RestResponse& m_refusal;
+  // What the long lists of the input lie in.
+  std::forward_list<String> m_texts;
   ComPtr<IJSONObject> m_input = MakeJSONObject();
   String m_token;
   std::optional<TempFolder> m_files;

@@ -115,8 +115,7 @@ HRESULT Visit::CallRest(Path path) {
   const ComPtr<IJSONObject> properties = RequestProperties();
   if (!askedFormat) properties->Add("defaultFormat", true);
   String input;
-  RETURN_IF_FAILED(m_parameters.Input()->ToText(&input));
-  m_parameters.Input()->RemoveAll();  // A large request need not be in memory twice while it runs.
+  RETURN_IF_FAILED(m_parameters.TakeInput(&input));
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
   return isUpload ? CallUploads(type, request)

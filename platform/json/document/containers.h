@@ -87,6 +87,9 @@ class JSONArray final : public Object<IJSONArray> {
   HRESULT ToText(String* json) noexcept override;
   HRESULT WriteContent(JSONWriter* writer) noexcept override;
 
+  // Empty unless that element is an object that still lies in its text.
+  std::string_view Unread(int32_t index) const { return Has(index) ? m_elements[index].Unread() : ""; }
+
  private:
   bool Has(int32_t index) const noexcept { return static_cast<size_t>(index) < m_elements.size(); }
   template <class T>

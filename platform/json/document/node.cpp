@@ -105,6 +105,17 @@ JSONNode JSONNode::OfRaw(std::string_view json) {
   return node;
 }
 
+JSONNode JSONNode::OfUnread(std::string_view object) {
+  JSONNode node(JSONKind::object, {});
+  node.m_unread = object;
+  return node;
+}
+
+HRESULT JSONNode::ReadUnread() noexcept {
+  String problem;
+  return m_unread.empty() ? S_OK : Guarded([&] { return ParseNode(m_unread, this, &problem); });
+}
+
 HRESULT JSONNode::From(const Variant& value, JSONNode* node, size_t depth) {
   *node = SingleNode(value);
   if (!node->IsAbsent()) return S_OK;
@@ -171,6 +182,7 @@ HRESULT JSONNode::GetChild(JSONKind kind, Child** child) noexcept {
   if (!child) return E_POINTER;
   *child = nullptr;
   if (Kind() != kind) return S_FALSE;
+  RETURN_IF_FAILED(ReadUnread());
   *child = static_cast<Child*>(m_value.Object());
   (*child)->AddRef();
   return S_OK;
@@ -183,12 +195,14 @@ HRESULT JSONNode::Get(IJSONArray** value) noexcept { return GetChild(JSONKind::a
 HRESULT JSONNode::Get(Variant* value) noexcept {
   if (!value) return E_POINTER;
   if (Kind() == JSONKind::absent) return S_FALSE;
+  RETURN_IF_FAILED(ReadUnread());
   *value = m_value;
   return S_OK;
 }
 
 void JSONNode::WriteTo(JSONWriter* writer, const JSONName& name) const {
   if (m_isRaw) return writer->WriteRaw(name, m_value.Text());
+  if (!m_unread.empty()) return writer->WriteRaw(name, m_unread);
   if (m_kind == JSONKind::object) return writer->Write(name, static_cast<IJSONObject*>(m_value.Object()));
   if (m_kind == JSONKind::array) return writer->Write(name, static_cast<IJSONArray*>(m_value.Object()));
   writer->Write(name, m_value);

@@ -21,10 +21,14 @@ class JSONNode {
   static JSONNode OfInteger(int64_t integer);
   static JSONNode OfNumber(double number);
   static JSONNode OfRaw(std::string_view json);
+  // An object that has been checked and stays in its text until it is asked for.
+  static JSONNode OfUnread(std::string_view object);
   // By the rules of IJSONObject::Add.
   static HRESULT From(const Variant& value, JSONNode* node, size_t depth = 0);
 
   bool IsAbsent() const { return m_kind == JSONKind::absent && !m_isRaw; }
+  // Empty unless the node is such an object.
+  std::string_view Unread() const { return m_unread; }
   // Ready JSON is parsed here; what does not parse is absent to all who ask.
   JSONKind Kind() noexcept;
 
@@ -42,13 +46,17 @@ class JSONNode {
  private:
   template <class Child>
   HRESULT GetChild(JSONKind kind, Child** child) noexcept;
+  HRESULT ReadUnread() noexcept;
 
   Variant m_value;
+  std::string_view m_unread;
   JSONKind m_kind = JSONKind::absent;
   bool m_isRaw = false;
 };
 
+enum class LongLists { read, leftInText };
+
 // Any one value. A failure is E_INVALIDARG with its words in `problem`; the thread's error information is left alone.
-HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem);
+HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem, LongLists lists = LongLists::read);
 
 }  // namespace kelvo

@@ -14,10 +14,14 @@ namespace {
 
 // The reader checks the spelling of numbers only: from_chars is both quicker and exact.
 constexpr unsigned kParseFlags = rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag;
+// Of a list that is left in its text. Small requests are so parsed only once.
+constexpr size_t kElementsRead = 100;
 
 // Values wait on a stack until their container ends, which then gets exactly the room it needs.
 class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeBuilder> {
  public:
+  NodeBuilder(const rapidjson::MemoryStream& stream, LongLists lists) : m_stream(stream), m_lists(lists) {}
+
   bool Null() { return Push({JSONKind::null, nullptr}); }
   bool Bool(bool value) { return Push({JSONKind::boolean, value}); }
   bool String(const char* text, size_t size, bool) { return Push({JSONKind::text, std::string_view(text, size)}); }
@@ -33,19 +37,33 @@ class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeB
   const char* Objection() const { return m_objection; }
 
  private:
+  // The iterative reader tells of a bracket while the stream still stands on it.
+  struct OpenContainer {
+    const char* bracket;
+    size_t first;
+  };
+
   bool Push(JSONNode node) {
     m_values.push_back(std::move(node));
     return true;
   }
-  bool Descend() { return ++m_depth <= kDeepestJSON || Reject("Nested too deeply."); }
+  bool Descend() {
+    m_open.push_back({m_stream.src_, m_values.size()});
+    return m_open.size() <= kDeepestJSON || Reject("Nested too deeply.");
+  }
+  bool IsInLongList() const {
+    return !m_open.empty() && *m_open.back().bracket == '[' && m_values.size() - m_open.back().first >= kElementsRead;
+  }
   bool Reject(const char* objection) {
     m_objection = objection;
     return false;
   }
 
+  const rapidjson::MemoryStream& m_stream;
+  const LongLists m_lists;
+  std::vector<OpenContainer> m_open;
   std::vector<JSONNode> m_values;
   std::vector<std::string> m_keys;
-  size_t m_depth = 0;
   const char* m_objection = nullptr;
 };
 
@@ -67,7 +85,8 @@ bool NodeBuilder::Key(const char* text, size_t size, bool) {
 }
 
 bool NodeBuilder::EndObject(size_t count) {
-  --m_depth;
+  const std::string_view text(m_open.back().bracket, m_stream.src_ + 1);
+  m_open.pop_back();
   const auto object = Make<JSONObject>();
   object->Reserve(count);
   for (size_t left = count; left > 0; --left) {
@@ -75,11 +94,11 @@ bool NodeBuilder::EndObject(size_t count) {
   }
   m_keys.resize(m_keys.size() - count);
   m_values.resize(m_values.size() - count);
-  return Push(JSONNode(object));
+  return Push(m_lists == LongLists::leftInText && IsInLongList() ? JSONNode::OfUnread(text) : JSONNode(object));
 }
 
 bool NodeBuilder::EndArray(size_t count) {
-  --m_depth;
+  m_open.pop_back();
   const auto end = std::make_move_iterator(m_values.end());
   const auto array = Make<JSONArray>(std::vector<JSONNode>(end - static_cast<ptrdiff_t>(count), end));
   m_values.resize(m_values.size() - count);
@@ -88,13 +107,13 @@ bool NodeBuilder::EndArray(size_t count) {
 
 }  // namespace
 
-HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem) {
+HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem, LongLists lists) {
   if (!IsUtf8(text)) {
     *problem = "Invalid JSON: the text is not UTF-8.";
     return E_INVALIDARG;
   }
-  NodeBuilder builder;
   rapidjson::MemoryStream stream(text.data(), text.size());
+  NodeBuilder builder(stream, lists);
   const rapidjson::ParseResult result = rapidjson::Reader().Parse<kParseFlags>(stream, builder);
   // To the reader a zero byte is the end of the text.
   if (!result.IsError() && stream.Tell() == text.size()) {
