@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "base/sqlite_journal.h"
 #include "base/text.h"
 #include "com/error_info.h"
 
@@ -125,7 +126,8 @@ HRESULT SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t b
                                                      : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
   return Guarded([&] {
     SqliteConnection opened;
-    const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX, nullptr);
+    const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX,
+                                       BufferedJournalFileSystem());
     RETURN_IF_FAILED(SqliteResult(result, opened.m_handle));
     sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
     // Else a quoted column that does not exist reads as a text.

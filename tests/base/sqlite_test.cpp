@@ -89,5 +89,39 @@ TEST_F(Sqlite, ATransactionUndoesOnlyItsOwnPart) {
   EXPECT_EQ(Values(), "1,3");
 }
 
+// The sizes put the journal of the inner savepoint into SQLite's memory, into the buffer, and across several buffers.
+TEST_F(Sqlite, SavepointsRestoreTheirRowsWhateverTheSizeOfTheJournal) {
+  ASSERT_EQ(m_database.Execute("CREATE TABLE wide (id INTEGER PRIMARY KEY, mark, filler);"
+                               "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000) "
+                               "INSERT INTO wide SELECT i, 0, randomblob(3000) FROM n"),
+            S_OK);
+  const auto raise = [&](int rows) {
+    return m_database.Execute("UPDATE wide SET mark = mark + 1 WHERE id <= ?", rows);
+  };
+  const auto marks = [&] {
+    int64_t sum = -1;
+    m_database.QueryValue("SELECT sum(mark) FROM wide", &sum);
+    return sum;
+  };
+  SqliteTransaction unit(m_database), outer(m_database);
+  ASSERT_EQ(unit.Begin(), S_OK);
+  ASSERT_EQ(raise(1000), S_OK);
+  ASSERT_EQ(outer.Begin(), S_OK);
+  int64_t kept = 1000;
+  for (const int rows : {3, 100, 1000, 40, 700, 3}) {
+    for (const bool keep : {true, false}) {
+      SqliteTransaction inner(m_database);
+      ASSERT_EQ(inner.Begin(), S_OK);
+      ASSERT_EQ(raise(rows), S_OK);
+      if (!keep) continue;
+      ASSERT_EQ(inner.Commit(), S_OK);
+      kept += rows;
+    }
+    ASSERT_EQ(marks(), kept) << rows;
+  }
+  outer.Rollback();
+  EXPECT_EQ(marks(), 1000);
+}
+
 }  // namespace
 }  // namespace kelvo

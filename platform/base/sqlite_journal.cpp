@@ -1,0 +1,116 @@
+#include "base/sqlite_journal.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+namespace kelvo {
+namespace {
+
+constexpr sqlite3_int64 kBufferBytes = 1 << 20;
+// SQLite's own files take less than 128 KB at once.
+constexpr sqlite3_int64 kLargestWrite = 64 << 10;
+
+sqlite3_vfs* OwnFileSystem() {
+  static sqlite3_vfs* const own = sqlite3_vfs_find(nullptr);
+  return own;
+}
+
+// The real file lies behind it, in the room that SQLite gives for both.
+struct Journal : sqlite3_file {
+  sqlite3_file* File() { return reinterpret_cast<sqlite3_file*>(this + 1); }
+
+  // After a failure the bytes stay, so that nobody reads what the file held before them.
+  int Flush() {
+    for (sqlite3_int64 done = 0; done < size; done += kLargestWrite) {
+      const int piece = static_cast<int>(std::min(size - done, kLargestWrite));
+      if (const int result = File()->pMethods->xWrite(File(), &buffer[done], piece, start + done)) return result;
+    }
+    size = 0;
+    return SQLITE_OK;
+  }
+
+  std::unique_ptr<char[]> buffer{new (std::nothrow) char[kBufferBytes]};
+  // The stretch of the file that the buffer stands for.
+  sqlite3_int64 start = 0, size = 0;
+};
+
+// `count` is at most a page.
+int Write(sqlite3_file* file, const void* bytes, int count, sqlite3_int64 offset) {
+  Journal& journal = *static_cast<Journal*>(file);
+  if (offset < journal.start || offset > journal.start + journal.size ||
+      offset + count > journal.start + kBufferBytes) {
+    if (const int result = journal.Flush()) return result;
+    journal.start = offset;
+  }
+  std::memcpy(&journal.buffer[offset - journal.start], bytes, count);
+  journal.size = std::max(journal.size, offset - journal.start + count);
+  return SQLITE_OK;
+}
+
+int Close(sqlite3_file* file) {
+  auto* journal = static_cast<Journal*>(file);
+  const int result = journal->File()->pMethods->xClose(journal->File());
+  std::destroy_at(&journal->buffer);
+  return result;
+}
+
+template <auto kMethod, class... Arguments>
+int PassOn(sqlite3_file* file, Arguments... arguments) {
+  sqlite3_file* real = static_cast<Journal*>(file)->File();
+  return (real->pMethods->*kMethod)(real, arguments...);
+}
+
+template <auto kMethod, class... Arguments>
+int FlushAndPassOn(sqlite3_file* file, Arguments... arguments) {
+  const int flushed = static_cast<Journal*>(file)->Flush();
+  return flushed == SQLITE_OK ? PassOn<kMethod>(file, arguments...) : flushed;
+}
+
+constexpr sqlite3_io_methods kMethods = {
+    .iVersion = 1,
+    .xClose = Close,
+    .xRead = FlushAndPassOn<&sqlite3_io_methods::xRead>,
+    .xWrite = Write,
+    .xTruncate = FlushAndPassOn<&sqlite3_io_methods::xTruncate>,
+    .xSync = FlushAndPassOn<&sqlite3_io_methods::xSync>,
+    .xFileSize = FlushAndPassOn<&sqlite3_io_methods::xFileSize>,
+    .xLock = PassOn<&sqlite3_io_methods::xLock>,
+    .xUnlock = PassOn<&sqlite3_io_methods::xUnlock>,
+    .xCheckReservedLock = PassOn<&sqlite3_io_methods::xCheckReservedLock>,
+    .xFileControl = PassOn<&sqlite3_io_methods::xFileControl>,
+    .xSectorSize = PassOn<&sqlite3_io_methods::xSectorSize>,
+    .xDeviceCharacteristics = PassOn<&sqlite3_io_methods::xDeviceCharacteristics>,
+};
+
+int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* givenFlags) {
+  sqlite3_vfs* own = OwnFileSystem();
+  if (!(flags & SQLITE_OPEN_SUBJOURNAL)) return own->xOpen(own, name, file, flags, givenFlags);
+  auto* journal = new (file) Journal();
+  const int result = journal->buffer ? own->xOpen(own, name, journal->File(), flags, givenFlags) : SQLITE_NOMEM;
+  if (result == SQLITE_OK) {
+    journal->pMethods = &kMethods;
+  } else {
+    journal->buffer.reset();
+  }
+  return result;
+}
+
+}  // namespace
+
+const char* BufferedJournalFileSystem() {
+  static const char* const name = [] {
+    static sqlite3_vfs system = *OwnFileSystem();
+    system.zName = "kelvo";
+    system.szOsFile += sizeof(Journal);
+    system.xOpen = Open;
+    sqlite3_vfs_register(&system, false);
+    return system.zName;
+  }();
+  return name;
+}
+
+}  // namespace kelvo
