@@ -296,6 +296,20 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
       ElementsAre("1|1|1|1"));
 }
 
+// These numbers lie between floats, which are all that the spatial index knows.
+TEST_F(RowEditingTest, AnExtentThatIsNotRecordedIsMeasuredExactly) {
+  const auto wells = town.Create(Class("wells").Points());
+  EditGuard unit(town.Get());
+  ASSERT_OK(unit.Start());
+  for (int i = 0; i < 200; ++i) Insert(wells, {{"shape", Point(-500'000.01 + i, 5'800'000.01 + i * 37 % 200)}});
+  ASSERT_OK(unit.Commit());
+  town.Sql("UPDATE gpkg_contents SET min_x = NULL");
+  Envelope extent;
+  ASSERT_OK(wells->GetExtent(&extent));
+  EXPECT_THAT((std::array{extent.xMin, extent.yMin, extent.xMax, extent.yMax}),
+              ElementsAre(-500'000.01, 5'800'000.01, -500'000.01 + 199, 5'800'000.01 + 199));
+}
+
 TEST_F(RowEditingTest, TheFirstArcRegistersItsExtension) {
   const auto roads = town.Create(Class("roads").Lines());
   Insert(roads, {{"shape", Arc()}});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
@@ -146,16 +147,14 @@ HRESULT ClassEdits::ReadExtent(const DatasetEntry& entry, Envelope* extent) {
   return S_OK;
 }
 
-// Reads every shape, so the answer is kept until somebody commits.
+// May read every shape, so the answer is kept until somebody commits.
 HRESULT ClassEdits::MeasureExtent(const DatasetEntry& entry, Envelope* extent) {
   int64_t dataVersion = 0;
   RETURN_IF_FAILED(m_store.QueryInteger("PRAGMA data_version", &dataVersion));
   MeasuredExtent& measured = m_measured[entry.tableName];
   if (measured.dataVersion != dataVersion) {
-    const Field& shape = entry.table->fields[entry.table->shape];
     CachedStatement shapes;
-    RETURN_IF_FAILED(
-        m_store.Prepare("SELECT " + QuoteName(shape.name) + " FROM " + QuoteName(entry.tableName), &shapes));
+    RETURN_IF_FAILED(SelectOutermostShapes(m_store, entry, &shapes));
     Envelope all, box;
     HRESULT stepped;
     while ((stepped = shapes->Step()) == S_OK) {
