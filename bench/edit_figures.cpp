@@ -7,14 +7,14 @@
 #include "json/writer.h"
 #include "memory_watch.h"
 #include "site_file.h"
+#include "support/running_program.h"
 
 namespace kelvo::bench {
 namespace {
 
 String AddsOf(std::span<const bare::Site> sites) {
   JSONWriter writer;
-  writer.StartObject();
-  writer.StartArray("adds");
+  writer.StartArray();
   for (const bare::Site& site : sites) {
     writer.StartObject();
     writer.StartObject("attributes");
@@ -31,12 +31,13 @@ String AddsOf(std::span<const bare::Site> sites) {
     writer.EndObject();
   }
   writer.EndArray();
-  writer.EndObject();
   return writer.TakeText();
 }
 
-void RequireSuccesses(const RestResponse& answer, size_t count) {
-  Require(Occurrences(answer.body.Bytes(), R"("success":true)") == count, answer.body.Bytes().substr(0, 300));
+String InputOf(std::span<const bare::Site> sites) { return R"({"adds":)" + AddsOf(sites) + "}"; }
+
+void RequireSuccesses(std::string_view answer, size_t count) {
+  Require(Occurrences(answer, R"("success":true)") == count, answer.substr(0, 300));
 }
 
 Reading Adds(benchmark::State& rounds) {
@@ -48,8 +49,8 @@ Reading Adds(benchmark::State& rounds) {
   std::vector<bare::Site> sites;
   const auto applyEdits = [&] {
     sites = bare::MakeSites(std::exchange(first, first + kRows), kRows);
-    const String input = AddsOf(sites);
-    return ProcessorTime([&] { RequireSuccesses(service.Ask("applyEdits", input), kRows); });
+    const String input = InputOf(sites);
+    return ProcessorTime([&] { RequireSuccesses(service.Ask("applyEdits", input).body.Bytes(), kRows); });
   };
   const auto insert = [&] { return ProcessorTime([&] { bare::InsertSites(database, sites); }); };
   const Race race = RunInTurn(rounds, applyEdits, insert);
@@ -57,26 +58,45 @@ Reading Adds(benchmark::State& rounds) {
   return race.Ratio();
 }
 
-// The rows are so long that a single copy of them would miss the target. What remains is the results and SQLite's
-// cache of 16 MB.
+constexpr int kManyRows = 100'000;
+
+// So long that one more copy of them misses the targets.
+std::vector<bare::Site> LongRows() {
+  std::vector<bare::Site> sites = bare::MakeSites(0, kManyRows);
+  for (bare::Site& site : sites) site.note.resize(700, 'n');
+  return sites;
+}
+
+// What is needed is the results, the answer and SQLite's cache of 16 MB.
 Reading MemoryOfEdits(benchmark::State& rounds) {
-  constexpr int kRows = 100'000;
-  const SiteFile file = SiteFile::WithHistory();
+  const SiteFile file(0);
   const HostedService service(file.Map());
-  std::vector<bare::Site> sites = bare::MakeSites(0, kRows);
-  for (bare::Site& site : sites) site.note.resize(700, '.');
-  const String input = AddsOf(sites);
+  const String input = InputOf(LongRows());
 
   // Or the service would find memory that others have freed.
   malloc_trim(0);
   const MemoryWatch watch(getpid());
-  for (auto round : rounds) RequireSuccesses(service.Ask("applyEdits", input), kRows);
+  for (auto round : rounds) RequireSuccesses(service.Ask("applyEdits", input).body.Bytes(), kManyRows);
   return {watch.Growth() / kMegabyte, Format("100,000 adds that take %.0f MB as text", input.size() / kMegabyte)};
+}
+
+// The door holds a form as it came and decoded, and for a moment decoded and as the service's input.
+Reading MemoryOfEditsOverHttp(benchmark::State& rounds) {
+  const SiteFile file(0);
+  const test::RunningProgram program({file.Map()});
+  const String adds = AddsOf(LongRows());
+  const MemoryWatch watch(program.ProcessId());
+  for (auto round : rounds) {
+    RequireSuccesses(program.Service("sites").Post("/layers/0/applyEdits", {{"adds", adds}}).body, kManyRows);
+  }
+  const auto size = static_cast<double>(adds.size());
+  return {watch.Growth() / size, Format("of the request's %.0f MB", size / kMegabyte)};
 }
 
 const Figures kFigures = {
     {"edit/adds", Bound::atMost, 3, "times", Adds},
     {"edit/memory", Bound::atMost, 60, "MB", MemoryOfEdits, 1},
+    {"edit/memory-http", Bound::atMost, 2.5, "times", MemoryOfEditsOverHttp, 1},
 };
 
 }  // namespace

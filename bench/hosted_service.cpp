@@ -14,13 +14,13 @@ constexpr char kName[] = "sites", kType[] = "Orvane";
 
 }  // namespace
 
-HostedService::HostedService(const String& map, int32_t workers) {
+HostedService::HostedService(const String& map, int32_t workers, const Settings& properties) {
   HostConfiguration host;
   host.state = m_state.Path();
   host.workers = workers;
   host.extensionTypes = {
       {.name = kType, .classId = orvane::kGraphicOrvaneClass.id, .capabilities = "Query,Create,Update,Delete,Editing"}};
-  host.services = {{.name = kName, .map = map}};
+  host.services = {{.name = kName, .map = map, .properties = properties}};
   test::Must(Container::Start(host, &m_container));
   const std::vector<String> failures = m_container->Services().front().failures;
   Require(failures.empty(), Join(failures, " "));

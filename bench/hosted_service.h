@@ -8,7 +8,7 @@ namespace kelvo::bench {
 // The service on a map, in a container of this process, with the settings that the program would give it.
 class HostedService {
  public:
-  explicit HostedService(const String& map, int32_t workers = 1);
+  explicit HostedService(const String& map, int32_t workers = 1, const Settings& properties = {});
 
   // An operation of layer 0, through Container::Handle and from any thread. Throws unless the status is 200.
   RestResponse Ask(std::string_view operation, std::string_view input, std::string_view format = "json") const;

@@ -86,9 +86,10 @@ RestResponse AskWindow(const HostedService& service, int number) {
                                      south, east, north));
 }
 
-Reading Window(benchmark::State& rounds) {
-  constexpr int kOfRound = 500;
-  const HostedService service(MillionSites().Map());
+// No window is asked for twice.
+Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {
+  constexpr int kOfRound = 300;
+  const HostedService service(MillionSites().Map(), 1, properties);
   bare::Reader reader(MillionSites().Path());
   const String head = JsonHead(AskWindow(service, 0));
   for (int number = 0; number < kOfRound; ++number) {
@@ -106,6 +107,12 @@ Reading Window(benchmark::State& rounds) {
   const Race race = RunInTurn(rounds, timed([&](int number) { AskWindow(service, number); }),
                               timed([&](int number) { reader.PointsAsJson(head, WindowAt(number)); }));
   return {race.service * 1e3, Format("%.2f times bare %s", race.service / race.bare, TimeText(race.bare))};
+}
+
+Reading Window(benchmark::State& rounds) { return TimeOfWindow(rounds, {}); }
+
+Reading WindowMissingCache(benchmark::State& rounds) {
+  return TimeOfWindow(rounds, {{"layerCache", R"([{"id": 0, "expiration": 600}])"}});
 }
 
 // Windows answered in a second, when that many threads ask without pause.
@@ -144,6 +151,7 @@ const Figures kFigures = {
     {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
     {"query/window", Bound::atMost, 1, "ms", Window},
+    {"query/window-cache-miss", Bound::atMost, 1, "ms", WindowMissingCache},
     {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
 };
 

@@ -34,9 +34,15 @@ SiteFile::SiteFile(int rows, bare::Shapes shapes, Registration registration)
   bare::Database database(Path());
   database.Execute("PRAGMA synchronous = OFF; PRAGMA cache_size = -1000000");
   bare::InsertSites(database, bare::MakeSites(0, rows), shapes);
-  database.Execute(
-      "UPDATE gpkg_contents SET (min_x, max_x, min_y, max_y) = "
-      "(SELECT min(minx), max(maxx), min(miny), max(maxy) FROM rtree_sites_shape); PRAGMA wal_checkpoint(TRUNCATE)");
+  // The class's last edit, without which no answer would be cached or dated.
+  database.Execute(Format("REPLACE INTO kelvo_class_state(dataset, row_count, last_edit) VALUES(1, %d, 1)", rows));
+  database.Execute("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+String SiteFile::Bytes() const {
+  String bytes;
+  test::Must(ReadWholeFile(Path(), &bytes));
+  return bytes;
 }
 
 String SiteFile::Content() const {

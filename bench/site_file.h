@@ -16,6 +16,7 @@ class SiteFile {
   const String& Path() const { return m_data.Path(); }
   String Map() const { return m_data.Folder() / "sites.map.json"; }
 
+  String Bytes() const;
   // A digest of the rows, the spatial index and the history, without global ids and moments.
   String Content() const;
 

@@ -43,6 +43,8 @@ Database::Database(const std::string& file) {
                                   nullptr));
   }
   Execute("PRAGMA synchronous = FULL; PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");
+  // Or the triggers' journal would go to a file, which the store avoids too.
+  Execute("PRAGMA temp_store = MEMORY");
 }
 
 void Database::Execute(const std::string& sql) {
