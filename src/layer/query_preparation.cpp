@@ -156,21 +156,23 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
   if (Failed(CheckFilter(layer, query.userName, &filter))) return RefuseQuery();
   RETURN_IF_FAILED(TimeClauseOf(layer, filter, &time));
 
-  const String restriction =
-      And(And(OwnershipClause(layer, rules.access, query.userName), layerDefinition), requestDefinition);
-  filter.where = And(And(restriction, time), filter.where);
-  if (rules.needsCriteria && !HasQueryCriteria(filter, rules.access)) {
+  const String ofService = And(OwnershipClause(layer, rules.access, query.userName), layerDefinition);
+  filter.where = And(And(requestDefinition, time), filter.where);
+  // What the service adds is no criterion of a delete: an empty form would take every row in the user's reach.
+  const bool isNarrowed = !ofService.empty() && rules.access != Access::Delete;
+  if (rules.needsCriteria && !isNarrowed && !HasQueryCriteria(filter, rules.access)) {
     LogMessage(kLogStep, kMethod, LogCode::Detail, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
     return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 
+  filter.where = And(ofService, filter.where);
   SetShapeCriteria(layer, &filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
   RETURN_IF_FAILED(SetupGeoTransformation(layer, filter, prefer, query.datumTransformation, &prepared->datum));
   RETURN_IF_FAILED(
       GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
   prepared->filter = MakeFilter(std::move(filter));
-  prepared->isRestricted = !restriction.empty();
+  prepared->isRestricted = !ofService.empty() || !requestDefinition.empty();
   return S_OK;
 }
 

@@ -49,6 +49,22 @@ TEST(FeatureOperations, IdsInAnArrayNarrowADeleteByFilter) {
   }
 }
 
+TEST(FeatureOperations, NeitherDefinitionNorOwnershipIsACriterionOfADelete) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes").Text("text").Tracked());
+  Insert(notes, {{"text", "kept"}, {"creator", "ann"}});
+  const ServiceOptions narrowed[] = {
+      {.map = R"({"tables": [{"id": 0, "source": "notes", "definition": "text = 'kept'"}]})"},
+      {.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToDelete", "false"}},
+       .caller = {.user = "ann"}},
+  };
+  for (const ServiceOptions& options : narrowed) {
+    EXPECT_THAT(TestService(data, options).Ask("layers/0", "deleteFeatures", R"({"where": "", "objectIds": ""})").body,
+                HasSubstr("without query criteria"));
+    EXPECT_EQ(Rows(notes, "text").size(), 1u);
+  }
+}
+
 TEST(FeatureOperations, RefusalsChangeNothing) {
   Wells town;
   TestService service(town.data), reading(town.data, {.capabilities = "Query"});
