@@ -9,6 +9,7 @@ set(CMAKE_OPTIMIZE_DEPENDENCIES ON)
 if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release CACHE STRING "" FORCE)
 endif()
+# The optimiser of g++ 12 sees copies out of bounds inside std::string that cannot happen.
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG -Wno-array-bounds")
 set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -Wno-array-bounds")
 
@@ -23,6 +24,9 @@ add_compile_options(-fno-semantic-interposition -fvisibility-inlines-hidden)
 if(ORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+else()
+  # A function that is declared but missing fails the build, not a request.
+  add_link_options(-Wl,--no-undefined)
 endif()
 
 if(ORVANE_FUZZ)
