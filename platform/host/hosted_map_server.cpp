@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "map/describe.h"
 #include "map/map_server.h"
+#include "map/result_sets.h"
 
 namespace kelvo {
 namespace {
@@ -50,10 +51,15 @@ HRESULT RunOperation(RestCall& call) {
   RETURN_IF_FAILED(RequireQuery(call));
   RETURN_IF_FAILED(LayerIdOf(call, &id));
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const bool isQuery = EqualNoCase(call.route.operation, "query");
+  RETURN_IF_FAILED(input->Add(kResultFormatKey, isQuery ? call.request.format : "json"));
   const HRESULT result = RunMapOperation(MapOf(call), id, call.route.operation, input, &answer);
-  if (result == E_NOTIMPL) return AnswerError(call.response, 400, {}, {.code = result});
+  if (result == E_NOTIMPL || result == E_NO_SUCH_VERSION || result == E_HISTORY_MISSING) {
+    return AnswerError(call.response, 400, {}, {.code = result});
+  }
   RETURN_IF_FAILED(result);
-  return AnswerBytes(call.response, std::move(answer));
+  const bool isPbf = ReadResultFormat(input) == ResultFormat::Pbf;
+  return AnswerBytes(call.response, std::move(answer), isPbf ? "application/x-protobuf" : kRestJsonType);
 }
 
 HRESULT RefuseRelatedRecords(RestCall& call) {

@@ -131,6 +131,8 @@ void AddLastModified(Moment edited, IJSONObject* properties) {
   char text[40];
   std::strftime(text, sizeof text, kHttpDate, gmtime_r(&seconds, &fields));
   properties->Add(kRestLastModified, std::string_view(text));
+  // Told only its age, a browser would go on using the answer for a tenth of that time without asking.
+  properties->Add(kRestCacheControl, "no-cache");
 }
 
 }  // namespace kelvo::ResponseCache

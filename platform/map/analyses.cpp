@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "com/error_info.h"
-#include "geodatabase/feature_writers.h"
-#include "geodatabase/time_transformer.h"
 #include "json/vocabulary.h"
-#include "json/writer.h"
+#include "map/result_hooks.h"
+#include "map/result_sets.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -20,15 +19,14 @@ struct Plan {
   Analysis analysis;
   // The columns of the result. One that shows the values of a field is that field, under its name in the result.
   Fields results;
-  // For each of them the name of that field, else empty.
-  std::vector<String> sources;
+  // For each of them that field, else one without a name.
+  std::vector<Field> sources;
 
   void AddResult(String name, FieldType type, const Field* source) {
-    Field result = source ? *source : Field{.type = type};
+    Field result = sources.emplace_back(source ? *source : Field{.type = type});
     if (result.name != name) result.alias = name;
     result.name = std::move(name);
     results.Add(std::move(result));
-    sources.push_back(source ? source->name : "");
   }
 };
 
@@ -112,57 +110,17 @@ HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure,
 HRESULT AddOrderAndPage(const ViewQuery& query, Plan* plan) {
   Analysis& analysis = plan->analysis;
   RETURN_IF_FAILED(ParseOrderBy(MemberText(query.input, "orderByFields"), plan->results, &analysis.orderBy));
+  // As in a query for features, what is not above 0 counts as not given.
   const auto read = [&](std::string_view key, int64_t* number) {
     const String text = MemberText(query.input, key);
-    if (!text.empty()) *number = ParseInteger(text).value_or(-1);
-    return *number < 0 ? RefuseParameter(key) : S_OK;
+    const std::optional<int64_t> given = text.empty() ? 0 : ParseInteger(text);
+    if (given > 0) *number = *given;
+    return given ? S_OK : RefuseParameter(key);
   };
   analysis.count = query.recordLimit;
   RETURN_IF_FAILED(read("resultOffset", &analysis.offset));
   RETURN_IF_FAILED(read("resultRecordCount", &analysis.count));
   analysis.count = std::min<int64_t>(analysis.count, query.recordLimit);
-  return S_OK;
-}
-
-// Clients read dates in UTC; time stamps of editor tracking may be stored so already.
-HRESULT MakeDatesUtc(const LayerView& view, const Plan& plan, RowHook* hook) {
-  const TableInfoPtr info = view.table->Info();
-  std::vector<int> columns;
-  for (int i = 0; view.zone && i < plan.results.Count(); ++i) {
-    const String& source = plan.sources[i];
-    const bool isStamp =
-        !source.empty() && (EqualNoCase(source, info->tracking.created) || EqualNoCase(source, info->tracking.edited));
-    if (plan.results[i].type == FieldType::Date && !(isStamp && info->tracking.utc)) columns.push_back(i);
-  }
-  if (columns.empty()) return S_OK;
-  ComPtr<ITimeReference> utc;
-  ComPtr<ITimeValueTransformer> transformer;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  RETURN_IF_FAILED(CreateTimeTransformer(columns, view.zone, utc, transformer.Out()));
-  if (transformer) *hook = [transformer](std::span<Cell> cells) { return transformer->Transform(cells); };
-  return S_OK;
-}
-
-void StartFeatureSet(const Fields& columns, const Fields& described, JSONWriter& writer) {
-  writer.StartObject();
-  writer.StartArray("fields");
-  for (int i = 0; i < described.Count(); ++i) {
-    writer.StartObject();
-    writer.Write("name", described[i].name);
-    writer.Write("type", TextOf(fieldTypes, static_cast<int32_t>(columns[i].type)));
-    writer.Write("alias", described[i].alias);
-    writer.EndObject();
-  }
-  writer.EndArray();
-  writer.StartArray("features");
-}
-
-HRESULT EndFeatureSet(bool exceeded, JSONWriter& writer, String* answer) {
-  writer.EndArray();
-  if (exceeded) writer.Write("exceededTransferLimit", true);
-  writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  *answer = writer.TakeText();
   return S_OK;
 }
 
@@ -173,18 +131,8 @@ HRESULT AnswerPlan(const ViewQuery& query, Plan plan, String* answer) {
   ComPtr<ICursor> cursor;
   RowHook hook;
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, plan.analysis, cursor.Out()));
-  RETURN_IF_FAILED(MakeDatesUtc(query.view, plan, &hook));
-
-  JSONWriter writer;
-  StartFeatureSet(cursor->GetFields(), plan.results, writer);
-  FeatureJSON features(writer, cursor->GetFields(), {.writeGeometry = false}, hook);
-  const Cell* row = nullptr;
-  HRESULT stepped = S_OK;
-  for (int64_t written = 0; (stepped = cursor->Step(&row, nullptr)) == S_OK && written < pageSize; ++written) {
-    RETURN_IF_FAILED(features.Write(row));
-  }
-  RETURN_IF_FAILED(stepped);
-  return EndFeatureSet(stepped == S_OK, writer, answer);
+  RETURN_IF_FAILED(MakeResultHook(query.view, plan.sources, &hook));
+  return WriteResultSet(ReadResultFormat(query.input), cursor, plan.results, pageSize, std::move(hook), answer);
 }
 
 bool ChoosesAllRows(const QueryFilter& filter) {
@@ -211,12 +159,7 @@ HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, Strin
   }
 
   const String name = Member<String>(statistic, "name").value_or(names::StatisticType::ExceedsLimit);
-  const Fields fields = {{.name = name, .alias = name, .type = FieldType::Integer}};
-  const Cell verdict = Cell::OfInt(exceeds);
-  JSONWriter writer;
-  StartFeatureSet(fields, fields, writer);
-  RETURN_IF_FAILED(FeatureJSON(writer, fields, {.writeGeometry = false}).Write(&verdict));
-  return EndFeatureSet(false, writer, answer);
+  return WriteResultNumber(ReadResultFormat(query.input), name, exceeds, answer);
 }
 
 HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {
@@ -229,8 +172,7 @@ HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {
   HRESULT stepped = S_OK;
   while ((stepped = cursor->Step(&row, nullptr)) == S_OK) ++count;
   RETURN_IF_FAILED(stepped);
-  *answer = Format(R"({"count":%d})", count);
-  return S_OK;
+  return WriteResultCount(ReadResultFormat(query.input), count, answer);
 }
 
 HRESULT ReadWindow(const LayerView& view, IJSONObject* element, Measure* measure) {

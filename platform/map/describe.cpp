@@ -66,15 +66,14 @@ HRESULT AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
 }
 
 HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
-  if (!json) return S_OK;
+  // GeoJSON has no empty box.
+  if (!json || extent.IsEmpty()) return S_OK;
   ComPtr<ISpatialReference> degrees;
   Envelope box = extent;
   RETURN_IF_FAILED(FindReference(4326, 0, degrees.Out()));
-  if (!box.IsEmpty()) RETURN_IF_FAILED(box.Project(degrees));
+  RETURN_IF_FAILED(box.Project(degrees));
   const ComPtr<IJSONArray> corners = MakeJSONArray();
-  if (!box.IsEmpty()) {
-    for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Add(ordinate);
-  }
+  for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Add(ordinate);
   return json->Add("bbox", corners);
 }
 

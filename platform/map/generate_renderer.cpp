@@ -2,6 +2,7 @@
 
 #include "com/error_info.h"
 #include "map/analyses.h"
+#include "map/result_hooks.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -10,13 +11,17 @@ namespace {
 
 constexpr int32_t kMostBreaks = 64;
 
-HRESULT AddValueClass(std::span<const Field* const> fields, const Cell* row, Renderer* renderer) {
+// Clients match a class against the values that their queries give, so these pass the same hook.
+HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, const Cell* row, Renderer* renderer) {
+  std::vector<Cell> cells(row, row + fields.size());
+  RETURN_IF_FAILED(hook(cells));
   std::vector<String> values, labels;
-  for (const Field* field : fields) {
+  for (size_t i = 0; i < fields.size(); ++i) {
+    const Field& field = fields[i];
     Variant value;
-    RETURN_IF_FAILED(CellToVariant(*row++, field->type, &value));
+    RETURN_IF_FAILED(CellToVariant(cells[i], field.type, &value));
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
-    const CodedValue* code = field->domain && !value.IsNothing() ? FindCode(*field->domain, value) : nullptr;
+    const CodedValue* code = field.domain && !value.IsNothing() ? FindCode(*field.domain, value) : nullptr;
     labels.push_back(code ? code->name : values.back());
   }
   renderer->classes.push_back({.value = Join(values, renderer->delimiter),
@@ -30,22 +35,26 @@ HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Rendere
   if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0) return RefuseParameter("fields");
   renderer->kind = Renderer::Kind::UniqueValues;
   definition->Get("delimiter", &renderer->delimiter);
-  std::vector<const Field*> fields(names->Count());
+  std::vector<Field> fields;
   Analysis analysis{.count = query.recordLimit + int64_t{1}};
   for (int32_t i = 0; i < names->Count(); ++i) {
     String name;
     names->Get(i, &name);
-    RETURN_IF_FAILED(FindPublishedField(query.view, name, &fields[i]));
-    renderer->fields.push_back(fields[i]->name);
-    analysis.groupBy.push_back(QuoteName(fields[i]->name));
+    const Field* field = nullptr;
+    RETURN_IF_FAILED(FindPublishedField(query.view, name, &field));
+    fields.push_back(*field);
+    renderer->fields.push_back(field->name);
+    analysis.groupBy.push_back(QuoteName(field->name));
   }
   analysis.orderBy = Join(analysis.groupBy, ",");
 
   ComPtr<ICursor> cursor;
+  RowHook hook;
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
+  RETURN_IF_FAILED(MakeResultHook(query.view, fields, &hook));
   const Cell* row = nullptr;
   HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) RETURN_IF_FAILED(AddValueClass(fields, row, renderer));
+  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) RETURN_IF_FAILED(AddValueClass(fields, hook, row, renderer));
   RETURN_IF_FAILED(stepped);
   if (std::ssize(renderer->classes) <= query.recordLimit) return S_OK;
   return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", query.recordLimit));

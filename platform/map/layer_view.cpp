@@ -92,6 +92,8 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
 
   const MapFields* shown = nullptr;
   RETURN_IF_FAILED(view->layer->GetFields(&shown));
+  // Clients name one moment for all layers of a map; those without a history are read as they are.
+  if (table->Info()->historySince < 0) moment = -1;
   RETURN_IF_FAILED(OpenTableAt(table, version, moment, view->table.Out()));
   RETURN_IF_FAILED(server->GetTimeReference(layerId, view->zone.Out()));
   const TableInfoPtr info = view->table->Info();
@@ -114,7 +116,10 @@ HRESULT Narrow(LayerView* view, std::string_view condition) {
 
 HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter) {
   ComPtr<IQueryFilter> read;
-  RETURN_IF_FAILED(ReadFilter(input, read.Out()));
+  const HRESULT result = ReadFilter(input, read.Out());
+  // Its error text is the bare key.
+  if (result == E_PARAMETER_VALUE) return RefuseParameter(TakeErrorInfo().value_or(ErrorInfo{}).description);
+  RETURN_IF_FAILED(result);
   QueryFilter& criteria = read->Value();
   String where;
   RETURN_IF_FAILED(CheckCondition(view, criteria.where, &where));

@@ -46,11 +46,11 @@ HRESULT OpenAskedView(IMapServer* server, int32_t layerId, IJSONObject* input, L
       return RefuseParameter("layer");
     dynamic->Get("gdbVersion", &version);
   }
-  const String momentText = Member<String>(input, "historicMoment").value_or("0");
+  const String momentText = Member<String>(input, "historicMoment").value_or("-1");
   const std::optional<double> moment = ParseNumber(momentText);
   if (!moment) return RefuseParameter("historicMoment");
   // A day before 1970 is a negative moment, which would mean the present.
-  const Moment past = *moment > 0 ? std::max<Moment>(MomentFromNumber(*moment), 1) : -1;
+  const Moment past = *moment >= 0 ? std::max<Moment>(MomentFromNumber(*moment), 1) : -1;
   RETURN_IF_FAILED(OpenLayerView(server, layerId, version, past, view));
   return Narrow(view, Member<String>(dynamic, "definition").value_or(""));
 }

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "module/value_classes.h"
+#include "query/query_answers.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
 #include "util/output_files.h"
@@ -35,7 +36,7 @@ HRESULT WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData* r
     RETURN_IF_FAILED(WriteWholeFile(file.path, writer.TakeText()));
     result->uri = std::move(file.url);
   }
-  ChargeRequest(service, "costUnitsPerRequestOutObject_query", count);
+  ChargeRequest(service, kCostOfObject, count);
   return S_OK;
 }
 

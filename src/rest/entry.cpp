@@ -2,10 +2,12 @@
 
 #include "base/files.h"
 #include "layer/versioning.h"
+#include "map/result_hooks.h"
 #include "module/log.h"
 #include "rest/authorization.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "util/output_encoding.h"
 #include "util/output_files.h"
 
 namespace orvane {
@@ -113,6 +115,17 @@ HRESULT MoveAnswerToFile(const GraphicOrvane& service, RestResponse& response) {
   return S_OK;
 }
 
+// A value comes out the same in a statistic as in a feature.
+ResultHookScope::Maker OutputRulesOf(const GraphicOrvane& service) {
+  return [&service](int32_t layerId, const Field& field, RowHook* hook) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
+    if (!layer) return S_FALSE;
+    ComPtr<ITimeReference> utc;
+    RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+    return MakeOutputHook(*layer, {field}, utc, hook);
+  };
+}
+
 HRESULT Forward(GraphicOrvane& service, const Forwarding& forwarding, RestRequest request, IJSONObject* input,
                 RestResponse& response) {
   const auto mapService = query<IRESTRequestHandler>(service.map.server);
@@ -129,6 +142,7 @@ HRESULT Forward(GraphicOrvane& service, const Forwarding& forwarding, RestReques
     request.input = rewritten;
   }
   request.capabilities = forwarding.capabilities;
+  const ResultHookScope outputRules(OutputRulesOf(service));
   const HRESULT result = mapService->HandleRESTRequest(request, &response);
 
   if (&forwarding == &kAnalytic && service.inProcess && Succeeded(result) && response.body.IsBytes()) {

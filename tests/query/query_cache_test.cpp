@@ -1,6 +1,7 @@
 #include "base/hash.h"
 #include "base/process.h"
 #include "base/time.h"
+#include "geodatabase/work.h"
 #include "query/wells.h"
 
 namespace kelvo::test {
@@ -59,6 +60,40 @@ TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")")).At(kNames), "Unseen,Unseen");
 }
 
+// As a job does that is still running when another worker starts.
+TEST_F(QueryCacheTest, AnEditThatBeganBeforeTheAnswerWasStoredIsNotHidden) {
+  std::optional<TestService> service;
+  const auto count = [&] {
+    return service->Ask("layers/0", "query", AllRows(R"("returnCountOnly": true)")).At("count");
+  };
+  const auto work = query<IUnitOfWork>(town.Get());
+  Must(work->Start());
+  Delete(wells, 1);
+  SleepFor(30);
+  service.emplace(town, ServiceOptions{.mapProperties = kCachedLayer});
+  ASSERT_EQ(count(), "3");
+  Must(work->Stop(true));
+  EXPECT_EQ(count(), "2");
+}
+
+TEST_F(QueryCacheTest, NorIsACascadeOrTheEditOfAnotherProgram) {
+  const auto pumps = town.Create(Class("pumps").Integer("well"));
+  town.Relate("well_pumps", wells, pumps, "well", true);
+  for (const int well : {1, 2, 3}) Insert(pumps, {{"well", well}});
+  TestService service(town, {.map = R"({"tables": [{"id": 0, "source": "pumps"}]})", .mapProperties = kCachedLayer});
+  const auto count = [&] {
+    return service.Ask("layers/0", "query", AllRows(R"("returnCountOnly": true)")).At("count");
+  };
+  ASSERT_EQ(count(), "3");
+  Delete(wells, 1);
+  EXPECT_EQ(count(), "2");
+
+  SleepFor(30);
+  town.Sql("DELETE FROM pumps WHERE well = 2");
+  town.Sql("UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ', 'now') WHERE table_name = 'pumps'");
+  EXPECT_EQ(count(), "1");
+}
+
 TEST(QueryCache, NeverGivesOneUsersRowsToAnother) {
   const struct {
     const char *definition, *where;
@@ -93,8 +128,10 @@ TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
   TestService service = Start();
   const auto ask = [&](const String& input = AllRows()) { return service.Ask("layers/0", "query", input); };
   SleepFor(1005 - NowMoment() % 1000);
-  const String since = JsonAt(ask().properties, "Last-Modified");
+  const Answer first = ask();
+  const String since = JsonAt(first.properties, "Last-Modified");
   ASSERT_THAT(since, HasSubstr("GMT"));
+  EXPECT_EQ(JsonAt(first.properties, "Cache-Control"), "no-cache");
 
   service.requestProperties = Format(R"({"If-Modified-Since": "%s"})", since);
   EXPECT_EQ(ask().status, 304);

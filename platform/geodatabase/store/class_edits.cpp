@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/store/outermost_shapes.h"
+#include "base/time.h"
 #include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
@@ -88,8 +89,11 @@ HRESULT ClassEdits::WriteClassState(const DatasetEntry& entry, const Change& cha
   if (change.recount || rows < 0) {
     RETURN_IF_FAILED(m_store.QueryInteger("SELECT count(*) FROM " + QuoteName(entry.tableName), &rows));
   }
-  return m_store.Execute("INSERT OR REPLACE INTO kelvo_class_state(dataset, row_count, last_edit) VALUES(?, ?, ?)",
-                         entry.id, rows, moment);
+  // Readers see the edit from now on, however long ago it began: what they have read until now must be older.
+  return m_store.Execute(
+      "INSERT INTO kelvo_class_state(dataset, row_count, last_edit) VALUES(?1, ?2, ?3) "
+      "ON CONFLICT(dataset) DO UPDATE SET row_count = ?2, last_edit = max(?3, ifnull(last_edit, 0) + 1)",
+      entry.id, rows, std::max(moment, NowMoment()));
 }
 
 HRESULT ClassEdits::GetRowCount(const DatasetEntry& entry, int64_t* rows) {
@@ -108,14 +112,18 @@ HRESULT ClassEdits::GetLastEdit(const DatasetEntry& entry, Moment* moment) {
   if (entry.table->registered) {
     RETURN_IF_FAILED(
         m_store.QueryInteger("SELECT last_edit FROM kelvo_class_state WHERE dataset = ?", moment, entry.id));
-    return S_OK;
+    if (*moment == 0) return S_OK;
   }
+  // Other programs tell of their edits only here, and by a clock that may be ahead.
   CachedStatement contents;
   RETURN_IF_FAILED(m_store.Prepare("SELECT last_change FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE",
                                    &contents, entry.tableName));
   const HRESULT stepped = contents->Step();
   RETURN_IF_FAILED(stepped);
-  if (stepped == S_OK && !ParseStoredDate(contents->Text(0), moment)) *moment = 0;
+  Moment changed = 0;
+  if (stepped == S_OK && ParseStoredDate(contents->Text(0), &changed)) {
+    *moment = std::max(*moment, std::min(changed, NowMoment()));
+  }
   return S_OK;
 }
 

@@ -1,0 +1,107 @@
+#include "map/result_sets.h"
+
+#include "base/text.h"
+#include "geodatabase/cursor.h"
+#include "json/document.h"
+#include "json/vocabulary.h"
+#include "json/writer.h"
+
+namespace kelvo {
+namespace {
+
+class NumberCursor : public Object<ICursor> {
+ public:
+  NumberCursor(Fields fields, int32_t number) : m_fields(std::move(fields)), m_number(Cell::OfInt(number)) {}
+
+  const Fields& GetFields() noexcept override { return m_fields; }
+  HRESULT Step(const Cell** row, int64_t*) noexcept override {
+    *row = &m_number;
+    return std::exchange(m_isRead, true) ? S_FALSE : S_OK;
+  }
+  const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_projector; }
+  HRESULT Next(IRow**) noexcept override { return E_NOTIMPL; }
+  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
+  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Fields m_fields;
+  const Cell m_number;
+  const std::shared_ptr<const Projector> m_projector;
+  bool m_isRead = false;
+};
+
+void WriteFields(const Fields& fields, JSONWriter& writer) {
+  writer.StartArray("fields");
+  for (const Field& field : fields) {
+    writer.StartObject();
+    writer.Write("name", field.name);
+    writer.Write("type", TextOf(fieldTypes, static_cast<int32_t>(field.type)));
+    writer.Write("alias", field.alias);
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
+HRESULT WriteJSON(ICursor* rows, const FeatureFormat& format, RowHook hook, String* answer) {
+  const bool isGeoJson = format.shape.format == ShapeFormat::GeoJson;
+  JSONWriter writer;
+  writer.StartObject();
+  isGeoJson ? writer.Write("type", "FeatureCollection") : WriteFields(*format.presentedFields, writer);
+  writer.StartArray("features");
+  FeatureJSON features(writer, *format.presentedFields, format, std::move(hook));
+  const Cell* row = nullptr;
+  HRESULT stepped = S_OK;
+  for (int64_t written = 0; (stepped = rows->Step(&row, nullptr)) == S_OK && written < format.recordLimit; ++written) {
+    RETURN_IF_FAILED(features.Write(row));
+  }
+  RETURN_IF_FAILED(stepped);
+  writer.EndArray();
+  if (stepped == S_OK) writer.Write(gExceededTransferLimitName, true);
+  if (stepped == S_OK && isGeoJson) {
+    writer.StartObject(gProperties);
+    writer.Write(gExceededTransferLimitName, true);
+    writer.EndObject();
+  }
+  writer.EndObject();
+  RETURN_IF_FAILED(writer.Finish());
+  *answer = writer.TakeText();
+  return S_OK;
+}
+
+}  // namespace
+
+ResultFormat ReadResultFormat(IJSONObject* input) {
+  const String name = Member<String>(input, kResultFormatKey).value_or("");
+  if (EqualNoCase(name, "pbf")) return ResultFormat::Pbf;
+  return EqualNoCase(name, "geojson") ? ResultFormat::GeoJson : ResultFormat::Json;
+}
+
+HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,
+                       String* answer) {
+  FeatureFormat features{.writeGeometry = false, .recordLimit = pageSize, .presentedFields = rows->GetFields()};
+  for (int i = 0; i < described.Count(); ++i) {
+    (*features.presentedFields)[i].name = described[i].name;
+    (*features.presentedFields)[i].alias = described[i].alias;
+  }
+  if (format == ResultFormat::Pbf) {
+    features.shape.format = ShapeFormat::Pbf;
+    return FeaturePBF().Encode(rows, features, std::move(hook), answer);
+  }
+  if (format == ResultFormat::GeoJson) features.shape.format = ShapeFormat::GeoJson;
+  return WriteJSON(rows, features, std::move(hook), answer);
+}
+
+HRESULT WriteResultNumber(ResultFormat format, const String& name, int32_t number, String* answer) {
+  const Fields fields = {{.name = name, .alias = name, .type = FieldType::Integer}};
+  return WriteResultSet(format, Make<NumberCursor>(fields, number), fields, 1, {}, answer);
+}
+
+HRESULT WriteResultCount(ResultFormat format, int64_t count, String* answer) {
+  if (format == ResultFormat::Pbf) return FeaturePBF().EncodeCount(static_cast<uint64_t>(count), answer);
+  *answer = format == ResultFormat::GeoJson
+                ? Format(R"({"type":"FeatureCollection","properties":{"count":%d},"features":[]})", count)
+                : Format(R"({"count":%d})", count);
+  return S_OK;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "geodatabase/feature_writers.h"
+
+// The results of an analysis as feature sets without geometry, in the forms of a layer's query.
+namespace kelvo {
+
+struct IJSONObject;
+
+enum class ResultFormat { Json, GeoJson, Pbf };
+
+// The member of an operation's input that names the format; without it the answer is JSON.
+inline constexpr char kResultFormatKey[] = "f";
+ResultFormat ReadResultFormat(IJSONObject* input);
+
+// At most `pageSize` rows, and a mark when the cursor has more. `described` gives its columns their names and aliases.
+HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,
+                       String* answer);
+// One row with one whole number.
+HRESULT WriteResultNumber(ResultFormat format, const String& name, int32_t number, String* answer);
+HRESULT WriteResultCount(ResultFormat format, int64_t count, String* answer);
+
+}  // namespace kelvo
