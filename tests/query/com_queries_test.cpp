@@ -143,5 +143,19 @@ TEST_F(ComQueries, LayersTablesAndPopupsAreThoseOfTheMap) {
   EXPECT_EQ(popups->Items()[0], "&lt;w3&gt;");
 }
 
+TEST_F(ComQueries, ScriptInAPopupIsMadeHarmlessWhereOutputIsProtected) {
+  ComPtr<ILongArray> ids;
+  ASSERT_OK(CreateList(ids.Out()));
+  ASSERT_OK(ids->Add(1));
+  for (const String rule : {"input", "inputOutput"}) {
+    TestService service(db, {.map = R"({"layers": [{"id": 2, "source": "wells",
+                                        "popup": {"type": "text", "content": "<script>{object_id}</script>"}}]})",
+                             .properties = {{"xssPreventionRule", rule}}});
+    ComPtr<IStringArray> popups;
+    ASSERT_OK(QueryHTMLPopups(service.Service(), "", 2, ids, popups.Out()));
+    EXPECT_EQ(popups->Items()[0] == "<script>1</script>", rule == "input") << popups->Items()[0];
+  }
+}
+
 }  // namespace
 }  // namespace orvane::test

@@ -1,3 +1,6 @@
+#include "../geodatabase/version_helpers.h"
+#include "geometry/encoding.h"
+#include "geometry/geometry.h"
 #include "query/wells.h"
 
 namespace kelvo::test {
@@ -161,6 +164,68 @@ TEST(LayerQuery, ReadsVersionsAndNamesAMissingOne) {
   };
   EXPECT_EQ(nameWith(R"("gdbVersion": "DVN.DEFAULT")"), "Low Street");
   EXPECT_EQ(nameWith(Format(R"("historicMoment": %d)", before)), "High Street");
+
+  const As ann("ann");
+  Insert(Branch::Create(town.Get(), "plan").Open("roads"), {{"name", "Bypass"}});
+  EXPECT_EQ(nameWith(R"("gdbVersion": "ann.plan")"), "Low Street,Bypass");
+  const String statistic = R"({"gdbVersion": "ann.plan", "outStatistics": [{"statisticType": "count", "name": "n"}]})";
+  EXPECT_EQ(service.Ask("layers/0", "query", statistic).At("features/0/attributes/n"), "2");
+}
+
+TEST(LayerQuery, GivesMultipatchesCentroidsAndEnvelopesAsAsked) {
+  TestGeodatabase town;
+  Shape roof;
+  ComPtr<IGeometry> geometry;
+  Must(ParseShape(R"({"type": "MultiPatch", "coordinates": [[[[0,0,0],[4,0,0],[4,2,5],[0,0,0]]]]})", GeometryType::Any,
+                  &roof));
+  Must(MakeGeometry(std::move(roof), geometry.Out()));
+  Insert(town.Create(Class("roofs").Shapes(GeometryType::MultiPatch, kTestReference, true)), {{"shape", geometry}});
+  Insert(town.Create(Class("plots").Polygons()), {{"shape", Box(0, 0, 4, 2)}});
+  TestService service(town);
+  const struct {
+    const char *layer, *members, *format, *path, *value;
+  } cases[] = {
+      {"layers/0", "", "json", "features/0/geometry/type", "Polygon"},
+      {"layers/0", R"("multipatchOption": "stripMaterials")", "json", "features/0/geometry/type", "MultiPatch"},
+      {"layers/0", "", "geojson", "features/0/geometry/type", "Polygon"},
+      {"layers/0", "", "pbf", "error/message",
+       "'featureEncoding = kelvoDefault' is not supported for layer with geometry type kelvoGeometryMultiPatch."},
+      {"layers/0", R"("returnGeometry": false)", "pbf", "error", "absent"},
+      {"layers/0", R"("featureEncoding": "kelvoCompressedShapeBuffer")", "pbf", "error", "absent"},
+      {"layers/1", R"("returnCentroid": true, "returnGeometry": false)", "json", "features/0/centroid/coordinates",
+       "[2,1]"},
+      {"layers/1", R"("returnEnvelope": true)", "json", "features/0/envelope/bbox", "[0,0,4,2]"},
+      {"layers/1", R"("returnExtentOnly": true, "objectIds": "9")", "geojson", "bbox", "absent"},
+  };
+  for (const auto& [layer, members, format, path, value] : cases) {
+    const Answer answer = service.Ask(layer, "query", AllRows(members), format);
+    EXPECT_EQ(answer.At(path), value) << members << answer.body;
+  }
+}
+
+TEST(LayerQuery, SearchesTheFullTextIndex) {
+  TestGeodatabase town;
+  const auto notes = town.Create(Class("notes").Text("text").FullText());
+  for (const char* text : {"old well", "new pump", "dry well"}) Insert(notes, {{"text", text}});
+  TestService service(town);
+  const String search = R"({"fullText": [{"searchTerms": "well"}], )";
+  EXPECT_EQ(service.Ask("layers/0", "query", search + R"("returnIdsOnly": true})").At("objectIds"), "[1,3]");
+  EXPECT_EQ(service.Ask("layers/0", "query", search + R"("outStatistics": [{"statisticType": "count", "name": "n"}]})")
+                .At("features/0/attributes/n"),
+            "2");
+}
+
+TEST(LayerQuery, DatesInAnUnknownZoneNeedAClientThatKnows) {
+  TestGeodatabase town;
+  Insert(town.Create(Class("notes").Date("seen")), {{"seen", Variant::FromDate(43831.5)}});
+  TestService service(town, {.map = R"({"timeZone": "unknown", "tables": [{"id": 0, "source": "notes"}]})"});
+  const String members = R"("outFields": "seen", "layerDefs": {"0": "1=1"}, "calcExpression": [])";
+  for (const auto& [resource, operation] : {std::pair{"layers/0", "query"}, {"", "query"}, {"layers/0", "calculate"}}) {
+    EXPECT_THAT(service.Ask(resource, operation, AllRows(members)).Error(), HasSubstr("in database time")) << operation;
+  }
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(members + R"(, "timeReferenceUnknownClient": true)"))
+                .At("features/0/attributes/seen"),
+            "1577880000000");
 }
 
 }  // namespace
