@@ -24,7 +24,8 @@ struct ExtensionType {
   String library;  // Empty: the classes are in this process's class table.
   Guid classId;
   std::vector<Guid> factories;
-  String capabilities;  // For a service that names none.
+  String capabilities;                  // For a service that names none.
+  std::vector<Guid> scalableFactories;  // Told only of services that have `jsonProperties`.
 };
 
 struct ExtensionDefinition {

@@ -67,7 +67,11 @@ void TellFactories(const HostConfiguration& host, const ServiceDefinition& servi
   const RequestScope scope(MakeServiceEnvironment(host, service, nullptr), &host, &service);
   for (const ExtensionDefinition& extension : service.extensions) {
     const ExtensionType& type = *host.FindType(extension.type);
-    for (const Guid& classId : type.factories) {
+    std::vector<Guid> factories = type.factories;
+    if (!service.jsonProperties.empty()) {
+      factories.insert(factories.end(), type.scalableFactories.begin(), type.scalableFactories.end());
+    }
+    for (const Guid& classId : factories) {
       WarnIfFailed(Tell(type, classId, host, service, event), Format("A factory of %s failed", service.name));
       ClearErrorInfo();
     }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "base/property_set.h"
 #include "base/time.h"
+#include "geodatabase/objects3d.h"
 #include "geometry/geometry.h"
 #include "geometry/reference.h"
 #include "module/property_info.h"
@@ -19,6 +21,8 @@ struct DataObject {
   ObjectState state = ObjectState::DataObject;
   ComPtr<IPropertySet> properties;
   ComPtr<IGeometry> geometry;
+  // Of a 3D feature, for which an empty list says that it has no files. Streams, XML and clones leave it out.
+  std::optional<std::vector<AssetMapping>> assetMappings;
 
   bool IsFeature() const { return state == ObjectState::Feature; }
 };

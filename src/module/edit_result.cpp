@@ -14,13 +14,15 @@ void WriteEditResultMembers(JSONWriter& writer, const EditResult& result, bool w
     writer.Write(gGlobalId, result.globalId);
   }
   writer.Write(c_success, result.succeeded);
-  if (result.succeeded) return;
-
-  writer.StartObject(c_error);
-  writer.Write(c_code, result.code);
-  if (result.extendedCode) writer.Write(c_extendedCode, *result.extendedCode);
-  writer.Write(c_description, result.description);
-  writer.EndObject();
+  if (!result.succeeded) {
+    writer.StartObject(c_error);
+    writer.Write(c_code, result.code);
+    if (result.extendedCode) writer.Write(c_extendedCode, *result.extendedCode);
+    writer.Write(c_description, result.description);
+    writer.EndObject();
+  }
+  if (result.details) writer.Write(c_details, result.details);
+  if (result.infos) writer.Write("infos", result.infos);
 }
 
 String OidArrayToString(const EditResults& results) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "geodatabase/edits.h"
+#include "json/document.h"
 #include "module/platform.h"
 
 namespace kelvo {
@@ -20,8 +21,9 @@ struct EditResult {
   bool succeeded = false;
   int32_t code = -1;
   String description;
-  // Only JSON shows it.
+  // Only JSON shows these three. The arrays, which may be null, tell what became of a feature's 3D files.
   std::optional<int32_t> extendedCode;
+  ComPtr<IJSONArray> details, infos;
 
   static EditResult Success(int64_t objectId, String globalId = {}) { return {objectId, std::move(globalId), true, 0}; }
   static EditResult Failure(EditError error, int64_t objectId = -1, String globalId = {}) {
@@ -31,7 +33,8 @@ struct EditResult {
 using EditResults = std::vector<EditResult>;
 
 // Into the object that the writer has open: "objectId", "globalId" if asked for (null when there is none), "success",
-// and of a failure "error" with "code", "extendedCode" where there is one, and "description".
+// and of a failure "error" with "code", "extendedCode" where there is one, and "description"; then "details" and
+// "infos" where it has them.
 void WriteEditResultMembers(JSONWriter& writer, const EditResult& result, bool withGlobalId);
 
 // For the log: "OID Array = [7, 9]".

@@ -40,6 +40,7 @@ struct ValueTraits<orvane::GraphicFeatures> {
   static constexpr orvane::ClassIdentity kClass = {"DE67889D-D193-458C-80A1-79666C23C87B"_guid, "GraphicFeatures",
                                                    "ArrayOfGraphicFeature"};
   static const ValueType kType;
+  static constexpr Guid kElementIid = ValueTraits<orvane::DataObject>::kFeatureIid;
 };
 
 template <>
@@ -49,6 +50,7 @@ struct ValueTraits<orvane::DataObjects> {
   static constexpr orvane::ClassIdentity kClass = {"873A22BF-D7F4-4348-991A-8D5CB0909164"_guid, "DataObjects",
                                                    "DataObjects", "kelvoCarto.DataObjects"};
   static const ValueType kType;
+  static constexpr bool kAbsentMeansNull = true;
 };
 
 template <>
@@ -76,6 +78,7 @@ struct ValueTraits<orvane::DataObjectGroups> {
   static constexpr orvane::ClassIdentity kClass = {"D3395657-A678-4037-98C7-0EFE9E8B517C"_guid, "DataObjectGroups",
                                                    "DataObjectGroups", "kelvoCarto.DataObjectGroups"};
   static const ValueType kType;
+  static constexpr bool kAbsentMeansNull = true;
 };
 
 template <>
@@ -195,26 +198,33 @@ struct ValueTraits<orvane::TableEditResults> {
 template <>
 struct ValueTraits<orvane::SplitEdit> {
   static constexpr Guid kIids[] = {"C5D2F4C2-5DBC-4C46-B7B6-959FC0B720E9"_guid};
-  static constexpr orvane::ClassIdentity kClass = {"03C10A45-1616-4D09-9D7B-E2FD97506D92"_guid, "SplitEdit"};
+  static constexpr orvane::ClassIdentity kClass = {"03C10A45-1616-4D09-9D7B-E2FD97506D92"_guid, "SplitEdit",
+                                                   "SplitEdit"};
+  static const ValueType kType;
 };
 
 template <>
 struct ValueTraits<orvane::DivideEdit> {
   static constexpr Guid kIids[] = {"17727282-920A-42EA-838E-9A597F290F0B"_guid};
-  static constexpr orvane::ClassIdentity kClass = {"16E9293C-FB98-4A5F-9236-307937BC2C79"_guid, "DivideEdit"};
+  static constexpr orvane::ClassIdentity kClass = {"16E9293C-FB98-4A5F-9236-307937BC2C79"_guid, "DivideEdit",
+                                                   "DivideEdit"};
+  static const ValueType kType;
 };
 
 template <>
 struct ValueTraits<orvane::CombineEdit> {
   static constexpr Guid kIids[] = {"7182A1CD-D4CF-4572-A15D-D3D3B6EF87A3"_guid};
-  static constexpr orvane::ClassIdentity kClass = {"82953E8C-753D-4070-8CEE-44A6D452B952"_guid, "CombineEdit"};
+  static constexpr orvane::ClassIdentity kClass = {"82953E8C-753D-4070-8CEE-44A6D452B952"_guid, "CombineEdit",
+                                                   "CombineEdit"};
+  static const ValueType kType;
 };
 
 template <>
 struct ValueTraits<orvane::DeleteAssociationEdit> {
   static constexpr Guid kIids[] = {"838DABEA-4022-4915-9976-D87999E1D1F6"_guid};
-  static constexpr orvane::ClassIdentity kClass = {"93AD668A-2061-4897-8937-A38CF1A82BFF"_guid,
+  static constexpr orvane::ClassIdentity kClass = {"93AD668A-2061-4897-8937-A38CF1A82BFF"_guid, "DeleteAssociationEdit",
                                                    "DeleteAssociationEdit"};
+  static const ValueType kType;
 };
 
 template <>
@@ -314,6 +324,7 @@ struct ValueTraits<orvane::DataObjectTables> {
   static constexpr orvane::ClassIdentity kClass = {"5B33000E-64D3-43B6-89CB-A6E435B9B58D"_guid, "DataObjectTables",
                                                    "ArrayOfDataObjectTable"};
   static const ValueType kType;
+  static constexpr Guid kElementIid = "72EE5F8A-F039-48DA-B057-E61C7B6382DA"_guid;
 };
 
 template <>
@@ -322,6 +333,7 @@ struct ValueTraits<orvane::GraphicFeatureLayers> {
   static constexpr orvane::ClassIdentity kClass = {"92C36F80-E7CD-4A51-95B9-640BE8D4F5F2"_guid, "GraphicFeatureLayers",
                                                    "ArrayOfGraphicFeatureLayer"};
   static const ValueType kType;
+  static constexpr Guid kElementIid = "D932A966-DAD8-4D0E-8807-DEAD0DAE0AAC"_guid;
 };
 
 }  // namespace kelvo

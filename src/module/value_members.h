@@ -63,6 +63,17 @@ struct ListCodec {
   }
 };
 
+// A form that lets in only what answers the list's kElementIid.
+template <class List, class Form = AsObject<typename List::value_type>>
+struct AsElementOf : Form {
+  static HRESULT Unpack(const typename Form::Stored& stored, typename List::value_type* element) {
+    if (stored && !query<IUnknown>(stored, ValueTraits<List>::kElementIid)) {
+      return Refuse(E_NOINTERFACE, "The list holds an object of another kind.");
+    }
+    return Form::Unpack(stored, element);
+  }
+};
+
 // The one row of a list of objects.
 template <class List, class Form = AsObject<typename List::value_type>>
 constexpr ValueMember ObjectsOf(const char* elementName) {
@@ -116,6 +127,42 @@ class RowCodec : public Codec {
 
   ValueMember m_row;
 };
+
+// Empties its member in a clone, and takes no part in anything else.
+template <class T>
+class UnclonedCodec final : public Codec {
+ public:
+  HRESULT Save(const void*, IStream*, bool) const override { return E_UNEXPECTED; }
+  HRESULT Load(void*, IStream*) const override { return E_UNEXPECTED; }
+  HRESULT Write(const void*, const ValueMember&, IXMLSerializeData*) const override { return E_UNEXPECTED; }
+  HRESULT Read(void*, const ValueMember&, IXMLSerializeData*, int32_t) const override { return E_UNEXPECTED; }
+  HRESULT Unshare(void* value) const override {
+    *static_cast<T*>(value) = {};
+    return S_OK;
+  }
+  bool Equal(const void*, const void*) const override { return true; }
+};
+
+template <class T>
+inline constexpr UnclonedCodec<T> kUnclonedCodec{};
+
+// A member that stays with its own struct: no stream, document or clone has it.
+template <auto member>
+constexpr ValueMember UnclonedMember() {
+  using Pointer = MemberPointer<decltype(member)>;
+  return {.name = "",
+          .address = [](void* owner) -> void* { return &(static_cast<typename Pointer::Owner*>(owner)->*member); },
+          .streamCodec = &kUnclonedCodec<typename Pointer::Type>,
+          .xmlCodec = nullptr,
+          .inStream = false,
+          .inXml = false};
+}
+
+// A member that is cloned and compared, but not stored.
+template <auto member>
+constexpr ValueMember UnstoredMember() {
+  return MemberOf<member>("").StreamOnly().XmlOnly();
+}
 
 // A member that XML shows only for some values of its struct.
 template <class T>

@@ -105,6 +105,7 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     map.server = mapServer;
     info = Make<OrvaneInfo>();
     RETURN_IF_FAILED(ConnectToMap(*this, mapProperties));
+    m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
     m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
     return S_OK;
   });
@@ -141,13 +142,8 @@ HRESULT GraphicOrvane::Activate() noexcept {
     // A job worker starts the service as the server does, and says who it is only with its one request.
     if (Property<String>(environment, c_serviceUrlInproc)) inProcess = true;
 
-    // Nobody listens without a subscriber: a listener costs an object for each row that is written.
     InitWebhookQueue(webhooks, environment, kServerWebhookKeys);
-    if (!webhooks.HasConfiguredEditEvents()) {
-      m_events.reset();
-    } else if (!m_events) {
-      RETURN_IF_FAILED(TableEvents::Listen(layers, webhooks, &m_events));
-    }
+    RETURN_IF_FAILED(m_events->ListenWhileWanted());
 
     const std::optional<String> baseUrl = Property<String>(environment, c_requestContextUrl);
     if (baseUrl && !map.virtualOutputDirectory.starts_with("http") && !m_relativeOutputDirectory) {
@@ -172,6 +168,21 @@ HRESULT GraphicOrvane::InitWebhooks() noexcept {
     }
     return S_OK;
   });
+}
+
+HRESULT GraphicOrvane::OnCreate(IRow* row) noexcept {
+  if (m_events) m_events->Report(row, &ITableEvents::OnCreate);
+  return S_OK;
+}
+
+HRESULT GraphicOrvane::OnDelete(IRow* row) noexcept {
+  if (m_events) m_events->Report(row, &ITableEvents::OnDelete);
+  return S_OK;
+}
+
+HRESULT GraphicOrvane::OnChange(IRow* row) noexcept {
+  if (m_events) m_events->Report(row, &ITableEvents::OnChange);
+  return S_OK;
 }
 
 HRESULT GraphicOrvane::CheckConnections() {

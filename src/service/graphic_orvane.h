@@ -7,10 +7,12 @@
 #include <vector>
 
 #include "base/text.h"
+#include "geodatabase/table.h"
 #include "host/server_object.h"
 #include "host/webhooks.h"
 #include "layer/orvane_info.h"
 #include "map/map_server.h"
+#include "module/connection_points.h"
 #include "service/registry.h"
 #include "service/settings.h"
 
@@ -59,9 +61,6 @@ struct DataFacts {
   bool multipleLayersPerFeatureClass = false;
   // The table that owns an attachment table; both names unqualified and in upper case.
   std::map<String, String> attachmentTableOwners;
-
-  // What else says whether the data can be synchronised stands in the service's `info`.
-  bool allTablesReplicaTracked = false;
 };
 
 struct ServiceTimeZones {
@@ -90,7 +89,11 @@ class TableEvents;
 
 // The state of one feature service on one thread, and its life cycle. Operations are free functions that are handed
 // this object; the class that a host creates stands on top of it in rest/.
-class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IObjectActivate, IGraphicOrvaneInit> {
+//
+// It has a connection point for ITableEvents: from the next Activate on, a sink hears of each row that is written to a
+// layer, a table or their attachments.
+class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IObjectActivate, IGraphicOrvaneInit,
+                                    ITableEvents, ConnectionPointContainer> {
  public:
   // The routes must outlive it.
   explicit GraphicOrvane(std::span<const RestRoute> routes = {});
@@ -127,6 +130,11 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   HRESULT InitWebhooks() noexcept override;
   ServiceSettings& Settings() noexcept override { return settings; }
 
+  // For callers who write rows on a connection of their own. Rows of other tables are passed over.
+  HRESULT OnCreate(IRow* row) noexcept override;
+  HRESULT OnDelete(IRow* row) noexcept override;
+  HRESULT OnChange(IRow* row) noexcept override;
+
  private:
   HRESULT CheckConnections();
   HRESULT CheckStructure();
@@ -135,6 +143,8 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   void Disconnect() noexcept;
 
   ComPtr<IServerObjectHelper> m_helper;
+  ConnectionPoint& m_listeners = AddConnectionPoint(IidOf<ITableEvents>());
+  // Null unless the service runs.
   std::unique_ptr<TableEvents> m_events;
   // Of the first layer's table at the start. A change anywhere in the catalogue brings another.
   TableInfoPtr m_structure;

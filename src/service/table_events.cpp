@@ -1,6 +1,6 @@
 #include "service/table_events.h"
 
-#include "geodatabase/table.h"
+#include "geodatabase/cursor.h"
 
 namespace orvane {
 namespace {
@@ -11,40 +11,64 @@ struct EventBits {
 constexpr EventBits kRowBits = {1, 2, 4};
 constexpr EventBits kAttachmentBits = {8, 16, 32};
 
+// Not the service itself: a table holds its sinks, and the service its tables.
 class Sink : public Object<ITableEvents> {
  public:
-  Sink(WebhooksHelper& webhooks, EventBits bits) : m_webhooks(webhooks), m_bits(bits) {}
+  Sink(WebhooksHelper& webhooks, const ConnectionPoint& listeners, EventBits bits)
+      : m_webhooks(webhooks), m_listeners(listeners), m_bits(bits) {}
 
-  HRESULT OnCreate(IRow*) noexcept override { return m_webhooks.SetEditEvents({m_bits.created}); }
-  HRESULT OnChange(IRow*) noexcept override { return m_webhooks.SetEditEvents({m_bits.changed}); }
-  HRESULT OnDelete(IRow*) noexcept override { return m_webhooks.SetEditEvents({m_bits.deleted}); }
+  HRESULT OnCreate(IRow* row) noexcept override { return Pass(row, &ITableEvents::OnCreate, m_bits.created); }
+  HRESULT OnChange(IRow* row) noexcept override { return Pass(row, &ITableEvents::OnChange, m_bits.changed); }
+  HRESULT OnDelete(IRow* row) noexcept override { return Pass(row, &ITableEvents::OnDelete, m_bits.deleted); }
 
  private:
+  HRESULT Pass(IRow* row, TableEvents::Event event, uint64_t bit) noexcept {
+    m_listeners.Tell<ITableEvents>([&](ITableEvents& listener) { (listener.*event)(row); });
+    return m_webhooks.SetEditEvents({bit});
+  }
+
   WebhooksHelper& m_webhooks;
+  const ConnectionPoint& m_listeners;
   EventBits m_bits;
 };
 
 }  // namespace
 
-HRESULT TableEvents::Listen(const OrvaneLayers& layers, WebhooksHelper& webhooks,
-                            std::unique_ptr<TableEvents>* events) {
-  auto made = std::make_unique<TableEvents>();
-  const auto rows = Make<Sink>(webhooks, kRowBits), attachments = Make<Sink>(webhooks, kAttachmentBits);
+TableEvents::TableEvents(const OrvaneLayers& layers, WebhooksHelper& webhooks, const ConnectionPoint& listeners)
+    : m_webhooks(webhooks), m_listeners(listeners) {
+  const auto rows = Make<Sink>(webhooks, listeners, kRowBits);
+  const auto attachments = Make<Sink>(webhooks, listeners, kAttachmentBits);
   for (const auto& [id, layer] : layers.GetDataObjectTables()) {
-    RETURN_IF_FAILED(made->Advise(layer->source.table, rows));
-    if (layer->attachments.table) RETURN_IF_FAILED(made->Advise(layer->attachments.table, attachments));
+    // An attachment table that is published itself counts as a table.
+    m_tables[layer->source.table->Name()] = {layer->source.table, rows};
+    if (ITable* table = layer->attachments.table) m_tables.try_emplace(table->Name(), Watched{table, attachments});
   }
-  *events = std::move(made);
+}
+
+TableEvents::~TableEvents() { StopListening(); }
+
+HRESULT TableEvents::ListenWhileWanted() {
+  if (!m_webhooks.HasConfiguredEditEvents() && m_listeners.GetSinks().empty()) {
+    StopListening();
+    return S_OK;
+  }
+  for (auto& [name, watched] : m_tables) {
+    if (!watched.isAdvised) RETURN_IF_FAILED(watched.table->Advise(watched.sink));
+    watched.isAdvised = true;
+  }
   return S_OK;
 }
 
-HRESULT TableEvents::Advise(ITable* table, ITableEvents* sink) {
-  m_connections.emplace_back(table, sink);
-  return table->Advise(sink);
+void TableEvents::StopListening() noexcept {
+  for (auto& [name, watched] : m_tables) {
+    if (std::exchange(watched.isAdvised, false)) watched.table->Unadvise(watched.sink);
+  }
 }
 
-TableEvents::~TableEvents() {
-  for (const auto& [table, sink] : m_connections) table->Unadvise(sink);
+void TableEvents::Report(IRow* row, Event event) noexcept {
+  ComPtr<ITable> table;
+  if (!row || row->GetTable(table.Out()) != S_OK) return;
+  if (const auto found = m_tables.find(table->Name()); found != m_tables.end()) (*found->second.sink.*event)(row);
 }
 
 }  // namespace orvane

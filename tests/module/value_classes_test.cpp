@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/log.h"
+#include "json/writer.h"
 #include "xml/message.h"
 
 namespace orvane {
@@ -137,6 +138,10 @@ std::vector<Sample> Samples() {
        {"Adds", "Deletes", "LayerOrTableID", "Updates"}},
       {ToObject(TableEditResult{2, std::nullopt, EditResults{}, EditResults{kRefused}}),
        {"DeleteResults", "LayerOrTableID", "UpdateResults"}},
+      {ToObject(SplitEdit{7, Row().geometry, std::vector<int64_t>{8, 9}}), {"ObjectID", "Geometry", "Results"}},
+      {ToObject(DivideEdit{kDataObjectClass.id, {2, 3}, Names{"{A}"}}), {"GlobalID", "NumUnits", "DividedGlobalIDs"}},
+      {ToObject(CombineEdit{{kDataObjectClass.id}, kGraphicFeatureClass.id}), {"GlobalIDs", "CombinedGlobalID"}},
+      {ToObject(DeleteAssociationEdit{Row().properties}), {"Association"}},
       {ToObject(Answer("native", TransportType::Embedded)),
        {"ServiceDataOptions", "Object", "NotModified", "ResponseETag"}},
       {ToObject(Answer("json", TransportType::Embedded)),
@@ -179,6 +184,40 @@ TEST(ValueClasses, ACloneIsDeep) {
   EXPECT_TRUE(EqualObjects(source, AsUnknown(ToObject(TableEdits{{2, Rows()}}))));
 }
 
+TEST(ValueClasses, ThumbnailsAndAssetsStayWithTheOriginal) {
+  TemplateInfo info = {.prototype = Row(), .thumbnail = MakeJSONObject()};
+  info.prototype->assetMappings = {{.assetName = "roof.glb"}};
+  const ComPtr<IUnknown> source = ToObject(info);
+  ComPtr<IUnknown> clone;
+  ASSERT_EQ(CloneOrShare(source, clone.Out()), S_OK);
+  EXPECT_TRUE(EqualObjects(source, clone));
+  EXPECT_FALSE(ValueIn<TemplateInfo>(clone)->thumbnail || ValueIn<TemplateInfo>(clone)->prototype->assetMappings);
+  EXPECT_TRUE(ValueIn<TemplateInfo>(source)->thumbnail && ValueIn<TemplateInfo>(source)->prototype->assetMappings);
+}
+
+TEST(ValueClasses, AreDirtyFromAChangeUntilTheyAreSavedOrLoaded) {
+  ComPtr<IPersistStream> list;
+  ASSERT_EQ(CreateObject(ValueTraits<EditResults>::kClass.id, list.Out()), S_OK);
+  EXPECT_EQ(list->IsDirty(), S_FALSE);
+  ValueIn<EditResults>(list)->push_back(kRefused);
+  const String bytes = Saved(list);
+  EXPECT_EQ(list->IsDirty(), S_OK);
+
+  ComPtr<IMemoryStream> stream;
+  CreateMemoryStream(stream.Out());
+  ASSERT_EQ(list->Save(stream, true), S_OK);
+  EXPECT_EQ(list->IsDirty(), S_FALSE);
+  ComPtr<IUnknown> loaded;
+  ASSERT_EQ(Load(bytes, &loaded), S_OK);
+  EXPECT_EQ(query<IPersistStream>(loaded)->IsDirty(), S_FALSE);
+}
+
+TEST(ValueClasses, RowsForgetTheReferencesThatADocumentLacks) {
+  const ComPtr<IUnknown> rows = ToObject(Rows());
+  ASSERT_EQ(query<IXMLSerialize>(rows)->Deserialize(SoapMessage("Empty", PresentNamespace()).parameters), S_OK);
+  EXPECT_FALSE(ValueIn<DataObjects>(rows)->timeReference);
+}
+
 TEST(ValueClasses, AListInAStreamIsAWordACountAndRecords) {
   const String record = Saved(ToObject(TableIdentity{3, "Roads"}));
   EXPECT_EQ(record.substr(kObjectRecordBytes), String("\1\0\3\0\0\0\5\0\0\0Roads", 15));
@@ -203,8 +242,8 @@ TEST(ValueClasses, BrokenStreamsAreRefused) {
   row[kObjectRecordBytes + 2] = 7;
   EXPECT_EQ(Load(row, &loaded), E_FAIL);
 
-  const Guid& split = ValueTraits<SplitEdit>::kClass.id;
-  EXPECT_EQ(Load(String(reinterpret_cast<const char*>(&split), sizeof split) + String(8, '\0'), &loaded),
+  const Guid& service = kGraphicOrvaneClass.id;
+  EXPECT_EQ(Load(String(reinterpret_cast<const char*>(&service), sizeof service) + String(8, '\0'), &loaded),
             REGDB_E_CLASSNOTREG);
 }
 
@@ -272,6 +311,28 @@ TEST(DataObject, ItsStateDecidesItsClass) {
   Guid classId;
   query<IPersistStream>(object)->GetClassID(&classId);
   EXPECT_EQ(classId, kGraphicFeatureClass.id);
+}
+
+TEST(DataObject, DoesNotPassForAFeature) {
+  const ComPtr<IUnknown> row = ToObject(Row(ObjectState::DataObject)), feature = ToObject(Row());
+  EXPECT_EQ(query<IClone>(feature)->Assign(query<IClone>(row)), E_FAIL);
+  EXPECT_TRUE(ValueIn<DataObject>(feature)->IsFeature());
+  EXPECT_EQ(query<IClone>(feature)->Assign(query<IClone>(ToObject(DataObject{ObjectState::Feature}))), S_OK);
+  EXPECT_FALSE(ValueIn<DataObject>(feature)->geometry);
+
+  ComPtr<IUnknown> loaded;
+  EXPECT_EQ(Load(Saved(ToObject(GraphicFeatures{Row(ObjectState::DataObject)})), &loaded), E_NOINTERFACE);
+}
+
+TEST(EditResult, ItsArraysFollowItsOwnMembers) {
+  EditResult result = EditResult::Success(7);
+  ParseJSON("[1]", result.details.Out());
+  ParseJSON("[2]", result.infos.Out());
+  JSONWriter writer;
+  writer.StartObject();
+  WriteEditResultMembers(writer, result, false);
+  writer.EndObject();
+  EXPECT_EQ(writer.TakeText(), R"({"objectId":7,"success":true,"details":[1],"infos":[2]})");
 }
 
 TEST(TemplateInfo, ItsPrototypeIsACopyWithEditableFieldsOnly) {

@@ -28,7 +28,9 @@ class RemovalTest : public ::testing::Test {
   }
 
   void Tell(const ClassIdentity& factory, ServiceEvent event = ServiceEvent::removal) {
-    host.extensionTypes = {{.name = "Orvane", .factories = {factory.id}}};
+    host.extensionTypes = {{.name = "Orvane"}};
+    ExtensionType& type = host.extensionTypes[0];
+    (factory.id == kConfigurationFactoryClass.id ? type.factories : type.scalableFactories) = {factory.id};
     TellFactories(host, service, event);
   }
 
@@ -68,6 +70,30 @@ TEST_F(RemovalTest, DataGoesOnlyWhenTheInputFolderSaysThatItCameWithTheService) 
   Tell(kConfigurationFactoryClass);
   EXPECT_THAT(Datasets(), ElementsAre("roads"));
   EXPECT_THAT(log.Texts(), Contains(kAllDeleted));
+}
+
+TEST_F(RemovalTest, AFeatureClassTakesItsFeatureDatasetAlong) {
+  ComPtr<IJSONObject> definition;
+  ComPtr<IDataset> water;
+  Must(ParseJSON(Format(R"({"spatialReference": %d})", kTestReference), definition.Out()));
+  Must(town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
+  for (const char* name : {"pipes", "valves", "meters"}) {
+    Class member = Class(name).Points();
+    member.info.parent = water->Id();
+    town.Create(member);
+  }
+  RemoveScalable("town", "", R"("layerIds": ["0", "1"], "layers": {
+      "0": {"adminLayerInfo": {"tableName": "pipes"}}, "1": {"adminLayerInfo": {"tableName": "valves"}}})");
+  EXPECT_EQ(Datasets(), before);
+  EXPECT_THAT(log.Texts(2), IsEmpty());
+}
+
+TEST_F(RemovalTest, AServiceWithoutADefinitionIsNoneOfTheScalableFactorysBusiness) {
+  Tell(kScalableConfigurationFactoryClass);
+  EXPECT_THAT(log.Texts(), IsEmpty());
+  service.jsonProperties = "{";
+  Tell(kScalableConfigurationFactoryClass);
+  EXPECT_THAT(log.Texts(1), Contains(HasSubstr("Invalid scalable feature service configuration")));
 }
 
 TEST_F(RemovalTest, WithoutItsOwnMapNothingIsDeleted) {

@@ -38,6 +38,17 @@ TEST_F(RequestsTest, FileAddressesBeginWithTheAddressOfTheirOwnRequest) {
   EXPECT_EQ(service->Activate(), E_UNEXPECTED);
 }
 
+TEST_F(RequestsTest, CarryTheRealmAndCostWhatTheMapSays) {
+  TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "wells"}],
+                                        "costUnits": {"costUnitsPerRequestUnit_queryCount": 2.5}})",
+                             .properties = {{"realm", "town.example"}}});
+  EXPECT_EQ(service.Ask("layers/0", "query", R"({"where": "1=1", "returnCountOnly": true})").meter.cost, 2.5);
+  EXPECT_EQ(service.Ask("layers/0", "query", R"({"where": "1=1"})").meter.cost, 0);
+
+  const Request request(service.Service(), {});
+  EXPECT_EQ(Property<String>(request.scope.Properties(), c_realm), "town.example");
+}
+
 TEST_F(RequestsTest, EachKindOfEditSetsItsBitAndNoneOutlivesItsRequest) {
   town.EnableAttachments(wells);
   const auto unpublished = town.Create(Class("notes").Text("name"));

@@ -23,6 +23,23 @@ TEST(ServedEditsTest, AGeodatabaseFolderIsReadOnlyWhateverTheCapabilities) {
   EXPECT_EQ(answer.At("features/*/attributes/note"), "First") << answer.body;
 }
 
+TEST(ServedEditsTest, AnOperationNeedsItsCapability) {
+  TestGeodatabase town;
+  const auto visits = town.Create(Class("visits").Text("note"));
+  Insert(visits, {{"note", "First"}});
+  const Answer refused = TestService(town, {.capabilities = "Query"})
+                             .Ask("layers/0", "addFeatures", R"({"features": [{"attributes": {"note": "Second"}}]})");
+  EXPECT_EQ(refused.result, E_CAPABILITY_NOT_SUPPORTED);
+  EXPECT_THAT(refused.body, HasSubstr("The requested capability is not supported."));
+
+  TestService updating(town, {.capabilities = "Query,Update"});
+  updating.Ask("layers/0", "applyEdits", Adds(R"({"note": "Second"})"));
+  updating.Ask("layers/0", "applyEdits", R"({"updates": [{"attributes": {"object_id": 1, "note": "Changed"}}]})");
+  EXPECT_THAT(Rows(visits, "note"), ElementsAre("Changed"));
+
+  EXPECT_EQ(TestService(town, {.capabilities = ""}).Ask("", "queryDomains", R"({"layers": [0]})").result, S_OK);
+}
+
 TEST(ServedEditsTest, MarkupIsTakenOnlyInTrustedFields) {
   TestGeodatabase town;
   const auto roads = town.Create(Class("Roads").Text("NAME").Text("NOTE"));

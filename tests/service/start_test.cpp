@@ -121,17 +121,48 @@ TEST(StartTest, EditorTrackingInDatabaseTimeNeedsAZoneAndNoCompany) {
   EXPECT_EQ(mixed.error, "Mixing of Editor Tracking time zones (Database and UTC) not allowed.");
 }
 
+TEST(StartTest, TrackingWithoutDateFieldsIsJudgedAfterTheLayers) {
+  Class dateless = TrackedInDatabaseTime("visits");
+  dateless.info.tracking.created = dateless.info.tracking.edited = "";
+  TestGeodatabase town;
+  town.Create(dateless);
+  const BareService alone(town);
+  EXPECT_EQ(alone.result, E_MAP_TIME_ZONE_MISSING);
+  EXPECT_THAT(alone.error, HasSubstr("Time zone missing for map"));
+
+  town.Create(Class("wells").Points().Tracked());
+  const BareService mixed(town);
+  EXPECT_EQ(mixed.result, E_TRACKING_ZONES_DIFFER);
+  EXPECT_THAT(mixed.error, HasSubstr("Cannot publish Feature Service with Layers/Tables"));
+}
+
+TEST(StartTest, OnlyAToolThatDescribesAMapPutsUpWithASecondWorkspace) {
+  TestGeodatabase town, other;
+  town.Create(Class("wells").Points());
+  other.Create(Class("far").Points().History(Registration::BranchVersioned));
+  const TestService hosted(town, {.map = Format(R"({"layers": [
+      {"id": 0, "source": "wells"}, {"id": 1, "source": "far", "database": "%s"}]})",
+                                                other.Path())});
+  const auto tool = Make<GraphicOrvane>();
+  ASSERT_OK(tool->Connect(hosted.Service().map.server, MakePropertySet({{"CallingContext", "sdgenerator"}})));
+  EXPECT_THAT(LayerIds(*tool), ElementsAre(0, 1));
+  EXPECT_FALSE(tool->data.hasVersionedData);
+  ASSERT_OK(tool->Connect(hosted.Service().map.server, MakePropertySet({{"CallingContext", "other"}})));
+  EXPECT_THAT(LayerIds(*tool), ElementsAre(0));
+}
+
 TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
   using enum Registration;
   const struct {
     Registration first, second;
-    bool perLayer, perReplica;
+    bool perLayer, perReplica, bothWays;
   } cases[] = {
-      {ArchivingOnly, ArchivingOnly, true, false}, {BranchVersioned, NotVersioned, false, true},
-      {ArchivingOnly, NotVersioned, false, false}, {ArchivingOnly, BranchVersioned, false, false},
-      {NotVersioned, NotVersioned, false, false},
+      {ArchivingOnly, ArchivingOnly, true, false, true},  {BranchVersioned, BranchVersioned, false, true, true},
+      {Versioned, Versioned, false, true, false},         {BranchVersioned, NotVersioned, false, true, false},
+      {ArchivingOnly, NotVersioned, false, false, false}, {ArchivingOnly, BranchVersioned, false, false, true},
+      {NotVersioned, NotVersioned, false, false, false},
   };
-  for (const auto& [first, second, perLayer, perReplica] : cases) {
+  for (const auto& [first, second, perLayer, perReplica, bothWays] : cases) {
     SCOPED_TRACE(Format("%d and %d", first, second));
     TestGeodatabase town;
     town.Create(Class("wells").Points().History(first));
@@ -140,6 +171,7 @@ TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
     EXPECT_EQ(service.result, perLayer || perReplica ? S_OK : E_ABORT);
     EXPECT_EQ(service->info->supportsPerLayerSync, perLayer);
     EXPECT_EQ(service->info->supportsPerReplicaSync, perReplica);
+    EXPECT_EQ(service->info->supportsBiDirectionalSyncForServer, bothWays);
     EXPECT_EQ(service->data.hasBranchVersionedData, first == BranchVersioned || second == BranchVersioned);
   }
 }

@@ -39,9 +39,11 @@ constexpr ValueMember kDataObjectMembers[] = {
     MemberOf<&DataObject::state, AsObjectState>("State").StreamOnly(),
     MemberOf<&DataObject::properties>("Properties").Of("PropertySet"),
     kGeometry.Row(),
+    UnclonedMember<&DataObject::assetMappings>(),
 };
 constexpr ValueMember kDataObjectArrayMembers[] = {ObjectsOf<DataObjectArray>("DataObject")};
-constexpr ValueMember kGraphicFeaturesMembers[] = {ObjectsOf<GraphicFeatures>("GraphicFeature")};
+constexpr ValueMember kGraphicFeaturesMembers[] = {
+    ObjectsOf<GraphicFeatures, AsElementOf<GraphicFeatures>>("GraphicFeature")};
 
 constexpr LoggedWhenUnreadable kObjects(ObjectMember<&DataObjects::objects>("DataObjectArray"));
 constexpr LoggedWhenUnreadable kSpatialReference(

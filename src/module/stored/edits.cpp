@@ -37,11 +37,37 @@ constexpr ValueMember kEditResultMembers[] = {
 };
 constexpr ValueMember kEditResultsMembers[] = {ObjectsOf<EditResults>("EditResult")};
 
+constexpr ValueMember kSplitEditMembers[] = {
+    MemberOf<&SplitEdit::objectId>("ObjectID"),
+    MemberOf<&SplitEdit::geometry>("Geometry").Of("Geometry"),
+    MemberOf<&SplitEdit::results>("Results"),
+};
+
+constexpr ValueMember kDivideEditMembers[] = {
+    MemberOf<&DivideEdit::globalId>("GlobalID"),
+    MemberOf<&DivideEdit::numUnits>("NumUnits"),
+    MemberOf<&DivideEdit::dividedGlobalIds>("DividedGlobalIDs"),
+    MemberOf<&DivideEdit::connectedEdgeGlobalIds>("ConnectedEdgeGlobalIDs"),
+};
+
+constexpr ValueMember kCombineEditMembers[] = {
+    MemberOf<&CombineEdit::globalIds>("GlobalIDs"),
+    MemberOf<&CombineEdit::combinedGlobalId>("CombinedGlobalID"),
+    MemberOf<&CombineEdit::deletedGlobalIds>("DeletedGlobalIDs"),
+};
+
+constexpr ValueMember kDeleteAssociationEditMembers[] = {MemberOf<&DeleteAssociationEdit::association>("Association")};
+
 constexpr ValueMember kTableEditMembers[] = {
     ObjectMember<&TableEdit::adds>("Adds"),
     MemberOf<&TableEdit::deletes, AsLongArray>("Deletes").Of("ArrayOfInt"),
     MemberOf<&TableEdit::layerOrTableId>("LayerOrTableID"),
     ObjectMember<&TableEdit::updates>("Updates"),
+    UnstoredMember<&TableEdit::deletesGlobalIds>(),
+    UnstoredMember<&TableEdit::splits>(),
+    UnstoredMember<&TableEdit::divideGroupedObjects>(),
+    UnstoredMember<&TableEdit::combineGroupedObjects>(),
+    UnstoredMember<&TableEdit::deleteAssociations>(),
 };
 constexpr ValueMember kTableEditsMembers[] = {ObjectsOf<TableEdits>("TableEdit")};
 
@@ -61,6 +87,11 @@ using namespace orvane;
 
 constinit const ValueType ValueTraits<EditResult>::kType = ValueTypeOf<EditResult>(kEditResultMembers);
 constinit const ValueType ValueTraits<EditResults>::kType = ValueTypeOf<EditResults>(kEditResultsMembers);
+constinit const ValueType ValueTraits<SplitEdit>::kType = ValueTypeOf<SplitEdit>(kSplitEditMembers);
+constinit const ValueType ValueTraits<DivideEdit>::kType = ValueTypeOf<DivideEdit>(kDivideEditMembers);
+constinit const ValueType ValueTraits<CombineEdit>::kType = ValueTypeOf<CombineEdit>(kCombineEditMembers);
+constinit const ValueType ValueTraits<DeleteAssociationEdit>::kType =
+    ValueTypeOf<DeleteAssociationEdit>(kDeleteAssociationEditMembers);
 constinit const ValueType ValueTraits<TableEdit>::kType = ValueTypeOf<TableEdit>(kTableEditMembers);
 constinit const ValueType ValueTraits<TableEdits>::kType = ValueTypeOf<TableEdits>(kTableEditsMembers);
 constinit const ValueType ValueTraits<TableEditResult>::kType = ValueTypeOf<TableEditResult>(kTableEditResultMembers);

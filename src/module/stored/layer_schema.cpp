@@ -98,6 +98,7 @@ constexpr ValueMember kTemplateInfoMembers[] = {
     MemberOf<&TemplateInfo::description>("Description"),
     MemberOf<&TemplateInfo::name>("Name"),
     ObjectMember<&TemplateInfo::prototype>("Prototype").Of("DataObject"),
+    UnclonedMember<&TemplateInfo::thumbnail>(),
 };
 constexpr ValueMember kTemplateInfosMembers[] = {ObjectsOf<TemplateInfos>("TemplateInfo")};
 

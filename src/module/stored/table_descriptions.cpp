@@ -28,19 +28,10 @@ struct AsWideBoolean {
   }
 };
 
-// The layer's class stands above this folder, so its interfaces are known here by their ids.
-constexpr Guid kDataObjectTableIid = "72EE5F8A-F039-48DA-B057-E61C7B6382DA"_guid;
-constexpr Guid kGraphicFeatureLayerIid = "D932A966-DAD8-4D0E-8807-DEAD0DAE0AAC"_guid;
-
-template <const Guid& iid>
-struct AsAnswering {
+struct AsItself {
   using Stored = ComPtr<IUnknown>;
   static HRESULT Pack(const Stored& object, Stored* stored) { return object.CopyTo(stored->Out()); }
-  static HRESULT Unpack(const Stored& stored, Stored* object) {
-    if (stored && !query<IUnknown>(stored, iid))
-      return Refuse(E_NOINTERFACE, "The list holds an object of another kind.");
-    return stored.CopyTo(object->Out());
-  }
+  static HRESULT Unpack(const Stored& stored, Stored* object) { return stored.CopyTo(object->Out()); }
 };
 
 constexpr ValueMember kTableIdentityMembers[] = {
@@ -71,9 +62,9 @@ constexpr int16_t kMappingVersions[] = {-1, -1, -1, -1, 1, 2};
 constexpr ValueMember kMappingsMembers[] = {ObjectsOf<GFLayerTableDataMappings>("GFLayerTableDataMapping")};
 
 constexpr ValueMember kDataObjectTablesMembers[] = {
-    ObjectsOf<DataObjectTables, AsAnswering<kDataObjectTableIid>>("DataObjectTable")};
+    ObjectsOf<DataObjectTables, AsElementOf<DataObjectTables, AsItself>>("DataObjectTable")};
 constexpr ValueMember kGraphicFeatureLayersMembers[] = {
-    ObjectsOf<GraphicFeatureLayers, AsAnswering<kGraphicFeatureLayerIid>>("GraphicFeatureLayer")};
+    ObjectsOf<GraphicFeatureLayers, AsElementOf<GraphicFeatureLayers, AsItself>>("GraphicFeatureLayer")};
 
 }  // namespace
 

@@ -41,8 +41,9 @@ HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayer
   const auto layer = Make<GraphicFeatureLayer>(type);
   layer->settings = SettingsForLayers(service.settings);
   RETURN_IF_FAILED(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
-  if (service.settings.enableZDefaults && layer->geometry.hasZ)
+  if (service.settings.enableZDefaults && layer->geometry.hasZ) {
     layer->settings.zDefault = service.settings.zDefaultValue;
+  }
   RETURN_IF_FAILED(InitializeWorkspaceEnvironment(service.data, *layer, check));
   return service.layers.AddLayer(layer);
 }

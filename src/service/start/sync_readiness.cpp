@@ -1,5 +1,6 @@
 #include "service/start/sync_readiness.h"
 
+#include "geodatabase/history.h"
 #include "layer/versioning.h"
 #include "module/log.h"
 
@@ -21,7 +22,7 @@ TableCounts CountTables(const OrvaneLayers& layers) {
   TableCounts counts;
   for (const auto& [id, layer] : layers.GetDataObjectTables()) {
     ++counts.all;
-    counts.replicaTracked += layer->versioning.isChangeTracked;
+    counts.replicaTracked += IsChangeTracked(*layer->source.table->Info());
     counts.hasOrientedImagery |= layer->geometry.featureType == FeatureType::OrientedImagery;
     if (layer->versioning.syncCanReturnChanges) {
       ++(IsBranched(*layer) ? counts.branched : IsVersioned(*layer) ? counts.versioned : counts.archived);
@@ -46,7 +47,7 @@ void InitializeSyncAndDataFlags(GraphicOrvane& service) {
     if (settings.syncEnabled) LogError(kMethod, Msg::OrientedImageryNotSynced);
     return;
   }
-  service.data.allTablesReplicaTracked = counts.replicaTracked == counts.all;
+  info.supportsBiDirectionalSyncForServer = counts.replicaTracked == counts.all;
   if (counts.archived == counts.all) {
     info.supportsPerLayerSync = true;
   } else if (counts.versioned == counts.all) {
@@ -59,8 +60,6 @@ void InitializeSyncAndDataFlags(GraphicOrvane& service) {
     LogWarning(kMethod, Msg::TablesNotReadyForSync);
   }
   info.mapDataSupportsSync = info.supportsPerLayerSync || info.supportsPerReplicaSync;
-  info.supportsBiDirectionalSyncForServer =
-      info.mapDataSupportsSync && settings.allowBidirectionalRegisterReplicaForServer;
 }
 
 }  // namespace orvane

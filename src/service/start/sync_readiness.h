@@ -5,7 +5,7 @@
 namespace orvane {
 
 // Decides from the history that the tables keep whether, and in which model, they could be synchronised, and says so
-// in `service.info` and `service.data`.
+// in `service.info`.
 void InitializeSyncAndDataFlags(GraphicOrvane& service);
 
 }  // namespace orvane
