@@ -65,8 +65,33 @@ HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOpt
   return S_OK;
 }
 
+// The null element of a caller's list is an object without anything. It gets neither a row nor a result.
+class CallersRows final : public EditSource {
+ public:
+  explicit CallersRows(const DataObjects& rows) : m_all(rows) {
+    spatialReference = rows.spatialReference;
+    timeReference = rows.timeReference;
+  }
+
+  HRESULT Next(DataObject* row) override {
+    HRESULT read = m_all.Next(row);
+    while (read == S_OK && !row->properties && !row->geometry) read = m_all.Next(row);
+    return read;
+  }
+  HRESULT Rewind() override { return m_all.Rewind(); }
+
+ private:
+  DataObjectsSource m_all;
+};
+
+void LogInput(const Method& method, const GraphicFeatureLayer& layer, const DataObjects& rows) {
+  if (!WillLog(kLogEverything)) return;
+  LogTrace(QualifiedName(method), "Input Features Information: %s",
+           LayerOidArrayToString(layer.id, layer.fields.oidPropName, rows.objects));
+}
+
 std::unique_ptr<EditSource> SourceOf(const std::optional<DataObjects>& rows) {
-  return rows && !rows->objects.empty() ? std::make_unique<DataObjectsSource>(*rows) : nullptr;
+  return rows && !rows->objects.empty() ? std::make_unique<CallersRows>(*rows) : nullptr;
 }
 
 }  // namespace
@@ -74,7 +99,8 @@ std::unique_ptr<EditSource> SourceOf(const std::optional<DataObjects>& rows) {
 HRESULT Add(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& features,
             EditResults* results) {
   return EditLayer(service, kAdd, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
-    DataObjectsSource rows(features);
+    LogInput(kAdd, layer, features);
+    CallersRows rows(features);
     return Add(layer, rows, how, outcome);
   });
 }
@@ -82,7 +108,8 @@ HRESULT Add(GraphicOrvane& service, const ComEditOptions& options, int32_t layer
 HRESULT Update(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& updates,
                EditResults* results) {
   return EditLayer(service, kUpdate, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
-    DataObjectsSource rows(updates);
+    LogInput(kUpdate, layer, updates);
+    CallersRows rows(updates);
     return Update(layer, rows, how, outcome);
   });
 }

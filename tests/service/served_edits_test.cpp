@@ -1,5 +1,6 @@
 #include "geodatabase/attachments.h"
 #include "module/results.h"
+#include "rest/interfaces.h"
 #include "service/fixtures.h"
 
 // What the start decided, as a client that edits meets it.
@@ -38,6 +39,20 @@ TEST(ServedEditsTest, AnOperationNeedsItsCapability) {
   EXPECT_THAT(Rows(visits, "note"), ElementsAre("Changed"));
 
   EXPECT_EQ(TestService(town, {.capabilities = ""}).Ask("", "queryDomains", R"({"layers": [0]})").result, S_OK);
+}
+
+TEST(ServedEditsTest, ANullElementOfAListAddsNoRow) {
+  TestGeodatabase town;
+  const auto visits = town.Create(Class("visits").Text("note"));
+  const TestService service(town);
+  const auto list = ToObject(DataObjectArray{});
+  Must(query<IXMLObjectArrayImpl>(list)->AddElement(nullptr));
+  list->Value().push_back({.properties = MakePropertySet({{"note", "Seen"}})});
+
+  ComPtr<IEditResults> results;
+  ASSERT_OK(query<IGraphicOrvane>(&service.Service())->Add(0, ToObject(DataObjects{list->Value()}), results.Out()));
+  EXPECT_EQ(results->Value().size(), 1u);
+  EXPECT_THAT(Rows(visits, "note"), ElementsAre("Seen"));
 }
 
 TEST(ServedEditsTest, MarkupIsTakenOnlyInTrustedFields) {

@@ -51,14 +51,15 @@ HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayer
 HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
   ComPtr<ITable> table;
   RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
-  if (!query<IFeatureClass>(table))
+  if (!query<IFeatureClass>(table)) {
     return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, mapLayer->Info().name));
+  }
   return AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
 }
 
 void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
-  LogFailure(failure, method);
-  ClearErrorInfo();
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
   LogError(method, message, info.name);
 }
 
