@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
 #include "base/time.h"
 #include "layer/initialization.h"
 #include "module/log.h"
