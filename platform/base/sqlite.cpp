@@ -14,13 +14,6 @@ namespace {
 // setting only before its first use, and PROJ opens a database too: hence at load time.
 [[maybe_unused]] const int kMemoryStatusResult = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
-String Quote(std::string_view text, char quote) {
-  String quoted(1, quote);
-  for (const char c : text) quoted.append(c == quote ? 2 : 1, c);
-  quoted += quote;
-  return quoted;
-}
-
 HRESULT CodeOfFailure(int result) {
   switch (result & 0xFF) {
     case SQLITE_BUSY:
@@ -47,10 +40,6 @@ HRESULT SqliteResult(int result, sqlite3* database) noexcept {
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
   return Refuse(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
 }
-
-String QuoteIdentifier(std::string_view name) { return Quote(name, '"'); }
-
-String QuoteText(std::string_view text) { return Quote(text, '\''); }
 
 SqliteStatement::~SqliteStatement() { sqlite3_finalize(m_handle); }
 

@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/quoting.h"
 #include "com/hresult.h"
 
 struct sqlite3;
@@ -17,10 +18,6 @@ namespace kelvo {
 // S_OK for SQLite's successes. A failure sets the error text and is E_DATA_LOCKED (busy, locked), E_FIELD_VALUE (a
 // constraint), E_ABORT (interrupted), E_OUTOFMEMORY or E_DATABASE. `database` may be null.
 HRESULT SqliteResult(int result, sqlite3* database) noexcept;
-
-// "name" and 'text', with inner quotes doubled.
-String QuoteIdentifier(std::string_view name);
-String QuoteText(std::string_view text);
 
 // By its first bytes. Never open a database as a plain file to find out: closing that would drop the locks of every
 // connection that this process has to it.

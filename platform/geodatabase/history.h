@@ -41,6 +41,8 @@ struct TableSource {
   // insert id, no RETURNING, and an insert brings its object id.
   String target;
   bool writable = false;
+  // Like `name`, for the rows that do not come from the plain table, and maybe a few more; empty with `changed`.
+  String images = {};
 };
 
 HRESULT GetTableSource(ITable* table, TableSource* source);

@@ -1,4 +1,3 @@
-#include "base/sqlite.h"
 #include "base/text.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
@@ -33,8 +32,6 @@ bool IsBalanced(std::string_view text) {
 }
 
 }  // namespace
-
-String QuoteName(std::string_view name) { return QuoteIdentifier(name); }
 
 HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
   if (!out) return E_POINTER;

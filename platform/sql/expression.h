@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/quoting.h"
 #include "sql/fields.h"
 
 namespace kelvo {
@@ -135,8 +136,5 @@ String InList(std::string_view field, std::span<const String> values);
 String OwnedBy(std::string_view field, std::string_view user, bool own);
 // The value as it is written in a condition on a field of that type; E_FIELD_VALUE when it is no such value.
 HRESULT Literal(const Variant& value, FieldType type, String* out);
-// In double and in single quotes, inner ones doubled; right for our grammar and for SQLite's.
-String QuoteName(std::string_view name);
-String QuoteText(std::string_view text);
 
 }  // namespace kelvo

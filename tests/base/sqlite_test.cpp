@@ -49,7 +49,7 @@ TEST_F(Sqlite, BoundValuesKeepTheirType) {
 TEST_F(Sqlite, QuotesAnyName) {
   const String name = "odd \"name\"; 'ö'";
   String found;
-  ASSERT_EQ(m_database.Execute("CREATE TABLE " + QuoteIdentifier(name) + " (v)"), S_OK);
+  ASSERT_EQ(m_database.Execute("CREATE TABLE " + QuoteName(name) + " (v)"), S_OK);
   EXPECT_EQ(m_database.QueryValue("SELECT name FROM sqlite_master WHERE name = " + QuoteText(name), &found), S_OK);
   EXPECT_EQ(found, name);
   EXPECT_EQ(m_database.QueryValue("SELECT \"missing\" FROM t", &found), E_DATABASE);

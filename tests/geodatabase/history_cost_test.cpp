@@ -89,5 +89,23 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
 }
 
+TEST(HistoryCost, AWindowInABranchLooksOnceAtEachOfItsEdits) {
+  constexpr int kEdits = 500;
+  TestGeodatabase file;
+  file.Create(Class("things").Points().History(Registration::BranchVersioned));
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  const auto planned = plan.Open("things");
+  EditGuard guard(plan.workspace);
+  Must(guard.Start());
+  for (int i = 0; i < kEdits; ++i) Insert(planned, {{"shape", Point(i, i)}});
+  Must(guard.Commit());
+  const auto search = [&] {
+    ComPtr<ICursor> cursor;
+    Must(planned->Search(MakeFilter({.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))}), true, cursor.Out()));
+    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("8", "9"));
+  };
+  EXPECT_LT(StepsOf(file.Get(), search), 25 * kEdits);
+}
+
 }  // namespace
 }  // namespace kelvo::test

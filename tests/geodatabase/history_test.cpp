@@ -123,6 +123,50 @@ TEST(History, HasTheEditsOfOtherPrograms) {
   EXPECT_THAT(Rows(TableAt(wells, "", before), "name"), ElementsAre("replaced", "renumbered", "deleted"));
 }
 
+TEST(History, HasTheRowThatAnotherProgramReplacesByItsGlobalId) {
+  for (const char* sql :
+       {"INSERT OR REPLACE INTO wells(name, global_id) SELECT 'new', global_id FROM wells WHERE object_id = 1",
+        "UPDATE OR REPLACE wells SET global_id = (SELECT global_id FROM wells WHERE object_id = 1) WHERE object_id = "
+        "2"}) {
+    SCOPED_TRACE(sql);
+    TestGeodatabase file;
+    const auto wells = file.Create(Wells(BranchVersioned));
+    for (const char* name : {"evicted", "other"}) Insert(wells, {{"name", name}});
+    const Branch plan = Branch::Create(file.Get(), "plan");
+    const Moment before = MomentOf(file.Get());
+    file.Sql(sql);
+    EXPECT_THAT(Differences(wells, Change::Delete, before), ElementsAre("evicted>evicted"));
+    EXPECT_THAT(Rows(plan.Open("wells"), "name"), ElementsAre("evicted", "other"));
+  }
+}
+
+// That is how other programs change the type of a column. The triggers go with the old table.
+TEST(History, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Class("wells").Text("name").FullText().History(BranchVersioned));
+  for (const char* name : {"same", "old", "gone"}) Insert(wells, {{"name", name}});
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  const auto planned = plan.Open("wells");
+  Update(planned, 2, {{"name", "mine"}});
+  const int64_t ofBranch = Insert(planned, {{"name", "planned"}});
+  const Moment before = MomentOf(file.Get());
+  file.Sql("CREATE TABLE anew(object_id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT(50), global_id TEXT(38))");
+  file.Sql(
+      "INSERT INTO anew SELECT object_id, replace(name, 'old', 'theirs'), global_id FROM wells WHERE name <> 'gone'");
+  file.Sql("DROP TABLE wells");
+  file.Sql("ALTER TABLE anew RENAME TO Wells");
+
+  EXPECT_EQ(plan->Post("DEFAULT"), E_NOT_RECONCILED);
+  EXPECT_GT(Insert(wells, {{"name", "later"}}), ofBranch);
+  EXPECT_THAT(Differences(wells, Change::Insert, before), ElementsAre(">later"));
+  EXPECT_THAT(Differences(wells, Change::Update, before), ElementsAre("old>theirs"));
+  EXPECT_THAT(Differences(wells, Change::Delete, before), ElementsAre("gone>gone"));
+  EXPECT_THAT(Rows(planned, "name"), ElementsAre("same", "mine", "gone", "planned"));
+  int64_t found = 0;
+  ASSERT_OK(wells->Count(MakeFilter({.text = {{.text = "theirs"}}}), &found));
+  EXPECT_EQ(found, 1);
+}
+
 TEST(History, FollowsNewColumnsWhoeverAddsThem) {
   for (const bool byAnotherProgram : {false, true}) {
     SCOPED_TRACE(byAnotherProgram);

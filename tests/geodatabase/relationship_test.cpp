@@ -78,6 +78,21 @@ TEST_F(RelationshipClass, ReadsTheStateOfItsWorkspace) {
   EXPECT_THAT(PairsOf(residents, {2}, Role::Destination), ElementsAre(Pair(2, 3)));
 }
 
+TEST_F(RelationshipClass, ASideWithoutHistoryIsReadAsItIsAtAPastMoment) {
+  const auto pets = database.Create(Class("pets").Text("name").Integer("owner"));
+  database.Relate("pets_of", people, pets, "owner");
+  Insert(pets, {{"name", "Rex"}, {"owner", 2}});
+  RowState before;
+  Must(database->GetMoment(&before.moment));
+  ComPtr<IWorkspace> past;
+  ComPtr<IRelationshipClass> then;
+  Must(database->At(before, past.Out()));
+  Must(past->OpenRelationshipClass("pets_of", then.Out()));
+  ComPtr<ICursor> rows;
+  ASSERT_OK(then->Related({2}, Role::Origin, nullptr, rows.Out()));
+  EXPECT_THAT(Rows(rows, "name"), ElementsAre("Rex"));
+}
+
 TEST_F(RelationshipClass, KeysMustExistAndFit) {
   RelationshipInfo wanted;
   wanted.origin = houses->Id();

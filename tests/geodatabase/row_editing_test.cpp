@@ -92,6 +92,18 @@ TEST_F(RowEditingTest, TheGeodatabaseFillsIdsMeasuresAndTracking) {
   EXPECT_GT(ValueOf(lots, 1, "edited").DateValue(), created.DateValue());
 }
 
+TEST_F(RowEditingTest, TrackingThatIsNotInUtcIsInTheZoneOfTheFile) {
+  town.Sql("UPDATE kelvo_geodatabase SET time_zone = 'Asia/Kolkata', version = version + 1");
+  Class local = Class("wells").Tracked();
+  local.info.tracking.utc = false;
+  const auto wells = town.Create(local);
+  Date told = 0;
+  ASSERT_OK(TrackingTime(wells, &told));
+  for (const Date date : {told, ValueOf(wells, Insert(wells, {}), "created").DateValue()}) {
+    EXPECT_NEAR((date - Now()) * 24, 5.5, 0.1);
+  }
+}
+
 TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {
   const auto wells = town.Create(Class("wells")
                                      .Points()
@@ -375,6 +387,16 @@ TEST(ForeignEditingTest, AKeyThatIsNotTheRowIdGetsValuesToo) {
     EXPECT_EQ(Insert(file.Open("t"), {{"n", 1}}), 41) << layout;
     EXPECT_THAT(file.Sql("SELECT id FROM t WHERE n = 1"), ElementsAre("41")) << layout;
   }
+}
+
+TEST(ForeignEditingTest, AnEditThatTheFileIgnoresIsNoSuccess) {
+  const auto file = TestGeodatabase::Foreign(ForeignTable("t", "code TEXT UNIQUE ON CONFLICT IGNORE") + R"(
+      CREATE TRIGGER keep BEFORE DELETE ON t BEGIN SELECT RAISE(IGNORE); END;)");
+  const auto table = file.Open("t");
+  for (const char* code : {"a", "b"}) Insert(table, {{"code", code}});
+  EXPECT_EQ(TryInsert(table, {{"code", "a"}}), E_FIELD_VALUE);
+  EXPECT_EQ(TryUpdate(table, 2, {{"code", "a"}}), E_FIELD_VALUE);
+  EXPECT_EQ(table->DeleteRows(Where("code = 'a'")), E_FIELD_VALUE);
 }
 
 TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {

@@ -306,6 +306,31 @@ TEST_F(SearchTest, Analyses) {
   EXPECT_EQ(wells->Analyse(nullptr, of({percentile(1.5, false)}), cursor.Out()), E_INVALIDARG);
 }
 
+TEST(TimestampOffsetTest, IsComparedByItsInstantInAnalysesAndDistinctValues) {
+  TestGeodatabase file;
+  const auto calls = file.Create(Class("calls").Add("at", FieldType::TimestampOffset));
+  for (const char* at : {"2020-05-01T12:00:00+05:00", "2020-05-01T09:00:00+00:00", "2020-05-01T10:00:00+01:00",
+                         "2020-05-01T08:00:00-04:00"}) {
+    Insert(calls, {{"at", at}});
+  }
+  Analysis what;
+  what.measures = {{.kind = "min", .expression = "at", .name = "first"},
+                   {.kind = "max", .expression = "at", .name = "last"}};
+  ComPtr<ICursor> cursor;
+  const Cell* row = nullptr;
+  ASSERT_OK(calls->Analyse(nullptr, what, cursor.Out()));
+  ASSERT_OK(cursor->Step(&row, nullptr));
+  EXPECT_THAT(String(row[0].View()), HasSubstr("T12:00"));
+  EXPECT_THAT(String(row[1].View()), HasSubstr("T08:00"));
+
+  what = {.measures = {{.kind = "count", .name = "n"}}, .groupBy = {"at"}};
+  ASSERT_OK(calls->Analyse(nullptr, what, cursor.Out()));
+  EXPECT_THAT(Rows(cursor, "n"), ElementsAre("1", "2", "1"));
+  int64_t distinct = 0;
+  ASSERT_OK(calls->Count(Filter([](auto& f) { f.subFields = "at", f.distinct = true; }), &distinct));
+  EXPECT_EQ(distinct, 3);
+}
+
 TEST(ForeignSearchTest, DatesInSeveralFormsSortAndCountAsTheirMoments) {
   const auto file = TestGeodatabase::Foreign(ForeignTable("visits", "seen DATETIME") + R"(
       INSERT INTO visits(seen) VALUES('2020-05-01T10:00:00.500Z'), ('2020-05-01T10:00:00Z'), ('2020-05-01 10:00:00.000');)");

@@ -22,10 +22,14 @@ class SplitRow : public ::testing::Test {
   }
 
   TestGeodatabase database;
-  ComPtr<ITable> lots = database.Create(Class("lots").Polygons().Measures().Text("name")
+  ComPtr<ITable> lots = database.Create(Class("lots")
+                                            .Polygons()
+                                            .Measures()
+                                            .Text("name")
                                             .Integer("trees", SplitBy(SplitPolicy::GeometryRatio))
                                             .Integer("zone", SplitBy(SplitPolicy::Duplicate))
-                                            .Integer("checked", SplitBy(SplitPolicy::DefaultValue)).Default(0)
+                                            .Integer("checked", SplitBy(SplitPolicy::DefaultValue))
+                                            .Default(0)
                                             .Constraint("trees > 0", "A lot needs a tree."));
   ComPtr<IRow> row;
   std::vector<ComPtr<IRow>> made;
@@ -33,12 +37,21 @@ class SplitRow : public ::testing::Test {
 
 TEST_F(SplitRow, TheRowKeepsTheLargestPiece) {
   ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
-  EXPECT_THAT(Rows(lots, "object_id, shape_area, name, trees, zone, checked"), ElementsAre("1|70|A|8|4|9", "2|30|A|3|4|0"));
+  EXPECT_THAT(Rows(lots, "object_id, shape_area, name, trees, zone, checked"),
+              ElementsAre("1|70|A|8|4|9", "2|30|A|3|4|0"));
   ASSERT_EQ(made.size(), 1u);
   EXPECT_EQ(made[0]->Id(), 2);
   Shape kept;
   ASSERT_OK(row->GetShape(&kept));
   EXPECT_EQ(Area(kept), 70);
+}
+
+TEST_F(SplitRow, PiecesKeepTheValuesThatClientsMayNotEdit) {
+  TableInfo wanted = *lots->Info();
+  wanted.fields[wanted.fields.Find("name")].editable = false;
+  Must(database->ChangeClass(lots, wanted));
+  ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
+  EXPECT_THAT(Rows(lots, "name"), ElementsAre("A", "A"));
 }
 
 TEST_F(SplitRow, AMissOrARefusedPieceChangesNothing) {

@@ -131,6 +131,23 @@ TEST_F(Versions, DefaultIsTheAdministratorsAndCanBeProtected) {
   EXPECT_OK(plan->Post("DEFAULT"));
 }
 
+TEST_F(Versions, GoWithAllRightsToANewOwnerWhoHasNoneOfThatName) {
+  const Branch plan = Create("plan", VersionAccess::Private);
+  {
+    As carl("carl");
+    Create("plan");
+  }
+  ASSERT_OK(plan->SetEvaluated(1234));
+  ASSERT_OK(plan->SetForReplica(true));
+  EXPECT_EQ(plan->SetOwner("Carl"), E_VERSION_EXISTS);
+  ASSERT_OK(plan->SetOwner("bob"));
+  EXPECT_EQ(TryInsert(plan.Open("wells")), E_ACCESSDENIED);
+  EXPECT_EQ(plan->SetEvaluated(5678), E_ACCESSDENIED);
+  EXPECT_THAT(file.Sql("SELECT owner, name FROM kelvo_version WHERE for_replica"), ElementsAre("bob|plan"));
+  As bob("bob");
+  EXPECT_EQ(Branch::Find(file.Get(), "bob.plan").Info().evaluated, 1234);
+}
+
 TEST_F(Versions, BeginAsTheirParentWasAtTheMoment) {
   const Moment early = MomentOf(file.Get());
   Update(wells, 1, {{"name", "later"}});
@@ -343,6 +360,26 @@ TEST_F(Sessions, OneThatLostItsLockCannotUndoTheWorkOfOthers) {
   }
 }
 
+TEST_F(Sessions, AreListedAlsoWhenExpiredAndTellWhoMayPost) {
+  const Branch plan = Create("plan"), other = Create("other");
+  plan.StartEditing();
+  LetLocksExpire();
+  As administrator(kAdministrator);
+  ASSERT_OK(other.sessions->Start(NewGuid()));
+  const auto list = [&] {
+    std::vector<VersionLock> locks;
+    Must(main.sessions->ListLocks(&locks));
+    std::vector<String> lines;
+    for (const VersionLock& lock : locks) lines.push_back(Format("%s %d %d", lock.owner, lock.type, int{lock.canPost}));
+    return lines;
+  };
+  EXPECT_THAT(list(), ElementsAre("ann 2 1", "root 1 1"));
+  ASSERT_OK(main->SetAccess(static_cast<int32_t>(VersionAccess::Protected)));
+  EXPECT_THAT(list(), ElementsAre("ann 2 0", "root 1 1"));
+  ASSERT_OK(main.sessions->PurgeLocks(plan.Info().id));
+  EXPECT_THAT(list(), ElementsAre("root 1 1"));
+}
+
 TEST_F(Sessions, AContinuedOperationIsOneStepWithTheLastButNeverWithAReconcile) {
   const Branch plan = Create("plan");
   const auto planned = plan.Open("wells");
@@ -360,7 +397,14 @@ TEST_F(Sessions, AContinuedOperationIsOneStepWithTheLastButNeverWithAReconcile) 
     return moment;
   };
   const Moment first = edit(1, 20, false);
+  const auto lastEdit = [&] {
+    Date date = 0;
+    Must(planned->GetLastEdit(&date));
+    return date;
+  };
+  const Date lastOfFirst = lastEdit();
   EXPECT_EQ(edit(2, 20, true), first);
+  EXPECT_GT(lastEdit(), lastOfFirst) << "cached answers go by it";
   EXPECT_GT(edit(1, 30, false), first);
   plan.Reconcile();
   EXPECT_GT(edit(2, 30, true), plan.Info().reconciled);

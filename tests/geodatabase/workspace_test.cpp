@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "com/error_info.h"
+#include "geodatabase/store/workspace_object.h"
 #include "geodatabase/work.h"
 #include "support/geodatabase.h"
 
@@ -56,6 +57,18 @@ TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsConnectionText) {
   EXPECT_EQ(workspace->Factory(), kFolderGeodatabaseFactory);
   ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("last"));
+}
+
+TEST(WorkspaceTest, AScratchFileIsWholeOnceItIsSealed) {
+  const TempFolder folder;
+  const String place = folder.Path() / "scratch.gpkg";
+  ComPtr<IWorkspace> scratch;
+  ComPtr<ITable> wells;
+  ASSERT_OK(CreateScratchWorkspace(kGeoPackageFactory, place, scratch.Out()));
+  ASSERT_OK(scratch->CreateClass(Class("wells").Text("name").info, nullptr, wells.Out()));
+  Insert(wells, {{"name", "kept"}});
+  ASSERT_OK(scratch->Seal());
+  EXPECT_THAT(Rows(TestGeodatabase::CopyOf(place).Open("wells"), "name"), ElementsAre("kept"));
 }
 
 TEST(WorkspaceTest, AFileThatMayNotBeWrittenIsReadAsItIs) {
@@ -179,6 +192,37 @@ TEST_F(UnitOfWorkTest, NothingIsSavedAfterSqliteHasUndoneTheTransaction) {
   EXPECT_FALSE(work->IsOpen());
   Insert(wells, {{"name", "later"}});
   EXPECT_THAT(town.Sql("SELECT name FROM wells"), ElementsAre("later"));
+}
+
+TEST_F(UnitOfWorkTest, AFullDiskFailsTheUnitAndLeavesTheFileFitForTheNext) {
+  const auto notes = town.Create(Class("notes").Text("text").History(Registration::ArchivingOnly));
+  SqliteConnection& connection = Workspace::From(town.Get())->GetStore().Connection();
+  // SQLite raises the limit to what the file has.
+  ASSERT_OK(connection.Execute("PRAGMA max_page_count = 1"));
+  {
+    EditGuard guard(town.Get());
+    ASSERT_OK(guard.Start());
+    Insert(notes, {{"text", "fits"}});
+    ComPtr<IRow> row;
+    Must(notes->CreateRow(row.Out()));
+    Must(row->PutValue(row->GetFields().Find("text"), String(1 << 20, 'x')));
+    EXPECT_EQ(row->Store(), E_DATABASE);
+    EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("full"));
+  }
+  Insert(notes, {{"text", "later"}});
+  EXPECT_THAT(town.Sql("SELECT text FROM notes"), ElementsAre("later"));
+  EXPECT_THAT(town.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
+}
+
+TEST_F(UnitOfWorkTest, ALockThatAnotherProgramKeepsIsToldAndLeavesNothingOpen) {
+  ASSERT_OK(Workspace::From(town.Get())->GetStore().Connection().Execute("PRAGMA busy_timeout = 10"));
+  SqliteConnection other;
+  ASSERT_OK(other.Open(town.Path(), SqliteOpen::readWrite));
+  ASSERT_OK(other.Execute("BEGIN IMMEDIATE"));
+  EXPECT_EQ(work->Start(), E_DATA_LOCKED);
+  EXPECT_FALSE(work->IsOpen());
+  other.Close();
+  EXPECT_NO_THROW(Insert(wells, {}));
 }
 
 TEST_F(UnitOfWorkTest, WritersOfSeveralThreadsWaitForEachOther) {

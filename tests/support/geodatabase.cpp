@@ -75,7 +75,7 @@ String TextOf(const Variant& value) {
 
 String CreateForeignTable(std::string_view name, std::vector<String> columns) {
   std::erase(columns, "");
-  return Format("CREATE TABLE %s (fid INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL%s%s);\n", QuoteIdentifier(name),
+  return Format("CREATE TABLE %s (fid INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL%s%s);\n", QuoteName(name),
                 columns.empty() ? "" : ", ", Join(columns, ", "));
 }
 
@@ -390,7 +390,7 @@ std::vector<String> Rows(ITable* table, std::string_view fields, std::string_vie
   const TableInfoPtr info = table->Info();
   QueryFilter filter;
   filter.where = where;
-  if (info->objectId >= 0) filter.orderBy = QuoteIdentifier(info->fields[info->objectId].name);
+  if (info->objectId >= 0) filter.orderBy = QuoteName(info->fields[info->objectId].name);
   ComPtr<ICursor> cursor;
   Must(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
   return Rows(cursor, fields);

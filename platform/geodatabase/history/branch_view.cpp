@@ -25,7 +25,7 @@ String WriteImage(const ClassHistory& history, std::string_view row, bool delete
 
 // Images have no constraints; these two are the ones without which rows could not be told apart.
 String RefuseTaken(const ClassHistory& history, std::string_view name, bool onlyIfChanged) {
-  const String column = QuoteIdentifier(name);
+  const String column = QuoteName(name);
   return Fill("SELECT RAISE(ABORT, $text) WHERE $changed EXISTS (SELECT 1 FROM $view WHERE $column = NEW.$column);",
               {{"text", QuoteText("UNIQUE constraint failed: " + history.tableName + "." + String(name))},
                {"changed", onlyIfChanged ? "NEW." + column + " IS NOT OLD." + column + " AND" : ""},

@@ -31,13 +31,26 @@ void ReadColumns(SqliteConnection& connection, ClassHistory* history) {
       continue;
     }
     history->columns.push_back({.name = name,
-                                .inTable = QuoteIdentifier(name),
-                                .inImages = QuoteIdentifier("c_" + name),
+                                .inTable = QuoteName(name),
+                                .inImages = QuoteName("c_" + name),
                                 .affinity = AffinityOf(columns.Text(1)),
                                 .defaultValue = String(columns.Text(2)),
                                 .isGenerated = columns.Integer(4) != 0,
                                 .isKept = columns.Integer(5) != 0});
   }
+}
+
+// The rows that DEFAULT had at the moment and has changed since.
+String ImagesOfDefault(const ClassHistory& history, std::string_view moment) {
+  return history.Sql(R"(SELECT $columns FROM $H r
+        WHERE r.h_version = 0 AND r.h_to > $m AND r.h_to < $LIVE AND +r.h_from <= $m AND NOT r.h_deleted)",
+                     {{"columns", history.ImageColumns()}, {"m", moment}});
+}
+
+String ImagesOfBranch(const ClassHistory& history, std::string_view version, std::string_view moment) {
+  return history.Sql(
+      "SELECT $columns FROM $H r WHERE r.h_version = $v AND r.h_to > $m AND +r.h_from <= $m AND NOT r.h_deleted",
+      {{"columns", history.ImageColumns()}, {"v", version}, {"m", moment}});
 }
 
 }  // namespace
@@ -64,13 +77,17 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
   history.registration = static_cast<Registration>(row.Integer(3));
   history.images = ImagesOf(dataset);
   ReadColumns(connection, &history);
+  history.hasTriggers = QueryNumber(connection, history.Sql(R"(
+      SELECT count(*) = 3 FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE
+        AND name IN ('$H_insert', '$H_update', '$H_delete'))"),
+                                    history.tableName);
   const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName);
   history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
   return history;
 }
 
 String ClassHistory::Sql(std::string_view sql, Placeholders values) const {
-  return Fill(sql, values, {{"T", QuoteIdentifier(tableName)}, {"key", QuoteIdentifier(keyName)}, {"H", images}});
+  return Fill(sql, values, {{"T", QuoteName(tableName)}, {"key", QuoteName(keyName)}, {"H", images}});
 }
 
 String ClassHistory::Each(std::string_view pattern) const {
@@ -93,7 +110,6 @@ String ClassHistory::ImageColumns() const {
 String ClassHistory::Rows(std::string_view version, std::string_view moment) const {
   String tableColumns = Sql("r.$key AS $key");
   for (const HistoryColumn& column : columns) tableColumns += ", r." + column.inTable + " AS " + column.inTable;
-  const String imageColumns = ImageColumns();
   const auto notInBranch = [&](std::string_view key) {
     if (version.empty()) return String();
     return Sql(
@@ -102,19 +118,21 @@ String ClassHistory::Rows(std::string_view version, std::string_view moment) con
         {{"id", key}, {"v", version}, {"m", moment}});
   };
 
-  String rows = Sql(R"(SELECT $tableColumns FROM $T r WHERE NOT EXISTS (
+  const String ancestor = AncestorAt(version, moment);
+  const String rows = Sql(R"(SELECT $tableColumns FROM $T r WHERE NOT EXISTS (
         SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE AND x.h_from > $a) $rowShows
-      UNION ALL SELECT $imageColumns FROM $H r
-        WHERE r.h_version = 0 AND r.h_to > $a AND r.h_to < $LIVE AND +r.h_from <= $a AND NOT r.h_deleted $imageShows)",
-                    {{"tableColumns", tableColumns},
-                     {"imageColumns", imageColumns},
-                     {"a", AncestorAt(version, moment)},
-                     {"rowShows", notInBranch(QuoteIdentifier(keyName))},
-                     {"imageShows", notInBranch("fid")}});
-  if (version.empty()) return rows;
-  return rows + Sql(R"( UNION ALL SELECT $imageColumns FROM $H r
-        WHERE r.h_version = $v AND r.h_to > $m AND +r.h_from <= $m AND NOT r.h_deleted)",
-                    {{"imageColumns", imageColumns}, {"v", version}, {"m", moment}});
+      UNION ALL $images $imageShows)",
+                          {{"tableColumns", tableColumns},
+                           {"images", ImagesOfDefault(*this, ancestor)},
+                           {"a", ancestor},
+                           {"rowShows", notInBranch(QuoteName(keyName))},
+                           {"imageShows", notInBranch("fid")}});
+  return version.empty() ? rows : rows + " UNION ALL " + ImagesOfBranch(*this, version, moment);
+}
+
+String ClassHistory::ImageRows(std::string_view version, std::string_view moment) const {
+  const String rows = ImagesOfDefault(*this, AncestorAt(version, moment));
+  return version.empty() ? rows : rows + " UNION ALL " + ImagesOfBranch(*this, version, moment);
 }
 
 String ClassHistory::ChangedIds(std::string_view version, std::string_view moment) const {
@@ -132,7 +150,8 @@ const HistoryColumn* ClassHistory::FindColumn(std::string_view wanted) const {
 }
 
 bool ClassHistory::IsComplete() const {
-  return std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
+  return hasTriggers &&
+         std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
 }
 
 }  // namespace kelvo::history

@@ -41,6 +41,8 @@ struct ClassHistory {
   String Rows(std::string_view version, std::string_view moment) const;
   // The ids of those that may differ from the plain table.
   String ChangedIds(std::string_view version, std::string_view moment) const;
+  // At least those rows of the state that come from images.
+  String ImageRows(std::string_view version, std::string_view moment) const;
   // What makes a row of the image `r`.
   String ImageColumns() const;
 
@@ -55,6 +57,8 @@ struct ClassHistory {
   // Through it a branch is written. The name changes with the columns.
   String branchView;
   std::vector<HistoryColumn> columns;
+  // They go when another program drops the table and makes it again, as it must to change a column.
+  bool hasTriggers = false;
 };
 
 using ClassHistoryPtr = std::shared_ptr<const ClassHistory>;

@@ -53,7 +53,7 @@ void HistoryState::FollowCatalogue() {
   classes.clear();
   lastSources.clear();
   branchViews.clear();
-  columnsChecked = false;
+  tablesChecked = false;
 }
 
 ClassHistoryPtr HistoryState::HistoryOf(int32_t dataset) {
@@ -72,7 +72,8 @@ const TableSource& HistoryState::SourceOf(int32_t dataset, const RowState& state
   source = {.name = "(" + history->Rows(version, moment) + ")",
             .changed = history->ChangedIds(version, moment),
             .target = state.IsPast() ? "" : history->branchView,
-            .writable = !state.IsPast()};
+            .writable = !state.IsPast(),
+            .images = "(" + history->ImageRows(version, moment) + ")"};
   knownState = state;
   return source;
 }

@@ -42,7 +42,7 @@ struct HistoryState {
   std::map<int32_t, std::pair<RowState, TableSource>> lastSources;  // an edit asks for the same one for each row
   std::set<int32_t> branchViews;
   bool viewsMadeInUnit = false;  // an undo may take them away
-  bool columnsChecked = false;
+  bool tablesChecked = false;
 
   bool hasFunctions = false;
   bool usesBranches = false;

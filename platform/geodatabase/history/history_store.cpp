@@ -15,10 +15,10 @@ using namespace history;
 
 namespace {
 
-// Another program may have added a column, which the triggers and the images do not know yet.
-void CatchUpWithColumns(HistoryState& state) {
+// Another program may have added a column, which the triggers and the images do not know yet, or built the table anew.
+void CatchUpWithTables(HistoryState& state) {
   state.FollowCatalogue();
-  if (state.columnsChecked) return;
+  if (state.tablesChecked) return;
   const CataloguePtr catalogue = state.catalogue;
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
     if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
@@ -26,7 +26,7 @@ void CatchUpWithColumns(HistoryState& state) {
       Check(state.store.History().Register(entry->id, entry->table->registration));
     }
   }
-  state.columnsChecked = true;
+  state.tablesChecked = true;
   Check(state.store.Refresh());
 }
 
@@ -66,7 +66,7 @@ HRESULT HistoryStore::BeginUnit() {
     m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
     if (!m_store.GetCatalogue()->isOurs) return S_OK;
     m_state->TakeMoment();
-    CatchUpWithColumns(*m_state);
+    CatchUpWithTables(*m_state);
     return S_OK;
   });
 }
@@ -99,6 +99,8 @@ void HistoryStore::OperationUndone() noexcept {
 }
 
 HRESULT HistoryStore::FinishUnit() {
+  // A continued operation carries an old moment; the last edit of its classes must not go back to that.
+  m_state->held.reset();
   if (!m_store.GetCatalogue()->isOurs) return S_OK;
   return Guarded([&] {
     for (const int64_t version : m_state->written) {
@@ -179,7 +181,7 @@ HRESULT HistoryStore::GetSource(const TableInfo& info, const RowState& state, Ta
     if (branch == 0 && !state.IsPast()) {
       const DatasetEntryPtr entry = m_store.GetCatalogue()->Find(info.id);
       if (!entry) return Refuse(E_NOT_FOUND, Format("The class %s does not exist any more.", info.name));
-      const String table = QuoteIdentifier(entry->tableName);
+      const String table = QuoteName(entry->tableName);
       *source = {.name = table, .changed = {}, .target = table, .writable = true};
       return S_OK;
     }

@@ -34,6 +34,7 @@ TableSource ImageSet::Source(int32_t dataset) const {
   source.name = history->Sql("(SELECT $columns FROM $H r WHERE r.h_id = kelvo_image($place, r.fid))",
                              {{"columns", history->ImageColumns()}, {"place", std::to_string(m_place)}});
   source.changed = "SELECT value FROM json_each('[" + ids + "]')";
+  source.images = source.name;
   return source;
 }
 
@@ -92,7 +93,7 @@ ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter,
   }
   const TableInfoPtr info = table.Info();
   filter.ids = std::move(ids);
-  filter.orderBy = QuoteIdentifier(info->fields[info->objectId].name);
+  filter.orderBy = QuoteName(info->fields[info->objectId].name);
   filter.distinct = false;
   ComPtr<ICursor> rows;
   Check(table.SearchIn(images.Source(info->id), MakeFilter(std::move(filter)), recycling, rows.Out()));
@@ -116,7 +117,7 @@ void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs) {
   const ImageSet images(table.GetStore(), *pairs, &ImagePair::after);
   const TableInfoPtr info = table.Info();
   QueryFilter idsOnly = filter;
-  idsOnly.subFields = QuoteIdentifier(info->fields[info->objectId].name);
+  idsOnly.subFields = QuoteName(info->fields[info->objectId].name);
   const ComPtr<ICursor> rows = Search(table, images, std::move(idsOnly), true);
   IdSet matching;
   const Cell* cells = nullptr;

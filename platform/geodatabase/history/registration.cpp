@@ -4,6 +4,8 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/versions.h"
 
@@ -30,7 +32,8 @@ constexpr std::string_view kVersionTables = R"(
       inspected INTEGER NOT NULL DEFAULT 0, note TEXT NOT NULL DEFAULT '',
       PRIMARY KEY(version, found, class, fid)) WITHOUT ROWID;)";
 
-constexpr std::string_view kTriggerSuffixes[] = {"insert", "update", "delete", "renumber"};
+constexpr std::string_view kTriggerSuffixes[] = {"insert",   "update",       "delete",
+                                                 "renumber", "evict_insert", "evict_update"};
 
 bool IsTraditional(Registration kind) {
   return kind == Registration::Versioned || kind == Registration::VersionedWithArchiving;
@@ -126,19 +129,75 @@ void DropTriggers(SqliteConnection& connection, std::string_view images) {
   }
 }
 
-// Plain SQL, since other programs run it too. For them `busy` is 0, and each of their rows takes a moment of its own.
-String WriteImage(const ClassHistory& history, std::string_view row, bool deleted) {
-  return history.Sql(R"(
+// Triggers are plain SQL, since other programs run them too. For them `busy` is 0, and each of their rows takes a
+// moment of its own.
+constexpr std::string_view kForeignMoment = R"(
       UPDATE kelvo_geodatabase
-        SET last_moment = max(last_moment + 1, CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)) WHERE busy = 0;
+        SET last_moment = max(last_moment + 1, CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)) WHERE busy = 0;)";
+
+String WriteImage(const ClassHistory& history, std::string_view row, bool deleted) {
+  return history.Sql(R"($takeMoment
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
         WHERE fid = $row.$key AND h_version = 0 AND h_to = $LIVE;
       INSERT INTO $H(h_version, h_from, h_deleted, fid $imageColumns)
         VALUES (0, (SELECT last_moment FROM kelvo_geodatabase), $deleted, $row.$key $values);)",
-                     {{"row", row},
+                     {{"takeMoment", kForeignMoment},
+                      {"row", row},
                       {"deleted", deleted ? "1" : "0"},
                       {"imageColumns", history.Each(", $image")},
                       {"values", history.Each(", " + String(row) + ".$column")}});
+}
+
+// The condition for the images of DEFAULT whose rows have left the table unnoticed.
+String Vanished(const ClassHistory& history) {
+  return history.Sql(
+      "+h_version = 0 AND h_to = $LIVE AND NOT h_deleted AND NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = $H.fid)");
+}
+
+String WriteDeletes(const ClassHistory& history, std::string_view images) {
+  return history.Sql(R"(
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $columns)
+        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 1, fid $columns FROM $H WHERE $images;
+      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) WHERE $images;)",
+                     {{"columns", history.Each(", $image")}, {"images", images}});
+}
+
+// INSERT OR REPLACE removes the row that has the global id, and runs no delete trigger for it.
+void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& history) {
+  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+  if (!globalId) return;
+  const String evicted = globalId->inImages + " = NEW." + globalId->inTable + " AND " + Vanished(history);
+  const String body = history.Sql(
+      R"(ON $T
+      WHEN (SELECT busy FROM kelvo_geodatabase) = 0 AND EXISTS (SELECT 1 FROM $H WHERE $evicted)
+      BEGIN $takeMoment $writeDeletes END)",
+      {{"evicted", evicted}, {"takeMoment", kForeignMoment}, {"writeDeletes", WriteDeletes(history, evicted)}});
+  Check(connection.Execute(history.Sql(R"(
+      CREATE TRIGGER $H_evict_insert AFTER INSERT $body;
+      CREATE TRIGGER $H_evict_update AFTER UPDATE OF $column $body;)",
+                                       {{"body", body}, {"column", globalId->inTable}})));
+}
+
+// What happened to the table while it had no triggers counts as one edit of DEFAULT, now. Its sequence began anew too,
+// and knows nothing of the ids of deleted rows and of branches.
+void CatchUpWithRows(Store& store, const ClassHistory& history) {
+  SqliteConnection& connection = store.Connection();
+  Check(connection.Execute(history.Sql(R"($writeDeletes
+      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) FROM $T r
+        WHERE r.$key = $H.fid AND $H.h_version = 0 AND $H.h_to = $LIVE AND ($H.h_deleted $ownImages) IS NOT (0 $values);
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
+        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r
+        WHERE NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE);)",
+                                       {{"writeDeletes", WriteDeletes(history, Vanished(history))},
+                                        {"images", history.Each(", $image")},
+                                        {"ownImages", history.Each(", " + history.images + ".$image")},
+                                        {"values", history.Each(", r.$column")}})));
+  const int64_t highest = QueryNumber(connection, history.Sql(R"(
+      SELECT max(id) FROM (SELECT max(fid) AS id FROM $H
+        UNION ALL SELECT first + count - 1 FROM kelvo_reserved_ids WHERE dataset = ?))"),
+                                      history.id);
+  Check(RaiseSequence(store, *store.GetCatalogue()->Find(history.id), highest));
+  store.Edits().NoteBulkChange(history.id);
 }
 
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
@@ -150,6 +209,7 @@ void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
       CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $writeDeleted END;
       CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key BEGIN $writeDeleted END;)",
       {{"writeNew", WriteImage(history, "NEW", false)}, {"writeDeleted", WriteImage(history, "OLD", true)}})));
+  CreateEvictionTriggers(connection, history);
 }
 
 // The class, its attachment table, and the relationship tables in which it has a role.
@@ -201,7 +261,8 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     const ClassHistory before = ClassHistory::Read(connection, dataset);
     CheckKind(connection, before, registration);
     CheckKey(connection, before);
-    if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0) {
+    const bool hasImages = QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0;
+    if (hasImages) {
       AddColumns(connection, before);
     } else {
       CreateImages(connection, before);
@@ -211,6 +272,7 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     }
     const ClassHistory after = ClassHistory::Read(connection, dataset);
     GuidePlanner(connection, after);
+    if (hasImages && !before.hasTriggers) CatchUpWithRows(m_store, after);
     CreateTriggers(connection, after);
     return S_OK;
   });

@@ -106,8 +106,8 @@ class RelationshipClass final : public Dataset {
         if (!narrowed.ids || narrowed.ids->Contains(id)) related.Add(id);
       }
       narrowed.ids = std::move(related);
-      ComPtr<ITable> other;
-      RETURN_IF_FAILED(OpenSide(role == Role::Origin ? m_info.destination : m_info.origin, other.Out()));
+      ComPtr<Table> other;
+      RETURN_IF_FAILED(OpenHop(this->Owner(), role == Role::Origin ? m_info.destination : m_info.origin, &other));
       return other->Search(MakeFilter(std::move(narrowed)), false, rows);
     });
   }

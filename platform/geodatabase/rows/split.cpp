@@ -4,6 +4,7 @@
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/row_object.h"
+#include "geodatabase/store/write_plan.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
@@ -45,9 +46,9 @@ HRESULT ShareOut(int field, const Variant& value, std::span<const Piece> pieces,
     double part = value.Number() * pieces[i].share;
     if (value.IsInteger()) part = std::trunc(part + std::copysign(1e-9, part));
     left -= part;
-    RETURN_IF_FAILED(rows[i]->PutValue(field, part));
+    RETURN_IF_FAILED(rows[i]->PutRaw(field, part));
   }
-  return rows[0]->PutValue(field, left);
+  return rows[0]->PutRaw(field, left);
 }
 
 // From the first row to the others. Without a domain a value is copied.
@@ -64,7 +65,7 @@ HRESULT Distribute(const TableInfo& info, int field, int32_t subtype, std::span<
     const Variant initial = info.DefaultOf(field, subtype);
     if (!initial.IsNothing() || info.fields[field].nullable) value = initial;
   }
-  for (const ComPtr<IRow>& row : rows.subspan(1)) RETURN_IF_FAILED(row->PutValue(field, value));
+  for (const ComPtr<IRow>& row : rows.subspan(1)) RETURN_IF_FAILED(row->PutRaw(field, value));
   return S_OK;
 }
 
@@ -73,7 +74,8 @@ HRESULT FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span
   if (info.subtypeField >= 0) RETURN_IF_FAILED(rows[0]->GetValue(info.subtypeField, &subtype));
   const auto code = static_cast<int32_t>(subtype.AsInteger().value_or(info.defaultSubtype));
   for (int field = 0; field < info.fields.Count(); ++field) {
-    if (field != info.shape && info.fields[field].editable) RETURN_IF_FAILED(Distribute(info, field, code, pieces, rows));
+    if (field != info.shape && !IsMaintained(info, field))
+      RETURN_IF_FAILED(Distribute(info, field, code, pieces, rows));
   }
   for (size_t i = 0; i < rows.size(); ++i) RETURN_IF_FAILED(rows[i]->PutShape(pieces[i].shape));
   return S_OK;

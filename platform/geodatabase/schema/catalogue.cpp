@@ -101,7 +101,13 @@ class CatalogueReader {
     };
     RETURN_IF_FAILED(ForEachRow(m_connection, "SELECT name FROM pragma_table_info(?)", addField, index));
     std::erase(draft->info.fullText, -1);
-    if (!draft->info.fullText.empty()) draft->entry.fullTextIndex = index;
+    if (draft->info.fullText.empty()) return S_OK;
+    // An index that lost its triggers when another program built the table anew is not kept up: searches do without.
+    int isKept = 0;
+    RETURN_IF_FAILED(
+        m_connection.QueryValue("SELECT 1 FROM sqlite_master WHERE name = ? AND tbl_name = ? COLLATE NOCASE", &isKept,
+                                index + "_insert", draft->entry.tableName));
+    if (isKept) draft->entry.fullTextIndex = index;
     return S_OK;
   }
 

@@ -15,8 +15,7 @@ namespace {
 HRESULT RegisterClass(SchemaChange& change, const DatasetEntry& entry, int32_t* id) {
   RETURN_IF_FAILED(change.AddDataset(entry, id));
   return change.Connection().Execute(
-      "INSERT INTO kelvo_class_state(dataset, row_count) SELECT ?, count(*) FROM " + QuoteIdentifier(entry.tableName),
-      *id);
+      "INSERT INTO kelvo_class_state(dataset, row_count) SELECT ?, count(*) FROM " + QuoteName(entry.tableName), *id);
 }
 
 HRESULT UpdateHistory(Workspace& workspace, SchemaChange& change, const TableInfo& before, const TableInfo& plan) {

@@ -51,7 +51,7 @@ template <class... Names>
 HRESULT CreateTriggers(SqliteConnection& connection, const String& prefix, std::span<const TriggerRow> triggers,
                        const Names&... names) {
   for (const TriggerRow& trigger : triggers) {
-    RETURN_IF_FAILED(connection.Execute("CREATE TRIGGER " + QuoteIdentifier(prefix + "_" + trigger.suffix) + " " +
+    RETURN_IF_FAILED(connection.Execute("CREATE TRIGGER " + QuoteName(prefix + "_" + trigger.suffix) + " " +
                                         Format(trigger.body, names...)));
   }
   return S_OK;
@@ -65,13 +65,13 @@ std::vector<String> NamesOf(const Fields& fields, std::span<const int> positions
 
 String ColumnList(std::span<const String> names, std::string_view prefix = "", std::string_view suffix = "") {
   std::vector<String> columns;
-  for (const String& name : names) columns.push_back(String(prefix) + QuoteIdentifier(name) + String(suffix));
+  for (const String& name : names) columns.push_back(String(prefix) + QuoteName(name) + String(suffix));
   return Join(columns, ", ");
 }
 
 // A column that is added to rows can have no computed default, and needs some default when it may not be null.
 HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
-  *sql = QuoteIdentifier(field.name) + " " + ColumnType(field);
+  *sql = QuoteName(field.name) + " " + ColumnType(field);
   if (field.type == FieldType::OID) {
     *sql += " PRIMARY KEY AUTOINCREMENT NOT NULL";
   } else if (field.type == FieldType::GlobalID) {
@@ -89,14 +89,13 @@ HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
 HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
   const String& column = plan.fields[plan.shape].name;
   const String name = "rtree_" + plan.name + "_" + column;
-  const String tree = QuoteIdentifier(name), shape = QuoteIdentifier(column);
-  const String key = QuoteIdentifier(plan.fields[plan.objectId].name);
+  const String tree = QuoteName(name), shape = QuoteName(column);
+  const String key = QuoteName(plan.fields[plan.objectId].name);
   RETURN_IF_FAILED(connection.Execute("CREATE VIRTUAL TABLE " + tree + " USING rtree(id, minx, maxx, miny, maxy)"));
   const String enter = Format(
       "INSERT OR REPLACE INTO %1 VALUES (NEW.%2, ST_MinX(NEW.%3), ST_MaxX(NEW.%3), ST_MinY(NEW.%3), ST_MaxY(NEW.%3))",
       tree, key, shape);
-  RETURN_IF_FAILED(
-      CreateTriggers(connection, name, kSpatialTriggers, QuoteIdentifier(plan.name), shape, key, tree, enter));
+  RETURN_IF_FAILED(CreateTriggers(connection, name, kSpatialTriggers, QuoteName(plan.name), shape, key, tree, enter));
   return connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
@@ -132,8 +131,8 @@ HRESULT CreateIndex(SqliteConnection& connection, const String& table, const Fie
     if (found == S_FALSE) break;
     name = Format("%s_%d", wanted, number);
   }
-  return connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteIdentifier(name),
-                                   QuoteIdentifier(table), ColumnList(columns, "", index.ascending ? "" : " DESC")));
+  return connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteName(name),
+                                   QuoteName(table), ColumnList(columns, "", index.ascending ? "" : " DESC")));
 }
 
 bool HasIndex(const TableInfo& info, const std::vector<String>& columns, bool unique) {
@@ -155,24 +154,23 @@ HRESULT CreateFullTextIndex(SqliteConnection& connection, const String& table, c
   const String enter = Format("INSERT INTO %1(%2, rowid) VALUES(%3)", index, columns, ColumnList(names, "NEW."));
   const String remove =
       Format("INSERT INTO %1(%1, %2, rowid) VALUES('delete', %3)", index, columns, ColumnList(names, "OLD."));
-  return CreateTriggers(connection, index, kFullTextTriggers, QuoteIdentifier(table), ColumnList(names), enter, remove);
+  return CreateTriggers(connection, index, kFullTextTriggers, QuoteName(table), ColumnList(names), enter, remove);
 }
 
 HRESULT DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) {
-  if (entry.fullTextIndex.empty()) return S_OK;
+  const String index = FullTextIndexName(entry.id);
   for (const TriggerRow& trigger : kFullTextTriggers) {
-    RETURN_IF_FAILED(connection.Execute(Format("DROP TRIGGER IF EXISTS %s_%s", entry.fullTextIndex, trigger.suffix)));
+    RETURN_IF_FAILED(connection.Execute(Format("DROP TRIGGER IF EXISTS %s_%s", index, trigger.suffix)));
   }
-  return connection.Execute("DROP TABLE " + entry.fullTextIndex);
+  return connection.Execute("DROP TABLE IF EXISTS " + index);
 }
 
 HRESULT AddColumn(SqliteConnection& connection, const String& table, const Field& field) {
   String definition;
   RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
-  RETURN_IF_FAILED(connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteIdentifier(table), definition)));
+  RETURN_IF_FAILED(connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition)));
   if (field.type != FieldType::GlobalID) return S_OK;
-  return connection.Execute(
-      Format("UPDATE %s SET %s = %s", QuoteIdentifier(table), QuoteIdentifier(field.name), kNewGuid));
+  return connection.Execute(Format("UPDATE %s SET %s = %s", QuoteName(table), QuoteName(field.name), kNewGuid));
 }
 
 }  // namespace
@@ -182,7 +180,7 @@ String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", datas
 HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
   std::vector<String> columns;
   for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
-  RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteIdentifier(plan.name), Join(columns, ", "))));
+  RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
   RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
   if (plan.shape >= 0) RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
   for (const Index& index : plan.indexes) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
@@ -198,17 +196,17 @@ HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& presen
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
   }
-  if (NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
+  const bool isKept = before.fullText.empty() || !present.fullTextIndex.empty();
+  if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
   RETURN_IF_FAILED(DropFullTextIndex(connection, present));
   return CreateFullTextIndex(connection, present.tableName, plan);
 }
 
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
   RETURN_IF_FAILED(DropFullTextIndex(connection, entry));
-  RETURN_IF_FAILED(
-      connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteIdentifier(entry.tableName)));
+  RETURN_IF_FAILED(connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName)));
   if (!entry.spatialIndex.empty()) {
-    RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteIdentifier(entry.spatialIndex)));
+    RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   }
   for (const char* list : kListsOfTables) {
     if (!HasTable(connection, list)) continue;

@@ -123,7 +123,7 @@ class AnalysisQuery {
       RETURN_IF_FAILED(ParseSql(text, SqlKind::Expression, m_fields, &items[0].expression));
     }
     for (const SelectItem& item : items) {
-      RETURN_IF_FAILED(AddResult(ResultField(m_fields, *item.expression, item.name), SqlText() << item.expression));
+      RETURN_IF_FAILED(AddResult(ResultField(m_fields, *item.expression, item.name), Comparable(item.expression)));
     }
     return S_OK;
   }
@@ -151,7 +151,7 @@ class AnalysisQuery {
       if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {
         return Refuse(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
       }
-      *sql << call.argument;
+      *sql << Comparable(call.argument);
     }
     return S_OK;
   }

@@ -86,12 +86,23 @@ HRESULT ProjectPlace(const Shape& given, ISpatialReference* reference, Shape* pl
   return S_OK;
 }
 
-// The index knows the plain table alone: rows that differ from it in this state are all candidates.
-void AppendIndexLookup(const SearchedClass& searched, const Envelope& box, SqlText* sql) {
-  *sql << searched.IdColumn() << " IN (SELECT id FROM " << QuoteName(searched.entry->spatialIndex)
-       << " WHERE minx <= " << Cell::OfReal(box.xMax) << " AND maxx >= " << Cell::OfReal(box.xMin)
-       << " AND miny <= " << Cell::OfReal(box.yMax) << " AND maxy >= " << Cell::OfReal(box.yMin);
-  if (!searched.source.changed.empty()) *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")";
+void AppendIndexed(const SearchedClass& searched, const Envelope& box, SqlText* sql) {
+  *sql << "SELECT id FROM " << QuoteName(searched.entry->spatialIndex) << " WHERE minx <= " << Cell::OfReal(box.xMax)
+       << " AND maxx >= " << Cell::OfReal(box.xMin) << " AND miny <= " << Cell::OfReal(box.yMax)
+       << " AND maxy >= " << Cell::OfReal(box.yMin);
+}
+
+// The index knows the plain table alone, so images are tested in one pass. Unless materialized, SQLite would run that
+// pass again for each part of the source.
+void AppendIndexLookup(const SearchedClass& searched, const std::shared_ptr<PlaceTest>& test, SqlText* sql) {
+  *sql << searched.IdColumn() << " IN (";
+  if (!searched.source.images.empty()) {
+    *sql << "WITH kelvo_near AS MATERIALIZED (SELECT " << searched.IdColumn() << " FROM " << searched.source.images
+         << " WHERE ";
+    AppendShapeTest(searched, test, sql);
+    *sql << ") SELECT * FROM kelvo_near UNION ALL ";
+  }
+  AppendIndexed(searched, test->Bounds(), sql);
   *sql << ") AND ";
 }
 
@@ -110,7 +121,7 @@ HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, Sq
     // Where the index would give every row, it is quicker to read them in their order.
     Envelope extent;
     RETURN_IF_FAILED(searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry, &extent));
-    if (!test->Bounds().Contains(extent)) AppendIndexLookup(searched, test->Bounds(), sql);
+    if (!test->Bounds().Contains(extent)) AppendIndexLookup(searched, test, sql);
   }
   AppendShapeTest(searched, std::move(test), sql);
   return S_OK;

@@ -14,7 +14,8 @@ HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t*
   RETURN_IF_FAILED(
       store.QueryInteger("SELECT max(" + QuoteName(idField) + ") FROM " + QuoteName(entry.tableName), &stored));
   if (entry.table->registered) {
-    RETURN_IF_FAILED(store.QueryInteger("SELECT seq FROM sqlite_sequence WHERE name = ?", &given, entry.tableName));
+    RETURN_IF_FAILED(
+        store.QueryInteger("SELECT seq FROM sqlite_sequence WHERE name = ? COLLATE NOCASE", &given, entry.tableName));
   }
   const int64_t highest = std::max(stored, given);
   if (highest > kHighestObjectId - count) return Refuse(E_ID_TOO_LARGE, Format("%s has no ids left.", entry.name));
@@ -24,10 +25,14 @@ HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t*
 
 HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest) {
   if (!entry.table->registered) return S_OK;
-  RETURN_IF_FAILED(
-      store.Execute("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?", highest, entry.tableName));
+  RETURN_IF_FAILED(store.Execute("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ? COLLATE NOCASE", highest,
+                                 entry.tableName));
   if (store.Connection().Changes() > 0) return S_OK;
-  return store.Execute("INSERT INTO sqlite_sequence(name, seq) VALUES(?, ?)", entry.tableName, highest);
+  // SQLite finds the sequence only under the table's own spelling, which gpkg_contents need not have.
+  return store.Execute(
+      "INSERT INTO sqlite_sequence(name, seq) SELECT name, ? FROM sqlite_master WHERE type = 'table' AND name = ? "
+      "COLLATE NOCASE",
+      highest, entry.tableName);
 }
 
 HRESULT ReserveIds(Table& table, std::string_view session, int32_t count, int64_t* first) {

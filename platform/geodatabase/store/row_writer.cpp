@@ -222,6 +222,10 @@ class RowWriter {
     int parameter = 0;
     for (int field : fields) RETURN_IF_FAILED(BindCell(*statement, ++parameter, m_row->cells[field]));
     const HRESULT result = statement->Run();
+    // A constraint or a trigger of another program may have SQLite pass over the row without a word.
+    if (Succeeded(result) && m_plan->source.changed.empty() && m_store.Connection().Changes() == 0) {
+      return RefuseRow(E_FIELD_VALUE, Format("A constraint or trigger of %s ignores the edit.", Info().name));
+    }
     if (result != E_FIELD_VALUE) return result;
     return RefuseRow(result, TakeErrorInfo().value_or(ErrorInfo()).description);
   }

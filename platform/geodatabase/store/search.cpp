@@ -29,7 +29,7 @@ HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, R
     layout->Add(ResultField(fields, *item.expression, item.name), isField ? plain : -1);
     columns->Separate(", ");
     // As an expression a date has one form, whichever is stored: distinct values need that.
-    plain >= 0 && !filter.distinct ? *columns << searched.Column(plain) : *columns << item.expression;
+    plain >= 0 && !filter.distinct ? *columns << searched.Column(plain) : *columns << Comparable(item.expression);
   }
   return S_OK;
 }
@@ -148,6 +148,12 @@ HRESULT SetOutputReference(const QueryFilter& filter, RowLayout* layout) {
   RETURN_IF_FAILED(Projector::Create(own, filter.outputReference, &projector));
   if (projector && !projector->MovesNothing()) layout->projector = std::move(projector);
   return S_OK;
+}
+
+SqlText Comparable(const ExpressionPtr& expression) {
+  SqlText sql;
+  if (expression->Type() != FieldType::TimestampOffset) return sql << expression;
+  return sql << "(" << expression << ") COLLATE kelvo_instant";
 }
 
 Field ResultField(const Fields& fields, const Expression& expression, std::string_view name) {

@@ -23,4 +23,7 @@ Field ResultField(const Fields& fields, const Expression& expression, std::strin
 // The value of a filter; of null, all rows.
 const QueryFilter& ValueOf(IQueryFilter* filter);
 
+// For groups, distinct values, minimum and maximum: time stamps with an offset count by their instants, not as texts.
+SqlText Comparable(const ExpressionPtr& expression);
+
 }  // namespace kelvo

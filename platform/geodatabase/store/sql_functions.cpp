@@ -4,6 +4,7 @@
 
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "com/error_info.h"
 #include "geometry/stored.h"
 
@@ -83,6 +84,17 @@ void Test(sqlite3_context* context, int count, sqlite3_value** arguments) {
   sqlite3_result_error(context, test->failure.what(), -1);
 }
 
+// Texts that are no time stamps come first.
+int CompareInstants(void*, int firstSize, const void* first, int secondSize, const void* second) {
+  const auto instant = [](const void* text, int size) -> std::optional<Moment> {
+    Date utc = 0;
+    if (!ParseIso({static_cast<const char*>(text), static_cast<size_t>(size)}, IsoParts::dateTime, &utc)) return {};
+    return ToMoment(utc);
+  };
+  const auto a = instant(first, firstSize), b = instant(second, secondSize);
+  return (a > b) - (a < b);
+}
+
 struct Function {
   const char* name;
   int arguments;
@@ -110,6 +122,8 @@ HRESULT RegisterStoreFunctions(sqlite3* connection) {
                                                function.call, nullptr, nullptr);
     RETURN_IF_FAILED(SqliteResult(result, connection));
   }
+  RETURN_IF_FAILED(SqliteResult(
+      sqlite3_create_collation(connection, "kelvo_instant", SQLITE_UTF8, nullptr, CompareInstants), connection));
   RETURN_IF_FAILED(RegisterValueList(connection));
   return RegisterAggregates(connection);
 }

@@ -52,8 +52,8 @@ HRESULT Store::CheckUnitAlive() {
 
 HRESULT Store::SaveUnit() {
   RETURN_IF_FAILED(CheckUnitAlive());
-  RETURN_IF_FAILED(m_edits->Write());
   RETURN_IF_FAILED(m_history.FinishUnit());
+  RETURN_IF_FAILED(m_edits->Write());
   RETURN_IF_FAILED(Execute("COMMIT"));
   m_inUnit = false;
   m_savepoints.clear();
