@@ -1,10 +1,9 @@
 #include "command_line.h"
 
-#include <unistd.h>
-
 #include "base/process.h"
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "base/write_access.h"
 #include "com/error_info.h"
 
 namespace orvane {
@@ -61,7 +60,7 @@ HRESULT ReadOption(std::string_view option, std::string_view value, CommandLine*
 
 // A service does not offer edits that it could never store.
 bool IsReadOnlyData(const String& file) {
-  return std::filesystem::is_directory(file) || (IsSqliteFile(file) && access(file.c_str(), W_OK) != 0);
+  return std::filesystem::is_directory(file) || (IsSqliteFile(file) && !MayWriteDatabase(file));
 }
 
 HRESULT AddFiles(const std::vector<String>& files, HostConfiguration* host) {

@@ -53,6 +53,8 @@ void ReadAccount(EntryReader& entry, Account& account) {
   if (std::vector<String> words; entry.Read("privileges", &words)) account.privileges = Join(words, ",");
   account.tokenSha256 = ToLower(account.tokenSha256);
   if (!account.user.empty() && account.tokenSha256.size() != 64) entry.Reject("tokenSha256", "must have 64 digits");
+  // Its rights would go to everybody who comes without a token.
+  if (account.user.empty() && !account.tokenSha256.empty()) entry.Reject("user", "is missing");
 }
 
 // A list, or the name of a file that holds one.

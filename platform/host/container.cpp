@@ -25,6 +25,17 @@ HRESULT Answer(const std::shared_ptr<RunningService>& service, std::string_view 
   });
 }
 
+// Nothing but its name guards a result file or an upload, so other users of the machine must not list them. Folders
+// that are there keep the rights that the operator gave them.
+HRESULT CreatePrivateFolders(const HostConfiguration& host) {
+  for (const path& folder : {host.UploadFolder(), host.OutputFolder(""), host.ObjectFolder("")}) {
+    if (std::filesystem::exists(folder)) continue;
+    RETURN_IF_FAILED(CreateFolder(folder));
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT Container::Start(const HostConfiguration& configuration, std::unique_ptr<Container>* container) {
@@ -33,7 +44,7 @@ HRESULT Container::Start(const HostConfiguration& configuration, std::unique_ptr
     if (configuration.logLevel) SetLogLevel(*configuration.logLevel);
     HostConfiguration settled = configuration;
     settled.state = configuration.StateFolder().string();
-    RETURN_IF_FAILED(CreateFolder(settled.UploadFolder()));
+    RETURN_IF_FAILED(CreatePrivateFolders(settled));
 
     std::unique_ptr<Container> started(new Container(std::move(settled)));
     for (const ServiceDefinition& service : configuration.services) RETURN_IF_FAILED(started->AddService(service));

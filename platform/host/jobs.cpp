@@ -33,9 +33,11 @@ HRESULT InputForLater(std::string_view given, String* input) {
   return json->ToText(input);
 }
 
-HRESULT ContextText(String* context) {
+HRESULT ContextText(const HostConfiguration& host, String* context) {
   const auto json = MakeJSONObject();
   RETURN_IF_FAILED(ToJSON(RequestScope::Current()->Properties(), nullptr, json));
+  // The token reaches the disk only where the job may have to show it to another server.
+  if (host.portalUrl.empty() && host.downloadHosts.empty()) json->Remove(c_requestContextToken);
   return json->ToText(context);
 }
 
@@ -79,7 +81,7 @@ HRESULT SubmitJob(const JobRequest& request, String* id) {
   if (!service) return Refuse(E_UNEXPECTED, "A job needs a service.");
   String input, context;
   RETURN_IF_FAILED(InputForLater(request.input, &input));
-  RETURN_IF_FAILED(ContextText(&context));
+  RETURN_IF_FAILED(ContextText(*host, &context));
 
   SqliteConnection* database = nullptr;
   RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(*host), &database));

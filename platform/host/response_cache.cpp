@@ -3,6 +3,8 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "host/configuration.h"
+#include "host/environment.h"
 #include "host/rest.h"
 #include "host/state/databases.h"
 #include "host/stores.h"
@@ -18,6 +20,12 @@ HRESULT OpenCache(SqliteConnection** database) {
   const HostConfiguration* host = nullptr;
   RETURN_IF_FAILED(GetCurrentHost(&host));
   return OpenCacheDatabase(CacheDatabaseFile(*host), database);
+}
+
+// Two programs may share a state folder and publish different maps under one name.
+String StoredRequest(const CacheKey& key) {
+  const ServiceDefinition* service = RequestScope::Service();
+  return service ? key.request + service->map : key.request;
 }
 
 std::map<String, Variant> SortedMembers(IJSONObject* object) {
@@ -98,7 +106,7 @@ HRESULT Get(const CacheKey& key, Moment edited, CachedAnswer* answer) {
   RETURN_IF_FAILED(database->Prepare(
       "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? AND layer = ? "
       "AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
-      &row, key.service, key.layer, key.extension, key.request, edited, PresentMoment()));
+      &row, key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
   const HRESULT found = row.Step();
   if (found == S_OK) *answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
   return found;
@@ -109,8 +117,8 @@ HRESULT Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
   RETURN_IF_FAILED(OpenCache(&database));
   RETURN_IF_FAILED(database->Execute(
       "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
-      key.extension, key.request, edited, PresentMoment(), answer.contentType, answer.tag, SqliteBlob{answer.bytes},
-      key.service, key.layer));
+      key.extension, StoredRequest(key), edited, PresentMoment(), answer.contentType, answer.tag,
+      SqliteBlob{answer.bytes}, key.service, key.layer));
   return database->Changes() > 0 ? S_OK : S_FALSE;
 }
 

@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 
 #include "base/archive.h"
+#include "base/hash.h"
 #include "base/process.h"
 #include "edit/append/append_engine.h"
+#include "edit/wells.h"
 #include "geodatabase/features.pb.h"
+#include "geodatabase/history.h"
 #include "geodatabase/pbf_edits.h"
+#include "host/http/server.h"
 #include "service/graphic_orvane.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
@@ -35,8 +39,20 @@ struct Sites {
   ComPtr<ITable> sites, notes;
 };
 
+// `map` and `host` are members of the map definition and of the host's configuration, each with a comma behind it.
 struct ServedSites : Sites {
-  using Sites::Sites;
+  explicit ServedSites(Registration registration = Registration::NotVersioned, const String& map = "",
+                       const String& host = "")
+      : Sites(registration), program({Publish(map, host)}) {}
+
+  String Publish(const String& map, const String& host) const {
+    const char* const all = R"("layers": [{"id": 0, "source": "sites"}], "tables": [{"id": 1, "source": "notes"}],)";
+    const path file = data.Folder() / "host.json";
+    Must(WriteWholeFile(data.Folder() / "test.json",
+                        Format(R"({%s "kelvoMap": 1, "database": "test.gpkg"})", map.empty() ? all : map)));
+    Must(WriteWholeFile(file, Format(R"({%s "services": [{"map": "test.json"}]})", host)));
+    return file;
+  }
 
   // Uploads, appends, and gives the last status of the job. The format follows from the name unless it is given.
   HttpResult Append(const String& resource, const String& name, String bytes, Parameters more = {}) {
@@ -48,7 +64,10 @@ struct ServedSites : Sites {
                                                                        : "filegdb");
     }
     more.emplace_back("appendUploadId", id);
-    const String url = client.Post(resource + "/append", more).At("statusUrl");
+    return RunJob(resource, more);
+  }
+  HttpResult RunJob(const String& resource, const Parameters& parameters) {
+    const String url = client.Post(resource + "/append", parameters).At("statusUrl");
     HttpClient web;
     for (const int64_t start = MonotonicMilliseconds();; SleepFor(5)) {
       HttpResult job = web.Get(url);
@@ -61,7 +80,7 @@ struct ServedSites : Sites {
     return Append("/layers/0", "rows.csv", std::move(text), std::move(more));
   }
 
-  RunningProgram program{{data.Path()}};
+  RunningProgram program;
   HttpClient client = program.Service("test");
   int64_t mostProgress = 0;
 };
@@ -73,6 +92,13 @@ testing::AssertionResult Completed(const HttpResult& job, int recordCount) {
   return testing::AssertionFailure() << job.body;
 }
 
+String Delimited(const kelvoPBuffer::LayerEditCollection& message) {
+  String bytes;
+  size_t size = message.ByteSizeLong();
+  for (; size > 127; size >>= 7) bytes += static_cast<char>(size | 0x80);
+  return bytes + static_cast<char>(size) + message.SerializeAsString();
+}
+
 // One delimited message with one layer edit.
 String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds, std::vector<Variant> updates = {}) {
   kelvoPBuffer::LayerEditCollection message;
@@ -81,10 +107,7 @@ String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds,
   edit->add_fields(field);
   for (const Variant& value : adds) Must(EncodeValue(value, edit->add_adds()->add_values()));
   for (const Variant& value : updates) Must(EncodeValue(value, edit->add_updates()->add_values()));
-  String bytes;
-  size_t size = message.ByteSizeLong();
-  for (; size > 127; size >>= 7) bytes += static_cast<char>(size | 0x80);
-  return bytes + static_cast<char>(size) + message.SerializeAsString();
+  return Delimited(message);
 }
 
 String BytesOf(const path& file) {
@@ -145,7 +168,7 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
     ComPtr<IWorkspace> source;
     ComPtr<ITable> found, remarks;
     Must(CreateWorkspace(kFolderGeodatabaseFactory, folder.native(), source.Out()));
-    Must(source->CreateClass(Class("found").Points().Text("code").info, Reference(), found.Out()));
+    Must(source->CreateClass(Class("found").Points().Text("code").FullText().info, Reference(), found.Out()));
     Must(source->CreateClass(Class("remarks").Text("text").info, nullptr, remarks.Out()));
     Insert(found, {{"code", "far"}, {"shape", Point(1113194.9, 0)}});
     Insert(remarks, {{"text", "dry"}});
@@ -186,6 +209,115 @@ TEST(Append, TakesFromPbfTheEditsOfItsSourceLayerAndWithUpsertTheirUpdates) {
       3));
   EXPECT_THAT(Rows(served.sites, "code, note"),
               ElementsAre("ab|kept", "O'Hara|null", "added|null", "later|null", "updated|null"));
+}
+
+TEST(Append, TakesPbfShapesInTheReferenceOfTheirHeader) {
+  ServedSites served;
+  kelvoPBuffer::LayerEditCollection message;
+  kelvoPBuffer::LayerEdit* edit = message.add_layer_edits();
+  edit->set_layer_id(0);
+  kelvoPBuffer::KelvoTypes_Geometry* point = edit->add_adds()->mutable_geometry();
+  point->set_type(static_cast<int32_t>(GeometryType::Point));
+  for (const int64_t coordinate : {1113195, 0}) point->add_coords(coordinate);
+  EXPECT_THAT(served.Append("/layers/0", "a.pbf", Delimited(message)).At("error"), HasSubstr("Missing layer header"));
+
+  edit->mutable_header()->mutable_spatial_reference()->set_code(3857);
+  for (int axis = 0; axis < 2; ++axis) {
+    edit->mutable_header()->mutable_transform()->add_scale(1);
+    edit->mutable_header()->mutable_transform()->add_translate(0);
+  }
+  ASSERT_TRUE(Completed(served.Append("/layers/0", "a.pbf", Delimited(message)), 1));
+  EXPECT_NEAR(served.PlaceOf(3).x, 10, 1e-5);
+}
+
+TEST(Append, LeavesOutTheViewsOfAGeoPackage) {
+  ServedSites served;
+  const auto sent = TestGeodatabase::Foreign(ForeignTable("plain", "note TEXT") + R"(;
+      INSERT INTO plain VALUES(1, 'stored');
+      INSERT INTO gpkg_contents(table_name, data_type) VALUES('computed', 'attributes');
+      CREATE VIEW computed AS SELECT 1 AS fid, sqlite_version() AS note)");
+  Must(sent->Seal());
+  const String bytes = BytesOf(sent.Path());
+  EXPECT_EQ(served.Append("/layers/1", "a.gpkg", bytes, {{"sourceTableName", "computed"}}).At("status"), "Failed");
+  EXPECT_TRUE(Completed(served.Append("/layers/1", "a.gpkg", bytes), 1));
+  EXPECT_THAT(Rows(served.notes, "note"), ElementsAre("stored"));
+}
+
+TEST(Append, FetchesAPortalItemWithTheCallersToken) {
+  struct Portal final : HttpResponder {
+    HttpAnswer Answer(HttpRequest& request) const override {
+      if (request.Header("Authorization") != "Bearer a" || !request.Target().starts_with("/items/7")) return {403};
+      const bool wantsData = request.Target().ends_with("/data");
+      return {200, {}, "text/plain", Variant::FromBytes(wantsData ? "code\nfetched\n" : R"({"name": "../a.csv"})")};
+    }
+    HttpAnswer Refusal(int32_t status) const override { return {status}; }
+  } portal;
+  std::unique_ptr<HttpServer> server;
+  Must(HttpServer::Start({.port = 0}, portal, &server));
+  ServedSites served(
+      Registration::NotVersioned, "",
+      Format(R"("portalUrl": "http://127.0.0.1:%d", "accounts": [{"user": "ann", "tokenSha256": "%s"}],)",
+             server->Port(), Sha256Hex("a")));
+  Parameters item = {{"appendItemId", "7"}, {"appendUploadFormat", "csv"}};
+  EXPECT_EQ(served.RunJob("/layers/0", item).At("error/message"), "Failed to load the input file.");
+  item.emplace_back("token", "a");
+  ASSERT_TRUE(Completed(served.RunJob("/layers/0", item), 1));
+  EXPECT_THAT(Rows(served.sites, "code, creator", "object_id > 2"), ElementsAre("fetched|ann"));
+}
+
+TEST(Append, GoesIntoANamedVersionAndNeedsItsSession) {
+  ServedSites served(Registration::BranchVersioned);
+  ComPtr<IVersion> branch;
+  Must(query<IVersion>(served.data.Get())->CreateVersion("plan", -1, branch.Out()));
+  Must(branch->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const String csv = "code,depth\nab,5\nnew,6\n";
+  Parameters upsert = {{"gdbVersion", "plan"}, {"upsert", "true"}, {"upsertMatchingField", "code"}};
+  ASSERT_TRUE(Completed(served.AppendCsv("code\nnew\n", upsert), 1));
+  const Guid session = StartEditSession(branch);
+  EXPECT_EQ(served.AppendCsv(csv, upsert).At("error/extendedCode"), std::to_string(E_LOCK_CONFLICT));
+  upsert.emplace_back("sessionId", GuidText(session));
+  ASSERT_TRUE(Completed(served.AppendCsv(csv, upsert), 2));
+
+  ComPtr<ITable> planned;
+  Must(OpenTableAt(served.sites, "plan", -1, planned.Out()));
+  EXPECT_THAT(Rows(planned, "code, depth"), ElementsAre("ab|5", "O'Hara|2", "new|6"));
+  EXPECT_THAT(Rows(served.sites, "code, depth"), ElementsAre("ab|1", "O'Hara|2"));
+}
+
+TEST(Upsert, StoresAndMatchesDatesInTheZoneOfTheirField) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("timeZone": "Europe/Berlin", "layers": [{"id": 0, "source": "sites"}],)", "12"},
+      {R"("layers": [{"id": 0, "source": "sites", "time": {"start": "seen", "timeZone": "Asia/Tokyo"}}],)", "19"},
+  };
+  for (const auto& [map, hour] : cases) {
+    ServedSites served(Registration::NotVersioned, map);
+    ASSERT_TRUE(Completed(served.AppendCsv("code,seen\nfirst,2020-05-01T10:00:00Z\n"), 1));
+    ASSERT_TRUE(Completed(served.Append("", "a.pbf", PbfMessage(0, "seen", {"2020-05-01T10:00:00Z"}),
+                                        {{"layers", "[0]"}, {"upsert", "true"}, {"upsertMatchingField", "seen"}}),
+                          1));
+    EXPECT_THAT(served.data.Sql("SELECT code, substr(seen, 12, 2) FROM sites WHERE object_id > 2"),
+                ElementsAre(Format("first|%s", hour)));
+  }
+}
+
+TEST(Append, IsRefusedByATargetThatCannotTakeIt) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("dated", "seen DATETIME") + R"(;
+      INSERT INTO gpkg_contents(table_name, data_type) VALUES('shown', 'attributes');
+      CREATE VIEW shown AS SELECT fid FROM dated)");
+  TestService service(data, {.map = R"({"timeZone": "unknown",
+                                        "tables": [{"id": 0, "source": "dated"}, {"id": 1, "source": "shown"}]})"});
+  service.Service().inProcess = true;
+  const std::tuple<const char*, const char*, int, const char*> cases[] = {
+      {"layers/0", "{}", 400, "timeReferenceUnknownClient = false is invalid"},
+      {"layers/1", "{}", 500, "Table or layer with ID: 1 is not editable."},
+      {"layers/0", R"({"timeReferenceUnknownClient": true, "upsert": true, "useGlobalIds": true})", 400,
+       "GlobalId field not found in target table."},
+  };
+  for (const auto& [resource, input, status, words] : cases) {
+    const Answer refused = service.Ask(resource, "append", input);
+    EXPECT_EQ(refused.status, status);
+    EXPECT_THAT(refused.Error(), HasSubstr(words));
+  }
 }
 
 TEST(Upsert, MatchesTextsExactlyAndHeedsItsSwitches) {

@@ -71,8 +71,10 @@ TEST_F(TextFiles, AllValuesDecideTheTypeOfAColumn) {
 }
 
 TEST_F(TextFiles, AMalformedLineIsAFailureNotAnEnd) {
+  const String kOnlyCommas(20'000, ',');
   const std::pair<const char*, const char*> cases[] = {{"", "no header"},
                                                        {"a,b\r\n\"1\n\",2\r\n3", "Line 4"},
+                                                       {kOnlyCommas.c_str(), "too many values"},
                                                        {"a,b\n1,2,3\n", "3 values"},
                                                        {"a,b\n1,\"2\n", "not closed"},
                                                        {"a,b\n\"1\"x,2\n", "closing quote"},

@@ -47,6 +47,7 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"services": [{"name": "a"}]})", "services[0].map is missing"},
       {R"({"services": [{"map": "a", "webhooks": [{"url": "http://a", "events": "rowsMade"}]}]})", "'rowsMade'"},
       {R"({"accounts": [{"user": "ann"}]})", "accounts[0].tokenSha256"},
+      {R"({"accounts": [{"tokenSha256": "0", "administrator": true}]})", "accounts[0].user is missing"},
       {R"({"accounts": "missing.json"})", "missing.json"},
   };
   const TempFolder folder;

@@ -176,6 +176,13 @@ TEST_F(DoorTest, OnlyAllowedOriginsMayReadAnswers) {
   EXPECT_EQ(client.Get(kProbe).Header("Access-Control-Allow-Origin"), "https://a.example");
   client.headers = {"Origin: https://b.example"};
   EXPECT_EQ(client.Get(kProbe).Header("Access-Control-Allow-Origin"), "");
+
+  RawConnection browser(door->Port());
+  browser.Send("OPTIONS " + kProbe +
+               " HTTP/1.1\r\nHost: a\r\nOrigin: https://a.example\r\n"
+               "Access-Control-Request-Headers: authorization\r\n\r\n");
+  EXPECT_THAT(browser.Finish(), testing::AllOf(HasSubstr(" 204 "), HasSubstr("Allow-Origin: https://a.example"),
+                                               HasSubstr("Allow-Headers: authorization")));
 }
 
 TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include "base/hash.h"
+#include "base/text.h"
 #include "support/geodatabase.h"
 #include "support/running_program.h"
 
@@ -34,6 +37,34 @@ TEST_F(ProgramTest, TellsFilesApartByContentAndEndsCleanly) {
   const RawConnection idle(program.Port());
   EXPECT_EQ(program.Stop(), 0);
   EXPECT_THAT(program.Log(), ::testing::Not(HasSubstr("still alive")));
+}
+
+TEST_F(ProgramTest, OffersOnlyQueriesOnAFileThatIsNotToBeWritten) {
+  Must(data->Seal());
+  chmod(data.Path().c_str(), 0444);
+  const RunningProgram program({data.Path()});
+  EXPECT_EQ(program.Service("test").Get("/").At("capabilities"), "Query");
+  EXPECT_EQ(program.Service("test").Get("/0/query", {{"where", "1=1"}, {"returnCountOnly", "true"}}).At("count"), "0");
+}
+
+TEST_F(ProgramTest, KeepsTokensOffTheDiskAndItsFilesFromOtherUsers) {
+  constexpr char kToken[] = "open-sesame";
+  const path state = data.Folder() / "state";
+  const String host = Write("host.json", Format(R"({"accounts": [{"user": "ann", "tokenSha256": "%s"}],
+      "services": [{"map": "test.gpkg", "access": "accounts"}]})",
+                                                Sha256Hex(kToken)));
+  const RunningProgram program({host, "--state", state, "--log-level", "100"});
+  const String status = program.Service("test").Post("/0/append", {{"token", kToken}}).At("statusUrl");
+  EXPECT_EQ(HttpClient().Get(status).status, 401);
+  EXPECT_EQ(HttpClient().Get(status, {{"token", kToken}}).status, 200);
+
+  String stored = program.Log();
+  for (const auto& entry : std::filesystem::directory_iterator(state)) {
+    using std::filesystem::perms;
+    EXPECT_EQ(entry.status().permissions() & (perms::group_all | perms::others_all), perms::none) << entry.path();
+    if (String bytes; entry.is_regular_file() && Succeeded(ReadWholeFile(entry, &bytes))) stored += bytes;
+  }
+  EXPECT_EQ(stored.find(kToken), stored.npos);
 }
 
 TEST_F(ProgramTest, SaysWhyItDoesNotStart) {

@@ -43,7 +43,7 @@ TEST_F(StoresTest, KeysStayInTheirFolder) {
 }
 
 TEST_F(StoresTest, TheCacheGivesOnlyFreshAnswersOfLayersWithAPolicy) {
-  const RequestScope scope(nullptr, &configuration, nullptr);
+  const RequestScope scope(nullptr, &configuration, &Town());
   const CachedAnswer stored{String("a\0b", 3), "application/x-protobuf", "tag"};
   const auto key = [](int32_t layer) { return CacheKey{"town", "Probe", layer, "request"}; };
   CachedAnswer found;
@@ -56,6 +56,11 @@ TEST_F(StoresTest, TheCacheGivesOnlyFreshAnswersOfLayersWithAPolicy) {
   EXPECT_EQ(found.bytes + found.contentType + found.tag, stored.bytes + stored.contentType + stored.tag);
   EXPECT_EQ(ResponseCache::Get(key(0), 1001, &found), S_FALSE);
   EXPECT_EQ(ResponseCache::Get(key(1), 1000, &found), S_FALSE);
+  {
+    const ServiceDefinition namesake{.name = "town", .map = "/elsewhere/town.gpkg"};
+    const RequestScope ofAnotherProgram(nullptr, &configuration, &namesake);
+    EXPECT_EQ(ResponseCache::Get(key(0), 1000, &found), S_FALSE);
+  }
   EXPECT_OK(ResponseCache::Forget("town"));
   ASSERT_OK(ResponseCache::SetLayerPolicies("town", {{0, 600}}));
   EXPECT_EQ(ResponseCache::Get(key(0), 1000, &found), S_FALSE);

@@ -94,6 +94,7 @@ class CatalogueReader {
   }
 
   HRESULT ReadFullText(Draft* draft) {
+    if (ReadsOnlyStoredTables(m_connection)) return S_OK;
     const String index = FullTextIndexName(draft->entry.id);
     const auto addField = [&](const SqliteStatement& row) {
       draft->info.fullText.push_back(draft->info.fields.Find(row.Text(0)));

@@ -32,6 +32,12 @@ bool HasTable(SqliteConnection& connection, std::string_view name) {
   return found != 0;
 }
 
+bool ReadsOnlyStoredTables(SqliteConnection& connection) {
+  int hasViews = 0;
+  sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_VIEW, -1, &hasViews);
+  return !hasViews;
+}
+
 HRESULT BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type) {
   String memory;
   Cell cell;

@@ -21,6 +21,9 @@ HRESULT ForEachRow(SqliteConnection& connection, std::string_view sql, Visit&& v
 // A table or a view, case ignored. Throws when the file cannot be read.
 bool HasTable(SqliteConnection& connection, std::string_view name);
 
+// True where views and virtual tables are switched off, as they are for a file that a client sent.
+bool ReadsOnlyStoredTables(SqliteConnection& connection);
+
 // Defaults, codes and ends of ranges lie in the catalogue as they would in a column of that type. What does not fit
 // the type is E_FIELD_VALUE on the way in and VT_EMPTY, like no value, on the way out.
 HRESULT BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type);

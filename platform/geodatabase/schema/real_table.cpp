@@ -1,5 +1,7 @@
 #include "geodatabase/schema/real_table.h"
 
+#include <sqlite3.h>
+
 #include <cmath>
 
 #include "base/log.h"
@@ -142,9 +144,16 @@ bool HasConstraints(SqliteConnection& connection) {
              &found) == S_OK;
 }
 
+// SQLite itself is asked, because the rows of sqlite_master can be forged.
+bool IsTable(SqliteConnection& connection, const String& name) {
+  return sqlite3_table_column_metadata(connection.Handle(), "main", name.c_str(), nullptr, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr) == SQLITE_OK;
+}
+
 }  // namespace
 
 HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info) {
+  if (ReadsOnlyStoredTables(connection) && !IsTable(connection, entry->tableName)) return S_FALSE;
   const HRESULT found = connection.QueryValue(
       "SELECT type = 'view' FROM sqlite_master WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
       &entry->isView, entry->tableName);

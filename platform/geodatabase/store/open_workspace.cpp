@@ -11,6 +11,7 @@
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/text/text_workspace.h"
 #include "geodatabase/text_files.h"
+#include "geodatabase/untrusted_file.h"
 
 namespace kelvo {
 namespace {
@@ -50,6 +51,20 @@ HRESULT FindFile(StoreOptions* options) {
   return S_OK;
 }
 
+const Guid& FactoryOf(std::string_view place) {
+  std::error_code error;
+  return std::filesystem::is_directory(place, error) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
+}
+
+HRESULT Open(const Guid& factory, std::string_view place, StoreOptions options, RowState state,
+             IWorkspace** workspace) {
+  RETURN_IF_FAILED(Locate(factory, place, &options));
+  RETURN_IF_FAILED(FindFile(&options));
+  std::shared_ptr<Store> store;
+  RETURN_IF_FAILED(Store::Open(options, &store));
+  return store->At(state).CopyTo(workspace);
+}
+
 // "factory;branch;moment;path", as Workspace::GetConnectionText writes it; else all of it is a path.
 void ReadConnectionText(std::string_view text, Guid* factory, RowState* state, std::string_view* place) {
   const auto [kind, afterKind] = SplitOnce(text, ';');
@@ -60,8 +75,7 @@ void ReadConnectionText(std::string_view text, Guid* factory, RowState* state, s
     *state = {*ParseInteger(branch), *ParseInteger(moment)};
     *place = rest;
   } else {
-    std::error_code error;
-    *factory = std::filesystem::is_directory(text, error) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
+    *factory = FactoryOf(text);
   }
 }
 
@@ -107,14 +121,12 @@ HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** w
     Guid kind = factory;
     RowState state;
     if (factory == kNullGuid) ReadConnectionText(path, &kind, &state, &path);
-    if (kind == kTextFolderFactory) return OpenTextFolder(path, workspace);
-    StoreOptions options;
-    RETURN_IF_FAILED(Locate(kind, path, &options));
-    RETURN_IF_FAILED(FindFile(&options));
-    std::shared_ptr<Store> store;
-    RETURN_IF_FAILED(Store::Open(options, &store));
-    return store->At(state).CopyTo(workspace);
+    return kind == kTextFolderFactory ? OpenTextFolder(path, workspace) : Open(kind, path, {}, state, workspace);
   });
+}
+
+HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace) {
+  return GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.untrusted = true}, {}, workspace); });
 }
 
 HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {

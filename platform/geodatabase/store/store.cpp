@@ -1,15 +1,13 @@
 #include "geodatabase/store/store.h"
 
 #include <sqlite3.h>
-#include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
-#include <filesystem>
-
+#include "base/write_access.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/confinement.h"
 #include "geodatabase/store/sql_functions.h"
 #include "geodatabase/store/workspace_object.h"
 #include "sql/store_functions.h"
@@ -22,25 +20,14 @@ constexpr int32_t kRetryMilliseconds = 5;
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
-// Nobody is meant to write it, also not a user whom the system would let write anything.
-bool IsFrozen(const String& file) {
-  struct stat status {};
-  struct statvfs volume {};
-  return (stat(file.c_str(), &status) == 0 && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH))) ||
-         (statvfs(file.c_str(), &volume) == 0 && (volume.f_flag & ST_RDONLY));
-}
-
-// The log of a writer lies beside the file.
-bool MayWrite(const String& file) {
-  const String folder = std::filesystem::path(file).parent_path();
-  return !IsFrozen(file) && access(file.c_str(), W_OK) == 0 && access(folder.c_str(), W_OK) == 0;
+String NameOfImmutable(const String& file) {
+  return "file:" + Replace(Replace(Replace(file, "%", "%25"), "?", "%3F"), "#", "%23") + "?immutable=1";
 }
 
 // Even to read a file that was left in WAL mode SQLite makes files beside it, unless it is told that nothing changes.
 String NameForReading(const String& file) {
   const bool hasLog = access((file + "-wal").c_str(), F_OK) == 0 || access((file + "-journal").c_str(), F_OK) == 0;
-  if (hasLog || !IsFrozen(file)) return file;
-  return "file:" + Replace(Replace(Replace(file, "%", "%25"), "?", "%3F"), "#", "%23") + "?immutable=1";
+  return hasLog || !IsFrozen(file) ? file : NameOfImmutable(file);
 }
 
 // SQLite does not wait for the lock that a change of the journal mode needs.
@@ -81,12 +68,16 @@ Store::Store(StoreOptions options)
 Store::~Store() = default;
 
 HRESULT Store::Connect() {
-  m_readOnly = !MayWrite(m_options.file);
+  const String& file = m_options.file;
+  m_readOnly = m_options.untrusted || !MayWriteDatabase(file);
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
-  const String name = m_readOnly ? NameForReading(m_options.file) : m_options.file;
+  const String name = m_options.untrusted ? NameOfImmutable(file) : m_readOnly ? NameForReading(file) : file;
   RETURN_IF_FAILED(m_connection.Open(name, mode, kLockWaitMilliseconds));
+  if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
+  // SQLite checks a damaged file less well when it is mapped into memory.
+  if (m_options.untrusted) return S_OK;
   RETURN_IF_FAILED(
       m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
   return m_connection.Execute("PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");

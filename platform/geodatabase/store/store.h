@@ -25,6 +25,8 @@ struct StoreOptions {
   bool create = false;
   // Whether a commit waits for the disk.
   bool durable = true;
+  // A client sent the file: see OpenUntrustedWorkspace.
+  bool untrusted = false;
 };
 
 // One connection of one thread to one file, shared by the workspaces of all its states. Its SQL knows the functions of
@@ -110,6 +112,7 @@ class Store : public std::enable_shared_from_this<Store> {
   HRESULT CloseSavepoint(size_t depth, bool keep);
 
   StoreOptions m_options;
+  int64_t m_stepsLeft = 0;  // of an untrusted file
   SqliteConnection m_connection;
   StatementCache m_statements;
   CataloguePtr m_catalogue;

@@ -11,6 +11,8 @@ namespace {
 constexpr uint32_t kBlockSize = 64 << 10;
 // One quote too many makes the rest of a file one record.
 constexpr size_t kLongestRecord = 64 << 20;
+// A column costs some hundred bytes of memory, and one byte of the file.
+constexpr size_t kMostColumns = 10'000;
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
 // Halves the doubled quotes in place. `*next` goes from the opening quote to behind the closing one.
@@ -102,6 +104,7 @@ HRESULT CsvReader::SplitRecord(char* next, char* end) {
       m_values.push_back({{text, next}});
     }
     if (next == end) return S_OK;
+    if (m_values.size() == kMostColumns) return RefuseRecord("it has too many values");
     if (*next != ',') return RefuseRecord("a value goes on behind its closing quote");
   }
 }

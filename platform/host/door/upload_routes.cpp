@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "host/door/parameters.h"
+#include "host/environment.h"
 #include "host/uploads.h"
 
 namespace kelvo {
@@ -16,8 +17,11 @@ HRESULT Upload(RestCall& call) {
   const auto file = Member<ComPtr<IJSONObject>>(input, "file").value_or(nullptr);
   const auto stored = Member<String>(file, kUploadedFilePath);
   if (!stored) return Refuse(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");
+  // The file is moved, so a forged path would take it from its owner.
+  path arrived;
+  RETURN_IF_FAILED(ResolveInside(UploadFolder(), *stored, &arrived));
   UploadItem item;
-  RETURN_IF_FAILED(StoreUpload(*stored, Member<String>(file, kClientFileName).value_or(""), &item));
+  RETURN_IF_FAILED(StoreUpload(arrived.native(), Member<String>(file, kClientFileName).value_or(""), &item));
   return AnswerBytes(call.response, R"({"success":true,"item":)" + item.info + "}");
 }
 

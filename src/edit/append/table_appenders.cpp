@@ -4,6 +4,7 @@
 #include "edit/append/appender.h"
 #include "geodatabase/table.h"
 #include "geodatabase/text_files.h"
+#include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
 #include "sql/conversions.h"
@@ -165,8 +166,7 @@ HRESULT OpenOnlyTable(IWorkspace* workspace, ITable** table) {
 HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase, AppenderPtr* appender) {
   ComPtr<IWorkspace> workspace;
   ComPtr<ITable> table;
-  const Guid& factory = std::filesystem::is_directory(geodatabase) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
-  RETURN_IF_FAILED(OpenWorkspace(factory, geodatabase.native(), workspace.Out()));
+  RETURN_IF_FAILED(OpenUntrustedWorkspace(geodatabase.native(), workspace.Out()));
   const String& name = context.sourceTableName;
   RETURN_IF_FAILED(name.empty() ? OpenOnlyTable(workspace, table.Out()) : workspace->OpenTable(name, table.Out()));
   *appender = std::make_unique<FileGDBAppender>(context, table);
