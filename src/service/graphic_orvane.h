@@ -159,8 +159,6 @@ inline GraphicOrvane& ServiceOf(RestCall& call) {
 
 // The plain limit of records in one answer.
 HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count);
-// None for a table and for an unknown id.
-GeometryType GetLayerGeometryType(const GraphicOrvane& service, int32_t id);
 // The lowest layer or table that shows the dataset, in whatever state; -1 when none does.
 int32_t GetLayerIdForObjectClass(const GraphicOrvane& service, IDataset* dataset);
 bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id);

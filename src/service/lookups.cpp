@@ -6,11 +6,6 @@ HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count) {
   return service.map.server ? service.map.server->GetMaxRecordCount(0, 0, true, count) : E_POINTER;
 }
 
-GeometryType GetLayerGeometryType(const GraphicOrvane& service, int32_t id) {
-  const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-  return layer ? layer->geometry.geometryType : GeometryType::None;
-}
-
 int32_t GetLayerIdForObjectClass(const GraphicOrvane& service, IDataset* dataset) {
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (layer->source.table->IsSame(dataset)) return id;
