@@ -22,6 +22,23 @@ char* Put(char* at, std::string_view text) {
   return at + text.size();
 }
 
+// Most numbers that people store have few decimals, and are spelled more quickly by way of whole numbers. With at
+// most 15 digits no other decimal number as short means the same double. Null for all other numbers.
+char* SpellWithFewDecimals(char* at, double number) {
+  constexpr int64_t kScale = 10'000;
+  constexpr double kLimit = 1e15 / kScale;
+  const double size = std::fabs(number);
+  if (!(size < kLimit)) return nullptr;
+  const auto scaled = static_cast<int64_t>(size * kScale + 0.5);
+  if (static_cast<double>(scaled) / kScale != size) return nullptr;
+  if (number < 0) *at++ = '-';
+  at = std::to_chars(at, at + kLongestNumber - 1, scaled / kScale).ptr;
+  int64_t decimals = scaled % kScale;
+  if (decimals > 0) *at++ = '.';
+  for (; decimals > 0; decimals = decimals * 10 % kScale) *at++ = static_cast<char>('0' + decimals * 10 / kScale);
+  return at;
+}
+
 template <class Number>
 char* SpellShortest(char* at, Number number) {
   if (!std::isfinite(number)) return Put(at, "null");
@@ -73,12 +90,15 @@ char* PutEscape(char* at, unsigned char letter) {
 
 }  // namespace
 
-char* SpellNumber(char* at, double number) { return SpellShortest(at, number); }
+char* SpellNumber(char* at, double number) {
+  char* end = SpellWithFewDecimals(at, number);
+  return end ? end : SpellShortest(at, number);
+}
 
 char* SpellNumber(char* at, float number) { return SpellShortest(at, number); }
 
 char* SpellNumber(char* at, double number, int decimals) {
-  char* end = SpellShortest(at, number);
+  char* end = SpellNumber(at, number);
   if (decimals < 0 || decimals > kMostDecimals || !(std::fabs(number) < kLargestExactInteger)) return end;
   // The shortest form serves where it is short enough: more places would only show the binary noise.
   const std::string_view shortest(at, end);

@@ -48,6 +48,16 @@ TEST(JSONWriter, WritesEveryKindOfValueUnderEveryKindOfName) {
                   R"("list":[true,null,null,43200000,"YWJj",[],[1],2],"raw":{ }})");
 }
 
+TEST(JSONWriter, SpellsFewDecimalsAsTheStandardLibraryDoes) {
+  std::mt19937_64 random(1);
+  for (int i = 0; i < 20'000; ++i) {
+    const auto digits = static_cast<int64_t>(random()) >> (11 + i % 50);
+    const double number = static_cast<double>(digits) / std::pow(10, i % 7);
+    char text[40];
+    ASSERT_EQ(Spelt(number), String(text, std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr));
+  }
+}
+
 TEST(JSONWriter, SpellsNumbersShortAndPlain) {
   const std::pair<double, const char*> cases[] = {
       {100000, "100000"}, {0.0001, "0.0001"}, {-0.0, "0"},         {0.1 + 0.2, "0.30000000000000004"},
