@@ -30,7 +30,8 @@ Source CsvOf(std::span<const bare::Site> sites) {
   return {{"file", "sites.csv", "", std::move(text)}, {{"appendUploadFormat", "csv"}, {"appendSourceInfo", places}}};
 }
 
-Source GeoPackageOf(const SiteFile& file) {
+Source GeoPackageOf(int rows) {
+  const SiteFile file(rows, {.fillsSpatialIndex = false});
   return {{"file", "sites.gpkg", "", file.Bytes()}, {{"appendUploadFormat", "filegdb"}, {"sourceTableName", "sites"}}};
 }
 
@@ -102,7 +103,7 @@ Reading RaceAppends(benchmark::State& rounds, const Source& source) {
 
 Reading FromCsv(benchmark::State& rounds) { return RaceAppends(rounds, CsvOf(bare::MakeSites(0, kOfRound))); }
 
-Reading FromGeoPackage(benchmark::State& rounds) { return RaceAppends(rounds, GeoPackageOf(SiteFile(kOfRound))); }
+Reading FromGeoPackage(benchmark::State& rounds) { return RaceAppends(rounds, GeoPackageOf(kOfRound)); }
 
 struct MillionRun {
   // With a tenth of the rows, and with all.
@@ -127,9 +128,11 @@ struct Millions {
 Millions RunMillions() {
   const std::vector<bare::Site> sites = bare::MakeSites(0, bare::kSites);
   Source csv = CsvOf(sites), csvTenth = CsvOf(std::span(sites).first(sites.size() / 10));
-  Source geoPackage = GeoPackageOf(MillionSites()), geoPackageTenth = GeoPackageOf(SiteFile(bare::kSites / 10));
+  Source geoPackage = GeoPackageOf(bare::kSites), geoPackageTenth = GeoPackageOf(bare::kSites / 10);
   auto ofCsv = std::async(std::launch::async, AppendMillion, std::move(csvTenth), std::move(csv));
   auto ofGeoPackage = std::async(std::launch::async, AppendMillion, std::move(geoPackageTenth), std::move(geoPackage));
+  // For the figures that follow: it takes half a minute, which passes here anyway.
+  const auto fixture = std::async(std::launch::async, MillionSites);
   const SiteFile file(0);
   const double bareSeconds = BareSeconds(file, sites);
   const String inserted = file.Content();

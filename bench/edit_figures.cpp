@@ -42,7 +42,7 @@ void RequireSuccesses(std::string_view answer, size_t count) {
 
 Reading Adds(benchmark::State& rounds) {
   constexpr int kRows = 10'000;
-  const SiteFile edited = SiteFile::WithHistory(), inserted = SiteFile::WithHistory();
+  const SiteFile edited(0, {.hasHistory = true}), inserted(0, {.hasHistory = true});
   const HostedService service(edited.Map());
   bare::Database database(inserted.Path());
   int first = 0;

@@ -13,7 +13,7 @@ constexpr int kRows = 100'000;
 constexpr char kEverything[] = R"({"where": "1=1", "outFields": "*"})";
 
 const SiteFile& Points() {
-  static const SiteFile file(kRows);
+  static const SiteFile file(kRows, {.fillsSpatialIndex = false});
   return file;
 }
 
@@ -63,7 +63,7 @@ Reading PointsAsPbf(benchmark::State& rounds) {
 }
 
 Reading ProjectedPolygons(benchmark::State& rounds) {
-  const SiteFile file(kRows, bare::Shapes::polygons);
+  const SiteFile file(kRows, {.shapes = bare::Shapes::polygons, .fillsSpatialIndex = false});
   const HostedService service(file.Map());
   bare::Reader reader(file.Path());
   const auto ask = [&] { return service.Ask("query", R"({"where": "1=1", "outFields": "*", "outSR": 4326})"); };
@@ -141,6 +141,8 @@ Reading EightWorkers(benchmark::State& rounds) {
   const auto ofBare = [&](int threads) {
     return Throughput(threads, [&](int thread, int window) { readers[thread].PointsAsJson(head, WindowAt(window)); });
   };
+  // Starts the workers, and lets every connection map the file's pages.
+  for (int round = 0; round < 3; ++round) ofService(eight), ofService(one), ofBare(kWorkers);
   const Race race = RunInTurn(
       rounds, [&] { return ofService(eight) / ofService(one); }, [&] { return ofBare(kWorkers) / ofBare(1); });
   return {race.service, Format("8 bare threads reach %.2f times one", race.bare)};

@@ -11,29 +11,44 @@ constexpr char kMap[] = R"({"kelvoMap": 1, "database": "%s", "maxRecordCount": 2
   "layers": [{"id": 0, "name": "Sites", "source": "sites"}]})";
 
 constexpr const char* kContent[] = {
-    "SELECT object_id, hex(shape), name, category, note, rating, visitors, height, price, opened FROM sites",
-    "SELECT * FROM rtree_sites_shape ORDER BY id"};
+    "SELECT object_id, shape, name, category, note, rating, visitors, height, price, opened FROM sites",
+    "SELECT rowid FROM rtree_sites_shape_rowid"};
 constexpr char kHistory[] =
-    "SELECT fid, h_version, h_to, h_deleted, hex(c_shape), c_name, c_category, c_note, c_rating, c_visitors, c_height, "
+    "SELECT fid, h_version, h_to, h_deleted, c_shape, c_name, c_category, c_note, c_rating, c_visitors, c_height, "
     "c_price, c_opened FROM kelvo_h1";
 
-test::Class SiteClass(bare::Shapes shapes, Registration registration) {
+test::Class SiteClass(const SiteOptions& options) {
   test::Class sites("sites");
-  sites.Shapes(shapes == bare::Shapes::points ? GeometryType::Point : GeometryType::Polygon, bare::kReference);
+  sites.Shapes(options.shapes == bare::Shapes::points ? GeometryType::Point : GeometryType::Polygon, bare::kReference);
   sites.Text("name", 40).Text("category", 20).Text("note", 2000).Integer("rating").Integer("visitors");
-  return sites.Double("height").Double("price").Date("opened").History(registration);
+  sites.Double("height").Double("price").Date("opened");
+  return options.hasHistory ? sites.History(Registration::BranchVersioned) : sites;
+}
+
+String BytesOfRow(sqlite3_stmt* row) {
+  String bytes;
+  for (int column = 0; column < sqlite3_column_count(row); ++column) {
+    const int type = sqlite3_column_type(row, column);
+    bytes += static_cast<char>(type);
+    if (type == SQLITE_FLOAT) {
+      bytes += NumberText(sqlite3_column_double(row, column));
+    } else if (const auto* value = static_cast<const char*>(sqlite3_column_blob(row, column))) {
+      bytes.append(value, sqlite3_column_bytes(row, column));
+    }
+  }
+  return bytes;
 }
 
 }  // namespace
 
-SiteFile::SiteFile(int rows, bare::Shapes shapes, Registration registration)
-    : m_hasHistory(registration != Registration::NotVersioned) {
-  m_data.Create(SiteClass(shapes, registration));
+SiteFile::SiteFile(int rows, const SiteOptions& options) : m_hasHistory(options.hasHistory) {
+  m_data.Create(SiteClass(options));
   test::Must(WriteWholeFile(Map(), Format(kMap, Path())));
   if (rows == 0) return;
   bare::Database database(Path());
   database.Execute("PRAGMA synchronous = OFF; PRAGMA cache_size = -1000000");
-  bare::InsertSites(database, bare::MakeSites(0, rows), shapes);
+  if (!options.fillsSpatialIndex) database.Execute("DROP TRIGGER rtree_sites_shape_insert");
+  bare::InsertSites(database, bare::MakeSites(0, rows), options.shapes);
   // The class's last edit, without which no answer would be cached or dated.
   database.Execute(Format("REPLACE INTO kelvo_class_state(dataset, row_count, last_edit) VALUES(1, %d, 1)", rows));
   database.Execute("PRAGMA wal_checkpoint(TRUNCATE)");
@@ -47,8 +62,10 @@ String SiteFile::Bytes() const {
 
 String SiteFile::Content() const {
   Md5 digest;
+  bare::Database database(Path());
   const auto take = [&](const char* sql) {
-    for (const String& row : m_data.Sql(sql)) digest.Update(row);
+    const bare::Statement rows = database.Prepare(sql);
+    while (database.Check(sqlite3_step(rows.get())) == SQLITE_ROW) digest.Update(BytesOfRow(rows.get()));
   };
   for (const char* sql : kContent) take(sql);
   if (m_hasHistory) take(kHistory);

@@ -5,19 +5,24 @@
 
 namespace kelvo::bench {
 
+struct SiteOptions {
+  bare::Shapes shapes = bare::Shapes::points;
+  bool hasHistory = false;
+  // Without it the file is made in a fraction of the time.
+  bool fillsSpatialIndex = true;
+};
+
 // A GeoPackage with the class "sites" in a temporary folder, and a map that shows it as layer 0 without a limit on
 // the size of answers. The service is named "sites".
 class SiteFile {
  public:
-  explicit SiteFile(int rows, bare::Shapes shapes = bare::Shapes::points,
-                    Registration registration = Registration::NotVersioned);
-  static SiteFile WithHistory() { return SiteFile(0, bare::Shapes::points, Registration::BranchVersioned); }
+  explicit SiteFile(int rows, const SiteOptions& options = {});
 
   const String& Path() const { return m_data.Path(); }
   String Map() const { return m_data.Folder() / "sites.map.json"; }
 
   String Bytes() const;
-  // A digest of the rows, the spatial index and the history, without global ids and moments.
+  // A digest of the rows, the ids in the spatial index and the history, without global ids and moments.
   String Content() const;
 
  private:
