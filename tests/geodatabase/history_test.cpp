@@ -150,7 +150,7 @@ TEST(History, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   Update(planned, 2, {{"name", "mine"}});
   const int64_t ofBranch = Insert(planned, {{"name", "planned"}});
   const Moment before = MomentOf(file.Get());
-  file.Sql("CREATE TABLE anew(object_id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT(50), global_id TEXT(38))");
+  file.Sql("CREATE TABLE anew(object_id INTEGER PRIMARY KEY, name TEXT(50), global_id TEXT(38))");
   file.Sql(
       "INSERT INTO anew SELECT object_id, replace(name, 'old', 'theirs'), global_id FROM wells WHERE name <> 'gone'");
   file.Sql("DROP TABLE wells");
@@ -165,6 +165,27 @@ TEST(History, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   int64_t found = 0;
   ASSERT_OK(wells->Count(MakeFilter({.text = {{.text = "theirs"}}}), &found));
   EXPECT_EQ(found, 1);
+}
+
+TEST(History, KeepsTheEditsOfBranchesInAColumnThatAnotherProgramRenames) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Class("wells").Text("a").Text("b").History(BranchVersioned));
+  Insert(wells, {{"a", "old"}, {"b", "other"}});
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  const auto planned = plan.Open("wells");
+  String value = "first";
+  Update(planned, 1, {{"a", value}});
+  for (const auto& [from, to] : {std::pair{"a", "z"}, {"z", "a"}}) {
+    SCOPED_TRACE(to);
+    file.Sql(Format("ALTER TABLE wells RENAME COLUMN %s TO %s", from, to));
+    Must(file->Refresh());
+    EXPECT_THAT(Rows(planned, to), ElementsAre(value));
+    Update(planned, 1, {{"b", "changed"}});
+    EXPECT_THAT(Rows(planned, to), ElementsAre(value));
+    Update(planned, 1, {{to, value += "+"}});
+  }
+  ASSERT_OK(plan->Post("DEFAULT"));
+  EXPECT_THAT(Rows(wells, "a, b"), ElementsAre("first++|changed"));
 }
 
 TEST(History, FollowsNewColumnsWhoeverAddsThem) {

@@ -40,6 +40,27 @@ void ReadColumns(SqliteConnection& connection, ClassHistory* history) {
   }
 }
 
+// SQLite carries a new name into the triggers, which go on filling the images' column of the old one. They list the
+// columns in the table's order, and columns that were added come last.
+void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
+  Query filled(connection, R"(
+      SELECT c.name, instr(t.sql, printf('"%w"', c.name)) AS place FROM pragma_table_info(?1) c, sqlite_master t
+      WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0 ORDER BY place)",
+               history->images);
+  std::vector<String> images;
+  while (filled.Next()) images.push_back(QuoteName(filled.Text(0)));
+  for (size_t i = 0; i < std::min(images.size(), history->columns.size()); ++i) {
+    HistoryColumn& column = history->columns[i];
+    const auto hasImage = [&](const HistoryColumn& any) { return EqualNoCase(any.inImages, images[i]); };
+    const auto isOwn = [&](const String& image) { return EqualNoCase(image, column.inImages); };
+    if (std::any_of(history->columns.begin(), history->columns.end(), hasImage)) continue;
+    // It has moved here, in a table that was built anew and given the old triggers.
+    if (std::any_of(images.begin(), images.end(), isOwn)) continue;
+    column.formerImage = images[i];
+    column.isKept = false;
+  }
+}
+
 // The rows that DEFAULT had at the moment and has changed since.
 String ImagesOfDefault(const ClassHistory& history, std::string_view moment) {
   return history.Sql(R"(SELECT $columns FROM $H r
@@ -81,6 +102,7 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
       SELECT count(*) = 3 FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE
         AND name IN ('$H_insert', '$H_update', '$H_delete'))"),
                                     history.tableName);
+  if (history.hasTriggers) FindRenamedColumns(connection, &history);
   const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName);
   history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
   return history;
@@ -101,7 +123,8 @@ String ClassHistory::Each(std::string_view pattern) const {
 String ClassHistory::ImageColumns() const {
   String list = Sql("r.fid AS $key");
   for (const HistoryColumn& column : columns) {
-    list += ", " + (column.isKept ? "r." + column.inImages : "NULL") + " AS " + column.inTable;
+    const String& image = column.isKept ? column.inImages : column.formerImage;
+    list += ", " + (image.empty() ? "NULL" : "r." + image) + " AS " + column.inTable;
   }
   return list;
 }

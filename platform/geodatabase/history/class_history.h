@@ -23,8 +23,9 @@ struct HistoryColumn {
   String affinity;
   String defaultValue;  // SQL, or empty
   bool isGenerated = false;
-  // False for a column that was added since the class was last registered.
+  // False for a column that was added or renamed since the class was last registered.
   bool isKept = false;
+  String formerImage = {};  // quoted: where the images have the values of a renamed column
 };
 
 // The tables of one class with history, and the SQL that reads them.

@@ -92,18 +92,27 @@ void CreateImages(SqliteConnection& connection, const ClassHistory& history) {
   DeclareExtension(connection, history.images);
 }
 
-// A new column reads in every state as it does now, so that it counts as nobody's change.
+// A new column reads in every state as it does now, so that it counts as nobody's change; a renamed one keeps its
+// past. The old column stays, since SQLite refuses to rename or drop one while any view is out of date.
 void AddColumns(SqliteConnection& connection, const ClassHistory& history) {
+  constexpr std::string_view kFillNew = R"(
+      UPDATE $H SET $image = ($default) WHERE ($default) IS NOT NULL;
+      UPDATE $H SET $image = r.$column FROM $T r WHERE r.$key = $H.fid AND r.$column IS NOT $H.$image;)";
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
-    Check(connection.Execute(history.Sql(R"(
-        ALTER TABLE $H ADD COLUMN $image $affinity;
-        UPDATE $H SET $image = ($default) WHERE ($default) IS NOT NULL;
-        UPDATE $H SET $image = r.$column FROM $T r WHERE r.$key = $H.fid AND r.$column IS NOT $H.$image;)",
-                                         {{"image", column.inImages},
-                                          {"column", column.inTable},
-                                          {"affinity", column.affinity},
-                                          {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}})));
+    const auto run = [&](std::string_view sql) {
+      Check(connection.Execute(
+          history.Sql(sql, {{"image", column.inImages},
+                            {"former", column.formerImage},
+                            {"column", column.inTable},
+                            {"affinity", column.affinity},
+                            {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}})));
+    };
+    if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = 'c_' || ? COLLATE NOCASE",
+                     history.images, column.name)) {
+      run("ALTER TABLE $H ADD COLUMN $image $affinity");
+    }
+    run(column.formerImage.empty() ? kFillNew : "UPDATE $H SET $image = $former");
   }
 }
 
@@ -201,7 +210,6 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
 }
 
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
-  DropTriggers(connection, history.images);
   Check(connection.Execute(history.Sql(
       R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T BEGIN $writeNew END;
@@ -260,8 +268,9 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     SqliteConnection& connection = m_store.Connection();
     const ClassHistory before = ClassHistory::Read(connection, dataset);
     CheckKind(connection, before, registration);
-    CheckKey(connection, before);
     const bool hasImages = QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0;
+    // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
+    if (!hasImages || before.keyName.empty()) CheckKey(connection, before);
     if (hasImages) {
       AddColumns(connection, before);
     } else {
@@ -270,6 +279,7 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
       Check(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
                                registration, registration == Registration::Versioned ? -1 : first, dataset));
     }
+    DropTriggers(connection, before.images);
     const ClassHistory after = ClassHistory::Read(connection, dataset);
     GuidePlanner(connection, after);
     if (hasImages && !before.hasTriggers) CatchUpWithRows(m_store, after);
