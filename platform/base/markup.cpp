@@ -66,6 +66,12 @@ bool HasScriptAddress(std::string_view value) {
   return std::ranges::any_of(kScriptSchemes, [&](std::string_view scheme) { return plain.find(scheme) != plain.npos; });
 }
 
+// Script needs no parentheses to run: "instanceof" calls, and a comment reaches into the next text of the page.
+bool IsPlainValue(std::string_view value) {
+  constexpr std::string_view kSigns = " 0123456789_.,:%-)";
+  return std::ranges::all_of(value, [&](char c) { return IsLetter(c) || (c & 0x80) || kSigns.find(c) != kSigns.npos; });
+}
+
 // Reads one tag the way a browser does.
 class TagReader {
  public:
@@ -73,16 +79,18 @@ class TagReader {
   explicit TagReader(std::string_view text) : m_rest(text) {}
 
   bool IsSafe() {
-    const std::string_view element = TakeUntil(" \t\n\f\r/>");
+    std::string_view element = TakeUntil(" \t\n\f\r/>");
+    // In an XML document any prefix can stand for HTML.
+    element.remove_prefix(element.rfind(':') + 1);
     if (IsAmong(element, kActiveElements)) return false;
     bool safeWhenComplete = !IsAmong(element, kOtherElements);
     for (Skip(" \t\n\f\r/"); !m_rest.empty() && m_rest.front() != '>'; Skip(" \t\n\f\r/")) {
       const std::string_view name = TakeUntil(" \t\n\f\r/>=", 1);
       const std::string_view value = TakeValue();
-      if (HasScriptAddress(name) || HasScriptAddress(value)) return false;
+      if (m_endsInQuote || HasScriptAddress(name) || HasScriptAddress(value)) return false;
       if (value.empty() || name.size() <= 2 || !EqualAsciiNoCase(name.substr(0, 2), "on")) continue;
       // "A<B AND ONLINE=1" is no complete tag, and its value can neither call nor assign.
-      if (value.find_first_of("(`=&") != value.npos) return false;
+      if (!IsPlainValue(value)) return false;
       safeWhenComplete = false;
     }
     return safeWhenComplete || m_rest.empty();
@@ -108,11 +116,14 @@ class TagReader {
     Skip(" \t\n\f\r");
     if (!m_rest.starts_with('"') && !m_rest.starts_with('\'')) return TakeUntil(" \t\n\f\r>");
     const std::string_view value = TakeUntil(m_rest.substr(0, 1), 1).substr(1);
-    if (!m_rest.empty()) m_rest.remove_prefix(1);
+    m_endsInQuote = m_rest.empty();
+    if (!m_endsInQuote) m_rest.remove_prefix(1);
     return value;
   }
 
   std::string_view m_rest;
+  // Another text of the page could close the quote and add attributes, without a "<" of its own.
+  bool m_endsInQuote = false;
 };
 
 }  // namespace

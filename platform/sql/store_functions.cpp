@@ -15,10 +15,13 @@ namespace kelvo {
 
 namespace {
 
+// Over all rows, an expression may work on this many bytes, and on that many for each of its own and of the rows'.
+constexpr size_t kFreeWork = 32 << 20, kWorkOfByte = 200;
+
 // What one call of the function in one run of a statement keeps from row to row.
 class Program {
  public:
-  explicit Program(std::string_view text) {
+  explicit Program(std::string_view text) : m_textSize(text.size()) {
     const auto [letters, expression] = SplitOnce(text, ':');
     for (const char letter : letters) {
       m_columns.Add({.name = std::to_string(m_columns.Count()), .type = sql::TypeOfLetter(letter)});
@@ -32,7 +35,12 @@ class Program {
 
   Cell Run(std::span<sqlite3_value*> columns, sql::Scratch& scratch) {
     if (columns.size() != m_row.size()) throw HResultError(E_UNEXPECTED, "The columns do not fit the expression.");
-    for (int i = 0; i < m_columns.Count(); ++i) m_row[i] = ReadCell(columns[i], m_columns[i].type);
+    if (m_work > m_allowedWork) throw HResultError(E_INVALID_SQL, "The expression makes or searches too much text.");
+    m_allowedWork += kWorkOfByte * m_textSize;
+    for (int i = 0; i < m_columns.Count(); ++i) {
+      m_row[i] = ReadCell(columns[i], m_columns[i].type);
+      if (m_row[i].kind == Cell::Text) m_allowedWork += kWorkOfByte * m_row[i].size;
+    }
     return sql::Evaluate(*m_root, m_row.data(), m_environment, scratch);
   }
 
@@ -45,7 +53,11 @@ class Program {
     }
   }
 
+  // A short expression that stays just within the limits of one row must not do so for a million rows.
+  void Charge(const sql::Scratch& scratch) { m_work += scratch.Work(); }
+
  private:
+  size_t m_textSize, m_work = 0, m_allowedWork = kFreeWork;
   Fields m_columns;
   sql::NodePtr m_root;
   std::vector<Cell> m_row;
@@ -87,6 +99,7 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
     if (!program) program = (made = std::make_unique<Program>(TextOfValue(arguments[0]))).get();
     sql::Scratch scratch;
     SetResult(context, (program->*kRun)({arguments + 1, arguments + count}, scratch));
+    program->Charge(scratch);
     // Last, since SQLite may destroy it at once.
     if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
   } catch (const SqlError&) {

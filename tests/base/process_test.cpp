@@ -68,6 +68,18 @@ TEST(NamedLock, HasOneHolderAtATime) {
   }
 }
 
+TEST(NamedLock, KeepsOtherProcessesOutAndEndsWithItsOwn) {
+  const String name = GuidText(NewGuid());
+  const auto exitWithResult = [&] {
+    NamedLock lock;
+    _exit(lock.Take(name, 0) == S_OK ? 0 : 1);
+  };
+  EXPECT_EXIT(exitWithResult(), testing::ExitedWithCode(0), "");
+  NamedLock holder;
+  ASSERT_EQ(holder.Take(name, 0), S_OK);
+  EXPECT_EXIT(exitWithResult(), testing::ExitedWithCode(1), "");
+}
+
 TEST(Process, GetsItsArgumentsButNoOpenFiles) {
   const FileHandle inheritable(open("/dev/null", O_RDONLY));
   const String script = Format(R"([ "$0" = 'a; b' ] && [ ! -e /proc/$$/fd/%d ] && exit 7)", inheritable.Get());

@@ -108,8 +108,8 @@ TEST(Text, Base64) {
 
 TEST(Markup, LeavesComparisonsAndFormattingAlone) {
   for (const char* text :
-       {"A<B AND C>D", "Q&A", "\"it's\"", "height<area", "POP<MAX AND ONLINE='Y'", "x < script", "javascript: a book",
-        "<b>bold</b> online=1", "<a href=\"https://example.org/?on=1\">here</a>"}) {
+       {"A<B AND C>D", "Q&A", "\"it's\"", "height<area", "POP<MAX AND ONLINE='Y'", "(a<b AND online=1) OR name='x<y'",
+        "x < script", "javascript: a book", "<b>bold</b> online=1", "<a href=\"https://example.org/?on=1\">here</a>"}) {
     EXPECT_EQ(EncodeMarkup(text), text);
   }
 }
@@ -119,7 +119,9 @@ TEST(Markup, DisarmsWhatABrowserWouldRun) {
        {"<ScRiPt>alert(1)</script>", "<img src=x onerror=alert(1) ", "<svg/onload=alert(1)>", "<input autofocus>",
         "<b title='>' onclick = go>", "<x onmouseover=alert`1` ", "<b a=\"x\"onclick=go()>",
         "<a href=' java\nscript:go()'>", "<a href=&#106avascript&colon;go()>", "<a href=\"DATA:text/html,x\">",
-        "<!--<a title=\"--><b onclick=go()>\">"}) {
+        "<!--<a title=\"--><b onclick=go()>\">", R"(<b onclick="'go\x28\x29'instanceof{[Symbol.hasInstance]:eval}" )",
+        "<b onmouseover='/*", "<b onclick=\"", "<b title='",
+        "<h:script xmlns:h='http://www.w3.org/1999/xhtml'>go()</h:script>"}) {
     const String encoded = EncodeMarkup(text);
     EXPECT_EQ(encoded.find_first_of("<>"), String::npos) << text;
     EXPECT_EQ(EncodeMarkup(encoded), encoded);

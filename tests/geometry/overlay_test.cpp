@@ -196,5 +196,18 @@ TEST(SpatialTest, RelatesTheFilterToTheRow) {
   EXPECT_EQ(SpatialTest(triangle, Intersects).Matches(Stored(triangle).substr(0, 60), &matches), E_INVALID_GEOMETRY);
 }
 
+TEST(Overlay, GivesUpOnACrowdOfEdgesAndGoesOn) {
+  // The box of each long tooth overlaps those of all others: minutes of work.
+  Shape comb{.type = GeometryType::Polygon};
+  for (int i = 0; i < 300'000; ++i) comb.AddVertex({i * 0.01 + i % 2 * 1e4, i % 2 * 1e4});
+  comb.AddVertex({1e6, -5});
+  comb.AddVertex({0, 0});
+  EXPECT_EQ(Simplify(&comb), E_INVALIDARG);
+
+  Shape bowTie = Polygon("[[[0,0],[8,8],[8,0],[0,8],[0,0]]]");
+  ASSERT_EQ(Simplify(&bowTie), S_OK);
+  EXPECT_EQ(Area(bowTie), 32);
+}
+
 }  // namespace
 }  // namespace kelvo::test

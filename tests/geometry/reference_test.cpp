@@ -48,6 +48,7 @@ TEST(Reference, IsReadInEverySpelling) {
       {"urn:ogc:def:crs:EPSG::25832", R"({"code":25832})"},
       {"http://www.opengis.net/def/crs/OGC/1.3/CRS84", R"({"code":4326})"},
       {R"({"code":102100})", R"({"code":102100,"currentCode":3857})"},
+      {"900913", R"({"code":900913,"currentCode":3857})"},
       {R"({"currentCode":5555})", R"({"code":5555,"verticalCode":5783})"},
       {Wkt1Definition(Reference(31467)), R"({"code":31467})"},
       {Reference(25832)->Definition(), R"({"code":25832})"},

@@ -74,6 +74,19 @@ TEST(GeometryObject, ABagCannotHoldItself) {
   EXPECT_EQ(inner->AddMember(outer), E_INVALIDARG);
 }
 
+TEST(GeometryObject, LeavesItsReferenceOutOfXmlFromTheOptionOn) {
+  const auto point = GeometryOf(ShapeOf("1,2", 25832));
+  SoapMessage message("Call");
+  ASSERT_EQ(message.parameters->Add("Before", point), S_OK);
+  ASSERT_EQ(message.parameters->SetOption(kNoSpatialReference, true), S_OK);
+  ASSERT_EQ(message.parameters->Add("After", point), S_OK);
+  for (const auto& [name, hasReference] : {std::pair{"Before", true}, {"After", false}}) {
+    ComPtr<IUnknown> read;
+    ASSERT_EQ(GetXMLObject(message.parameters, name, "Geometry", read.Out()), S_OK);
+    EXPECT_EQ(static_cast<bool>(query<IGeometry>(read)->Get().reference), hasReference) << name;
+  }
+}
+
 TEST(GeometryObject, SurvivesCloneStreamAndXml) {
   const auto bag = GeometryOf({.type = GeometryType::Bag});
   for (const String& json : Specimens()) ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf(json, 25832))), S_OK);

@@ -6,6 +6,8 @@
 #include "geometry/stored.h"
 
 namespace kelvo::test {
+// Apart from the fixtures of tests/support, whose Box the linker would take for this one.
+inline namespace shapes {
 
 inline ComPtr<ISpatialReference> Reference(int32_t code, int32_t verticalCode = 0) {
   ComPtr<ISpatialReference> reference;
@@ -66,4 +68,5 @@ inline std::vector<String> Specimens() {
   };
 }
 
+}  // namespace shapes
 }  // namespace kelvo::test

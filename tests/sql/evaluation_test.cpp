@@ -196,6 +196,32 @@ TEST(Evaluation, OverflowAndEndlessTextsFailInBoth) {
   }
 }
 
+// Of 10 to that power times the letter, from a few bytes.
+String ManyLetters(int power) { return Repeat("REPLACE(", power) + "'a'" + Repeat(", 'a', 'aaaaaaaaaa')", power); }
+
+TEST(Evaluation, SearchesInLongTextsEnd) {
+  SqlTable table;
+  const auto evaluated = [&](const String& text) {
+    return table.Evaluated(*table.Parse(Format(text, ManyLetters(6), ManyLetters(5)), SqlKind::Expression));
+  };
+  EXPECT_ANY_THROW(evaluated("CASE WHEN %1 LIKE '%%' || %2 || 'b' THEN 1 END"));
+  EXPECT_ANY_THROW(evaluated("TRIM(REPLACE(%2, 'a', 'b') || 'a' FROM %1)"));
+  EXPECT_EQ(evaluated("POSITION(%2 || 'b' IN %1 || 'b')"), "900001|900001|900001");
+}
+
+TEST(Evaluation, ASearchEndsWhenItsRowsCostFarMoreThanTheyHold) {
+  SqlTable table;
+  table.Query(
+      "WITH RECURSIVE c(i) AS (SELECT 4 UNION ALL SELECT i + 1 FROM c WHERE i < 1000) "
+      "INSERT INTO t(id, name) SELECT i, 'x' FROM c");
+  const auto found = [&](int letters) {
+    const String text = Format("REPLACE(REPLACE(name, 'x', '%1'), 'x', '%1') = 'y' OR id = 1", Repeat("x", letters));
+    return table.Found(*table.Parse(text, SqlKind::Where));
+  };
+  EXPECT_EQ(found(10), "1");
+  EXPECT_ANY_THROW(found(2000));
+}
+
 TEST(Evaluation, DatesOfSeveralFormsSortByTheirMoments) {
   SqlTable table;
   const auto order = [&](const char* field) {

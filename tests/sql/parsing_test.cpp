@@ -54,6 +54,7 @@ TEST_F(Parsing, HostileAndWrongTextsAreRefusedWithTheirReason) {
       {Repeat("CASE WHEN ", 100'000), SqlError::kTooDeep},
       {Repeat("n IN (", 100'000), SqlError::kTooDeep},
       {Repeat("TRIM(", 100'000), SqlError::kTooDeep},
+      {Repeat("1 ", 4'200'000), SqlError::kTooDeep},
       {Repeat("NOT ", 100'000) + "1=1", SqlError::kTooDeep},
       {"n" + Repeat("+1", 100'000) + " = 1", SqlError::kTooDeep},
   };

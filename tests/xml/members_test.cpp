@@ -175,6 +175,27 @@ TEST(ValueObject, HasTheFormsThatPeersRead) {
                         "<Traffic>1</Traffic><Tag/><Zones><Int>3</Int></Zones><Stops/><Remark/></Route></Result>"));
 }
 
+TEST(ValueObject, AMemberMayStandInOneFormOnly) {
+  static constexpr ValueMember kMembers[] = {MemberOf<&Route::picture>("Picture").StreamOnly(),
+                                             MemberOf<&Route::remark>("Remark").XmlOnly()};
+  const ValueType type = {kNullGuid, "Route", kMembers};
+  const Route route{.picture = "oak", .remark = "elm"};
+
+  const auto stream = StreamOf("");
+  Route loaded;
+  ASSERT_TRUE(Succeeded(SaveMembers(type, &route, stream, false)));
+  ASSERT_TRUE(Succeeded(LoadMembers(type, &loaded, StreamOf(stream->Bytes()))));
+  EXPECT_EQ(loaded.picture + "|" + loaded.remark, "oak|");
+
+  SoapMessage message("M");
+  Route read;
+  ASSERT_EQ(WriteMembers(type, &route, message.parameters), S_OK);
+  EXPECT_EQ(message.parameters->Count(), 1);
+  ASSERT_EQ(message.parameters->Add("Picture", String("ash")), S_OK);
+  ASSERT_EQ(ReadMembers(type, &read, message.parameters), S_OK);
+  EXPECT_EQ(read.picture + "|" + read.remark, "|elm");
+}
+
 TEST(ValueObject, ACloneIsDeepAndEveryMemberCountsInComparison) {
   const std::function<void(Route&)> changes[] = {
       [](Route& route) { route.id = 5'000'000'000; },

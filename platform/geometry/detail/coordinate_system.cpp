@@ -17,6 +17,8 @@ constexpr double kDefaultTolerance = 0.001;
 constexpr double kDefaultDegreeTolerance = 8.983e-9;
 // PROJ's confidence for a system that is equivalent but has another name.
 constexpr int kEquivalent = 70;
+// Old web maps still ask for this code. The database has retired it without naming its successor.
+constexpr int32_t kRetiredWebMercator = 900913, kWebMercator = 3857;
 
 Pj Unbound(Pj crs) {
   if (crs && proj_get_type(crs.get()) == PJ_TYPE_BOUND_CRS) return Pj(proj_get_source_crs(ProjContext(), crs.get()));
@@ -143,6 +145,7 @@ int32_t CoordinateSystem::CurrentCode() const {
       const Pj successor(proj_list_get(ProjContext(), successors.get(), i));
       if (AreEquivalent(crs.get(), successor.get())) m_currentCode = NumberOf(successor.get(), "EPSG");
     }
+    if (code == kRetiredWebMercator) m_currentCode = kWebMercator;
     if (m_currentCode == 0) m_currentCode = NumberOf(old.get(), "EPSG");
     if (m_currentCode == 0) m_currentCode = Identify(crs.get());
   });

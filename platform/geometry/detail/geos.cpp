@@ -1,14 +1,50 @@
 #include "geometry/detail/geos.h"
 
+#include <ctime>
+#include <mutex>
+
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
 
 namespace kelvo::geo {
 namespace {
 
+double SecondsOf(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+// The time of one call. A line of a few thousand vertices can cross itself millions of times, which costs minutes and
+// gigabytes. Only the thread's own time counts, so that a busy machine refuses no more than an idle one.
+class CallTimer {
+ public:
+  bool HasRunOut() {
+    // The thread's clock is a system call: the many short calls never ask it.
+    const double now = SecondsOf(CLOCK_MONOTONIC_COARSE);
+    if (now < m_nextLook) return m_ranOut;
+    if (std::exchange(m_nextLook, now + kSecondsBetweenLooks) == 0) return false;
+    const double used = SecondsOf(CLOCK_THREAD_CPUTIME_ID);
+    if (m_end == 0) m_end = used + kSecondsOfCall;
+    return m_ranOut = used > m_end;
+  }
+
+ private:
+  static constexpr double kSecondsOfCall = 4, kSecondsBetweenLooks = 0.02;
+
+  double m_nextLook = 0, m_end = 0;
+  bool m_ranOut = false;
+};
+
+constexpr char kTooIntricate[] = "The geometry is too intricate: it has too many edges that cross or crowd each other.";
+
+void InterruptWhenLate();
+
 struct ThreadContext {
   ThreadContext() : handle(GEOS_init_r()) {
     if (!handle) throw std::bad_alloc();
+    static std::once_flag registered;
+    std::call_once(registered, GEOS_interruptRegisterCallback, InterruptWhenLate);
     GEOSContext_setErrorMessageHandler_r(
         handle, [](const char* message, void* self) { static_cast<ThreadContext*>(self)->lastError = message; }, this);
   }
@@ -16,6 +52,7 @@ struct ThreadContext {
 
   GEOSContextHandle_t handle;
   String lastError;
+  CallTimer timer;
 };
 
 ThreadContext& Context() {
@@ -23,7 +60,16 @@ ThreadContext& Context() {
   return context;
 }
 
-[[noreturn]] void GiveUp() { throw HResultError(E_FAIL, "The geometry operation failed: " + Context().lastError); }
+// GEOS's own request to interrupt is one flag for all threads. It ends a call by an exception from this same place.
+void InterruptWhenLate() {
+  if (Context().timer.HasRunOut()) throw HResultError(E_INVALIDARG, kTooIntricate);
+}
+
+[[noreturn]] void GiveUp() {
+  const String& words = Context().lastError;
+  if (words == kTooIntricate) throw HResultError(E_INVALIDARG, words);
+  throw HResultError(E_FAIL, "The geometry operation failed: " + words);
+}
 
 Geom PartToGeos(const Shape& shape, size_t part, bool ring) {
   const size_t begin = shape.PartBegin(part), end = shape.parts[part].end;
@@ -109,7 +155,12 @@ void AddMembers(const GEOSGeometry* geometry, Shape* shape) {
 
 }  // namespace
 
-GEOSContextHandle_t Geos() { return Context().handle; }
+GEOSContextHandle_t Geos() {
+  // Every call begins by asking for the handle.
+  ThreadContext& context = Context();
+  context.timer = {};
+  return context.handle;
+}
 
 Geom Own(GEOSGeometry* result) {
   if (!result) GiveUp();

@@ -16,6 +16,8 @@ namespace {
 constexpr unsigned kParseFlags = rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag;
 // Of a list that is left in its text. Small requests are so parsed only once.
 constexpr size_t kElementsRead = 100;
+// A value of two bytes takes fifty in memory. What is left in its text counts as one.
+constexpr size_t kMostValues = 16'000'000;
 
 // Values wait on a stack until their container ends, which then gets exactly the room it needs.
 class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeBuilder> {
@@ -40,15 +42,16 @@ class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeB
   // The iterative reader tells of a bracket while the stream still stands on it.
   struct OpenContainer {
     const char* bracket;
-    size_t first;
+    size_t first, heldBefore;
   };
 
   bool Push(JSONNode node) {
+    if (++m_held > kMostValues) return Reject("Too many values.");
     m_values.push_back(std::move(node));
     return true;
   }
   bool Descend() {
-    m_open.push_back({m_stream.src_, m_values.size()});
+    m_open.push_back({m_stream.src_, m_values.size(), m_held});
     return m_open.size() <= kDeepestJSON || Reject("Nested too deeply.");
   }
   bool IsInLongList() const {
@@ -64,6 +67,7 @@ class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeB
   std::vector<OpenContainer> m_open;
   std::vector<JSONNode> m_values;
   std::vector<std::string> m_keys;
+  size_t m_held = 0;
   const char* m_objection = nullptr;
 };
 
@@ -86,6 +90,7 @@ bool NodeBuilder::Key(const char* text, size_t size, bool) {
 
 bool NodeBuilder::EndObject(size_t count) {
   const std::string_view text(m_open.back().bracket, m_stream.src_ + 1);
+  const size_t heldBefore = m_open.back().heldBefore;
   m_open.pop_back();
   const auto object = Make<JSONObject>();
   object->Reserve(count);
@@ -94,7 +99,9 @@ bool NodeBuilder::EndObject(size_t count) {
   }
   m_keys.resize(m_keys.size() - count);
   m_values.resize(m_values.size() - count);
-  return Push(m_lists == LongLists::leftInText && IsInLongList() ? JSONNode::OfUnread(text) : JSONNode(object));
+  if (m_lists == LongLists::read || !IsInLongList()) return Push(JSONNode(object));
+  m_held = heldBefore;
+  return Push(JSONNode::OfUnread(text));
 }
 
 bool NodeBuilder::EndArray(size_t count) {

@@ -178,7 +178,8 @@ class Evaluator {
   Cell Like(const Node& node) {
     const Cell text = ValueOf(node[0]), pattern = ValueOf(node[1]);
     if (text.IsNull() || pattern.IsNull()) return {};
-    return Truth(MatchesLike(text.View(), pattern.View(), node.operands.size() > 2 ? node[2].value.View() : ""));
+    return Truth(
+        MatchesLike(text.View(), pattern.View(), node.operands.size() > 2 ? node[2].value.View() : "", m_scratch));
   }
 
   Cell Case(const Node& node) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "base/text.h"
@@ -28,21 +29,28 @@ std::string_view LastCharacter(std::string_view text) {
   return text.substr(start);
 }
 
+// In linear time, which string_view::find does not promise.
+size_t Find(std::string_view text, std::string_view wanted) {
+  if (wanted.empty()) return 0;
+  const void* found = text.empty() ? nullptr : memmem(text.data(), text.size(), wanted.data(), wanted.size());
+  return found ? static_cast<const char*>(found) - text.data() : text.npos;
+}
+
 template <String (*change)(std::string_view)>
 Cell ChangeCase(Arguments arguments, Scratch& scratch) {
   return scratch.Keep(change(arguments[0].View()));
 }
 
 template <bool leading, bool trailing>
-Cell TrimCharacters(Arguments arguments, Scratch&) {
+Cell TrimCharacters(Arguments arguments, Scratch& scratch) {
   std::string_view text = arguments[0].View();
-  const std::string_view unwanted = arguments[1].View();
-  while (leading && !text.empty() && unwanted.find(FirstCharacter(text)) != text.npos) {
-    text.remove_prefix(FirstCharacter(text).size());
-  }
-  while (trailing && !text.empty() && unwanted.find(LastCharacter(text)) != text.npos) {
-    text.remove_suffix(LastCharacter(text).size());
-  }
+  const auto isUnwanted = [&, unwanted = arguments[1].View()](std::string_view character) {
+    const size_t found = unwanted.find(character);
+    if (found != unwanted.npos) scratch.Reread(found);
+    return found != unwanted.npos;
+  };
+  while (leading && !text.empty() && isUnwanted(FirstCharacter(text))) text.remove_prefix(FirstCharacter(text).size());
+  while (trailing && !text.empty() && isUnwanted(LastCharacter(text))) text.remove_suffix(LastCharacter(text).size());
   return Cell::OfText(text);
 }
 
@@ -62,7 +70,7 @@ Cell CharLength(Arguments arguments, Scratch&) { return Cell::OfInt(CountChars(a
 
 Cell Position(Arguments arguments, Scratch&) {
   const std::string_view text = arguments[1].View();
-  const size_t found = text.find(arguments[0].View());
+  const size_t found = Find(text, arguments[0].View());
   return Cell::OfInt(found == text.npos ? 0 : CountChars(text.substr(0, found)) + 1);
 }
 
@@ -76,12 +84,17 @@ Cell Concat(Arguments arguments, Scratch& scratch) {
 }
 
 Cell ReplaceAll(Arguments arguments, Scratch& scratch) {
-  const std::string_view text = arguments[0].View(), what = arguments[1].View(), by = arguments[2].View();
-  if (what.empty()) return arguments[0];
-  size_t count = 0;
-  for (size_t at = text.find(what); at != text.npos; at = text.find(what, at + what.size())) ++count;
-  scratch.Expect(count * by.size());
-  return count == 0 ? arguments[0] : scratch.Keep(Replace(text, what, by));
+  std::string_view text = arguments[0].View();
+  const std::string_view what = arguments[1].View(), by = arguments[2].View();
+  size_t found = what.empty() ? text.npos : Find(text, what);
+  if (found == text.npos) return arguments[0];
+  String replaced;
+  for (; found != text.npos; found = Find(text, what)) {
+    scratch.Expect(replaced.size() + found + by.size());
+    replaced.append(text.substr(0, found)).append(by);
+    text.remove_prefix(found + what.size());
+  }
+  return scratch.Keep(std::move(replaced.append(text)));
 }
 
 Cell Abs(Arguments arguments, Scratch&) {
@@ -196,7 +209,7 @@ const Function* FindFunction(std::string_view name) {
 }
 
 // Only the last "%" is ever tried again, so many of them cost no more than one.
-bool MatchesLike(std::string_view text, std::string_view pattern, std::string_view escape) {
+bool MatchesLike(std::string_view text, std::string_view pattern, std::string_view escape, Scratch& scratch) {
   std::optional<std::string_view> behindWildcard;
   std::string_view retry;
   while (!text.empty() || !pattern.empty()) {
@@ -217,6 +230,7 @@ bool MatchesLike(std::string_view text, std::string_view pattern, std::string_vi
       }
     }
     if (!behindWildcard || text.empty()) return false;
+    scratch.Reread(retry.size() - text.size());
     retry.remove_prefix(FirstCharacter(retry).size());
     text = retry;
     pattern = *behindWildcard;

@@ -25,6 +25,6 @@ struct Function {
 const Function* FindFunction(std::string_view name);
 
 // `escape` is one character or empty. Minds case; "_" is one code point.
-bool MatchesLike(std::string_view text, std::string_view pattern, std::string_view escape);
+bool MatchesLike(std::string_view text, std::string_view pattern, std::string_view escape, Scratch& scratch);
 
 }  // namespace kelvo::sql

@@ -11,6 +11,9 @@ namespace {
 
 using Kind = Token::Kind;
 
+// Each becomes a node of a hundred times its size. A list of two million values still fits.
+constexpr size_t kMaxTokens = 4'100'000;
+
 // Longer ones first.
 constexpr std::string_view kSymbols[] = {"<>", "!=", "<=", ">=", "||", "=", "<", ">",
                                          "+",  "-",  "*",  "/",  "(",  ")", ",", "."};
@@ -87,6 +90,7 @@ std::vector<Token> Tokenize(std::string_view text) {
   if (text.find('\0') != text.npos || !IsUtf8(text)) Reject(SqlError::kSyntax, "");
   std::vector<Token> tokens;
   for (size_t at = SkipWhile(text, 0, IsBlank); at < text.size(); at = SkipWhile(text, at, IsBlank)) {
+    if (tokens.size() == kMaxTokens) Reject(SqlError::kTooDeep, "");
     const Token& token = tokens.emplace_back(FirstToken(text.substr(at)));
     at = token.raw.data() + token.raw.size() - text.data();
   }

@@ -11,6 +11,7 @@ namespace kelvo::sql {
 namespace {
 
 constexpr size_t kMaxScratchBytes = 64 << 20;
+constexpr size_t kMaxRereadBytes = 16 << 20;
 
 Type TypeOfCell(const Cell& cell) {
   constexpr Type kByKind[] = {Type::Unknown, Type::Integer, Type::Real, Type::Text, Type::Bytes, Type::Date};
@@ -56,8 +57,16 @@ Cell ToTemporal(const Cell& value, Type to, Scratch& scratch) {
 
 }  // namespace
 
-void Scratch::Expect(size_t bytes) const {
-  if (bytes > kMaxScratchBytes - m_bytes) throw HResultError(E_TEXT_TOO_LONG, "The expression makes too much text.");
+void Scratch::Expect(size_t bytes) {
+  if (bytes <= kMaxScratchBytes - m_bytes) return;
+  // What is given up now was made all the same.
+  m_bytes = kMaxScratchBytes;
+  throw HResultError(E_TEXT_TOO_LONG, "The expression makes too much text.");
+}
+
+void Scratch::Reread(size_t bytes) {
+  m_reread += bytes;
+  if (m_reread > kMaxRereadBytes) throw HResultError(E_TEXT_TOO_LONG, "The expression searches too much text.");
 }
 
 Cell Scratch::Keep(String text) {

@@ -6,17 +6,22 @@
 
 namespace kelvo::sql {
 
-// The texts that one evaluation makes. Their sum is limited, since REPLACE within REPLACE grows without end.
+// The texts that one evaluation makes, and its work on them. Both are limited: REPLACE within REPLACE grows without
+// end, and a search of one long text in another takes the product of their lengths.
 class Scratch {
  public:
   // Throws E_TEXT_TOO_LONG when that many more bytes are too many.
-  void Expect(size_t bytes) const;
+  void Expect(size_t bytes);
   Cell Keep(String text);
   bool IsEmpty() const { return m_texts.empty(); }
+  // Counts bytes that are read once more; throws E_TEXT_TOO_LONG when they are too many.
+  void Reread(size_t bytes);
+  // The bytes made and reread.
+  size_t Work() const { return m_bytes + m_reread; }
 
  private:
   std::forward_list<String> m_texts;
-  size_t m_bytes = 0;
+  size_t m_bytes = 0, m_reread = 0;
 };
 
 Type TypeOf(FieldType type);
