@@ -99,7 +99,8 @@ HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field
   return Refuse(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
 }
 
-HRESULT ReadAssignment(const GraphicFeatureLayer& layer, IJSONObject* element, String* assignment) {
+HRESULT ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer, IJSONObject* element,
+                       String* assignment) {
   const auto name = Member<String>(element, "field");
   const auto expressionText = Member<String>(element, "sqlExpression");
   const bool hasValue = Member<String>(element, "value").has_value();
@@ -116,7 +117,7 @@ HRESULT ReadAssignment(const GraphicFeatureLayer& layer, IJSONObject* element, S
   } else {
     ExpressionPtr expression;
     if (Failed(ParseSql(*expressionText, SqlKind::Expression, layer.fields.published, &expression))) {
-      return Refuse(E_INVALIDARG, kInvalidExpression);
+      return reporter.ReportBadRequest(kInvalidExpression);
     }
     source = expression->Text();
   }
@@ -125,7 +126,8 @@ HRESULT ReadAssignment(const GraphicFeatureLayer& layer, IJSONObject* element, S
 }
 
 // No text of the client's enters as it came. Ownership and the tracking fields are the calculation's matter.
-HRESULT BuildStatement(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, String* statement) {
+HRESULT BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                       const ZRNRestParameters& parameters, String* statement) {
   if (parameters.sqlFormat == SqlFormat::Native) {
     return Refuse(E_INVALIDARG, CurrentCaller().isOwner ? "The service only supports sqlFormat=standard."
                                                         : "Native sql format is not supported for non-admin user.");
@@ -135,11 +137,11 @@ HRESULT BuildStatement(const GraphicFeatureLayer& layer, const ZRNRestParameters
   for (int32_t i = 0; i < parameters.calcExpression->Count(); ++i) {
     ComPtr<IJSONObject> element;
     RETURN_IF_FAILED(parameters.calcExpression->Get(i, element.Out()));
-    RETURN_IF_FAILED(ReadAssignment(layer, element, &assignments.emplace_back()));
+    RETURN_IF_FAILED(ReadAssignment(reporter, layer, element, &assignments.emplace_back()));
   }
   String condition;
   if (Failed(CheckCondition(parameters.where, layer.fields.published, CurrentCaller().user, &condition))) {
-    return Refuse(E_INVALIDARG, kInvalidExpression);
+    return reporter.ReportBadRequest(kInvalidExpression);
   }
   *statement = Format("UPDATE %s SET %s WHERE %s", QuoteName(layer.source.table->Name()), Join(assignments, ", "),
                       condition.empty() ? "1 = 1" : condition.c_str());
@@ -171,7 +173,7 @@ HRESULT HandleREST_CalculateOperation(RestCall& call) {
   if (parameters.async) return ProcessAsyncOperation(call, AsyncOperationType::Calculate, layer->id);
 
   String statement;
-  RETURN_IF_FAILED(BuildStatement(*layer, parameters, &statement));
+  RETURN_IF_FAILED(BuildStatement(reporter, *layer, parameters, &statement));
   LogTrace(kMethod, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer->id});
   request.options.rollbackOnFailure = true;

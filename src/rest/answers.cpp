@@ -9,7 +9,9 @@ HRESULT RequireFormat(RestCall& call, std::initializer_list<std::string_view> fo
   for (const std::string_view format : formats) {
     if (EqualNoCase(call.request.format, format)) return S_OK;
   }
-  return AnswerError(call.response, RestErrorKind::InvalidArgs);
+  const String offered = Join(std::vector<String>(formats.begin(), formats.end()), ", ");
+  return AnswerError(call.response, RestErrorKind::InvalidArgs, {},
+                     {.details = {Format("The parameter f must be one of: %s.", offered)}});
 }
 
 HRESULT AnswerDocument(RestResponse& response, IJSONObject* document) {

@@ -165,14 +165,17 @@ HRESULT ReadMaxAllowableOffset(Parameters& parameters, std::string_view key) {
   return S_OK;
 }
 
+// Passed over, a time that cannot be read would choose the rows of all times.
 HRESULT ReadTimeValue(Parameters& parameters, std::string_view key) {
   ComPtr<IJSONArray> ends;
   if (Take(parameters.input, key, &ends) != S_OK) {
     String text;
     RETURN_IF_FAILED(Take(parameters.input, key, &text));
-    if (text.empty() || !Readable(ParseJSON("[" + text + "]", ends.Out()))) return S_FALSE;
+    if (!Readable(ParseJSON("[" + text + "]", ends.Out()))) return RefuseParameter(E_INVALIDARG, key);
   }
-  return Readable(ReadTime(ends, parameters.time.Out())) ? S_OK : S_FALSE;
+  if (Readable(ReadTime(ends, parameters.time.Out()))) return S_OK;
+  const bool isOpenAtBothEnds = ends->Kind(0) <= JSONKind::null && ends->Kind(1) <= JSONKind::null;
+  return isOpenAtBothEnds ? S_FALSE : RefuseParameter(E_INVALIDARG, key);
 }
 
 HRESULT ReadResultOffset(Parameters& parameters, std::string_view key) {

@@ -68,6 +68,8 @@ TEST_F(CalculateTest, ARefusalChangesNothing) {
     EXPECT_EQ(answer.status, 400) << input;
     EXPECT_EQ(answer.Error(), message) << input;
   }
+  const String misspelt = Calculation(R"({"field": "depth", "sqlExpression": "dept + 1"})");
+  EXPECT_EQ(service.Ask("layers/0", "calculate", misspelt).At("error/details/0"), "Field 'dept' does not exist.");
   EXPECT_THAT(Rows(wells, "name, depth, secret"), ElementsAre("Old|10|1", "New|20|2", "Dry|20|3"));
 }
 

@@ -152,6 +152,8 @@ TEST_F(RelatedRecords, BadRequestsAreNamed) {
   EXPECT_EQ(errorOf(R"({"objectIds": "1"})"), "Invalid relationshipId.");
   EXPECT_EQ(errorOf(R"({"objectIds": "1", "relationshipId": 9})"), "Relationship id 9 does not exist.");
   EXPECT_EQ(errorOf("{}", "amf"), "Query response format AMF is deprecated and should no longer be used.");
+  EXPECT_THAT(service.Ask("layers/0", "queryRelatedRecords", "{}", "html").At("error/details/0"),
+              testing::StartsWith("The parameter f must be one of: json"));
   const Answer badId = Ask(service, R"("objectIds": "1,12abc")");
   EXPECT_EQ(badId.status, 400);
   EXPECT_EQ(badId.Error(), "Invalid value for parameter: objectIds.");

@@ -55,7 +55,7 @@ TEST(RestParameters, TakesWhatAFormLeftAsText) {
 TEST(RestParameters, PassesOverWhatIsOptionalAndLeavesNoErrorBehind) {
   ClearErrorInfo();
   const auto read = Read(R"({"returnGeometry": "perhaps", "resultOffset": -5, "relationshipId": 5000000000,
-      "outSR": "nowhere", "geometryType": "blob", "geometry": "1,x", "time": "noon", "datumTransformation": "x",
+      "outSR": "nowhere", "geometryType": "blob", "geometry": "1,x", "time": "null,null", "datumTransformation": "x",
       "resultType": "<script>", "featureEncoding": "other", "sqlFormat": "Native", "sqlType": "Statement",
       "returnServiceEditsOption": "", "sessionId": "", "outFields": null})");
   EXPECT_TRUE(read.returnGeometry);
@@ -83,6 +83,8 @@ TEST(RestParameters, RefusalsNameTheirKey) {
       {R"({"multipatchOption": ""})", E_FAIL, "multipatchOption"},
       {R"({"spatialRel": "near"})", E_INVALIDARG, "spatialRel"},
       {R"({"historicMoment": "2020-01-01"})", E_INVALIDARG, "historicMoment"},
+      {R"({"time": "2000-01-01,2010-01-01"})", E_INVALIDARG, "time"},
+      {R"({"time": [2000, 1000]})", E_INVALIDARG, "time"},
       {R"({"resultOffset": 5000000000})", E_INVALIDARG, "resultOffset"},
       {R"({"transportType": "pigeon"})", E_INVALIDARG, "transportType"},
       {R"({"retentionPeriodUnits": "Days"})", E_INVALIDARG, "retentionPeriodUnits"},
@@ -112,6 +114,7 @@ TEST(RestParameters, KeysWithTwoForms) {
   EXPECT_EQ(TextOf(Read(R"({"deletes": [1,2]})").deletesArray), "[1,2]");
   EXPECT_EQ(TextOf(Read(R"({"layers": "0,3,x"})").layers), "[0,3,0]");
   EXPECT_EQ(TextOf(Read(R"({"assetHashes": "b"})").assets), R"(["b"])");
+  EXPECT_FALSE(Read(R"({"time": ""})").time);
   EXPECT_TRUE(Read(R"({"time": 1000})").time->IsInstant());
   EXPECT_FALSE(Read(R"({"time": "1000,null"})").time->IsInstant());
 }
