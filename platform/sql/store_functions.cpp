@@ -69,6 +69,32 @@ std::string_view TextOfValue(sqlite3_value* value) {
   return {text, text ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0};
 }
 
+[[gnu::always_inline]] inline Cell CellOf(sqlite3_value* value, Cell::Kind wanted) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER:
+      if (wanted == Cell::Real) return Cell::OfReal(sqlite3_value_double(value));
+      return wanted == Cell::Int ? Cell::OfInt(sqlite3_value_int64(value)) : Cell();
+    case SQLITE_FLOAT: {
+      const double number = sqlite3_value_double(value);
+      if (wanted == Cell::Real) return Cell::OfReal(number);
+      const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
+      return wanted == Cell::Int && isWhole ? Cell::OfInt(static_cast<int64_t>(number)) : Cell();
+    }
+    case SQLITE_TEXT: {
+      if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
+      Moment moment = 0;
+      return wanted == Cell::Date && ParseStoredDate(TextOfValue(value), &moment) ? Cell::OfDate(moment) : Cell();
+    }
+    case SQLITE_BLOB: {
+      if (wanted != Cell::Blob) return {};
+      const auto* bytes = static_cast<const char*>(sqlite3_value_blob(value));
+      return Cell::OfBlob({bytes, bytes ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0});
+    }
+    default:
+      return {};
+  }
+}
+
 void SetText(sqlite3_context* context, std::string_view text) {
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
@@ -131,31 +157,16 @@ String StoreKey(const Field& field) {
                 QuoteName(field.name));
 }
 
-Cell ReadCell(sqlite3_value* value, FieldType type) {
-  const Cell::Kind wanted = CellKindOf(type);
-  switch (sqlite3_value_type(value)) {
-    case SQLITE_INTEGER:
-      if (wanted == Cell::Real) return Cell::OfReal(sqlite3_value_double(value));
-      return wanted == Cell::Int ? Cell::OfInt(sqlite3_value_int64(value)) : Cell();
-    case SQLITE_FLOAT: {
-      const double number = sqlite3_value_double(value);
-      if (wanted == Cell::Real) return Cell::OfReal(number);
-      const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
-      return wanted == Cell::Int && isWhole ? Cell::OfInt(static_cast<int64_t>(number)) : Cell();
-    }
-    case SQLITE_TEXT: {
-      if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
-      Moment moment = 0;
-      return wanted == Cell::Date && ParseStoredDate(TextOfValue(value), &moment) ? Cell::OfDate(moment) : Cell();
-    }
-    case SQLITE_BLOB: {
-      if (wanted != Cell::Blob) return {};
-      const auto* bytes = static_cast<const char*>(sqlite3_value_blob(value));
-      return Cell::OfBlob({bytes, bytes ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0});
-    }
-    default:
-      return {};
+Cell ReadCell(sqlite3_value* value, FieldType type) { return CellOf(value, CellKindOf(type)); }
+
+int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells) {
+  int misfit = -1;
+  for (int column = 0; column < std::ssize(kinds); ++column) {
+    sqlite3_value* value = sqlite3_column_value(statement, column);
+    cells[column] = CellOf(value, kinds[column]);
+    if (cells[column].IsNull() && misfit < 0 && sqlite3_value_type(value) != SQLITE_NULL) misfit = column;
   }
+  return misfit;
 }
 
 }  // namespace kelvo

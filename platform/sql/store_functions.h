@@ -1,8 +1,11 @@
 #pragma once
 
+#include <span>
+
 #include "sql/fields.h"
 
 struct sqlite3;
+struct sqlite3_stmt;
 struct sqlite3_value;
 
 namespace kelvo {
@@ -15,5 +18,7 @@ String StoreKey(const Field& field);
 
 // A value of SQLite (also sqlite3_column_value) as the cell of such a field; null when it does not fit the type.
 Cell ReadCell(sqlite3_value* value, FieldType type);
+// The same for the first columns of a row. Gives the first of them that does not fit, else -1.
+int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells);
 
 }  // namespace kelvo

@@ -1,7 +1,5 @@
 #include "geodatabase/store/row_values.h"
 
-#include <sqlite3.h>
-
 #include <numeric>
 
 #include "base/log.h"
@@ -42,18 +40,13 @@ void RowValues::PutAll(const Cell* cells) {
 }
 
 CellReader::CellReader(RowLayoutPtr layout) : m_layout(std::move(layout)), m_cells(m_layout->Count()) {
-  m_types.reserve(m_cells.size());
-  for (const Field& field : m_layout->GetFields()) m_types.push_back(field.type);
+  m_kinds.reserve(m_cells.size());
+  for (const Field& field : m_layout->GetFields()) m_kinds.push_back(CellKindOf(field.type));
 }
 
 const Cell* CellReader::Read(SqliteStatement& statement) noexcept {
-  sqlite3_stmt* handle = statement.Handle();
-  const int count = static_cast<int>(m_cells.size());
-  for (int column = 0; column < count; ++column) {
-    sqlite3_value* value = sqlite3_column_value(handle, column);
-    m_cells[column] = ReadCell(value, m_types[column]);
-    if (m_cells[column].IsNull() && !m_logged && sqlite3_value_type(value) != SQLITE_NULL) LogMisfit(column);
-  }
+  const int misfit = ReadCells(statement.Handle(), m_kinds, m_cells.data());
+  if (misfit >= 0 && !m_logged) LogMisfit(misfit);
   return m_cells.data();
 }
 

@@ -63,7 +63,7 @@ class CellReader {
   void LogMisfit(int column) noexcept;
 
   RowLayoutPtr m_layout;
-  std::vector<FieldType> m_types;
+  std::vector<Cell::Kind> m_kinds;
   std::vector<Cell> m_cells;
   std::vector<String> m_memory;
   bool m_logged = false;
