@@ -149,8 +149,8 @@ Reading EightWorkers(benchmark::State& rounds) {
 }
 
 const Figures kFigures = {
-    {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson},
-    {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf},
+    {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson, 25},
+    {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
     {"query/window", Bound::atMost, 1, "ms", Window},
     {"query/window-cache-miss", Bound::atMost, 1, "ms", WindowMissingCache},
