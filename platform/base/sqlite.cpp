@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <mutex>
+
 #include "base/sqlite_journal.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -138,7 +140,14 @@ bool IsSqliteFile(std::string_view file) {
   return read && std::string_view(start, sizeof start) == kMark;
 }
 
-void SqliteConnection::Close() noexcept { sqlite3_close_v2(std::exchange(m_handle, nullptr)); }
+// The last connection takes the log into the file. Of two that close at once each may think that the other will.
+void SqliteConnection::Close() noexcept {
+  if (!m_handle) return;
+  static std::mutex closing[64];
+  const char* file = sqlite3_db_filename(m_handle, "main");
+  const std::lock_guard turn(closing[std::hash<std::string_view>()(file ? file : "") % std::size(closing)]);
+  sqlite3_close_v2(std::exchange(m_handle, nullptr));
+}
 
 HRESULT SqliteConnection::Compile(std::string_view sql, SqliteStatement* statement) noexcept {
   if (!m_handle || !statement) return E_POINTER;

@@ -15,7 +15,6 @@
 namespace kelvo {
 namespace {
 
-constexpr int32_t kLockWaitMilliseconds = 30'000;
 constexpr int32_t kRetryMilliseconds = 5;
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;

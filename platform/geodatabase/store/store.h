@@ -9,8 +9,11 @@
 #include "geodatabase/history/history_store.h"
 #include "geodatabase/schema/catalogue.h"
 #include "geodatabase/store/statement_cache.h"
+#include "geodatabase/store/write_turn.h"
 
 namespace kelvo {
+
+inline constexpr int32_t kLockWaitMilliseconds = 30'000;
 
 class ClassEdits;
 class RunningSearch;
@@ -125,6 +128,7 @@ class Store : public std::enable_shared_from_this<Store> {
   uint64_t m_units = 0;  // how many were started
   bool m_readOnly = false;
   bool m_inUnit = false;
+  WriteTurn m_turn;  // held while in a unit
 };
 
 // A statement that stays open between calls, for as long as it is listed with its store.

@@ -27,7 +27,11 @@ HRESULT Store::StartUnit() {
   if (!m_connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
   EndSearches();
   RETURN_IF_FAILED(m_history.PrepareUnit());
-  RETURN_IF_FAILED(Execute("BEGIN IMMEDIATE"));
+  RETURN_IF_FAILED(m_turn.Await(m_options.file, std::chrono::milliseconds(kLockWaitMilliseconds)));
+  if (const HRESULT locked = Execute("BEGIN IMMEDIATE"); Failed(locked)) {
+    m_turn.End();
+    return locked;
+  }
   m_inUnit = true;
   ++m_units;
   const HRESULT begun = Guarded([&] {
@@ -56,6 +60,7 @@ HRESULT Store::SaveUnit() {
   RETURN_IF_FAILED(m_edits->Write());
   RETURN_IF_FAILED(Execute("COMMIT"));
   m_inUnit = false;
+  m_turn.End();
   m_savepoints.clear();
   m_edits->Forget();
   m_history.UnitEnded(true);
@@ -66,6 +71,7 @@ void Store::UndoUnit() noexcept {
   EndSearches();
   KeepingErrorInfo([&] { return m_connection.InTransaction() ? Execute("ROLLBACK") : S_OK; });
   m_inUnit = false;
+  m_turn.End();
   m_savepoints.clear();
   m_edits->Forget();
   m_history.UnitEnded(false);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <chrono>
+
+#include "com/hresult.h"
+#include "com/unknown.h"
+
+namespace kelvo {
+
+// The writers of this process get at a file in the order in which they ask. SQLite alone lets those who wait sleep ever
+// longer, so that under a steady stream of edits the newcomers win and the oldest request fails at last.
+class WriteTurn {
+ public:
+  WriteTurn() = default;
+  WriteTurn(const WriteTurn&) = delete;
+  WriteTurn& operator=(const WriteTurn&) = delete;
+  ~WriteTurn() { End(); }
+
+  // E_DATA_LOCKED when the time is up.
+  HRESULT Await(const String& file, std::chrono::milliseconds limit);
+  void End() noexcept;
+
+ private:
+  // Empty unless it waits or writes.
+  String m_file;
+};
+
+}  // namespace kelvo
