@@ -122,6 +122,16 @@ void HistoryStore::UnitEnded(bool saved) noexcept {
   for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
 }
 
+HRESULT HistoryStore::GetLastChange(const TableInfo& info, Moment* moment) {
+  *moment = 0;
+  if (info.historySince < 0) return S_OK;
+  const String images = history::ImagesOf(info.id);
+  RETURN_IF_FAILED(m_store.QueryInteger(
+      "SELECT h_from FROM " + images + " WHERE h_version = 0 AND h_from > ? ORDER BY h_from DESC LIMIT 1", moment,
+      info.historySince));
+  return S_OK;
+}
+
 HRESULT HistoryStore::GetMoment(Moment* moment) {
   if (!moment) return E_POINTER;
   return Guarded([&] {

@@ -40,6 +40,8 @@ class HistoryStore {
 
   // Inside a unit of work the moment that its rows carry; outside of it everything up to the moment is committed.
   HRESULT GetMoment(Moment* moment);
+  // Of the newest change to DEFAULT in the history of the class, whichever program made it; 0 when there is none.
+  HRESULT GetLastChange(const TableInfo& info, Moment* moment);
 
   // Whether the caller may write the version: E_ACCESSDENIED, E_LOCK_CONFLICT, E_NO_SUCH_VERSION. Inside a unit of
   // work, which remembers a yes. IUnitOfWork::Start asks it early.

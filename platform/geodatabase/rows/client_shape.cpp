@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/cursor.h"
+#include "geometry/encoding/cells.h"
 #include "geometry/overlay.h"
 
 namespace kelvo {
@@ -32,10 +33,20 @@ bool IsSoundPart(const Shape& shape, size_t part) {
   return false;
 }
 
+// One coordinate beyond it would fail every PBF answer that holds the row.
+bool LiesOnGrid(const Vertex& vertex, const Grid& grid) {
+  const double values[] = {vertex.x, vertex.y, vertex.z, vertex.m};
+  for (int axis = 0; axis < 4; ++axis) {
+    if (std::abs(values[axis]) >= geo::kLargestCell * grid.scale[axis]) return false;
+  }
+  return !std::isnan(vertex.x) && !std::isnan(vertex.y);
+}
+
 HRESULT CheckVertices(const Shape& shape, const Field& column, const RowMapping& how) {
+  const Grid grid = GridOf(shape.reference ? shape.reference : how.reference);
   for (size_t i = 0; i < shape.VertexCount(); ++i) {
     const Vertex vertex = shape.VertexAt(i);
-    if (!std::isfinite(vertex.x) || !std::isfinite(vertex.y)) return Unfit("The geometry has an invalid coordinate.");
+    if (!LiesOnGrid(vertex, grid)) return Unfit("The geometry has an invalid coordinate.");
     if (column.hasZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
   }
   if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return S_OK;

@@ -42,8 +42,10 @@ HRESULT ReadColumns(SqliteConnection& connection, const DatasetEntry& entry, Tab
     Field field;
     field.name = field.alias = field.modelName = row.Text(0);
     ReadColumnType(row.Text(1), &field);
-    field.nullable = row.Integer(2) == 0;
     field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
+    // Another program's column that computes its default needs no value from us, and refuses null by itself.
+    const bool fillsItself = entry.guid == kNullGuid && !row.IsNull(3) && field.defaultValue.IsNothing();
+    field.nullable = row.Integer(2) == 0 || fillsItself;
     if (row.Integer(4) != 0) keys.push_back(info->fields.Count());
     info->fields.Add(std::move(field));
     return S_OK;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "geodatabase/store/outermost_shapes.h"
 #include "base/time.h"
+#include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
@@ -112,9 +112,13 @@ HRESULT ClassEdits::GetLastEdit(const DatasetEntry& entry, Moment* moment) {
   if (entry.table->registered) {
     RETURN_IF_FAILED(
         m_store.QueryInteger("SELECT last_edit FROM kelvo_class_state WHERE dataset = ?", moment, entry.id));
+    // Other programs leave our record alone, but not the history.
+    Moment inHistory = 0;
+    RETURN_IF_FAILED(m_store.History().GetLastChange(*entry.table, &inHistory));
+    *moment = std::max(*moment, inHistory);
     if (*moment == 0) return S_OK;
   }
-  // Other programs tell of their edits only here, and by a clock that may be ahead.
+  // Without history other programs tell of their edits only here, and by a clock that may be ahead.
   CachedStatement contents;
   RETURN_IF_FAILED(m_store.Prepare("SELECT last_change FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE",
                                    &contents, entry.tableName));
