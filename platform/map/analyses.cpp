@@ -91,6 +91,7 @@ HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure,
   FieldType type = isCount ? FieldType::BigInteger : FieldType::Double;
   const Field* source = nullptr;
   if (!isCount || (!field.empty() && field != "*")) {
+    if (field.empty()) return RefuseParameter("field");
     ExpressionPtr parsed;
     measure.expression =
         view.published.Find(field) >= 0 ? QuoteName(view.published[view.published.Find(field)].name) : field;

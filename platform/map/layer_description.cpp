@@ -1,5 +1,7 @@
 #include "map/layer_description.h"
 
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "json/vocabulary.h"
@@ -80,11 +82,13 @@ HRESULT AddTimeInfo(IMapLayer* layer, IJSONObject* json) {
   return json->Add("timeInfo", info);
 }
 
-ComPtr<IJSONArray> Indexes(const TableInfo& table) {
+// One over a hidden field would give its name away.
+ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
   ComPtr<IJSONArray> indexes = MakeJSONArray();
   for (const Index& index : table.indexes) {
     std::vector<String> fields;
     for (const int field : index.fields) fields.push_back(table.fields[field].name);
+    if (std::any_of(fields.begin(), fields.end(), [&](const String& name) { return shown.Find(name) < 0; })) continue;
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     entry->Add("name", index.name);
     entry->Add("fields", Join(fields, ","));
@@ -120,7 +124,9 @@ HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
   RETURN_IF_FAILED(AddTimeInfo(layer, json));
   json->Add("hasAttachments", info->attachments >= 0);
   json->Add("htmlPopupType", TextOf(htmlPopupTypes, layer->Info().popupType));
-  json->Add("indexes", Indexes(*info));
+  const MapFields* shown = nullptr;
+  RETURN_IF_FAILED(layer->GetFields(&shown));
+  json->Add("indexes", Indexes(*info, *shown));
   AddQueryCapabilities(json);
   return S_OK;
 }
