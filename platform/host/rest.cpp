@@ -16,7 +16,11 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
     {E_INVALIDARG, 400},         {E_INVALID_SQL, 400},        {E_PARAMETER_VALUE, 400},    {E_PARAMETER_MISSING, 400},
     {ResultOf(0x80040065), 400}, {E_NOT_OWNER, 401},          {ResultOf(0x80040070), 403}, {ResultOf(0x80040071), 403},
     {ResultOf(0x80040502), 403}, {ResultOf(0x80040505), 403}, {E_NO_SUCH_LAYER, 404},      {ResultOf(0x80040501), 404},
+    {E_NO_SUCH_VERSION, 404},    {E_HISTORY_MISSING, 400},
 };
+
+// The label of error information that blames the request.
+constexpr Guid kRequestErrorId = "5D0F3C52-7A1E-4B69-9C34-E2B81F6A47D0"_guid;
 
 // Status, blank, text; in the order of RestErrorKind.
 constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,
@@ -80,6 +84,7 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
   const std::optional<ErrorInfo> info = TakeErrorInfo();
   if (HasError(response)) return E_ANSWERED;
   int32_t status = Failed(code) ? StatusOfResult(code) : code;
+  if (Failed(code) && status == 500 && info && info->iid == kRequestErrorId) status = 400;
   String document = ErrorDocument(status, Failed(code) ? code : more.code, message, more, info, withSuccess);
   if (status < 400 || status > 599) status = 500;
   if (more.job && Succeeded(WriteWholeFile(more.job->path, document))) {
@@ -153,6 +158,11 @@ int32_t RestResponse::Status() const {
 HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType) {
   response.body = Variant::FromBytes(std::move(bytes));
   return response.Properties()->Add(kRestContentType, contentType);
+}
+
+HRESULT RefuseRequest(HRESULT code, std::string_view text) {
+  SetErrorInfo({.description = String(text), .iid = kRequestErrorId});
+  return code;
 }
 
 int32_t StatusOfResult(HRESULT failure) {

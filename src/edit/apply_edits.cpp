@@ -3,7 +3,6 @@
 #include "edit/gathering.h"
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
-#include "json/in_place.h"
 #include "json/writer.h"
 #include "rest/async_operation.h"
 #include "rest/errors.h"
@@ -74,9 +73,7 @@ HRESULT ApplyEditsOperation::CheckAndApplyToService() {
 }
 
 HRESULT ApplyEditsOperation::ReadAndAuthorize() {
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSONInPlace(m_call.request.input, input.Out()));
-  RETURN_IF_FAILED(m_parameters.ReadParameters(input));
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return Authorize(m_call, "applyEdits");
 }
 

@@ -109,7 +109,7 @@ HRESULT AttachmentOperation::Delete() {
 
 HRESULT AttachmentOperation::Begin() {
   RETURN_IF_FAILED(Authorize(m_call, m_facts.name));
-  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return GetDataTable(m_call, &m_layer);
 }
 

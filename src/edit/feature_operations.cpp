@@ -3,7 +3,6 @@
 #include "edit/handlers.h"
 #include "edit/json_features.h"
 #include "edit/result_writers.h"
-#include "json/in_place.h"
 #include "json/writer.h"
 #include "layer/edits/row_edits.h"
 #include "rest/errors.h"
@@ -57,9 +56,7 @@ class FeatureOperation {
 
 HRESULT FeatureOperation::Begin() {
   RETURN_IF_FAILED(Authorize(m_call, m_texts.name));
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSONInPlace(m_call.request.input, input.Out()));
-  RETURN_IF_FAILED(m_parameters.ReadParameters(input));
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return GetDataTable(m_call, &m_layer);
 }
 
@@ -83,6 +80,8 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 HRESULT FeatureOperation::DeleteFeatures() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
+  // A query ignores the time on such a layer; here the other criteria alone would delete more than was meant.
+  if (m_parameters.time && !m_layer->time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
   // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
   if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove("objectIds"));
   int32_t maxRecordCount = 0;
@@ -102,6 +101,7 @@ HRESULT FeatureOperation::DeleteFeatures() {
   }
   std::vector<int64_t> ids;
   for (const String& id : Split(m_parameters.objectIds, ",")) ids.push_back(LeadingInteger(id));
+  if (ids.empty()) return RefuseParameter(E_INVALIDARG, "objectIds");
   return Run(EditOperationKind::DeleteByID, [&](const EditOptions& options, EditOutcome* outcome) {
     return DeleteByID(*m_layer, ids, &filter, options, outcome);
   });

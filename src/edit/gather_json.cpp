@@ -12,6 +12,11 @@ namespace {
 // The edits of networks, which no layer of ours is part of.
 constexpr const char* kNetworkEdits[] = {"divideGroupedObjects", "combineGroupedObjects", "DeleteAssociations"};
 
+constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
+    {"adds", JSONKind::array},   {"updates", JSONKind::array},      {"deletes", JSONKind::array},
+    {"splits", JSONKind::array}, {"attachments", JSONKind::object},
+};
+
 ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
   return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
 }
@@ -38,12 +43,23 @@ HRESULT RefuseNetworkEdits(const GraphicFeatureLayer& layer, IJSONObject* member
   return S_OK;
 }
 
+// Edits in another form would be left undone by a request that succeeds.
+HRESULT CheckForms(IJSONObject* members, bool isOfService) {
+  for (const auto& [key, kind] : kEditMembers) {
+    if (!IsGiven(members, key) || members->Kind(key) == kind) continue;
+    const bool isIdList = !isOfService && key == "deletes" && Member<String>(members, key);
+    if (!isIdList) return RefuseParameter(E_INVALIDARG, key);
+  }
+  return S_OK;
+}
+
 HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChanges* changes) {
   const bool isOfService = !call.layer;
   changes->layer = call.layer;
   if (isOfService) {
     RETURN_IF_FAILED(FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1), &changes->layer));
   }
+  RETURN_IF_FAILED(CheckForms(json.members, isOfService));
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.adds), call.answers, &changes->adds));
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.updates), call.answers, &changes->updates));
 
@@ -64,15 +80,6 @@ bool HasLayerEdits(const ZRNRestParameters& parameters) {
          parameters.attachments || parameters.assetMaps;
 }
 
-// A parameter that was cut off arrives as a text. Passing it over would save the rest of the request as a success.
-HRESULT RefuseBrokenEdits(IJSONObject* input) {
-  for (const char* key : {gAdds, gUpdates, "attachments"}) {
-    const String text = Member<String>(input, key).value_or("");
-    if (Trim(text).starts_with('[') || Trim(text).starts_with('{')) return RefuseParameter(E_INVALIDARG, key);
-  }
-  return S_OK;
-}
-
 HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* tables, uint64_t* uploadSize) {
   const ZRNRestParameters& parameters = call.parameters;
   if (const String& upload = parameters.editsUploadId; !upload.empty()) {
@@ -87,7 +94,6 @@ HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* table
     return call.answers.ReportErrorText(
         500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or 'asset maps edits') were specified.");
   }
-  RETURN_IF_FAILED(RefuseBrokenEdits(parameters.input));
   tables->push_back(TableEditsIn(parameters.input));
   return S_OK;
 }

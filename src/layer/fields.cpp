@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "geodatabase/names.h"
+#include "host/rest.h"
 #include "module/log.h"
+#include "sql/expression.h"
 
 namespace orvane {
 namespace {
@@ -106,6 +108,24 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
   return position < 0 ? nullptr : &layer.fields.propertyInfos[position];
 }
 
+std::vector<String> SplitFieldList(std::string_view list) {
+  std::vector<String> names;
+  while (!(list = Trim(list)).empty()) {
+    size_t end = 0;
+    // A doubled quote reads as the end of one quoted piece and the start of the next.
+    while (end < list.size() && list[end] == '"') end = std::min(list.find('"', end + 1), list.size() - 1) + 1;
+    const size_t comma = std::min(list.find(',', end), list.size());
+    const std::string_view item = Trim(list.substr(0, comma));
+    if (end >= 2 && item.size() == end && item.ends_with('"')) {
+      names.push_back(Replace(item.substr(1, end - 2), "\"\"", "\""));
+    } else if (!item.empty()) {
+      names.emplace_back(item);
+    }
+    list.remove_prefix(std::min(comma + 1, list.size()));
+  }
+  return names;
+}
+
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
                          String* list) {
   std::vector<String> names;
@@ -116,15 +136,18 @@ HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outF
   } else if (outFields == "*") {
     for (const PropertyInfo& field : layer.fields.propertyInfos) names.push_back(field.name);
   } else {
-    for (const String& name : Split(outFields, ",")) {
+    for (const String& name : SplitFieldList(outFields)) {
       const PropertyInfo* field = FindPropertyInfo(layer, name);
-      if (!field) return Refuse(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name));
+      if (!field) return RefuseRequest(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name));
       names.push_back(field->name);
     }
   }
   // To a filter no names at all mean every column, the hidden ones too.
   if (names.empty() && !layer.fields.propertyInfos.empty()) names.push_back(layer.fields.propertyInfos.front().name);
   if (includeGeometry && layer.geometry.shapeFieldIndex >= 0) names.push_back(layer.geometry.geometryFieldName);
+  for (String& name : names) {
+    if (name.find(',') != name.npos || name.starts_with('"') || Trim(name) != name) name = QuoteName(name);
+  }
   *list = Join(names, ",");
   return S_OK;
 }

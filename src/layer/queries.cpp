@@ -129,7 +129,7 @@ HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepare
   const Cell* row = nullptr;
   HRESULT stepped;
   while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
-    if (row->kind != Cell::Int || row->i < 0) return refuse();
+    if (row->kind != Cell::Int) return refuse();
     ids->push_back(row->i);
   }
   return Failed(stepped) ? stepped : S_OK;

@@ -5,6 +5,7 @@
 #include "base/caller.h"
 #include "geodatabase/time_transformer.h"
 #include "layer/editor_tracking.h"
+#include "layer/fields.h"
 #include "module/log.h"
 #include "sql/expression.h"
 #include "util/query_filter.h"
@@ -24,7 +25,7 @@ HRESULT RefuseQuery() {
 
 // Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
 bool QuoteFieldNames(std::string_view list, const Fields& fields, std::vector<String>* columns) {
-  for (const String& name : Split(list, ",")) {
+  for (const String& name : SplitFieldList(list)) {
     const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
     const auto field = std::find_if(fields.begin(), fields.end(), isNamed);
     if (field == fields.end()) return false;

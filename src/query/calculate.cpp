@@ -163,7 +163,7 @@ HRESULT HandleREST_CalculateOperation(RestCall& call) {
   RETURN_IF_FAILED(RequireFormat(call));
   RETURN_IF_FAILED(Authorize(call, "calculate"));
   ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(parameters.ReadEditParameters(call.request.input));
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   RETURN_IF_FAILED(RequireKnownTimeReference(reporter, *layer, parameters.timeReferenceUnknownClient));

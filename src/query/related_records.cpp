@@ -104,7 +104,8 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   RETURN_IF_FAILED(GetDataTable(call, &source));
   RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
-  const ObjectIdList ids = ParseObjectIdList(nullptr, parameters.objectIds);
+  const ObjectIdList ids = ParseObjectIdList(
+      Member<ComPtr<IJSONArray>>(parameters.input, "objectIds").value_or(nullptr), parameters.objectIds);
   if (!ids.rejected.empty()) return reporter.ReportError(400, Msg::InvalidValue, "objectIds");
 
   RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),

@@ -9,6 +9,7 @@
 #include "service/graphic_orvane.h"
 #include "util/output_encoding.h"
 #include "util/output_files.h"
+#include "util/request_values.h"
 
 namespace orvane {
 namespace {
@@ -41,11 +42,6 @@ void LogRequest(const RestRequest& request) {
   if (Failed(ParseJSON(request.input, input.Out()))) ClearErrorInfo();
   LogDetail(path, "%s ## inputJSON = %s", kMethod, input ? RedactedText(input) : "(not JSON)");
   LogDetail(path, "%s ## requestProperties = %s", kMethod, RedactedText(request.properties));
-}
-
-bool IsGiven(IJSONObject* input, std::string_view key) {
-  const JSONKind kind = input->Kind(key);
-  return kind != JSONKind::absent && kind != JSONKind::null;
 }
 
 bool IsQueryOfMapService(IJSONObject* input) {

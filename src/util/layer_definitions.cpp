@@ -55,6 +55,7 @@ HRESULT ParseLayerDefs(IJSONObject* input, LayerDefinitions* definitions) {
     }
     if (const String text = Member<String>(input, key).value_or(""); !text.empty()) {
       ReadTextForm(text, definitions);
+      if (definitions->count == 0) return RefuseParameter(E_INVALIDARG, key);
       break;
     }
   }

@@ -20,6 +20,21 @@ HRESULT CheckCondition(const GraphicFeatureLayer& layer, std::string_view where)
   return ParseSql(where, SqlKind::Where, layer.fields.published, &condition);
 }
 
+// Clients name a field as the layer's description spells it, be it with blanks or as a word of SQL.
+String QuoteOrderNames(std::string_view order, const Fields& fields) {
+  std::vector<String> items = Split(order, ",", false, false);
+  for (String& item : items) {
+    std::string_view name = Trim(item), direction;
+    for (const std::string_view word : {" ASC", " DESC"}) {
+      if (EndsWithNoCase(name, word)) direction = word;
+    }
+    name = Trim(name.substr(0, name.size() - direction.size()));
+    const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
+    if (std::any_of(fields.begin(), fields.end(), isNamed)) item = QuoteName(name).append(direction);
+  }
+  return Join(items, ",");
+}
+
 HRESULT ReadCriteria(IJSONObject* input, IQueryFilter** filter) {
   const HRESULT read = ReadFilter(input, filter);
   if (read != E_PARAMETER_VALUE) return read;
@@ -94,15 +109,19 @@ HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatu
 
 HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields, String* order) {
   String clean;
-  if (!Trim(orderByFields).empty() && Failed(ParseOrderBy(orderByFields, layer.fields.published, &clean))) {
-    return RefuseParameter(E_INVALIDARG, "orderByFields");
+  const Fields& fields = layer.fields.published;
+  if (!Trim(orderByFields).empty() && Failed(ParseOrderBy(orderByFields, fields, &clean))) {
+    ClearErrorInfo();
+    if (Failed(ParseOrderBy(QuoteOrderNames(orderByFields, fields), fields, &clean))) {
+      return RefuseParameter(E_INVALIDARG, "orderByFields");
+    }
   }
   *order = std::move(clean);
   return S_OK;
 }
 
 bool IsInSubFields(std::string_view subFields, std::string_view name) {
-  const std::vector<String> items = Split(subFields, ",");
+  const std::vector<String> items = SplitFieldList(subFields);
   return std::any_of(items.begin(), items.end(), [&](const String& item) { return EqualNoCase(item, name); });
 }
 

@@ -3,12 +3,22 @@
 #include "base/markup.h"
 #include "base/text.h"
 #include "geometry/encoding.h"
+#include "host/rest.h"
 #include "json/vocabulary.h"
 #include "module/messages.h"
 
 namespace orvane {
 
-HRESULT RefuseParameter(HRESULT code, std::string_view key) { return Refuse(code, Message(Msg::InvalidValue, key)); }
+HRESULT RefuseParameter(HRESULT code, std::string_view key) {
+  return RefuseRequest(code, Message(Msg::InvalidValue, key));
+}
+
+bool IsGiven(IJSONObject* input, std::string_view key) {
+  const JSONKind kind = input->Kind(key);
+  if (kind != JSONKind::text) return kind > JSONKind::null;
+  const auto text = Member<String>(input, key);
+  return text != "" && text != "null";
+}
 
 HRESULT GetValidatedStringParameter(IJSONObject* input, std::string_view key, String* text) {
   auto given = Member<String>(input, key);

@@ -13,6 +13,9 @@ namespace orvane {
 // Fails with that code and "Invalid value for parameter: <key>."
 [[nodiscard]] HRESULT RefuseParameter(HRESULT code, std::string_view key);
 
+// Neither absent, null nor an empty text. In a form null is the text "null".
+bool IsGiven(IJSONObject* input, std::string_view key);
+
 // A text that may come back in an answer. S_FALSE when absent, E_FAIL when it holds script; `text` is then unchanged.
 HRESULT GetValidatedStringParameter(IJSONObject* input, std::string_view key, String* text);
 

@@ -10,6 +10,7 @@
 #include "geodatabase/feature_writers.h"
 #include "geodatabase/json_requests.h"
 #include "geometry/encoding.h"
+#include "json/in_place.h"
 #include "json/vocabulary.h"
 #include "module/log.h"
 #include "util/request_values.h"
@@ -76,8 +77,9 @@ HRESULT Plain(Parameters& parameters, std::string_view key) {
 
 template <auto member>
 HRESULT Unchecked(Parameters& parameters, std::string_view key) {
-  if (auto text = Member<String>(parameters.input, key)) parameters.*member = std::move(*text);
-  return S_OK;
+  auto text = Member<String>(parameters.input, key);
+  if (text) parameters.*member = std::move(*text);
+  return text ? S_OK : S_FALSE;
 }
 
 enum class Case { Exact, Ignored };
@@ -203,8 +205,8 @@ HRESULT ReadSessionId(Parameters& parameters, std::string_view key) {
 }
 
 HRESULT ReadUseObjectIdsForAdds(Parameters& parameters, std::string_view key) {
-  Take(parameters.input, key, &parameters.useObjectIdsForAdds);
-  return parameters.useObjectIdsForAdds && !parameters.useGlobalIds ? RefuseParameter(E_FAIL, key) : S_OK;
+  const HRESULT read = Take(parameters.input, key, &parameters.useObjectIdsForAdds);
+  return parameters.useObjectIdsForAdds && !parameters.useGlobalIds ? RefuseParameter(E_FAIL, key) : read;
 }
 
 HRESULT ReadUsePreviousEditMoment(Parameters& parameters, std::string_view key) {
@@ -278,7 +280,11 @@ struct Key {
   std::string_view name;
   // Called only when the input has the key.
   HRESULT (*read)(Parameters& parameters, std::string_view key);
+  // It decides what an edit does, so an edit must not pass it over.
+  bool binds = false;
 };
+
+constexpr bool kBinds = true;
 
 // In the order of reading, which decides what a refusal names and lets a rule rely on the keys above it. The defaults
 // are those of the members.
@@ -298,58 +304,58 @@ constexpr Key kKeys[] = {
     {"jobId", Unchecked<&Parameters::jobId>},
     {"returnDistinctValues", Plain<&Parameters::returnDistinctValues>},
     {"features", Plain<&Parameters::features>},
-    {"adds", Plain<&Parameters::adds>},
-    {"updates", Plain<&Parameters::updates>},
-    {"edits", Plain<&Parameters::edits>},
-    {"deletes", ReadDeletes},
-    {"attachments", Plain<&Parameters::attachments>},
-    {"assetMaps", Plain<&Parameters::assetMaps>},
+    {"adds", Plain<&Parameters::adds>, kBinds},
+    {"updates", Plain<&Parameters::updates>, kBinds},
+    {"edits", Plain<&Parameters::edits>, kBinds},
+    {"deletes", ReadDeletes, kBinds},
+    {"attachments", Plain<&Parameters::attachments>, kBinds},
+    {"assetMaps", Plain<&Parameters::assetMaps>, kBinds},
     {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
     {"groupBySourceOIDs", Plain<&Parameters::groupBySourceOIDs>},
     {"relationshipId", Plain<&Parameters::relationshipId>},
     {"outFields", Plain<&Parameters::outFields>},
     {"attachment", Plain<&Parameters::attachment>},
     {"attachmentId", Plain<&Parameters::attachmentId>},
-    {"attachmentIds", Plain<&Parameters::attachmentIds>},
+    {"attachmentIds", Plain<&Parameters::attachmentIds>, kBinds},
     {"uploadId", Plain<&Parameters::uploadId>},
-    {"editsUploadId", Plain<&Parameters::editsUploadId>},
+    {"editsUploadId", Plain<&Parameters::editsUploadId>, kBinds},
     {"editsUploadFormat", Code<&Parameters::editsUploadFormat, editsUploadFormats, Case::Ignored>},
     {"outSR", ReadOutSR},
-    {"datumTransformation", Optional<ReadDatumTransformation>},
+    {"datumTransformation", Optional<ReadDatumTransformation>, kBinds},
     {"layerDefinitions", Plain<&Parameters::layerDefinitions>},
     {"geometryType", ReadGeometryType},
     {"geometry", Optional<ReadGeometry>},
-    {"gdbVersion", Plain<&Parameters::gdbVersion>},
+    {"gdbVersion", Plain<&Parameters::gdbVersion>, kBinds},
     {"keywords", Plain<&Parameters::keywords>},
     {"exifInfo", Plain<&Parameters::exifInfo>},
     {"formatOf3DObjects", ReadFormatOf3DObjects},
-    {"rollbackOnFailure", Plain<&Parameters::rollbackOnFailure>},
+    {"rollbackOnFailure", Plain<&Parameters::rollbackOnFailure>, kBinds},
     {"returnEditMoment", Plain<&Parameters::returnEditMoment>},
     {"returnServiceEditsInSourceSR", Plain<&Parameters::returnServiceEditsInSourceSR>},
     {"returnMetadata", Plain<&Parameters::returnMetadata>},
     {"returnServiceEditsOption", ReadServiceEditsOption},
-    {"honorSequenceOfEdits", Plain<&Parameters::honorSequenceOfEdits>},
+    {"honorSequenceOfEdits", Plain<&Parameters::honorSequenceOfEdits>, kBinds},
     {"returnM", Plain<&Parameters::returnM>},
     {"returnZ", Plain<&Parameters::returnZ>},
     {"maxAllowableOffset", ReadMaxAllowableOffset},
     {"geometryPrecision", Plain<&Parameters::geometryPrecision>},
-    {"time", ReadTimeValue},
+    {"time", ReadTimeValue, kBinds},
     {"inSR", ReadInSR},
     {"spatialRel", ReadSpatialRelation},
     {"multipatchOption", Code<&Parameters::multipatchOption, multipatchOptions, Case::Ignored, E_FAIL>},
-    {"distance", Plain<&Parameters::distance>},
-    {"units", Plain<&Parameters::units>},
+    {"distance", Plain<&Parameters::distance>, kBinds},
+    {"units", Plain<&Parameters::units>, kBinds},
     {"resultOffset", ReadResultOffset},
     {"resultRecordCount", ReadResultRecordCount},
     {"sql", Unchecked<&Parameters::sql>},
     {"sqlType", Code<&Parameters::sqlType, sqlTypes, Case::Exact>},
-    {"where", Unchecked<&Parameters::where>},
+    {"where", Unchecked<&Parameters::where>, kBinds},
     {"calcExpression", Plain<&Parameters::calcExpression>},
     {"async", Plain<&Parameters::async>},
     {"sqlFormat", Code<&Parameters::sqlFormat, sqlFormats, Case::Exact>},
-    {"sessionId", ReadSessionId},
-    {"useGlobalIds", Plain<&Parameters::useGlobalIds>},
-    {"useObjectIdsForAdds", ReadUseObjectIdsForAdds},
+    {"sessionId", ReadSessionId, kBinds},
+    {"useGlobalIds", Plain<&Parameters::useGlobalIds>, kBinds},
+    {"useObjectIdsForAdds", ReadUseObjectIdsForAdds, kBinds},
     {"requestedCount", Plain<&Parameters::requestedCount>},
     {"startingId", Plain<&Parameters::startingId>},
     {"usePreviousEditMoment", ReadUsePreviousEditMoment},
@@ -376,20 +382,20 @@ constexpr Key kKeys[] = {
     {"applyEditsOptions", ReadApplyEditsOptions},
     {"returnEnvelope", Plain<&Parameters::returnEnvelope>},
     {"cacheHint", Plain<&Parameters::cacheHint>},
-    {"sourceTableName", Plain<&Parameters::sourceTableName>},
-    {"upsertMatchingField", Plain<&Parameters::upsertMatchingField>},
+    {"sourceTableName", Plain<&Parameters::sourceTableName>, kBinds},
+    {"upsertMatchingField", Plain<&Parameters::upsertMatchingField>, kBinds},
     {"appendUploadId", Plain<&Parameters::appendUploadId>},
     {"appendItemId", Plain<&Parameters::appendItemId>},
-    {"fieldMappings", Plain<&Parameters::fieldMappings>},
-    {"appendFields", Plain<&Parameters::appendFields>},
+    {"fieldMappings", Plain<&Parameters::fieldMappings>, kBinds},
+    {"appendFields", Plain<&Parameters::appendFields>, kBinds},
     {"appendSourceInfo", Plain<&Parameters::appendSourceInfo>},
-    {"truncateExisting", Plain<&Parameters::truncateExisting>},
-    {"upsert", Plain<&Parameters::upsert>},
-    {"skipInserts", Plain<&Parameters::skipInserts>},
-    {"skipUpdates", Plain<&Parameters::skipUpdates>},
-    {"updateGeometry", Plain<&Parameters::updateGeometry>},
+    {"truncateExisting", Plain<&Parameters::truncateExisting>, kBinds},
+    {"upsert", Plain<&Parameters::upsert>, kBinds},
+    {"skipInserts", Plain<&Parameters::skipInserts>, kBinds},
+    {"skipUpdates", Plain<&Parameters::skipUpdates>, kBinds},
+    {"updateGeometry", Plain<&Parameters::updateGeometry>, kBinds},
     {"appendUploadFormat", Code<&Parameters::appendUploadFormat, appendUploadFormats, Case::Ignored>},
-    {"layerMappings", Plain<&Parameters::layerMappings>},
+    {"layerMappings", Plain<&Parameters::layerMappings>, kBinds},
 };
 
 // One bit for each row of kKeys.
@@ -431,10 +437,19 @@ HRESULT ZRNRestParameters::ReadParameters(IJSONObject* json) {
   for (size_t word = 0; word < present.size(); ++word) {
     for (uint64_t bits = present[word]; bits != 0; bits &= bits - 1) {
       const Key& key = kKeys[64 * word + std::countr_zero(bits)];
-      RETURN_IF_FAILED(key.read(*this, key.name));
+      const HRESULT read = key.read(*this, key.name);
+      RETURN_IF_FAILED(read);
+      if (read == S_FALSE && key.binds && passedOver.empty() && IsGiven(json, key.name)) passedOver = key.name;
     }
   }
   return S_OK;
+}
+
+HRESULT ZRNRestParameters::ReadEditParameters(std::string_view json) {
+  ComPtr<IJSONObject> parsed;
+  RETURN_IF_FAILED(ParseJSONInPlace(json, parsed.Out()));
+  RETURN_IF_FAILED(ReadParameters(parsed));
+  return passedOver.empty() ? S_OK : RefuseParameter(E_INVALIDARG, passedOver);
 }
 
 String ZRNRestParameters::GetQuantizationMode() const {

@@ -24,12 +24,18 @@ struct ZRNRestParameters {
   // Stops at the first invalid value; the error information names its key.
   HRESULT ReadParameters(std::string_view json);
   HRESULT ReadParameters(IJSONObject* json);
+  // The same, but a criterion, list of edits or switch that cannot be read is refused: without it the request would
+  // change other rows than were meant, or fewer and call that a success. Long lists stay in `json`, which must outlive
+  // them.
+  HRESULT ReadEditParameters(std::string_view json);
 
   // "mode" of the quantization parameters, else empty.
   String GetQuantizationMode() const;
 
   // What was read.
   ComPtr<IJSONObject> input;
+  // The first key that ReadEditParameters refuses.
+  std::string_view passedOver;
 
   // Not from the input: the query handlers set them.
   String eTag, ifModifiedSince;

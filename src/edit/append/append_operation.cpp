@@ -134,7 +134,7 @@ HRESULT AppendOperation::ForService() {
 }
 
 HRESULT AppendOperation::ReadAndAuthorize() {
-  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return Authorize(m_call, "append");
 }
 
