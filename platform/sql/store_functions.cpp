@@ -73,10 +73,13 @@ std::string_view TextOfValue(sqlite3_value* value) {
   switch (sqlite3_value_type(value)) {
     case SQLITE_INTEGER:
       if (wanted == Cell::Real) return Cell::OfReal(sqlite3_value_double(value));
+      // A column without a type, such as a computed one of a view, is a text field but keeps numbers as they are.
+      if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
       return wanted == Cell::Int ? Cell::OfInt(sqlite3_value_int64(value)) : Cell();
     case SQLITE_FLOAT: {
       const double number = sqlite3_value_double(value);
       if (wanted == Cell::Real) return Cell::OfReal(number);
+      if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
       const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
       return wanted == Cell::Int && isWhole ? Cell::OfInt(static_cast<int64_t>(number)) : Cell();
     }
