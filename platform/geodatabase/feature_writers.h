@@ -92,11 +92,9 @@ class FeaturePBF {
 
   // Of the last Encode; features that were dropped for the limit's sake count.
   int64_t FeatureCount() const { return m_featureCount; }
-  bool Exceeded() const { return m_exceeded; }
 
  private:
   int64_t m_featureCount = 0;
-  bool m_exceeded = false;
 };
 
 // The pieces that all AMF answers share. Failures stay with the writer, whose Finish tells them.

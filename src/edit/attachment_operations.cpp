@@ -8,6 +8,7 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "util/request_values.h"
 #include "util/rest_parameters.h"
 #include "util/uploads.h"
 
@@ -101,7 +102,7 @@ HRESULT AttachmentOperation::Delete() {
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadFeatureId(&featureId));
   std::vector<int64_t> ids;
-  for (const String& id : Split(m_parameters.attachmentIds, ",")) ids.push_back(LeadingInteger(id));
+  RETURN_IF_FAILED(ParseIdsToDelete("attachmentIds", m_parameters.attachmentIds, &ids));
   return Run([&](const EditOptions& options, EditOutcome* outcome) {
     return DeleteAttachments(*m_layer, ids, featureId, options, outcome);
   });

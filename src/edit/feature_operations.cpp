@@ -100,7 +100,7 @@ HRESULT FeatureOperation::DeleteFeatures() {
     });
   }
   std::vector<int64_t> ids;
-  for (const String& id : Split(m_parameters.objectIds, ",")) ids.push_back(LeadingInteger(id));
+  RETURN_IF_FAILED(ParseIdsToDelete("objectIds", m_parameters.objectIds, &ids));
   if (ids.empty()) return RefuseParameter(E_INVALIDARG, "objectIds");
   return Run(EditOperationKind::DeleteByID, [&](const EditOptions& options, EditOutcome* outcome) {
     return DeleteByID(*m_layer, ids, &filter, options, outcome);

@@ -8,10 +8,6 @@ thread_local int32_t t_outermostEndCode = 0;
 
 }  // namespace
 
-void LogElapsed(std::string_view method, double seconds, std::string_view text) noexcept {
-  ServerLogger::LogMessage(kLogStep, method, LogCode::Detail, seconds, text);
-}
-
 OperationTimeLogger::OperationTimeLogger(std::string_view method, std::string_view operation, int32_t beginCode,
                                          int32_t endCode, int32_t level)
     : m_method(method),

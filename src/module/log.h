@@ -67,9 +67,6 @@ void LogTrace(std::string_view method, LogText text, const auto&... arguments) {
   return Refuse(failure, words);
 }
 
-// Level 5, code 17002.
-void LogElapsed(std::string_view method, double seconds, std::string_view text) noexcept;
-
 // Writes "Add has started." at once, and "Add has completed." with the elapsed seconds on every way out of its scope.
 // `method` and `operation` must outlive it.
 class OperationTimeLogger {

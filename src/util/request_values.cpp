@@ -1,5 +1,8 @@
 #include "util/request_values.h"
 
+#include <algorithm>
+#include <cctype>
+
 #include "base/markup.h"
 #include "base/text.h"
 #include "geometry/encoding.h"
@@ -63,6 +66,15 @@ ObjectIdList ParseObjectIdList(IJSONArray* array, std::string_view text) {
     }
   }
   return list;
+}
+
+HRESULT ParseIdsToDelete(std::string_view key, std::string_view text, std::vector<int64_t>* ids) {
+  const auto belongsToWord = [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '+'; };
+  for (const String& item : Split(text, ",")) {
+    if (!std::all_of(item.begin(), item.end(), belongsToWord)) return RefuseParameter(E_INVALIDARG, key);
+    ids->push_back(LeadingInteger(item));
+  }
+  return S_OK;
 }
 
 GlobalIdList ParseGlobalIdSet(std::span<const String> texts) {

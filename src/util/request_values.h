@@ -33,6 +33,10 @@ struct ObjectIdList {
 // From the array, in which a text is never an id; when it is null, from the text between commas.
 ObjectIdList ParseObjectIdList(IJSONArray* array, std::string_view text);
 
+// The ids of a delete, between commas. Clients rely on "12abc" being 12, but an item of more than one word is refused:
+// "1 OR 1=1" must not delete row 1.
+HRESULT ParseIdsToDelete(std::string_view key, std::string_view text, std::vector<int64_t>* ids);
+
 struct GlobalIdList {
   // In braces and upper case, in the order sent.
   std::vector<String> ids;

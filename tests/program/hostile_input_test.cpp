@@ -109,7 +109,7 @@ bool HasFixedStatus(const String& message) {
 
 TEST_F(HostileInput, InAnyParameterOfAnyOperationIsRefusedOrHarmless) {
   const String values[] = {
-      "9; DROP TABLE wells; --",
+      "1; DROP TABLE wells; --",
       "x' OR '1'='1",
       "9=0) OR (1=1",
       "0 UNION SELECT pin_code FROM wells",

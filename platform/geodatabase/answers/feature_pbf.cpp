@@ -210,7 +210,6 @@ HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook
   if (!cursor || !bytes) return E_POINTER;
   bytes->clear();
   m_featureCount = 0;
-  m_exceeded = false;
   const Fields& fields = format.presentedFields ? *format.presentedFields : cursor->GetFields();
   if (fields.Count() != cursor->GetFields().Count())
     return Refuse(E_INVALIDARG, "The fields are not those of the rows.");
@@ -230,9 +229,9 @@ HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook
     ++m_featureCount;
   }
   RETURN_IF_FAILED(stepped);
-  m_exceeded = stepped == S_OK;
-  if (m_exceeded && !format.keepFeaturesWhenExceeded) answer.resize(headerSize);
-  RETURN_IF_FAILED(Enclose(m_exceeded, &answer));
+  const bool exceeded = stepped == S_OK;
+  if (exceeded && !format.keepFeaturesWhenExceeded) answer.resize(headerSize);
+  RETURN_IF_FAILED(Enclose(exceeded, &answer));
   *bytes = std::move(answer);
   return S_OK;
 }

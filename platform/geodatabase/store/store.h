@@ -87,7 +87,6 @@ class Store : public std::enable_shared_from_this<Store> {
 
   // A connection that reads an older state cannot take the write lock. The next row of such a search is E_ABORT.
   void EndSearches() noexcept;
-  bool HasRunningSearch() const { return !m_searches.empty(); }
 
   struct Listener {
     Table* table;
