@@ -99,7 +99,8 @@ TableInfo Streets() {
   const int surface =
       Add(info, "surface", "Surface",
           Codes("surface", FieldType::String, {{"asphalt", "Asphalt"}, {"cobbles", "Cobbles"}, {"gravel", "Gravel"}}));
-  const int limit = Add(info, "speed_limit", "Speed limit (km/h)", Range("speed_limit", FieldType::SmallInteger, 5, 70));
+  const int limit =
+      Add(info, "speed_limit", "Speed limit (km/h)", Range("speed_limit", FieldType::SmallInteger, 5, 70));
   info.subtypes = {{kMainRoad, "Main road", {}, {{surface, "asphalt"}, {limit, 50}}},
                    {kLane, "Lane", {}, {{surface, "cobbles"}, {limit, 20}}},
                    {kFootpath, "Footpath", {}, {{surface, "gravel"}}}};
@@ -112,7 +113,8 @@ TableInfo Streets() {
 TableInfo Buildings() {
   TableInfo info = Begin("buildings", "Buildings", GeometryType::Polygon);
   Add(info, "address", "Address", FieldType::String, 80);
-  Add(info, "use", "Use", Codes("building_use", FieldType::SmallInteger, {{1, "Home"}, {2, "Business"}, {3, "Public"}}), 1);
+  Add(info, "use", "Use", Codes("building_use", FieldType::SmallInteger, {{1, "Home"}, {2, "Business"}, {3, "Public"}}),
+      1);
   Add(info, "floors", "Floors", Range("floors", FieldType::SmallInteger, 1, 8), 2);
   Add(info, "residents", "Residents", Range("residents", FieldType::Integer, 0, 500, SplitPolicy::GeometryRatio));
   Add(info, "year_built", "Year built", FieldType::SmallInteger);

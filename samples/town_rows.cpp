@@ -26,8 +26,7 @@ struct RingStreet {
 constexpr RingStreet kRings[] = {{"Market Round", 48, 2}, {"Weavers' Ring", 120, 4}, {"Old Wall", 195, 6}};
 
 // One every 60 degrees, from north on.
-constexpr const char* kSpokes[] = {"North Road",  "Orchard Lane", "Mill Road",
-                                   "Heron Lane", "West Road",    "Pine Lane"};
+constexpr const char* kSpokes[] = {"North Road", "Orchard Lane", "Mill Road", "Heron Lane", "West Road", "Pine Lane"};
 
 struct Place {
   const char *name, *category, *description;
@@ -50,7 +49,7 @@ constexpr Place kPlaces[] = {
 };
 
 constexpr const char* kOwners[] = {"Town of Lindwell", "Weavers' Housing Society", "Ada Fernhollow", "Bram Oakwhistle",
-                                   "Cora Thistledew", "Jörn Quellmoor",           "Ines d'Orvel",   "Milo Wrenfield"};
+                                   "Cora Thistledew",  "Jörn Quellmoor",           "Ines d'Orvel",   "Milo Wrenfield"};
 
 constexpr std::string_view kWellDrawing =
     R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 120 120"><rect width="120" height="120" fill="#e8f1f5"/>)"
@@ -87,7 +86,8 @@ Vertices Blob(const Vertex& centre, double radius) {
 
 Vertices Sector(double inner, double outer, double from, double to, int steps) {
   Vertices ring = Trace(steps, [&](double t) { return At(inner, std::lerp(from, to, t)); });
-  for (const Vertex& vertex : Trace(steps, [&](double t) { return At(outer, std::lerp(to, from, t)); })) ring.push_back(vertex);
+  for (const Vertex& vertex : Trace(steps, [&](double t) { return At(outer, std::lerp(to, from, t)); }))
+    ring.push_back(vertex);
   ring.push_back(ring.front());
   return ring;
 }
@@ -157,12 +157,14 @@ class Builder {
     }
     const char* fruits[] = {"apple", "pear", "cherry"};
     for (int row = 0; row < 3; ++row) {
-      for (int bearing = 20; bearing <= 50; bearing += 6) AddTree(At(265 + 30 * row, bearing), kFruitTree, fruits[row], 6);
+      for (int bearing = 20; bearing <= 50; bearing += 6)
+        AddTree(At(265 + 30 * row, bearing), kFruitTree, fruits[row], 6);
     }
     for (int i = 0; i < 21; ++i) {
       AddTree(From(At(335, 328), 13 * std::sqrt(i), 137.5 * i), kConifer, i % 5 == 4 ? "yew" : "pine", 20);
     }
-    for (int bearing = 0; bearing < 360; bearing += 60) AddTree(From(At(335, 268), 36, bearing), kBroadleaf, "willow", 12);
+    for (int bearing = 0; bearing < 360; bearing += 60)
+      AddTree(From(At(335, 268), 36, bearing), kBroadleaf, "willow", 12);
   }
 
   // Edits of a later moment, so that the history has something to tell.
@@ -233,12 +235,13 @@ class Builder {
       const int32_t depth = Between(14, 22), floors = Between(1, 3), year = Between(0, 120), owner = Between(1, 7);
       const bool isBusiness = Between(0, 3 * ring.housesPerBlock) < 3;
       const double from = first + width * i;
-      const auto house = Insert(m_classes.buildings, Polygon(Sector(front, front + depth, from + gap / 4, from + width - gap / 4, 1)),
-                                {{"address", Format("%d %s", block * ring.housesPerBlock + i + 1, ring.name)},
-                                 {"use", isBusiness ? 2 : 1},
-                                 {"floors", floors},
-                                 {"residents", isBusiness ? 0 : 2 * floors + i % 3},
-                                 {"year_built", 1600 + static_cast<int32_t>(ring.radius) + year}});
+      const auto house =
+          Insert(m_classes.buildings, Polygon(Sector(front, front + depth, from + gap / 4, from + width - gap / 4, 1)),
+                 {{"address", Format("%d %s", block * ring.housesPerBlock + i + 1, ring.name)},
+                  {"use", isBusiness ? 2 : 1},
+                  {"floors", floors},
+                  {"residents", isBusiness ? 0 : 2 * floors + i % 3},
+                  {"year_built", 1600 + static_cast<int32_t>(ring.radius) + year}});
       Own(house, owner);
       if (floors == 3) Own(house, owner % 7 + 1);
     }

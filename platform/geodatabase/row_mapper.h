@@ -22,14 +22,14 @@ struct RowMapping {
   Fields published;
   GeometryType geometryType = GeometryType::Any;  // counts for a class that takes any kind of shape
   ComPtr<ISpatialReference> reference;  // of shapes that come without one and of those read; null for the class's
-  double defaultZ = 0;  // NaN: shapes for a class with z must bring their own
-  String user;    // for the tracking fields; empty: the caller
+  double defaultZ = 0;                  // NaN: shapes for a class with z must bring their own
+  String user;                          // for the tracking fields; empty: the caller
   Date time = 0;  // for the tracking fields, as `TrackingTime` gives it; 0: the time of the operation
   // Made for positions in the class's fields; they move what is written and what is read. May be null.
   ComPtr<ITimeValueTransformer> dates, trackingDates;
   bool insert = false, skipShape = false;
   bool trueCurves = true;  // false: shapes with curves may neither come in nor be replaced
-  bool allowNoM = true;  // whether an update of a class with m may bring a shape without
+  bool allowNoM = true;    // whether an update of a class with m may bring a shape without
 };
 
 // Attributes and shapes of clients to rows and back. One for a call: it finds the fields once and serves all rows.

@@ -49,11 +49,18 @@ Variant AsValue(const Shape& shape) {
 class Mapper : public ::testing::Test {
  protected:
   TestGeodatabase database;
-  ComPtr<ITable> pipes = database.Create(Class("pipes")
-                                             .Lines().SubtypeField("kind").Text("name", 4).NotNull()
-                                             .Integer("bore", Range("bores", 10, 900)).Text("note").Date("laid").Tracked()
-                                             .Subtype(1, "Service", {{"bore", 20}})
-                                             .Subtype(2, "Main", {{"bore", 400}}, {{"bore", Range("mains", 200, 900)}}));
+  ComPtr<ITable> pipes =
+      database.Create(Class("pipes")
+                          .Lines()
+                          .SubtypeField("kind")
+                          .Text("name", 4)
+                          .NotNull()
+                          .Integer("bore", Range("bores", 10, 900))
+                          .Text("note")
+                          .Date("laid")
+                          .Tracked()
+                          .Subtype(1, "Service", {{"bore", 20}})
+                          .Subtype(2, "Main", {{"bore", 400}}, {{"bore", Range("mains", 200, 900)}}));
 };
 
 TEST_F(Mapper, RefusesWithTheFieldsName) {
@@ -82,8 +89,9 @@ TEST_F(Mapper, OneRowObjectServesAllInsertsWithoutCarryingOver) {
   ASSERT_OK(mapper.Init(pipes, how));
   Must(pipes->CreateRow(row.Out()));
   Must(pipes->OpenInsert(true, cursor.Out()));
-  for (const Values& values : {Values{{"NAME", "a"}, {"kind", 2}, {"note", "first"}},
-                               Values{{"bore", "35"}, {"name", "b"}, {"object_id", 77}, {"creator", "eve"}, {"x", 1}}}) {
+  for (const Values& values :
+       {Values{{"NAME", "a"}, {"kind", 2}, {"note", "first"}},
+        Values{{"bore", "35"}, {"name", "b"}, {"object_id", 77}, {"creator", "eve"}, {"x", 1}}}) {
     ASSERT_OK(mapper.Write(Attributes(values), nullptr, row, nullptr));
     ASSERT_OK(cursor->Insert(row, nullptr));
   }
@@ -96,7 +104,8 @@ TEST_F(Mapper, AnUpdateTouchesOnlyWhatIsGivenAndPublished) {
   Insert(pipes, {{"kind", 2}, {"name", "a"}, {"bore", 300}, {"note", "secret"}, {"creator", "ada"}});
   RowMapping how;
   how.user = "bram";
-  for (const char* name : {"name", "bore", "kind"}) how.published.Add(pipes->Info()->fields[pipes->Info()->fields.Find(name)]);
+  for (const char* name : {"name", "bore", "kind"})
+    how.published.Add(pipes->Info()->fields[pipes->Info()->fields.Find(name)]);
   EXPECT_THAT(Edit(pipes, how, 1, {{"bore", 20}}), HasSubstr("mains"));
   EXPECT_EQ(Edit(pipes, how, 1, {{"name", Variant()}, {"bore", nullptr}, {"note", "told"}}), "");
   EXPECT_THAT(Rows(pipes, "name, bore, note, creator, editor"), ElementsAre("a|null|secret|ada|bram"));
@@ -153,7 +162,10 @@ class ContingentValues : public ::testing::Test {
   static Class Poles() {
     using Kind = ContingentValue::Entry::Kind;
     Class poles = Class("poles").Text("material").Integer("height").Text("note");
-    poles.info.fieldGroups = {{0, "build", {1, 2}, true,
+    poles.info.fieldGroups = {{0,
+                               "build",
+                               {1, 2},
+                               true,
                                {{{{Kind::Code, "wood", {}}, {Kind::Range, 5, 12}}},
                                 {{{Kind::Code, "steel", {}}, {}}},
                                 {{{Kind::Null, {}, {}}, {Kind::Null, {}, {}}}},

@@ -75,14 +75,16 @@ TEST(CreateClass, AnotherConnectionReadsTheWholeDescription) {
 TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {
   TestGeodatabase database;
   const auto pipes = database.Create(Pipes());
-  EXPECT_THAT(database.Sql("SELECT data_type, geometry_type_name, organization_coordsys_id FROM gpkg_contents "
-                           "JOIN gpkg_geometry_columns USING(table_name, srs_id) JOIN gpkg_spatial_ref_sys USING(srs_id)"),
-              ElementsAre("features|MULTILINESTRING|25832"));
+  EXPECT_THAT(
+      database.Sql("SELECT data_type, geometry_type_name, organization_coordsys_id FROM gpkg_contents "
+                   "JOIN gpkg_geometry_columns USING(table_name, srs_id) JOIN gpkg_spatial_ref_sys USING(srs_id)"),
+      ElementsAre("features|MULTILINESTRING|25832"));
   EXPECT_THAT(database.Sql("SELECT column_name, name, value, min, max FROM gpkg_data_columns "
                            "JOIN gpkg_data_column_constraints USING(constraint_name) ORDER BY 1, 3"),
               ElementsAre("bore|null|null|10|900", "material|Material|fe|null|null", "material|Material|pe|null|null"));
-  EXPECT_THAT(database.Sql("SELECT extension_name FROM gpkg_extensions WHERE table_name IS NULL OR table_name = 'pipes'"),
-              ElementsAre("gpkg_rtree_index"));
+  EXPECT_THAT(
+      database.Sql("SELECT extension_name FROM gpkg_extensions WHERE table_name IS NULL OR table_name = 'pipes'"),
+      ElementsAre("gpkg_rtree_index"));
   EXPECT_THAT(database.Sql("PRAGMA foreign_key_check"), IsEmpty());
 
   database.Sql("INSERT INTO pipes(shape, bore, note) VALUES(" + ShapeLiteral(Line({{1, 2}, {3, 4}}), 25832) +
@@ -154,9 +156,14 @@ TEST(ChangeClass, AddsFieldsAndChangesDescriptionsButDropsNothing) {
   const ComPtr<IWorkspace> other = database.Connect();
 
   ASSERT_OK(database->ChangeClass(wells, Class("wells")
-                                             .Integer("yield").NotNull().Default(3)
-                                             .Text("NAME").Alias("Name of the well").FullText()
-                                             .History(Registration::ArchivingOnly).info));
+                                             .Integer("yield")
+                                             .NotNull()
+                                             .Default(3)
+                                             .Text("NAME")
+                                             .Alias("Name of the well")
+                                             .FullText()
+                                             .History(Registration::ArchivingOnly)
+                                             .info));
   EXPECT_THAT(Rows(wells, "name, depth, yield"), ElementsAre("Old well|12|3"));
   EXPECT_EQ(CountWithWord(wells, "old"), 1);
   ComPtr<ITable> seen;
@@ -184,7 +191,8 @@ TestGeodatabase ForeignTrees() {
       ForeignTable("notes", "text VARCHAR(9), price NUMERIC, day DATE") +
       "INSERT INTO gpkg_contents(table_name, data_type) VALUES ('gone', 'features'), ('broken', 'attributes');"
       "CREATE VIEW broken AS SELECT * FROM gone;" +
-      ForeignFeatures("Bäume \"alt\"", "POINT", R"("a.rt" TEXT(12) DEFAULT 'oak', age MEDIUMINT NOT NULL)", 4326, true) +
+      ForeignFeatures("Bäume \"alt\"", "POINT", R"("a.rt" TEXT(12) DEFAULT 'oak', age MEDIUMINT NOT NULL)", 4326,
+                      true) +
       R"(INSERT INTO "Bäume ""alt"""(age) VALUES (80), (90);)" + String(kForeignDescriptions));
 }
 
@@ -229,10 +237,11 @@ TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
   TestGeodatabase database;
   const DomainPtr shared = Range("bores", 10, 900);
   const auto valves = database.Create(Class("valves").Integer("bore", shared).Integer("pipe"));
-  const String everything = "SELECT name FROM sqlite_master WHERE name <> 'sqlite_stat1' AND type <> 'index' UNION ALL "
-                            "SELECT name FROM kelvo_domain UNION ALL SELECT table_name FROM gpkg_extensions UNION ALL "
-                            "SELECT constraint_name FROM gpkg_data_column_constraints UNION ALL "
-                            "SELECT table_name FROM gpkg_contents UNION ALL SELECT name FROM kelvo_field ORDER BY 1";
+  const String everything =
+      "SELECT name FROM sqlite_master WHERE name <> 'sqlite_stat1' AND type <> 'index' UNION ALL "
+      "SELECT name FROM kelvo_domain UNION ALL SELECT table_name FROM gpkg_extensions UNION ALL "
+      "SELECT constraint_name FROM gpkg_data_column_constraints UNION ALL "
+      "SELECT table_name FROM gpkg_contents UNION ALL SELECT name FROM kelvo_field ORDER BY 1";
   const auto before = database.Sql(everything);
 
   const auto pipes = database.Create(Pipes().History(Registration::BranchVersioned));
@@ -303,7 +312,8 @@ TEST(Describe, LeavesOutWhatIsNotPublished) {
   ASSERT_OK(pipes->Describe({{{"PIPES", 4}, {"valves", 7}}, {}, {"object_id", "kind", "material"}}, json));
   String text;
   Must(json->ToText(&text));
-  for (const char* part : {R"("layerId":4)", R"("subtypeField":"kind")", "Plastic", "Service", R"("destinationLayerId":7)"}) {
+  for (const char* part :
+       {R"("layerId":4)", R"("subtypeField":"kind")", "Plastic", "Service", R"("destinationLayerId":7)"}) {
     EXPECT_THAT(text, HasSubstr(part));
   }
   for (const char* part : {"bore", "secrets", "creator"}) EXPECT_THAT(text, Not(HasSubstr(part)));

@@ -60,12 +60,13 @@ HRESULT NamedRows(ITable* table, const IdSet& ids, const std::vector<String>& gl
   if (ids.IsEmpty() && globalIds.empty()) return S_OK;
   *rows = ids;
   if (globalIds.empty()) return S_OK;
-  return ForEachMatch(table, ByGlobalIds(table, globalIds), [&](ICursor&, const Cell*, int64_t id) { (*rows)->Add(id); });
+  return ForEachMatch(table, ByGlobalIds(table, globalIds),
+                      [&](ICursor&, const Cell*, int64_t id) { (*rows)->Add(id); });
 }
 
 bool HasAny(const std::vector<String>& wanted, const std::vector<String>& present) {
-  return wanted.empty() ||
-         std::find_first_of(wanted.begin(), wanted.end(), present.begin(), present.end(), NoCaseEqual()) != wanted.end();
+  return wanted.empty() || std::find_first_of(wanted.begin(), wanted.end(), present.begin(), present.end(),
+                                              NoCaseEqual()) != wanted.end();
 }
 
 bool Matches(const Attachment& file, const AttachmentQuery& query) {
@@ -262,7 +263,8 @@ class Attachments final : public Object<IAttachments> {
     }
     std::erase_if(*files, [&](const Attachment& file) { return !parents.contains(file.parentGlobalId); });
     for (Attachment& file : *files) file.parentId = parents[file.parentGlobalId];
-    std::stable_sort(files->begin(), files->end(), [](const auto& a, const auto& b) { return a.parentId < b.parentId; });
+    std::stable_sort(files->begin(), files->end(),
+                     [](const auto& a, const auto& b) { return a.parentId < b.parentId; });
     return S_OK;
   }
 

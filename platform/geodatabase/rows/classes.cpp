@@ -54,7 +54,8 @@ constinit const ValueType kAttachmentInfoType = {
     kAttachmentInfoClass, "AttachmentInfo", {kAttachmentMembers, kInfoMemberCount}};
 constinit const ValueType ValueTraits<AttachmentList>::kType = {kAttachmentDataArrayClass, "ArrayOfAttachmentData",
                                                                 kDataElements};
-constinit const ValueType kAttachmentInfoArrayType = {kAttachmentInfoArrayClass, "ArrayOfAttachmentInfo", kInfoElements};
+constinit const ValueType kAttachmentInfoArrayType = {kAttachmentInfoArrayClass, "ArrayOfAttachmentInfo",
+                                                      kInfoElements};
 constinit const ValueType ValueTraits<Tracking>::kType = {kTrackingClass, "EditorTrackingInfo", kTrackingMembers};
 constinit const ValueType ValueTraits<OwnershipAccess>::kType = {kOwnershipAccessClass, "OwnershipBasedAccessControl",
                                                                  kOwnershipMembers};

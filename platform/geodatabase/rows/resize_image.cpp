@@ -68,7 +68,8 @@ constexpr ImageFormat kFormats[] = {
 
 const ImageFormat* FormatOf(std::string_view bytes) {
   for (const ImageFormat& format : kFormats) {
-    if (bytes.size() > format.signatureAt && bytes.substr(format.signatureAt).starts_with(format.signature)) return &format;
+    if (bytes.size() > format.signatureAt && bytes.substr(format.signatureAt).starts_with(format.signature))
+      return &format;
   }
   return nullptr;
 }
@@ -94,7 +95,8 @@ HRESULT ResizeImage(Attachment* file, int32_t width) {
     const Image source(format->read(static_cast<int>(file->data.size()), file->data.data()), gdImageDestroy);
     if (!source || gdImageSX(source) <= width) return S_FALSE;
     int size = 0;
-    const std::unique_ptr<void, decltype(&gdFree)> bytes(format->write(Shrunk(source.get(), width).get(), &size), gdFree);
+    const std::unique_ptr<void, decltype(&gdFree)> bytes(format->write(Shrunk(source.get(), width).get(), &size),
+                                                         gdFree);
     if (!bytes) return Refuse(E_FAIL, "The resized picture could not be written.");
     file->data.assign(static_cast<const char*>(bytes.get()), size);
     file->size = size;

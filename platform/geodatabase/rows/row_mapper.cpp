@@ -176,7 +176,8 @@ class RowMapper::Mapping {
     if (Failed(FitValue(code, FieldType::Integer, &code))) return WrongType(field);
     *subtype = static_cast<int32_t>(code.Integer());
     if (!m_given[field] || m_info->FindSubtype(*subtype)) return S_OK;
-    return Refuse(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", *subtype, m_fields[field].name));
+    return Refuse(E_FIELD_VALUE,
+                  Format("The value %d of the field '%s' is no subtype.", *subtype, m_fields[field].name));
   }
 
   HRESULT WrongType(int field) const {

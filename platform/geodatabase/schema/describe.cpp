@@ -128,7 +128,8 @@ class Describer {
       ComPtr<IJSONObject> json;
       ComPtr<IJSONArray> fields;
       RETURN_IF_FAILED(indexes->AddObject(json.Out()));
-      RETURN_IF_FAILED(AddMembers(json, {{"name", index.name}, {"isUnique", index.unique}, {"isAscending", index.ascending}}));
+      RETURN_IF_FAILED(
+          AddMembers(json, {{"name", index.name}, {"isUnique", index.unique}, {"isAscending", index.ascending}}));
       RETURN_IF_FAILED(json->AddArray("fields", fields.Out()));
       for (int field : index.fields) RETURN_IF_FAILED(fields->Add(info.fields[field].name));
     }
@@ -167,7 +168,8 @@ class Describer {
   }
 
   HRESULT WriteRelationship(const RelationshipInfo& info, IJSONObject* out) const {
-    for (const auto& [key, side] : {std::pair{"originLayerId", info.origin}, {"destinationLayerId", info.destination}}) {
+    for (const auto& [key, side] :
+         {std::pair{"originLayerId", info.origin}, {"destinationLayerId", info.destination}}) {
       if (const auto layer = LayerOf(*m_catalogue.Find(side))) RETURN_IF_FAILED(out->Add(key, *layer));
     }
     return AddMembers(out, {{"cardinality", CodeName(relationshipCardinalities, info.cardinality)},
