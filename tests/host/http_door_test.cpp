@@ -329,6 +329,18 @@ TEST_F(DoorTest, ARunningRequestGetsItsAnswerWhenTheDoorCloses) {
   EXPECT_EQ(answer.get(), "late");
 }
 
+TEST_F(DoorTest, ARequestThatIsStillArrivingIsServedWhenTheDoorCloses) {
+  Open();
+  RawConnection connection(door->Port());
+  connection.Send("POST " + kProbe + "/run HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\n" +
+                  "Content-Length: 9\r\n\r\n{\"a\":");
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const std::jthread closing([&] { door->Stop(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  connection.Send("123}");
+  EXPECT_THAT(connection.Finish(), HasSubstr(R"({"a":123})"));
+}
+
 void WriteSelfSignedCertificate(const String& file) {
   EVP_PKEY* key = EVP_EC_gen("P-256");
   X509* certificate = X509_new();

@@ -18,8 +18,9 @@
 namespace kelvo {
 namespace {
 
-// Clients that do not take their answers hold up the end no longer than this.
-constexpr std::chrono::seconds kGrace{10};
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::milliseconds kLookInterval{20};
 
 // Half of the files that the process may open stay for databases and uploads.
 size_t AffordableConnections() {
@@ -74,20 +75,30 @@ HRESULT Listener::Start(const String& address, int32_t port, size_t limit, Serve
 Listener::Listener(int socket, size_t limit, Serve serve)
     : m_socket(socket), m_port(PortOf(socket)), m_limit(limit), m_serve(std::move(serve)) {}
 
-void Listener::Stop() {
+void Listener::Stop(std::chrono::milliseconds grace) {
   if (m_stopping.exchange(true)) return;
   shutdown(m_socket, SHUT_RDWR);
   if (m_acceptor.joinable()) m_acceptor.join();
   close(m_socket);
-  {
-    std::unique_lock lock(m_mutex);
-    const auto allLeft = [&] { return m_clients.empty(); };
-    for (Client& client : m_clients) shutdown(client.socket, SHUT_RD);
-    m_clientLeft.wait_for(lock, kGrace, allLeft);
-    for (Client& client : m_clients) shutdown(client.socket, SHUT_RDWR);
-    m_clientLeft.wait(lock, allLeft);
-  }
+  SeeClientsOff(grace);
   JoinFinished();
+}
+
+// Cutting off a request that is at work would save its edits and tell nobody.
+void Listener::SeeClientsOff(std::chrono::milliseconds grace) {
+  const Clock::time_point start = Clock::now();
+  std::unique_lock lock(m_mutex);
+  do {
+    const Clock::time_point now = Clock::now();
+    for (Client& client : m_clients) {
+      if (client.working) client.lastSeenWorking = now;
+      if (now > std::max(start, client.lastSeenWorking) + grace) {
+        shutdown(client.socket, SHUT_RDWR);
+      } else if (client.idle || now > start + grace) {
+        shutdown(client.socket, SHUT_RD);
+      }
+    }
+  } while (!m_clientLeft.wait_for(lock, kLookInterval, [&] { return m_clients.empty(); }));
 }
 
 void Listener::AcceptAll() {
@@ -132,7 +143,7 @@ bool Listener::MakeRoom() {
 
 void Listener::Run(std::list<Client>::iterator client) {
   Guarded([&] {
-    m_serve(client->socket, client->idle);
+    m_serve(client->socket, *client);
     return S_OK;
   });
   std::lock_guard lock(m_mutex);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <list>
@@ -16,23 +17,31 @@ namespace kelvo {
 // connections cost a little memory and hold up nobody.
 class Listener {
  public:
-  // `idle` is true while nothing would be lost by closing the connection.
-  using Serve = std::function<void(int socket, std::atomic<bool>& idle)>;
+  // What a connection's thread tells about itself.
+  struct Activity {
+    // Nothing would be lost by closing the connection.
+    std::atomic<bool> idle{true};
+    // An answer is being made.
+    std::atomic<bool> working{false};
+  };
+  using Serve = std::function<void(int socket, Activity& activity)>;
 
   // At `limit` connections the oldest idle one makes room for a new one.
   static HRESULT Start(const String& address, int32_t port, size_t limit, Serve serve,
                        std::unique_ptr<Listener>* listener);
   ~Listener() { Stop(); }
 
-  // Ends the input of every connection and waits for their threads.
-  void Stop();
+  // Closes idle connections and waits for the others. Work takes as long as it takes; a client has `grace` to send the
+  // rest of its request, and again to take its answer.
+  void Stop(std::chrono::milliseconds grace = std::chrono::seconds(10));
   bool IsStopping() const { return m_stopping; }
   int32_t Port() const { return m_port; }
 
  private:
-  struct Client {
+  struct Client : Activity {
     int socket = -1;
-    std::atomic<bool> idle{true};
+    // Known only while stopping.
+    std::chrono::steady_clock::time_point lastSeenWorking;
     std::thread thread;
   };
 
@@ -40,6 +49,7 @@ class Listener {
   void AcceptAll();
   void Admit(int socket);
   bool MakeRoom();
+  void SeeClientsOff(std::chrono::milliseconds grace);
   void Run(std::list<Client>::iterator client);
   void JoinFinished();
 

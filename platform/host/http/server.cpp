@@ -47,6 +47,7 @@ class ConnectionStream final : public httplib::Stream {
 
 // Whether the connection's input stands between two requests. Each connection has its thread.
 thread_local bool t_betweenRequests = false;
+thread_local Listener::Activity* t_activity = nullptr;
 
 class LibraryRequest final : public HttpRequest {
  public:
@@ -130,7 +131,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
 
   HRESULT Listen(const HostConfiguration& configuration) {
     if (!configuration.certificate.empty()) RETURN_IF_FAILED(LoadCertificate(configuration));
-    const auto serve = [this](int socket, std::atomic<bool>& idle) { Serve(socket, idle); };
+    const auto serve = [this](int socket, Listener::Activity& activity) { Serve(socket, activity); };
     return Listener::Start(configuration.address, configuration.port, static_cast<size_t>(configuration.maxConnections),
                            serve, &m_listener);
   }
@@ -151,11 +152,12 @@ class LibraryServer final : public HttpServer, private httplib::Server {
                   Format("Cannot use the certificate %s with the key %s.", configuration.certificate, key));
   }
 
-  void Serve(int socket, std::atomic<bool>& idle) {
+  void Serve(int socket, Listener::Activity& activity) {
+    t_activity = &activity;
     HttpConnection connection(socket, m_tls.get());
     ConnectionStream stream(connection);
     const std::function prepare = [&](httplib::Request& request) {
-      idle = false;
+      activity.idle = false;
       // The responder counts the content; this only ends framing that never ends.
       connection.ExpectBody(2 * m_largestBody + kLargestHead);
       const std::string length = request.get_header_value("Content-Length");
@@ -163,7 +165,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       request.path = "/";  // Routes are regular expressions, which recurse for each character.
       request.ranges.clear();
     };
-    for (bool closed = false; !closed && !m_listener->IsStopping(); idle = true) {
+    for (bool closed = false; !closed && !m_listener->IsStopping(); activity.idle = true) {
       t_betweenRequests = false;
       connection.ExpectHead(kLargestHead);
       const bool answered = process_request(stream, false, closed, prepare);
@@ -175,10 +177,12 @@ class LibraryServer final : public HttpServer, private httplib::Server {
   void Answer(const httplib::Request& request, const httplib::ContentReader* reader, httplib::Response& response) {
     LibraryRequest wrapped(request, reader);
     HttpAnswer answer;
+    t_activity->working = true;
     const HRESULT result = Guarded([&] {
       answer = m_responder.Answer(wrapped);
       return S_OK;
     });
+    t_activity->working = false;
     Send(Failed(result) ? m_responder.Refusal(500) : std::move(answer), response);
   }
 
