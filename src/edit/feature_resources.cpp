@@ -5,6 +5,7 @@
 #include "query/attachments.h"
 #include "query/com_queries.h"
 #include "query/layer_read.h"
+#include "query/request_options.h"
 #include "rest/answers.h"
 #include "rest/com_values.h"
 #include "rest/errors.h"
@@ -108,15 +109,10 @@ HRESULT FeatureResource::AnswerFeature() {
   }
   if (found.objects.empty()) return m_reporter.ReportError(404, "Feature not found.");
 
-  FeatureOptions options;
-  options.returnZ = m_parameters.returnZ;
-  options.returnM = m_parameters.returnM;
-  options.returnTrueCurves = m_parameters.returnTrueCurves;
-  options.geometryPrecision = m_parameters.geometryPrecision;
-  options.multipatchOption = static_cast<int32_t>(m_parameters.multipatchOption);
   JSONWriter writer;
+  JSONSerializerZRN serializer(writer, *m_layer, FeatureOptionsOf(m_parameters));
   writer.StartObject();
-  RETURN_IF_FAILED(JSONSerializerZRN(writer, *m_layer, options).WriteFeature("feature", found.objects.front()));
+  RETURN_IF_FAILED(serializer.WriteFeature("feature", found.objects.front()));
   writer.EndObject();
   return AnswerTagged(writer);
 }
@@ -126,13 +122,8 @@ HRESULT FeatureResource::QueryFeature(int64_t id, DataObjects* found) const {
   LayerQuery query{Request()};
   query.filter.ids.emplace().Add(id);
   query.filter.timeReference = m_parameters.timeReference;
-  DataObjectOptions conversion;
-  conversion.maxRecordCount = 1;
-  conversion.densifyTrueCurves = !m_parameters.returnTrueCurves;
-  conversion.maxAllowableOffset = m_parameters.maxAllowableOffset;
-  conversion.multipatchOption = m_parameters.multipatchOption;
   bool exceeded = false;
-  return Query(*m_layer, std::move(query), conversion, found, &exceeded);
+  return Query(*m_layer, std::move(query), DataObjectOptionsOf(m_parameters, 1), found, &exceeded);
 }
 
 HRESULT FeatureResource::AnswerAttachmentInfos() {

@@ -10,6 +10,7 @@
 #include "query/quantization.h"
 #include "query/query_cache.h"
 #include "query/request_checks.h"
+#include "query/request_options.h"
 #include "rest/answers.h"
 #include "rest/authorization.h"
 #include "rest/errors.h"
@@ -139,15 +140,10 @@ HRESULT AnswerIds(const QueryRequest& request, const LayerQuery& query, QueryAns
 }
 
 FeatureOptions OptionsOf(const ZRNRestParameters& parameters) {
-  const MultipatchOption multipatch =
-      parameters.returnGeometry ? parameters.multipatchOption : MultipatchOption::XyFootprint;
-  FeatureOptions options;
+  FeatureOptions options = FeatureOptionsOf(parameters);
   options.returnGeometry = parameters.returnGeometry;
-  options.returnZ = parameters.returnZ || !parameters.formatOf3DObjects.empty();
-  options.returnM = parameters.returnM;
-  options.returnTrueCurves = parameters.returnTrueCurves;
-  options.geometryPrecision = parameters.geometryPrecision;
-  options.multipatchOption = static_cast<int32_t>(multipatch);
+  if (!parameters.returnGeometry) options.multipatchOption = static_cast<int32_t>(MultipatchOption::XyFootprint);
+  if (!parameters.formatOf3DObjects.empty()) options.returnZ = true;
   options.datumTransformation = parameters.datumTransformation;
   options.compactShapes = parameters.featureEncoding == FeatureEncoding::CompressedShapeBuffer;
   options.returnCentroid = parameters.returnCentroid;

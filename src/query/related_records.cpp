@@ -4,6 +4,7 @@
 #include "layer/relations.h"
 #include "query/layer_read.h"
 #include "query/request_checks.h"
+#include "query/request_options.h"
 #include "rest/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -55,22 +56,9 @@ RelatedQuery RelatedQueryOf(const ZRNRestParameters& parameters) {
   query.returnCountOnly = parameters.returnCountOnly;
   query.resultOffset = parameters.resultOffset;
   query.resultRecordCount = parameters.resultRecordCount;
+  query.options = DataObjectOptionsOf(parameters);
   query.options.timeReference = parameters.timeReference;
-  query.options.densifyTrueCurves = !parameters.returnTrueCurves;
-  query.options.maxAllowableOffset = parameters.maxAllowableOffset;
-  query.options.multipatchOption = parameters.multipatchOption;
   return query;
-}
-
-FeatureOptions FeatureOptionsOf(const ZRNRestParameters& parameters) {
-  FeatureOptions options;
-  options.returnZ = parameters.returnZ;
-  options.returnM = parameters.returnM;
-  options.returnTrueCurves = parameters.returnTrueCurves;
-  options.geometryPrecision = parameters.geometryPrecision;
-  options.multipatchOption = static_cast<int32_t>(parameters.multipatchOption);
-  options.datumTransformation = parameters.datumTransformation;
-  return options;
 }
 
 }  // namespace
@@ -113,9 +101,10 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
   request.query.objectIds.AddAll(ids.ids);
   ServiceDataOptions options;
   options.format = "json";
+  ResultForm form{options, FeatureOptionsOf(parameters)};
+  form.features.datumTransformation = parameters.datumTransformation;
   ServiceData result;
-  const HRESULT queried = QueryRelatedObjects_Internal(ServiceOf(call), std::move(request),
-                                                       {options, FeatureOptionsOf(parameters)}, &result);
+  const HRESULT queried = QueryRelatedObjects_Internal(ServiceOf(call), std::move(request), std::move(form), &result);
   if (Failed(queried)) return ReportFailedRead(reporter, queried, "Unable to perform queryRelatedRecords operation.");
   RETURN_IF_FAILED(AnswerDocument(call.response, std::move(result.embeddedData)));
   return ApplyETag(RequestETag(call), call.response);

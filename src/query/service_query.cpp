@@ -7,6 +7,7 @@
 #include "query/layer_read.h"
 #include "query/query_answers.h"
 #include "query/request_checks.h"
+#include "query/request_options.h"
 #include "rest/answers.h"
 #include "rest/authorization.h"
 #include "rest/errors.h"
@@ -115,22 +116,11 @@ class ServiceQuery {
       m_exceeded = true;
       return S_OK;
     }
-    DataObjectOptions conversion;
-    conversion.maxRecordCount = m_budget;
-    conversion.densifyTrueCurves = !m_parameters.returnTrueCurves;
-    conversion.maxAllowableOffset = m_parameters.maxAllowableOffset;
-    conversion.multipatchOption = m_parameters.multipatchOption;
     DataObjects rows;
-    RETURN_IF_FAILED(Reported(Query(layer, query, conversion, &rows, &m_exceeded)));
+    RETURN_IF_FAILED(Reported(Query(layer, query, DataObjectOptionsOf(m_parameters, m_budget), &rows, &m_exceeded)));
     m_budget -= static_cast<int32_t>(rows.objects.size());
 
-    FeatureOptions options;
-    options.returnZ = m_parameters.returnZ;
-    options.returnM = m_parameters.returnM;
-    options.returnTrueCurves = m_parameters.returnTrueCurves;
-    options.geometryPrecision = m_parameters.geometryPrecision;
-    options.multipatchOption = static_cast<int32_t>(m_parameters.multipatchOption);
-    JSONSerializerZRN serializer(m_writer, layer, std::move(options));
+    JSONSerializerZRN serializer(m_writer, layer, FeatureOptionsOf(m_parameters));
     StartLayer(layer);
     if (Failed(serializer.WriteFeatureSet(rows, false))) {
       return m_reporter.ReportError(500, "Error during feature serialzations.");

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "util/data_objects.h"
+#include "writers/feature_options.h"
+
+// What every REST read takes from its parameters about the form of shapes. Each adds what only its operation defines.
+namespace orvane {
+
+struct ZRNRestParameters;
+
+// Z, M, curves, precision and the multipatch option.
+FeatureOptions FeatureOptionsOf(const ZRNRestParameters& parameters);
+// Curves, the allowable offset and the multipatch option.
+DataObjectOptions DataObjectOptionsOf(const ZRNRestParameters& parameters, int32_t maxRecordCount = 0);
+
+}  // namespace orvane
