@@ -37,8 +37,7 @@ HRESULT EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& w
   } else {
     write(answer);
   }
-  RETURN_IF_FAILED(answer.Finish());
-  return AnswerDocument(m_call.response, answer.TakeText());
+  return AnswerDocument(m_call.response, answer);
 }
 
 // Where no result file can be had, the error itself is the job's answer.

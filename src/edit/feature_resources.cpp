@@ -89,8 +89,7 @@ HRESULT FeatureResource::ReadId(const char* collection, const char* refusal, int
 }
 
 HRESULT FeatureResource::AnswerTagged(JSONWriter& writer) {
-  RETURN_IF_FAILED(writer.Finish());
-  RETURN_IF_FAILED(AnswerDocument(m_call.response, writer.TakeText()));
+  RETURN_IF_FAILED(AnswerDocument(m_call.response, writer));
   ChargeRequest(m_service, m_facts.costKey);
   return ApplyETag(RequestETag(m_call), m_call.response);
 }
@@ -210,8 +209,7 @@ HRESULT FeatureResource::AnswerContent(Attachment attachment) {
     writer.StartObject();
     writer.Write("Attachment", EncodeBase64(attachment.data));
     writer.EndObject();
-    RETURN_IF_FAILED(writer.Finish());
-    return AnswerDocument(m_call.response, writer.TakeText());
+    return AnswerDocument(m_call.response, writer);
   }
   if (attachment.contentType.empty()) attachment.contentType = ContentTypeOf("");
   if (attachment.data.size() > kLargestInlineAttachment) return AnswerThroughFile(attachment);

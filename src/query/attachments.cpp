@@ -118,8 +118,7 @@ HRESULT HandleREST_QueryAttachments(RestCall& call) {
                                         .returnDistinctKeywords = parameters.returnDistinctKeywords};
   JSONWriter writer;
   RETURN_IF_FAILED(WriteQueryAttachmentsResult(*layer, infos, options, writer));
-  RETURN_IF_FAILED(writer.Finish());
-  RETURN_IF_FAILED(AnswerDocument(call.response, writer.TakeText()));
+  RETURN_IF_FAILED(AnswerDocument(call.response, writer));
   ChargeRequest(service, "costUnitsPerRequestUnit_Attachment");
   return ApplyETag(RequestETag(call), call.response);
 }

@@ -73,11 +73,10 @@ class ServiceQuery {
     m_writer.EndArray();
     if (m_exceeded) m_writer.Write(gExceededTransferLimitName, true);
     m_writer.EndObject();
-    RETURN_IF_FAILED(m_writer.Finish());
+    RETURN_IF_FAILED(AnswerDocument(m_call.response, m_writer));
 
     m_service.Meter().objects = m_answeredLayers;
     m_service.Meter().cost = m_cost;
-    RETURN_IF_FAILED(AnswerDocument(m_call.response, m_writer.TakeText()));
     return ApplyETag({}, m_call.response);
   }
 

@@ -2,6 +2,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "json/writer.h"
 
 namespace orvane {
 
@@ -22,6 +23,11 @@ HRESULT AnswerDocument(RestResponse& response, IJSONObject* document) {
 
 HRESULT AnswerDocument(RestResponse& response, String json) {
   return AnswerBytes(response, std::move(json), kDocumentType);
+}
+
+HRESULT AnswerDocument(RestResponse& response, JSONWriter& writer) {
+  RETURN_IF_FAILED(writer.Finish());
+  return AnswerDocument(response, writer.TakeText());
 }
 
 String RequestETag(const RestCall& call) {

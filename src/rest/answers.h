@@ -6,6 +6,10 @@
 #include "host/rest.h"
 #include "module/platform.h"
 
+namespace kelvo {
+class JSONWriter;
+}  // namespace kelvo
+
 namespace orvane {
 
 // What this service calls its JSON answers.
@@ -16,6 +20,8 @@ HRESULT RequireFormat(RestCall& call, std::initializer_list<std::string_view> fo
 
 HRESULT AnswerDocument(RestResponse& response, IJSONObject* document);
 HRESULT AnswerDocument(RestResponse& response, String json);
+// Finishes the writer and takes its text. When the writer has failed, nothing is answered.
+HRESULT AnswerDocument(RestResponse& response, JSONWriter& writer);
 
 // The tag of the answer that the client has already; empty without one.
 String RequestETag(const RestCall& call);
