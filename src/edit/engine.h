@@ -7,6 +7,7 @@
 
 #include "host/webhooks.h"
 #include "layer/edits/edit_call.h"
+#include "service/edit_events.h"
 
 namespace kelvo {
 struct IWorkspace;
@@ -36,16 +37,6 @@ enum class EditOperationKind : int32_t {
   ApplyEdits,
   Calculate,
   Append,
-};
-
-// What subscribers of webhooks are told.
-enum EditEvent : uint64_t {
-  kRowsCreated = 1,
-  kRowsChanged = 2,
-  kRowsDeleted = 4,
-  kAttachmentsAdded = 8,
-  kAttachmentsChanged = 16,
-  kAttachmentsDeleted = 32,
 };
 
 struct PerformEditRequest {

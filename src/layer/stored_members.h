@@ -7,19 +7,6 @@
 // Rows for the member tables of the layer and of the service's facts.
 namespace orvane {
 
-// Streams have had their flags as 16 bits from the start.
-struct AsVariantBool {
-  using Stored = int16_t;
-  static HRESULT Pack(bool flag, int16_t* stored) {
-    *stored = flag ? -1 : 0;
-    return S_OK;
-  }
-  static HRESULT Unpack(int16_t stored, bool* flag) {
-    *flag = stored != 0;
-    return S_OK;
-  }
-};
-
 // Rows for a table whose members lie at any depth of `Owner`, or in a base of it.
 template <class Owner>
 struct RowsOf {

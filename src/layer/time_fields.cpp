@@ -90,4 +90,10 @@ HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fiel
   return CreateTransformer(columns, layer.time.dateFieldsTimeReference, client, direction, transformer);
 }
 
+HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client,
+                                 ITimeValueTransformer** transformer) {
+  const auto create = IsTimeField(layer, field.name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
+  return create(layer, {field}, client, TimeDirection::FromClient, transformer);
+}
+
 }  // namespace orvane

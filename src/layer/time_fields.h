@@ -25,5 +25,8 @@ HRESULT CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const F
 // The date fields.
 HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
                                     TimeDirection direction, ITimeValueTransformer** transformer);
+// Whichever of the two fits the field, from `client` into the zone in which it is stored; for rows of that one column.
+HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client,
+                                 ITimeValueTransformer** transformer);
 
 }  // namespace orvane

@@ -90,6 +90,10 @@ bool IsAttachmentTableArchived(const GraphicFeatureLayer& layer) {
   return HasPastMoments(RegistrationOf(layer.attachments.table));
 }
 
+bool RecordsEditMoments(Registration registration) {
+  return registration == Registration::ArchivingOnly || registration == Registration::BranchVersioned;
+}
+
 bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer) {
   const Registration registration = layer.versioning.registrationType;
   return registration != Registration::Versioned && registration != Registration::VersionedWithArchiving;

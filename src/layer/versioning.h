@@ -15,6 +15,8 @@ bool IsArchived(const GraphicFeatureLayer& layer);
 bool IsAttachmentTableVersioned(const GraphicFeatureLayer& layer);
 bool IsAttachmentTableArchived(const GraphicFeatureLayer& layer);
 
+// Archiving alone, or branches: the histories from which the changes between two moments can be told.
+bool RecordsEditMoments(Registration registration);
 // False for data with traditional versions.
 bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer);
 

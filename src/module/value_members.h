@@ -85,6 +85,19 @@ constexpr ValueType ValueTypeOf(std::span<const ValueMember> members, std::span<
   return {ValueTraits<T>::kClass.id, ValueTraits<T>::kClass.xmlType, members, saveVersions};
 }
 
+// Streams have had their flags as 16 bits from the start.
+struct AsVariantBool {
+  using Stored = int16_t;
+  static HRESULT Pack(bool flag, int16_t* stored) {
+    *stored = flag ? -1 : 0;
+    return S_OK;
+  }
+  static HRESULT Unpack(int16_t stored, bool* flag) {
+    *flag = stored != 0;
+    return S_OK;
+  }
+};
+
 // An enumeration by its text in a table of json/vocabulary.h; a text that is not there fails with `unknown`.
 template <const auto& table, HRESULT unknown>
 struct AsCodeText {

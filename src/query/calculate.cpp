@@ -63,8 +63,7 @@ HRESULT MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& 
   ComPtr<ITimeReference> utc;
   ComPtr<ITimeValueTransformer> transformer;
   RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  const auto create = IsTimeField(layer, field.name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
-  RETURN_IF_FAILED(create(layer, ToFields({field}), utc, TimeDirection::FromClient, transformer.Out()));
+  RETURN_IF_FAILED(CreateStoringTransformer(layer, field, utc, transformer.Out()));
   if (!transformer || Failed(FitValue(*moment, FieldType::Date, moment)) || moment->IsNothing()) return S_OK;
   Date date = moment->DateValue();
   RETURN_IF_FAILED(transformer->Transform(&date));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "layer/versioning.h"
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
 
@@ -9,8 +10,7 @@ namespace orvane {
 namespace {
 
 bool CanReportChanges(const GraphicFeatureLayer& layer) {
-  const Registration registration = layer.versioning.registrationType;
-  return registration == Registration::ArchivingOnly || registration == Registration::BranchVersioned;
+  return RecordsEditMoments(layer.versioning.registrationType);
 }
 
 String TextFor(const GraphicOrvane& service, ServiceCapabilities capabilities) {

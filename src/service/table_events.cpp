@@ -1,6 +1,7 @@
 #include "service/table_events.h"
 
 #include "geodatabase/cursor.h"
+#include "service/edit_events.h"
 
 namespace orvane {
 namespace {
@@ -8,8 +9,8 @@ namespace {
 struct EventBits {
   uint64_t created, changed, deleted;
 };
-constexpr EventBits kRowBits = {1, 2, 4};
-constexpr EventBits kAttachmentBits = {8, 16, 32};
+constexpr EventBits kRowBits = {kRowsCreated, kRowsChanged, kRowsDeleted};
+constexpr EventBits kAttachmentBits = {kAttachmentsAdded, kAttachmentsChanged, kAttachmentsDeleted};
 
 // Not the service itself: a table holds its sinks, and the service its tables.
 class Sink : public Object<ITableEvents> {

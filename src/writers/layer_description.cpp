@@ -69,9 +69,7 @@ bool SupportsSqlExpression(D d) { return MapQueryCapability(d, "supportsSqlExpre
 
 String Capabilities(D d) {
   ServiceCapabilities capabilities(d.options.capabilities);
-  if (IsBranched(d) || d.layer.versioning.registrationType == Registration::ArchivingOnly) {
-    capabilities.changeTracking = true;
-  }
+  capabilities.changeTracking |= RecordsEditMoments(d.layer.versioning.registrationType);
   return capabilities.ToString();
 }
 

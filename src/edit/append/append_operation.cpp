@@ -2,9 +2,9 @@
 
 #include "edit/append/append_engine.h"
 #include "edit/append/handlers.h"
-#include "edit/edit_answers.h"
 #include "geodatabase/table.h"
 #include "layer/fields.h"
+#include "query/layer_read.h"
 #include "rest/answers.h"
 #include "rest/async_operation.h"
 #include "rest/errors.h"
@@ -144,7 +144,7 @@ HRESULT AppendOperation::Submit(int32_t layerId) const {
 }
 
 HRESULT AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
-  RETURN_IF_FAILED(CheckTimeReference(layer, m_parameters, EditAnswers(m_call, m_method)));
+  RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
   const bool isEditable = layer.source.isEditable && IsLayerExternallyEditable(layer);
   return isEditable ? S_OK : m_reporter.ReportError(500, Msg::LayerNotEditable, layer.id);
 }

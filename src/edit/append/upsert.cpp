@@ -35,9 +35,7 @@ HRESULT UpsertMatcher::Init(std::string_view matchingField, ITimeReference* ofSo
   m_field = FindPropertyInfo(m_layer, matchingField);
   if (!m_field) return Refuse(E_FAIL, Message(Msg::UpsertFieldNotFound, matchingField));
   if (m_field->type != FieldType::Date) return S_OK;
-  const auto create =
-      IsTimeField(m_layer, m_field->name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
-  return create(m_layer, {*m_field}, ofSource, TimeDirection::FromClient, m_toStoredTime.Out());
+  return CreateStoringTransformer(m_layer, *m_field, ofSource, m_toStoredTime.Out());
 }
 
 HRESULT UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray* updates, DataObjectArray* inserts) {

@@ -3,6 +3,7 @@
 #include "geodatabase/table.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/workspace.h"
+#include "layer/versioning.h"
 
 namespace orvane {
 namespace {
@@ -17,7 +18,7 @@ bool IsDefaultVersion(IWorkspace* workspace) {
 
 Moment GetEditMoment(ITable* table) {
   const Registration registration = table->Info()->registration;
-  if (registration != Registration::ArchivingOnly && registration != Registration::BranchVersioned) return -1;
+  if (!RecordsEditMoments(registration)) return -1;
   ComPtr<IWorkspace> workspace;
   if (Failed(table->GetWorkspace(workspace.Out()))) return -1;
   if (registration == Registration::BranchVersioned && !IsDefaultVersion(workspace)) return -1;

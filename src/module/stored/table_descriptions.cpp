@@ -16,18 +16,6 @@ struct AsModelName : AsCodeText<modelTypes, E_FAIL> {
   }
 };
 
-struct AsWideBoolean {
-  using Stored = int16_t;
-  static HRESULT Pack(bool value, int16_t* stored) {
-    *stored = value ? -1 : 0;
-    return S_OK;
-  }
-  static HRESULT Unpack(int16_t stored, bool* value) {
-    *value = stored != 0;
-    return S_OK;
-  }
-};
-
 struct AsItself {
   using Stored = ComPtr<IUnknown>;
   static HRESULT Pack(const Stored& object, Stored* stored) { return object.CopyTo(stored->Out()); }
@@ -49,7 +37,7 @@ constexpr ValueMember kTableDescriptionsMembers[] = {ObjectsOf<ZRNTableDescripti
 constexpr ValueMember kReplicaDescriptionMembers[] = {
     ObjectMember<&ZRNReplicaDescription::tableDescriptions>("TableDescriptions"),
     MemberOf<&ZRNReplicaDescription::queryGeometry>("QueryGeometry"),
-    MemberOf<&ZRNReplicaDescription::singleGeneration, AsWideBoolean, AsIs>("SingleGeneration"),
+    MemberOf<&ZRNReplicaDescription::singleGeneration, AsVariantBool, AsIs>("SingleGeneration"),
     MemberOf<&ZRNReplicaDescription::modelType, AsIs, AsModelName>("ModelType"),
 };
 

@@ -3,6 +3,7 @@
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
+#include "layer/versioning.h"
 #include "module/log.h"
 
 namespace orvane {
@@ -64,8 +65,7 @@ void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
     const LayerVersioning& versioning = layer->versioning;
     info.supportsApplyEditsWithGlobalIds &= versioning.supportsApplyEditsWithGlobalIds;
     info.supportsOidReservation &= versioning.supportsOidReservation;
-    info.supportsServerGens &= versioning.registrationType == Registration::ArchivingOnly ||
-                               versioning.registrationType == Registration::BranchVersioned;
+    info.supportsServerGens &= RecordsEditMoments(versioning.registrationType);
     info.infoInEstimatesCount |= CanEstimateCount(*layer);
     info.infoInEstimatesExtent |= CanEstimateExtent(*layer);
   }
