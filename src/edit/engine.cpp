@@ -276,8 +276,7 @@ HRESULT PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& reque
 
 bool IsLayerExternallyEditable(const GraphicFeatureLayer& layer) {
   if (layer.source.table && query<IUnitOfWork>(layer.source.workspace)) return true;
-  LogMessage(kLogStep, "GraphicOrvane::IsLayerExternallyEditable", LogCode::Detail, "%s is not editable.",
-             layer.DataSourceTypeAndName());
+  LogStep("GraphicOrvane::IsLayerExternallyEditable", "%s is not editable.", layer.DataSourceTypeAndName());
   return false;
 }
 

@@ -152,7 +152,7 @@ HRESULT TableEditor::EditAttachments() {
 HRESULT PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
   const String name = layer.DataSourceTypeAndName();
   const String reason = Format("%s is not editable.", name);
-  LogMessage(kLogStep, kMethod, LogCode::Detail, "%s Skipping edits for non-editable %s.", reason, name);
+  LogStep(kMethod, "%s Skipping edits for non-editable %s.", reason, name);
   return options.rollbackOnFailure ? Refuse(E_LAYER_NOT_EDITABLE, reason) : S_OK;
 }
 

@@ -30,9 +30,9 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   const String subject = layer.DataSourceTypeAndName();
   const TableInfoPtr info = layer.source.table->Info();
   if (!info->tracking.enabled) {
-    LogMessage(kLogStep, kMethod, LogCode::Detail,
-               "Editor Tracking is not enabled on %s. It cannot have ownership-based access control for features.",
-               subject);
+    LogStep(kMethod,
+            "Editor Tracking is not enabled on %s. It cannot have ownership-based access control for features.",
+            subject);
     return S_OK;
   }
 
@@ -41,10 +41,10 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   tracking.editedIsTimeField = IsTimeField(layer, info->tracking.edited);
   if ((tracking.createdIsTimeField || tracking.editedIsTimeField) && init.editorTrackingTimeReference &&
       layer.time.timeReference && !EqualObjects(init.editorTrackingTimeReference, layer.time.timeReference)) {
-    LogMessage(kLogStep, kMethod, LogCode::Detail, "Editor Tracking Time Reference for %s is %s.", subject,
-               TimeZoneToString(init.editorTrackingTimeReference));
-    LogMessage(kLogStep, kMethod, LogCode::Detail, "Time Slider Properties Time Reference for %s is %s.", subject,
-               TimeZoneToString(layer.time.timeReference));
+    LogStep(kMethod, "Editor Tracking Time Reference for %s is %s.", subject,
+            TimeZoneToString(init.editorTrackingTimeReference));
+    LogStep(kMethod, "Time Slider Properties Time Reference for %s is %s.", subject,
+            TimeZoneToString(layer.time.timeReference));
     return LogAndRefuse(E_FAIL, kMethod,
                         "Service Time Reference for Editor Tracking does not match with Time Reference of Time Slider "
                         "Properties of %s.",
@@ -57,8 +57,8 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   PutEditorTrackingFieldsEditable(layer, false);
 
   if (init.accessControl.enabled && !info->tracking.creator.empty()) {
-    LogMessage(kLogStep, kMethod, LogCode::Detail,
-               "%s has a Creator field. It will be used for ownership-based access control for features.", subject);
+    LogStep(kMethod, "%s has a Creator field. It will be used for ownership-based access control for features.",
+            subject);
     tracking.ownershipBasedAccessControl = init.accessControl;
   }
   return S_OK;

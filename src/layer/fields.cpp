@@ -46,11 +46,11 @@ bool AdmitHiddenField(GraphicFeatureLayer& layer, const String& name) {
   const bool isTypeField = EqualNoCase(name, layer.types.typeIdPropName);
   const bool isRequired = isTypeField || name == layer.fields.oidPropName || name == layer.fields.globalIdPropName;
   if (!isTypeField) layer.fields.invisibleFields.insert(name);
-  LogMessage(kLogStep, "GraphicFeatureLayer::ProcessInvisibleProps", LogCode::Detail,
-             "Field: %s in %s is marked as invisible in its properties in the Map, %s.", name,
-             layer.DataSourceTypeAndName(),
-             isRequired ? "but not being excluded from metadata as it is a required property"
-                        : "hence being excluded from metadata");
+  LogStep("GraphicFeatureLayer::ProcessInvisibleProps",
+          "Field: %s in %s is marked as invisible in its properties in the Map, %s.", name,
+          layer.DataSourceTypeAndName(),
+          isRequired ? "but not being excluded from metadata as it is a required property"
+                     : "hence being excluded from metadata");
   return isRequired;
 }
 

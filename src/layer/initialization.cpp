@@ -20,7 +20,7 @@ const char* MethodOf(const GraphicFeatureLayer& layer) {
 // Tells the log which step has failed.
 HRESULT Step(const GraphicFeatureLayer& layer, std::string_view step, HRESULT result) {
   if (Failed(result)) {
-    LogMessage(kLogStep, MethodOf(layer), LogCode::Detail, "Error in %s for %s.", step, layer.DataSourceTypeAndName());
+    LogStep(MethodOf(layer), "Error in %s for %s.", step, layer.DataSourceTypeAndName());
   }
   return result;
 }
@@ -75,8 +75,7 @@ HRESULT OpenSource(GraphicFeatureLayer& layer, const LayerInit& init) {
 HRESULT InitGeometry(GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
   if (info->shape < 0) {
-    LogMessage(kLogStep, MethodOf(layer), LogCode::Detail, "FeatueClass for Layer: %s does not have Shape field.",
-               layer.name);
+    LogStep(MethodOf(layer), "FeatueClass for Layer: %s does not have Shape field.", layer.name);
     return Refuse(E_FAIL, Format("The data of Layer: %s has no shapes.", layer.name));
   }
   layer.description.coGoEnabled = info->cogo;
@@ -99,7 +98,7 @@ HRESULT RefuseAttachmentTable(const GraphicFeatureLayer& table) {
     const auto link = query<IRelationshipClass>(dataset);
     if (!link || !link->Relationship().attachment || link->Relationship().destination != info->id) continue;
     const String text = Format("Table %s is an Attachment table, not adding it to the Service.", table.name);
-    LogMessage(kLogStep, MethodOf(table), LogCode::Detail, text);
+    LogStep(MethodOf(table), text);
     return Refuse(E_FAIL, text);
   }
   return S_OK;

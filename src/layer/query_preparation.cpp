@@ -107,8 +107,7 @@ bool OthersAreAllowed(const GraphicFeatureLayer& layer, Access access) {
 String OwnershipClause(const GraphicFeatureLayer& layer, Access access, std::string_view userName) {
   if (OthersAreAllowed(layer, access)) return {};
   if (userName.empty()) {
-    LogMessage(kLogStep, kMethod, LogCode::Detail,
-               "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
+    LogStep(kMethod, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
   }
   return CurrentCaller().isOwner ? String() : OwnedBy(layer.tracking.editorTrackingInfo.creator, userName, true);
 }
@@ -162,7 +161,7 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
   // What the service adds is no criterion of a delete: an empty form would take every row in the user's reach.
   const bool isNarrowed = !ofService.empty() && rules.access != Access::Delete;
   if (rules.needsCriteria && !isNarrowed && !HasQueryCriteria(filter, rules.access)) {
-    LogMessage(kLogStep, kMethod, LogCode::Detail, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
+    LogStep(kMethod, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
     return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 

@@ -169,9 +169,8 @@ class TemplateMaker {
         MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype, ofMap.values.Out()));
     TemplateInfos* place = PlaceOf(ofMap.values);
     if (!place) {
-      LogMessage(kLogStep, "GraphicFeatureLayer::AddLayerExtensionTemplates", LogCode::Detail,
-                 "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name,
-                 m_layer.name);
+      LogStep("GraphicFeatureLayer::AddLayerExtensionTemplates",
+              "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name, m_layer.name);
       return S_OK;
     }
     if (m_layer.settings.setDefaultsToNullForNotNullFieldsInTemplates)

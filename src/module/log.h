@@ -49,10 +49,17 @@ void LogDetail(std::string_view method, LogText text, const auto&... arguments) 
   LogMessage(kLogSummary, method, LogCode::Detail, text, arguments...);
 }
 
+// Level 5, code 17002.
+void LogStep(std::string_view method, LogText text, const auto&... arguments) {
+  LogMessage(kLogStep, method, LogCode::Detail, text, arguments...);
+}
+
 // Level 100, code 17003.
 void LogTrace(std::string_view method, LogText text, const auto&... arguments) {
   LogMessage(kLogEverything, method, LogCode::Trace, text, arguments...);
 }
+
+inline const char* BoolText(bool value) { return value ? "true" : "false"; }
 
 // LogError, and the failure back. The client does not see the text.
 [[nodiscard]] HRESULT Logged(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {

@@ -32,8 +32,7 @@ LayerQuery LayerQueryOf(const LayerRequest& request, const ZRNTableDescription& 
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
                                                 std::string_view method) {
   if (IsUsable(wanted)) return wanted;
-  LogMessage(kLogStep, method, LogCode::Detail,
-             "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
+  LogStep(method, "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
   return service.info->spatialReference;
 }
 

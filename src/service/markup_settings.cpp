@@ -44,7 +44,7 @@ void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
     layer->protection.xssRejectInvalidInput = settings.xssRejectInvalidInput;
     const String fields = Member<String>(trusted, layer->name).value_or("");
     if (fields.empty()) continue;
-    LogMessage(kLogStep, kMethod, LogCode::Detail, "Layer: %s has trusted field(s): %s", layer->name, fields);
+    LogStep(kMethod, "Layer: %s has trusted field(s): %s", layer->name, fields);
     PutTrustedFields(*layer, Split(fields, ","));
   }
 }

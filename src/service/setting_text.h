@@ -27,6 +27,4 @@ inline bool Says(const std::optional<String>& setting, std::string_view word) {
   return setting && EqualNoCase(*setting, word);
 }
 
-inline const char* BoolText(bool value) { return value ? "true" : "false"; }
-
 }  // namespace orvane

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "json/code_table.h"
+#include "module/log.h"
 
 namespace orvane {
 namespace {
@@ -21,8 +22,6 @@ constexpr CodeText kResultNames[] = {
     {E_DATA_LOCKED, "FDO_E_SE_LOCK_CONFLICT"},
     {E_DATABASE, "FDO_E_SE_DB_IO_ERROR"},
 };
-
-const char* BoolText(bool value) { return value ? "true" : "false"; }
 
 }  // namespace
 

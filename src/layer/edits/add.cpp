@@ -20,12 +20,12 @@ class Adder {
     RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_table.Out()));
     m_info = m_table->Info();
     if (KeepsGlobalIds() && !m_layer.HasGlobalIDField()) {
-      LogEditStep(kMethod, "Missing global ID field for %s: %s.", m_layer.KindWord(), m_layer.name);
+      LogStep(kMethod, "Missing global ID field for %s: %s.", m_layer.KindWord(), m_layer.name);
       return E_FAIL;
     }
     RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
     if (const HRESULT opened = m_table->OpenInsert(m_options.rollbackOnFailure, m_cursor.Out()); Failed(opened)) {
-      LogEditStep(kMethod, "Error while creating Insert Cursor for %s: %s.", m_layer.KindWord(), m_layer.name);
+      LogStep(kMethod, "Error while creating Insert Cursor for %s: %s.", m_layer.KindWord(), m_layer.name);
       return LogFailure(opened, kMethod);
     }
     return m_table->CreateRow(m_row.Out());
@@ -43,12 +43,12 @@ class Adder {
     }
     if (const HRESULT inserted = Insert(globalId, &objectId); Failed(inserted)) {
       *result = FailedStore(EditErrorKind::NotAdded, inserted, -1, std::move(globalId));
-      LogEditStep(kMethod, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
+      LogStep(kMethod, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
       return LogFailure(inserted, kMethod);
     }
     *result = EditResult::Success(objectId, GlobalIdOfRow(m_row, m_info->globalId));
-    LogEditStep(kMethod, "Added an object with id: %lld (and globalId: %s) to %s: %s.", objectId, result->globalId,
-                m_layer.KindWord(), m_layer.name);
+    LogStep(kMethod, "Added an object with id: %lld (and globalId: %s) to %s: %s.", objectId, result->globalId,
+            m_layer.KindWord(), m_layer.name);
     return S_OK;
   }
 
@@ -69,9 +69,9 @@ class Adder {
     HRESULT filled = m_client.Validate(object, nullptr, &error);
     if (Failed(filled)) {
       LogFailure(filled, kMethod);
-      LogEditStep(kMethod,
-                  "Validation failed while Adding feature/object in Layer/ Table: %s. Error code: %d Description: %s",
-                  m_layer.name, error.code, error.text);
+      LogStep(kMethod,
+              "Validation failed while Adding feature/object in Layer/ Table: %s. Error code: %d Description: %s",
+              m_layer.name, error.code, error.text);
     } else if (Failed(filled = m_client.Write(*object, m_row, &error))) {
       LogError(kMethod, Msg::EditNotApplied, m_layer.id);
     }

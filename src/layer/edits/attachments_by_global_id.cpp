@@ -176,8 +176,8 @@ HRESULT AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, cons
       return Fail(E_FAIL, FailedEdit(EditErrorKind::ParentGlobalIdMissing, E_FAIL, -1, parents[input]), result);
     if (!inReach[input]) return RefuseParent(layer, globalId, GuidText(*parent), result);
     RETURN_IF_FAILED(rows.Store(files[input], -1, globalId, result));
-    LogEditStep(kAdd, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
-                result->objectId, globalId, *parent, layer.KindWord(), layer.name);
+    LogStep(kAdd, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
+            result->objectId, globalId, *parent, layer.KindWord(), layer.name);
     return S_OK;
   });
 }
@@ -204,8 +204,8 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
       return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::AttachmentNotAccessible, globalId));
     }
     RETURN_IF_FAILED(rows.Store(files[input], stored->second.id, globalId, result));
-    LogEditStep(kUpdate, "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
-                result->objectId, globalId, stored->second.parentGlobalId, layer.KindWord(), layer.name);
+    LogStep(kUpdate, "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
+            result->objectId, globalId, stored->second.parentGlobalId, layer.KindWord(), layer.name);
     return S_OK;
   });
 }

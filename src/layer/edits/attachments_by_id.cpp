@@ -79,10 +79,10 @@ HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
     int64_t id = -1;
     const HRESULT added = AddFile(attachments, file, &id);
     outcome->dataBytes += std::ssize(file.data);
-    LogEditStep(kAdd,
-                "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
-                "Table: %s.",
-                SuccessWord(added), id, file.parentId, layer.name);
+    LogStep(kAdd,
+            "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
+            "Table: %s.",
+            SuccessWord(added), id, file.parentId, layer.name);
     return Report(added, kAdd, EditErrorKind::AttachmentNotAdded, id, result);
   });
 }
@@ -102,10 +102,10 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
     }
     const HRESULT updated = attachments->Update(file);
     outcome->dataBytes += std::ssize(file.data);
-    LogEditStep(kUpdate,
-                "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
-                "Table: %s.",
-                SuccessWord(updated), file.id, file.parentId, layer.name);
+    LogStep(kUpdate,
+            "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
+            "Table: %s.",
+            SuccessWord(updated), file.id, file.parentId, layer.name);
     return Report(updated, kUpdate, EditErrorKind::AttachmentNotUpdated, file.id, result);
   });
 }
@@ -121,8 +121,8 @@ HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int6
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);
     const HRESULT deleted = attachments->Delete(id);
-    LogEditStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.",
-                SuccessWord(deleted), id, layer.name);
+    LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),
+            id, layer.name);
     return Report(deleted, kDelete, EditErrorKind::AttachmentNotDeleted, id, result);
   });
 }

@@ -29,9 +29,9 @@ HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view m
                             const EditOptions& options, ComPtr<ISpatialReference>* input, DatumScope* datum) {
   *input = given;
   if (!IsUsable(given)) {
-    LogEditStep(method,
-                "Invalid Spatial Reference in the input for the operation on Layer: %s. Using Map's Spatial Reference.",
-                layer.name);
+    LogStep(method,
+            "Invalid Spatial Reference in the input for the operation on Layer: %s. Using Map's Spatial Reference.",
+            layer.name);
     *input = MapReferenceOf(layer);
   }
   const HRESULT result =

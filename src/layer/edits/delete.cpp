@@ -43,7 +43,7 @@ class Deleter {
     }
     if (m_deleted > 0) outcome->editMoment = GetEditMoment(prepared.table);
     if (Succeeded(result)) return S_OK;
-    LogEditStep(kById, "Error while deleting rows in Layer/ Table: %s.", m_layer.name);
+    LogStep(kById, "Error while deleting rows in Layer/ Table: %s.", m_layer.name);
     return RefuseAsUndone(result, &results);
   }
 
@@ -61,7 +61,7 @@ class Deleter {
       ClearErrorInfo();
     }
     if (Failed(read)) return LogFailure(read, kById);
-    LogEditStep(kById, "Deleted %d rows in Layer/ Table: %s.", m_deleted, m_layer.name);
+    LogStep(kById, "Deleted %d rows in Layer/ Table: %s.", m_deleted, m_layer.name);
     return S_OK;
   }
 
@@ -76,8 +76,7 @@ class Deleter {
     }
     String reason;
     LogFailure(deleted, kById, &reason);
-    LogEditStep(kById, "Error while deleting Feature/ Object with ObjectID: %lld for Layer/ Table: %s", id,
-                m_layer.name);
+    LogStep(kById, "Error while deleting Feature/ Object with ObjectID: %lld for Layer/ Table: %s", id, m_layer.name);
     *result = FailedEdit(EditErrorKind::NotDeleted, deleted, id, std::move(globalId));
     if (!reason.empty() && deleted != E_DATABASE) result->description = std::move(reason);
     return deleted;
@@ -138,7 +137,7 @@ HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpr
   if (const HRESULT deleted = prepared.table->DeleteRows(prepared.filter); Failed(deleted)) {
     return LogFailure(deleted, kByFilter);
   }
-  LogEditStep(kByFilter, "Deleted rows for Layer/ Table: %s.", layer.name);
+  LogStep(kByFilter, "Deleted rows for Layer/ Table: %s.", layer.name);
   outcome->editMoment = GetEditMoment(prepared.table);
   return S_OK;
 }

@@ -11,11 +11,6 @@
 // What the operations of this folder share.
 namespace orvane {
 
-// Level 5, code 17002.
-void LogEditStep(std::string_view method, LogText text, const auto&... arguments) {
-  LogMessage(kLogStep, method, LogCode::Detail, text, arguments...);
-}
-
 LayerRequest LayerRequestOf(const EditOptions& options);
 
 // Both with the message that names the operation: "create", "update", "delete".

@@ -64,9 +64,9 @@ HRESULT SplitFeature(const GraphicFeatureLayer& layer, ITable* table, const Shap
   std::vector<int64_t>& ids = split->results.emplace(1, split->objectId);
   for (const ComPtr<IRow>& piece : made) ids.push_back(piece->Id());
   if (!WillLog(kLogStep)) return S_OK;
-  LogEditStep(kMethod,
-              "Split succeeded for Feature/Object with ObjectID: %lld while splitting it for %s: %s.  Results: %s .",
-              split->objectId, layer.KindWord(), layer.name, IdsText(ids));
+  LogStep(kMethod,
+          "Split succeeded for Feature/Object with ObjectID: %lld while splitting it for %s: %s.  Results: %s .",
+          split->objectId, layer.KindWord(), layer.name, IdsText(ids));
   return S_OK;
 }
 

@@ -97,8 +97,7 @@ class Updater {
       return filled;
     }
     if (const HRESULT stored = row->Store(); Failed(stored)) return NotStored(stored, id, std::move(globalId), result);
-    LogEditStep(kMethod, "Updated Feature/ Object with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
-                m_layer.name);
+    LogStep(kMethod, "Updated Feature/ Object with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(), m_layer.name);
     *result = EditResult::Success(id, std::move(globalId));
     ++m_updated;
     return S_OK;
@@ -106,10 +105,10 @@ class Updater {
 
   HRESULT Fill(DataObject* object, IRow* row, EditError* error) {
     if (const HRESULT checked = m_client.Validate(object, row, error); Failed(checked)) {
-      LogEditStep(kMethod,
-                  "Validation failed while updating feature/object with ObjectID: %lld in %s: %s. Error code: %d "
-                  "Description: %s",
-                  row->Id(), m_layer.KindWord(), m_layer.name, error->code, error->text);
+      LogStep(kMethod,
+              "Validation failed while updating feature/object with ObjectID: %lld in %s: %s. Error code: %d "
+              "Description: %s",
+              row->Id(), m_layer.KindWord(), m_layer.name, error->code, error->text);
       return LogFailure(checked, kMethod);
     }
     const HRESULT written = m_client.Write(*object, row, error);
@@ -118,8 +117,8 @@ class Updater {
 
   HRESULT NotStored(HRESULT failure, int64_t id, String globalId, EditResult* result) const {
     *result = FailedStore(EditErrorKind::NotUpdated, failure, id, std::move(globalId));
-    LogEditStep(kMethod, "Error while updating GraphicFeature with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
-                m_layer.name);
+    LogStep(kMethod, "Error while updating GraphicFeature with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
+            m_layer.name);
     return LogFailure(failure, kMethod);
   }
 

@@ -29,7 +29,7 @@ TableCounts CountTables(const OrvaneLayers& layers) {
       continue;
     }
     counts.plain += !IsVersioned(*layer);
-    LogMessage(kLogStep, kMethod, LogCode::Detail, "%s, id: %d; syncCanReturnChanges =  false.", layer->name, id);
+    LogStep(kMethod, "%s, id: %d; syncCanReturnChanges =  false.", layer->name, id);
   }
   return counts;
 }
