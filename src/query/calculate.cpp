@@ -17,7 +17,6 @@
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "sql/conversions.h"
-#include "util/description_members.h"
 #include "util/rest_parameters.h"
 
 namespace orvane {
@@ -151,7 +150,7 @@ HRESULT AnswerCalculation(RestCall& call, const EditOutcome& outcome, const Perf
   const auto document = MakeJSONObject();
   RETURN_IF_FAILED(document->Add("success", true));
   RETURN_IF_FAILED(document->Add("updatedFeatureCount", outcome.rowCount));
-  if (results.editMoment) AddEditMoment(document, *results.editMoment);
+  if (results.editMoment) document->Add("editMoment", *results.editMoment);
   return AnswerDocument(call.response, document);
 }
 

@@ -54,14 +54,13 @@ HRESULT ReportInvalidLayerId(const GraphicOrvane& service, int32_t id, std::stri
   return ReportInvalidArgument(service, Msg::InvalidLayerId, id, method);
 }
 
-HRESULT ReportLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method,
-                               RequestOrigin origin) {
-  return Report(service, E_LAYER_NOT_EDITABLE, reason, method, LogCode::LayerNotEditable, origin);
+HRESULT ReportLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method) {
+  return Report(service, E_LAYER_NOT_EDITABLE, reason, method, LogCode::LayerNotEditable, RequestOrigin::Message);
 }
 
-HRESULT ErrorAttachmentNotSupported(const GraphicOrvane& service, int32_t id, RequestOrigin origin) {
+HRESULT ErrorAttachmentNotSupported(const GraphicOrvane& service, int32_t id) {
   return Report(service, E_INVALIDARG, Message(Msg::AttachmentsNotSupported, id),
-                "GraphicOrvane::ErrorAttachmentNotSupported", LogCode::AttachmentsNotSupported, origin);
+                "GraphicOrvane::ErrorAttachmentNotSupported", LogCode::AttachmentsNotSupported, RequestOrigin::Message);
 }
 
 HRESULT ReportMissingParameter(std::string_view name, std::string_view method) {

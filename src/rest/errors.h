@@ -44,11 +44,9 @@ HRESULT ReportInvalidArgument(const GraphicOrvane& service, Msg message, int64_t
                               RequestOrigin origin = RequestOrigin::Message);
 HRESULT ReportInvalidLayerId(const GraphicOrvane& service, int32_t id, std::string_view method);
 // E_LAYER_NOT_EDITABLE, with the layer's reason, which may be empty.
-HRESULT ReportLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method,
-                               RequestOrigin origin = RequestOrigin::Message);
+HRESULT ReportLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method);
 // E_INVALIDARG.
-HRESULT ErrorAttachmentNotSupported(const GraphicOrvane& service, int32_t id,
-                                    RequestOrigin origin = RequestOrigin::Message);
+HRESULT ErrorAttachmentNotSupported(const GraphicOrvane& service, int32_t id);
 // E_MESSAGE_PARAMETER_MISSING.
 HRESULT ReportMissingParameter(std::string_view name, std::string_view method);
 

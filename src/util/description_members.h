@@ -12,9 +12,6 @@ void AddSupportedCurveTypes(IJSONObject* json);
 void AddSupportedTrueCurvePbfFeatureEncodings(IJSONObject* json);
 void AddSessionBasedEditCapabilities(IJSONObject* json);
 
-// "editMoment", in milliseconds.
-void AddEditMoment(IJSONObject* json, Moment moment);
-
 // Whether clients are told its length.
 bool ShowsLength(const Field& field);
 

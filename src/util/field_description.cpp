@@ -44,6 +44,4 @@ HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnl
   return S_OK;
 }
 
-void AddEditMoment(IJSONObject* json, Moment moment) { json->Add("editMoment", moment); }
-
 }  // namespace orvane

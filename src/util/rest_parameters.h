@@ -37,8 +37,7 @@ struct ZRNRestParameters {
   // The first key that ReadEditParameters refuses.
   std::string_view passedOver;
 
-  // Not from the input: the query handlers set them.
-  String eTag, ifModifiedSince;
+  // Not from the input: the query handler sets it.
   bool geoJsonOutput = false;
 
   // Which rows.
