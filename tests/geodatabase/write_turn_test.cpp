@@ -1,7 +1,9 @@
 #include "geodatabase/store/write_turn.h"
 
 #include <future>
+#include <thread>
 
+#include "base/sqlite.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -19,6 +21,31 @@ TEST(WriteTurn, IsOneForEachFileAndSkipsThoseWhoGaveUp) {
   writer.End();
   EXPECT_OK(waited.get());
   EXPECT_EQ(writer.Await("town", 0ms), E_DATA_LOCKED);
+}
+
+TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
+  const TestGeodatabase data;
+  const String file = data.Path();
+  std::promise<void> begun;
+  std::once_flag first;
+  const auto write = [&](std::stop_token stop) {
+    SqliteConnection connection;
+    ASSERT_OK(connection.Open(file, SqliteOpen::readWrite, 30'000));
+    while (!stop.stop_requested()) {
+      WriteTurn turn;
+      SqliteTransaction transaction(connection);
+      ASSERT_OK(turn.Await(file, 30s));
+      ASSERT_OK(transaction.Begin());
+      std::call_once(first, [&] { begun.set_value(); });
+      std::this_thread::sleep_for(330ms);
+    }
+  };
+  const std::jthread one(write), other(write);
+  ASSERT_EQ(begun.get_future().wait_for(30s), std::future_status::ready);
+
+  SqliteConnection outsider;
+  ASSERT_OK(outsider.Open(file, SqliteOpen::readWrite, 15'000));
+  EXPECT_OK(outsider.Execute("BEGIN IMMEDIATE; COMMIT"));
 }
 
 }  // namespace

@@ -4,16 +4,25 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "com/error_info.h"
 
 namespace kelvo {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+// Jobs and other programs do not stand in the line. SQLite lets them try every 100 ms, and they would hardly ever hit
+// the moment between two of our writers.
+constexpr std::chrono::seconds kLongestRun{3};
+constexpr std::chrono::milliseconds kPauseForOthers{110};
+
 struct Line {
   // The first one writes.
   std::deque<const WriteTurn*> turns;
   std::condition_variable moved;
+  Clock::time_point runStart = Clock::now();
 };
 
 struct Lines {
@@ -35,10 +44,17 @@ HRESULT WriteTurn::Await(const String& file, std::chrono::milliseconds limit) {
   m_file = file;
   Line& line = AllLines().byFile[file];
   line.turns.push_back(this);
-  if (line.moved.wait_for(lock, limit, [&] { return line.turns.front() == this; })) return S_OK;
-  lock.unlock();
-  End();
-  return Refuse(E_DATA_LOCKED, "Other edits keep the geodatabase locked.");
+  if (!line.moved.wait_for(lock, limit, [&] { return line.turns.front() == this; })) {
+    lock.unlock();
+    End();
+    return Refuse(E_DATA_LOCKED, "Other edits keep the geodatabase locked.");
+  }
+  if (Clock::now() - line.runStart > kLongestRun) {
+    line.runStart = Clock::now();
+    lock.unlock();
+    std::this_thread::sleep_for(kPauseForOthers);
+  }
+  return S_OK;
 }
 
 void WriteTurn::End() noexcept {
