@@ -66,7 +66,9 @@ struct ICursor : IUnknown {
   virtual HRESULT Step(const Cell** row, int64_t* id) noexcept = 0;
   // What brings stored shapes into the filter's output reference; null when nothing is to be done.
   virtual const std::shared_ptr<const Projector>& GetProjector() noexcept = 0;
-  // The same as an object, shape projected. A recycling cursor refills one object.
+  // Hands on what came of using the last step's cells; where its shape was malformed, the error names class and row.
+  virtual HRESULT Blame(HRESULT result) noexcept { return result; }
+  // A step as an object, shape projected. A recycling cursor refills one object.
   virtual HRESULT Next(IRow** row) noexcept = 0;
 
   // Update cursors only, else E_NOTIMPL. Each row fails alone.

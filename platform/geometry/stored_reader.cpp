@@ -42,6 +42,13 @@ constexpr TypeRow kWkbTypes[] = {
     {"TRIANGLE", GeometryType::Polygon},
 };
 
+GeometryType TypeOfSeveral(Wkb member) {
+  const GeometryType type = kWkbTypes[static_cast<size_t>(member)].type;
+  return type == GeometryType::Point ? GeometryType::Multipoint : type;
+}
+
+int DimensionOf(GeometryType type) { return geo::HasRings(type) ? 2 : type == GeometryType::Polyline ? 1 : 0; }
+
 struct Tag {
   Wkb type;
   bool hasZ, hasM;
@@ -146,7 +153,7 @@ class ShapeReader {
       case Wkb::CurvePolygon:
         return ReadRings(type == Wkb::CurvePolygon);
       default:
-        return depth < kMaxNesting && ReadMembers(depth);
+        return depth < kMaxNesting && ReadMembers(type == Wkb::Collection, depth);
     }
   }
 
@@ -157,20 +164,30 @@ class ShapeReader {
     return tag.hasZ == m_shape.hasZ && tag.hasM == m_shape.hasM;
   }
 
-  // A collection takes the type of its members, which must agree.
-  bool Admit(Wkb member) {
-    GeometryType type = kWkbTypes[static_cast<size_t>(member)].type;
-    if (type == GeometryType::Point) type = GeometryType::Multipoint;
-    if (m_shape.type == GeometryType::None) m_shape.type = type;
-    return type == GeometryType::None || type == m_shape.type || (geo::HasRings(type) && geo::HasRings(m_shape.type));
-  }
-
-  bool ReadMembers(int depth) {
+  // A collection takes the type of its members.
+  bool ReadMembers(bool mayBeMixed, int depth) {
     uint32_t count = 0;
     if (!m_bytes.ReadCount(kSmallestMember, &count)) return false;
-    for (Wkb type; count > 0; --count) {
-      if (!ReadMemberTag(&type) || !Admit(type) || !ReadBody(type, depth + 1)) return false;
+    for (Wkb member; count > 0; --count) {
+      if (!ReadMemberTag(&member)) return false;
+      const GeometryType type = TypeOfSeveral(member);
+      if (m_shape.type == GeometryType::None) m_shape.type = type;
+      const bool agrees = type == GeometryType::None || DimensionOf(type) == DimensionOf(m_shape.type);
+      if (!(agrees ? ReadBody(member, depth + 1) : mayBeMixed && ReadOtherKind(member, depth + 1))) return false;
     }
+    return true;
+  }
+
+  // A shape is of one kind: of a mixed collection the members of the highest dimension remain.
+  bool ReadOtherKind(Wkb member, int depth) {
+    Shape other;
+    other.type = TypeOfSeveral(member);
+    other.hasZ = m_shape.hasZ;
+    other.hasM = m_shape.hasM;
+    other.reference = m_shape.reference;
+    if (!ShapeReader(m_bytes, other).ReadBody(member, depth)) return false;
+    const bool outranks = m_shape.IsEmpty() || DimensionOf(other.type) > DimensionOf(m_shape.type);
+    if (outranks && !other.IsEmpty()) m_shape = std::move(other);
     return true;
   }
 

@@ -136,31 +136,22 @@ HRESULT AnswerPlan(const ViewQuery& query, Plan plan, String* answer) {
   return WriteResultSet(ReadResultFormat(query.input), cursor, plan.results, pageSize, std::move(hook), answer);
 }
 
-bool ChoosesAllRows(const QueryFilter& filter) {
-  const String where = Replace(Replace(Replace(filter.where, " ", ""), "(", ""), ")", "");
-  return (where.empty() || where == "1=1") && !filter.ids && !filter.geometry && filter.text.empty();
-}
-
+// Looks at no more rows than the limit, and so needs no estimate, which other programs' edits would make wrong.
 HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, String* answer) {
   const int64_t limit = Member<int64_t>(statistic, "limit").value_or(-1);
   if (limit < 0) return RefuseParameter("limit");
-  const int64_t estimate = Member<int64_t>(statistic, "qv_estimatedRowCount").value_or(-1);
-  bool exceeds = estimate > limit;
-  if (estimate < 0 || !ChoosesAllRows(query.filter->Value())) {
-    QueryFilter beyond = query.filter->Value();
-    beyond.subFields = QuoteName(query.view.table->Info()->fields[0].name);
-    beyond.offset = limit;
-    beyond.count = 1;
-    ComPtr<ICursor> cursor;
-    const Cell* row = nullptr;
-    RETURN_IF_FAILED(query.view.table->Search(MakeFilter(std::move(beyond)), true, cursor.Out()));
-    const HRESULT stepped = cursor->Step(&row, nullptr);
-    RETURN_IF_FAILED(stepped);
-    exceeds = stepped == S_OK;
-  }
+  QueryFilter beyond = query.filter->Value();
+  beyond.subFields = QuoteName(query.view.table->Info()->fields[0].name);
+  beyond.offset = limit;
+  beyond.count = 1;
+  ComPtr<ICursor> cursor;
+  const Cell* row = nullptr;
+  RETURN_IF_FAILED(query.view.table->Search(MakeFilter(std::move(beyond)), true, cursor.Out()));
+  const HRESULT stepped = cursor->Step(&row, nullptr);
+  RETURN_IF_FAILED(stepped);
 
   const String name = Member<String>(statistic, "name").value_or(names::StatisticType::ExceedsLimit);
-  return WriteResultNumber(ReadResultFormat(query.input), name, exceeds, answer);
+  return WriteResultNumber(ReadResultFormat(query.input), name, stepped == S_OK, answer);
 }
 
 HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {

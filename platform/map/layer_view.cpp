@@ -39,6 +39,7 @@ HRESULT AddTime(const LayerView& view, IJSONObject* input, QueryFilter* filter) 
       Failed(ParseJSON("[" + Member<String>(input, "time").value_or("") + "]", ends.Out()))) {
     return RefuseParameter("time");
   }
+  if (kind != JSONKind::object && ends->Kind(0) <= JSONKind::null && ends->Kind(1) <= JSONKind::null) return S_OK;
   ComPtr<ITimeValue> time;
   if (ReadTime(ends, time.Out()) != S_OK) return RefuseParameter("time");
   const LayerTime& fields = view.layer->Definition().time;

@@ -1,5 +1,6 @@
 #include "layer/abilities.h"
 
+#include "geodatabase/work.h"
 #include "layer/versioning.h"
 
 namespace orvane {
@@ -20,7 +21,11 @@ bool SupportsReturningGeometryCentroid(const GraphicFeatureLayer& layer) { retur
 
 bool SupportsReturningGeometryEnvelope(const GraphicFeatureLayer& layer) { return HasExtendedShapes(layer); }
 
-bool SupportsCalculate(const GraphicFeatureLayer& layer) { return layer.source.isEditable; }
+bool SupportsEditing(const GraphicFeatureLayer& layer) {
+  return layer.source.isEditable && query<IUnitOfWork>(layer.source.workspace);
+}
+
+bool SupportsCalculate(const GraphicFeatureLayer& layer) { return SupportsEditing(layer); }
 
 bool CanEstimateCount(const GraphicFeatureLayer& layer) { return IsNotVersionedRegistration(layer); }
 

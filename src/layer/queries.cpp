@@ -106,7 +106,7 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
   HRESULT stepped;
   while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
     if (row->IsNull()) continue;
-    RETURN_IF_FAILED(BoundsOf(row->View(), projector, &memory, &bounds));
+    RETURN_IF_FAILED(rows->Blame(BoundsOf(row->View(), projector, &memory, &bounds)));
     all.Union(bounds);
     ++shapes;
   }

@@ -43,4 +43,11 @@ String ServiceCapabilities::ToString() const {
   return text;
 }
 
+ServiceCapabilities ServiceCapabilities::ForReading() const {
+  ServiceCapabilities reading = *this;
+  reading.canCreate = reading.canUpdate = reading.canDelete = reading.editing = false;
+  reading.uploads = reading.append = reading.sharedTemplateEditing = false;
+  return reading;
+}
+
 }  // namespace orvane

@@ -15,6 +15,9 @@ struct ServiceCapabilities {
   // The words in the order of the members.
   String ToString() const;
 
+  // Without all that changes data.
+  ServiceCapabilities ForReading() const;
+
   bool operator==(const ServiceCapabilities&) const = default;
 
   bool canQuery = false;

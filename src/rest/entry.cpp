@@ -85,7 +85,7 @@ ComPtr<IJSONObject> FindLimitStatistic(IJSONObject* input) {
   return nullptr;
 }
 
-// Lets the map service tell whether a layer exceeds a limit without counting it. False when the input has not changed.
+// A map service may use it to tell whether a layer exceeds a limit. False when the input has not changed.
 bool AddEstimatedRowCount(const GraphicOrvane& service, std::string_view resource, IJSONObject* input) {
   const std::vector<String> parts = Split(resource, "/");
   const ComPtr<IJSONObject> statistic = FindLimitStatistic(input);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "layer/abilities.h"
 #include "layer/versioning.h"
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
@@ -31,7 +32,9 @@ String ResourceCapabilities(const GraphicOrvane& service, std::string_view capab
   ServiceCapabilities told(capabilities);
   told.changeTracking |=
       std::all_of(layers.begin(), layers.end(), [](const auto& entry) { return CanReportChanges(*entry.second); });
-  return TextFor(service, told);
+  const bool takesEdits =
+      std::any_of(layers.begin(), layers.end(), [](const auto& entry) { return SupportsEditing(*entry.second); });
+  return TextFor(service, takesEdits ? told : told.ForReading());
 }
 
 String ResourceCapabilities(const GraphicOrvane& service, const GraphicFeatureLayer& layer,

@@ -101,6 +101,13 @@ HRESULT Optional(Parameters& parameters, std::string_view key) {
   return Readable(read(parameters, key)) ? S_OK : S_FALSE;
 }
 
+// Passed over, it would choose other rows than the client meant.
+template <auto member>
+HRESULT Strict(Parameters& parameters, std::string_view key) {
+  const HRESULT read = Plain<member>(parameters, key);
+  return read == S_FALSE && IsGiven(parameters.input, key) ? RefuseParameter(E_INVALIDARG, key) : read;
+}
+
 // Keys with a rule of their own.
 
 HRESULT ReadDeletes(Parameters& parameters, std::string_view key) {
@@ -169,6 +176,7 @@ HRESULT ReadMaxAllowableOffset(Parameters& parameters, std::string_view key) {
 
 // Passed over, a time that cannot be read would choose the rows of all times.
 HRESULT ReadTimeValue(Parameters& parameters, std::string_view key) {
+  if (parameters.input->Kind(key) == JSONKind::object) return RefuseParameter(E_INVALIDARG, key);
   ComPtr<IJSONArray> ends;
   if (Take(parameters.input, key, &ends) != S_OK) {
     String text;
@@ -343,8 +351,8 @@ constexpr Key kKeys[] = {
     {"inSR", ReadInSR},
     {"spatialRel", ReadSpatialRelation},
     {"multipatchOption", Code<&Parameters::multipatchOption, multipatchOptions, Case::Ignored, E_FAIL>},
-    {"distance", Plain<&Parameters::distance>, kBinds},
-    {"units", Plain<&Parameters::units>, kBinds},
+    {"distance", Strict<&Parameters::distance>},
+    {"units", Strict<&Parameters::units>},
     {"resultOffset", ReadResultOffset},
     {"resultRecordCount", ReadResultRecordCount},
     {"sql", Unchecked<&Parameters::sql>},

@@ -68,7 +68,7 @@ HRESULT JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const Query
   FeatureJSON features(m_writer, *format.presentedFields, format, std::move(layout.hook));
   m_writer.StartArray(gFeaturesName);
   for (; stepped == S_OK && m_writtenCount != format.recordLimit; stepped = cursor->Step(&row, nullptr)) {
-    RETURN_IF_FAILED(features.Write(row));
+    if (const HRESULT written = features.Write(row); Failed(written)) return cursor->Blame(written);
     ++m_writtenCount;
   }
   RETURN_IF_FAILED(stepped);

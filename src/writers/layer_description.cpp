@@ -70,7 +70,7 @@ bool SupportsSqlExpression(D d) { return MapQueryCapability(d, "supportsSqlExpre
 String Capabilities(D d) {
   ServiceCapabilities capabilities(d.options.capabilities);
   capabilities.changeTracking |= RecordsEditMoments(d.layer.versioning.registrationType);
-  return capabilities.ToString();
+  return (SupportsEditing(d.layer) ? capabilities : capabilities.ForReading()).ToString();
 }
 
 HRESULT CurrentVersion(D, std::string_view key, IJSONObject* json) {

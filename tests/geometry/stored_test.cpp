@@ -62,6 +62,27 @@ TEST(Stored, ReadsTheFormsOfOtherPrograms) {
   }
 }
 
+TEST(Stored, AMixedCollectionKeepsItsHighestDimension) {
+  const auto collection = [](std::initializer_list<String> members) {
+    String hex = "01 07000000 0" + std::to_string(members.size()) + "000000 ";
+    for (const String& member : members) hex += member;
+    return hex;
+  };
+  const String point = "01 01000000" + k2 + k2, line = "01 02000000 02000000" + k1 + k2 + k1 + k1,
+               area = "01 03000000 01000000 04000000" + k1 + k1 + k2 + k1 + k2 + k2 + k1 + k1,
+               noArea = "01 03000000 00000000 ";
+  const std::pair<String, String> cases[] = {
+      {collection({point, line, point, line}), Json("MultiLineString", "[[[1,2],[1,1]],[[1,2],[1,1]]]")},
+      {collection({line, collection({point, area}), line}), Json("Polygon", "[[[1,1],[2,1],[2,2],[1,1]]]")},
+      {collection({noArea, point, noArea}), Json("MultiPoint", "[[2,2]]")},
+  };
+  for (const auto& [hex, json] : cases) {
+    Shape shape;
+    ASSERT_EQ(ReadStored(FromHex(kHeader + hex), nullptr, &shape), S_OK) << hex;
+    EXPECT_EQ(TextOf(shape), json);
+  }
+}
+
 TEST(Stored, RefusesMalformedBytes) {
   const String nest = "01 07000000 01000000 ";
   const std::pair<const char*, String> cases[] = {
@@ -71,6 +92,8 @@ TEST(Stored, RefusesMalformedBytes) {
       {"endless coordinate", kHeader + "01 01000000" + kInfinity + k2},
       {"even arc", kHeader + "01 08000000 02000000" + k1 + k1 + k2 + k2},
       {"point among polygons", kHeader + "01 06000000 01000000 01 01000000" + k1 + k2},
+      {"damage in a member that is left out",
+       kHeader + "01 07000000 02000000 01 02000000 00000000 01 01000000" + kInfinity + k2},
       {"member with z", kHeader + "01 04000000 01000000 01 E9030000" + k1 + k2 + k1},
       {"too deep", kHeader + nest + nest + nest + nest + "01 01000000" + k1 + k2},
   };

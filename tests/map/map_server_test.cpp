@@ -94,6 +94,7 @@ TEST_F(MapService, AnalysesOnlyTheRowsThatTheLayerShows) {
       {"query", R"({"outStatistics":[{"statisticType":"count","name":"n"}],"geometry":"12,0","distance":9})",
        R"([{"n":2}]})"},
       {"query", R"({"outStatistics":[{"statisticType":"count","name":"n"}],"time":"1578614400000"})", R"([{"n":1}]})"},
+      {"query", R"({"outStatistics":[{"statisticType":"count","name":"n"}],"time":"null,null"})", R"([{"n":3}]})"},
       {"query", R"({"outStatistics":[{"statisticType":"exceedslimit","name":"x","limit":3,"qv_estimatedRowCount":4}]})",
        R"([{"x":0}]})"},
       {"query", R"({"outStatistics":[{"statisticType":"exceedslimit","name":"x","limit":2}]})", R"([{"x":1}]})"},

@@ -45,7 +45,9 @@ INSERT INTO stations VALUES ('N', AsGPB(MakePoint(9, 50, 4326))), ('S', AsGPB(Ma
 
 CREATE VIEW named AS SELECT fid, geom, length(name) AS letters FROM soundings;
 INSERT INTO gpkg_contents(table_name, data_type, srs_id) VALUES ('named', 'features', 4326), ('dropped', 'attributes', NULL);
-INSERT INTO gpkg_geometry_columns VALUES ('named', 'geom', 'POINT', 4326, 1, 1)
+INSERT INTO gpkg_geometry_columns VALUES ('named', 'geom', 'POINT', 4326, 1, 1);
+
+SELECT gpkgCreateTilesTable('backdrop', 4326, -180, -90, 180, 90)
 )sql";
 
 constexpr char kKinds[] = "/layers/0", kAreas[] = "/layers/1", kSoundings[] = "/layers/2", kStations[] = "/layers/3",
@@ -95,10 +97,16 @@ TEST_F(ForeignFile, IsDescribed) {
       {kSoundings, "extent/bbox", "[9,0,10,50]"},
       {kStations, "objectIdField", ""},
       {kView, "objectIdField", "fid"},
+      {kView, "capabilities", "Query"},
+      {kStations, "capabilities", "Query"},
+      {kKinds, "fields/11/editable", "false"},
+      {"/layers", "layers/3/capabilities", "Query"},
+      {kSoundings, "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Append"},
+      {"/", "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Append"},
   };
   for (const auto& [layer, path, expected] : cases) EXPECT_EQ(At(client.Get(layer), path), expected) << layer << path;
   EXPECT_EQ(Replace(At(client.Get(kKinds), "fields/*/type"), "kelvoFieldType", ""),
-            "OID,SmallInteger,SmallInteger,Single,Double,BigInteger,DateOnly,Date,Blob,String,String,String");
+            "OID,SmallInteger,SmallInteger,Single,Double,BigInteger,DateOnly,Date,Blob,String,String,String,String");
 }
 
 TEST_F(ForeignFile, IsQueried) {
@@ -112,7 +120,7 @@ TEST_F(ForeignFile, IsQueried) {
        {all, everything},
        "features/0/attributes",
        R"({"id":7,"flag":1,"small":2,"single":0.1,"amount":1.25,"big":5000000000,"day":"2020-01-02",)"
-       R"("moment":1577934245000,"bytes":"AQI=","code":"abc","loose":"42","stamp":"old"})"},
+       R"("moment":1577934245000,"bytes":"AQI=","code":"abc","loose":"42","twice":"4","stamp":"old"})"},
       {kKinds, {{"where", "moment = TIMESTAMP '2020-01-02 03:04:05'"}, {"returnIdsOnly", "true"}}, "objectIds", "[7]"},
       {kAreas,
        {{"where", R"("a""b" = 'Süd' AND "Höhe, in m" < 2)"}, everything},
@@ -178,8 +186,9 @@ TEST_F(ForeignFile, IsEditedAndStaysValidForItsProgram) {
   const std::vector<String> schema = Spatialite(file, "SELECT name FROM sqlite_master");
   const std::pair<const char*, Parameters> edits[] = {
       {kKinds,
-       {{"adds", R"([{"attributes": {"flag": 0, "small": 4, "day": "2021-03-04", "moment": 1500, "bytes": "Aw=="}}])"},
-        {"updates", R"([{"attributes": {"id": 7, "small": 5}}])"}}},
+       {{"adds", R"([{"attributes": {"flag": 0, "small": 4, "twice": null, "day": "2021-03-04",
+                                     "moment": 1500, "bytes": "Aw=="}}])"},
+        {"updates", R"([{"attributes": {"id": 7, "small": 5, "twice": "4"}}])"}}},
       {kAreas,
        {{"adds", R"([{"attributes": {"Höhe, in m": 9, "a\"b": "d'Äcker"},
                       "geometry": {"type": "Polygon", "coordinates": [[[0, 0], [4, 0], [4, 3], [0, 0]]],
@@ -252,6 +261,48 @@ TEST(PlainSqlFile, WithoutOptionalTablesIsServedAndEdited) {
               ElementsAre("none|LINESTRING(0 0, 1 1)", "|LINESTRING(1 0, 0 1)"));
 }
 
+TEST_F(ForeignFile, AMapOverItOffersNoEditsWhenItIsReadOnly) {
+  ASSERT_EQ(program.Stop(), 0);
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  const String map = folder.Path() / "fixed.map.json";
+  Must(WriteWholeFile(map,
+                      R"({"kelvoMap": 1, "database": "survey.gpkg", "layers": [{"id": 0, "source": "soundings"}]})"));
+  const RunningProgram fixed({map});
+  HttpClient reader = fixed.Service("fixed");
+  EXPECT_EQ(reader.Get("/").At("capabilities"), "Query");
+  EXPECT_EQ(reader.Get("/layers/0").At("capabilities"), "Query");
+  EXPECT_EQ(reader.Get("/layers/0").At("supportsCalculate"), "false");
+}
+
+TEST(PlainSqlFile, WithShapesOfAllKindsIsServedUntilOneIsCorrupt) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("things", "GEOMETRY", "name TEXT"));
+  const String file = UnopenedCopy(data, "things.gpkg");
+  Spatialite(file, R"(ALTER TABLE things ADD COLUMN size REAL GENERATED ALWAYS AS (ST_Area(GeomFromGPB(geom)));
+      INSERT INTO things(fid, geom) VALUES (1, AsGPB(GeomFromText('POINT(1 1)'))),
+        (2, AsGPB(GeomFromText('GEOMETRYCOLLECTION(POINT(3 3), LINESTRING(0 0, 4 4))'))))");
+  const RunningProgram program({file});
+  HttpClient client = program.Service("things");
+  const auto ask = [&](Parameters parameters) {
+    parameters.insert(parameters.end(), {{"where", "1=1"}, {"outFields", "*"}});
+    return client.Get("/layers/0/query", parameters);
+  };
+  EXPECT_EQ(At(ask({}), "features/*/geometry/type"), "Point,LineString");
+  EXPECT_EQ(At(ask({{"geometry", "2,1,3,2.5"}}), "features/*/attributes/fid"), "2");
+
+  Spatialite(file, "INSERT INTO things(fid, geom) VALUES (42, x'47500001000000000101')");
+  const Parameters reads[] = {{},
+                              {{"f", "geojson"}},
+                              {{"f", "pbf"}},
+                              {{"outSR", "4326"}},
+                              {{"geometry", "0,0,9,9"}},
+                              {{"returnExtentOnly", "true"}}};
+  for (const Parameters& read : reads) {
+    const HttpResult answer = ask(read);
+    EXPECT_GE(answer.status, 400);
+    EXPECT_THAT(answer.body, ::testing::HasSubstr("row 42 of things")) << ::testing::PrintToString(read);
+  }
+}
+
 class OutsideEdits : public ::testing::Test {
  protected:
   OutsideEdits() {
@@ -302,6 +353,20 @@ TEST_F(OutsideEdits, WhileServedReachAnswersAndHistory) {
   EXPECT_EQ(Names(client), "first,second,ours");
   EditOutside();
   ExpectHistory(client, before);
+}
+
+TEST_F(OutsideEdits, ReachCountsLimitsAndExtents) {
+  const RunningProgram program({configuration});
+  HttpClient client = program.Service("wells");
+  const auto ask = [&](const char* key, const char* value) {
+    return client.Get("/layers/0/query", {{"where", "1=1"}, {key, value}});
+  };
+  constexpr char kLimit[] = R"([{"statisticType": "exceedslimit", "name": "over", "limit": 2}])";
+  EXPECT_EQ(ask("outStatistics", kLimit).At("features/0/attributes/over"), "0");
+  Spatialite(file, "INSERT INTO wells(shape) VALUES (AsGPB(MakePoint(50, 60, 3857)))");
+  EXPECT_EQ(ask("outStatistics", kLimit).At("features/0/attributes/over"), "1");
+  EXPECT_EQ(ask("returnCountOnly", "true").At("count"), "3");
+  EXPECT_EQ(ask("returnExtentOnly", "true").At("extent/bbox"), "[1,1,50,60]");
 }
 
 TEST_F(OutsideEdits, BetweenStartsReachAnswersAndHistory) {

@@ -193,6 +193,8 @@ TEST_F(HostileInput, WhatCannotBeReadIsNeverASuccess) {
       {search, "multipatchOption", "all"},
       {search, "outFields", "pin_code", "has no field pin_code"},
       {search, "where", Repeated("NOT ", 5000) + "1=1", "too deep"},
+      {search, "time", "{}"},
+      {search, "distance", "5 m"},
       {deletion, "time", "yesterday"},
       {deletion, "time", "2,1"},
       {deletion, "time", "1e300"},

@@ -224,7 +224,7 @@ HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook
   HRESULT stepped = S_OK;
   while ((stepped = cursor->Step(&row, nullptr)) == S_OK && m_featureCount != format.recordLimit) {
     RETURN_IF_FAILED(hooked.Pass(&row));
-    RETURN_IF_FAILED(encoder.Append(row, &answer));
+    if (const HRESULT written = encoder.Append(row, &answer); Failed(written)) return cursor->Blame(written);
     KeepRoom(&answer);
     ++m_featureCount;
   }

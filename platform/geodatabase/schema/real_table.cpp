@@ -9,6 +9,7 @@
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "sql/conversions.h"
+#include "sql/expression.h"
 
 namespace kelvo::schema {
 namespace {
@@ -36,21 +37,37 @@ void MakeObjectId(TableInfo* info, int position) {
   info->objectId = position;
 }
 
+// A registered class has only columns that it writes, a stranger's file must not make us compute, and another
+// program's expression may call functions that we lack.
+bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std::string_view column) {
+  if (entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return false;
+  SqliteStatement probe;
+  if (Succeeded(connection.Prepare("SELECT " + QuoteName(column) + " FROM " + QuoteName(entry.tableName), &probe))) {
+    return true;
+  }
+  ClearErrorInfo();
+  return false;
+}
+
 HRESULT ReadColumns(SqliteConnection& connection, const DatasetEntry& entry, TableInfo* info) {
   std::vector<int> keys;
   const auto addColumn = [&](const SqliteStatement& row) {
+    const bool isGenerated = row.Integer(5) != 0;
+    if (isGenerated && !ShowsGenerated(connection, entry, row.Text(0))) return S_OK;
     Field field;
+    field.editable = !isGenerated;
     field.name = field.alias = field.modelName = row.Text(0);
     ReadColumnType(row.Text(1), &field);
     field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
     // Another program's column that computes its default needs no value from us, and refuses null by itself.
     const bool fillsItself = entry.guid == kNullGuid && !row.IsNull(3) && field.defaultValue.IsNothing();
-    field.nullable = row.Integer(2) == 0 || fillsItself;
+    field.nullable = row.Integer(2) == 0 || fillsItself || isGenerated;
     if (row.Integer(4) != 0) keys.push_back(info->fields.Count());
     info->fields.Add(std::move(field));
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachRow(connection, R"(SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?))",
+  RETURN_IF_FAILED(ForEachRow(connection, R"(SELECT name, type, "notnull", dflt_value, pk, hidden
+                                 FROM pragma_table_xinfo(?) WHERE hidden <> 1)",
                               addColumn, entry.tableName));
   // GeoPackage lets the first column of a view stand for its key.
   if (entry.isView && info->fields.Count() > 0) keys = {0};

@@ -6,6 +6,7 @@
 
 #include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
@@ -24,10 +25,7 @@ class ShapeTest : public RowTest {
     if (sqlite3_value_type(columns[0]) != SQLITE_BLOB) return S_FALSE;
     bool matches = false;
     const HRESULT result = Matches(BytesOf(columns[0]), &matches);
-    if (result == E_INVALID_GEOMETRY) {
-      const int64_t id = sqlite3_value_int64(columns[1]);
-      return Refuse(result, Format("The shape of row %d of %s is malformed.", id, m_entry->name));
-    }
+    if (result == E_INVALID_GEOMETRY) return RefuseStoredShape(m_entry->name, sqlite3_value_int64(columns[1]));
     return Failed(result) ? result : matches ? S_OK : S_FALSE;
   }
 

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "com/error_info.h"
+#include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/row_writer.h"
 
@@ -26,6 +27,11 @@ class Cursor : public Object<ICursor> {
     if (m_end != S_OK) m_id = -1;
     if (id && m_end == S_OK) *id = m_id;
     return m_end;
+  }
+
+  HRESULT Blame(HRESULT result) noexcept final {
+    if (result != E_INVALID_GEOMETRY) return result;
+    return Guarded([&] { return RefuseStoredShape(m_query.layout->entry->name, m_id); });
   }
 
   HRESULT Next(IRow** row) noexcept final {

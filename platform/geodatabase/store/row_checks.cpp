@@ -90,6 +90,10 @@ HRESULT RefuseRow(HRESULT code, std::string_view text) {
   return code;
 }
 
+HRESULT RefuseStoredShape(std::string_view className, int64_t id) {
+  return Refuse(E_INVALID_GEOMETRY, Format("The shape of row %d of %s is malformed.", id, className));
+}
+
 HRESULT CheckLength(const Field& field, const Cell& cell) {
   const auto most = static_cast<size_t>(field.length);
   if (field.type != FieldType::String || field.length <= 0 || cell.size <= most || CountChars(cell.View()) <= most) {

@@ -7,6 +7,8 @@ namespace kelvo {
 
 // Refuse, with the label of a row that was refused on its way into a table.
 HRESULT RefuseRow(HRESULT code, std::string_view text);
+// E_INVALID_GEOMETRY for stored bytes that cannot be read.
+HRESULT RefuseStoredShape(std::string_view className, int64_t id);
 
 // Whether a text is short enough for its field.
 HRESULT CheckLength(const Field& field, const Cell& cell);

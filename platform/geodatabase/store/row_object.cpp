@@ -128,8 +128,7 @@ HRESULT Row::GetShape(Shape* shape) noexcept {
   if (m_layout->shape < 0 || m_values[m_layout->shape].IsNull()) return S_FALSE;
   return Guarded([&] {
     const HRESULT read = ReadStored(m_values[m_layout->shape].View(), m_layout->entry->reference, shape);
-    if (read == E_INVALID_GEOMETRY)
-      return Refuse(read, Format("The shape of row %d of %s is malformed.", m_id, Info().name));
+    if (read == E_INVALID_GEOMETRY) return RefuseStoredShape(Info().name, m_id);
     return Succeeded(read) && m_projector ? m_projector->Apply(shape) : read;
   });
 }

@@ -73,6 +73,8 @@ String InsertStatement(const WritePlan& plan, std::span<const int> fields) {
 
 bool IsMaintained(const TableInfo& info, int field) {
   if (field == info.objectId || field == info.globalId || field == info.length || field == info.area) return true;
+  // Another program's generated column.
+  if (!info.registered && !info.fields[field].editable) return true;
   const Tracking& tracking = info.tracking;
   const String& name = info.fields[field].name;
   return tracking.enabled && (EqualNoCase(name, tracking.creator) || EqualNoCase(name, tracking.created) ||
