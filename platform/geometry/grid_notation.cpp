@@ -75,7 +75,7 @@ HRESULT FromGridNotation(std::string_view text, ISpatialReference* reference, do
   };
   ComPtr<ISpatialReference> zone, target = reference;
   RETURN_IF_FAILED(FindReference(square->code, 0, zone.Out()));
-  if (!IsUsable(target)) RETURN_IF_FAILED(FindReference(4326, 0, target.Out()));
+  if (!IsUsable(target)) RETURN_IF_FAILED(FindReference(kWgs84, 0, target.Out()));
   Shape point = PointShape({square->x + within(0), square->y + within(half)}, zone);
   if (const HRESULT projected = Project(&point, target); projected != S_OK) return projected;
   *x = point.ordinates[0];

@@ -60,7 +60,7 @@ HRESULT LookUp(int32_t code, int32_t verticalCode, ISpatialReference** reference
 }
 
 HRESULT MakeAzimuthal(double longitude, double latitude, ISpatialReference** reference) {
-  const Pj base = geo::FindByCode(4326, PJ_CATEGORY_CRS);
+  const Pj base = geo::FindByCode(kWgs84, PJ_CATEGORY_CRS);
   const Pj projection(proj_create_conversion_lambert_azimuthal_equal_area(
       ProjContext(), latitude, std::remainder(longitude, 360), 0, 0, nullptr, 0, nullptr, 0));
   const Pj axes(proj_create_cartesian_2D_cs(ProjContext(), PJ_CART2D_EASTING_NORTHING, nullptr, 0));
@@ -108,7 +108,7 @@ HRESULT ReadIdentifier(std::string_view text, ISpatialReference** reference) {
   const size_t cut = text.find_last_of(":/#");
   const String prefix = ToUpper(text.substr(0, cut == text.npos ? 0 : cut));
   const auto [horizontal, vertical] = SplitOnce(text.substr(cut + 1), '+');
-  if (EqualNoCase(horizontal, "CRS84")) return FindReference(4326, 0, reference);
+  if (EqualNoCase(horizontal, "CRS84")) return FindReference(kWgs84, 0, reference);
   const auto& authorities = geo::Authorities();
   const bool named = prefix.empty() || std::any_of(authorities.begin(), authorities.end(), [&](const String& name) {
                        return prefix.find(name) != prefix.npos;

@@ -65,6 +65,9 @@ bool IsUsable(ISpatialReference* reference);
 // The defaults for a null reference.
 const Tolerances& TolerancesOf(ISpatialReference* reference);
 
+// The code of longitude and latitude in WGS 84.
+inline constexpr int32_t kWgs84 = 4326;
+
 // The reference of data that lies nowhere in particular.
 ComPtr<ISpatialReference> UnknownReference();
 // `verticalCode` 0 for none. E_INVALIDARG for an unknown code.

@@ -104,7 +104,7 @@ HRESULT FindOperations(ISpatialReference* from, ISpatialReference* to, Envelope 
   proj_operation_factory_context_set_grid_availability_use(ProjContext(), factory.get(),
                                                            PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
   ComPtr<ISpatialReference> globe;
-  RETURN_IF_FAILED(FindReference(4326, 0, globe.Out()));
+  RETURN_IF_FAILED(FindReference(kWgs84, 0, globe.Out()));
   if (!IsUsable(area.reference)) area.reference = from;
   RETURN_IF_FAILED(area.Project(globe));
   if (!area.IsEmpty()) {

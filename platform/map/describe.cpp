@@ -70,7 +70,7 @@ HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   if (!json || extent.IsEmpty()) return S_OK;
   ComPtr<ISpatialReference> degrees;
   Envelope box = extent;
-  RETURN_IF_FAILED(FindReference(4326, 0, degrees.Out()));
+  RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
   RETURN_IF_FAILED(box.Project(degrees));
   const ComPtr<IJSONArray> corners = MakeJSONArray();
   for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Add(ordinate);

@@ -82,10 +82,6 @@ bool IsBranched(const GraphicFeatureLayer& layer) {
 
 bool IsArchived(const GraphicFeatureLayer& layer) { return HasPastMoments(RegistrationOf(layer.source.table)); }
 
-bool IsAttachmentTableVersioned(const GraphicFeatureLayer& layer) {
-  return kelvo::IsVersioned(RegistrationOf(layer.attachments.table));
-}
-
 bool IsAttachmentTableArchived(const GraphicFeatureLayer& layer) {
   return HasPastMoments(RegistrationOf(layer.attachments.table));
 }

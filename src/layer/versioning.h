@@ -12,7 +12,6 @@ bool IsVersioned(const GraphicFeatureLayer& layer);
 bool IsBranched(const GraphicFeatureLayer& layer);
 // Whether it can be read at a past moment.
 bool IsArchived(const GraphicFeatureLayer& layer);
-bool IsAttachmentTableVersioned(const GraphicFeatureLayer& layer);
 bool IsAttachmentTableArchived(const GraphicFeatureLayer& layer);
 
 // Archiving alone, or branches: the histories from which the changes between two moments can be told.

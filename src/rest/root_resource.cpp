@@ -16,8 +16,6 @@
 namespace orvane {
 namespace {
 
-constexpr int32_t kWgs84 = 4326;
-
 struct RootRequest {
   String capabilities;
   // Empty unless advanced symbols are asked for.

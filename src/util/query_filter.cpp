@@ -12,8 +12,6 @@
 namespace orvane {
 namespace {
 
-constexpr int32_t kGeoJsonReference = 4326;
-
 // Only published fields: a condition on a hidden one would give its values away, answer by answer.
 HRESULT CheckCondition(const GraphicFeatureLayer& layer, std::string_view where) {
   ExpressionPtr condition;
@@ -66,7 +64,7 @@ HRESULT SetGeometry(const ZRNRestParameters& parameters, ISpatialReference* fall
 
 HRESULT SetOutputReference(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter& filter) {
   if (parameters.geoJsonOutput) {
-    return filter.outputReference ? S_OK : FindReference(kGeoJsonReference, 0, filter.outputReference.Out());
+    return filter.outputReference ? S_OK : FindReference(kWgs84, 0, filter.outputReference.Out());
   }
   if (!IsUsable(filter.outputReference)) filter.outputReference = parameters.outSR ? parameters.outSR.Get() : fallback;
   return S_OK;

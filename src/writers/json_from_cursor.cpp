@@ -8,8 +8,6 @@ namespace orvane {
 
 namespace {
 
-constexpr int32_t kWgs84 = 4326;
-
 void WriteFeatureSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options,
                            const FeatureFormat& format) {
   WriteIdFieldNames(writer, layer);

@@ -1,7 +1,7 @@
-#include <bit>
 #include <cstring>
 
 #include "base/large_text.h"
+#include "base/varint.h"
 #include "com/error_info.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
@@ -29,18 +29,6 @@ constexpr char Tag(int field, Wire wire) { return static_cast<char>(field << 3 |
 // What a value takes beside the bytes of its text or blob.
 constexpr size_t kValueBytes = 24;
 constexpr size_t kHeadBytes = 11;
-
-constexpr uint64_t ZigZag(int64_t value) {
-  return static_cast<uint64_t>(value) << 1 ^ static_cast<uint64_t>(value >> 63);
-}
-
-constexpr size_t VarintSize(uint64_t value) { return (std::bit_width(value | 1) + 6) / 7; }
-
-inline char* PutVarint(char* at, uint64_t value) {
-  for (; value >= 0x80; value >>= 7) *at++ = static_cast<char>(value | 0x80);
-  *at++ = static_cast<char>(value);
-  return at;
-}
 
 inline char* PutHead(char* at, int field, size_t size) {
   *at++ = Tag(field, kCounted);

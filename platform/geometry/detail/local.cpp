@@ -23,7 +23,7 @@ HRESULT ProjectOrRefuse(Shape* shape, ISpatialReference* to) {
 
 HRESULT ToLocal(Shape* shape) {
   ComPtr<ISpatialReference> globe, local;
-  RETURN_IF_FAILED(FindReference(4326, 0, globe.Out()));
+  RETURN_IF_FAILED(FindReference(kWgs84, 0, globe.Out()));
   Shape centre = PointShape(shape->Bounds().Center(), shape->reference);
   RETURN_IF_FAILED(ProjectOrRefuse(&centre, globe));
   // To a tenth of a degree, so that neighbours share a reference: making one takes milliseconds.

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "base/varint.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/encoding/writers.h"
 
@@ -11,15 +12,8 @@ constexpr uint32_t kVarintField = 0, kLengthField = 2;
 // The fields of KelvoTypes_Geometry.
 constexpr uint32_t kTypeField = 1, kPartsField = 2, kCoordsField = 3, kArcsField = 4;
 
-char* PutVarint(char* at, uint64_t value) {
-  for (; value >= 0x80; value >>= 7) *at++ = static_cast<char>(value | 0x80);
-  *at++ = static_cast<char>(value);
-  return at;
-}
-
 char* PutDifference(char* at, int64_t cell, int64_t* before) {
-  const int64_t difference = cell - std::exchange(*before, cell);
-  return PutVarint(at, static_cast<uint64_t>(difference) << 1 ^ static_cast<uint64_t>(difference >> 63));
+  return PutVarint(at, ZigZag(cell - std::exchange(*before, cell)));
 }
 
 char* PutParts(char* at, const Shape& shape) {

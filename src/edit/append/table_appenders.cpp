@@ -13,8 +13,6 @@
 namespace orvane {
 namespace {
 
-constexpr int32_t kWgs84 = 4326;
-
 // What the sources share that the platform opens as tables.
 class TableAppender : public Appender {
  public:
