@@ -2,10 +2,11 @@
 
 #include "figure.h"
 #include "host/stores.h"
-#include "rest/answers.h"
-#include "rest/routes.h"
+#include "request/answers.h"
+#include "rest/rest_parameters.h"
+#include "routes/routes.h"
+#include "service/graphic_orvane.h"
 #include "support/geodatabase.h"
-#include "util/rest_parameters.h"
 
 namespace kelvo::bench {
 namespace {
@@ -14,7 +15,7 @@ constexpr char kSmallQuery[] = R"({"where": "rating > 3", "outFields": "name,rat
   "geometry": {"bbox": [450000, 5800000, 451000, 5801000]}, "orderByFields": "name", "resultRecordCount": "10"})";
 
 // The steps of a query before and behind the reading of its rows.
-HRESULT AnswerWithoutRows(RestCall& call) {
+HRESULT AnswerWithoutRows(orvane::ServiceCall& call) {
   RETURN_IF_FAILED(orvane::RequireFormat(call, {"json", "geojson", "pbf"}));
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
@@ -27,12 +28,14 @@ HRESULT AnswerWithoutRows(RestCall& call) {
 
 Reading Overhead(benchmark::State& rounds) {
   constexpr int kOfRound = 10'000;
-  std::vector<RestRoute> routes(orvane::Routes().begin(), orvane::Routes().end());
-  for (RestRoute& route : routes) route.handler = AnswerWithoutRows;
-  const RestDispatcher dispatcher(routes);
+  std::vector routes(orvane::Routes().begin(), orvane::Routes().end());
+  for (auto& route : routes) route.handler = AnswerWithoutRows;
+  const auto service = Make<orvane::GraphicOrvane>();
+  const RestDispatcher dispatcher(*service, routes, [](orvane::ServiceCall&) { return S_OK; });
   const auto ask = [&] {
     RestResponse response;
-    Finish(dispatcher.Dispatch(nullptr, {"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response);
+    ThrowIfFailed(
+        Finish(dispatcher.Dispatch({"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response));
     Require(response.body.Bytes() == "name,rating", response.body.Bytes());
   };
   std::vector<double> times;

@@ -28,7 +28,7 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
 
 RestResponse HostedService::Ask(std::string_view operation, std::string_view input, std::string_view format) const {
   const ComPtr<IJSONObject> properties = MakeJSONObject();
-  properties->Add("aggregate", false);
+  properties->Put("aggregate", false);
   const auto environment = MakePropertySet({{c_requestContextUrl, "http://localhost"}});
   RestResponse response;
   test::Must(m_container->Handle(kName, kType, {{}, "layers/0", operation, input, format, properties}, environment,

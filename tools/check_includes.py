@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks that includes point down: a platform folder includes only those below it, and no files form a circle."""
+"""Checks that includes point down: a folder includes only those below it, and no files form a circle."""
 import graphlib
 import pathlib
 import re
@@ -7,9 +7,13 @@ import sys
 
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 
-# From the ground up. json and xml stand side by side and do not know each other.
-LEVELS = {"com": 0, "base": 1, "json": 2, "xml": 2, "geometry": 3, "sql": 4, "geodatabase": 5, "map": 6, "host": 7}
-SERVICE_LEVEL = max(LEVELS.values()) + 1
+# From the ground up. First the platform, then src/. Folders joined by | do not know each other.
+ORDER = """
+    com base json|xml geometry sql geodatabase networks plan map host
+    module request layer service writers rest controllers assets3d query edit templates converters sync routes
+    sibling versionmanagement|validation|parcelfabric
+"""
+LEVELS = {folder: level for level, folders in enumerate(ORDER.split()) for folder in folders.split("|")}
 
 
 def read_includes():
@@ -23,7 +27,7 @@ def read_includes():
 
 def points_up(file, included):
     own, other = file.split("/")[0], included.split("/")[0]
-    return own in LEVELS and own != other and LEVELS.get(other, SERVICE_LEVEL) >= LEVELS[own]
+    return own != other and (own not in LEVELS or other not in LEVELS or LEVELS[other] >= LEVELS[own])
 
 
 def main():

@@ -145,23 +145,23 @@ void LogEvent(int32_t type, std::string_view text, std::string_view title, int64
 HRESULT LogFailure(HRESULT failure, std::string_view method, String* text) noexcept {
   if (Succeeded(failure)) failure = E_FAIL;
   std::optional<ErrorInfo> info = TakeErrorInfo();
-  Guarded([&] {
+  Ignore(Guarded([&] {
     String words = info ? ErrorInfoText(*info) : String();
     if (words.empty()) words = ErrorText(failure);
     if (words.empty()) words = Format("%s (0x%08X)", ErrorName(failure), failure);
     WriteEntry(kLogFailure, method, failure, std::nullopt, words);
     if (text) *text = std::move(words);
     return S_OK;
-  });
+  }));
   if (info) SetErrorInfo(std::move(*info));
   return failure;
 }
 
 void LogOIDConversionError(int64_t id) noexcept {
-  Guarded([&] {
+  Ignore(Guarded([&] {
     const FormattingLogger logger(kLogFailure, "ObjectID", E_ID_TOO_LARGE);
     return logger.Log(S_OK, "The object id %d does not fit 32 bits.", id);
-  });
+  }));
 }
 
 }  // namespace kelvo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 #include <exception>
 #include <string>
@@ -11,14 +12,17 @@ namespace kelvo {
 using String = std::string;
 
 // S_OK: done. S_FALSE: nothing there, or the end. Negative: a failure, with its words in the thread's ErrorInfo.
-using HRESULT = int32_t;
+// One that is dropped does not compile: hand it on, or say with Ignore that it does not matter.
+enum [[nodiscard]] HRESULT : int32_t{};
 
 constexpr HRESULT ResultOf(uint32_t bits) { return static_cast<HRESULT>(bits); }
 constexpr bool Succeeded(HRESULT result) { return result >= 0; }
 constexpr bool Failed(HRESULT result) { return result < 0; }
+// For a call whose failure changes nothing for the caller, or has been dealt with already.
+constexpr void Ignore(HRESULT) {}
 
-inline constexpr HRESULT S_OK = 0;
-inline constexpr HRESULT S_FALSE = 1;
+inline constexpr HRESULT S_OK = ResultOf(0);
+inline constexpr HRESULT S_FALSE = ResultOf(1);
 
 inline constexpr HRESULT E_NOTIMPL = ResultOf(0x80004001);
 inline constexpr HRESULT E_NOINTERFACE = ResultOf(0x80004002);
@@ -96,6 +100,11 @@ struct HResultError : std::exception {
   HRESULT code;
   String text;
 };
+
+// For a step that fails only when memory ends, in a function that has no result to hand on.
+inline void ThrowIfFailed(HRESULT result) {
+  if (Failed(result)) throw HResultError(result);
+}
 
 // Inside a catch block: the code of the exception in flight. Its text becomes the error information unless there is
 // some already.

@@ -88,7 +88,7 @@ class MemoryStream : public StreamBase<StorableValue<MemoryStream, IMemoryStream
   HRESULT Save(IStream* stream, bool) noexcept override { return WriteValue(stream, m_bytes); }
 
   HRESULT CopyFrom(const MemoryStream& other) {
-    Become(other.m_bytes);
+    ThrowIfFailed(Become(other.m_bytes));
     m_documentVersion = other.m_documentVersion;
     return S_OK;
   }

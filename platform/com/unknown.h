@@ -118,7 +118,7 @@ IUnknown* AsUnknown(const ComPtr<T>& object) noexcept {
 template <class Interface, class Pointer>
 ComPtr<Interface> query(const Pointer& object, const Guid& iid = IidOf<Interface>()) noexcept {
   void* found = nullptr;
-  if (auto* asked = std::to_address(object)) asked->QueryInterface(iid, &found);
+  if (auto* asked = std::to_address(object)) Ignore(asked->QueryInterface(iid, &found));
   return ComPtr<Interface>::Adopt(static_cast<Interface*>(found));
 }
 

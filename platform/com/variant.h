@@ -69,6 +69,7 @@ class Variant {
   // The smallest of VT_UI1, VT_I2, VT_I4 and VT_I8 that holds every value of T.
   template <IntegerValue T>
   Variant(T value) noexcept : m_type(IntegerType<T>()), m_value{.integer = static_cast<int64_t>(value)} {}
+  Variant(HRESULT code) noexcept : Variant(static_cast<int32_t>(code)) {}
   template <std::floating_point T>
   Variant(T value) noexcept : m_type(sizeof(T) == 4 ? VT_R4 : VT_R8), m_value{.number = static_cast<double>(value)} {}
   // A null data() is kept as "no text".

@@ -150,7 +150,7 @@ std::optional<double> Variant::AsNumber() const noexcept {
 
 String Variant::AsText() const {
   String text;
-  ToText(*this, &text);
+  Ignore(ToText(*this, &text));
   return text;
 }
 

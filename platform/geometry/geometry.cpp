@@ -78,7 +78,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
   }
   HRESULT PutSpatialReference(ISpatialReference* reference) noexcept override {
     m_shape.reference = reference;
-    for (const auto& member : m_members) member->PutSpatialReference(reference);
+    for (const auto& member : m_members) ThrowIfFailed(member->PutSpatialReference(reference));
     return S_OK;
   }
   HRESULT Project(ISpatialReference* to) noexcept override {

@@ -61,7 +61,7 @@ bool ReadStep(const Variant& json, std::vector<DatumStep>* steps) {
   DatumStep step;
   Variant code = json;
   if (const auto object = query<IJSONObject>(json.Object())) {
-    object->GetVariant("code", &code);
+    Ignore(object->GetVariant("code", &code));
     if (geo::IsGiven(object, "forward") && object->Get("forward", &step.forward) != S_OK) return false;
   }
   if (!geo::ReadCode(code, &step.code)) return false;

@@ -41,7 +41,7 @@ ComPtr<IPropertySet> ConfigurationOf(const ServiceDefinition& service) {
   if (!service.inputFolder.empty()) own["CfgInputDir"] = service.inputFolder;
   if (!service.jsonProperties.empty()) own["jsonProperties"] = service.jsonProperties;
   const auto configuration = MakePropertySet({{kServiceNameKey, service.name}, {"CfgTypeName", kMapServerType}});
-  configuration->SetProperty(kMapServerFactoryKey, MakePropertySet(own));
+  ThrowIfFailed(configuration->SetProperty(kMapServerFactoryKey, MakePropertySet(own)));
   return configuration;
 }
 

@@ -69,7 +69,7 @@ void ReadAccounts(EntryReader& entry, const path& folder, std::vector<Account>& 
     entry.Reject("accounts", Format("names %s, which is no readable JSON list", file));
   }
   const ComPtr<IJSONObject> holder = MakeJSONObject();
-  holder->Add("accounts", list);
+  holder->Put("accounts", list);
   EntryReader(holder, "").ReadEach("accounts", read);
 }
 

@@ -19,7 +19,7 @@ HRESULT Answer(const std::shared_ptr<RunningService>& service, std::string_view 
     if (service) {
       work(*service);
     } else {
-      AnswerError(*response, 404, Format("Service not found: %s", name));
+      Ignore(AnswerError(*response, 404, Format("Service not found: %s", name)));
     }
     return S_OK;
   });

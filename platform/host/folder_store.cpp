@@ -39,7 +39,7 @@ class FolderStore : public Object<IStore> {
   String Address() override {
     if (m_urlPath.empty()) return {};
     String base;
-    RequestContextUrl(&base);
+    Ignore(RequestContextUrl(&base));
     return base + m_urlPath;
   }
 

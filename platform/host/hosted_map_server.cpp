@@ -16,11 +16,11 @@ namespace {
 constexpr int32_t kDynamicLayer = -1;
 constexpr char kReturnUpdates[] = "returnUpdates";
 
-IMapServer* MapOf(const RestCall& call) { return static_cast<IMapServer*>(call.service); }
+using MapCall = ServerCall<IMapServer>;
 
 HRESULT NoSuchLayer(std::string_view id) { return Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%s'.", id)); }
 
-HRESULT LayerIdOf(const RestCall& call, int32_t* id) {
+HRESULT LayerIdOf(const MapCall& call, int32_t* id) {
   const auto given = call.ids.find("layers");
   *id = kDynamicLayer;
   if (given == call.ids.end()) return S_OK;
@@ -31,7 +31,7 @@ HRESULT LayerIdOf(const RestCall& call, int32_t* id) {
 }
 
 // Extensions forward some requests unchecked, so the capabilities are those of the outer request.
-HRESULT RequireQuery(RestCall& call) {
+HRESULT RequireQuery(MapCall& call) {
   const RequestScope* scope = RequestScope::Current();
   const auto capabilities = Property<std::string_view>(scope ? scope->Properties() : nullptr, c_capabilities);
   return HasCapability(capabilities.value_or(""), "Query") ? S_OK
@@ -44,16 +44,15 @@ bool AsksForUpdates(std::string_view input) {
          Member<bool>(json, kReturnUpdates) == true;
 }
 
-HRESULT RunOperation(RestCall& call) {
+HRESULT RunOperation(MapCall& call) {
   int32_t id = 0;
   ComPtr<IJSONObject> input;
   String answer;
-  RETURN_IF_FAILED(RequireQuery(call));
   RETURN_IF_FAILED(LayerIdOf(call, &id));
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const bool isQuery = EqualNoCase(call.route.operation, "query");
   RETURN_IF_FAILED(input->Add(kResultFormatKey, isQuery ? call.request.format : "json"));
-  const HRESULT result = RunMapOperation(MapOf(call), id, call.route.operation, input, &answer);
+  const HRESULT result = RunMapOperation(&call.server, id, call.route.operation, input, &answer);
   if (result == E_NOTIMPL || result == E_NO_SUCH_VERSION || result == E_HISTORY_MISSING) {
     return AnswerError(call.response, 400, {}, {.code = result});
   }
@@ -62,7 +61,7 @@ HRESULT RunOperation(RestCall& call) {
   return AnswerBytes(call.response, std::move(answer), isPbf ? "application/x-protobuf" : kRestJsonType);
 }
 
-HRESULT RefuseRelatedRecords(RestCall& call) {
+HRESULT RefuseRelatedRecords(MapCall& call) {
   return AnswerError(call.response, 400, "A dynamic layer has no related records.");
 }
 
@@ -73,79 +72,76 @@ HRESULT AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONO
     const LayerInfo& info = layer->Info();
     ComPtr<IJSONObject> entry;
     RETURN_IF_FAILED(list->AddObject(entry.Out()));
-    entry->Add("id", info.id);
-    entry->Add("name", info.name);
-    entry->Add("type", info.type);
-    if (!info.isTable) entry->Add("parentLayerId", info.parentId);
+    entry->Put("id", info.id);
+    entry->Put("name", info.name);
+    entry->Put("type", info.type);
+    if (!info.isTable) entry->Put("parentLayerId", info.parentId);
   }
   return S_OK;
 }
 
-HRESULT DescribeRoot(RestCall& call) {
+HRESULT DescribeRoot(MapCall& call) {
   ComPtr<IMap> map;
-  RETURN_IF_FAILED(MapOf(call)->GetMap(map.Out()));
+  RETURN_IF_FAILED(call.server.GetMap(map.Out()));
   const auto json = MakeJSONObject();
   AddRESTCurrentVersion(json, "currentVersion");
-  json->Add("mapName", map->Info().name);
-  json->Add("serviceDescription", map->Info().serviceDescription);
-  json->Add("description", map->Info().description);
-  json->Add("copyrightText", map->Info().copyright);
+  json->Put("mapName", map->Info().name);
+  json->Put("serviceDescription", map->Info().serviceDescription);
+  json->Put("description", map->Info().description);
+  json->Put("copyrightText", map->Info().copyright);
   RETURN_IF_FAILED(AddShortList("layers", map->Layers(), json));
   RETURN_IF_FAILED(AddShortList("tables", map->Tables(), json));
   call.response.body = json;
   return S_OK;
 }
 
-HRESULT DescribeLayers(RestCall& call) {
+HRESULT DescribeLayers(MapCall& call) {
   ComPtr<IJSONArray> layers, tables;
-  RETURN_IF_FAILED(MapOf(call)->DescribeLayers(layers.Out(), tables.Out()));
+  RETURN_IF_FAILED(call.server.DescribeLayers(layers.Out(), tables.Out()));
   const auto json = MakeJSONObject();
-  json->Add("layers", layers);
-  json->Add("tables", tables);
+  json->Put("layers", layers);
+  json->Put("tables", tables);
   call.response.body = json;
   return S_OK;
 }
 
-HRESULT AnswerLayer(RestCall& call, int32_t id) {
+HRESULT AnswerLayer(MapCall& call, int32_t id) {
   ComPtr<IJSONObject> description;
-  RETURN_IF_FAILED(MapOf(call)->DescribeLayer(id, description.Out()));
+  RETURN_IF_FAILED(call.server.DescribeLayer(id, description.Out()));
   call.response.body = description;
   return description ? S_OK : NoSuchLayer(std::to_string(id));
 }
 
-HRESULT DescribeLayer(RestCall& call) {
-  if (AsksForUpdates(call.request.input)) return RunOperation(call);
+HRESULT DescribeLayer(MapCall& call) {
+  if (AsksForUpdates(call.request.input)) {
+    RETURN_IF_FAILED(RequireQuery(call));
+    return RunOperation(call);
+  }
   int32_t id = 0;
   RETURN_IF_FAILED(LayerIdOf(call, &id));
   return AnswerLayer(call, id);
 }
 
-HRESULT DescribeDynamicLayer(RestCall& call) {
+HRESULT DescribeDynamicLayer(MapCall& call) {
   if (AsksForUpdates(call.request.input)) return RunOperation(call);
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(RequireQuery(call));
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const auto id = Member<int32_t>(Member<ComPtr<IJSONObject>>(input, "layer").value_or(nullptr), "id");
   return id ? AnswerLayer(call, *id) : Refuse(E_PARAMETER_MISSING, "The parameter 'layer' needs the id of a layer.");
 }
 
-constexpr RestRoute kRoutes[] = {
-    {"", "", DescribeRoot},
-    {"layers", "", DescribeLayers},
-    {"layers/*", "", DescribeLayer},
-    {"layers/*", "query", RunOperation, "where,outStatistics,returnDistinctValues", "json", "query"},
-    {"layers/*", "queryAnalytic", RunOperation, "where,outAnalytics,analyticWhere", "json", "query"},
-    {"layers/*", "generateRenderer", RunOperation, "where,classificationDef", "json", "query"},
-    {"dynamicLayer", "", DescribeDynamicLayer, "layer", "json", "query"},
-    {"dynamicLayer", "query", RunOperation, "layer,where,outStatistics,returnDistinctValues", "json", "query"},
-    {"dynamicLayer", "generateRenderer", RunOperation, "layer,where,classificationDef", "json", "query"},
-    {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords},
+constexpr Route<IMapServer> kRoutes[] = {
+    {"", "", DescribeRoot, kEverybody},
+    {"layers", "", DescribeLayers, kEverybody},
+    {"layers/*", "", DescribeLayer, kEverybody},
+    {"layers/*", "query", RunOperation, Readers("Query"), "where,outStatistics,returnDistinctValues", "json"},
+    {"layers/*", "queryAnalytic", RunOperation, Readers("Query"), "where,outAnalytics,analyticWhere", "json"},
+    {"layers/*", "generateRenderer", RunOperation, Readers("Query"), "where,classificationDef", "json"},
+    {"dynamicLayer", "", DescribeDynamicLayer, Readers("Query"), "layer", "json"},
+    {"dynamicLayer", "query", RunOperation, Readers("Query"), "layer,where,outStatistics,returnDistinctValues", "json"},
+    {"dynamicLayer", "generateRenderer", RunOperation, Readers("Query"), "layer,where,classificationDef", "json"},
+    {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
-
-const RestDispatcher& Dispatcher() {
-  static const RestDispatcher dispatcher(kRoutes);
-  return dispatcher;
-}
 
 class HostedMapServer
     : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
@@ -162,14 +158,14 @@ class HostedMapServer
       // What has changed is asked of the layer, whichever operation carries the question.
       RestRequest routed = request;
       if (AsksForUpdates(request.input)) routed.operation = {};
-      return Dispatcher().Dispatch(static_cast<IMapServer*>(this), routed, response);
+      return m_dispatcher.Dispatch(routed, response);
     });
   }
 
   HRESULT GetSchema(String* schema) noexcept override {
     if (!schema) return E_POINTER;
     return Guarded([&] {
-      *schema = Dispatcher().Schema();
+      *schema = m_dispatcher.Schema();
       return S_OK;
     });
   }
@@ -185,6 +181,7 @@ class HostedMapServer
   HRESULT GetObjectStore(IStore** store) noexcept override { return m_objectStore.CopyTo(store); }
 
  private:
+  const RestDispatcher m_dispatcher{static_cast<IMapServer&>(*this), kRoutes, RequireQuery};
   ComPtr<IServerExtensionLookup> m_siblings;
   ComPtr<IStore> m_outputStore;
   ComPtr<IStore> m_objectStore;

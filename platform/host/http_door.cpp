@@ -11,7 +11,7 @@ constexpr char kMethods[] = "GET, HEAD, POST, OPTIONS";
 
 HttpAnswer ErrorAnswer(int32_t status, std::string_view message) {
   RestResponse response;
-  AnswerError(response, status, message);
+  Ignore(AnswerError(response, status, message));
   return ToHttp(response, {});
 }
 

@@ -21,7 +21,7 @@ namespace {
 HRESULT InputForLater(std::string_view given, String* input) {
   ComPtr<IJSONObject> json;
   RETURN_IF_FAILED(ParseJSON(given, json.Out()));
-  json->Remove(c_async);
+  ThrowIfFailed(json->Remove(c_async));
   String key;
   Variant value;
   for (int32_t i = 0; i < json->Count(); ++i) {
@@ -37,7 +37,7 @@ HRESULT ContextText(const HostConfiguration& host, String* context) {
   const auto json = MakeJSONObject();
   RETURN_IF_FAILED(ToJSON(RequestScope::Current()->Properties(), nullptr, json));
   // The token reaches the disk only where the job may have to show it to another server.
-  if (host.portalUrl.empty() && host.downloadHosts.empty()) json->Remove(c_requestContextToken);
+  if (host.portalUrl.empty() && host.downloadHosts.empty()) ThrowIfFailed(json->Remove(c_requestContextToken));
   return json->ToText(context);
 }
 

@@ -127,7 +127,7 @@ bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, 
   if (!tag.empty() || edited <= 0 || !strptime(String(since).c_str(), kHttpDate, &fields)) return false;
   const Moment known = Moment{timegm(&fields)} * 1000;
   if (known < SecondAfter(edited) || known > PresentMoment()) return false;
-  if (properties) properties->Add(kRestNotModified, true);
+  if (properties) properties->Put(kRestNotModified, true);
   AddLastModified(edited, properties);
   return true;
 }
@@ -138,9 +138,9 @@ void AddLastModified(Moment edited, IJSONObject* properties) {
   std::tm fields{};
   char text[40];
   std::strftime(text, sizeof text, kHttpDate, gmtime_r(&seconds, &fields));
-  properties->Add(kRestLastModified, std::string_view(text));
+  properties->Put(kRestLastModified, std::string_view(text));
   // Told only its age, a browser would go on using the answer for a tenth of that time without asking.
-  properties->Add(kRestCacheControl, "no-cache");
+  properties->Put(kRestCacheControl, "no-cache");
 }
 
 }  // namespace kelvo::ResponseCache

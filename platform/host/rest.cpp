@@ -83,9 +83,10 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
                    bool withSuccess) {
   const std::optional<ErrorInfo> info = TakeErrorInfo();
   if (HasError(response)) return E_ANSWERED;
-  int32_t status = Failed(code) ? StatusOfResult(code) : code;
-  if (Failed(code) && status == 500 && info && info->iid == kRequestErrorId) status = 400;
-  String document = ErrorDocument(status, Failed(code) ? code : more.code, message, more, info, withSuccess);
+  const HRESULT failure = code < 0 ? ResultOf(code) : S_OK;
+  int32_t status = Failed(failure) ? StatusOfResult(failure) : code;
+  if (Failed(failure) && status == 500 && info && info->iid == kRequestErrorId) status = 400;
+  String document = ErrorDocument(status, Failed(failure) ? failure : more.code, message, more, info, withSuccess);
   if (status < 400 || status > 599) status = 500;
   if (more.job && Succeeded(WriteWholeFile(more.job->path, document))) {
     document = CompletedDocument(more.job->url);
@@ -94,8 +95,8 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
   ClearErrorInfo();
   // Tags and file names of the answer that was under way must not stick to the error.
   response.properties.Reset();
-  response.Properties()->Add(kRestStatus, status);
-  AnswerBytes(response, std::move(document));
+  response.Properties()->Put(kRestStatus, status);
+  ThrowIfFailed(AnswerBytes(response, std::move(document)));
   return E_ANSWERED;
 }
 
@@ -193,7 +194,7 @@ HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, 
 
 HRESULT Finish(HRESULT hr, RestResponse& response) {
   if (Succeeded(hr) && !HasError(response)) hr = CompleteBody(response);
-  if (Failed(hr)) AnswerError(response, hr);
+  if (Failed(hr)) Ignore(AnswerError(response, hr));
   ClearErrorInfo();
   return S_OK;
 }

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <map>
-#include <span>
 #include <string_view>
 #include <vector>
 
 #include "com/variant.h"
 #include "json/document.h"
 
+// A REST request, its response, and the error document that all servers answer with.
 namespace kelvo {
 
 struct RestRequest {
@@ -46,48 +45,6 @@ struct IRESTRequestHandler : IUnknown {
   virtual HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept = 0;
   // The object's routes as JSON; the door splits addresses by them.
   virtual HRESULT GetSchema(String* schema) noexcept = 0;
-};
-
-struct RestCall;
-using RestHandler = HRESULT (*)(RestCall& call);
-
-// {"layers/*/features/*", "addAttachment", AddAttachment, "attachment,gdbVersion", "json", ""}: `*` is the id of an
-// item of the collection before it, operation "" the resource itself. The last three only describe: they refuse
-// nothing.
-struct RestRoute {
-  const char* path;
-  const char* operation;
-  RestHandler handler;
-  const char* parameters = "";
-  const char* formats = "";
-  const char* word = "";
-};
-
-struct RestCall {
-  void* service;
-  const RestRequest& request;
-  const RestRoute& route;
-  std::map<String, String> ids;  // ids["layers"] is "3" for layers/3; keys are spelled as in the table.
-  RestResponse& response;
-};
-
-// Names match without regard to case, and a name comes before an id. "jobs/" is an item with an empty id.
-class RestDispatcher {
- public:
-  // The routes must outlive the dispatcher.
-  explicit RestDispatcher(std::span<const RestRoute> routes);
-
-  // The handler's result; without a route E_ANSWERED with status 404.
-  HRESULT Dispatch(void* service, const RestRequest& request, RestResponse* response) const noexcept;
-  // {"routes": [{"path", "operation", "parameters", "formats", "word"}]}
-  String Schema() const;
-
- private:
-  struct Entry {
-    const RestRoute* route;
-    std::vector<std::string_view> elements;
-  };
-  std::vector<Entry> m_entries;
 };
 
 // Makes `bytes` the body without copying them. Gives S_OK.

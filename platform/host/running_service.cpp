@@ -90,10 +90,10 @@ void RunningService::Serve(std::string_view type, const RestRequest& request, IP
   const ServiceDefinition& service = *m_status.definition;
   RequestMeter meter;
   if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
-    AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type));
+    Ignore(AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type)));
   } else if (!m_routes.contains(type) ||
              !m_pool.Run(m_host.workerWaitMilliseconds, [&](ServiceInstance& instance) { work(instance, &meter); })) {
-    AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type));
+    Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type)));
   }
   if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
     const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;

@@ -6,13 +6,13 @@
 namespace kelvo {
 
 ServerObjectBase::ServerObjectBase(std::string_view className, std::string_view defaultCapabilities,
-                                   std::span<const RestRoute> routes)
-    : m_className(className), m_defaultCapabilities(defaultCapabilities), m_dispatcher(routes) {}
+                                   RestDispatcher dispatcher)
+    : m_className(className), m_defaultCapabilities(defaultCapabilities), m_dispatcher(std::move(dispatcher)) {}
 
 HRESULT ServerObjectBase::HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept {
   RestRequest completed = request;
   if (!completed.capabilities.data()) completed.capabilities = m_defaultCapabilities;
-  return m_dispatcher.Dispatch(this, completed, response);
+  return m_dispatcher.Dispatch(completed, response);
 }
 
 HRESULT ServerObjectBase::GetSchema(String* schema) noexcept {

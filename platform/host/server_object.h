@@ -1,12 +1,11 @@
 #pragma once
 
-#include <span>
 #include <string_view>
 
 #include "base/log.h"
 #include "base/process.h"
 #include "com/unknown.h"
-#include "host/rest.h"
+#include "host/routes.h"
 
 namespace kelvo {
 
@@ -109,11 +108,10 @@ struct IMetered : IUnknown {
 };
 
 // What every server object starts from: `class Mine : public Object<ServerObjectBase, IServerObjectExtension>`.
-// Handlers get the ServerObjectBase* as `service` and cast from that.
 class ServerObjectBase : public Object<IRESTRequestHandler, IRequestHandler, ILogSupport, IMetered> {
  public:
   // The default capabilities stand in for a request that brings no text at all; an empty text allows nothing.
-  ServerObjectBase(std::string_view className, std::string_view defaultCapabilities, std::span<const RestRoute> routes);
+  ServerObjectBase(std::string_view className, std::string_view defaultCapabilities, RestDispatcher dispatcher);
 
   HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override;
   HRESULT GetSchema(String* schema) noexcept override;

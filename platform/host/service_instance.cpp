@@ -50,7 +50,7 @@ HRESULT StartExtension(IUnknown* object, IServerObjectHelper* helper, const Sett
   if (Succeeded(result)) result = extension->Construct(MakePropertySet(properties));
   if (Failed(result)) {
     std::optional<ErrorInfo> reason = TakeErrorInfo();
-    extension->Shutdown();
+    Ignore(extension->Shutdown());
     if (reason) SetErrorInfo(std::move(*reason));
   }
   return result;
@@ -135,8 +135,9 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
   const auto attempt = [&](IUnknown* object) {
     const ExtensionDefinition* extension = m_definition.FindExtension(type);
     const ComPtr<IPropertySet> environment = MakeServiceEnvironment(m_host, m_definition, asked);
-    environment->SetProperty(c_capabilities, CapabilitiesOf(type));
-    environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType);
+    ThrowIfFailed(environment->SetProperty(c_capabilities, CapabilitiesOf(type)));
+    ThrowIfFailed(
+        environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType));
     const RequestScope scope(environment, &m_host, &m_definition);
     const auto metered = query<IMetered>(object);
     const auto activation = query<IObjectActivate>(object);
@@ -150,7 +151,7 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
     std::optional<ErrorInfo> reason = TakeErrorInfo();
     if (activation) WarnIfFailed(activation->Deactivate(), "A request did not end cleanly");
     if (reason) SetErrorInfo(std::move(*reason));
-    Finish(result, *response);
+    Ignore(Finish(result, *response));
     if (metered && meter) *meter = std::move(metered->Meter());
     return true;
   };
@@ -164,7 +165,7 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
     End();
   }
   if (IUnknown* object = Find(type); object && attempt(object)) return;
-  AnswerError(*response, 503, Format("The service %s/%s is not available.", m_definition.name, type));
+  Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", m_definition.name, type)));
 }
 
 void ServiceInstance::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,

@@ -169,7 +169,7 @@ void AMFWriter::WriteVariant(const Variant& value) {
   JSONNode node;
   Fail(JSONNode::From(value, &node));
   Variant plain;
-  node.Get(&plain);
+  Ignore(node.Get(&plain));
   WriteJSONValue(plain);
 }
 

@@ -50,7 +50,7 @@ HRESULT AddTyped(IJSONObject* object, std::string_view key, std::string_view tex
   JSONNode node;
   String problem;
   Variant value;
-  if (Succeeded(ParseNode(text, &node, &problem, lists))) node.Get(&value);
+  if (Succeeded(ParseNode(text, &node, &problem, lists))) Ignore(node.Get(&value));
   const bool isTyped = value.Object() || (!value.IsNothing() && !value.IsText() && IsOwnSpelling(node, text));
   return object->Add(key, isTyped ? value : Variant(String(text)));
 }

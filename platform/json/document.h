@@ -51,6 +51,8 @@ struct IJSONObject : IUnknown {
   // A date becomes milliseconds since 1970, bytes and memory streams Base64, NaN and infinity null, a timestamp with
   // offset its ISO text, a list an array, a property set an object. Other objects are E_INVALIDARG.
   virtual HRESULT Add(std::string_view key, const Variant& value) noexcept = 0;
+  // For code that builds a document: the same, but a failure is thrown.
+  void Put(std::string_view key, const Variant& value) { ThrowIfFailed(Add(key, value)); }
   virtual HRESULT AddObject(std::string_view key, IJSONObject** child = nullptr) noexcept = 0;
   virtual HRESULT AddArray(std::string_view key, IJSONArray** child = nullptr) noexcept = 0;
   // One ready value, written as it is and parsed only when somebody asks for it.
@@ -84,6 +86,7 @@ struct IJSONArray : IUnknown {
   virtual HRESULT GetVariant(int32_t index, Variant* value) noexcept = 0;
 
   virtual HRESULT Add(const Variant& value) noexcept = 0;
+  void Put(const Variant& value) { ThrowIfFailed(Add(value)); }
   virtual HRESULT AddObject(IJSONObject** child = nullptr) noexcept = 0;
   virtual HRESULT AddArray(IJSONArray** child = nullptr) noexcept = 0;
   virtual HRESULT AddRaw(std::string_view json) noexcept = 0;

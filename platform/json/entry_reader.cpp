@@ -14,7 +14,7 @@ bool EntryReader::Read(std::string_view key, std::vector<String>* texts) {
 
 Variant EntryReader::Value(std::string_view key) {
   Variant value;
-  if (Has(key)) m_entry->GetVariant(key, &value);
+  if (Has(key)) Ignore(m_entry->GetVariant(key, &value));
   return value;
 }
 
@@ -42,7 +42,7 @@ void EntryReader::ReadEach(std::string_view key, const std::function<void(EntryR
 
 std::vector<String> EntryReader::Keys() const {
   std::vector<String> keys(m_entry->Count());
-  for (int32_t i = 0; i < m_entry->Count(); ++i) m_entry->GetAt(i, &keys[i], nullptr);
+  for (int32_t i = 0; i < m_entry->Count(); ++i) ThrowIfFailed(m_entry->GetAt(i, &keys[i], nullptr));
   return keys;
 }
 

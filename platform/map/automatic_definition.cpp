@@ -56,10 +56,10 @@ ComPtr<IJSONObject> SubtypeRenderer(const TableInfo& info) {
 ComPtr<IJSONObject> EntryOf(ITable* table) {
   const TableInfoPtr info = table->Info();
   ComPtr<IJSONObject> entry = MakeJSONObject();
-  entry->Add("id", table->Id() - 1);
-  entry->Add("name", info->alias.empty() ? table->Name() : info->alias);
-  entry->Add("source", table->Name());
-  if (info->shape >= 0 && info->subtypeField >= 0) entry->Add("renderer", SubtypeRenderer(*info));
+  entry->Put("id", table->Id() - 1);
+  entry->Put("name", info->alias.empty() ? table->Name() : info->alias);
+  entry->Put("source", table->Name());
+  if (info->shape >= 0 && info->subtypeField >= 0) entry->Put("renderer", SubtypeRenderer(*info));
   return entry;
 }
 
@@ -76,11 +76,11 @@ HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* j
     RETURN_IF_FAILED((query<IFeatureClass>(table) ? layers : tables)->Add(EntryOf(table)));
   }
   const ComPtr<IJSONObject> document = MakeJSONObject();
-  document->Add("kelvoMap", 1);
-  document->Add("name", database.stem().native());
-  document->Add("database", database.native());
-  document->Add("layers", layers);
-  document->Add("tables", tables);
+  document->Put("kelvoMap", 1);
+  document->Put("name", database.stem().native());
+  document->Put("database", database.native());
+  document->Put("layers", layers);
+  document->Put("tables", tables);
   return document->ToText(json);
 }
 

@@ -26,7 +26,7 @@ void ReadTexts(EntryReader& document, MapInfo* info) {
     for (const char* name : kDocumentMembers) {
       String text;
       entry.Read(name, &text);
-      info->documentInfo->SetProperty(name, text);
+      ThrowIfFailed(info->documentInfo->SetProperty(name, text));
     }
   });
 }
@@ -46,7 +46,7 @@ void ReadPlace(EntryReader& document, MapDefinition* map) {
   if (!document.Read("extent", &corners)) return;
   Envelope& extent = map->initialExtent;
   int32_t i = 0;
-  for (double* ordinate : {&extent.xMin, &extent.yMin, &extent.xMax, &extent.yMax}) corners->Get(i++, ordinate);
+  for (double* ordinate : {&extent.xMin, &extent.yMin, &extent.xMax, &extent.yMax}) Ignore(corners->Get(i++, ordinate));
   if (corners->Count() != 4 || extent.IsEmpty()) document.Reject("extent", "must be [xMin, yMin, xMax, yMax]");
 }
 
@@ -111,7 +111,7 @@ HRESULT WithDatabases(const String& document, const std::function<String(const S
   ComPtr<IJSONObject> json;
   RETURN_IF_FAILED(ParseJSON(document, json.Out()));
   ForEachEntry(json, [&](IJSONObject* entry) {
-    if (const auto database = Member<String>(entry, "database")) entry->Add("database", change(*database));
+    if (const auto database = Member<String>(entry, "database")) entry->Put("database", change(*database));
   });
   return json->ToText(changed);
 }

@@ -38,7 +38,7 @@ constexpr double kMetresPerUnit[] = {0,
 }  // namespace
 
 void AddRESTCurrentVersion(IJSONObject* json, std::string_view key) {
-  if (json) json->Add(key, 3.7);
+  if (json) json->Put(key, 3.7);
 }
 
 int32_t LookupUnitCode(ISpatialReference* reference) {
@@ -73,7 +73,7 @@ HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
   RETURN_IF_FAILED(box.Project(degrees));
   const ComPtr<IJSONArray> corners = MakeJSONArray();
-  for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Add(ordinate);
+  for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Put(ordinate);
   return json->Add("bbox", corners);
 }
 
@@ -92,14 +92,14 @@ HRESULT AddJSONReference(ISpatialReference* reference, std::string_view key, IJS
 HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json) {
   IRelationshipClass* link = ends.relationship;
   if (!link || !json) return S_OK;
-  json->Add("id", id);
-  if (link->CatalogId() != kNullGuid) json->Add("catalogID", GuidText(link->CatalogId()));
-  json->Add("name", link->Name());
-  json->Add("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(link->Relationship().cardinality)));
-  json->Add("originLayerId", ends.originLayerId);
-  json->Add("destinationLayerId", ends.destinationLayerId);
-  if (ends.tableId >= 0) json->Add("relationshipTableId", ends.tableId);
-  json->Add("composite", link->Relationship().composite);
+  json->Put("id", id);
+  if (link->CatalogId() != kNullGuid) json->Put("catalogID", GuidText(link->CatalogId()));
+  json->Put("name", link->Name());
+  json->Put("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(link->Relationship().cardinality)));
+  json->Put("originLayerId", ends.originLayerId);
+  json->Put("destinationLayerId", ends.destinationLayerId);
+  if (ends.tableId >= 0) json->Put("relationshipTableId", ends.tableId);
+  json->Put("composite", link->Relationship().composite);
   return json->Add("attributed", query<ITable>(link) != nullptr);
 }
 

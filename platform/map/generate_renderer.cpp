@@ -34,12 +34,12 @@ HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Rendere
   ComPtr<IJSONArray> names;
   if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0) return RefuseParameter("fields");
   renderer->kind = Renderer::Kind::UniqueValues;
-  definition->Get("delimiter", &renderer->delimiter);
+  Ignore(definition->Get("delimiter", &renderer->delimiter));
   std::vector<Field> fields;
   Analysis analysis{.count = query.recordLimit + int64_t{1}};
   for (int32_t i = 0; i < names->Count(); ++i) {
     String name;
-    names->Get(i, &name);
+    Ignore(names->Get(i, &name));
     const Field* field = nullptr;
     RETURN_IF_FAILED(FindPublishedField(query.view, name, &field));
     fields.push_back(*field);
@@ -110,7 +110,7 @@ HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Render
 
 HRESULT GenerateRenderer(const ViewQuery& query, Renderer* renderer) {
   ComPtr<IJSONObject> definition;
-  query.input->Get("classificationDef", definition.Out());
+  Ignore(query.input->Get("classificationDef", definition.Out()));
   const String type = Member<String>(definition, "type").value_or("");
   if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(query, definition, renderer);
   if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(query, definition, renderer);

@@ -14,28 +14,28 @@ namespace {
 
 void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   const LayerInfo& info = layer->Info();
-  json->Add("id", info.id);
-  json->Add("name", info.name);
-  json->Add("type", info.type);
-  json->Add("cimVersion", VersionToJSON(kCurrentDocumentVersion));
+  json->Put("id", info.id);
+  json->Put("name", info.name);
+  json->Put("type", info.type);
+  json->Put("cimVersion", VersionToJSON(kCurrentDocumentVersion));
   if (ComPtr<IMapLayer> parent; map->GetParent(layer, parent.Out()) == S_OK) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Add("id", parent->Info().id);
-    entry->Add("name", parent->Info().name);
-    json->Add("parentLayer", entry);
+    entry->Put("id", parent->Info().id);
+    entry->Put("name", parent->Info().name);
+    json->Put("parentLayer", entry);
   }
   if (!info.subLayerIds.empty()) {
     const ComPtr<IJSONArray> ids = MakeJSONArray();
-    for (const int32_t id : info.subLayerIds) ids->Add(id);
-    json->Add("subLayerIds", ids);
+    for (const int32_t id : info.subLayerIds) ids->Put(id);
+    json->Put("subLayerIds", ids);
   }
-  json->Add("defaultVisibility", info.visible);
+  json->Put("defaultVisibility", info.visible);
   if (!info.isTable) {
-    json->Add("minScale", info.minScale);
-    json->Add("maxScale", info.maxScale);
+    json->Put("minScale", info.minScale);
+    json->Put("maxScale", info.maxScale);
   }
-  json->Add("description", info.description);
-  json->Add("copyrightText", info.copyright);
+  json->Put("description", info.description);
+  json->Put("copyrightText", info.copyright);
 }
 
 HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
@@ -44,11 +44,11 @@ HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
   RETURN_IF_FAILED(AddJSONExtent(extent, "extent", json));
   RETURN_IF_FAILED(AddJSONReference(extent.reference, "spatialReference", json));
   if (String model; extent.reference && HeightModel(extent.reference, &model) == S_OK)
-    json->AddRaw("heightModelInfo", model);
+    ThrowIfFailed(json->AddRaw("heightModelInfo", model));
 
   const ComPtr<IJSONObject> drawing = MakeJSONObject(), renderer = MakeJSONObject();
   layer->Definition().renderer.WriteJSON(renderer);
-  drawing->Add("renderer", renderer);
+  drawing->Put("renderer", renderer);
   return json->Add("drawingInfo", drawing);
 }
 
@@ -64,7 +64,7 @@ HRESULT AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
   const ComPtr<IJSONArray> extent = MakeJSONArray();
   for (Date date : ends) {
     if (zone) RETURN_IF_FAILED(zone->ToUtc(date, &date));
-    extent->Add(ToMoment(date));
+    extent->Put(ToMoment(date));
   }
   return json->Add("timeExtent", extent);
 }
@@ -73,12 +73,12 @@ HRESULT AddTimeInfo(IMapLayer* layer, IJSONObject* json) {
   const LayerTime& time = layer->Definition().time;
   if (time.start.empty()) return S_OK;
   const ComPtr<IJSONObject> info = MakeJSONObject();
-  info->Add("startTimeField", time.start);
-  if (!time.end.empty()) info->Add("endTimeField", time.end);
-  if (!time.track.empty()) info->Add("trackIdField", time.track);
+  info->Put("startTimeField", time.start);
+  if (!time.end.empty()) info->Put("endTimeField", time.end);
+  if (!time.track.empty()) info->Put("trackIdField", time.track);
   RETURN_IF_FAILED(AddTimeExtent(layer, info));
-  info->Add("timeInterval", time.interval);
-  info->Add("timeIntervalUnits", TextOf(timeUnits, time.units));
+  info->Put("timeInterval", time.interval);
+  info->Put("timeIntervalUnits", TextOf(timeUnits, time.units));
   return json->Add("timeInfo", info);
 }
 
@@ -90,11 +90,11 @@ ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
     for (const int field : index.fields) fields.push_back(table.fields[field].name);
     if (std::any_of(fields.begin(), fields.end(), [&](const String& name) { return shown.Find(name) < 0; })) continue;
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Add("name", index.name);
-    entry->Add("fields", Join(fields, ","));
-    entry->Add("isUnique", index.unique);
-    entry->Add("isAscending", index.ascending);
-    indexes->Add(entry);
+    entry->Put("name", index.name);
+    entry->Put("fields", Join(fields, ","));
+    entry->Put("isUnique", index.unique);
+    entry->Put("isAscending", index.ascending);
+    indexes->Put(entry);
   }
   return indexes;
 }
@@ -102,13 +102,13 @@ ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
 void AddQueryCapabilities(IJSONObject* json) {
   const ComPtr<IJSONObject> advanced = MakeJSONObject(), analytic = MakeJSONObject();
   const ComPtr<IJSONArray> types = MakeJSONArray();
-  advanced->Add("supportsSqlExpression", true);
-  advanced->Add("supportsQueryAnalytic", true);
-  for (const std::string_view type : kAnalyticTypes) types->Add(type);
-  analytic->Add("analyticTypes", types);
-  json->Add("useStandardizedQueries", true);
-  json->Add("advancedQueryCapabilities", advanced);
-  json->Add("advancedQueryAnalyticCapabilities", analytic);
+  advanced->Put("supportsSqlExpression", true);
+  advanced->Put("supportsQueryAnalytic", true);
+  for (const std::string_view type : kAnalyticTypes) types->Put(type);
+  analytic->Put("analyticTypes", types);
+  json->Put("useStandardizedQueries", true);
+  json->Put("advancedQueryCapabilities", advanced);
+  json->Put("advancedQueryAnalyticCapabilities", analytic);
 }
 
 }  // namespace
@@ -122,11 +122,11 @@ HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
   const TableInfoPtr info = table->Info();
   RETURN_IF_FAILED(AddPlaceAndDrawing(layer, json));
   RETURN_IF_FAILED(AddTimeInfo(layer, json));
-  json->Add("hasAttachments", info->attachments >= 0);
-  json->Add("htmlPopupType", TextOf(htmlPopupTypes, layer->Info().popupType));
+  json->Put("hasAttachments", info->attachments >= 0);
+  json->Put("htmlPopupType", TextOf(htmlPopupTypes, layer->Info().popupType));
   const MapFields* shown = nullptr;
   RETURN_IF_FAILED(layer->GetFields(&shown));
-  json->Add("indexes", Indexes(*info, *shown));
+  json->Put("indexes", Indexes(*info, *shown));
   AddQueryCapabilities(json);
   return S_OK;
 }

@@ -109,12 +109,12 @@ String EntryByItself(IJSONObject* entry, const String& database) {
   for (int32_t i = 0; i < entry->Count(); ++i) {
     String key;
     Variant value;
-    entry->GetAt(i, &key, &value);
-    if (key != "layers") copy->Add(key, value);
+    ThrowIfFailed(entry->GetAt(i, &key, &value));
+    if (key != "layers") copy->Put(key, value);
   }
-  copy->Add("database", database);
+  copy->Put("database", database);
   String text;
-  copy->ToText(&text);
+  ThrowIfFailed(copy->ToText(&text));
   return text;
 }
 
@@ -149,7 +149,7 @@ String ReadDatabase(EntryReader& entry, std::string_view folder, const String& o
   String named;
   if (!entry.Read("database", &named) || named.empty()) return otherwise;
   String absolute = std::filesystem::absolute(path(folder) / PathOf(named)).lexically_normal();
-  entry.Entry()->Add("database", absolute);
+  entry.Entry()->Put("database", absolute);
   return absolute;
 }
 
@@ -165,11 +165,11 @@ ComPtr<IJSONArray> FieldEntries(std::span<const MapField> fields) {
   ComPtr<IJSONArray> entries = MakeJSONArray();
   for (const MapField& field : fields) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Add("name", field.name);
-    entry->Add("alias", field.alias);
-    entry->Add("visible", field.visible);
-    entry->Add("editable", field.editable);
-    entries->Add(entry);
+    entry->Put("name", field.name);
+    entry->Put("alias", field.alias);
+    entry->Put("visible", field.visible);
+    entry->Put("editable", field.editable);
+    entries->Put(entry);
   }
   return entries;
 }
@@ -178,13 +178,13 @@ ComPtr<IJSONArray> TemplateEntries(std::span<const EditTemplate> templates) {
   ComPtr<IJSONArray> entries = MakeJSONArray();
   for (const EditTemplate& written : templates) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Add("name", written.name);
-    entry->Add("description", written.description);
-    entry->Add("tags", written.tags);
-    entry->Add("tool", written.tool);
-    if (written.values) entry->Add("values", written.values);
-    if (written.thumbnail) entry->Add("thumbnail", written.thumbnail);
-    entries->Add(entry);
+    entry->Put("name", written.name);
+    entry->Put("description", written.description);
+    entry->Put("tags", written.tags);
+    entry->Put("tool", written.tool);
+    if (written.values) entry->Put("values", written.values);
+    if (written.thumbnail) entry->Put("thumbnail", written.thumbnail);
+    entries->Put(entry);
   }
   return entries;
 }

@@ -17,13 +17,13 @@ MapServer::~MapServer() = default;
 
 Map* MapServer::OpenMap() const noexcept {
   if (m_map) return m_map;
-  Guarded([&] {
+  Ignore(Guarded([&] {
     if (m_path.empty()) return Refuse(E_FAIL, "No map is loaded.");
     MapDefinition definition;
     RETURN_IF_FAILED(MapDefinition::Load(m_path, &definition));
     m_map = Make<Map>(std::move(definition));
     return S_OK;
-  });
+  }));
   return m_map;
 }
 
@@ -105,7 +105,7 @@ HRESULT MapServer::DescribeLayers(IJSONArray** layers, IJSONArray** tables) noex
       RETURN_IF_FAILED((layer->Info().isTable ? ofTables : ofLayers)->AddObject(description.Out()));
       RETURN_IF_FAILED(DescribeMapLayer(&map, layer, description));
     }
-    ofLayers.CopyTo(layers);
+    Ignore(ofLayers.CopyTo(layers));
     return ofTables.CopyTo(tables);
   });
 }

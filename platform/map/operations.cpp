@@ -44,7 +44,7 @@ HRESULT OpenAskedView(IMapServer* server, int32_t layerId, IJSONObject* input, L
   if (layerId < 0) {
     if (input->Get("layer", dynamic.Out()) != S_OK || dynamic->Get("id", &layerId) != S_OK)
       return RefuseParameter("layer");
-    dynamic->Get("gdbVersion", &version);
+    Ignore(dynamic->Get("gdbVersion", &version));
   }
   const String momentText = Member<String>(input, "historicMoment").value_or("-1");
   const std::optional<double> moment = ParseNumber(momentText);

@@ -46,23 +46,23 @@ Symbol ReadSymbol(EntryReader& owner) {
 
 void WriteSymbol(const Symbol& symbol, IJSONObject* owner) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  if (!symbol.color.empty()) json->Add("color", symbol.color);
-  if (!symbol.outline.empty()) json->Add("outline", symbol.outline);
-  if (symbol.width != 0) json->Add("width", symbol.width);
-  if (symbol.size != 0) json->Add("size", symbol.size);
-  if (json->Count() > 0) owner->Add("symbol", json);
+  if (!symbol.color.empty()) json->Put("color", symbol.color);
+  if (!symbol.outline.empty()) json->Put("outline", symbol.outline);
+  if (symbol.width != 0) json->Put("width", symbol.width);
+  if (symbol.size != 0) json->Put("size", symbol.size);
+  if (json->Count() > 0) owner->Put("symbol", json);
 }
 
 ComPtr<IJSONObject> ClassJSON(const RendererClass& drawn, Renderer::Kind kind) {
   ComPtr<IJSONObject> json = MakeJSONObject();
   if (kind == Renderer::Kind::ClassBreaks) {
-    json->Add("from", drawn.from);
-    json->Add("to", drawn.to);
+    json->Put("from", drawn.from);
+    json->Put("to", drawn.to);
   } else {
-    json->Add("value", drawn.value);
+    json->Put("value", drawn.value);
   }
-  json->Add("label", drawn.label);
-  if (!drawn.heading.empty()) json->Add("heading", drawn.heading);
+  json->Put("label", drawn.label);
+  if (!drawn.heading.empty()) json->Put("heading", drawn.heading);
   WriteSymbol(drawn.symbol, json);
   return json;
 }
@@ -74,14 +74,14 @@ const ValueType ValueTraits<RendererClass>::kType = {kNullGuid, "RendererClass",
 const ValueType ValueTraits<Renderer>::kType = {kClass, "FeatureLayerDrawingDescription", kRendererMembers};
 
 void Renderer::WriteJSON(IJSONObject* json) const {
-  json->Add("type", TextOf(kKinds, static_cast<int32_t>(kind)));
+  json->Put("type", TextOf(kKinds, static_cast<int32_t>(kind)));
   if (kind != Kind::Single) {
     const ComPtr<IJSONArray> names = MakeJSONArray(), list = MakeJSONArray();
-    for (const String& field : fields) names->Add(field);
-    for (const RendererClass& drawn : classes) list->Add(ClassJSON(drawn, kind));
-    json->Add("fields", names);
-    if (kind == Kind::UniqueValues) json->Add("delimiter", delimiter);
-    json->Add("classes", list);
+    for (const String& field : fields) names->Put(field);
+    for (const RendererClass& drawn : classes) list->Put(ClassJSON(drawn, kind));
+    json->Put("fields", names);
+    if (kind == Kind::UniqueValues) json->Put("delimiter", delimiter);
+    json->Put("classes", list);
   }
   WriteSymbol(symbol, json);
 }

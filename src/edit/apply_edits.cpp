@@ -4,12 +4,12 @@
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
 #include "json/writer.h"
-#include "rest/async_operation.h"
 #include "rest/errors.h"
+#include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -17,8 +17,8 @@ namespace {
 // Gathers, runs and answers one request, of a layer or of the service.
 class ApplyEditsOperation {
  public:
-  ApplyEditsOperation(RestCall& call, const char* method)
-      : m_call(call), m_service(ServiceOf(call)), m_trace(call, method), m_answers(call, method) {}
+  ApplyEditsOperation(ServiceCall& call, const char* method)
+      : m_call(call), m_service(call.server), m_trace(call, method), m_answers(call, method) {}
 
   HRESULT ForLayer() { return Answered(CheckAndApplyToLayer()); }
   HRESULT ForService() { return Answered(CheckAndApplyToService()); }
@@ -28,7 +28,6 @@ class ApplyEditsOperation {
 
   HRESULT CheckAndApplyToLayer();
   HRESULT CheckAndApplyToService();
-  HRESULT ReadAndAuthorize();
   HRESULT CheckUploadFormat() const;
   HRESULT CheckLayerAbilities() const;
   HRESULT Submit();
@@ -39,7 +38,7 @@ class ApplyEditsOperation {
   void WriteLayerAnswer(JSONWriter& writer) const;
   void WriteServiceAnswer(JSONWriter& writer) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter m_trace;
   EditAnswers m_answers;
@@ -53,7 +52,7 @@ class ApplyEditsOperation {
 };
 
 HRESULT ApplyEditsOperation::CheckAndApplyToLayer() {
-  RETURN_IF_FAILED(ReadAndAuthorize());
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   RETURN_IF_FAILED(CheckTimeReference(*m_layer, m_parameters, m_answers));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
@@ -65,36 +64,31 @@ HRESULT ApplyEditsOperation::CheckAndApplyToLayer() {
 }
 
 HRESULT ApplyEditsOperation::CheckAndApplyToService() {
-  RETURN_IF_FAILED(ReadAndAuthorize());
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   if (m_parameters.async) return Submit();
   m_answers.UseResultFileInJob();
   RETURN_IF_FAILED(CheckUploadFormat());
   return Apply();
 }
 
-HRESULT ApplyEditsOperation::ReadAndAuthorize() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
-  return Authorize(m_call, "applyEdits");
-}
-
 HRESULT ApplyEditsOperation::CheckUploadFormat() const {
   if (m_parameters.editsUploadId.empty() || m_parameters.editsUploadFormat != EditsUploadFormat::None) return S_OK;
-  return m_answers.ReportErrorText(400, "Invalid 'editsUploadFormat' parameter.");
+  return m_answers.RefuseWithText(400, "Invalid 'editsUploadFormat' parameter.");
 }
 
 HRESULT ApplyEditsOperation::CheckLayerAbilities() const {
   if (m_parameters.useGlobalIds && !m_layer->versioning.supportsApplyEditsWithGlobalIds) {
-    return m_answers.ReportErrorText(400, "Invalid request: the layer does not support applyEdits with globalId.");
+    return m_answers.RefuseWithText(400, "Invalid request: the layer does not support applyEdits with globalId.");
   }
   if (m_parameters.useObjectIdsForAdds && !m_layer->versioning.supportsOidReservation) {
-    return m_answers.ReportErrorText(400, "Invalid request: the layer does not support object id reservation.");
+    return m_answers.RefuseWithText(400, "Invalid request: the layer does not support object id reservation.");
   }
   return S_OK;
 }
 
 HRESULT ApplyEditsOperation::Submit() {
   LogTrace(m_answers.Method(), "Running applyEdits asynchronously.");
-  return ProcessAsyncOperation(m_call, AsyncOperationType::ApplyEdits, m_layer ? m_layer->id : -1);
+  return ProcessAsyncOperation(m_call);
 }
 
 HRESULT ApplyEditsOperation::Apply() {
@@ -133,9 +127,9 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
 
 HRESULT ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, PerformEditRequest* request) {
   if (HasLayersSharingDataset(m_service, edits.layerIds)) {
-    return m_answers.ReportErrorText(400,
-                                     "The edits parameter contains multiple layers that expose a dataset, therefore, "
-                                     "returnServiceEditsOption = originalAndCurrentFeatures is not supported.");
+    return m_answers.RefuseWithText(400,
+                                    "The edits parameter contains multiple layers that expose a dataset, therefore, "
+                                    "returnServiceEditsOption = originalAndCurrentFeatures is not supported.");
   }
   const EditedFeaturesOptions options{edits.inputReference, m_parameters.returnServiceEditsInSourceSR,
                                       m_parameters.multipatchOption};
@@ -171,11 +165,11 @@ void ApplyEditsOperation::WriteServiceAnswer(JSONWriter& writer) const {
 
 }  // namespace
 
-HRESULT HandleREST_ApplyEditsOperation(RestCall& call) {
+HRESULT HandleREST_ApplyEditsOperation(ServiceCall& call) {
   return ApplyEditsOperation(call, "GraphicOrvane::HandleREST_ApplyEditsOperation").ForLayer();
 }
 
-HRESULT HandleREST_ApplyEditsRootLevelOperation(RestCall& call) {
+HRESULT HandleREST_ApplyEditsRootLevelOperation(ServiceCall& call) {
   return ApplyEditsOperation(call, "GraphicOrvane::HandleREST_ApplyEditsRootLevelOperation").ForService();
 }
 

@@ -5,31 +5,30 @@
 #include "host/environment.h"
 #include "json/writer.h"
 #include "layer/edits/attachment_edits.h"
+#include "request/request_values.h"
+#include "request/uploads.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/request_values.h"
-#include "util/rest_parameters.h"
-#include "util/uploads.h"
 
 namespace orvane {
 namespace {
 
 struct OperationFacts {
   EditOperationKind kind;
-  const char* name;
   const char* method;
   const char* resultKey;
   const char* failureText;
 };
 
-constexpr OperationFacts kAddAttachment = {EditOperationKind::AddAttachments, "addAttachment",
+constexpr OperationFacts kAddAttachment = {EditOperationKind::AddAttachments,
                                            "GraphicOrvane::HandleREST_AddAttachmentOperation", "addAttachmentResult",
                                            "Unable to add feature attachment."};
-constexpr OperationFacts kUpdateAttachment = {EditOperationKind::UpdateAttachments, "updateAttachment",
+constexpr OperationFacts kUpdateAttachment = {EditOperationKind::UpdateAttachments,
                                               "GraphicOrvane::HandleREST_UpdateAttachmentOperation",
                                               "updateAttachmentResult", "Unable to update feature attachment."};
-constexpr OperationFacts kDeleteAttachments = {EditOperationKind::DeleteAttachments, "deleteAttachments",
+constexpr OperationFacts kDeleteAttachments = {EditOperationKind::DeleteAttachments,
                                                "GraphicOrvane::HandleREST_DeleteAttachmentsOperation",
                                                "deleteAttachmentResults", "Unable to delete feature attachments."};
 
@@ -48,7 +47,7 @@ path FileOfRequest(IJSONObject* attachment) {
 // One change to the attachments of the feature of the address.
 class AttachmentOperation {
  public:
-  AttachmentOperation(RestCall& call, const OperationFacts& facts)
+  AttachmentOperation(ServiceCall& call, const OperationFacts& facts)
       : m_call(call), m_facts(facts), m_trace(call, facts.method), m_answers(call, facts.method) {}
 
   HRESULT Add();
@@ -63,7 +62,7 @@ class AttachmentOperation {
   HRESULT Run(const LayerOperation& operation) const;
   void WriteResults(JSONWriter& writer, const EditResults& results) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   const OperationFacts& m_facts;
   const ServerAndRestLogReporter m_trace;
   const EditAnswers m_answers;
@@ -87,7 +86,7 @@ HRESULT AttachmentOperation::Update() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
   const std::optional<int64_t> id = StringToInt64(m_parameters.attachmentId);
-  if (!id) return m_answers.ReportErrorText(404, "attachment id missing.");
+  if (!id) return m_answers.RefuseWithText(404, "attachment id missing.");
   attachment.id = *id;
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadAttachment(404, &attachment));
@@ -109,7 +108,6 @@ HRESULT AttachmentOperation::Delete() {
 }
 
 HRESULT AttachmentOperation::Begin() {
-  RETURN_IF_FAILED(Authorize(m_call, m_facts.name));
   RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return GetDataTable(m_call, &m_layer);
 }
@@ -117,12 +115,12 @@ HRESULT AttachmentOperation::Begin() {
 HRESULT AttachmentOperation::CheckLayer() const {
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
   if (m_layer->attachments.hasAttachments) return S_OK;
-  return m_answers.ReportErrorText(500, "Layer or table does not support attachments.");
+  return m_answers.RefuseWithText(500, "Layer or table does not support attachments.");
 }
 
 HRESULT AttachmentOperation::ReadFeatureId(int64_t* id) const {
   const std::optional<int64_t> read = StringToInt64(ResourceId(m_call, "features"));
-  if (!read) return m_answers.ReportErrorText(404, "Wrong feature id.");
+  if (!read) return m_answers.RefuseWithText(404, "Wrong feature id.");
   *id = *read;
   return S_OK;
 }
@@ -142,7 +140,7 @@ HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachmen
     attachment->contentType = Member<String>(m_parameters.attachment, "contentType").value_or("");
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
-    return m_answers.ReportErrorText(statusWithoutFile, "Attachment file not found.");
+    return m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
   }
   if (const HRESULT read = ReadWholeFile(file, &attachment->data); Failed(read)) {
     return m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
@@ -156,8 +154,7 @@ HRESULT AttachmentOperation::Run(const LayerOperation& operation) const {
   const PerformEditRequest request = RequestFrom(m_parameters, m_facts.kind, {m_layer->id});
   EditOutcome outcome;
   PerformEditResults results;
-  if (const HRESULT result = PerformLayerEdit(ServiceOf(m_call), request, operation, &outcome, &results);
-      Failed(result)) {
+  if (const HRESULT result = PerformLayerEdit(m_call.server, request, operation, &outcome, &results); Failed(result)) {
     EditErrors errors;
     CollectEditErrors(outcome.results, m_facts.failureText, &errors);
     return m_answers.ReportEditFailure(result, std::move(errors));
@@ -184,13 +181,13 @@ void AttachmentOperation::WriteResults(JSONWriter& writer, const EditResults& re
 
 }  // namespace
 
-HRESULT HandleREST_AddAttachmentOperation(RestCall& call) { return AttachmentOperation(call, kAddAttachment).Add(); }
+HRESULT HandleREST_AddAttachmentOperation(ServiceCall& call) { return AttachmentOperation(call, kAddAttachment).Add(); }
 
-HRESULT HandleREST_UpdateAttachmentOperation(RestCall& call) {
+HRESULT HandleREST_UpdateAttachmentOperation(ServiceCall& call) {
   return AttachmentOperation(call, kUpdateAttachment).Update();
 }
 
-HRESULT HandleREST_DeleteAttachmentsOperation(RestCall& call) {
+HRESULT HandleREST_DeleteAttachmentsOperation(ServiceCall& call) {
   return AttachmentOperation(call, kDeleteAttachments).Delete();
 }
 

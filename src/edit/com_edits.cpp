@@ -52,9 +52,9 @@ HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOpt
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(service, layerId, name, &layer));
   if (method.needsAttachments && !layer->attachments.hasAttachments) {
-    return ErrorAttachmentNotSupported(service, layerId);
+    return RefuseLayerWithoutAttachments(service, layerId);
   }
-  if (!layer->source.isEditable) return ReportLayerNotEditable(service, {}, name);
+  if (!layer->source.isEditable) return RefuseLayerNotEditable(service, {}, name);
 
   EditOutcome outcome;
   const HRESULT result = PerformLayerEdit(service, RequestOf(method, options, {layerId}),

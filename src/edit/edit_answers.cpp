@@ -1,17 +1,17 @@
 #include "edit/edit_answers.h"
 
 #include "json/writer.h"
-#include "rest/answers.h"
+#include "request/answers.h"
+#include "request/output_files.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/output_files.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 
-void EditAnswers::UseResultFileInJob() { m_toResultFile = ServiceOf(m_call).inProcess; }
+void EditAnswers::UseResultFileInJob() { m_toResultFile = m_call.server.inProcess; }
 
 HRESULT EditAnswers::NameResultFile(ResultFile* file) const {
-  const ServiceMap& map = ServiceOf(m_call).map;
+  const ServiceMap& map = m_call.server.map;
   OutputFile named;
   RETURN_IF_FAILED(NameOutputFile(map.outputDirectory, map.virtualOutputDirectory, "_opx_applyEdits_", "json", &named));
   *file = {std::move(named.path), std::move(named.url)};
@@ -56,7 +56,7 @@ HRESULT EditAnswers::ReportErrorList(int32_t status, HRESULT failure, std::vecto
 HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
   if (HasReported()) return E_ANSWERED;
   String words;
-  LogFailure(failure, m_method, &words);
+  Ignore(LogFailure(failure, m_method, &words));
   if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
   return ReportErrorList(errors.failedCount > 0 ? 400 : 500, failure, std::move(errors.descriptions));
 }
@@ -66,11 +66,11 @@ HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParame
   if (parameters.timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
   const String text = Message(Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
   LogError(answers.Method(), text);
-  return answers.ReportErrorText(400, text);
+  return answers.RefuseWithText(400, text);
 }
 
 HRESULT CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers) {
-  return layer.source.isEditable ? S_OK : answers.ReportErrorText(500, "Layer or table not editable.");
+  return layer.source.isEditable ? S_OK : answers.RefuseWithText(500, "Layer or table not editable.");
 }
 
 }  // namespace orvane

@@ -3,9 +3,9 @@
 #include <functional>
 #include <string_view>
 
-#include "host/rest.h"
+#include "edit/edit_errors.h"
 #include "module/log.h"
-#include "util/edit_errors.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
@@ -17,7 +17,7 @@ struct ZRNRestParameters;
 class EditAnswers {
  public:
   // Answers directly. `method` is for the log and must outlive it.
-  EditAnswers(RestCall& call, std::string_view method) : m_call(call), m_method(method) {}
+  EditAnswers(ServiceCall& call, std::string_view method) : m_call(call), m_method(method) {}
 
   // For operations that run as jobs, once the checks are passed that their submission has made too.
   void UseResultFileInJob();
@@ -28,7 +28,7 @@ class EditAnswers {
   // With the thread's error information. A failure that is answered already stays as it is.
   HRESULT ReportErrorCode(HRESULT failure) const;
   // A client's text is an argument, never the format.
-  HRESULT ReportErrorText(int32_t status, LogText text, const auto&... arguments) const {
+  HRESULT RefuseWithText(int32_t status, LogText text, const auto&... arguments) const {
     return Report(status, text.With(arguments...), {});
   }
   HRESULT ReportErrorList(int32_t status, HRESULT failure, std::vector<String> details) const;
@@ -42,7 +42,7 @@ class EditAnswers {
   HRESULT Report(int32_t code, std::string_view message, ErrorDetails more) const;
   HRESULT NameResultFile(ResultFile* file) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   std::string_view m_method;
   bool m_toResultFile = false;
 };

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "module/table_edit.h"
-#include "util/request_codes.h"
+#include "request/request_codes.h"
 
 namespace kelvo {
 struct IWorkspace;

@@ -10,13 +10,13 @@
 #include "geodatabase/table.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
+#include "module/diagnostic_texts.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/diagnostic_texts.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -161,7 +161,7 @@ void Edit::UndoLeftover() {
   const auto unit = query<IUnitOfWork>(m_version);
   if (!unit || !unit->IsOpen()) return;
   LogError(kMethod, "%s. Found an open transaction, which is rolled back.", m_tag);
-  unit->Stop(false);
+  Ignore(unit->Stop(false));
 }
 
 // A save that fails has undone the edit, so there is nothing to reconcile: it is made anew on the newer version.
@@ -230,8 +230,8 @@ HRESULT Edit::TakePreviousMoment() {
 void Edit::Announce(const EditSession& session, Moment moment) {
   if (!session.editedGenerations.empty()) {
     const bool keepsMoments = m_service.data.hasBranchVersionedData || m_service.data.hasNonVersionedArchivedData;
-    m_service.webhooks.SetEditEvents(session.webhookEvents);
-    m_service.webhooks.SendEventMessageToServerQueue(session.editedGenerations, keepsMoments ? moment : -1);
+    Ignore(m_service.webhooks.SetEditEvents(session.webhookEvents));
+    Ignore(m_service.webhooks.SendEventMessageToServerQueue(session.editedGenerations, keepsMoments ? moment : -1));
   }
   AddEditedObjectCount(m_service, session.attachmentBytes);
 }

@@ -5,12 +5,13 @@
 #include "edit/result_writers.h"
 #include "json/writer.h"
 #include "layer/edits/row_edits.h"
+#include "layer/query_filter.h"
+#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
+#include "rest/request_filter.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/query_filter.h"
-#include "util/request_values.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -30,9 +31,9 @@ constexpr OperationTexts kDeleteFeatures = {"deleteFeatures", "GraphicOrvane::Ha
 // One kind of edit on the layer of the address.
 class FeatureOperation {
  public:
-  FeatureOperation(RestCall& call, const OperationTexts& texts)
+  FeatureOperation(ServiceCall& call, const OperationTexts& texts)
       : m_call(call),
-        m_service(ServiceOf(call)),
+        m_service(call.server),
         m_texts(texts),
         m_trace(call, texts.method),
         m_answers(call, texts.method) {}
@@ -45,7 +46,7 @@ class FeatureOperation {
   HRESULT Run(EditOperationKind kind, const LayerOperation& operation);
   HRESULT ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   GraphicOrvane& m_service;
   const OperationTexts& m_texts;
   const ServerAndRestLogReporter m_trace;
@@ -55,7 +56,6 @@ class FeatureOperation {
 };
 
 HRESULT FeatureOperation::Begin() {
-  RETURN_IF_FAILED(Authorize(m_call, m_texts.name));
   RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   return GetDataTable(m_call, &m_layer);
 }
@@ -66,7 +66,7 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   RETURN_IF_FAILED(CheckTimeReference(*m_layer, m_parameters, m_answers));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
   if (!m_parameters.features) {
-    return m_answers.ReportErrorText(isAdd ? 500 : 400, "Parser error: Some parameters could not be recognized.");
+    return m_answers.RefuseWithText(isAdd ? 500 : 400, "Parser error: Some parameters could not be recognized.");
   }
   std::unique_ptr<EditSource> rows;
   RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(m_parameters.features), m_answers, &rows));
@@ -126,7 +126,7 @@ HRESULT FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind,
   const String text = Format("Unable to perform %s operation.", m_texts.name);
   if (kind == EditOperationKind::Delete) {
     String words;
-    LogFailure(failure, m_texts.method, &words);
+    Ignore(LogFailure(failure, m_texts.method, &words));
     return m_answers.ReportErrorList(500, failure, {words, text});
   }
   EditErrors errors;
@@ -136,15 +136,15 @@ HRESULT FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind,
 
 }  // namespace
 
-HRESULT HandleREST_AddFeaturesOperation(RestCall& call) {
+HRESULT HandleREST_AddFeaturesOperation(ServiceCall& call) {
   return FeatureOperation(call, kAddFeatures).AddOrUpdateFeatures(EditOperationKind::Add);
 }
 
-HRESULT HandleREST_UpdateFeaturesOperation(RestCall& call) {
+HRESULT HandleREST_UpdateFeaturesOperation(ServiceCall& call) {
   return FeatureOperation(call, kUpdateFeatures).AddOrUpdateFeatures(EditOperationKind::Update);
 }
 
-HRESULT HandleREST_DeleteFeaturesOperation(RestCall& call) {
+HRESULT HandleREST_DeleteFeaturesOperation(ServiceCall& call) {
   return FeatureOperation(call, kDeleteFeatures).DeleteFeatures();
 }
 

@@ -3,8 +3,8 @@
 #include "edit/json_features.h"
 #include "geometry/encoding.h"
 #include "layer/graphic_feature_layer.h"
-#include "util/request_values.h"
-#include "util/rest_parameters.h"
+#include "request/request_values.h"
+#include "rest/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -24,7 +24,7 @@ ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
 HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     ComPtr<IJSONObject> split;
-    array->Get(i, split.Out());
+    Ignore(array->Get(i, split.Out()));
     const auto id = Member<int64_t>(split, c_objectId);
     const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
     if (!id || !geometry) return Refuse(E_FAIL, "A split needs an objectId and a geometry.");
@@ -91,7 +91,7 @@ HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* table
     return S_OK;
   }
   if (!HasLayerEdits(parameters)) {
-    return call.answers.ReportErrorText(
+    return call.answers.RefuseWithText(
         500, "No edits ('adds', 'updates', 'deletes', 'attachment edits', or 'asset maps edits') were specified.");
   }
   tables->push_back(TableEditsIn(parameters.input));

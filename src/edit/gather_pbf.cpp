@@ -2,9 +2,9 @@
 #include "edit/gathering.h"
 #include "edit/pbf_features.h"
 #include "geodatabase/features.pb.h"
+#include "request/uploads.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
-#include "util/uploads.h"
 
 namespace orvane {
 namespace {
@@ -44,7 +44,7 @@ class PbfSource final : public EditSource {
 HRESULT ReadSplits(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
                    std::vector<SplitEdit>* splits) {
   if (edit.splits_size() > 0 && !header) {
-    return call.answers.ReportErrorText(
+    return call.answers.RefuseWithText(
         400, "Missing layer header information for parsing splits geometry in PBF applyEdits request.");
   }
   for (const kelvoPBuffer::Split& sent : edit.splits()) {
@@ -118,7 +118,7 @@ HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisi
   const String text =
       Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
   LogError(call.answers.Method(), text);
-  return call.answers.ReportErrorText(500, text);
+  return call.answers.RefuseWithText(500, text);
 }
 
 }  // namespace
@@ -128,7 +128,7 @@ HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
   const String& id = call.parameters.editsUploadId;
   ComPtr<IStream> stream;
   if (Failed(OpenUploadedPbf(id, stream.Out(), &edits->uploadSize))) {
-    return call.answers.ReportErrorText(400, "Failed to load PBF uploadID: %s", id);
+    return call.answers.RefuseWithText(400, "Failed to load PBF uploadID: %s", id);
   }
   const auto noteLayer = [&](const TableChanges& changes) {
     edits->layerIds.push_back(changes.layer->id);

@@ -1,18 +1,18 @@
 #include "edit/gathering.h"
 
 #include "edit/edit_answers.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 
 HRESULT FindEditedLayer(const ApplyEditsCall& call, int32_t id, const GraphicFeatureLayer** layer) {
   const GraphicFeatureLayer* found = call.service.layers.GetLayer(id);
-  if (!found) return call.answers.ReportErrorText(400, "Parser error: The layer doesn't exist.");
+  if (!found) return call.answers.RefuseWithText(400, "Parser error: The layer doesn't exist.");
   RETURN_IF_FAILED(CheckTimeReference(*found, call.parameters, call.answers));
 
   const auto refuse = [&](const char* property) {
-    return call.answers.ReportErrorText(400, "%s is false for layer %s (with id: %ld).", property, found->name, id);
+    return call.answers.RefuseWithText(400, "%s is false for layer %s (with id: %ld).", property, found->name, id);
   };
   if (call.parameters.useGlobalIds && !found->versioning.supportsApplyEditsWithGlobalIds) {
     return refuse("supportsApplyEditsWithGlobalIds");
@@ -25,7 +25,7 @@ HRESULT FindEditedLayer(const ApplyEditsCall& call, int32_t id, const GraphicFea
 }
 
 HRESULT CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes) {
-  const auto refuse = [&](const char* why) { return call.answers.ReportErrorText(400, "Invalid request: %s", why); };
+  const auto refuse = [&](const char* why) { return call.answers.RefuseWithText(400, "Invalid request: %s", why); };
   const bool byObjectId = !changes.deletes.empty(), byGlobalId = !changes.deletesGlobalIds.empty();
   if (byObjectId && byGlobalId) return refuse("the deletes parameter cannot have objectIds and globalIds.");
   if (byObjectId && call.parameters.useGlobalIds) return refuse("deletes with OIDS is not supported with useGlobalId.");

@@ -1,11 +1,11 @@
 #include "edit/handlers.h"
 #include "geodatabase/table.h"
-#include "rest/answers.h"
+#include "layer/versioned_table.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
-#include "util/versioned_table.h"
 
 namespace orvane {
 namespace {
@@ -13,17 +13,17 @@ namespace {
 // A block of object ids that a session takes from the layer of the address, or hands back.
 class IdReservation {
  public:
-  IdReservation(RestCall& call, const char* method) : m_call(call), m_method(method), m_reporter(call, method) {}
+  IdReservation(ServiceCall& call, const char* method) : m_call(call), m_method(method), m_reporter(call, method) {}
 
   HRESULT Reserve();
   HRESULT Return();
 
  private:
-  HRESULT Begin(std::string_view operation);
+  HRESULT Begin();
   HRESULT OpenTable(ITable** table) const;
   HRESULT ReportRefusal(HRESULT failure) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   const char* m_method;
   const ServerAndRestLogReporter m_reporter;
   ZRNRestParameters m_parameters;
@@ -31,21 +31,21 @@ class IdReservation {
 };
 
 HRESULT IdReservation::Reserve() {
-  RETURN_IF_FAILED(Begin("reserveObjectIds"));
-  if (m_parameters.sessionId.empty()) return m_reporter.ReportError(400, "Invalid request: sessionId is missing.");
+  RETURN_IF_FAILED(Begin());
+  if (m_parameters.sessionId.empty()) return m_reporter.RefuseWithStatus(400, "Invalid request: sessionId is missing.");
   ComPtr<ITable> table;
   RETURN_IF_FAILED(OpenTable(table.Out()));
   int64_t first = 0, count = 0;
   const HRESULT reserved = table->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount, &first, &count);
   if (Failed(reserved)) return ReportRefusal(reserved);
   const auto answer = MakeJSONObject();
-  answer->Add("firstObjectId", first);
-  answer->Add("allocatedCount", count);
+  answer->Put("firstObjectId", first);
+  answer->Put("allocatedCount", count);
   return AnswerDocument(m_call.response, answer);
 }
 
 HRESULT IdReservation::Return() {
-  RETURN_IF_FAILED(Begin("returnObjectIds"));
+  RETURN_IF_FAILED(Begin());
   ComPtr<ITable> table;
   RETURN_IF_FAILED(OpenTable(table.Out()));
   const HRESULT returned = table->ReturnIds(m_parameters.sessionId, m_parameters.startingId);
@@ -53,18 +53,14 @@ HRESULT IdReservation::Return() {
   return AnswerDocument(m_call.response, R"({"success":true})");
 }
 
-HRESULT IdReservation::Begin(std::string_view operation) {
-  // Unlike Authorize: here a missing privilege reads as a missing capability too.
-  const HRESULT allowed =
-      CheckOperationCapability(ServiceOf(m_call), m_call.request.capabilities, operation, RequestOrigin::Rest);
-  if (Failed(allowed)) return AnswerError(m_call.response, RestErrorKind::CapabilityError, {}, {.code = allowed});
+HRESULT IdReservation::Begin() {
   RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   if (!m_layer->versioning.supportsOidReservation) {
-    return m_reporter.ReportError(400, "Invalid request: the layer does not support object id reservation.");
+    return m_reporter.RefuseWithStatus(400, "Invalid request: the layer does not support object id reservation.");
   }
   if (!m_layer->versioning.supportsApplyEditsWithGlobalIds) {
-    return m_reporter.ReportError(400, "Invalid request: the layer does not support applyEdits with globalId.");
+    return m_reporter.RefuseWithStatus(400, "Invalid request: the layer does not support applyEdits with globalId.");
   }
   return S_OK;
 }
@@ -75,17 +71,17 @@ HRESULT IdReservation::OpenTable(ITable** table) const {
 
 HRESULT IdReservation::ReportRefusal(HRESULT failure) const {
   String words;
-  LogFailure(failure, m_method, &words);
+  Ignore(LogFailure(failure, m_method, &words));
   return AnswerError(m_call.response, 400, words, {.code = failure});
 }
 
 }  // namespace
 
-HRESULT HandleREST_ReserveObjectIds(RestCall& call) {
+HRESULT HandleREST_ReserveObjectIds(ServiceCall& call) {
   return IdReservation(call, "GraphicOrvane::HandleREST_ReserveObjectIds").Reserve();
 }
 
-HRESULT HandleREST_ReturnObjectIds(RestCall& call) {
+HRESULT HandleREST_ReturnObjectIds(ServiceCall& call) {
   return IdReservation(call, "GraphicOrvane::HandleREST_ReturnObjectIds").Return();
 }
 

@@ -7,7 +7,7 @@
 #include "edit/json_scanner.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"
-#include "util/uploads.h"
+#include "request/uploads.h"
 
 namespace orvane {
 namespace {

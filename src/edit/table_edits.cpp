@@ -97,7 +97,7 @@ HRESULT TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResult
     *results = std::move(outcome.results);
     return result;
   }
-  LogFailure(result, kMethod);
+  Ignore(LogFailure(result, kMethod));
   return S_OK;
 }
 

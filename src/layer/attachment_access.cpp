@@ -1,6 +1,6 @@
 #include "layer/attachment_access.h"
 
-#include "util/versioned_table.h"
+#include "layer/versioned_table.h"
 
 namespace orvane {
 namespace {

@@ -3,7 +3,7 @@
 #include "base/files.h"
 #include "layer/attachment_access.h"
 #include "module/log.h"
-#include "util/output_files.h"
+#include "request/output_files.h"
 
 namespace orvane {
 namespace {

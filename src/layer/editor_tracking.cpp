@@ -5,8 +5,8 @@
 #include "layer/fields.h"
 #include "layer/initialization.h"
 #include "layer/time_fields.h"
+#include "module/diagnostic_texts.h"
 #include "module/log.h"
-#include "util/diagnostic_texts.h"
 
 namespace orvane {
 namespace {

@@ -111,7 +111,7 @@ HRESULT InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   RETURN_IF_FAILED(RendererStep(layer, InitializeTypes(layer)));
   RETURN_IF_FAILED(Step(layer, "InitializeTimeMetadata", InitializeTimeMetadata(layer, init.dateFieldsTimeReference)));
   // Without its attachments a layer is still of use.
-  Step(layer, "InitializeAttachmentInfo", InitializeAttachmentInfo(layer));
+  Ignore(Step(layer, "InitializeAttachmentInfo", InitializeAttachmentInfo(layer)));
   RETURN_IF_FAILED(Step(layer, "InitializeRelateInfos", InitializeRelateInfos(layer)));
   if (!init.skipEditorTracking) {
     RETURN_IF_FAILED(

@@ -110,7 +110,7 @@ HRESULT ReadExtent(IMap* map, bool full, IEnvelope** extent) {
 
 }  // namespace
 
-OrvaneInfo::OrvaneInfo() { MakeEnvelope({}, initialExtent.Out()); }
+OrvaneInfo::OrvaneInfo() { ThrowIfFailed(MakeEnvelope({}, initialExtent.Out())); }
 
 HRESULT OrvaneInfo::Save(IStream* stream, bool clearDirty) noexcept {
   return Guarded([&] {

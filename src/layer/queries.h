@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "layer/data_objects.h"
 #include "layer/query_preparation.h"
-#include "util/data_objects.h"
 
 // The reads of one layer. Each runs PrepareQuery, and fails when a row cannot be read.
 namespace orvane {

@@ -6,10 +6,10 @@
 #include "geodatabase/time_transformer.h"
 #include "layer/editor_tracking.h"
 #include "layer/fields.h"
+#include "layer/query_filter.h"
+#include "layer/versioned_table.h"
 #include "module/log.h"
 #include "sql/expression.h"
-#include "util/query_filter.h"
-#include "util/versioned_table.h"
 
 // The table reads every text anew, against all of its columns. So a client's text goes on as it was understood here,
 // not as it came: "a.b" must not be the published b now and a hidden "a.b" there.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "layer/versioned_table.h"
 #include "module/log.h"
-#include "util/versioned_table.h"
 
 // Ids alone are read until the page is chosen; only its rows become objects.
 namespace orvane {

@@ -2,10 +2,10 @@
 
 #include "geodatabase/names.h"
 #include "json/vocabulary.h"
+#include "layer/description_members.h"
 #include "layer/orvane_info.h"
 #include "map/describe.h"
 #include "module/service_capabilities.h"
-#include "util/description_members.h"
 
 // Clients rely on the order of the members. One that holds only under a condition is left out otherwise.
 namespace orvane {
@@ -14,21 +14,21 @@ namespace {
 namespace keys = names::OrvaneInfoKeys;
 
 void AddMembers(IJSONObject* json, std::initializer_list<std::pair<std::string_view, Variant>> members) {
-  for (const auto& [key, value] : members) json->Add(key, value);
+  for (const auto& [key, value] : members) json->Put(key, value);
 }
 
 ComPtr<IJSONArray> IdArray(std::span<const int32_t> ids) {
   const ComPtr<IJSONArray> array = MakeJSONArray();
-  for (const int32_t id : ids) array->Add(id);
+  for (const int32_t id : ids) array->Put(id);
   return array;
 }
 
 void AddFullUtilityNetworkOptions(const ServiceCapabilities& may, IJSONObject* sync) {
   const ComPtr<IJSONArray> options = MakeJSONArray();
-  options->Add("none");
-  options->Add("perReplicaDownload");
-  if (may.canCreate || may.canUpdate || may.canDelete) options->Add("perReplicaBidirectional");
-  sync->Add("supportedFullUNOptions", options);
+  options->Put("none");
+  options->Put("perReplicaDownload");
+  if (may.canCreate || may.canUpdate || may.canDelete) options->Put("perReplicaBidirectional");
+  sync->Put("supportedFullUNOptions", options);
 }
 
 void AddFullSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* sync) {
@@ -39,17 +39,17 @@ void AddFullSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities
                     {"supportsRollbackOnFailure", false}});
   AddTrueFlags(sync, {keys::supportsAsync, "supportsAttachmentsSyncDirection", "supportsSyncModelNone",
                       "supportsExportDomainDescription"});
-  if (info.hasVersionedData) sync->Add("versionCreationRule", info.versionCreationRule);
-  sync->Add("supportsBiDirectionalSyncForServer", info.supportsBiDirectionalSyncForServer);
+  if (info.hasVersionedData) sync->Put("versionCreationRule", info.versionCreationRule);
+  sync->Put("supportsBiDirectionalSyncForServer", info.supportsBiDirectionalSyncForServer);
   AddTrueFlags(AddChild(sync, "advancedReplicasResourceCapabilities"),
                {"supportsVersion", "supportsReturnVersion", "supportsReturnLastSyncDate"});
-  if (info.hasBranchVersionedData) sync->Add("supportsBranchVersionReconcile", true);
+  if (info.hasBranchVersionedData) sync->Put("supportsBranchVersionReconcile", true);
   if (info.utilityNetworkLayerId >= 0 && may.canQuery) AddFullUtilityNetworkOptions(may, sync);
 }
 
 void AddSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* json) {
   const bool syncEnabled = may.sync && info.mapDataSupportsSync;
-  json->Add("syncEnabled", syncEnabled);
+  json->Put("syncEnabled", syncEnabled);
   if (!syncEnabled && !info.dataInGdb && !may.extract) return;
 
   const ComPtr<IJSONObject> sync = AddChild(json, "syncCapabilities");
@@ -61,7 +61,7 @@ void AddSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& ma
                         "supportsExportDomainDescription"});
   }
   if ((syncEnabled || may.extract) && info.syncDataOptions != 0) {
-    sync->Add("supportedSyncDataOptions", info.syncDataOptions);
+    sync->Put("supportedSyncDataOptions", info.syncDataOptions);
   }
 }
 
@@ -90,8 +90,8 @@ void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapab
                        {"supportsDeleteAssociations", true}});
   AddSessionBasedEditCapabilities(editing);
   const ComPtr<IJSONObject> options = AddChild(editing, "supportedApplyEditsOptions");
-  options->Add("supportedEditingOptions", info.editingOptions);
-  if (info.utilityNetworkLayerId >= 0) options->Add("supportedUtilityNetworkOptions", info.utilityNetworkOptions);
+  options->Put("supportedEditingOptions", info.editingOptions);
+  if (info.utilityNetworkLayerId >= 0) options->Put("supportedUtilityNetworkOptions", info.utilityNetworkOptions);
 }
 
 HRESULT AddExtents(const ServiceFacts& info, IJSONObject* json) {
@@ -110,7 +110,7 @@ void AddGeometryEditing(const ServiceFacts& info, IJSONObject* json) {
   if (info.supportsOidReservation) {
     AddTrueFlags(json, {"supportsOidReservation", "supportsOidReservationWithoutStartReading"});
   }
-  json->Add(keys::supportsTrueCurve, true);
+  json->Put(keys::supportsTrueCurve, true);
   AddSupportedCurveTypes(json);
   AddSupportedTrueCurvePbfFeatureEncodings(json);
 }
@@ -123,9 +123,9 @@ void AddLayerMembers(const TableIdentity& layer, IJSONObject* entry) {
                      {"subLayerIds", layer.subLayerIds ? Variant(IdArray(*layer.subLayerIds)) : Variant::Null()},
                      {"minScale", layer.minScale},
                      {"maxScale", layer.maxScale}});
-  if (!layer.layerType.empty()) entry->Add("type", layer.layerType);
+  if (!layer.layerType.empty()) entry->Put("type", layer.layerType);
   if (layer.geometryType != GeometryType::None) {
-    entry->Add("geometryType", TextOf(geometryTypes, static_cast<int32_t>(layer.geometryType)));
+    entry->Put("geometryType", TextOf(geometryTypes, static_cast<int32_t>(layer.geometryType)));
   }
 }
 
@@ -159,42 +159,42 @@ void AddSystemLayers(const ServiceFacts& info, IJSONObject* json) {
                                                       {"networkDatasetLayerId", info.networkDatasetLayerId}};
   const ComPtr<IJSONObject> controllers = MakeJSONObject();
   for (const auto& [key, id] : ids) {
-    if (id >= 0) controllers->Add(key, id);
+    if (id >= 0) controllers->Put(key, id);
   }
-  if (!info.topologyLayerIds.empty()) controllers->Add("topologyLayerIds", IdArray(info.topologyLayerIds));
+  if (!info.topologyLayerIds.empty()) controllers->Put("topologyLayerIds", IdArray(info.topologyLayerIds));
   if (controllers->Count() > 0) {
     AddMembers(json, {{"controllerDatasetLayers", controllers}, {"supportsDynamicLayers", true}});
   }
 
   if (info.validationSystemLayers.empty()) return;
   const ComPtr<IJSONObject> validation = AddChild(json, "validationSystemLayers");
-  for (const TableIdentity& layer : info.validationSystemLayers) validation->Add(layer.name, layer.id);
+  for (const TableIdentity& layer : info.validationSystemLayers) validation->Put(layer.name, layer.id);
 }
 
 void AddHeights(const ServiceFacts& info, IJSONObject* json) {
-  json->Add("enableZDefaults", info.enableZDefaults);
-  if (info.enableZDefaults) json->Add("zDefault", info.zDefault);
-  json->Add("allowUpdateWithoutMValues", info.allowUpdateWithoutMValues);
+  json->Put("enableZDefaults", info.enableZDefaults);
+  if (info.enableZDefaults) json->Put("zDefault", info.zDefault);
+  json->Put("allowUpdateWithoutMValues", info.allowUpdateWithoutMValues);
   if (String model; info.spatialReference && HeightModel(info.spatialReference, &model) == S_OK) {
-    json->AddRaw("heightModelInfo", model);
+    ThrowIfFailed(json->AddRaw("heightModelInfo", model));
   }
-  json->Add(keys::supportsVCSProjection, true);
+  json->Put(keys::supportsVCSProjection, true);
 }
 
 HRESULT AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
   ComPtr<IMap> map;
   RETURN_IF_FAILED(info.mapServer ? info.mapServer->GetMap(map.Out()) : E_POINTER);
-  AddJSONDatumTransformations(map, json);
-  json->Add("referenceScale", map->Info().referenceScale);
-  if (info.isIndoorsService) json->Add("isIndoorsService", true);
+  ThrowIfFailed(AddJSONDatumTransformations(map, json));
+  json->Put("referenceScale", map->Info().referenceScale);
+  if (info.isIndoorsService) json->Put("isIndoorsService", true);
   return S_OK;
 }
 
 void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
   const ComPtr<IJSONArray> estimates = MakeJSONArray();
-  if (info.infoInEstimatesExtent) estimates->Add("extent");
-  if (info.infoInEstimatesCount) estimates->Add(keys::count);
-  if (estimates->Count() > 0) json->Add(keys::infoInEstimates, estimates);
+  if (info.infoInEstimatesExtent) estimates->Put("extent");
+  if (info.infoInEstimatesCount) estimates->Put(keys::count);
+  if (estimates->Count() > 0) json->Put(keys::infoInEstimates, estimates);
 }
 
 }  // namespace
@@ -203,7 +203,7 @@ HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, 
   if (!json) return E_POINTER;
   const ServiceCapabilities may(options.capabilities);
   AddRESTCurrentVersion(json, "currentVersion");
-  if (!options.cimVersion.empty()) json->Add("cimVersion", options.cimVersion);
+  if (!options.cimVersion.empty()) json->Put("cimVersion", options.cimVersion);
   AddMembers(json, {{"serviceDescription", info.serviceDescription},
                     {"hasVersionedData", info.hasVersionedData},
                     {"hasArchivedData", info.hasArchivedData},
@@ -218,7 +218,7 @@ HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, 
   AddSyncCapabilities(info, may, json);
   AddSupportedExportFormats(json);
   AddExtractChangesCapabilities(info, json);
-  if (info.hasBranchVersionedData) json->Add("supportsSearchOrder", true);
+  if (info.hasBranchVersionedData) json->Put("supportsSearchOrder", true);
   AddMembers(json, {{"supportedQueryFormats", "JSON"},
                     {"maxRecordCount", info.maxRecordCount},
                     {"maxRecordCountFactor", static_cast<double>(info.maxRecordCountFactor)},
@@ -228,8 +228,8 @@ HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, 
   AddAdvancedEditingCapabilities(info, may, json);
   RETURN_IF_FAILED(AddExtents(info, json));
   AddGeometryEditing(info, json);
-  json->Add(keys::units, TextOf(units, info.units));
-  if (info.documentInfo) json->Add("documentInfo", info.documentInfo);
+  json->Put(keys::units, TextOf(units, info.units));
+  if (info.documentInfo) json->Put("documentInfo", info.documentInfo);
   AddTrueFlags(json, {"supportsQueryDomains", "supportsQueryContingentValues"});
 
   RETURN_IF_FAILED(AddIdentities(info.layerIdentities, AddLayerMembers, "layers", json));

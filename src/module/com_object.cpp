@@ -18,7 +18,7 @@ HRESULT GetProgIdOf(const Guid& classId, String* progId) noexcept {
 
 HRESULT SetComErrorInfo(const ClassIdentity& source, HRESULT failure, std::string_view text, const Guid& iid) noexcept {
   if (text.empty()) return failure;
-  Guarded([&] {
+  Ignore(Guarded([&] {
     ErrorInfo info{.description = String(text), .iid = iid};
     if (source.errorSource) {
       // Callers know both texts with the quotes in them.
@@ -27,7 +27,7 @@ HRESULT SetComErrorInfo(const ClassIdentity& source, HRESULT failure, std::strin
     }
     SetErrorInfo(std::move(info));
     return S_OK;
-  });
+  }));
   return failure;
 }
 

@@ -7,7 +7,7 @@ namespace orvane {
 void RemoveNonEditableProperties(DataObject& object, const PropertyInfos& fields) {
   if (!object.properties) return;
   for (const PropertyInfo& field : fields) {
-    if (!field.editable) object.properties->RemoveProperty(field.name);
+    if (!field.editable) ThrowIfFailed(object.properties->RemoveProperty(field.name));
   }
 }
 

@@ -25,11 +25,11 @@ OperationTimeLogger::~OperationTimeLogger() {
   if (!m_active) return;
   if (t_outermostEndCode == m_endCode) t_outermostEndCode = 0;
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - m_start;
-  Guarded([&] {
+  Ignore(Guarded([&] {
     const String text = Message(Msg::OperationCompleted, m_operation);
     ServerLogger::LogMessage(m_level, m_method, m_endCode, elapsed.count(), text);
     return S_OK;
-  });
+  }));
 }
 
 }  // namespace orvane

@@ -62,13 +62,13 @@ void LogTrace(std::string_view method, LogText text, const auto&... arguments) {
 inline const char* BoolText(bool value) { return value ? "true" : "false"; }
 
 // LogError, and the failure back. The client does not see the text.
-[[nodiscard]] HRESULT Logged(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {
+HRESULT Logged(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {
   LogError(method, text, arguments...);
   return failure;
 }
 
 // LogError and Refuse with the same text.
-[[nodiscard]] HRESULT LogAndRefuse(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {
+HRESULT LogAndRefuse(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {
   const String words = text.With(arguments...);
   LogError(method, words);
   return Refuse(failure, words);

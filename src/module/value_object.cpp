@@ -12,7 +12,7 @@ HRESULT WriteMembersAs(const ClassIdentity& identity, const ValueType& type, con
 HRESULT CheckAssignable(const ClassIdentity& target, IClone* source) noexcept {
   if (!source) return E_INVALIDARG;
   Guid classId;
-  if (const auto identified = query<IClassID>(source)) identified->GetCLSID(&classId);
+  if (const auto identified = query<IClassID>(source)) Ignore(identified->GetCLSID(&classId));
   return classId == target.id ? S_OK : Refuse(E_FAIL, "An object of another class cannot be assigned.");
 }
 

@@ -2,13 +2,13 @@
 
 #include "layer/versioning.h"
 #include "query/layer_read.h"
-#include "rest/answers.h"
+#include "request/answers.h"
+#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/request_values.h"
-#include "util/rest_parameters.h"
 #include "writers/attachments.h"
 
 namespace orvane {
@@ -22,7 +22,7 @@ constexpr ReadMethod kQueryData{"GraphicOrvane::QueryAttachmentData_Internal", "
 
 HRESULT GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLayer& layer, int32_t* limit) {
   return layer.attachments.hasAttachments ? GetMaxRecordCount(service, limit)
-                                          : ErrorAttachmentNotSupported(service, layer.id);
+                                          : RefuseLayerWithoutAttachments(service, layer.id);
 }
 
 // The least size, then the greatest; further values do not count.
@@ -41,15 +41,15 @@ HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatu
   GlobalIdList globalIds = ParseGlobalIdSet(Split(parameters.globalIds, ","));
   const bool namesGlobalIds = !globalIds.ids.empty() || !globalIds.invalidPositions.empty();
   if (namesGlobalIds && !layer.HasGlobalIDField())
-    return reporter.ReportError(400, "This layer does NOT have GlobalID");
-  if (!globalIds.invalidPositions.empty()) return reporter.ReportError(400, Msg::InvalidValue, "globalIds");
+    return reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID");
+  if (!globalIds.invalidPositions.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "globalIds");
   wanted->parentGlobalIds = std::move(globalIds.ids);
 
   const ObjectIdList objectIds = ParseObjectIdList(nullptr, parameters.objectIds);
   wanted->parents.AddAll(objectIds.ids);
   // A list of negative ids alone would leave no criterion, and so mean every feature.
   if (!objectIds.rejected.empty() || wanted->parents.IsEmpty() != objectIds.ids.empty()) {
-    return reporter.ReportError(400, Msg::InvalidValue, "objectIds");
+    return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
   }
   wanted->parentWhere = Trim(parameters.definitionExpression);
   return S_OK;
@@ -58,9 +58,9 @@ HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatu
 HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                             const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
   RETURN_IF_FAILED(ReadParents(reporter, layer, parameters, wanted));
-  if (!ReadSizes(parameters.size, wanted)) return reporter.ReportError(400, Msg::InvalidValue, "size");
+  if (!ReadSizes(parameters.size, wanted)) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "size");
   if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.empty()) {
-    return reporter.ReportError(400, "Unable to get feature attachments.");
+    return reporter.RefuseWithStatus(400, "Unable to get feature attachments.");
   }
   wanted->types = Split(parameters.attachmentTypes, ",");
   wanted->keywords = Split(parameters.keywords, ",");
@@ -89,29 +89,29 @@ HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer&
 HRESULT ReadInput(const ServerAndRestLogReporter& reporter, std::string_view input, ZRNRestParameters* parameters) {
   ComPtr<IJSONObject> json = MakeJSONObject();
   if (!Trim(input).empty() && Failed(ParseJSON(input, json.Out()))) {
-    return reporter.ReportError(400, "Parser error: Some parameters could not be recognized.");
+    return reporter.RefuseWithStatus(400, "Parser error: Some parameters could not be recognized.");
   }
   return parameters->ReadParameters(json);
 }
 
 }  // namespace
 
-HRESULT HandleREST_QueryAttachments(RestCall& call) {
+HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
-  GraphicOrvane& service = ServiceOf(call);
-  RETURN_IF_FAILED(Authorize(call, "attachments"));
+  GraphicOrvane& service = call.server;
   ZRNRestParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(ReadInput(reporter, call.request.input, &parameters));
   RETURN_IF_FAILED(GetDataTable(call, &layer));
-  if (!layer->attachments.hasAttachments) return reporter.ReportError(400, "This layer is NOT attachments enabled");
+  if (!layer->attachments.hasAttachments)
+    return reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled");
   AttachmentQuery wanted;
   RETURN_IF_FAILED(ReadAttachmentQuery(reporter, *layer, parameters, &wanted));
 
   std::vector<Attachment> infos;
   const HRESULT found = FindAttachments(service, *layer, parameters, std::move(wanted), &infos);
   if (found == E_INVALID_SQL) return AnswerError(call.response, 400);
-  if (Failed(found)) return ReportFailedRead(reporter, found, "Unable to perform queryAttachments operation.");
+  if (Failed(found)) return RefuseFailedRead(reporter, found, "Unable to perform queryAttachments operation.");
 
   const AttachmentAnswerOptions options{.returnUrl = parameters.returnUrl,
                                         .returnMetadata = parameters.returnMetadata && service.settings.exifInfoEnabled,

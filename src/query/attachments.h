@@ -2,14 +2,14 @@
 
 #include <vector>
 
-#include "host/rest.h"
 #include "layer/attachment_queries.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
 class GraphicOrvane;
 
-HRESULT HandleREST_QueryAttachments(RestCall& call);
+HRESULT HandleREST_QueryAttachments(ServiceCall& call);
 
 // Both check layer (message 7019, 7009) and version, and stop at the service's record limit.
 HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,

@@ -1,5 +1,6 @@
 #include "query/com_queries.h"
 
+#include "layer/output_encoding.h"
 #include "layer/queries.h"
 #include "module/log.h"
 #include "query/attachments.h"
@@ -7,7 +8,6 @@
 #include "query/related_records.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
-#include "util/output_encoding.h"
 
 namespace orvane {
 namespace {

@@ -7,8 +7,7 @@
 #include "map/describe.h"
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
-#include "rest/answers.h"
-#include "rest/authorization.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
@@ -16,8 +15,6 @@
 
 namespace orvane {
 namespace {
-
-constexpr char kOperation[] = "getEstimates";
 
 struct Estimates {
   std::optional<int64_t> count;
@@ -41,7 +38,7 @@ HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* li
   return estimates.count ? entry->Add("count", *estimates.count) : S_OK;
 }
 
-HRESULT ReadWantedIds(RestCall& call, std::vector<int32_t>* ids) {
+HRESULT ReadWantedIds(ServiceCall& call, std::vector<int32_t>* ids) {
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   LayerIdList list = ReadLayerIds(input).value_or(LayerIdList{});
@@ -49,16 +46,15 @@ HRESULT ReadWantedIds(RestCall& call, std::vector<int32_t>* ids) {
   if (list.hasUnreadable || (!list.ids.empty() && list.ids.front() < 0)) {
     return AnswerError(call.response, 400, "Failed to parse layerIds parameter.");
   }
-  *ids = list.ids.empty() ? GetDataObjectLayerIds(ServiceOf(call)) : std::move(list.ids);
+  *ids = list.ids.empty() ? GetDataObjectLayerIds(call.server) : std::move(list.ids);
   return S_OK;
 }
 
 }  // namespace
 
-HRESULT HandleREST_GetEstimates(RestCall& call) {
+HRESULT HandleREST_GetEstimates(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimates";
   const ServerAndRestLogReporter reporter(call, kMethod);
-  RETURN_IF_FAILED(Authorize(call, kOperation));
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   Estimates estimates;
@@ -66,7 +62,7 @@ HRESULT HandleREST_GetEstimates(RestCall& call) {
   if (estimated == S_FALSE) return Refuse(E_FAIL, MessageFormat(Msg::EstimatesNotSupported));
   RETURN_IF_FAILED(estimated);
 
-  GraphicOrvane& service = ServiceOf(call);
+  GraphicOrvane& service = call.server;
   const QueryResultFormat format = ResultFormatOf(call.request.format);
   QueryAnswer answer;
   RETURN_IF_FAILED(estimates.extent ? CreateExtentResponse(service, format, *estimates.extent, estimates.count, &answer)
@@ -74,20 +70,19 @@ HRESULT HandleREST_GetEstimates(RestCall& call) {
   return AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
 }
 
-HRESULT HandleREST_GetEstimatesFromService(RestCall& call) {
+HRESULT HandleREST_GetEstimatesFromService(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
   const ServerAndRestLogReporter reporter(call, kMethod);
-  RETURN_IF_FAILED(Authorize(call, kOperation));
   std::vector<int32_t> ids;
   RETURN_IF_FAILED(ReadWantedIds(call, &ids));
 
-  GraphicOrvane& service = ServiceOf(call);
+  GraphicOrvane& service = call.server;
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> list;
   RETURN_IF_FAILED(document->AddArray("layerEstimates", list.Out()));
   for (const int32_t id : ids) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-    if (!layer) return reporter.ReportError(400, "Layer Id: '%d' does not exist for the service.", id);
+    if (!layer) return reporter.RefuseWithStatus(400, "Layer Id: '%d' does not exist for the service.", id);
     Estimates estimates;
     const HRESULT estimated = Estimate(*layer, kMethod, &estimates);
     RETURN_IF_FAILED(estimated == S_OK ? AddEstimates(id, estimates, list) : estimated);

@@ -3,7 +3,9 @@
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
+#include "layer/full_text.h"
 #include "layer/queries.h"
+#include "layer/query_filter.h"
 #include "layer/versioning.h"
 #include "module/results.h"
 #include "query/execution.h"
@@ -11,14 +13,12 @@
 #include "query/query_cache.h"
 #include "query/request_checks.h"
 #include "query/request_options.h"
-#include "rest/answers.h"
-#include "rest/authorization.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
+#include "rest/request_filter.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/full_text.h"
-#include "util/query_filter.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -40,13 +40,14 @@ HRESULT CheckCombinations(const QueryRequest& request) {
   RETURN_IF_FAILED(RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient));
   if (!parameters.returnGeometry) return S_OK;
   if (parameters.returnTrueCurves && EqualNoCase(parameters.GetQuantizationMode(), "edit")) {
-    return reporter.ReportError(400, Msg::QueryCombinationNotSupported, "returnTrueCurves, quantization{ mode: edit }");
+    return reporter.RefuseWithStatus(400, Msg::QueryCombinationNotSupported,
+                                     "returnTrueCurves, quantization{ mode: edit }");
   }
   const GeometryType type = layer.geometry.geometryType;
   if (type == GeometryType::MultiPatch && format == QueryResultFormat::Pbf &&
       parameters.featureEncoding == FeatureEncoding::Default) {
-    return reporter.ReportError(400, Msg::NotSupportedForGeometryType, "featureEncoding", "kelvoDefault",
-                                TypeText(type));
+    return reporter.RefuseWithStatus(400, Msg::NotSupportedForGeometryType, "featureEncoding", "kelvoDefault",
+                                     TypeText(type));
   }
   return S_OK;
 }
@@ -58,7 +59,7 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   ComPtr<IQueryFilter> made;
   const HRESULT read = SetupQueryFilter(parameters, layer, service.info->spatialReference, largestPage, made.Out());
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
-    return reporter.ReportBadRequest("Invalid query");
+    return reporter.RefuseWithCause("Invalid query");
   }
   // An unknown field comes as E_FAIL, which the host would take for a fault of the service.
   RETURN_IF_FAILED(read == E_FAIL ? E_INVALIDARG : read);
@@ -78,11 +79,12 @@ HRESULT CheckReferences(const QueryRequest& request, ISpatialReference* output) 
   const auto& [service, reporter, method, layer, parameters, format] = request;
   if (layer.IsTable()) return S_OK;
   if (format == QueryResultFormat::GeoJson && !(IsUsable(output) && EqualNoCase(output->Authority(), "EPSG"))) {
-    return reporter.ReportError(400, "The provided output spatial reference is not supported with geoJSON format.");
+    return reporter.RefuseWithStatus(400,
+                                     "The provided output spatial reference is not supported with geoJSON format.");
   }
   if (parameters.datumTransformation &&
       !Joins(parameters.datumTransformation, layer.geometry.spatialReference, output, nullptr)) {
-    return reporter.ReportError(400, "Invalid DatumTransformation.");
+    return reporter.RefuseWithStatus(400, "Invalid DatumTransformation.");
   }
   return S_OK;
 }
@@ -104,7 +106,7 @@ HRESULT BuildQuery(const QueryRequest& request, LayerQuery* query) {
 HRESULT Read(const QueryRequest& request, const ReadMethod& method, const LayerQuery& query, std::string_view failure,
              const std::function<HRESULT(GraphicFeatureLayer&)>& read) {
   const HRESULT result = RunLayerRead(request.service, method, request.layer.id, query, read);
-  return Failed(result) ? ReportFailedRead(request.reporter, result, failure) : S_OK;
+  return Failed(result) ? RefuseFailedRead(request.reporter, result, failure) : S_OK;
 }
 
 HRESULT AnswerExtent(const QueryRequest& request, const LayerQuery& query, QueryAnswer* answer) {
@@ -121,7 +123,7 @@ HRESULT AnswerCount(const QueryRequest& request, LayerQuery query, QueryAnswer* 
   query.filter.subFields = "*";
   if (parameters.returnDistinctValues) {
     const std::vector<String> names = Split(parameters.outFields, ",");
-    if (names.size() != 1 || names[0] == "*") return reporter.ReportError(400, "Invalid Query.");
+    if (names.size() != 1 || names[0] == "*") return reporter.RefuseWithStatus(400, "Invalid Query.");
     // Without the shape, which would make nearly every row a value of its own.
     RETURN_IF_FAILED(GetSubFieldsList(layer, names[0], false, &query.filter.subFields));
   }
@@ -186,7 +188,7 @@ HRESULT AnswerFeatures(const QueryRequest& request, const LayerQuery& query, Que
   if (request.parameters.returnEnvelope && !layer.IsTable() && !SupportsReturningGeometryEnvelope(layer)) {
     const String invalid = "'returnEnvelope' parameter is invalid.";
     const String reason = Message(Msg::EnvelopeOfPointsNotSupported);
-    return request.reporter.ReportErrorText(400, invalid + " " + reason, {.details = {invalid, reason}});
+    return request.reporter.RefuseWithText(400, invalid + " " + reason, {.details = {invalid, reason}});
   }
   return Read(request, kQuery, query, kQueryFailed,
               [&](GraphicFeatureLayer&) { return WriteFeatures(request, query, answer); });
@@ -203,11 +205,10 @@ HRESULT RunQuery(const QueryRequest& request, QueryAnswer* answer) {
   return AnswerFeatures(request, query, answer);
 }
 
-HRESULT HandleREST_LayerQuery(RestCall& call, std::string_view method, std::string_view operation) {
+HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   const ServerAndRestLogReporter reporter(call, method);
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call, {"json", "geojson", "pbf"}));
-  RETURN_IF_FAILED(Authorize(call, operation));
 
   ComPtr<IJSONObject> input;
   if (Failed(ParseJSON(call.request.input, input.Out()))) {
@@ -224,18 +225,18 @@ HRESULT HandleREST_LayerQuery(RestCall& call, std::string_view method, std::stri
   QueryCache cache(call, *layer, parameters);
   if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;
   QueryAnswer answer;
-  RETURN_IF_FAILED(RunQuery({ServiceOf(call), reporter, method, *layer, parameters, format}, &answer));
+  RETURN_IF_FAILED(RunQuery({call.server, reporter, method, *layer, parameters, format}, &answer));
   return cache.Answer(std::move(answer));
 }
 
 }  // namespace
 
-HRESULT HandleREST_QueryOperation(RestCall& call) {
-  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_QueryOperation", "query");
+HRESULT HandleREST_QueryOperation(ServiceCall& call) {
+  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_QueryOperation");
 }
 
-HRESULT HandleREST_Query3DOperation(RestCall& call) {
-  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_Query3DOperation", "query3D");
+HRESULT HandleREST_Query3DOperation(ServiceCall& call) {
+  return HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_Query3DOperation");
 }
 
 }  // namespace orvane

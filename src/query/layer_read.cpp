@@ -34,18 +34,18 @@ HRESULT RunLayerRead(const GraphicOrvane& service, const ReadMethod& method, int
   return Failed(result) ? LogFailure(result, method.name) : S_OK;
 }
 
-HRESULT ReportFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failure, std::string_view text) {
+HRESULT RefuseFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failure, std::string_view text) {
   if (failure == E_NO_SUCH_VERSION) {
     if (const std::optional<ErrorInfo> info = TakeErrorInfo())
-      return reporter.ReportErrorText(400, ErrorInfoText(*info));
+      return reporter.RefuseWithText(400, ErrorInfoText(*info));
   }
-  return reporter.ReportBadRequest(text);
+  return reporter.RefuseWithCause(text);
 }
 
 HRESULT RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                                   bool timeReferenceUnknownClient) {
   if (timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
-  return reporter.ReportError(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
+  return reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
 }
 
 }  // namespace orvane

@@ -30,7 +30,7 @@ HRESULT RunLayerRead(const GraphicOrvane& service, const ReadMethod& method, int
                      const LayerRequest& request, const std::function<HRESULT(GraphicFeatureLayer&)>& read);
 
 // Answers 400 with `text` and the failure's words as a detail; a missing version speaks for itself.
-HRESULT ReportFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failure, std::string_view text);
+HRESULT RefuseFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failure, std::string_view text);
 
 // Answers 400 when the layer's dates go out in database time and the client has not said that it knows; else S_OK.
 HRESULT RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,

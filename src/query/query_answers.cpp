@@ -5,7 +5,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "map/describe.h"
 #include "module/log.h"
-#include "rest/answers.h"
+#include "request/answers.h"
 #include "rest/metering.h"
 #include "writers/json_serializer.h"
 #include "writers/pbf_serializer.h"

@@ -5,10 +5,10 @@
 
 #include "layer/versioning.h"
 #include "module/log.h"
-#include "rest/answers.h"
+#include "request/answers.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "service/response_caching.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -37,7 +37,7 @@ HRESULT QueryCache::TryAnswer() {
   }
   ResponseCache::AddLastModified(m_edited, m_properties);
 
-  const GraphicOrvane& service = ServiceOf(m_call);
+  const GraphicOrvane& service = m_call.server;
   if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return S_FALSE;
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
                   ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
@@ -59,7 +59,7 @@ HRESULT QueryCache::Answer(QueryAnswer answer) {
 }
 
 HRESULT QueryCache::ReadLastEdit() {
-  const GraphicOrvane& service = ServiceOf(m_call);
+  const GraphicOrvane& service = m_call.server;
   if (!service.settings.enableQueryResponseCaching && !service.settings.includeLastModifiedHeader) return S_OK;
   Date lastEdit = 0;
   RETURN_IF_FAILED(GetLastEditDate(m_layer, &lastEdit));

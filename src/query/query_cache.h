@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "host/rest.h"
 #include "host/stores.h"
 #include "query/query_answers.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
@@ -14,7 +14,7 @@ struct ZRNRestParameters;
 // layer's last edit. A cache that fails never fails the request. One object serves one request.
 class QueryCache {
  public:
-  QueryCache(RestCall& call, const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters)
+  QueryCache(ServiceCall& call, const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters)
       : m_call(call), m_layer(layer), m_parameters(parameters) {}
 
   // Before the query, which may change the parameters. S_OK: the request is answered; S_FALSE: the query must run.
@@ -30,7 +30,7 @@ class QueryCache {
   void Store(const CachedAnswer& answer) const;
   HRESULT Send(CachedAnswer answer);
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   const GraphicFeatureLayer& m_layer;
   const ZRNRestParameters& m_parameters;
   // 0 where nothing is known of edits, or the settings want no use made of it.

@@ -5,12 +5,12 @@
 #include "query/layer_read.h"
 #include "query/request_checks.h"
 #include "query/request_options.h"
-#include "rest/answers.h"
+#include "request/answers.h"
+#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/request_values.h"
-#include "util/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -23,8 +23,7 @@ HRESULT FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relatio
                          const GraphicFeatureLayer** related) {
   const int32_t id = relation ? relation->relatedId : -1;
   *related = service.layers.GetLayer(id);
-  return *related ? S_OK
-                  : ReportInvalidArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name, origin);
+  return *related ? S_OK : RefuseArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name, origin);
 }
 
 // The shape comes when it is asked for either way: by its flag, or by its name among the fields.
@@ -35,14 +34,14 @@ HRESULT ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry,
   return GetSubFieldsList(related, Join(names, ","), returnGeometry || namesShape, outFields);
 }
 
-HRESULT CheckRelationship(RestCall& call, const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& source,
-                          const ZRNRestParameters& parameters) {
+HRESULT CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter,
+                          const GraphicFeatureLayer& source, const ZRNRestParameters& parameters) {
   const int32_t id = parameters.relationshipId;
-  if (id < 0) return reporter.ReportError(E_FAIL, Msg::InvalidRelationshipId);
+  if (id < 0) return reporter.RefuseWithStatus(E_FAIL, Msg::InvalidRelationshipId);
   const RelateInfo* relation = FindRelateInfo(source, id);
-  if (!relation) return reporter.ReportError(E_FAIL, Msg::NoSuchRelationship, id);
+  if (!relation) return reporter.RefuseWithStatus(E_FAIL, Msg::NoSuchRelationship, id);
   const GraphicFeatureLayer* related = nullptr;
-  RETURN_IF_FAILED(FindRelatedLayer(ServiceOf(call), relation, RequestOrigin::Rest, &related));
+  RETURN_IF_FAILED(FindRelatedLayer(call.server, relation, RequestOrigin::Rest, &related));
   return RequireKnownTimeReference(reporter, *related, parameters.timeReferenceUnknownClient);
 }
 
@@ -66,7 +65,7 @@ RelatedQuery RelatedQueryOf(const ZRNRestParameters& parameters) {
 HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request, ResultForm form,
                                      ServiceData* result) {
   if (!service.layers.GetLayer(request.sourceLayerId)) {
-    return ReportInvalidArgument(service, Msg::InvalidSourceLayerId, request.sourceLayerId, kQueryRelatedObjects.name);
+    return RefuseArgument(service, Msg::InvalidSourceLayerId, request.sourceLayerId, kQueryRelatedObjects.name);
   }
   RelatedQuery& query = request.query;
   return RunLayerRead(service, kQueryRelatedObjects, request.sourceLayerId, query, [&](GraphicFeatureLayer& source) {
@@ -82,11 +81,10 @@ HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsReque
   });
 }
 
-HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
+HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call));
-  RETURN_IF_FAILED(Authorize(call, "queryRelatedRecords"));
   ZRNRestParameters parameters;
   GraphicFeatureLayer* source = nullptr;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
@@ -94,7 +92,7 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
   RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
   const ObjectIdList ids = ParseObjectIdList(
       Member<ComPtr<IJSONArray>>(parameters.input, "objectIds").value_or(nullptr), parameters.objectIds);
-  if (!ids.rejected.empty()) return reporter.ReportError(400, Msg::InvalidValue, "objectIds");
+  if (!ids.rejected.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
 
   RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),
                                 parameters.returnGeometry};
@@ -104,8 +102,8 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call) {
   ResultForm form{options, FeatureOptionsOf(parameters)};
   form.features.datumTransformation = parameters.datumTransformation;
   ServiceData result;
-  const HRESULT queried = QueryRelatedObjects_Internal(ServiceOf(call), std::move(request), std::move(form), &result);
-  if (Failed(queried)) return ReportFailedRead(reporter, queried, "Unable to perform queryRelatedRecords operation.");
+  const HRESULT queried = QueryRelatedObjects_Internal(call.server, std::move(request), std::move(form), &result);
+  if (Failed(queried)) return RefuseFailedRead(reporter, queried, "Unable to perform queryRelatedRecords operation.");
   RETURN_IF_FAILED(AnswerDocument(call.response, std::move(result.embeddedData)));
   return ApplyETag(RequestETag(call), call.response);
 }

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "host/rest.h"
 #include "layer/related_objects.h"
 #include "query/result_data.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
-HRESULT HandleREST_QueryRelatedRecordsOperation(RestCall& call);
+HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call);
 
 struct RelatedRecordsRequest {
   int32_t sourceLayerId = -1, relationshipId = -1;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "host/rest.h"
 #include "module/platform.h"
+#include "service/service_call.h"
 
 // First steps that several of the query handlers share. Each gives S_OK, or answers the error.
 namespace orvane {
@@ -9,7 +9,7 @@ namespace orvane {
 class ServerAndRestLogReporter;
 struct ZRNRestParameters;
 
-HRESULT RefuseAmf(const RestCall& call, const ServerAndRestLogReporter& reporter);
+HRESULT RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter);
 // The store is never handed a client's text, so there is no SQL but the standard one.
 HRESULT RefuseNativeSql(const ZRNRestParameters& parameters, const ServerAndRestLogReporter& reporter);
 

@@ -1,6 +1,6 @@
 #include "query/request_options.h"
 
-#include "util/rest_parameters.h"
+#include "rest/rest_parameters.h"
 
 namespace orvane {
 

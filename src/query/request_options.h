@@ -1,6 +1,6 @@
 #pragma once
 
-#include "util/data_objects.h"
+#include "layer/data_objects.h"
 #include "writers/feature_options.h"
 
 // What every REST read takes from its parameters about the form of shapes. Each adds what only its operation defines.

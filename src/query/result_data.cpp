@@ -5,9 +5,9 @@
 #include "base/files.h"
 #include "module/value_classes.h"
 #include "query/query_answers.h"
+#include "request/output_files.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
-#include "util/output_files.h"
 #include "writers/amf_serializer.h"
 #include "writers/json_serializer.h"
 

@@ -2,11 +2,10 @@
 
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
-#include "rest/answers.h"
-#include "rest/authorization.h"
+#include "request/answers.h"
+#include "request/request_values.h"
 #include "rest/errors.h"
 #include "service/graphic_orvane.h"
-#include "util/request_values.h"
 #include "writers/domains.h"
 
 namespace orvane {
@@ -15,14 +14,14 @@ namespace {
 using Layers = std::vector<const GraphicFeatureLayer*>;
 
 // Items that are no ids are passed over.
-HRESULT FindWantedLayers(RestCall& call, const ServerAndRestLogReporter& reporter, Layers* layers) {
-  const GraphicOrvane& service = ServiceOf(call);
+HRESULT FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& reporter, Layers* layers) {
+  const GraphicOrvane& service = call.server;
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const std::optional<LayerIdList> list = ReadLayerIds(input);
   for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
     layers->push_back(service.layers.GetLayer(id));
-    if (!layers->back()) return reporter.ReportError(500, "Parser error: The layer doesn't exist.");
+    if (!layers->back()) return reporter.RefuseWithStatus(500, "Parser error: The layer doesn't exist.");
   }
   return S_OK;
 }
@@ -49,13 +48,12 @@ HRESULT AddDataElement(const GraphicFeatureLayer& layer, DescribeOptions& option
 
 }  // namespace
 
-HRESULT HandleREST_QueryDomainsOperation(RestCall& call) {
+HRESULT HandleREST_QueryDomainsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDomainsOperation");
   RETURN_IF_FAILED(RequireFormat(call));
-  RETURN_IF_FAILED(Authorize(call, "queryDomains"));
   Layers layers;
   RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
-  if (IWorkspace* workspace = ServiceOf(call).data.workspace) RETURN_IF_FAILED(workspace->Refresh());
+  if (IWorkspace* workspace = call.server.data.workspace) RETURN_IF_FAILED(workspace->Refresh());
 
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> domains;
@@ -63,23 +61,22 @@ HRESULT HandleREST_QueryDomainsOperation(RestCall& call) {
   std::set<String> written;
   for (const GraphicFeatureLayer* layer : layers) {
     if (Failed(WriteDomains(*layer, &written, domains))) {
-      return reporter.ReportBadRequest(Format("Domain serialization for layerId = %i failed.", layer->id));
+      return reporter.RefuseWithCause(Format("Domain serialization for layerId = %i failed.", layer->id));
     }
   }
-  if (Failed(AnswerDocument(call.response, document))) return reporter.ReportBadRequest("Failed to serialize domains.");
+  if (Failed(AnswerDocument(call.response, document))) return reporter.RefuseWithCause("Failed to serialize domains.");
   return ApplyETag(RequestETag(call), call.response);
 }
 
-HRESULT HandleREST_QueryContingentValuesOperation(RestCall& call) {
+HRESULT HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryContingentValuesOperation");
   RETURN_IF_FAILED(RequireFormat(call, {"json", "pbf"}));
-  RETURN_IF_FAILED(Authorize(call, "queryContingentValues"));
   Layers layers;
   RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
   std::vector<LayerClass> classes;
   for (const GraphicFeatureLayer* layer : layers) classes.push_back({layer->id, layer->source.table->Name()});
 
-  IWorkspace* workspace = ServiceOf(call).data.workspace;
+  IWorkspace* workspace = call.server.data.workspace;
   if (!workspace) return E_POINTER;
   Variant answer;
   RETURN_IF_FAILED(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
@@ -87,9 +84,8 @@ HRESULT HandleREST_QueryContingentValuesOperation(RestCall& call) {
                          : AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
 }
 
-HRESULT HandleREST_QueryDataElements(RestCall& call) {
+HRESULT HandleREST_QueryDataElements(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDataElements");
-  RETURN_IF_FAILED(Authorize(call, "queryDataElements"));
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const std::optional<LayerIdList> list = ReadLayerIds(input);
@@ -97,7 +93,7 @@ HRESULT HandleREST_QueryDataElements(RestCall& call) {
     return RefuseParameter(E_INVALIDARG, "layers");
   }
 
-  const GraphicOrvane& service = ServiceOf(call);
+  const GraphicOrvane& service = call.server;
   DescribeOptions options = NamesOfService(service);
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> elements;
@@ -105,7 +101,7 @@ HRESULT HandleREST_QueryDataElements(RestCall& call) {
   for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) {
-      return reporter.ReportError(
+      return reporter.RefuseWithStatus(
           400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id);
     }
     RETURN_IF_FAILED(AddDataElement(*layer, options, elements));

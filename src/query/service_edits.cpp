@@ -5,9 +5,9 @@
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
+#include "layer/query_filter.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
-#include "util/query_filter.h"
 #include "writers/json_serializer.h"
 
 namespace orvane {

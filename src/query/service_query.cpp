@@ -4,18 +4,18 @@
 #include "json/writer.h"
 #include "layer/fields.h"
 #include "layer/queries.h"
+#include "layer/query_filter.h"
+#include "query/layer_definitions.h"
 #include "query/layer_read.h"
 #include "query/query_answers.h"
 #include "query/request_checks.h"
 #include "query/request_options.h"
-#include "rest/answers.h"
-#include "rest/authorization.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/query_filter.h"
-#include "util/rest_parameters.h"
 #include "writers/json_serializer.h"
 
 namespace orvane {
@@ -56,8 +56,8 @@ HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& d
 // The answer, layer by layer.
 class ServiceQuery {
  public:
-  ServiceQuery(RestCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters)
-      : m_call(call), m_service(ServiceOf(call)), m_reporter(reporter), m_parameters(parameters) {}
+  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters)
+      : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters) {}
 
   HRESULT Answer(const LayerDefinitions& definitions) {
     RETURN_IF_FAILED(RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment));
@@ -122,13 +122,13 @@ class ServiceQuery {
     JSONSerializerZRN serializer(m_writer, layer, FeatureOptionsOf(m_parameters));
     StartLayer(layer);
     if (Failed(serializer.WriteFeatureSet(rows, false))) {
-      return m_reporter.ReportError(500, "Error during feature serialzations.");
+      return m_reporter.RefuseWithStatus(500, "Error during feature serialzations.");
     }
     return EndLayer(kCostOfObject, serializer.WrittenCount());
   }
 
   HRESULT Reported(HRESULT read) const {
-    return Failed(read) ? ReportFailedRead(m_reporter, LogFailure(read, kMethod), "Unable to perform query.") : S_OK;
+    return Failed(read) ? RefuseFailedRead(m_reporter, LogFailure(read, kMethod), "Unable to perform query.") : S_OK;
   }
 
   void StartLayer(const GraphicFeatureLayer& layer) {
@@ -143,7 +143,7 @@ class ServiceQuery {
     return m_writer.Result();
   }
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter& m_reporter;
   const ZRNRestParameters& m_parameters;
@@ -157,21 +157,20 @@ class ServiceQuery {
 
 }  // namespace
 
-HRESULT HandleREST_QueryFromServiceOperation(RestCall& call) {
+HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call));
-  RETURN_IF_FAILED(Authorize(call, "queryFromService"));
   ZRNRestParameters parameters;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
   LayerDefinitions definitions;
   if (Failed(ParseLayerDefs(parameters.input, &definitions))) {
-    return reporter.ReportError(500, "Failed in parsing layerDefs from input JSON");
+    return reporter.RefuseWithStatus(500, "Failed in parsing layerDefs from input JSON");
   }
 
   const HRESULT answered = ServiceQuery(call, reporter, parameters).Answer(definitions);
-  return Failed(answered) ? ReportFailedRead(reporter, answered, "Query request failed.") : S_OK;
+  return Failed(answered) ? RefuseFailedRead(reporter, answered, "Query request failed.") : S_OK;
 }
 
 }  // namespace orvane

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/rest.h"
 #include "module/platform.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
 // Counts, ids or features of the layers that "layerDefs" names. The features of all share one limit.
-HRESULT HandleREST_QueryFromServiceOperation(RestCall& call);
+HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call);
 
 }  // namespace orvane

@@ -3,11 +3,10 @@
 #include "base/markup.h"
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
-#include "rest/answers.h"
-#include "rest/authorization.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
-#include "util/rest_parameters.h"
+#include "rest/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -23,10 +22,9 @@ HRESULT AddValidationError(const SqlError& error, IJSONObject* document) {
 
 }  // namespace
 
-HRESULT HandleREST_ValidateSQLOperation(RestCall& call) {
+HRESULT HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_ValidateSQLOperation");
   RETURN_IF_FAILED(RequireFormat(call));
-  RETURN_IF_FAILED(Authorize(call, "validateSQL"));
   ZRNRestParameters parameters;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   GraphicFeatureLayer* layer = nullptr;

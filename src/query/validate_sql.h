@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/rest.h"
 #include "module/platform.h"
+#include "service/service_call.h"
 
 namespace orvane {
 
 // Tells whether a text is valid SQL over the published fields. Nothing is run.
-HRESULT HandleREST_ValidateSQLOperation(RestCall& call);
+HRESULT HandleREST_ValidateSQLOperation(ServiceCall& call);
 
 }  // namespace orvane

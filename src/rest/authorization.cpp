@@ -151,14 +151,16 @@ const Refusal* FindRefusal(GraphicOrvane& service, std::string_view capabilities
   return GrantsAny(allowed.service, codes) ? &kNotForCaller : &kNotOffered;
 }
 
-HRESULT AnswerRefusal(RestCall& call, const Refusal& refusal, std::string_view operation) {
+HRESULT AnswerRefusal(ServiceCall& call, const Refusal& refusal, std::string_view operation) {
   const HRESULT result = Report(refusal, operation, RequestOrigin::Rest);
-  const auto kind = result == E_USER_PRIVILEGES ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
+  // Clients that reserve ids know only the one refusal.
+  const bool namesPrivilege = result == E_USER_PRIVILEGES && !operation.ends_with("ObjectIds");
+  const auto kind = namesPrivilege ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
   return AnswerError(call.response, kind, {}, {.code = result});
 }
 
-const Refusal* FindRefusal(RestCall& call, std::string_view operation) {
-  return FindRefusal(ServiceOf(call), call.request.capabilities, operation, RequestOrigin::Rest);
+const Refusal* FindRefusal(ServiceCall& call, std::string_view operation) {
+  return FindRefusal(call.server, call.request.capabilities, operation, RequestOrigin::Rest);
 }
 
 }  // namespace
@@ -179,12 +181,13 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
   return refusal ? Report(*refusal, operation, origin) : S_OK;
 }
 
-HRESULT Authorize(RestCall& call, std::string_view operation) {
+HRESULT AuthorizeRoute(ServiceCall& call) {
+  const std::string_view operation = call.route.rule.word;
   const Refusal* refusal = FindRefusal(call, operation);
   return refusal ? AnswerRefusal(call, *refusal, operation) : S_OK;
 }
 
-HRESULT AuthorizePoll(RestCall& call, std::string_view jobOperation) {
+HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation) {
   // The poll is judged last, so that its category stays.
   const bool maySubmit = !FindRefusal(call, jobOperation);
   const Refusal* refusal = FindRefusal(call, kJob);

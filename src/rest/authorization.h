@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "host/rest.h"
 #include "module/service_capabilities.h"
+#include "service/service_call.h"
 
 // Who may do what: the service's capabilities, the kind of its data and the caller's privileges together.
 namespace orvane {
@@ -37,10 +37,10 @@ AllowedCapabilities ResolveAllowedCapabilities(const GraphicOrvane& service, con
 HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
                                  RequestOrigin origin);
 
-// The same for a handler, with a refusal answered: `RETURN_IF_FAILED(Authorize(call, "query"));`
-HRESULT Authorize(RestCall& call, std::string_view operation);
+// The gate of the routes: the same for the word of the rule, with a refusal answered.
+HRESULT AuthorizeRoute(ServiceCall& call);
 // For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
 // a job that was not found.
-HRESULT AuthorizePoll(RestCall& call, std::string_view jobOperation);
+HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation);
 
 }  // namespace orvane

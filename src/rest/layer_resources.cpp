@@ -1,12 +1,12 @@
 #include "rest/layer_resources.h"
 
-#include "rest/answers.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
 #include "rest/resource_capabilities.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
 #include "writers/layer_lists.h"
 
 // "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
@@ -42,11 +42,11 @@ HRESULT AnswerTagged(RestResponse& response, IJSONObject* document) {
   return ApplyETag({}, response);
 }
 
-HRESULT AnswerRelationships(RestCall& call, std::string_view method) {
+HRESULT AnswerRelationships(ServiceCall& call, std::string_view method) {
   const ServerAndRestLogReporter reporter(call, method);
   RETURN_IF_FAILED(ZRNRestParameters().ReadParameters(call.request.input));
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteServiceRelationships(ServiceOf(call), document));
+  RETURN_IF_FAILED(WriteServiceRelationships(call.server, document));
   return AnswerTagged(call.response, document);
 }
 
@@ -56,29 +56,29 @@ void KeepIdsAndNames(IJSONObject* document) {
   ComPtr<IJSONObject> relationship;
   for (int32_t i = 0; full && full->Get(i, relationship.Out()) == S_OK; ++i) {
     const auto summary = MakeJSONObject();
-    summary->Add("id", Member<int32_t>(relationship, "id").value_or(-1));
-    summary->Add("name", Member<String>(relationship, "name").value_or(""));
-    summaries->Add(summary);
+    summary->Put("id", Member<int32_t>(relationship, "id").value_or(-1));
+    summary->Put("name", Member<String>(relationship, "name").value_or(""));
+    summaries->Put(summary);
   }
-  document->Add(kRelationships, summaries);
+  document->Put(kRelationships, summaries);
 }
 
 }  // namespace
 
-HRESULT HandleREST_LayersResource(RestCall& call) {
+HRESULT HandleREST_LayersResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
   SetOperationCategory(call, kLayers);
   ZRNRestParameters parameters;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteLayersResource(ServiceOf(call), call.request.capabilities, parameters.input, document));
+  RETURN_IF_FAILED(WriteLayersResource(call.server, call.request.capabilities, parameters.input, document));
   RETURN_IF_FAILED(AnswerDocument(call.response, document));
   return call.request.input.data() ? ApplyETag({}, call.response) : S_OK;
 }
 
-HRESULT HandleREST_LayerResource(RestCall& call) {
+HRESULT HandleREST_LayerResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
-  const GraphicOrvane& service = ServiceOf(call);
+  const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "layer");
   ZRNRestParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
@@ -94,11 +94,11 @@ HRESULT HandleREST_LayerResource(RestCall& call) {
   return AnswerTagged(call.response, description);
 }
 
-HRESULT HandleREST_RelationshipsResource(RestCall& call) {
+HRESULT HandleREST_RelationshipsResource(ServiceCall& call) {
   return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource");
 }
 
-HRESULT HandleREST_RelationshipsFor3DResource(RestCall& call) {
+HRESULT HandleREST_RelationshipsFor3DResource(ServiceCall& call) {
   return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource");
 }
 

@@ -2,19 +2,19 @@
 
 #include <string_view>
 
-#include "host/rest.h"
 #include "module/platform.h"
+#include "service/service_call.h"
 
 // The descriptions of layers, tables and relationships. They are tagged, but always sent in full.
 namespace orvane {
 
 class GraphicOrvane;
 
-HRESULT HandleREST_LayersResource(RestCall& call);
-HRESULT HandleREST_LayerResource(RestCall& call);
-HRESULT HandleREST_RelationshipsResource(RestCall& call);
+HRESULT HandleREST_LayersResource(ServiceCall& call);
+HRESULT HandleREST_LayerResource(ServiceCall& call);
+HRESULT HandleREST_RelationshipsResource(ServiceCall& call);
 // All relationships of the service, whichever layer the path names.
-HRESULT HandleREST_RelationshipsFor3DResource(RestCall& call);
+HRESULT HandleREST_RelationshipsFor3DResource(ServiceCall& call);
 
 // The body of IGraphicOrvaneImpl::QueryResourceJSON2.
 HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary, std::string_view capabilities,

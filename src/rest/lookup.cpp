@@ -24,21 +24,16 @@ std::optional<int32_t> StringToLong(std::string_view text) { return ReadLeading<
 
 std::optional<int64_t> StringToInt64(std::string_view text) { return ReadLeading<int64_t>(text); }
 
-std::string_view ResourceId(const RestCall& call, const char* collection) {
-  const auto found = call.ids.find(collection);
-  return found == call.ids.end() ? std::string_view() : found->second;
-}
-
-HRESULT GetDataTable(RestCall& call, GraphicFeatureLayer** layer) {
+HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer) {
   *layer = nullptr;
   const std::optional<int32_t> id = StringToLong(ResourceId(call, "layers"));
   if (!id) return E_INVALID_RESOURCE_ID;
-  return GetDataTable(ServiceOf(call), *id, "GraphicOrvane::GetDataTable", layer);
+  return GetDataTable(call.server, *id, "GraphicOrvane::GetDataTable", layer);
 }
 
 HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer) {
   *layer = service.layers.GetLayer(id);
-  return *layer ? S_OK : ReportInvalidLayerId(service, id, method);
+  return *layer ? S_OK : RefuseLayerId(service, id, method);
 }
 
 }  // namespace orvane

@@ -19,8 +19,8 @@ void AddEditedObjectCount(GraphicOrvane& service, int64_t count) {
   service.Meter().editedObjects += count;
 }
 
-void SetOperationCategory(RestCall& call, std::string_view category) {
-  if (Member<bool>(call.request.properties, "disableMetering") != true) ServiceOf(call).Meter().category = category;
+void SetOperationCategory(ServiceCall& call, std::string_view category) {
+  if (Member<bool>(call.request.properties, "disableMetering") != true) call.server.Meter().category = category;
 }
 
 }  // namespace orvane

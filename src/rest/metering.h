@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "host/rest.h"
 #include "module/platform.h"
+#include "service/service_call.h"
 
 // What the access log is told about a request.
 namespace orvane {
@@ -19,6 +19,6 @@ void ChargeRequest(GraphicOrvane& service, std::string_view key, int64_t count =
 void AddEditedObjectCount(GraphicOrvane& service, int64_t count);
 
 // For resources that need no authorisation. A request with the property "disableMetering" keeps its category.
-void SetOperationCategory(RestCall& call, std::string_view category);
+void SetOperationCategory(ServiceCall& call, std::string_view category);
 
 }  // namespace orvane

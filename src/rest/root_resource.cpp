@@ -4,12 +4,12 @@
 
 #include "host/environment.h"
 #include "layer/versioning.h"
-#include "rest/answers.h"
+#include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/metering.h"
 #include "rest/resource_capabilities.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
 #include "writers/layer_lists.h"
 #include "xml/namespaces.h"
 
@@ -23,11 +23,11 @@ struct RootRequest {
   bool advancedSymbols = false, domainNamesOnly = false, updates = false, relationships = false;
 };
 
-HRESULT ReadRequest(RestCall& call, RootRequest* request) {
+HRESULT ReadRequest(ServiceCall& call, RootRequest* request) {
   ZRNRestParameters parameters;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   const auto asks = [&](std::string_view key) { return Member<bool>(parameters.input, key) == true; };
-  *request = {.capabilities = ResourceCapabilities(ServiceOf(call), call.request.capabilities),
+  *request = {.capabilities = ResourceCapabilities(call.server, call.request.capabilities),
               .advancedSymbols = asks("includeAdvancedSymbols"),
               .domainNamesOnly = asks("returnDomainNames"),
               .updates = asks("returnUpdates"),
@@ -43,7 +43,7 @@ void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description
   const auto sync = Member<ComPtr<IJSONObject>>(description, "syncCapabilities");
   if (!sync || !service.settings.enableDurableUrl) return;
   const OrvaneLayers::View& layers = service.layers.GetDataObjectTables();
-  (*sync)->Add("supportsDurableUrlForSyncModelNone", std::any_of(layers.begin(), layers.end(), [](const auto& entry) {
+  (*sync)->Put("supportsDurableUrlForSyncModelNone", std::any_of(layers.begin(), layers.end(), [](const auto& entry) {
                  return HasLastEditTime(*entry.second);
                }));
 }
@@ -65,13 +65,13 @@ HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descrip
     Moment generation = 0;
     RETURN_IF_FAILED(GetServerGeneration(*layer, &generation));
     const auto entry = MakeJSONObject();
-    entry->Add("id", id);
-    entry->Add("serverGen", generation);
-    generations->Add(entry);
+    entry->Put("id", id);
+    entry->Put("serverGen", generation);
+    generations->Put(entry);
   }
   if (generations->Count() == 0) return S_OK;
   const auto info = MakeJSONObject();
-  info->Add("layerServerGens", generations);
+  info->Put("layerServerGens", generations);
   return description->Add("changeTrackingInfo", info);
 }
 
@@ -101,9 +101,9 @@ ComPtr<IJSONArray> AdvancedDrawingInfos(const GraphicOrvane& service, IJSONArray
     const auto drawing = Member<ComPtr<IJSONObject>>(layer, "drawingInfo");
     if (!drawing || !service.layers.GetLayer(id)) continue;
     const auto info = MakeJSONObject();
-    info->Add("id", id);
-    info->Add("drawingInfo", *drawing);
-    infos->Add(info);
+    info->Put("id", id);
+    info->Put("drawingInfo", *drawing);
+    infos->Put(info);
   }
   return infos;
 }
@@ -114,15 +114,15 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
   ComPtr<IJSONObject> item;
   for (int32_t i = 0; items && items->Get(i, item.Out()) == S_OK; ++i) {
     const auto resource = MakeJSONObject();
-    resource->Add("name", Member<String>(item, "id").value_or(""));
-    resource->Add("contents", item);
-    if (const auto catalogId = Member<String>(item, "catalogID")) resource->Add("catalogID", *catalogId);
-    resources->Add(resource);
+    resource->Put("name", Member<String>(item, "id").value_or(""));
+    resource->Put("contents", item);
+    if (const auto catalogId = Member<String>(item, "catalogID")) resource->Put("catalogID", *catalogId);
+    resources->Put(resource);
   }
   ComPtr<IJSONObject> collection = MakeJSONObject();
-  collection->Add("name", name);
-  collection->AddRaw("contents", "null");
-  collection->Add("resources", resources);
+  collection->Put("name", name);
+  ThrowIfFailed(collection->AddRaw("contents", "null"));
+  collection->Put("resources", resources);
   return collection;
 }
 
@@ -134,29 +134,29 @@ HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONOb
   const auto info = MakeJSONObject();
   RETURN_IF_FAILED(AddGeoExtent(service.info->fullExtent, "geoFullExtent", info));
   RETURN_IF_FAILED(AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info));
-  if (request.advancedSymbols) info->Add("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));
+  if (request.advancedSymbols) info->Put("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));
 
   const auto resources = MakeJSONArray();
   const DescriptionOptions options = {request.capabilities, service.info->maxRecordCount, request.domainNamesOnly};
   RETURN_IF_FAILED(WriteLayersAndTables(service, mapLayers, mapTables, options, layers.Out()));
-  resources->Add(Collection("layers", layers));
+  resources->Put(Collection("layers", layers));
   if (request.relationships) {
     const auto list = MakeJSONObject();
     RETURN_IF_FAILED(WriteServiceRelationships(service, list));
-    resources->Add(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
+    resources->Put(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
   }
 
-  bundle->Add("contents", description);
-  bundle->Add("name", "Orvane");
-  bundle->Add("resourceInfo", info);
+  bundle->Put("contents", description);
+  bundle->Put("name", "Orvane");
+  bundle->Put("resourceInfo", info);
   return bundle->Add("resources", resources);
 }
 
 }  // namespace
 
-HRESULT HandleREST_RootResource(RestCall& call) {
+HRESULT HandleREST_RootResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_RootResource");
-  const GraphicOrvane& service = ServiceOf(call);
+  const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "root");
   RootRequest request;
   RETURN_IF_FAILED(ReadRequest(call, &request));

@@ -41,8 +41,8 @@ HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) 
 
 }  // namespace
 
-GraphicOrvane::GraphicOrvane(std::span<const RestRoute> routes)
-    : Object("GraphicOrvane", kDefaultCapabilities, routes),
+GraphicOrvane::GraphicOrvane(std::span<const Route<GraphicOrvane>> routes, RouteHandler<GraphicOrvane> gate)
+    : Object("GraphicOrvane", kDefaultCapabilities, RestDispatcher(*this, routes, gate)),
       info(Make<OrvaneInfo>()),
       m_lastConnectionCheck(MonotonicMilliseconds()) {}
 

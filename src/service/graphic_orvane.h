@@ -14,6 +14,7 @@
 #include "map/map_server.h"
 #include "module/connection_points.h"
 #include "service/registry.h"
+#include "service/service_call.h"
 #include "service/settings.h"
 
 namespace orvane {
@@ -88,7 +89,7 @@ struct IGraphicOrvaneInit : IUnknown {
 class TableEvents;
 
 // The state of one feature service on one thread, and its life cycle. Operations are free functions that are handed
-// this object; the class that a host creates stands on top of it in rest/.
+// this object; the class that a host creates stands on top of it in routes/.
 //
 // It has a connection point for ITableEvents: from the next Activate on, a sink hears of each row that is written to a
 // layer, a table or their attachments.
@@ -96,7 +97,7 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
                                     ITableEvents, ConnectionPointContainer> {
  public:
   // The routes must outlive it.
-  explicit GraphicOrvane(std::span<const RestRoute> routes = {});
+  explicit GraphicOrvane(std::span<const Route<GraphicOrvane>> routes = {}, RouteHandler<GraphicOrvane> gate = nullptr);
   ~GraphicOrvane() override;
 
   ServiceSettings settings;
@@ -152,10 +153,6 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   int64_t m_lastConnectionCheck;
   bool m_recycleRequested = false;
 };
-
-inline GraphicOrvane& ServiceOf(RestCall& call) {
-  return static_cast<GraphicOrvane&>(*static_cast<ServerObjectBase*>(call.service));
-}
 
 // The plain limit of records in one answer.
 HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count);

@@ -24,7 +24,7 @@ class Sink : public Object<ITableEvents> {
 
  private:
   HRESULT Pass(IRow* row, TableEvents::Event event, uint64_t bit) noexcept {
-    m_listeners.Tell<ITableEvents>([&](ITableEvents& listener) { (listener.*event)(row); });
+    m_listeners.Tell<ITableEvents>([&](ITableEvents& listener) { Ignore((listener.*event)(row)); });
     return m_webhooks.SetEditEvents({bit});
   }
 
@@ -62,14 +62,15 @@ HRESULT TableEvents::ListenWhileWanted() {
 
 void TableEvents::StopListening() noexcept {
   for (auto& [name, watched] : m_tables) {
-    if (std::exchange(watched.isAdvised, false)) watched.table->Unadvise(watched.sink);
+    if (std::exchange(watched.isAdvised, false)) Ignore(watched.table->Unadvise(watched.sink));
   }
 }
 
 void TableEvents::Report(IRow* row, Event event) noexcept {
   ComPtr<ITable> table;
   if (!row || row->GetTable(table.Out()) != S_OK) return;
-  if (const auto found = m_tables.find(table->Name()); found != m_tables.end()) (*found->second.sink.*event)(row);
+  if (const auto found = m_tables.find(table->Name()); found != m_tables.end())
+    Ignore((*found->second.sink.*event)(row));
 }
 
 }  // namespace orvane

@@ -3,9 +3,9 @@
 #include "geodatabase/json_requests.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
+#include "layer/description_members.h"
 #include "layer/fields.h"
 #include "service/graphic_orvane.h"
-#include "util/description_members.h"
 
 namespace orvane {
 
@@ -34,7 +34,7 @@ bool IsEnabled(const Described& described, const Fields& fields, AttachmentRole 
 
 ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
   ComPtr<IJSONObject> object = MakeJSONObject();
-  array->Add(object);
+  array->Put(object);
   return object;
 }
 
@@ -59,11 +59,11 @@ HRESULT WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos&
   for (const TemplateInfo& info : infos) {
     if (!info.prototype) return Refuse(E_INVALIDARG, "The template " + info.name + " has no prototype.");
     const ComPtr<IJSONObject> json = AppendObject(templates);
-    json->Add("name", info.name);
-    json->Add("description", info.description);
+    json->Put("name", info.name);
+    json->Put("description", info.description);
     RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddChild(json, "prototype")));
-    json->Add("drawingTool", DrawingToolToString(info.defaultTool));
-    if (info.thumbnail) json->Add("thumbnail", info.thumbnail);
+    json->Put("drawingTool", DrawingToolToString(info.defaultTool));
+    if (info.thumbnail) json->Put("thumbnail", info.thumbnail);
   }
   return S_OK;
 }
@@ -83,7 +83,7 @@ HRESULT WriteLayerFields(const Described& described, IJSONArray* fields) {
     const ComPtr<IJSONObject> json = AppendObject(fields);
     RETURN_IF_FAILED(WriteFieldJSON(json, info, described.options.domainNamesOnly));
     const bool isId = EqualNoCase(info.name, own.oidPropName) || EqualNoCase(info.name, own.globalIdPropName);
-    if (info.required && !isId) json->Add("required", true);
+    if (info.required && !isId) json->Put("required", true);
   }
   return S_OK;
 }
@@ -101,9 +101,9 @@ HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* proper
   for (const AttachmentProperty& property : kAttachmentProperties) {
     const int position = RoleOf(table->fields, property.role);
     const ComPtr<IJSONObject> json = AppendObject(properties);
-    json->Add("name", property.name);
-    json->Add("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
-    json->Add("isEnabled", IsEnabled(described, table->fields, property.role));
+    json->Put("name", property.name);
+    json->Put("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
+    json->Put("isEnabled", IsEnabled(described, table->fields, property.role));
   }
   return S_OK;
 }
@@ -125,7 +125,7 @@ HRESULT WriteTypes(const Described& described, IJSONArray* types) {
   for (const DataObjectType& type : described.layer.types.types) {
     const ComPtr<IJSONObject> json = AppendObject(types);
     RETURN_IF_FAILED(json->Add("id", type.typeId));
-    json->Add("name", type.name);
+    json->Put("name", type.name);
     const ComPtr<IJSONObject> domains = AddChild(json, "domains");
     for (const auto& [field, info] : type.domains) {
       RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field)));
@@ -159,19 +159,19 @@ HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes) {
 HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
   for (const RelateInfo& relation : described.layer.relations) {
     const ComPtr<IJSONObject> json = AppendObject(relationships);
-    json->Add("id", relation.id);
-    json->Add("name", relation.name);
-    json->Add("relatedTableId", relation.relatedId);
-    json->Add("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(relation.cardinality)));
-    json->Add("role", TextOf(relationshipRoles, static_cast<int32_t>(relation.role)));
-    json->Add("keyField", relation.keyField);
-    json->Add("composite", relation.composite);
+    json->Put("id", relation.id);
+    json->Put("name", relation.name);
+    json->Put("relatedTableId", relation.relatedId);
+    json->Put("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(relation.cardinality)));
+    json->Put("role", TextOf(relationshipRoles, static_cast<int32_t>(relation.role)));
+    json->Put("keyField", relation.keyField);
+    json->Put("composite", relation.composite);
     const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
     const Guid catalogId = entry ? entry->relationship->CatalogId() : kNullGuid;
-    if (catalogId != kNullGuid && IsForClients(described)) json->Add("catalogID", GuidText(catalogId));
+    if (catalogId != kNullGuid && IsForClients(described)) json->Put("catalogID", GuidText(catalogId));
     if (relation.tableId < 0) continue;
-    json->Add("relationshipTableId", relation.tableId);
-    json->Add("keyFieldInRelationshipTable", relation.keyFieldInTable);
+    json->Put("relationshipTableId", relation.tableId);
+    json->Put("keyFieldInRelationshipTable", relation.keyFieldInTable);
   }
   return S_OK;
 }
@@ -180,13 +180,13 @@ Variant TimeReferenceJSON(ITimeReference* reference) {
   if (!reference) return Variant::Null();
   String zone, iana;
   bool respectsDaylightSaving = false;
-  reference->GetZoneName(&zone);
-  reference->GetIanaName(&iana);
-  reference->GetRespectsDaylightSavingTime(&respectsDaylightSaving);
+  Ignore(reference->GetZoneName(&zone));
+  Ignore(reference->GetIanaName(&iana));
+  Ignore(reference->GetRespectsDaylightSavingTime(&respectsDaylightSaving));
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  json->Add("timeZone", zone);
-  json->Add("timeZoneIANA", iana);
-  json->Add("respectsDaylightSaving", respectsDaylightSaving);
+  json->Put("timeZone", zone);
+  json->Put("timeZoneIANA", iana);
+  json->Put("respectsDaylightSaving", respectsDaylightSaving);
   return json;
 }
 

@@ -1,8 +1,8 @@
 #include "writers/feature_set_members.h"
 
 #include "json/vocabulary.h"
+#include "layer/description_members.h"
 #include "layer/graphic_feature_layer.h"
-#include "util/description_members.h"
 
 namespace orvane {
 

@@ -1,6 +1,6 @@
 #include "layer/graphic_feature_layer.h"
-#include "util/output_encoding.h"
-#include "util/request_codes.h"
+#include "layer/output_encoding.h"
+#include "request/request_codes.h"
 #include "writers/json_serializer.h"
 #include "writers/row_layout.h"
 

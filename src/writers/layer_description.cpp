@@ -4,12 +4,12 @@
 #include "host/environment.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
+#include "layer/description_members.h"
 #include "layer/editor_tracking.h"
+#include "layer/full_text.h"
 #include "layer/versioning.h"
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
-#include "util/description_members.h"
-#include "util/full_text.h"
 #include "writers/description_pieces.h"
 
 namespace orvane {
@@ -96,12 +96,12 @@ HRESULT DrawingInfo(D d, std::string_view key, IJSONObject* json) {
   if (renderer.kind != Renderer::Kind::Single) return json->Add(key, nullptr);
   const ComPtr<IJSONObject> info = MakeJSONObject(), written = MakeJSONObject();
   renderer.WriteJSON(written);
-  info->Add("renderer", written);
+  info->Put("renderer", written);
   return json->Add(key, info);
 }
 
 HRESULT WriteEstimates(D d, IJSONArray* estimates) {
-  if (CanEstimateExtent(d)) estimates->Add("extent");
+  if (CanEstimateExtent(d)) estimates->Put("extent");
   return estimates->Add("count");
 }
 
@@ -344,7 +344,7 @@ HRESULT WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureL
     int32_t count = 0;
     RETURN_IF_FAILED(
         limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType, limit.resultType != 0, &count));
-    description->Add(limit.key, count);
+    description->Put(limit.key, count);
   }
   float factor = 1;
   RETURN_IF_FAILED(limits->GetMaxRecordCountFactor(&factor));

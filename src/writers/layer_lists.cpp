@@ -10,8 +10,8 @@ namespace {
 // To a client a group of subtypes is one layer or table.
 void PresentGroupAsPlain(IJSONObject* entry) {
   const String type = Member<String>(entry, "type").value_or("");
-  if (EqualNoCase(type, c_SubTypeGroupLayer)) entry->Add("type", c_FeatureLayer);
-  if (EqualNoCase(type, c_SubTypeGroupTable)) entry->Add("type", c_TableTypeName);
+  if (EqualNoCase(type, c_SubTypeGroupLayer)) entry->Put("type", c_FeatureLayer);
+  if (EqualNoCase(type, c_SubTypeGroupTable)) entry->Put("type", c_TableTypeName);
 }
 
 HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, const DescriptionOptions& options,

@@ -4,8 +4,8 @@
 
 #include "base/text.h"
 #include "layer/fields.h"
-#include "util/output_encoding.h"
-#include "util/request_codes.h"
+#include "layer/output_encoding.h"
+#include "request/request_codes.h"
 
 namespace orvane {
 

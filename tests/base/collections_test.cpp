@@ -4,6 +4,7 @@
 
 #include "base/property_set.h"
 #include "com/persist.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -28,11 +29,11 @@ ComPtr<IPropertySet> NewSet() {
 
 TEST(List, KeepsOrderAndFillsGaps) {
   const auto list = NewList<ILongArray>();
-  list->Add(1);
-  list->Insert(0, 2);
-  list->Insert(-1, 3);
-  list->Put(5, list->Items()[0]);
-  list->Remove(1);
+  test::Must(list->Add(1));
+  test::Must(list->Insert(0, 2));
+  test::Must(list->Insert(-1, 3));
+  test::Must(list->Put(5, list->Items()[0]));
+  test::Must(list->Remove(1));
   EXPECT_EQ(ItemsOf(list), (std::vector{2, 3, 0, 0, 2}));
 
   int32_t value;
@@ -58,9 +59,9 @@ TEST(List, ASetHoldsEachObjectOnceWhateverItsInterface) {
 
 TEST(PropertySet, KeepsPlaceAndFirstSpelling) {
   const auto set = NewSet();
-  set->SetProperty("Größe", 1);
-  set->SetProperty("unset", {});
-  set->SetProperty("GRÖßE", 2);
+  test::Must(set->SetProperty("Größe", 1));
+  test::Must(set->SetProperty("unset", {}));
+  test::Must(set->SetProperty("GRÖßE", 2));
   String name;
   Variant value;
   EXPECT_EQ(set->GetAt(0, &name, &value), S_OK);
@@ -75,9 +76,9 @@ TEST(PropertySet, KeepsPlaceAndFirstSpelling) {
 
 TEST(PropertySet, ALargeSetStillFindsEverythingAfterRemovals) {
   const auto set = NewSet();
-  for (int i = 0; i < 300; ++i) set->SetProperty("name" + std::to_string(i), i);
-  for (int i = 0; i < 300; i += 3) set->RemoveProperty("Name" + std::to_string(i));
-  for (int i = 300; i < 400; ++i) set->SetProperty("name" + std::to_string(i), i);
+  for (int i = 0; i < 300; ++i) test::Must(set->SetProperty("name" + std::to_string(i), i));
+  for (int i = 0; i < 300; i += 3) test::Must(set->RemoveProperty("Name" + std::to_string(i)));
+  for (int i = 300; i < 400; ++i) test::Must(set->SetProperty("name" + std::to_string(i), i));
   for (int i = 0; i < 400; ++i) {
     EXPECT_EQ(Property<int>(set, "NAME" + std::to_string(i)), i < 300 && i % 3 == 0 ? std::nullopt : std::optional(i));
   }
@@ -85,9 +86,9 @@ TEST(PropertySet, ALargeSetStillFindsEverythingAfterRemovals) {
 
 TEST(PropertySet, PropertyGivesOnlyValuesOfItsKind) {
   const auto set = NewSet();
-  set->SetProperty("large", int64_t{1} << 40);
-  set->SetProperty("text", "12");
-  set->SetProperty("list", NewList<IStringArray>());
+  test::Must(set->SetProperty("large", int64_t{1} << 40));
+  test::Must(set->SetProperty("text", "12"));
+  test::Must(set->SetProperty("list", NewList<IStringArray>()));
   EXPECT_EQ(Property<double>(set, "large"), 0x1p40);
   EXPECT_EQ(Property<String>(set, "text"), "12");
   EXPECT_TRUE(Property<ComPtr<IStringArray>>(set, "list"));
@@ -102,16 +103,16 @@ TEST(PropertySet, ACloneIsDeepButSharesWhatCannotBeCloned) {
   const auto set = NewSet();
   const auto outer = NewList<IObjectArray>();
   const auto inner = NewList<ILongArray>();
-  outer->Add(inner);
-  set->SetProperty("lists", outer);
-  set->SetProperty("plain", Make<Plain>());
+  test::Must(outer->Add(inner));
+  test::Must(set->SetProperty("lists", outer));
+  test::Must(set->SetProperty("plain", Make<Plain>()));
 
   ComPtr<IClone> copy;
   ASSERT_EQ(query<IClone>(set)->Clone(copy.Out()), S_OK);
   EXPECT_EQ(copy->Assign(query<IClone>(inner)), E_FAIL);
   EXPECT_TRUE(EqualObjects(copy, set));
   EXPECT_TRUE(SameObject(query<IPropertySet>(copy)->Find("plain")->Object(), set->Find("plain")->Object()));
-  inner->Add(1);
+  test::Must(inner->Add(1));
   EXPECT_FALSE(EqualObjects(copy, set));
 }
 

@@ -5,6 +5,7 @@
 #include <zip.h>
 
 #include "base/archive.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -15,7 +16,7 @@ class Files : public testing::Test {
  protected:
   static String Content(const path& file) {
     String bytes = "(unreadable)";
-    ReadWholeFile(file, &bytes);
+    test::Must(ReadWholeFile(file, &bytes));
     return bytes;
   }
 
@@ -31,8 +32,8 @@ class Files : public testing::Test {
   }
 
   void SetUp() override {
-    WriteWholeFile(m_inside / "first.txt", "old");
-    WriteWholeFile(m_root / "inside2/secret", "secret");
+    test::Must(WriteWholeFile(m_inside / "first.txt", "old"));
+    test::Must(WriteWholeFile(m_root / "inside2/secret", "secret"));
     fs::create_symlink("../inside2", m_inside / "out");
   }
 
@@ -78,7 +79,7 @@ TEST_F(Files, NamesAreMadeHarmless) {
 
 TEST_F(Files, CopiesMovesAndRemoves) {
   const String large(600'000, 'x');
-  WriteWholeFile(m_root / "large", large);
+  test::Must(WriteWholeFile(m_root / "large", large));
   EXPECT_EQ(CopyFileTo(m_root / "large", m_root / "a/b/copy"), S_OK);
   EXPECT_EQ(MoveReplacing(m_root / "a/b/copy", m_inside / "first.txt"), S_OK);
   EXPECT_TRUE(Content(m_inside / "first.txt") == large);
@@ -99,9 +100,9 @@ TEST_F(Files, MovesAcrossFileSystems) {
 }
 
 TEST_F(Files, AnArchiveHoldsFilesAndFolders) {
-  WriteWholeFile(m_root / "data.gdb/deep/Größe", "deep");
-  WriteWholeFile(m_root / "data.gdb/nothing", "");
-  CreateFolder(m_root / "data.gdb/empty");
+  test::Must(WriteWholeFile(m_root / "data.gdb/deep/Größe", "deep"));
+  test::Must(WriteWholeFile(m_root / "data.gdb/nothing", ""));
+  test::Must(CreateFolder(m_root / "data.gdb/empty"));
   ASSERT_EQ(Zip(m_root / "all.zip", std::vector{m_root / "data.gdb/", m_inside / "first.txt"}), S_OK);
   ASSERT_EQ(Unzip(m_root / "all.zip", m_root / "back", 7), S_OK);
   EXPECT_EQ(Content(m_root / "back/data.gdb/deep/Größe"), "deep");
@@ -124,11 +125,11 @@ TEST_F(Files, AHostileArchiveChangesNothing) {
   const path damaged = ArchiveWith("second.txt");
   String bytes = Content(damaged);
   bytes[bytes.find("second.txt") + 11] ^= 1;
-  WriteWholeFile(damaged, bytes);
+  test::Must(WriteWholeFile(damaged, bytes));
   EXPECT_EQ(Unzip(damaged, m_inside, 100), E_FAIL);
 
   std::vector<path> entries;
-  ListFolder(m_inside, &entries);
+  test::Must(ListFolder(m_inside, &entries));
   EXPECT_EQ(entries, (std::vector{m_inside / "first.txt", m_inside / "out"}));
   EXPECT_EQ(Content(m_inside / "first.txt"), "old");
 }

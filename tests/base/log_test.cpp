@@ -50,7 +50,7 @@ TEST_F(Log, MasksSecrets) {
 
 TEST_F(Log, FailuresAreHandedOnWithTheirWords) {
   String text;
-  Refuse(E_FAIL, "Own words.");
+  Ignore(Refuse(E_FAIL, "Own words."));
   EXPECT_EQ(LogFailure(E_INVALID_SQL, "Query", &text), E_INVALID_SQL);
   EXPECT_EQ(text, "Own words.");
   EXPECT_TRUE(TakeErrorInfo());
@@ -66,8 +66,8 @@ TEST_F(Log, FailuresAreHandedOnWithTheirWords) {
 
 TEST(Errors, TheServiceAddsCodesButChangesNone) {
   constexpr HRESULT kOwn = ResultOf(0x80049999);
-  EXPECT_EQ(ErrorName(kOwn + 1), "Unknown or new error");
-  EXPECT_EQ(ErrorText(kOwn + 1), "");
+  EXPECT_EQ(ErrorName(ResultOf(kOwn + 1)), "Unknown or new error");
+  EXPECT_EQ(ErrorText(ResultOf(kOwn + 1)), "");
   const ErrorRow rows[] = {{kOwn, "E_OWN", "Own."}, {E_NO_SUCH_ROW, "E_OTHER", "Other."}};
   AddErrorTexts(rows);
   EXPECT_EQ(ErrorText(kOwn), "Own.");

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "com/error_info.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -20,7 +21,7 @@ class Sqlite : public testing::Test {
 
   String Values() {
     String values;
-    m_database.QueryValue("SELECT group_concat(v) FROM t", &values);
+    test::Must(m_database.QueryValue("SELECT group_concat(v) FROM t", &values));
     return values;
   }
 
@@ -56,7 +57,7 @@ TEST_F(Sqlite, QuotesAnyName) {
 }
 
 TEST_F(Sqlite, FailuresHaveTheirCodeAndWords) {
-  Insert(1);
+  test::Must(Insert(1));
   EXPECT_EQ(Insert(1), E_FIELD_VALUE);
   EXPECT_EQ(TakeErrorInfo().value().description, "UNIQUE constraint failed: t.v");
   EXPECT_EQ(m_database.Execute("INSERT INTO t VALUES (?); DROP TABLE t", 2), E_DATABASE);
@@ -72,18 +73,18 @@ TEST_F(Sqlite, FailuresHaveTheirCodeAndWords) {
 TEST_F(Sqlite, ATransactionUndoesOnlyItsOwnPart) {
   SqliteTransaction outer(m_database);
   ASSERT_EQ(outer.Begin(), S_OK);
-  Insert(1);
+  test::Must(Insert(1));
   for (const int value : {2, 3}) {
     SqliteTransaction inner(m_database);
     ASSERT_EQ(inner.Begin(), S_OK);
-    Insert(value);
-    if (value == 3) inner.Commit();
+    test::Must(Insert(value));
+    if (value == 3) test::Must(inner.Commit());
   }
   EXPECT_EQ(outer.Commit(), S_OK);
   {
     SqliteTransaction abandoned(m_database);
     ASSERT_EQ(abandoned.Begin(), S_OK);
-    Insert(4);
+    test::Must(Insert(4));
   }
   EXPECT_FALSE(m_database.InTransaction());
   EXPECT_EQ(Values(), "1,3");
@@ -100,7 +101,7 @@ TEST_F(Sqlite, SavepointsRestoreTheirRowsWhateverTheSizeOfTheJournal) {
   };
   const auto marks = [&] {
     int64_t sum = -1;
-    m_database.QueryValue("SELECT sum(mark) FROM wide", &sum);
+    test::Must(m_database.QueryValue("SELECT sum(mark) FROM wide", &sum));
     return sum;
   };
   SqliteTransaction unit(m_database), outer(m_database);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "com/persist.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -61,9 +62,9 @@ TEST(TimeReference, FillsInTheOtherName) {
   for (const auto& [given, windows, iana] : cases) {
     ASSERT_EQ(CreateTimeReference(given, zone.Out()), S_OK) << given;
     String name;
-    zone->GetZoneName(&name);
+    test::Must(zone->GetZoneName(&name));
     EXPECT_EQ(name, windows);
-    zone->GetIanaName(&name);
+    test::Must(zone->GetIanaName(&name));
     EXPECT_EQ(name, iana);
   }
   for (const char* unknown : {"", "Mars/Olympus", "Etc/Unknown", "GMT+3", "../zoneinfo"}) {
@@ -87,10 +88,10 @@ TEST(TimeReference, ConvertsAroundTheChangesOfTheClock) {
   ComPtr<ITimeReference> zone;
   ASSERT_EQ(CreateTimeReference("Eastern Standard Time", zone.Out()), S_OK);
   for (const auto& row : cases) {
-    zone->PutRespectsDaylightSavingTime(row.summerTime);
+    test::Must(zone->PutRespectsDaylightSavingTime(row.summerTime));
     Date utc = 0, local = 0;
-    zone->ToUtc(At(row.local), &utc);
-    zone->FromUtc(utc, &local);
+    test::Must(zone->ToUtc(At(row.local), &utc));
+    test::Must(zone->FromUtc(utc, &local));
     EXPECT_EQ(DateText(utc), DateText(At(row.utc)));
     EXPECT_EQ(DateText(local), DateText(At(row.back)));
   }
@@ -106,14 +107,14 @@ TEST(TimeValue, HasAtLeastOneEndAndRunsForward) {
   EXPECT_EQ(value->GetEnd(&end), S_FALSE);
   EXPECT_EQ(end, 9);
   EXPECT_FALSE(value->IsInstant());
-  value->PutEnds(5, 5);
+  test::Must(value->PutEnds(5, 5));
   EXPECT_TRUE(value->IsInstant());
 }
 
 TEST(TimestampOffset, TheSameInstantInAnotherZoneIsAnotherValue) {
   ComPtr<ITimestampOffset> noon, east;
-  CreateTimestampOffset(At("2020-05-01 12:00"), 0, noon.Out());
-  CreateTimestampOffset(At("2020-05-01 13:00"), 60, east.Out());
+  test::Must(CreateTimestampOffset(At("2020-05-01 12:00"), 0, noon.Out()));
+  test::Must(CreateTimestampOffset(At("2020-05-01 13:00"), 60, east.Out()));
   EXPECT_FALSE(EqualObjects(noon, east));
   EXPECT_EQ(east->PutOffset(24 * 60), E_INVALIDARG);
 }

@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "com/persist.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -36,7 +37,7 @@ TEST(ClassTable, TheRegisterKeepsTheLinesOfEachLibrary) {
   const TempFolder folder;
   const auto lines = [] {
     String content;
-    ReadWholeFile(DataFolder() / "classes", &content);
+    test::Must(ReadWholeFile(DataFolder() / "classes", &content));
     return content;
   };
   setenv("KELVO_DATA", (folder.Path() / "data").c_str(), 1);

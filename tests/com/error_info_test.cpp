@@ -16,7 +16,7 @@ HRESULT Throwing(Exception exception) {
 }
 
 TEST(ErrorInfo, BelongsToItsThreadAndPrefersRecords) {
-  Refuse(E_FAIL, "description");
+  Ignore(Refuse(E_FAIL, "description"));
   std::thread([] { EXPECT_FALSE(TakeErrorInfo()); }).join();
   AddErrorRecord(E_DETAIL, "one ");
   AddErrorRecord(E_DETAIL, "two");

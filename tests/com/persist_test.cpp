@@ -5,13 +5,14 @@
 #include "base/collections.h"
 #include "base/property_set.h"
 #include "base/time.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
 
 ComPtr<IMemoryStream> StreamOf(String bytes = {}) {
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(std::move(bytes), stream.Out());
+  test::Must(CreateMemoryStream(std::move(bytes), stream.Out()));
   return stream;
 }
 
@@ -29,21 +30,21 @@ ComPtr<IPropertySet> OneOfEachKind() {
   ComPtr<ITimestampOffset> stamp;
   ComPtr<IStringArray> texts;
   ComPtr<IObjectArray> objects;
-  CreateTimeReference("Europe/Vienna", zone.Out());
-  zone->PutRespectsDaylightSavingTime(false);
-  CreateTimeValue(std::nullopt, 40000.5, span.Out());
-  span->PutTimeReference(zone);
-  CreateTimestampOffset(40000.25, -330, stamp.Out());
-  CreateList(texts.Out());
-  texts->Put(1, "b");
-  CreateList(objects.Out());
-  objects->Put(1, texts);
+  test::Must(CreateTimeReference("Europe/Vienna", zone.Out()));
+  test::Must(zone->PutRespectsDaylightSavingTime(false));
+  test::Must(CreateTimeValue(std::nullopt, 40000.5, span.Out()));
+  test::Must(span->PutTimeReference(zone));
+  test::Must(CreateTimestampOffset(40000.25, -330, stamp.Out()));
+  test::Must(CreateList(texts.Out()));
+  test::Must(texts->Put(1, "b"));
+  test::Must(CreateList(objects.Out()));
+  test::Must(objects->Put(1, texts));
   SafeArray mixed(VT_VARIANT);
-  mixed.Add(StreamOf("blob"));
-  mixed.Add(nullptr);
+  test::Must(mixed.Add(StreamOf("blob")));
+  test::Must(mixed.Add(nullptr));
 
   ComPtr<IPropertySet> set;
-  CreatePropertySet(set.Out());
+  test::Must(CreatePropertySet(set.Out()));
   const Variant values[] = {{},
                             nullptr,
                             true,
@@ -60,7 +61,7 @@ ComPtr<IPropertySet> OneOfEachKind() {
                             span,
                             stamp,
                             objects};
-  for (const Variant& value : values) set->SetProperty(std::to_string(set->Count()), value);
+  for (const Variant& value : values) test::Must(set->SetProperty(std::to_string(set->Count()), value));
   return set;
 }
 
@@ -79,8 +80,8 @@ TEST(Persist, EveryKindOfValueComesBackEqual) {
 
 TEST(Persist, ARecordHasAFixedLayout) {
   ComPtr<IStringArray> texts;
-  CreateList(texts.Out());
-  texts->Add("hi");
+  test::Must(CreateList(texts.Out()));
+  test::Must(texts->Add("hi"));
   EXPECT_EQ(Saved(texts), String("\x65\x20\xF9\xA7\xCE\x36\xB6\x47\xA4\x63\x47\x63\xDA\x94\x7C\xC2"
                                  "\0\0\0\0\1\0\0\0\2\0\0\0hi",
                                  30));
@@ -91,16 +92,16 @@ TEST(Persist, ACutStreamIsAFailureAndADamagedOneDoesNoHarm) {
   const String whole = Saved(OneOfEachKind());
   for (size_t place = 0; place < whole.size(); ++place) {
     EXPECT_TRUE(Failed(Load(whole.substr(0, place)))) << place;
-    for (const char byte : {'\x00', '\x20', '\x7F', '\xFF'}) Load(String(whole).replace(place, 1, 1, byte));
+    for (const char byte : {'\x00', '\x20', '\x7F', '\xFF'}) Ignore(Load(String(whole).replace(place, 1, 1, byte)));
   }
 }
 
 TEST(Persist, RefusesFalseCountsForeignClassesAndEndlessNesting) {
   const auto record = [](const Guid& classId, int32_t count) {
     const auto stream = StreamOf();
-    WriteValue(stream, classId);
-    WriteValue(stream, 0);
-    WriteValue(stream, count);
+    test::Must(WriteValue(stream, classId));
+    test::Must(WriteValue(stream, 0));
+    test::Must(WriteValue(stream, count));
     return String(stream->Bytes());
   };
   EXPECT_EQ(Load(record(ILongArray::kClass, INT32_MAX)), E_FAIL);
@@ -132,7 +133,7 @@ TEST(Persist, AnOlderDocumentGetsTheSubstitute) {
   EXPECT_EQ(SaveObject(object, StreamOf(), false), E_NOINTERFACE);
   for (const auto& [version, expected] : {std::pair{5, Saved(StreamOf("old"))}, {4, Saved(nullptr)}}) {
     const auto stream = StreamOf();
-    stream->PutDocumentVersion(version);
+    test::Must(stream->PutDocumentVersion(version));
     EXPECT_EQ(SaveObject(object, stream, false), S_OK);
     EXPECT_EQ(stream->Bytes(), expected);
   }

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "com/error_info.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -15,22 +16,22 @@ TEST(Stream, MemoryAndFileBehaveAlike) {
   ASSERT_EQ(CreateMemoryStream(memory.Out()), S_OK);
   ASSERT_EQ(CreateFile((folder.Path() / "a").native(), file.Out()), S_OK);
   for (IStream* stream : {static_cast<IStream*>(memory), file.Get()}) {
-    WriteBytes(stream, "abcdef");
-    stream->Seek(-2, SeekFrom::end);
-    WriteBytes(stream, "XYZ");
-    stream->Seek(2, SeekFrom::position);
-    WriteBytes(stream, "!");
+    test::Must(WriteBytes(stream, "abcdef"));
+    test::Must(stream->Seek(-2, SeekFrom::end));
+    test::Must(WriteBytes(stream, "XYZ"));
+    test::Must(stream->Seek(2, SeekFrom::position));
+    test::Must(WriteBytes(stream, "!"));
     EXPECT_EQ(stream->Seek(-11, SeekFrom::end), E_INVALIDARG);
     EXPECT_EQ(stream->Seek(INT64_MAX, SeekFrom::end), E_INVALIDARG);
 
     String rest;
-    stream->Seek(1, SeekFrom::start);
+    test::Must(stream->Seek(1, SeekFrom::start));
     EXPECT_EQ(ReadRest(stream, &rest), S_OK);
     EXPECT_EQ(rest, String("bcdXYZ\0\0!", 9));
 
     char byte;
     uint32_t read = 7;
-    stream->SetSize(3);
+    test::Must(stream->SetSize(3));
     EXPECT_EQ(stream->Read(&byte, 1, &read), S_OK);
     EXPECT_EQ(read, 0u);
   }
@@ -41,19 +42,19 @@ TEST(Stream, AFileAppearsOnlyWhenCommitted) {
   const path target = folder.Path() / "new/folder/answer.json";
   ComPtr<IStream> stream;
   ASSERT_EQ(CreateFile(target.native(), stream.Out()), S_OK);
-  WriteBytes(stream, "first");
+  test::Must(WriteBytes(stream, "first"));
   EXPECT_FALSE(exists(target));
   EXPECT_EQ(stream->Commit(), S_OK);
   EXPECT_EQ(WriteBytes(stream, "late"), E_ACCESSDENIED);
 
   ASSERT_EQ(CreateFile(target.native(), stream.Out()), S_OK);
-  WriteBytes(stream, "abandoned");
+  test::Must(WriteBytes(stream, "abandoned"));
   stream.Reset();
 
   String content;
   std::vector<path> entries;
-  ReadWholeFile(target, &content);
-  ListFolder(target.parent_path(), &entries);
+  test::Must(ReadWholeFile(target, &content));
+  test::Must(ListFolder(target.parent_path(), &entries));
   EXPECT_EQ(content, "first");
   EXPECT_EQ(entries, std::vector{target});
 }

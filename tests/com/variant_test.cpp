@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "com/stream.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -89,9 +90,9 @@ TEST(Variant, RefusesWhatIsNoSuchValue) {
 
 TEST(Variant, EqualityNeedsTypeAndValue) {
   ComPtr<IMemoryStream> first, same, other;
-  CreateMemoryStream("a", first.Out());
-  CreateMemoryStream("a", same.Out());
-  CreateMemoryStream("b", other.Out());
+  test::Must(CreateMemoryStream("a", first.Out()));
+  test::Must(CreateMemoryStream("a", same.Out()));
+  test::Must(CreateMemoryStream("b", other.Out()));
   EXPECT_TRUE(Variant(first) == Variant(same));
   EXPECT_FALSE(Variant(first) == Variant(other));
   EXPECT_FALSE(Variant() == Variant::Null());

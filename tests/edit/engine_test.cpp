@@ -38,7 +38,7 @@ TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
   Wells town;
   TestService service(town.data);
   const auto unit = query<IUnitOfWork>(service.Service().data.workspace);
-  const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { unit->Stop(false); }};
+  const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { Ignore(unit->Stop(false)); }};
   for (const auto& mishap : mishaps) {
     EXPECT_TRUE(Failed(PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
       Insert(WellsOf(service), {{"name", "Lost"}});

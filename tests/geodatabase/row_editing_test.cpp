@@ -338,7 +338,7 @@ TEST_F(RowEditingTest, ListenersHearOfRowsThatWereWritten) {
     HRESULT OnChange(IRow* row) noexcept override { return Hear("change", row); }
     HRESULT Hear(String event, IRow* row) {
       Variant depth;
-      row->GetValue(row->GetFields().Find("depth"), &depth);
+      Must(row->GetValue(row->GetFields().Find("depth"), &depth));
       heard.push_back(event + " " + std::to_string(row->Id()) + " " + depth.AsText());
       return E_FAIL;
     }

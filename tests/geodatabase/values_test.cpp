@@ -30,7 +30,7 @@ TEST(ValueObjects, ComeBackEqualFromXmlUnderTheirTypeNames) {
     SoapMessage sent("M", NamespaceOf(kCurrentDocumentVersion)), received;
     String xml;
     ASSERT_OK(sent.parameters->Add("Result", object));
-    WriteSoap(sent, &xml);
+    Must(WriteSoap(sent, &xml));
     EXPECT_THAT(xml, HasSubstr(type));
     ComPtr<IUnknown> read;
     ASSERT_OK(ReadSoap(xml, &received));

@@ -174,7 +174,7 @@ TEST_F(UnitOfWorkTest, AGuardUndoesAndLeavesTheReason) {
     EditGuard guard(town.Get());
     ASSERT_OK(guard.Start());
     Insert(wells, {{"name", "undone"}});
-    Refuse(E_FAIL, "the reason");
+    Ignore(Refuse(E_FAIL, "the reason"));
   }
   EXPECT_THAT(Explain(E_FAIL), HasSubstr("the reason"));
   EXPECT_FALSE(work->IsOpen());

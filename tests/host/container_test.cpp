@@ -17,9 +17,9 @@ using ContainerTest = ProbeHost;
 
 TEST_F(ContainerTest, ARequestSeesItsCallerAndTheConfiguredCapabilitiesAndLeavesNothingBehind) {
   Start();
-  environment->SetProperty(c_serverLoggedInUser, "ann");
-  environment->SetProperty(c_isServiceOwner, "true");
-  environment->SetProperty(c_portalPrivileges, "indoors");
+  Must(environment->SetProperty(c_serverLoggedInUser, "ann"));
+  Must(environment->SetProperty(c_isServiceOwner, "true"));
+  Must(environment->SetProperty(c_portalPrivileges, "indoors"));
   EXPECT_EQ(Ask("things/3", "run").body,
             R"({"resource":"things/3","operation":"run","format":"json","capabilities":"Query,Uploads","user":"ann",)"
             R"("isOwner":true,"mayEdit":false,"url":"http://example.org/rest/services/town/Probe","input":{}})");
@@ -40,7 +40,7 @@ TEST_F(ContainerTest, DrivesTheLifeOfItsObjects) {
     const auto lookup = query<IServerExtensionLookup>(MapOf(call));
     EXPECT_EQ(lookup->FindExtension("Unknown", found.Out()), S_FALSE);
     EXPECT_OK(lookup->FindExtension("Sibling", found.Out()));
-    EXPECT_TRUE(SameObject(found, AsUnknown(static_cast<ServerObjectBase*>(call.service))));
+    EXPECT_TRUE(SameObject(found, AsUnknown(ServerOf(call))));
     return S_OK;
   };
   EXPECT_EQ(Ask("", "", "", "Sibling").status, 200);
@@ -140,7 +140,7 @@ TEST_F(ContainerTest, HandsTheBodyOnWithoutACopyAndLogsWhatWasMetered) {
   handler = [&](RestCall& call) {
     String bytes(100'000, 'x');
     made = bytes.data();
-    static_cast<ServerObjectBase*>(call.service)->Meter().objects += 7;
+    ServerOf(call)->Meter().objects += 7;
     return AnswerBytes(call.response, std::move(bytes));
   };
   std::vector<String> lines;
@@ -149,7 +149,7 @@ TEST_F(ContainerTest, HandsTheBodyOnWithoutACopyAndLogsWhatWasMetered) {
   const auto properties = MakeJSONObject();
   for (const bool disableMetering : {true, false}) {
     RestResponse response;
-    properties->Add("disableMetering", disableMetering);
+    properties->Put("disableMetering", disableMetering);
     EXPECT_OK(container->Handle("town", "Probe", {.properties = properties}, nullptr, &response));
     EXPECT_EQ(static_cast<const void*>(response.body.Bytes().data()), made);
   }

@@ -134,7 +134,7 @@ TEST_F(DoorTest, TokensNameAccounts) {
 TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
   HttpClient client = Open();
   handler = [](RestCall& call) {
-    AnswerBytes(call.response, "<script>");
+    Must(AnswerBytes(call.response, "<script>"));
     return call.response.Properties()->Parse(call.request.input);
   };
   const struct {
@@ -196,7 +196,7 @@ TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
     EXPECT_EQ(client.Get(String("/output/town/") + name).status, 404);
 
   handler = [](RestCall& call) {
-    AnswerBytes(call.response, String(call.request.input));
+    Must(AnswerBytes(call.response, String(call.request.input)));
     return call.response.Properties()->Add("returnType", "file");
   };
   const HttpResult sent =

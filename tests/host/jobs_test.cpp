@@ -49,7 +49,7 @@ class JobsTest : public ProbeHost {
 TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {
   Town().extensions = {{"Probe", "Query,Sync"}, {"Sibling"}};
   Start();
-  environment->SetProperty(c_serverLoggedInUser, "ann");
+  Must(environment->SetProperty(c_serverLoggedInUser, "ann"));
   const String id =
       Submit({"Probe", "run", "things/1", R"({"async":true,"transportType":"kelvoTransportTypeEmbedded"})"});
   EXPECT_EQ(Job(id).status, JobStatus::Submitted);

@@ -54,10 +54,10 @@ HRESULT ReportEdit(uint64_t bits) {
   WebhooksHelper webhooks;
   RETURN_IF_FAILED(
       webhooks.Init(value(c_QVWebhookEvents).Text(), value(c_queueConnection), value(c_queueId), "http://a"));
-  webhooks.SetEditEvents({4});
+  Must(webhooks.SetEditEvents({4}));
   webhooks.Clear();
-  webhooks.SetEditEvents({bits});
-  webhooks.SendEventMessageToServerQueue({5, 6}, 7);
+  Must(webhooks.SetEditEvents({bits}));
+  Must(webhooks.SendEventMessageToServerQueue({5, 6}, 7));
   return webhooks.SendEventMessageToServerQueue({8}, 9);
 }
 
@@ -94,7 +94,7 @@ TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
 }
 
 TEST_F(OutboundTest, PortalItemsComeFromTheConfiguredPortalWithTheCallersToken) {
-  environment->SetProperty(c_requestContextToken, "t");
+  Must(environment->SetProperty(c_requestContextToken, "t"));
   const RequestScope scope(environment, &configuration, nullptr);
   ComPtr<IJSONObject> item;
   EXPECT_EQ(GetPortalItem("a1", item.Out()), E_NOTIMPL);
@@ -134,8 +134,8 @@ TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDay
   Town().webhooks = {{Url("/down"), "rowsCreated"}, {Url("/up"), "rowsCreated"}};
   WebhooksHelper webhooks;
   ASSERT_OK(webhooks.Init("rowsCreated", HostDatabaseFile(configuration).string(), "town", ""));
-  webhooks.SetEditEvents({1});
-  webhooks.SendEventMessageToServerQueue({}, 0);
+  Must(webhooks.SetEditEvents({1}));
+  Must(webhooks.SendEventMessageToServerQueue({}, 0));
 
   const Moment start = PresentMoment();
   const auto deliverAfter = [&](int64_t minutes) {

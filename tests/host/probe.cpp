@@ -32,15 +32,18 @@ HRESULT Echo(RestCall& call) {
   return AnswerBytes(call.response, writer.TakeText());
 }
 
-HRESULT Handle(RestCall& call) { return g_test->handler ? g_test->handler(call) : Echo(call); }
+class Probe;
 
-constexpr RestRoute kRoutes[] = {{"", "", Handle},           {"", "run", Handle},       {"", "query", Handle},
-                                 {"things", "", Handle},     {"things", "add", Handle}, {"things/*", "", Handle},
-                                 {"things/*", "run", Handle}};
+HRESULT Handle(ServerCall<Probe>& call) { return g_test->handler ? g_test->handler(call) : Echo(call); }
+
+constexpr Route<Probe> kRoutes[] = {{"", "", Handle, kEverybody},           {"", "run", Handle, kEverybody},
+                                    {"", "query", Handle, kEverybody},      {"things", "", Handle, kEverybody},
+                                    {"things", "add", Handle, kEverybody},  {"things/*", "", Handle, kEverybody},
+                                    {"things/*", "run", Handle, kEverybody}};
 
 class Probe : public Object<ServerObjectBase, IServerObjectExtension, IObjectActivate> {
  public:
-  Probe() : Object("Probe", "Query", kRoutes) {}
+  Probe() : Object("Probe", "Query", RestDispatcher(*this, kRoutes, nullptr)) {}
 
   HRESULT Init(IServerObjectHelper* given) noexcept override {
     helper = given;
@@ -48,7 +51,7 @@ class Probe : public Object<ServerObjectBase, IServerObjectExtension, IObjectAct
   }
   HRESULT Construct(IPropertySet* properties) noexcept override {
     m_name = Property<String>(properties, "name").value_or("probe");
-    Note("construct");
+    Ignore(Note("construct"));
     return Property<String>(properties, "broken") == "true" ? Refuse(E_FAIL, "Broken on purpose.") : S_OK;
   }
   HRESULT Shutdown() noexcept override {
@@ -113,7 +116,7 @@ ProbeHost::ProbeHost() {
                                   {"Sibling", "", kClasses[0].id, {}, "Edit"}};
   configuration.services.push_back({.map = map});
   Must(CreatePropertySet(environment.Out()));
-  environment->SetProperty(c_requestContextUrl, "http://example.org");
+  Must(environment->SetProperty(c_requestContextUrl, "http://example.org"));
 }
 
 ProbeHost::~ProbeHost() {
@@ -146,9 +149,11 @@ HttpResult ProbeHost::Ask(std::string_view resource, std::string_view operation,
   return {.status = response.Status(), .body = String(response.body.Bytes())};
 }
 
+ServerObjectBase* ServerOf(const RestCall& call) { return &static_cast<const ServerCall<Probe>&>(call).server; }
+
 ComPtr<IUnknown> MapOf(const RestCall& call) {
   ComPtr<IUnknown> map;
-  Must(static_cast<Probe*>(static_cast<ServerObjectBase*>(call.service))->helper->GetServerObject(map.Out()));
+  Must(static_cast<const ServerCall<Probe>&>(call).server.helper->GetServerObject(map.Out()));
   return map;
 }
 

@@ -7,6 +7,7 @@
 
 #include "host/container.h"
 #include "host/http_door.h"
+#include "host/server_object.h"
 #include "support/geodatabase.h"
 #include "support/http_client.h"
 
@@ -46,7 +47,8 @@ class ProbeHost : public ::testing::Test {
   std::vector<String> m_events;
 };
 
-// The map service beside the probe that is being asked.
+// The probe that is being asked, and the map service beside it.
+ServerObjectBase* ServerOf(const RestCall& call);
 ComPtr<IUnknown> MapOf(const RestCall& call);
 
 // Waits up to half a minute.

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "host/routes.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -11,20 +12,24 @@ namespace {
 
 using ::testing::HasSubstr;
 
-HRESULT NameRoute(RestCall& call) {
+struct NoServer {
+} g_server;
+using TestCall = ServerCall<NoServer>;
+
+HRESULT NameRoute(TestCall& call) {
   String text = Format("%s:%s", call.route.path, call.route.operation);
   for (const auto& [collection, id] : call.ids) text += Format(" %s=%s", collection, id);
   return AnswerBytes(call.response, text);
 }
 
 TEST(RestDispatcher, FindsTheRouteAndItsIds) {
-  static constexpr RestRoute kRoutes[] = {{"", "", NameRoute},
-                                          {"", "query", NameRoute},
-                                          {"layers", "", NameRoute},
-                                          {"layers/*", "", NameRoute},
-                                          {"layers/summary", "", NameRoute},
-                                          {"layers/*/features/*", "addAttachment", NameRoute}};
-  const RestDispatcher dispatcher(kRoutes);
+  static constexpr Route<NoServer> kRoutes[] = {{"", "", NameRoute, kEverybody},
+                                                {"", "query", NameRoute, kEverybody},
+                                                {"layers", "", NameRoute, kEverybody},
+                                                {"layers/*", "", NameRoute, kEverybody},
+                                                {"layers/summary", "", NameRoute, kEverybody},
+                                                {"layers/*/features/*", "addAttachment", NameRoute, kEverybody}};
+  const RestDispatcher dispatcher(g_server, kRoutes, nullptr);
   const struct {
     const char *resource, *operation, *expected;
   } cases[] = {
@@ -40,7 +45,7 @@ TEST(RestDispatcher, FindsTheRouteAndItsIds) {
   };
   for (const auto& [resource, operation, expected] : cases) {
     RestResponse response;
-    if (dispatcher.Dispatch(nullptr, {.resource = resource, .operation = operation}, &response) == S_OK) {
+    if (dispatcher.Dispatch({.resource = resource, .operation = operation}, &response) == S_OK) {
       EXPECT_EQ(response.body.Bytes(), expected);
     } else {
       EXPECT_THAT(String(response.body.Bytes()), HasSubstr(expected)) << resource;
@@ -50,42 +55,42 @@ TEST(RestDispatcher, FindsTheRouteAndItsIds) {
 
 TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
   const struct {
-    RestHandler handler;
+    RouteHandler<NoServer> handler;
     int32_t status;
     const char* body;
   } cases[] = {
-      {[](RestCall&) { return S_OK; }, 200, "{}"},
-      {[](RestCall& call) {
+      {[](TestCall&) { return S_OK; }, 200, "{}"},
+      {[](TestCall& call) {
          call.response.body = MakeJSONObject();
          return query<IJSONObject>(call.response.body.Object())->Add("a", 1);
        },
        200, R"({"a":1})"},
-      {[](RestCall& call) {
-         AnswerBytes(call.response, "stale");
+      {[](TestCall& call) {
+         Must(AnswerBytes(call.response, "stale"));
          return call.response.Properties()->Add("Not-Modified", true);
        },
        304, ""},
-      {[](RestCall& call) {
-         AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf");
+      {[](TestCall& call) {
+         Must(AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf"));
          return Refuse(E_INVALID_SQL, "No field 'x'.");
        },
        400, R"({"error":{"code":400,"extendedCode":-2147220985,"message":"No field 'x'.","details":[]}})"},
-      {[](RestCall&) -> HRESULT { throw std::runtime_error("Thrown."); }, 500,
+      {[](TestCall&) -> HRESULT { throw std::runtime_error("Thrown."); }, 500,
        R"({"error":{"code":500,"extendedCode":-2147467259,"message":"Thrown.","details":[]}})"},
-      {[](RestCall& call) {
-         AnswerError(call.response, RestErrorKind::CapabilityError, {}, {.details = {"Delete"}});
-         AnswerError(call.response, 500, "Later.");
+      {[](TestCall& call) {
+         Ignore(AnswerError(call.response, RestErrorKind::CapabilityError, {}, {.details = {"Delete"}}));
+         Ignore(AnswerError(call.response, 500, "Later."));
          return S_OK;
        },
        403, R"({"error":{"code":403,"message":"The requested capability is not supported.","details":["Delete"]}})"},
-      {[](RestCall& call) { return AnswerObject(Refuse(E_NO_SUCH_LAYER, "Gone."), "Layer 7", nullptr, call.response); },
+      {[](TestCall& call) { return AnswerObject(Refuse(E_NO_SUCH_LAYER, "Gone."), "Layer 7", nullptr, call.response); },
        404,
        R"({"success":false,"error":{"code":404,"extendedCode":-2147220735,"message":"Gone.","details":["Layer 7"]}})"},
   };
   for (const auto& [handler, status, body] : cases) {
-    const RestRoute routes[] = {{"", "", handler}};
+    const Route<NoServer> routes[] = {{"", "", handler, kEverybody}};
     RestResponse response;
-    EXPECT_OK(Finish(RestDispatcher(routes).Dispatch(nullptr, {}, &response), response));
+    EXPECT_OK(Finish(RestDispatcher(g_server, routes, nullptr).Dispatch({}, &response), response));
     EXPECT_EQ(response.Status(), status);
     EXPECT_EQ(response.body.Bytes(), body);
     EXPECT_EQ(Member<String>(response.properties, "Content-Type"), "application/json");
@@ -99,7 +104,7 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
   RestResponse response;
   const HRESULT result = AnswerError(response, 400, "No.", {.job = &job});
   EXPECT_EQ(result, E_ANSWERED);
-  Finish(result, response);
+  Ignore(Finish(result, response));
   EXPECT_EQ(response.Status(), 200);
   EXPECT_EQ(response.body.Bytes(), R"({"status":"Completed","resultUrl":"http://example.org/result.json"})");
   String stored;

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "json/document.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -13,7 +14,7 @@ namespace {
 // In hexadecimal digits, or "failed".
 String Written(const std::function<void(AMFWriter&)>& write) {
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(stream.Out());
+  test::Must(CreateMemoryStream(stream.Out()));
   AMFWriter writer(stream);
   write(writer);
   return writer.Finish() == S_OK ? EncodeHex(stream->Bytes()) : "failed";
@@ -23,7 +24,7 @@ String Digits(std::string_view spaced) { return Replace(spaced, " ", ""); }
 
 TEST(AMFWriter, WritesValuesAtTheEdgesOfTheirForms) {
   ComPtr<IJSONObject> object;
-  ParseJSON(R"({"a":[true]})", object.Out());
+  test::Must(ParseJSON(R"({"a":[true]})", object.Out()));
   const std::pair<Variant, const char*> cases[] = {
       {0x7F, "04 7f"},
       {0x80, "04 8100"},

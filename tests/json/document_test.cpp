@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -93,15 +94,15 @@ TEST(JSONDocument, RefusesWhatIsNotWhollyOneObject) {
 TEST(JSONDocument, KeepsOrderAndSharesChildren) {
   const auto object = Parsed(R"({"a":1,"b":2,"a":3,"c":4})");
   ComPtr<IJSONArray> child;
-  object->AddArray("c", child.Out());
-  object->Remove("b");
-  object->Add("b", "again");
-  object->AddRaw("raw", R"({"x": 1})");
-  child->Add(1.5);
+  test::Must(object->AddArray("c", child.Out()));
+  test::Must(object->Remove("b"));
+  object->Put("b", "again");
+  test::Must(object->AddRaw("raw", R"({"x": 1})"));
+  child->Put(1.5);
   EXPECT_EQ(TextOf(object), R"({"a":3,"c":[1.5],"b":"again","raw":{"x": 1}})");
   EXPECT_EQ(Member<int32_t>(*Member<ComPtr<IJSONObject>>(object, "raw"), "x"), 1);
 
-  child->Add(object);
+  child->Put(object);
   String text;
   EXPECT_EQ(object->ToText(&text), E_FAIL);
   child->RemoveAll();
@@ -114,9 +115,9 @@ TEST(JSONDocument, ObjectsWithVeryManyKeysStayQuickAndInOrder) {
   for (int32_t i = 0; i < kCount; ++i) text += '"' + std::to_string(i) + "\":" + std::to_string(i) + ',';
   const auto object = Parsed(text + R"("3":-3})");
   for (int32_t i = 0; i < kCount; ++i) {
-    if (i % 3 != 0) object->Remove(std::to_string(i));
+    if (i % 3 != 0) test::Must(object->Remove(std::to_string(i)));
   }
-  object->Add("1", 1);
+  object->Put("1", 1);
   ASSERT_EQ(object->Count(), kCount / 3 + 2);
   String key;
   for (int32_t i = 0; i <= kCount / 3; ++i) {
@@ -124,7 +125,7 @@ TEST(JSONDocument, ObjectsWithVeryManyKeysStayQuickAndInOrder) {
     ASSERT_EQ(key, std::to_string(3 * i));
     ASSERT_EQ(Member<int32_t>(object, key), i == 1 ? -3 : 3 * i);
   }
-  object->GetAt(object->Count() - 1, &key, nullptr);
+  test::Must(object->GetAt(object->Count() - 1, &key, nullptr));
   EXPECT_EQ(key, "1");
 }
 
@@ -134,16 +135,16 @@ TEST(JSONDocument, AddsThePlatformsObjectsAsValues) {
   ComPtr<IMemoryStream> blob;
   ComPtr<ITimestampOffset> timestamp;
   ComPtr<ITimeReference> zone;
-  CreatePropertySet(properties.Out());
-  CreateList(ids.Out());
-  CreateMemoryStream("abc", blob.Out());
-  CreateTimestampOffset(25569, 90, timestamp.Out());
-  CreateTimeReference("UTC", zone.Out());
-  ids->Add(4);
-  properties->SetProperty("ids", ids);
-  properties->SetProperty("blob", blob);
-  properties->SetProperty("at", timestamp);
-  properties->SetProperty("ratio", 0.1f);
+  test::Must(CreatePropertySet(properties.Out()));
+  test::Must(CreateList(ids.Out()));
+  test::Must(CreateMemoryStream("abc", blob.Out()));
+  test::Must(CreateTimestampOffset(25569, 90, timestamp.Out()));
+  test::Must(CreateTimeReference("UTC", zone.Out()));
+  test::Must(ids->Add(4));
+  test::Must(properties->SetProperty("ids", ids));
+  test::Must(properties->SetProperty("blob", blob));
+  test::Must(properties->SetProperty("at", timestamp));
+  test::Must(properties->SetProperty("ratio", 0.1f));
 
   const auto object = MakeJSONObject();
   EXPECT_EQ(object->Add("set", properties), S_OK);
@@ -164,17 +165,17 @@ TEST(JSONDocument, FormValuesGetATypeOnlyWhenNothingIsLost) {
     EXPECT_EQ(Member<String>(object, "key"), text);
   }
   EXPECT_FALSE(TakeErrorInfo());
-  AddFormValue(object, "key", " [1, {}] ");
+  test::Must(AddFormValue(object, "key", " [1, {}] "));
   EXPECT_EQ(TextOf(object), R"({"key":[1,{}]})");
 }
 
 TEST(JSONDocument, ReadsFilesByTheirMarkAndRefusesEmptyOnes) {
   ComPtr<IMemoryStream> stream;
   ComPtr<IJSONArray> array;
-  CreateMemoryStream(String("\xFF\xFE[\0"
-                            "1\0]\0",
-                            8),
-                     stream.Out());
+  test::Must(CreateMemoryStream(String("\xFF\xFE[\0"
+                                       "1\0]\0",
+                                       8),
+                                stream.Out()));
   ASSERT_EQ(ReadJSON(stream, array.Out()), S_OK);
   EXPECT_EQ(array->Count(), 1);
   EXPECT_EQ(ReadJSON(stream, array.Out()), E_INVALIDARG);

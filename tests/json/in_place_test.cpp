@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -19,7 +20,7 @@ String LongList(std::string_view last) {
 
 ComPtr<IJSONArray> RowsOf(IJSONObject* document) {
   ComPtr<IJSONObject> layer;
-  Member<ComPtr<IJSONArray>>(document, "layers").value()->Get(0, layer.Out());
+  test::Must(Member<ComPtr<IJSONArray>>(document, "layers").value()->Get(0, layer.Out()));
   return Member<ComPtr<IJSONArray>>(layer, "rows").value();
 }
 
@@ -49,9 +50,9 @@ TEST(JSONInPlace, KeepsWhatWasGotButNotWhatWasPeekedAt) {
   ASSERT_EQ(ParseJSONInPlace(text, document.Out()), S_OK);
   const ComPtr<IJSONArray> rows = RowsOf(document);
   ASSERT_EQ(PeekObject(rows, kCount, row.Out()), S_OK);
-  row->Add("peeked", true);
+  row->Put("peeked", true);
   ASSERT_EQ(rows->Get(kCount, row.Out()), S_OK);
-  row->Add("got", true);
+  row->Put("got", true);
   String written;
   ASSERT_EQ(document->ToText(&written), S_OK);
   EXPECT_EQ(written, LongList(R"({"got":true})"));

@@ -5,6 +5,7 @@
 #include "base/property_set.h"
 #include "com/class_table.h"
 #include "json/document.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -30,7 +31,7 @@ TEST(JSONSerialize, ElementsWriteAndReadThemselves) {
   const auto array = MakeJSONArray();
   EXPECT_EQ(AppendJSON(array, nullptr, label), S_OK);
   EXPECT_EQ(AppendJSON(array, nullptr, MakeJSONObject()), S_FALSE);
-  array->AddObject();
+  test::Must(array->AddObject());
 
   ComPtr<IUnknown> read;
   ASSERT_EQ(ReadElement(array, 0, "Label", nullptr, read.Out()), S_OK);
@@ -44,15 +45,15 @@ TEST(JSONSerialize, APropertySetIsReplacedMemberByMember) {
   constexpr std::string_view kText = R"({"b":null,"a":[1]})";
   ComPtr<IJSONObject> source;
   ComPtr<IPropertySet> properties;
-  ParseJSON(kText, source.Out());
-  CreatePropertySet(properties.Out());
-  properties->SetProperty("old", 1);
+  test::Must(ParseJSON(kText, source.Out()));
+  test::Must(CreatePropertySet(properties.Out()));
+  test::Must(properties->SetProperty("old", 1));
   ASSERT_EQ(FromJSON(source, nullptr, properties), S_OK);
 
   const auto target = MakeJSONObject();
   String text;
   ASSERT_EQ(ToJSON(properties, nullptr, target), S_OK);
-  target->ToText(&text);
+  test::Must(target->ToText(&text));
   EXPECT_EQ(text, kText);
 }
 

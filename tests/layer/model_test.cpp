@@ -5,6 +5,7 @@
 #include "layer/time_fields.h"
 #include "layer/versioning.h"
 #include "sql/expression.h"
+#include "support/geodatabase.h"
 #include "test_layers.h"
 
 namespace orvane::test {
@@ -166,7 +167,7 @@ TEST_F(LayerModel, TheTimeExtentOfOneUserIsNotKeptForTheNext) {
     ComPtr<ITimeValue> extent;
     Date start = 0;
     ASSERT_OK(table->get_FullTimeExtent(extent.Out()));
-    extent->GetStart(&start);
+    Must(extent->GetStart(&start));
     EXPECT_EQ(start, expected);
   }
   SetCaller({});

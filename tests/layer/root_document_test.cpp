@@ -1,4 +1,5 @@
 #include "layer/orvane_info.h"
+#include "support/geodatabase.h"
 #include "test_layers.h"
 
 namespace orvane::test {
@@ -32,7 +33,7 @@ class RootDocument : public LayerTest {
 TEST_F(RootDocument, APlainServiceHasTheseMembersInThisOrder) {
   const ComPtr<IJSONObject> json = Document("Query");
   std::vector<String> keys(json->Count());
-  for (int32_t i = 0; i < json->Count(); ++i) json->GetAt(i, &keys[i], nullptr);
+  for (int32_t i = 0; i < json->Count(); ++i) Must(json->GetAt(i, &keys[i], nullptr));
   EXPECT_EQ(Join(keys, " "),
             "currentVersion serviceDescription hasVersionedData hasArchivedData hasBranchVersionedData "
             "supportsDisconnectedEditing supportsDatumTransformation supportsReturnServiceEditsOption "

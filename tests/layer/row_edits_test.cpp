@@ -140,7 +140,10 @@ TEST_F(RowEdits, ASourceThatFailsFailsTheWholeCall) {
       return count <= 3 ? S_OK : S_FALSE;
     }
     HRESULT Next(DataObject* row) override { return count == 2 ? STG_E_READFAULT : NextKeys(row); }
-    HRESULT Rewind() override { return count = 0; }
+    HRESULT Rewind() override {
+      count = 0;
+      return S_OK;
+    }
     int count = 0;
   } adds, updates;
   Fill();

@@ -67,7 +67,7 @@ TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
   ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
   EXPECT_EQ(layers->Count(), 2);
   String text;
-  layers->ToText(&text);
+  Must(layers->ToText(&text));
   EXPECT_THAT(text, HasSubstr(R"("timeExtent":[1578614400000,1580342400000])"));
 }
 
@@ -149,7 +149,7 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
   ComPtr<ILongArray> ids;
   ComPtr<IStringArray> texts;
   Must(CreateList(ids.Out()));
-  for (const int32_t id : {2, 1, 4, 99}) ids->Add(id);
+  for (const int32_t id : {2, 1, 4, 99}) test::Must(ids->Add(id));
   ASSERT_OK(m_server->QueryPopups(0, "", ids, texts.Out()));
   EXPECT_EQ(Join(texts->Items(), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
 }

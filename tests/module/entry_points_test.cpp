@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "module/value_classes.h"
+#include "support/geodatabase.h"
 
 namespace orvane {
 namespace {
@@ -59,9 +60,9 @@ TEST(EntryPoints, RefusesForeignClassesAndInterfaces) {
 TEST(EntryPoints, ObjectsAndLocksKeepTheLibraryLoaded) {
   const ComPtr<IClassFactory> factory = FactoryOf(kEditResultClass);
   EXPECT_EQ(DllCanUnloadNow(), S_OK);
-  factory->LockServer(true);
+  test::Must(factory->LockServer(true));
   EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
-  factory->LockServer(false);
+  test::Must(factory->LockServer(false));
 
   ComPtr<IUnknown> object;
   ASSERT_EQ(CreateObject(kEditResultClass, object.Out()), S_OK);

@@ -4,6 +4,7 @@
 
 #include "layer/graphic_feature_layer.h"
 #include "module/value_classes.h"
+#include "support/geodatabase.h"
 
 namespace orvane {
 namespace {
@@ -73,18 +74,18 @@ TEST(ObjectList, UnreadableJsonElementsFailUnlessTheyMayBeSkipped) {
   AddClasses(kNoteClass);
   ComPtr<IJSONArray> array;
   ComPtr<IPropertySet> skipping;
-  ParseJSON(R"([{"text": "a"}, {}, {"text": "b"}])", array.Out());
-  CreatePropertySet(skipping.Out());
-  skipping->SetProperty("IgnoreMissingArrayElements", true);
+  test::Must(ParseJSON(R"([{"text": "a"}, {}, {"text": "b"}])", array.Out()));
+  test::Must(CreatePropertySet(skipping.Out()));
+  test::Must(skipping->SetProperty("IgnoreMissingArrayElements", true));
   EXPECT_EQ(ReadElements(*Make<Notes>(), "Note", nullptr, array), E_FAIL);
 
   const auto notes = Make<Notes>();
   ASSERT_EQ(ReadElements(*notes, "Note", skipping, array), S_OK);
-  notes->AddElement(nullptr);
+  test::Must(notes->AddElement(nullptr));
   const auto written = MakeJSONArray();
   String text;
   ASSERT_EQ(WriteElements(*notes, nullptr, written), S_OK);
-  written->ToText(&text);
+  test::Must(written->ToText(&text));
   EXPECT_EQ(text, R"([{"text":"a"},{"text":"b"}])");
 
   const ComPtr<IUnknown> results = ToObject(EditResults(2));

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "json/writer.h"
+#include "support/geodatabase.h"
 #include "xml/message.h"
 
 namespace orvane {
@@ -15,15 +16,15 @@ using Names = std::vector<String>;
 
 String Saved(IUnknown* object, int32_t version = kCurrentDocumentVersion) {
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(stream.Out());
-  stream->PutDocumentVersion(version);
+  test::Must(CreateMemoryStream(stream.Out()));
+  test::Must(stream->PutDocumentVersion(version));
   EXPECT_EQ(SaveObject(object, stream, false), S_OK);
   return String(stream->Bytes());
 }
 
 HRESULT Load(const String& bytes, ComPtr<IUnknown>* object) {
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(bytes, stream.Out());
+  test::Must(CreateMemoryStream(bytes, stream.Out()));
   return LoadObject(stream, object->Out());
 }
 
@@ -65,18 +66,18 @@ Names XmlMembers(IUnknown* object, int32_t version = kCurrentDocumentVersion) {
 
 DataObject Row(ObjectState state = ObjectState::Feature) {
   DataObject row{state};
-  CreatePropertySet(row.properties.Out());
-  row.properties->SetProperty("OBJECTID", 7);
-  row.properties->SetProperty("NAME", "Mühle & <Co>");
-  row.properties->SetProperty("NOTE", Variant::Null());
-  if (row.IsFeature()) MakeGeometry(PointShape({8.5, 47.25}), row.geometry.Out());
+  test::Must(CreatePropertySet(row.properties.Out()));
+  test::Must(row.properties->SetProperty("OBJECTID", 7));
+  test::Must(row.properties->SetProperty("NAME", "Mühle & <Co>"));
+  test::Must(row.properties->SetProperty("NOTE", Variant::Null()));
+  if (row.IsFeature()) test::Must(MakeGeometry(PointShape({8.5, 47.25}), row.geometry.Out()));
   return row;
 }
 
 DataObjects Rows() {
   DataObjects rows{{Row(), Row(ObjectState::DataObject)}};
-  FindReference(4326, 0, rows.spatialReference.Out());
-  CreateTimeReference("Europe/Zurich", rows.timeReference.Out());
+  test::Must(FindReference(4326, 0, rows.spatialReference.Out()));
+  test::Must(CreateTimeReference("Europe/Zurich", rows.timeReference.Out()));
   return rows;
 }
 
@@ -179,7 +180,7 @@ TEST(ValueClasses, ACloneIsDeep) {
   const ComPtr<IUnknown> source = ToObject(TableEdits{{2, Rows()}});
   ComPtr<IUnknown> clone;
   ASSERT_EQ(CloneOrShare(source, clone.Out()), S_OK);
-  ValueIn<TableEdits>(clone)->at(0).adds->objects[0].properties->SetProperty("NAME", "Other");
+  test::Must(ValueIn<TableEdits>(clone)->at(0).adds->objects[0].properties->SetProperty("NAME", "Other"));
   EXPECT_FALSE(EqualObjects(source, clone));
   EXPECT_TRUE(EqualObjects(source, AsUnknown(ToObject(TableEdits{{2, Rows()}}))));
 }
@@ -204,7 +205,7 @@ TEST(ValueClasses, AreDirtyFromAChangeUntilTheyAreSavedOrLoaded) {
   EXPECT_EQ(list->IsDirty(), S_OK);
 
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(stream.Out());
+  test::Must(CreateMemoryStream(stream.Out()));
   ASSERT_EQ(list->Save(stream, true), S_OK);
   EXPECT_EQ(list->IsDirty(), S_FALSE);
   ComPtr<IUnknown> loaded;
@@ -259,9 +260,9 @@ TEST(ValueClasses, OldDocumentsLeaveLaterMembersOut) {
   EXPECT_EQ(XmlMembers(ToObject(SurfaceField()), 5).back(), "Type");
 
   bool supported = true;
-  query<IDocumentVersionSupport>(ToObject(TableIdentities{}))->SupportsVersion(4, &supported);
+  test::Must(query<IDocumentVersionSupport>(ToObject(TableIdentities{}))->SupportsVersion(4, &supported));
   EXPECT_FALSE(supported);
-  query<IDocumentVersionSupport>(mapping)->SupportsVersion(4, &supported);
+  test::Must(query<IDocumentVersionSupport>(mapping)->SupportsVersion(4, &supported));
   EXPECT_TRUE(supported);
 }
 
@@ -305,11 +306,11 @@ TEST(DataObject, ItsStateDecidesItsClass) {
   EXPECT_THAT(XmlMembers(object), ElementsAre("Properties"));
 
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(Saved(ToObject(Row())).substr(kObjectRecordBytes), stream.Out());
+  test::Must(CreateMemoryStream(Saved(ToObject(Row())).substr(kObjectRecordBytes), stream.Out()));
   ASSERT_EQ(query<IPersistStream>(object)->Load(stream), S_OK);
   EXPECT_TRUE(query<IUnknown>(object, ValueTraits<DataObject>::kFeatureIid));
   Guid classId;
-  query<IPersistStream>(object)->GetClassID(&classId);
+  test::Must(query<IPersistStream>(object)->GetClassID(&classId));
   EXPECT_EQ(classId, kGraphicFeatureClass.id);
 }
 
@@ -326,8 +327,8 @@ TEST(DataObject, DoesNotPassForAFeature) {
 
 TEST(EditResult, ItsArraysFollowItsOwnMembers) {
   EditResult result = EditResult::Success(7);
-  ParseJSON("[1]", result.details.Out());
-  ParseJSON("[2]", result.infos.Out());
+  test::Must(ParseJSON("[1]", result.details.Out()));
+  test::Must(ParseJSON("[2]", result.infos.Out()));
   JSONWriter writer;
   writer.StartObject();
   WriteEditResultMembers(writer, result, false);

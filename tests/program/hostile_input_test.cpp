@@ -3,7 +3,7 @@
 #include <set>
 
 #include "geodatabase/attachments.h"
-#include "rest/routes.h"
+#include "routes/routes.h"
 #include "support/geodatabase.h"
 #include "support/running_program.h"
 
@@ -91,7 +91,7 @@ class HostileInput : public ::testing::Test {
 std::set<String> ParametersOf(const Request& request) {
   std::set<String> keys = {"f", "time", "distance", "units", "outFields", "gdbVersion", "resultRecordCount"};
   for (const auto& [key, value] : request.form) keys.insert(key);
-  for (const RestRoute& route : orvane::Routes()) {
+  for (const auto& route : orvane::Routes()) {
     if (!request.address.ends_with("/" + String(route.operation))) continue;
     for (const String& key : Split(route.parameters, ",")) keys.insert(key);
   }

@@ -38,7 +38,7 @@ inline String AllRows(std::string_view members = "") {
 
 inline String KeysOf(IJSONObject* json) {
   std::vector<String> keys(json ? json->Count() : 0);
-  for (int32_t i = 0; i < std::ssize(keys); ++i) json->GetAt(i, &keys[i], nullptr);
+  for (int32_t i = 0; i < std::ssize(keys); ++i) Must(json->GetAt(i, &keys[i], nullptr));
   return Join(keys, ",");
 }
 

@@ -1,4 +1,4 @@
-#include "rest/answers.h"
+#include "request/answers.h"
 
 #include "rest/errors.h"
 #include "support/test_service.h"
@@ -30,23 +30,23 @@ struct Reporter : testing::Test {
 
   CapturedLog log{kLogFailure};
   RestRequest request;
-  RestRoute route{};
+  RestRoute route{"", "", kEverybody};
   RestResponse response;
-  RestCall call{nullptr, request, route, {}, response};
+  RestCall call{request, route, {}, response};
   ServerAndRestLogReporter reporter{call, "Handler"};
 };
 
 TEST_F(Reporter, KeepsThePreciseErrorAndTakesNoTextForAFormat) {
-  EXPECT_EQ(reporter.ReportError(404, "No '%s'.", "100%s"), E_ANSWERED);
-  EXPECT_EQ(reporter.ReportBadRequest("Query failed."), E_ANSWERED);
+  EXPECT_EQ(reporter.RefuseWithStatus(404, "No '%s'.", "100%s"), E_ANSWERED);
+  EXPECT_EQ(reporter.RefuseWithCause("Query failed."), E_ANSWERED);
   EXPECT_EQ(response.Status(), 404);
   EXPECT_EQ(Error("message"), "No '100%s'.");
   EXPECT_EQ(log.Texts(), std::vector<String>{"No '100%s'."});
 }
 
 TEST_F(Reporter, PassesOnWhyAStepFailed) {
-  Refuse(E_INVALID_SQL, "There is no field 'x'.");
-  reporter.ReportBadRequest("Query failed.");
+  Ignore(Refuse(E_INVALID_SQL, "There is no field 'x'."));
+  Ignore(reporter.RefuseWithCause("Query failed."));
   EXPECT_EQ(response.Status(), 400);
   EXPECT_EQ(Error("message"), "Query failed.");
   EXPECT_EQ(Error("details/*"), "There is no field 'x'.");

@@ -105,7 +105,7 @@ TEST(Authorization, LabelsTheRequest) {
   const std::pair<const char*, const char*> categories[] = {
       {"query", "query"}, {"append", "edit"}, {"GetTables", "layers"}, {"htmlPopup", "htmlPopup"}, {"job", "query"}};
   for (const auto& [operation, category] : categories) {
-    Check(service.Service(), {operation, kAllEdits, S_OK});
+    Ignore(Check(service.Service(), {operation, kAllEdits, S_OK}));
     EXPECT_EQ(service.Service().Meter().category, category) << operation;
   }
 }

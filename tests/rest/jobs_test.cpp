@@ -1,9 +1,10 @@
+#include "rest/jobs.h"
+
 #include <gmock/gmock.h>
 
 #include "base/process.h"
 #include "host/state/job_queue.h"
 #include "module/results.h"
-#include "rest/job_resource.h"
 #include "support/running_program.h"
 #include "wells.h"
 

@@ -289,8 +289,8 @@ TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
   ComPtr<IServiceData> found;
   ComPtr<ITableEditResults> results;
   int32_t count = 0;
-  first->GetLayers(layers.Out());
-  first->GetServiceObjectCount(tables, nullptr, &count);
+  Ignore(first->GetLayers(layers.Out()));
+  Ignore(first->GetServiceObjectCount(tables, nullptr, &count));
   EXPECT_TRUE(Failed(first->GetCount(0, "1=1", MakeFilter({}), &count)));
   EXPECT_TRUE(
       Failed(first->QueryFromService(tables, nullptr, nullptr, nullptr, ToObject(ServiceDataOptions{}), found.Out())));

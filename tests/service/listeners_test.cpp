@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "module/object_map.h"
 #include "service/fixtures.h"
+#include "support/geodatabase.h"
 #include "support/running_program.h"
 
 // Those who hear of a service's edits: in its process, and over HTTP.
@@ -108,9 +109,9 @@ TEST_F(ListenersTest, AnAggregatedServiceInTheCallersProcessQueuesUnderItsOwnKey
   ComPtr<IRow> served, other;
   Must(visits->GetRow(Insert(visits, {}), served.Out()));
   Must(unpublished->GetRow(Insert(unpublished, {}), other.Out()));
-  query<ITableEvents>(inner)->OnChange(served);
-  query<ITableEvents>(inner)->OnCreate(other);
-  dynamic_cast<GraphicOrvane&>(*start).webhooks.SendEventMessageToServerQueue({1}, 1);
+  Must(query<ITableEvents>(inner)->OnChange(served));
+  Must(query<ITableEvents>(inner)->OnCreate(other));
+  Must(dynamic_cast<GraphicOrvane&>(*start).webhooks.SendEventMessageToServerQueue({1}, 1));
 
   const auto messages = hosted.QueuedWebhooks();
   ASSERT_EQ(messages.size(), 1u);

@@ -6,6 +6,7 @@
 #include "layer/fields.h"
 #include "service/fixtures.h"
 #include "service/response_caching.h"
+#include "support/geodatabase.h"
 
 // What happens around each request.
 namespace orvane::test {
@@ -21,7 +22,7 @@ class RequestsTest : public ::testing::Test {
 struct Request {
   Request(GraphicOrvane& service, const Settings& environment)
       : scope(MakePropertySet(environment)), service(service), activated(service.Activate()) {}
-  ~Request() { service.Deactivate(); }
+  ~Request() { Ignore(service.Deactivate()); }
 
   RequestScope scope;
   GraphicOrvane& service;
@@ -62,7 +63,7 @@ TEST_F(RequestsTest, EachKindOfEditSetsItsBitAndNoneOutlivesItsRequest) {
   const auto edit = [&](const Settings& environment, bool sends, const std::function<void()>& work) {
     const Request request(running, environment);
     work();
-    if (sends) running.webhooks.SendEventMessageToServerQueue({1}, 1);
+    if (sends) Must(running.webhooks.SendEventMessageToServerQueue({1}, 1));
   };
 
   int64_t well = 0, file = 0;

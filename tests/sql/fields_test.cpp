@@ -3,6 +3,7 @@
 #include "com/stream.h"
 #include "sql/conversions.h"
 #include "sql/sql_table.h"
+#include "support/geodatabase.h"
 #include "xml/message.h"
 #include "xml/serialize.h"
 
@@ -104,7 +105,7 @@ TEST(Domains, SurviveStreamAndXml) {
   ASSERT_EQ(CreateMemoryStream(stream.Out()), S_OK);
   ASSERT_EQ(SaveDomain(stream, nullptr), S_OK);
   ASSERT_EQ(SaveDomain(stream, saved), S_OK);
-  stream->Seek(0, SeekFrom::start);
+  Must(stream->Seek(0, SeekFrom::start));
   ASSERT_EQ(LoadDomain(stream, &none), S_OK);
   ASSERT_EQ(LoadDomain(stream, &streamed), S_OK);
   EXPECT_EQ(none, nullptr);

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "host/configuration.h"
+#include "support/geodatabase.h"
 #include "support/paths.h"
 
 namespace kelvo::test {
@@ -17,7 +18,7 @@ namespace {
 
 String Content(const path& file) {
   String bytes;
-  ReadWholeFile(file, &bytes);
+  Must(ReadWholeFile(file, &bytes));
   return bytes;
 }
 

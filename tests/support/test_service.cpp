@@ -53,7 +53,7 @@ Answer AnswerOf(const RestResponse& response, RequestMeter meter) {
   if (!document.starts_with('{') || Failed(ParseJSON(document, answer.json.Out()))) answer.json.Reset();
   ClearErrorInfo();
   if (const auto error = Member<ComPtr<IJSONObject>>(answer.json, "error")) {
-    answer.result = Member<int32_t>(*error, "extendedCode").value_or(E_ANSWERED);
+    answer.result = ResultOf(Member<int32_t>(*error, "extendedCode").value_or(E_ANSWERED));
   }
   return answer;
 }

@@ -1,4 +1,5 @@
 #include "host/environment.h"
+#include "support/geodatabase.h"
 #include "writers/attachments.h"
 #include "writers/domains.h"
 #include "writers/layer_lists.h"
@@ -45,8 +46,8 @@ class Descriptions : public PublishedLayers {
                 {"id": 1, "name": "Wells", "source": "wells"}],
                 "tables": [{"id": 2, "name": "Owners", "source": "owners"}]})"});
     Must(CreatePropertySet(environment.Out()));
-    environment->SetProperty("RequestContextURL", "http://localhost");
-    environment->SetProperty(kServiceNameKey, "farm");
+    Must(environment->SetProperty("RequestContextURL", "http://localhost"));
+    Must(environment->SetProperty(kServiceNameKey, "farm"));
     request.emplace(environment);
   }
 
@@ -168,7 +169,7 @@ TEST_F(Descriptions, TheListHoldsWhatIsPublishedWithTheMapsLimits) {
   Must(service->Service().map.server->DescribeLayers(layers.Out(), tables.Out()));
   ASSERT_OK(WriteLayersAndTables(service->Service(), layers, tables, options, descriptions.Out()));
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  json->Add("layers", descriptions);
+  json->Put("layers", descriptions);
   ASSERT_OK(WriteServiceRelationships(service->Service(), json));
   EXPECT_EQ(JsonAt(json, "layers/*/id"), "0,1,2");
   EXPECT_EQ(JsonAt(json, "layers/*/maxRecordCount"), "100,100,100");
@@ -182,7 +183,7 @@ TEST_F(Descriptions, TheListHoldsWhatIsPublishedWithTheMapsLimits) {
 TEST_F(Descriptions, EachDomainOfAPublishedFieldIsWrittenOnce) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
   ComPtr<IJSONArray> domains;
-  json->AddArray("domains", domains.Out());
+  Must(json->AddArray("domains", domains.Out()));
   std::set<String> written;
   for (const int32_t id : {kFields, kOwners}) ASSERT_OK(WriteDomains(Layer(id), &written, domains));
   EXPECT_EQ(JsonAt(json, "domains/*/name"), "crops,dryYields");

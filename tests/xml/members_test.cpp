@@ -8,6 +8,7 @@
 #include "base/property_set.h"
 #include "base/text.h"
 #include "com/class_table.h"
+#include "support/geodatabase.h"
 #include "xml/message.h"
 
 namespace kelvo {
@@ -111,16 +112,16 @@ const ValueType& kRoute = ValueTraits<Route>::kType;
 
 Route FullRoute() {
   Route route{12, Traffic::tram, String("\0\xFF", 2), 2.5, std::vector{kRouteClass}, {3, 4}, {{"Quay", {{"Pier"}}}}};
-  CreatePropertySet(route.properties.Out());
-  route.properties->SetProperty("colour", "red");
+  test::Must(CreatePropertySet(route.properties.Out()));
+  test::Must(route.properties->SetProperty("colour", "red"));
   route.remark = "at night";
   return route;
 }
 
 ComPtr<IMemoryStream> StreamOf(std::string_view bytes, int32_t version = kCurrentDocumentVersion) {
   ComPtr<IMemoryStream> stream;
-  CreateMemoryStream(String(bytes), stream.Out());
-  stream->PutDocumentVersion(version);
+  test::Must(CreateMemoryStream(String(bytes), stream.Out()));
+  test::Must(stream->PutDocumentVersion(version));
   return stream;
 }
 
@@ -134,7 +135,7 @@ String AsXml(IUnknown* object, int32_t version = kCurrentDocumentVersion) {
   SoapMessage message("M", NamespaceOf(version));
   String bytes;
   EXPECT_EQ(message.parameters->Add("Result", object), S_OK);
-  WriteSoap(message, &bytes);
+  test::Must(WriteSoap(message, &bytes));
   return bytes;
 }
 
@@ -204,7 +205,7 @@ TEST(ValueObject, ACloneIsDeepAndEveryMemberCountsInComparison) {
       [](Route& route) { route.depots.reset(); },
       [](Route& route) { route.zones.insert(5); },
       [](Route& route) { route.stops[0].branches[0].name = "Dock"; },
-      [](Route& route) { route.properties->SetProperty("colour", "blue"); },
+      [](Route& route) { test::Must(route.properties->SetProperty("colour", "blue")); },
   };
   const auto source = MakeObject(Routes{MakeObject(FullRoute())});
   for (const auto& change : changes) {

@@ -8,6 +8,7 @@
 #include "base/property_set.h"
 #include "base/time.h"
 #include "com/persist.h"
+#include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
@@ -66,8 +67,8 @@ TEST(Soap, RefusesWhatIsNoEnvelopeWithOneMessage) {
 
 TEST(Soap, ValuesKeepTheirTypeOnTheWay) {
   SafeArray mixed(VT_VARIANT);
-  mixed.Add(1);
-  mixed.Add("two");
+  test::Must(mixed.Add(1));
+  test::Must(mixed.Add("two"));
   const Variant values[] = {Variant(),
                             nullptr,
                             true,
@@ -96,23 +97,23 @@ TEST(Soap, ThePlatformsObjectsComeBackEqual) {
   ComPtr<IStringArray> names;
   ComPtr<IObjectArray> objects;
   ComPtr<IPropertySet> properties;
-  CreateTimeReference("Europe/Zurich", zone.Out());
-  zone->PutRespectsDaylightSavingTime(false);
-  CreateTimeValue(std::nullopt, 44000.5, time.Out());
-  time->PutTimeReference(zone);
-  CreateTimestampOffset(44000.25, -210, timestamp.Out());
-  CreateList(none.Out());
-  CreateList(ids.Out());
-  ids->Add(5'000'000'000);
-  CreateList(names.Out());
-  names->Add("");
-  CreateList(objects.Out());
+  test::Must(CreateTimeReference("Europe/Zurich", zone.Out()));
+  test::Must(zone->PutRespectsDaylightSavingTime(false));
+  test::Must(CreateTimeValue(std::nullopt, 44000.5, time.Out()));
+  test::Must(time->PutTimeReference(zone));
+  test::Must(CreateTimestampOffset(44000.25, -210, timestamp.Out()));
+  test::Must(CreateList(none.Out()));
+  test::Must(CreateList(ids.Out()));
+  test::Must(ids->Add(5'000'000'000));
+  test::Must(CreateList(names.Out()));
+  test::Must(names->Add(""));
+  test::Must(CreateList(objects.Out()));
   for (const ComPtr<IUnknown>& item : {ComPtr<IUnknown>(time), {}, {timestamp}, {none}, {ids}, {names}})
-    objects->Add(item);
-  CreatePropertySet(properties.Out());
-  properties->SetProperty("objects", objects);
-  properties->SetProperty("cleared", nullptr);
-  properties->SetProperty("kept", Variant());
+    test::Must(objects->Add(item));
+  test::Must(CreatePropertySet(properties.Out()));
+  test::Must(properties->SetProperty("objects", objects));
+  test::Must(properties->SetProperty("cleared", nullptr));
+  test::Must(properties->SetProperty("kept", Variant()));
   EXPECT_TRUE(EqualObjects(SentAndReceived(properties).Object(), properties));
 }
 

@@ -88,13 +88,13 @@ void HistoryStore::OperationUndone() noexcept {
   if (m_state->editLogs.empty() && !m_state->held) return;
   // The failure that is being undone keeps its words.
   std::optional<ErrorInfo> reason = TakeErrorInfo();
-  Guarded([&] {
+  Ignore(Guarded([&] {
     // The clock goes back with an operation, and stays when only a row was refused.
     const Moment moment = m_state->LastMoment();
     if (moment < m_state->operationMoment) m_state->held.reset();
     for (EditLog* log : m_state->editLogs) log->ForgetAfter(moment);
     return S_OK;
-  });
+  }));
   reason ? SetErrorInfo(std::move(*reason)) : ClearErrorInfo();
 }
 

@@ -19,7 +19,7 @@ std::string_view ValueOf(std::string_view name, Placeholders values, Placeholder
 
 }  // namespace
 
-HRESULT Check(HRESULT result) {
+int32_t Check(HRESULT result) {
   if (Failed(result)) throw HResultError(result);
   return result;
 }

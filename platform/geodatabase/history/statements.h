@@ -15,8 +15,8 @@ inline constexpr Moment kLive = INT64_MAX;
 // Later than every edit.
 inline constexpr Moment kPresent = kLive - 1;
 
-// Throws a failure, whose words are in the error information already.
-HRESULT Check(HRESULT result);
+// Throws a failure, whose words are in the error information already. Gives S_OK or S_FALSE, which may be dropped.
+int32_t Check(HRESULT result);
 [[noreturn]] void Fail(HRESULT code, std::string_view text);
 
 using Placeholders = std::initializer_list<std::pair<std::string_view, std::string_view>>;

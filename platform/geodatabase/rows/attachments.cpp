@@ -124,8 +124,8 @@ class Attachments final : public Object<IAttachments> {
   bool ByGlobalId() noexcept override { return m_link->Relationship().byGlobalId; }
 
   HRESULT GetTable(ITable** table, IRelationshipClass** relationship) noexcept override {
-    if (table) m_files.CopyTo(table);
-    if (relationship) m_link.CopyTo(relationship);
+    if (table) Ignore(m_files.CopyTo(table));
+    if (relationship) Ignore(m_link.CopyTo(relationship));
     return S_OK;
   }
 

@@ -102,10 +102,10 @@ class RunningCursor final : public Cursor, private RunningSearch {
 
   // The caller may still hold the cells of the last step, whose bytes go with the statement.
   void Interrupt() noexcept override {
-    Guarded([&] {
+    Ignore(Guarded([&] {
       m_reader.Detach();
       return S_OK;
-    });
+    }));
     m_statement.GiveBack();
   }
 

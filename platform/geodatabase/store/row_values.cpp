@@ -57,11 +57,11 @@ void CellReader::Detach() {
 
 void CellReader::LogMisfit(int column) noexcept {
   m_logged = true;
-  Guarded([&] {
+  Ignore(Guarded([&] {
     return FormattingLogger(kLogDegraded, "Search", 0)
         .Log(S_OK, "A value of %s in %s does not fit the field's type and is read as null.",
              m_layout->GetFields()[column].name, m_layout->entry->name);
-  });
+  }));
 }
 
 }  // namespace kelvo

@@ -33,7 +33,7 @@ class Edit {
 
   HRESULT Commit() {
     RETURN_IF_FAILED(m_change.Commit());
-    for (const Notice& notice : m_notices) (notice.sink.Get()->*notice.event)(notice.row);
+    for (const Notice& notice : m_notices) Ignore((notice.sink.Get()->*notice.event)(notice.row));
     return S_OK;
   }
 

@@ -181,7 +181,7 @@ HRESULT Table::Delete() noexcept {
 HRESULT Table::Advise(ITableEvents* sink) noexcept {
   if (!sink) return E_POINTER;
   return Guarded([&] {
-    Unadvise(sink);
+    Ignore(Unadvise(sink));
     GetStore().Listeners().push_back({this, sink});
     return S_OK;
   });

@@ -13,7 +13,7 @@ namespace {
 template <class F>
 void KeepingErrorInfo(F&& work) noexcept {
   std::optional<ErrorInfo> kept = TakeErrorInfo();
-  Guarded(work);
+  Ignore(Guarded(work));
   kept ? SetErrorInfo(std::move(*kept)) : ClearErrorInfo();
 }
 
@@ -118,7 +118,8 @@ void Store::UndoSavepoint(size_t depth) noexcept {
   KeepingErrorInfo([&] {
     for (size_t open = m_savepoints.size(); open > depth && m_connection.InTransaction(); --open) {
       // What cannot be undone in part must not be saved.
-      if (Failed(Execute("ROLLBACK TO kelvo_change")) || Failed(Execute("RELEASE kelvo_change"))) Execute("ROLLBACK");
+      if (Failed(Execute("ROLLBACK TO kelvo_change")) || Failed(Execute("RELEASE kelvo_change")))
+        Ignore(Execute("ROLLBACK"));
     }
     return Refresh();
   });
@@ -128,7 +129,7 @@ void Store::UndoSavepoint(size_t depth) noexcept {
 }
 
 AtomicChange::~AtomicChange() {
-  Guarded([&] { return End(false); });
+  Ignore(Guarded([&] { return End(false); }));
 }
 
 HRESULT AtomicChange::Start() {
@@ -153,7 +154,7 @@ HRESULT AtomicChange::End(bool keep) {
 EditGuard::EditGuard(IWorkspace* workspace) : m_work(query<IUnitOfWork>(workspace)) {}
 
 EditGuard::~EditGuard() {
-  if (m_started) m_work->Stop(false);
+  if (m_started) Ignore(m_work->Stop(false));
 }
 
 HRESULT EditGuard::Start() {

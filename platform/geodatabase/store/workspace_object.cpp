@@ -229,7 +229,7 @@ HRESULT Workspace::Seal() noexcept {
 HRESULT Workspace::Start() noexcept {
   RETURN_IF_FAILED(Guarded([&] { return m_store->StartUnit(); }));
   const HRESULT allowed = Guarded([&] { return m_store->History().CheckWrite(m_state); });
-  if (Failed(allowed)) Stop(false);
+  if (Failed(allowed)) Ignore(Stop(false));
   return Failed(allowed) ? allowed : S_OK;
 }
 

@@ -144,7 +144,7 @@ class CsvWriter final : public Object<IInsertCursor> {
 
   void Undo() {
     m_unflushedRows = 0;
-    if (ftruncate(m_file, m_flushedSize) != 0) LogFailure(Failure(), "CsvWriter::Undo");
+    if (ftruncate(m_file, m_flushedSize) != 0) Ignore(LogFailure(Failure(), "CsvWriter::Undo"));
   }
 
   ComPtr<TextTable> m_table;

@@ -52,14 +52,14 @@ HRESULT ReadObject(IJSONObject* json, ISpatialReference** reference) {
     Variant value;
     if (json->GetVariant(key, &value) == S_OK && !value.IsNothing() && !geo::ReadCode(value, code)) return Unreadable();
   }
-  json->Get("definition", &description.definition);
+  Ignore(json->Get("definition", &description.definition));
   const auto tolerances = Member<ComPtr<IJSONObject>>(json, "tolerance");
   // Taking a misspelt key for "unknown" would leave coordinates unprojected without a word.
   if (!description.NamesSystem() && json->Count() > (tolerances ? 1 : 0)) return Unreadable();
   for (const ToleranceKey& row : kToleranceKeys) {
     if (!tolerances) break;
-    (*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance));
-    (*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution));
+    Ignore((*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance)));
+    Ignore((*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution)));
   }
   return Resolve(description, reference);
 }

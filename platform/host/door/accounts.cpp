@@ -27,10 +27,10 @@ bool MayUse(const Account& account, const ServiceDefinition& service) {
 
 void DescribeCaller(const Account& account, const ServiceDefinition& service, IPropertySet* environment) {
   const bool isOwner = account.administrator || (!account.user.empty() && EqualNoCase(account.user, service.owner));
-  environment->SetProperty(c_serverLoggedInUser, account.user);
-  environment->SetProperty(c_isServiceOwner, std::string_view(isOwner ? "true" : "false"));
-  environment->SetProperty(c_realm, "");
-  if (account.privileges) environment->SetProperty(c_portalPrivileges, *account.privileges);
+  ThrowIfFailed(environment->SetProperty(c_serverLoggedInUser, account.user));
+  ThrowIfFailed(environment->SetProperty(c_isServiceOwner, std::string_view(isOwner ? "true" : "false")));
+  ThrowIfFailed(environment->SetProperty(c_realm, ""));
+  if (account.privileges) ThrowIfFailed(environment->SetProperty(c_portalPrivileges, *account.privileges));
 }
 
 }  // namespace kelvo

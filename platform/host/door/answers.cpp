@@ -138,17 +138,17 @@ bool Gzip(std::string_view bytes, String* packed) {
 
 void AnswerWithFile(RestResponse& response, const path& file) {
   const auto description = MakeJSONObject();
-  description->Add("outputPath", file.string());
+  description->Put("outputPath", file.string());
   response.body = description;
-  response.Properties()->Add(kReturnType, "file");
+  response.Properties()->Put(kReturnType, "file");
 }
 
 HttpAnswer ToHttp(RestResponse& response, const path& outputFolder) {
   HttpAnswer answer;
   if (const HRESULT result = Translate(response, outputFolder, answer); Failed(result)) {
     response = {};
-    AnswerError(response, result);
-    Translate(response, outputFolder, answer);
+    Ignore(AnswerError(response, result));
+    Ignore(Translate(response, outputFolder, answer));
   }
   return answer;
 }

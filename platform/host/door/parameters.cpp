@@ -139,9 +139,9 @@ HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
   const String stored = (m_files->Path() / NewRandomId()).string();
   ComPtr<IJSONObject> entry;
   RETURN_IF_FAILED(m_input->AddObject(part.name, entry.Out()));
-  entry->Add(kUploadedFilePath, stored);
-  entry->Add(kClientFileName, PathOf(part.fileName).filename().string());
-  entry->Add("contentType", part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
+  entry->Put(kUploadedFilePath, stored);
+  entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
+  entry->Put("contentType", part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
                                                      : String(part.contentType));
   return CreateFile(stored, file);
 }
@@ -172,7 +172,7 @@ HRESULT RequestParameters::Count() {
 // Only the door names files.
 void RequestParameters::DropForgedFile(std::string_view name) {
   const auto object = Member<ComPtr<IJSONObject>>(m_input, name);
-  if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) m_input->Remove(name);
+  if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) ThrowIfFailed(m_input->Remove(name));
 }
 
 }  // namespace kelvo

@@ -53,7 +53,7 @@ bool Offers(const ServiceDefinition& service, std::string_view type) {
 
 HttpAnswer Visit::Answer() {
   ClearErrorInfo();
-  Finish(Guarded([&] { return Route(); }), m_response);
+  Ignore(Finish(Guarded([&] { return Route(); }), m_response));
   return ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
 }
 
@@ -113,7 +113,7 @@ HRESULT Visit::CallRest(Path path) {
   const std::optional<String> askedFormat = Member<String>(m_parameters.Input(), "f");
   const String format = askedFormat.value_or("json");
   const ComPtr<IJSONObject> properties = RequestProperties();
-  if (!askedFormat) properties->Add("defaultFormat", true);
+  if (!askedFormat) properties->Put("defaultFormat", true);
   String input;
   RETURN_IF_FAILED(m_parameters.TakeInput(&input));
 
@@ -124,15 +124,9 @@ HRESULT Visit::CallRest(Path path) {
 
 HRESULT Visit::CallUploads(const String& type, const RestRequest& request) {
   const ExtensionDefinition* extension = m_service->FindExtension(type);
-  if (!extension || !HasCapability(*extension->capabilities, "Uploads")) {
-    return AnswerError(m_response, RestErrorKind::CapabilityError);
-  }
+  if (!extension) return AnswerError(m_response, RestErrorKind::CapabilityError);
   const RequestScope scope(MakeServiceEnvironment(m_host, *m_service, m_environment), &m_host, m_service.get());
-  if (const Caller& caller = CurrentCaller();
-      caller.hasPrivileges && !caller.mayEdit && !caller.mayEditFully && !caller.isOwner) {
-    return AnswerError(m_response, RestErrorKind::PrivilegesError);
-  }
-  return UploadRoutes().Dispatch(nullptr, request, &m_response);
+  return HandleUploadRequest(*extension, request, &m_response);
 }
 
 HRESULT Visit::CallSoap(Path path) {
@@ -210,13 +204,13 @@ HRESULT Visit::NotFound() {
 
 ComPtr<IJSONObject> Visit::RequestProperties() const {
   const auto properties = MakeJSONObject();
-  properties->Add("aggregate", false);
+  properties->Put("aggregate", false);
   if (std::string_view tag = m_request.Header("If-None-Match"); !tag.empty()) {
     if (tag.starts_with("W/")) tag.remove_prefix(2);
-    properties->Add(kRestEntityTag, Replace(tag, "\"", ""));
+    properties->Put(kRestEntityTag, Replace(tag, "\"", ""));
   }
   if (const std::string_view since = m_request.Header(kRestIfModifiedSince); !since.empty()) {
-    properties->Add(kRestIfModifiedSince, since);
+    properties->Put(kRestIfModifiedSince, since);
   }
   return properties;
 }

@@ -142,10 +142,10 @@ bool Listener::MakeRoom() {
 }
 
 void Listener::Run(std::list<Client>::iterator client) {
-  Guarded([&] {
+  Ignore(Guarded([&] {
     m_serve(client->socket, *client);
     return S_OK;
-  });
+  }));
   std::lock_guard lock(m_mutex);
   close(client->socket);
   m_finished.splice(m_finished.end(), m_clients, client);

@@ -88,7 +88,7 @@ void Send(HttpAnswer answer, httplib::Response& response) {
   response.status = answer.status;
   for (const auto& [name, value] : answer.headers) response.set_header(name, value);
   uint64_t size = answer.bytes.Bytes().size();
-  if (answer.file) answer.file->GetSize(&size);
+  if (answer.file) ThrowIfFailed(answer.file->GetSize(&size));
   if (size == 0) {
     if (!answer.contentType.empty()) response.set_header("Content-Type", answer.contentType);
     return;

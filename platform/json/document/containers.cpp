@@ -47,7 +47,7 @@ JSONNode* JSONObject::Find(std::string_view key) noexcept {
   return nullptr;
 }
 
-void JSONObject::Put(String key, JSONNode node) {
+void JSONObject::PutNode(String key, JSONNode node) {
   if (JSONNode* present = Find(key)) {
     *present = std::move(node);
     return;
@@ -90,14 +90,14 @@ JSONKind JSONObject::Kind(std::string_view key) noexcept {
 HRESULT JSONObject::Get(std::string_view key, String* value) noexcept {
   if (const HRESULT result = Read(key, value); result != S_FALSE) return result;
   Variant held;
-  Read(key, &held);
+  Ignore(Read(key, &held));
   return held.IsNothing() || held.Object() ? S_FALSE : Spell(held, value);
 }
 
 HRESULT JSONObject::GetDate(std::string_view key, Date* date) noexcept {
   if (!date) return E_POINTER;
   Variant held;
-  Read(key, &held);
+  Ignore(Read(key, &held));
   std::optional<Moment> moment;
   if (held.IsText()) moment = ParseInteger(held.Text());
   if (held.IsInteger() || held.IsDouble()) moment = held.AsInteger();
@@ -119,7 +119,7 @@ HRESULT JSONObject::Add(std::string_view key, const Variant& value) noexcept {
   return Guarded([&] {
     JSONNode node;
     RETURN_IF_FAILED(JSONNode::From(value, &node));
-    Put(String(key), std::move(node));
+    PutNode(String(key), std::move(node));
     return S_OK;
   });
 }
@@ -128,7 +128,7 @@ HRESULT JSONObject::AddObject(std::string_view key, IJSONObject** child) noexcep
   if (child) *child = nullptr;
   return Guarded([&] {
     const auto made = MakeJSONObject();
-    Put(String(key), JSONNode(made));
+    PutNode(String(key), JSONNode(made));
     return child ? made.CopyTo(child) : S_OK;
   });
 }
@@ -137,7 +137,7 @@ HRESULT JSONObject::AddArray(std::string_view key, IJSONArray** child) noexcept 
   if (child) *child = nullptr;
   return Guarded([&] {
     const auto made = MakeJSONArray();
-    Put(String(key), JSONNode(made));
+    PutNode(String(key), JSONNode(made));
     return child ? made.CopyTo(child) : S_OK;
   });
 }
@@ -145,7 +145,7 @@ HRESULT JSONObject::AddArray(std::string_view key, IJSONArray** child) noexcept 
 HRESULT JSONObject::AddRaw(std::string_view key, std::string_view json) noexcept {
   if (json.empty()) return RefuseEmptyRaw();
   return Guarded([&] {
-    Put(String(key), JSONNode::OfRaw(json));
+    PutNode(String(key), JSONNode::OfRaw(json));
     return S_OK;
   });
 }

@@ -35,7 +35,7 @@ class JSONObject final : public Object<IJSONObject> {
   HRESULT WriteContent(JSONWriter* writer) noexcept override;
 
   void Reserve(size_t count) { m_entries.reserve(count); }
-  void Put(String key, JSONNode node);
+  void PutNode(String key, JSONNode node);
 
  private:
   struct Entry {

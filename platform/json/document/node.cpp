@@ -40,7 +40,7 @@ HRESULT FromProperties(IPropertySet* properties, JSONNode* node, size_t depth) {
   for (const NamedValue& property : properties->Items()) {
     JSONNode member;
     RETURN_IF_FAILED(JSONNode::From(property.value, &member, depth + 1));
-    object->Put(property.name, std::move(member));
+    object->PutNode(property.name, std::move(member));
   }
   *node = JSONNode(object);
   return S_OK;

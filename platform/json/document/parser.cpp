@@ -95,7 +95,7 @@ bool NodeBuilder::EndObject(size_t count) {
   const auto object = Make<JSONObject>();
   object->Reserve(count);
   for (size_t left = count; left > 0; --left) {
-    object->Put(std::move(m_keys[m_keys.size() - left]), std::move(m_values[m_values.size() - left]));
+    object->PutNode(std::move(m_keys[m_keys.size() - left]), std::move(m_values[m_values.size() - left]));
   }
   m_keys.resize(m_keys.size() - count);
   m_values.resize(m_values.size() - count);

@@ -5,14 +5,14 @@
 #include "geodatabase/table.h"
 #include "layer/fields.h"
 #include "query/layer_read.h"
-#include "rest/answers.h"
-#include "rest/async_operation.h"
+#include "request/answers.h"
+#include "request/uploads.h"
 #include "rest/errors.h"
+#include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
-#include "util/rest_parameters.h"
-#include "util/uploads.h"
 
 namespace orvane {
 namespace {
@@ -52,15 +52,14 @@ uint64_t SizeOf(const path& source) {
 // Checks, runs and answers one request, of a layer or of the service.
 class AppendOperation {
  public:
-  AppendOperation(RestCall& call, const char* method)
-      : m_call(call), m_service(ServiceOf(call)), m_method(method), m_reporter(call, method) {}
+  AppendOperation(ServiceCall& call, const char* method)
+      : m_call(call), m_service(call.server), m_method(method), m_reporter(call, method) {}
 
   HRESULT ForLayer();
   HRESULT ForService();
 
  private:
-  HRESULT ReadAndAuthorize();
-  HRESULT Submit(int32_t layerId) const;
+  HRESULT Submit() const;
   HRESULT CheckTarget(const GraphicFeatureLayer& layer) const;
   HRESULT CheckMatchingField(const GraphicFeatureLayer& layer) const;
   HRESULT CheckGlobalIds(const GraphicFeatureLayer& layer) const;
@@ -76,7 +75,7 @@ class AppendOperation {
   HRESULT WriteAppendSummary(std::optional<Moment> editMoment) const;
   HRESULT ReportWithReason(Msg message) const;
 
-  RestCall& m_call;
+  ServiceCall& m_call;
   GraphicOrvane& m_service;
   const char* m_method;
   const ServerAndRestLogReporter m_reporter;
@@ -91,13 +90,13 @@ class AppendOperation {
 };
 
 HRESULT AppendOperation::ForLayer() {
-  RETURN_IF_FAILED(ReadAndAuthorize());
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
   GraphicFeatureLayer* layer = nullptr;
   if (const HRESULT found = GetDataTable(m_call, &layer); Failed(found)) {
     const int32_t id = StringToLong(ResourceId(m_call, "layers")).value_or(-1);
-    return m_reporter.ReportErrorText(500, Message(Msg::NoSuchLayer, id), {.code = found});
+    return m_reporter.RefuseWithText(500, Message(Msg::NoSuchLayer, id), {.code = found});
   }
-  if (!m_service.inProcess) return Submit(layer->id);
+  if (!m_service.inProcess) return Submit();
 
   RETURN_IF_FAILED(CheckTarget(*layer));
   RETURN_IF_FAILED(m_parameters.upsertMatchingField.empty() ? CheckGlobalIds(*layer) : CheckMatchingField(*layer));
@@ -117,15 +116,15 @@ HRESULT AppendOperation::ForLayer() {
 }
 
 HRESULT AppendOperation::ForService() {
-  RETURN_IF_FAILED(ReadAndAuthorize());
-  if (!m_service.inProcess) return Submit(-1);
+  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  if (!m_service.inProcess) return Submit();
 
   std::map<int32_t, AppendContext> contexts;
   RETURN_IF_FAILED(ReadServiceContexts(&contexts));
   RETURN_IF_FAILED(FetchSource(true));
   for (auto& [id, context] : contexts) {
     context.targetLayer = m_service.layers.GetLayer(id);
-    if (!context.targetLayer) return m_reporter.ReportError(500, Msg::NoSuchLayer, id);
+    if (!context.targetLayer) return m_reporter.RefuseWithStatus(500, Msg::NoSuchLayer, id);
     RETURN_IF_FAILED(CheckTarget(*context.targetLayer));
     RETURN_IF_FAILED(CheckGlobalIds(*context.targetLayer));
     RETURN_IF_FAILED(AddAppender(context));
@@ -133,35 +132,30 @@ HRESULT AppendOperation::ForService() {
   return Run({.upsert = m_parameters.upsert, .upsertMatchingField = m_parameters.upsertMatchingField});
 }
 
-HRESULT AppendOperation::ReadAndAuthorize() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
-  return Authorize(m_call, "append");
-}
-
-HRESULT AppendOperation::Submit(int32_t layerId) const {
+HRESULT AppendOperation::Submit() const {
   LogTrace(m_method, "Running applyEdits asynchronously.");
-  return ProcessAsyncOperation(m_call, AsyncOperationType::Append, layerId);
+  return ProcessAsyncOperation(m_call);
 }
 
 HRESULT AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
   RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
   const bool isEditable = layer.source.isEditable && IsLayerExternallyEditable(layer);
-  return isEditable ? S_OK : m_reporter.ReportError(500, Msg::LayerNotEditable, layer.id);
+  return isEditable ? S_OK : m_reporter.RefuseWithStatus(500, Msg::LayerNotEditable, layer.id);
 }
 
 HRESULT AppendOperation::CheckMatchingField(const GraphicFeatureLayer& layer) const {
   if (!m_parameters.upsert) return S_OK;
   const String& name = m_parameters.upsertMatchingField;
   const PropertyInfo* field = FindPropertyInfo(layer, name);
-  if (!field) return m_reporter.ReportError(400, Msg::UpsertFieldNotFound, name);
+  if (!field) return m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotFound, name);
   const bool isId = field->type == FieldType::OID || field->type == FieldType::GlobalID;
   return isId || HasUniqueIndex(layer, field->name) ? S_OK
-                                                    : m_reporter.ReportError(400, Msg::UpsertFieldNotUnique, name);
+                                                    : m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotUnique, name);
 }
 
 HRESULT AppendOperation::CheckGlobalIds(const GraphicFeatureLayer& layer) const {
   if (!m_parameters.upsert || !m_parameters.useGlobalIds || layer.HasGlobalIDField()) return S_OK;
-  return m_reporter.ReportError(400, Msg::TargetWithoutGlobalId);
+  return m_reporter.RefuseWithStatus(400, Msg::TargetWithoutGlobalId);
 }
 
 AppendContext AppendOperation::ContextFor(int32_t layerId) const {
@@ -172,7 +166,7 @@ HRESULT AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer, Appe
   context->targetLayer = &layer;
   context->sourceTableName = m_parameters.sourceTableName;
   context->appendSourceInfo = m_parameters.appendSourceInfo;
-  const auto refuse = [&](const char* key) { return m_reporter.ReportError(400, Msg::ParameterNotRead, key); };
+  const auto refuse = [&](const char* key) { return m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, key); };
   if (Failed(ReadAppendFields(m_parameters.appendFields, *context))) return refuse("appendFields");
   if (Failed(ReadFieldMappings(m_parameters.fieldMappings, *context))) return refuse("fieldMappings");
   return Failed(ReadLayerMapping(m_parameters.layerMappings, *context)) ? refuse("layerMappings") : S_OK;
@@ -181,12 +175,12 @@ HRESULT AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer, Appe
 HRESULT AppendOperation::ReadServiceContexts(std::map<int32_t, AppendContext>* contexts) const {
   for (int32_t i = 0; m_parameters.layers && i < m_parameters.layers->Count(); ++i) {
     int32_t id = 0;
-    if (m_parameters.layers->Get(i, &id) != S_OK) return m_reporter.ReportError(500, Msg::LayerIdsNotSpecified);
+    if (m_parameters.layers->Get(i, &id) != S_OK) return m_reporter.RefuseWithStatus(500, Msg::LayerIdsNotSpecified);
     contexts->emplace(id, ContextFor(id));
   }
   for (auto& [id, context] : *contexts) {
     if (Succeeded(ReadLayerMapping(m_parameters.layerMappings, context))) continue;
-    return m_reporter.ReportError(400, Msg::ParameterNotRead, "fieldMappings");
+    return m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, "fieldMappings");
   }
   return S_OK;
 }
@@ -195,13 +189,13 @@ HRESULT AppendOperation::FetchSource(bool forService) {
   for (const SourceKind& kind : kSourceKinds) {
     if (kind.format == m_parameters.appendUploadFormat && (kind.servesSeveralLayers || !forService)) m_kind = &kind;
   }
-  if (!m_kind) return m_reporter.ReportError(400, Msg::InvalidAppendFormat);
+  if (!m_kind) return m_reporter.RefuseWithStatus(400, Msg::InvalidAppendFormat);
   ClearErrorInfo();
   if (Failed(FetchFile())) return ReportWithReason(Msg::InputFileNotLoaded);
   m_source = m_item.localPath;
   if (EndsWithNoCase(m_item.localPath, m_kind->extension)) return S_OK;
   if (m_kind->format != AppendUploadFormat::FileGdb) {
-    return m_reporter.ReportError(400, Msg::WrongFileExtension, m_kind->extension);
+    return m_reporter.RefuseWithStatus(400, Msg::WrongFileExtension, m_kind->extension);
   }
   return Failed(UnpackGeodatabase()) ? ReportWithReason(Msg::InputFileNotLoaded) : S_OK;
 }
@@ -235,15 +229,15 @@ HRESULT AppendOperation::Run(const AppendOptions& options) {
   const HRESULT performed = PerformEdit(m_service, request, append, &results);
   if (Succeeded(performed)) return WriteAppendSummary(results.editMoment);
   String reason;
-  LogFailure(performed, m_method, &reason);
-  return m_reporter.ReportErrorText(500, Message(Msg::AppendFailed) + reason, {.code = performed});
+  Ignore(LogFailure(performed, m_method, &reason));
+  return m_reporter.RefuseWithText(500, Message(Msg::AppendFailed) + reason, {.code = performed});
 }
 
 HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) const {
   const ComPtr<IJSONObject> summary = MakeJSONObject();
-  summary->Add("layerName", m_appenders.back()->Target().name);
-  summary->Add("recordCount", CountRowsRead(m_appenders));
-  if (editMoment > 0) summary->Add("editMoment", *editMoment);
+  summary->Put("layerName", m_appenders.back()->Target().name);
+  summary->Put("recordCount", CountRowsRead(m_appenders));
+  if (editMoment > 0) summary->Put("editMoment", *editMoment);
   return AnswerDocument(m_call.response, summary);
 }
 
@@ -251,16 +245,16 @@ HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) co
 HRESULT AppendOperation::ReportWithReason(Msg message) const {
   ErrorDetails more;
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) more.details.push_back(ErrorInfoText(*info));
-  return m_reporter.ReportErrorText(500, Message(message), more);
+  return m_reporter.RefuseWithText(500, Message(message), more);
 }
 
 }  // namespace
 
-HRESULT HandleREST_AppendOperation(RestCall& call) {
+HRESULT HandleREST_AppendOperation(ServiceCall& call) {
   return AppendOperation(call, "GraphicOrvane::HandleREST_AppendOperation").ForLayer();
 }
 
-HRESULT HandleREST_AppendRootLevelOperation(RestCall& call) {
+HRESULT HandleREST_AppendRootLevelOperation(ServiceCall& call) {
   return AppendOperation(call, "GraphicOrvane::HandleREST_AppendRootLevelOperation").ForService();
 }
 

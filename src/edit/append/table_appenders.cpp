@@ -7,8 +7,8 @@
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
+#include "request/request_values.h"
 #include "sql/conversions.h"
-#include "util/request_values.h"
 
 namespace orvane {
 namespace {

@@ -2,7 +2,7 @@
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/edits/row_edits.h"
-#include "util/versioned_table.h"
+#include "layer/versioned_table.h"
 
 namespace orvane {
 namespace {
@@ -68,7 +68,7 @@ class Adder {
     EditError error;
     HRESULT filled = m_client.Validate(object, nullptr, &error);
     if (Failed(filled)) {
-      LogFailure(filled, kMethod);
+      Ignore(LogFailure(filled, kMethod));
       LogStep(kMethod,
               "Validation failed while Adding feature/object in Layer/ Table: %s. Error code: %d Description: %s",
               m_layer.name, error.code, error.text);

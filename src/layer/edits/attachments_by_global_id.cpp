@@ -3,10 +3,10 @@
 #include "layer/editor_tracking.h"
 #include "layer/edits/attachment_edits.h"
 #include "layer/edits/attachment_steps.h"
+#include "layer/versioned_table.h"
 #include "module/results.h"
-#include "util/request_values.h"
-#include "util/uploads.h"
-#include "util/versioned_table.h"
+#include "request/request_values.h"
+#include "request/uploads.h"
 
 namespace orvane {
 namespace {

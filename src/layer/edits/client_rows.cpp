@@ -5,8 +5,8 @@
 #include "base/markup.h"
 #include "com/error_info.h"
 #include "layer/edits/edit_steps.h"
+#include "layer/query_filter.h"
 #include "layer/time_fields.h"
-#include "util/query_filter.h"
 
 namespace orvane {
 namespace {

@@ -3,8 +3,8 @@
 #include "com/error_info.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/edits/row_edits.h"
+#include "layer/versioned_table.h"
 #include "sql/expression.h"
-#include "util/versioned_table.h"
 
 namespace orvane {
 namespace {
@@ -75,7 +75,7 @@ class Deleter {
       return S_OK;
     }
     String reason;
-    LogFailure(deleted, kById, &reason);
+    Ignore(LogFailure(deleted, kById, &reason));
     LogStep(kById, "Error while deleting Feature/ Object with ObjectID: %lld for Layer/ Table: %s", id, m_layer.name);
     *result = FailedEdit(EditErrorKind::NotDeleted, deleted, id, std::move(globalId));
     if (!reason.empty() && deleted != E_DATABASE) result->description = std::move(reason);

@@ -4,7 +4,7 @@
 
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
-#include "util/versioned_table.h"
+#include "layer/versioned_table.h"
 
 namespace orvane {
 namespace {

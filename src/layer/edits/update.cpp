@@ -3,7 +3,7 @@
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/edits/row_edits.h"
-#include "util/versioned_table.h"
+#include "layer/versioned_table.h"
 
 namespace orvane {
 namespace {

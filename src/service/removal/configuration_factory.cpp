@@ -44,7 +44,8 @@ HRESULT ReadConfiguration(IPropertySet* outer, std::string_view method, Configur
 void SetLayerCachingPolicies(const Configuration& configuration) {
   constexpr char kMethod[] = "OrvaneConfigurationFactory::SetLayerCachingPolicies";
   std::map<int32_t, int32_t> expirations;
-  if (const auto text = SettingText(configuration.properties, "layerCache")) ParseLayerCache(*text, &expirations);
+  if (const auto text = SettingText(configuration.properties, "layerCache"))
+    Ignore(ParseLayerCache(*text, &expirations));
 
   const auto mapServer = Make<MapServer>();
   if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or("")))) {

@@ -16,7 +16,7 @@ struct Remover {
   const char* method;
 
   // Logs the message with the thread's error text behind it, and makes the message the error information: E_FAIL.
-  [[nodiscard]] HRESULT Fail(Msg message, int32_t logCode) const;
+  HRESULT Fail(Msg message, int32_t logCode) const;
   // Datasets go in one transaction, with their attachments and relationship classes.
   HRESULT DeleteDatasets(IWorkspace* workspace, std::span<const String> names) const;
   void LogFinished(bool deletedAll = true) const;

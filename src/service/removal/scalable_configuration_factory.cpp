@@ -75,7 +75,7 @@ std::optional<std::vector<ComPtr<IJSONObject>>> ListLayers(IJSONObject* definiti
   std::vector<ComPtr<IJSONObject>> found;
   for (int32_t index = 0; index < ids->Count(); ++index) {
     String id;
-    ids->Get(index, &id);
+    Ignore(ids->Get(index, &id));
     if (ComPtr<IJSONObject> info = ObjectIn(ObjectIn(layers, id), "adminLayerInfo")) found.push_back(std::move(info));
   }
   return found;
@@ -108,7 +108,7 @@ bool RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* definition) {
     const ComPtr<IJSONArray> owned = ArrayIn(layer, "ownedDatasets");
     for (int32_t index = 0; owned && index < owned->Count(); ++index) {
       ComPtr<IJSONObject> dataset;
-      owned->Get(index, dataset.Out());
+      Ignore(owned->Get(index, dataset.Out()));
       const String name = TextIn(dataset, "name");
       if (name.empty() || !met.insert(name).second) continue;
       LogTrace(kMethod, "Dataset being deleted: %s", name);

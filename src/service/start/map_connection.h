@@ -10,6 +10,6 @@ namespace orvane {
 HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties);
 
 // The failure, with the message as the error information of the start.
-[[nodiscard]] HRESULT RefuseStart(HRESULT failure, Msg message);
+HRESULT RefuseStart(HRESULT failure, Msg message);
 
 }  // namespace orvane

@@ -1,0 +1,86 @@
+#include "host/routes.h"
+
+#include <algorithm>
+
+#include "host/route_path.h"
+#include "json/writer.h"
+
+namespace kelvo {
+namespace {
+
+// In the order of Callers.
+constexpr const char* kCallerNames[] = {"everybody", "readers", "editors"};
+
+std::map<String, String> IdsOf(std::span<const std::string_view> pattern, std::span<const std::string_view> elements) {
+  std::map<String, String> ids;
+  for (size_t i = 1; i < pattern.size(); ++i) {
+    if (pattern[i] == kAnyId) ids[String(pattern[i - 1])] = elements[i];
+  }
+  return ids;
+}
+
+HRESULT AnswerNotFound(const RestRequest& request, RestResponse& response) {
+  const char* separator = request.resource.empty() || request.operation.empty() ? "" : "/";
+  return AnswerError(response, 404,
+                     Format("Resource or operation not found: %s%s%s", request.resource, separator, request.operation));
+}
+
+HRESULT BodyToBytes(RestResponse& response) {
+  const auto object = query<IJSONObject>(response.body.Object());
+  if (!object) return S_OK;
+  String text;
+  RETURN_IF_FAILED(object->ToText(&text));
+  response.body = Variant::FromBytes(std::move(text));
+  return S_OK;
+}
+
+}  // namespace
+
+void RestDispatcher::Add(const RestRoute& route) {
+  Entry entry{route, m_entries.size(), SplitRoutePath(route.path)};
+  // The first entry that fits counts, and a name comes before an id.
+  const auto idsOf = [](const Entry& other) { return std::ranges::count(other.elements, kAnyId); };
+  const auto place = std::ranges::upper_bound(m_entries, idsOf(entry), {}, idsOf);
+  m_entries.insert(place, std::move(entry));
+}
+
+HRESULT RestDispatcher::Dispatch(const RestRequest& request, RestResponse* response) const noexcept {
+  if (!response) return E_POINTER;
+  return Guarded([&] {
+    const auto elements = SplitRoutePath(request.resource);
+    for (const Entry& entry : m_entries) {
+      if (!FitsRoute(entry.elements, elements) || !EqualNoCase(entry.route.operation, request.operation)) continue;
+      const HRESULT result = m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
+      RETURN_IF_FAILED(BodyToBytes(*response));
+      return result;
+    }
+    return AnswerNotFound(request, *response);
+  });
+}
+
+String RestDispatcher::Schema() const {
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray("routes");
+  for (const Entry& entry : m_entries) {
+    const RestRoute& route = entry.route;
+    writer.StartObject();
+    writer.Write("path", route.path);
+    writer.Write("operation", route.operation);
+    writer.Write("callers", kCallerNames[static_cast<size_t>(route.rule.callers)]);
+    writer.Write("word", route.rule.word);
+    writer.Write("parameters", route.parameters);
+    writer.Write("formats", route.formats);
+    writer.EndObject();
+  }
+  writer.EndArray();
+  writer.EndObject();
+  return writer.TakeText();
+}
+
+std::string_view ResourceId(const RestCall& call, const char* collection) {
+  const auto found = call.ids.find(collection);
+  return found == call.ids.end() ? std::string_view() : found->second;
+}
+
+}  // namespace kelvo

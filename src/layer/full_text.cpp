@@ -1,0 +1,81 @@
+#include "layer/full_text.h"
+
+#include "geodatabase/filter.h"
+#include "geodatabase/table.h"
+#include "json/document.h"
+#include "layer/graphic_feature_layer.h"
+#include "module/log.h"
+#include "sql/expression.h"
+
+namespace orvane {
+namespace {
+
+constexpr std::string_view kKey = "fullText";
+
+HRESULT RefuseSearch(Msg message, const auto&... arguments) {
+  return LogAndRefuse(E_FAIL, "GraphicOrvaneUtil::AddFullTextSearchExpressionToQueryFilter", message, arguments...);
+}
+
+struct IndexedFields {
+  NameSet all;
+  // In the order of the index.
+  std::vector<String> visible;
+};
+
+IndexedFields IndexedFieldsOf(const GraphicFeatureLayer& layer) {
+  IndexedFields indexed;
+  if (!layer.source.table) return indexed;
+  const TableInfoPtr info = layer.source.table->Info();
+  for (const int position : info->fullText) {
+    const String& name = info->fields[position].name;
+    if (indexed.all.insert(name).second && !layer.fields.invisibleFields.contains(name))
+      indexed.visible.push_back(name);
+  }
+  return indexed;
+}
+
+HRESULT RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedFields& indexed, TextSearch& entry) {
+  if (!entry.condition.empty()) {
+    ExpressionPtr condition;
+    const HRESULT parsed = ParseSql(entry.condition, SqlKind::Where, layer.fields.published, &condition);
+    return Failed(parsed) ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
+  }
+  // Left to the table, both would mean the hidden fields too.
+  if (entry.fields.empty() || entry.fields == std::vector<String>{"*"}) {
+    entry.fields = indexed.visible;
+    return entry.fields.empty() ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
+  }
+  for (const String& name : entry.fields) {
+    if (!indexed.all.contains(name)) return RefuseSearch(Msg::FieldNotFullTextIndexed, name);
+    if (layer.fields.invisibleFields.contains(name)) return RefuseSearch(Msg::InvalidIndexField, name);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT AddFullTextSearchExpressionToQueryFilter(IJSONObject* input, const GraphicFeatureLayer& layer,
+                                                 QueryFilter* filter) {
+  const JSONKind kind = input->Kind(kKey);
+  if (kind == JSONKind::absent || kind == JSONKind::null) return S_OK;
+  const auto array = Member<ComPtr<IJSONArray>>(input, kKey);
+  if (!array) return RefuseSearch(Msg::InvalidValue, kKey);
+  const IndexedFields indexed = IndexedFieldsOf(layer);
+  if (indexed.all.empty()) return RefuseSearch(Msg::NoFullTextIndexes);
+
+  String json;
+  RETURN_IF_FAILED((*array)->ToText(&json));
+  std::vector<TextSearch> entries;
+  if (Failed(ReadTextSearch(json, &entries))) return RefuseSearch(Msg::InvalidValue, kKey);
+  for (TextSearch& entry : entries) RETURN_IF_FAILED(RestrictToVisibleFields(layer, indexed, entry));
+  filter->text.insert(filter->text.end(), entries.begin(), entries.end());
+  return entries.empty() ? S_FALSE : S_OK;
+}
+
+void AddFullTextSearchableFields(IJSONObject* json, const GraphicFeatureLayer& layer) {
+  const ComPtr<IJSONArray> names = MakeJSONArray();
+  for (const String& name : IndexedFieldsOf(layer).visible) names->Put(name);
+  json->Put("fullTextSearchableFields", names);
+}
+
+}  // namespace orvane

@@ -1,0 +1,83 @@
+#include "layer/output_encoding.h"
+
+#include <forward_list>
+
+#include "base/markup.h"
+#include "layer/fields.h"
+#include "layer/graphic_feature_layer.h"
+#include "layer/time_fields.h"
+
+namespace orvane {
+namespace {
+
+// What is done to each row on its way out; columns are positions in the row.
+struct OutputEncoder {
+  bool HasWork() const {
+    return time.timeAware || time.dateFields || !userColumns.empty() || !untrustedColumns.empty();
+  }
+
+  HRESULT operator()(std::span<Cell> cells) {
+    if (time.timeAware) RETURN_IF_FAILED(time.timeAware->Transform(cells));
+    if (time.dateFields) RETURN_IF_FAILED(time.dateFields->Transform(cells));
+    for (const int column : userColumns) {
+      if (cells[column].kind == Cell::Text && IsAnonymous(cells[column].View())) cells[column] = Cell::OfText("");
+    }
+    encodedTexts.clear();
+    for (const int column : untrustedColumns) {
+      Cell& cell = cells[column];
+      if (cell.kind != Cell::Text || IsSafeText(cell.View())) continue;
+      cell = Cell::OfText(encodedTexts.emplace_front(EncodeMarkup(cell.View())));
+    }
+    return S_OK;
+  }
+
+  TimeTransformers time;
+  std::vector<int> userColumns, untrustedColumns;
+  std::forward_list<String> encodedTexts;
+};
+
+std::vector<int> UserColumns(const Tracking& tracking, const Fields& fields) {
+  std::vector<int> columns;
+  for (const String* name : {&tracking.creator, &tracking.editor}) {
+    if (const int column = name->empty() ? -1 : fields.Find(*name); column >= 0) columns.push_back(column);
+  }
+  return columns;
+}
+
+std::vector<int> UntrustedColumns(const GraphicFeatureLayer& layer, const Fields& fields) {
+  std::vector<int> columns;
+  if (layer.protection.allFieldsTrusted || layer.protection.xssValidateInputOnly) return columns;
+  for (int column = 0; column < fields.Count(); ++column) {
+    if (fields[column].type != FieldType::String) continue;
+    const PropertyInfo* published = FindPropertyInfo(layer, fields[column].name);
+    if (!published || !published->trusted) columns.push_back(column);
+  }
+  return columns;
+}
+
+}  // namespace
+
+HRESULT CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
+                               TimeTransformers* transformers) {
+  RETURN_IF_FAILED(
+      CreateTimeAwareTimeTransformer(layer, fields, client, TimeDirection::ToClient, transformers->timeAware.Out()));
+  RETURN_IF_FAILED(
+      CreateDateFieldsTransformer(layer, fields, client, TimeDirection::ToClient, transformers->dateFields.Out()));
+  return S_OK;
+}
+
+HRESULT MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client, RowHook* hook) {
+  OutputEncoder encoder;
+  RETURN_IF_FAILED(CreateTimeTransformers(layer, fields, client, &encoder.time));
+  encoder.userColumns = UserColumns(layer.tracking.editorTrackingInfo, fields);
+  encoder.untrustedColumns = UntrustedColumns(layer, fields);
+  *hook = encoder.HasWork() ? RowHook(std::move(encoder)) : RowHook();
+  return S_OK;
+}
+
+void EncodePopupTexts(const GraphicFeatureLayer& layer, std::vector<String>* texts) {
+  if (layer.protection.allFieldsTrusted) return;
+  for (String& text : *texts) text = EncodeMarkup(text);
+}
+
+}  // namespace orvane

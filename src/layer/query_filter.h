@@ -1,0 +1,29 @@
+#pragma once
+
+#include "geodatabase/filter.h"
+#include "geometry/projection.h"
+#include "module/platform.h"
+
+// Pieces of a filter that depend on the layer: its order, its fields and the datum transformation.
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// Published fields, each with or without ASC or DESC, as QueryFilter::orderBy takes them. Anything else is
+// E_INVALIDARG with "Invalid value for parameter: orderByFields."
+HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields, String* order);
+
+// Whether the list between commas names the field, case ignored. "*" names none.
+bool IsInSubFields(std::string_view subFields, std::string_view name);
+
+// Which reference of a filter counts when it has both.
+enum class PreferReference { OfOutput, OfGeometry };
+// Puts the transformation between the layer's datum and the filter's in force while `scope` lives: `given` (may be
+// null), else the map's. Nothing happens for a table or a filter without a reference.
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, const QueryFilter& filter, PreferReference prefer,
+                               IGeoTransformation* given, DatumScope* scope);
+// The same between two references; nothing happens when one is null or unknown.
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, ISpatialReference* from, ISpatialReference* to,
+                               IGeoTransformation* given, DatumScope* scope);
+
+}  // namespace orvane

@@ -1,0 +1,74 @@
+#include "layer/versioned_table.h"
+
+#include <algorithm>
+
+#include "geodatabase/history.h"
+#include "geodatabase/table.h"
+#include "layer/graphic_feature_layer.h"
+#include "module/log.h"
+
+namespace orvane {
+namespace {
+
+// Which of the two inputs the data does not offer, and the line that says so.
+struct Ignored {
+  bool version = false, moment = false;
+  const char* text = nullptr;
+};
+
+bool IsDefaultVersionName(std::string_view name) {
+  const std::vector<String> parts = Split(name, ".");
+  return parts.size() >= 2 && EqualNoCase(parts[1], "DEFAULT");
+}
+
+Ignored IgnoredWithoutHistory(bool hasVersion, bool hasMoment) {
+  if (hasVersion && hasMoment) {
+    return {true, true,
+            "A version name and historic moment were specified for the non-versioned dataset %s - they will be "
+            "ignored."};
+  }
+  if (hasVersion)
+    return {true, true, "A version name was specified for the non-versioned dataset %s - it will be ignored."};
+  return {true, true, "A historic moment was specified for the non-versioned dataset %s - it will be ignored."};
+}
+
+Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version, bool hasMoment) {
+  switch (layer.source.table->Info()->registration) {
+    case Registration::NotVersioned:
+      return IgnoredWithoutHistory(!version.empty(), hasMoment);
+    case Registration::Versioned:
+      if (!hasMoment) break;
+      return {false, true, "A historic moment was specified for the versioned dataset %s - it is being ignored."};
+    case Registration::VersionedWithArchiving:
+      if (!hasMoment || IsDefaultVersionName(version.empty() ? layer.versioning.versionName : version)) break;
+      return {false, true,
+              "A historic moment was specified with a non-default version for versioned archiving dataset %s - it is "
+              "being ignored."};
+    case Registration::ArchivingOnly:
+      if (version.empty()) break;
+      return {true, false, "A version name was specified for the archived dataset %s - it will be ignored."};
+    case Registration::BranchVersioned:
+      break;
+  }
+  return {};
+}
+
+}  // namespace
+
+HRESULT GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string_view method, std::string_view version,
+                                   Moment moment, ITable** table) {
+  if (!layer.source.table) return E_POINTER;
+  if (version.empty() && moment < 0) return layer.source.table.CopyTo(table);
+
+  const Ignored ignored = IgnoredInputs(layer, version, moment >= 0);
+  if (ignored.text) LogTrace(method, ignored.text, layer.DataSourceTypeAndName());
+  if (ignored.version) version = {};
+  if (ignored.moment || moment < 0) return OpenTableAt(layer.source.table, version, -1, table);
+
+  // Such data has an archive of the default version alone, whichever owner the client puts before it.
+  if (layer.source.table->Info()->registration == Registration::VersionedWithArchiving) version = "DVN.DEFAULT";
+  // To the geodatabase 0 means now; to a client it is 1970.
+  return OpenTableAt(layer.source.table, version, std::max<Moment>(moment, 1), table);
+}
+
+}  // namespace orvane

@@ -1,0 +1,74 @@
+#include "request/jobs.h"
+
+#include "host/environment.h"
+#include "module/log.h"
+#include "request/answers.h"
+
+namespace orvane {
+namespace {
+
+constexpr const char* kStateTexts[] = {"Pending", "InProgress", "Completed", "Failed"};
+
+JobState StateOf(JobStatus status) {
+  if (status < JobStatus::Executing) return JobState::Pending;
+  if (status == JobStatus::Executing) return JobState::InProgress;
+  return status == JobStatus::Succeeded ? JobState::Completed : JobState::Failed;
+}
+
+// Null for a text that is no object, or an empty one.
+ComPtr<IJSONObject> ObjectIn(std::string_view text) {
+  ComPtr<IJSONObject> object;
+  if (Failed(ParseJSON(text, object.Out()))) ClearErrorInfo();
+  return object && object->Count() > 0 ? object : nullptr;
+}
+
+}  // namespace
+
+HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job) {
+  ComPtr<IPropertySet> environment;
+  RETURN_IF_FAILED(GetServerEnvironment(environment.Out()));
+  const String server = Property<String>(environment, kExtensionTypeKey).value_or("");
+  String serviceUrl;
+  RETURN_IF_FAILED(ServiceUrl(server, &serviceUrl));
+  RETURN_IF_FAILED(SubmitJob({.extension = server,
+                              .operation = call.route.operation,
+                              .resource = String(call.request.resource),
+                              .input = String(call.request.input),
+                              .capabilities = String(call.request.capabilities)},
+                             &job->id));
+  job->statusUrl = Format("%s/jobs/%s", serviceUrl, job->id);
+  return S_OK;
+}
+
+HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode) {
+  SubmittedJob job;
+  RETURN_IF_FAILED(SubmitAsJob(call, &job));
+  LogMessage(kLogSummary, method, logCode, "JobID: %s. jobURL: %s", job.id, job.statusUrl);
+  const auto answer = MakeJSONObject();
+  RETURN_IF_FAILED(answer->Add(c_statusUrl, job.statusUrl));
+  return AnswerDocument(call.response, answer);
+}
+
+HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job) {
+  const std::string_view id = ResourceId(call, "jobs");
+  if (id.empty()) return AnswerError(call.response, 403, "Missing job id.");
+  const HRESULT found = GetJob(id, job);
+  if (Succeeded(found)) return S_OK;
+  if (found != E_NOT_FOUND) Ignore(LogFailure(found, method));
+  return AnswerError(call.response, 403, "Error while obtaining job status.");
+}
+
+const char* StateText(JobState state) { return kStateTexts[static_cast<size_t>(state)]; }
+
+JobOutcome OutcomeOf(const JobInfo& job, Moment now) {
+  JobOutcome outcome{.state = StateOf(job.status),
+                     .lastUpdated = job.status == JobStatus::Succeeded ? job.updated : now};
+  if (outcome.state == JobState::Completed) {
+    outcome.result = ObjectIn(job.result);
+    if (!outcome.result) outcome.state = JobState::Failed;
+  }
+  if (outcome.state == JobState::Failed) outcome.error = ObjectIn(job.error);
+  return outcome;
+}
+
+}  // namespace orvane

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string_view>
+
+#include "host/jobs.h"
+#include "host/routes.h"
+#include "module/platform.h"
+
+// Requests that run later, for any server. A job is the client's own request, made again without "async": the same
+// route, rule and caller. What its handler answers then is the job's result.
+namespace orvane {
+
+inline constexpr char kNoJobs[] = "Resource: jobs is not supported. Resource: job is supported.";
+
+struct SubmittedJob {
+  String id, statusUrl;
+};
+
+// Nothing may fail after it: a client that sees an error would send its edits again.
+HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job);
+// The same, with a line in the log and the answer {"statusUrl"}.
+HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode);
+
+// The job of the address jobs/*, or the answer 403.
+HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job);
+
+enum class JobState { Pending, InProgress, Completed, Failed };
+const char* StateText(JobState state);
+
+// What a client that polls may learn.
+struct JobOutcome {
+  JobState state = JobState::Pending;
+  // Null unless it is completed.
+  ComPtr<IJSONObject> result;
+  // Null unless it has failed with an error document; JobInfo::error is then a plain text.
+  ComPtr<IJSONObject> error;
+  Moment lastUpdated = 0;
+};
+JobOutcome OutcomeOf(const JobInfo& job, Moment now);
+
+}  // namespace orvane

@@ -1,0 +1,32 @@
+#include "request/output_files.h"
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace orvane {
+
+String CreateUniqueFilePath(std::string_view directory, std::string_view prefix, std::string_view extension) {
+  // Random digits never meet, in this process or another: neither a lock nor a look at the folder is needed.
+  String name = String(prefix) + ToLower(Replace(GuidText(NewGuid(), false), "-", ""));
+  if (!extension.empty() && extension.front() != '.') name += '.';
+  name += extension;
+  return PathOf(directory) / name;
+}
+
+HRESULT GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                         std::string_view file, String* url) {
+  if (outputDirectory.empty() || virtualOutputDirectory.empty() || file.empty()) return E_INVALIDARG;
+  const auto normal = [](std::string_view text) { return std::filesystem::absolute(PathOf(text)).lexically_normal(); };
+  const path relative = normal(file).lexically_relative(normal(outputDirectory));
+  if (relative.empty() || relative == "." || *relative.begin() == "..") return E_FAIL;
+  *url = String(virtualOutputDirectory) + (virtualOutputDirectory.ends_with('/') ? "" : "/") + relative.native();
+  return S_OK;
+}
+
+HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                       std::string_view prefix, std::string_view extension, OutputFile* file) {
+  file->path = CreateUniqueFilePath(outputDirectory, prefix, extension);
+  return GetOutputFileUrl(outputDirectory, virtualOutputDirectory, file->path, &file->url);
+}
+
+}  // namespace orvane

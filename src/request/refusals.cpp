@@ -1,0 +1,44 @@
+#include "request/refusals.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+
+namespace orvane {
+namespace {
+
+void TraceHandler(const char* event, std::string_view method) {
+  if (WillLog(kLogEverything)) LogTrace(method, "%s %s method.", event, Replace(method, "::", "."));
+}
+
+}  // namespace
+
+HRESULT RefuseParameter(HRESULT code, std::string_view key) {
+  return RefuseRequest(code, Message(Msg::InvalidValue, key));
+}
+
+ServerAndRestLogReporter::ServerAndRestLogReporter(RestCall& call, std::string_view method)
+    : m_response(call.response), m_method(method) {
+  TraceHandler("Begin", m_method);
+}
+
+ServerAndRestLogReporter::~ServerAndRestLogReporter() {
+  if (WillLog(kLogEverything) && m_response.Answered() && m_response.Status() < 400) TraceHandler("End", m_method);
+}
+
+HRESULT ServerAndRestLogReporter::RefuseWithText(int32_t status, std::string_view text,
+                                                 const ErrorDetails& more) const {
+  LogError(m_method, text);
+  return AnswerError(m_response, status, text, more);
+}
+
+HRESULT ServerAndRestLogReporter::RefuseWithCause(std::string_view text) const {
+  if (m_response.Status() >= 400) return E_ANSWERED;
+  ErrorDetails more;
+  if (const std::optional<ErrorInfo> info = TakeErrorInfo()) {
+    String reason = info->description.empty() ? ErrorInfoText(*info) : info->description;
+    if (!reason.empty() && reason != text) more.details.push_back(std::move(reason));
+  }
+  return RefuseWithText(400, text, more);
+}
+
+}  // namespace orvane

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <string_view>
+
+#include "host/routes.h"
+#include "module/log.h"
+
+// How a request is refused. Every way gives a failure, which the caller returns, so that guards undo the edit. The
+// first error of a request stays. Take the first row that fits:
+//
+//   The client is to see                          Take                         Where
+//   the code, its status and these words          Refuse(code, text)           anywhere; LogAndRefuse also logs them
+//   the same under 400, whatever the code         RefuseRequest(code, text)    anywhere; RefuseParameter names a key
+//   a status and words, but no code               reporter.RefuseWithStatus    in a handler; it logs
+//   400, the step, and its cause as a detail      reporter.RefuseWithCause     in a handler; it logs
+//   "success": false before the error             AnswerObject                 in a handler of a sibling server
+//
+// The first two only leave words with the thread: the host writes the document when the handler returns, and a SOAP or
+// COM caller gets the same words. AddErrorRecord(E_DETAIL, text) after them adds a line to "details". The others write
+// the document at once through AnswerError and give E_ANSWERED. Call that directly only for what no row says: one of
+// the fixed RestErrorKinds, details of your own, or an answer that must not reach the log.
+namespace orvane {
+
+// Fails with that code and "Invalid value for parameter: <key>."
+HRESULT RefuseParameter(HRESULT code, std::string_view key);
+
+// The handler of an address that has no answer of its own: `{"jobs", "", Unsupported<kNoJobs>, kEverybody}`.
+template <const char* text, class Call>
+HRESULT Unsupported(Call& call) {
+  return AnswerError(call.response, 403, text);
+}
+
+// Logs a handler's failures and answers them. It also writes the handler's begin and end lines to the trace.
+//
+//   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryOperation");
+//   if (!found) return reporter.RefuseWithStatus(400, "Field '%s' does not exist.", name);
+class ServerAndRestLogReporter {
+ public:
+  // `method` must outlive it.
+  ServerAndRestLogReporter(RestCall& call, std::string_view method);
+  ServerAndRestLogReporter(const ServerAndRestLogReporter&) = delete;
+  ServerAndRestLogReporter& operator=(const ServerAndRestLogReporter&) = delete;
+  ~ServerAndRestLogReporter();
+
+  // A client's text is an argument; a text without arguments is taken as it stands.
+  HRESULT RefuseWithStatus(int32_t status, LogText text, const auto&... arguments) const {
+    return RefuseWithText(status, text.With(arguments...));
+  }
+  HRESULT RefuseWithText(int32_t status, std::string_view text, const ErrorDetails& more = {}) const;
+  // The last word on a failed step: a 400, unless a more precise error has been answered. What the step has said in
+  // words goes along as a detail.
+  HRESULT RefuseWithCause(std::string_view text) const;
+
+ private:
+  RestResponse& m_response;
+  std::string_view m_method;
+};
+
+}  // namespace orvane

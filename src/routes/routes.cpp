@@ -1,0 +1,158 @@
+#include "routes/routes.h"
+
+#include "edit/append/handlers.h"
+#include "edit/calculate.h"
+#include "edit/handlers.h"
+#include "query/attachments.h"
+#include "query/estimates.h"
+#include "query/feature_resources.h"
+#include "query/layer_query.h"
+#include "query/query_analytic.h"
+#include "query/related_records.h"
+#include "query/schema_queries.h"
+#include "query/service_query.h"
+#include "query/validate_sql.h"
+#include "request/jobs.h"
+#include "request/refusals.h"
+#include "request/request_values.h"
+#include "rest/jobs.h"
+#include "rest/layer_resources.h"
+#include "rest/root_resource.h"
+
+namespace orvane {
+namespace {
+
+// Makes known the address of what the entry hands to the map service. Only a request without any input stays here.
+HRESULT OfMapService(ServiceCall&) { return RefuseParameter(E_INVALIDARG, "layer"); }
+
+constexpr char kNoFeatures[] = "Resource: features is not supported. Resource: feature is supported.";
+constexpr char kNoRelationship[] = "Resource: relationship is not supported";
+constexpr char kNoRelationshipFor3D[] = "Resource: relationshipFor3D is not supported";
+
+constexpr char kRendererParameters[] = "classificationDef,where";
+
+// Path, operation, handler, who may call it; then parameters and formats, which only describe. The words of the rules
+// are those of service/operation_capabilities.cpp.
+constexpr Route<GraphicOrvane> kRoutes[] = {
+    // The service.
+    {"", "", HandleREST_RootResource, kEverybody},
+    {"relationships", "", HandleREST_RelationshipsResource, kEverybody},
+    {"relationships/*", "", Unsupported<kNoRelationship>, kEverybody},
+    {"", "applyEdits", HandleREST_ApplyEditsRootLevelOperation, Editors("applyEdits"),
+     "edits,gdbVersion,rollbackOnFailure,returnEditMoment,honorSequenceOfEdits,useGlobalIds,useObjectIdsForAdds,"
+     "sessionId,usePreviousEditMoment",
+     "json"},
+    {"", "append", HandleREST_AppendRootLevelOperation, Editors("append"),
+     "edits,layers,upsert,gdbVersion,appendItemId,useGlobalIds,layerMappings,appendUploadId,returnEditMoment,"
+     "rollbackOnFailure,appendUploadFormat",
+     "json"},
+    {"jobs", "", Unsupported<kNoJobs>, kEverybody},
+    // Who may poll depends on the job, so the handler decides.
+    {"jobs/*", "", HandleREST_JobResource, kEverybody},
+
+    // Queries of the service.
+    {"", "query", HandleREST_QueryFromServiceOperation, Readers("queryFromService"),
+     "layerDefinitions,geometry,outSR,outTR,maxAllowableOffset,geometryPrecision,gdbVersion,historicMoment,"
+     "returnTrueCurves,sqlFormat",
+     "json,amf"},
+    {"", "queryDataElements", HandleREST_QueryDataElements, Readers("queryDataElements"), "layers", "json"},
+    {"", "getEstimates", HandleREST_GetEstimatesFromService, Readers("getEstimates"), "layers", "json"},
+    {"", "queryContingentValues", HandleREST_QueryContingentValuesOperation, Describers("queryContingentValues"),
+     "layers", "pbf,json"},
+    {"", "queryDomains", HandleREST_QueryDomainsOperation, Describers("queryDomains"), "layers,dynamicLayers", "json"},
+    {"jobs/*", "queryDomains", HandleREST_QueryDomainsOperation, Describers("queryDomains"), "layers,dynamicLayers",
+     "json"},
+
+    // Its layers.
+    {"layers", "", HandleREST_LayersResource, kEverybody},
+    {"layers/*", "", HandleREST_LayerResource, kEverybody},
+    {"layers/*/relationshipsFor3D", "", HandleREST_RelationshipsFor3DResource, kEverybody},
+    {"layers/*/relationshipsFor3D/*", "", Unsupported<kNoRelationshipFor3D>, kEverybody},
+
+    // Queries of a layer.
+    {"layers/*", "query", HandleREST_QueryOperation, Readers("query"),
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,relationParam,time,outFields,returnGeometry,outSR,"
+     "returnIdsOnly,returnCountOnly,outStatistics,orderByFields,groupByFieldsForStatistics,maxAllowableOffset,"
+     "geometryPrecision,gdbVersion,returnTrueCurves,historicMoment,sqlFormat",
+     "json"},
+    {"layers/*", "query3D", HandleREST_Query3DOperation, Readers("query3D"),
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,relationParam,time,outFields,outStatistics,orderByFields,"
+     "groupByFieldsForStatistics,gdbVersion,historicMoment,sqlFormat,formatOf3DObjects",
+     "json"},
+    {"layers/*", "validateSQL", HandleREST_ValidateSQLOperation, Readers("validateSQL"), "sql,sqlType", "json"},
+    {"layers/*", "getEstimates", HandleREST_GetEstimates, Readers("getEstimates"), "", "json"},
+    {"layers/*", "calculate", HandleREST_CalculateOperation, Editors("calculate"),
+     "where,sqlFormat,calcExpression,gdbVersion,sessionId,returnEditMoment", "json"},
+    {"layers/*", "queryAttachments", HandleREST_QueryAttachments, Readers("attachments"),
+     "objectIds,globalIds,definitionExpression,attachmentsDefinitionExpression,attachmentTypes,size,keywords,"
+     "resultOffset,resultRecordCount,returnUrl,returnDistinctKeywords",
+     "json"},
+    {"layers/*", "queryRelatedRecords", HandleREST_QueryRelatedRecordsOperation, Readers("queryRelatedRecords"),
+     "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,outSR,maxAllowableOffset,"
+     "geometryPrecision,gdbVersion,historicMoment,returnTrueCurves",
+     "json"},
+    {"layers/*", "generateRenderer", OfMapService, Readers("generateRenderer"), kRendererParameters},
+    {"layers/*", "queryAnalytic", HandleREST_QueryAnalyticOperation, Readers("queryAnalytic"),
+     "where,analyticWhere,geometry,geometryType,inSR,outSR,spatialRel,outFields,returnGeometry,outAnalytics,"
+     "orderByFields,resultOffset,resultRecordCount,sqlFormat",
+     "json"},
+
+    // Edits of a layer.
+    {"layers/*", "addFeatures", HandleREST_AddFeaturesOperation, Editors("addFeatures"),
+     "features,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "updateFeatures", HandleREST_UpdateFeaturesOperation, Editors("updateFeatures"),
+     "features,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "deleteFeatures", HandleREST_DeleteFeaturesOperation, Editors("deleteFeatures"),
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,gdbVersion,rollbackOnFailure", "json"},
+    {"layers/*", "append", HandleREST_AppendOperation, Editors("append"),
+     "edits,upsert,gdbVersion,skipInserts,skipUpdates,appendItemId,useGlobalIds,appendFields,fieldMappings,"
+     "layerMappings,appendUploadId,updateGeometry,sourceTableName,appendSourceInfo,returnEditMoment,"
+     "rollbackOnFailure,appendUploadFormat,upsertMatchingField",
+     "json"},
+    {"layers/*", "applyEdits", HandleREST_ApplyEditsOperation, Editors("applyEdits"),
+     "adds,updates,deletes,attachments,useGlobalIds,gdbVersion,rollbackOnFailure,returnEditMoment,"
+     "honorSequenceOfEdits,useObjectIdsForAdds,sessionId,usePreviousEditMoment",
+     "json"},
+    {"layers/*", "reserveObjectIds", HandleREST_ReserveObjectIds, Editors("reserveObjectIds"),
+     "sessionId,requestedCount", "json"},
+    {"layers/*", "returnObjectIds", HandleREST_ReturnObjectIds, Editors("returnObjectIds"), "sessionId,startingId",
+     "json"},
+
+    // Features.
+    {"layers/*/features", "", Unsupported<kNoFeatures>, kEverybody},
+    {"layers/*/features/*", "", HandleREST_FeatureResource, Readers("feature")},
+    {"layers/*/features/*/htmlPopup", "", HandleREST_HtmlPopupResource, Readers("htmlPopup")},
+    {"dynamicLayer/features", "", Unsupported<kNoFeatures>, kEverybody},
+    {"dynamicLayer/features/*", "", HandleREST_FeatureResource, Readers("feature")},
+
+    // Their attachments.
+    {"layers/*/features/*/attachments", "", HandleREST_AttachmentsResource, Readers("attachments")},
+    {"layers/*/features/*/attachments/*", "", HandleREST_AttachmentResource, Readers("attachment")},
+    {"layers/*/features/*", "addAttachment", HandleREST_AddAttachmentOperation, Editors("addAttachment"),
+     "attachment,gdbVersion,returnEditMoment", "json"},
+    {"layers/*/features/*", "updateAttachment", HandleREST_UpdateAttachmentOperation, Editors("updateAttachment"),
+     "attachmentId,attachment,gdbVersion,returnEditMoment", "json"},
+    {"layers/*/features/*", "deleteAttachments", HandleREST_DeleteAttachmentsOperation, Editors("deleteAttachments"),
+     "attachmentIds,gdbVersion,returnEditMoment", "json"},
+
+    // A layer that the request describes.
+    {"dynamicLayer", "", OfMapService, Readers("query")},
+    {"dynamicLayer", "query", OfMapService, Readers("query"),
+     "layer,text,geometry,geometryType,inSR,spatialRel,relationParam,where,objectIds,time,outFields,returnGeometry,"
+     "maxAllowableOffset,outSR,returnIdsOnly,returnCountOnly,geometryPrecision,orderByFields,outStatistics,"
+     "groupByFieldsForStatistics,gdbVersion,returnZ,returnM,returnExtentOnly,distance,units,resultOffset,"
+     "datumTransformation,rangeValues,parameterValues,returnDistinctValues,returnTrueCurves,resultRecordCount",
+     "json"},
+    {"dynamicLayer", "generateRenderer", OfMapService, Readers("generateRenderer"), kRendererParameters},
+    {"dynamicLayer", "queryRelatedRecords", OfMapService, Readers("queryRelatedRecords"),
+     "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,maxAllowableOffset,geometryPrecision,"
+     "outSR,"
+     "returnZ,returnM,datumTransformation",
+     "json"},
+};
+
+}  // namespace
+
+std::span<const Route<GraphicOrvane>> Routes() { return kRoutes; }
+
+}  // namespace orvane

@@ -1,0 +1,308 @@
+#include "edit/com_edits.h"
+#include "query/com_queries.h"
+#include "query/service_edits.h"
+#include "rest/authorization.h"
+#include "rest/com_values.h"
+#include "rest/interfaces.h"
+#include "rest/layer_resources.h"
+#include "routes/entry.h"
+#include "routes/routes.h"
+#include "routes/soap.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+using Text = std::string_view;
+
+// What a host creates: the service's state with all its doors. No method here does more than call one function.
+class FeatureService final : public ComObject<GraphicOrvane, IGraphicOrvane, IGraphicOrvane2, IGraphicOrvane3,
+                                              IGraphicOrvaneImpl, IOrvaneReturnServiceEdits> {
+ public:
+  FeatureService() : ComObject(Routes(), AuthorizeRoute) {}
+
+  const ClassIdentity& Identity() const noexcept override { return kGraphicOrvaneClass; }
+
+  HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
+    return response ? Guarded([&] { return EnterRESTRequest(*this, request, *response); }) : E_POINTER;
+  }
+  HRESULT HandleMessage(Text capabilities, const SoapMessage& request, SoapMessage* response) override {
+    return response ? Guarded([&] { return DispatchMessage(*this, capabilities, request, *response); }) : E_POINTER;
+  }
+
+  // IGraphicOrvane.
+  HRESULT Add(int32_t layer, IDataObjects* features, IEditResults** results) noexcept override {
+    return Add({}, layer, features, false, results);
+  }
+  HRESULT AddAttachments(int32_t layer, IAttachmentArray* attachments, IEditResults** results) noexcept override {
+    return AddAttachments({}, layer, attachments, false, results);
+  }
+  HRESULT ApplyEdits(ITableEdits* edits, ITableEditResults** results) noexcept override {
+    return ApplyEdits({}, edits, false, results);
+  }
+  HRESULT Delete(int32_t layer, Text where, IQueryFilter* filter) noexcept override {
+    return Delete({}, layer, where, false, filter);
+  }
+  HRESULT DeleteAttachments(int32_t layer, ILongArray* ids, IEditResults** results) noexcept override {
+    return DeleteAttachments({}, layer, ids, false, results);
+  }
+  HRESULT DeleteByID(int32_t layer, ILongArray* ids, IEditResults** results) noexcept override {
+    return DeleteByID({}, layer, ids, false, results);
+  }
+  HRESULT GetCount(int32_t layer, Text where, IQueryFilter* filter, int32_t* count) noexcept override {
+    return GetCount({}, layer, where, filter, count);
+  }
+  HRESULT GetLayers(IGraphicFeatureLayers** result) noexcept override {
+    return Produce(result, [&](auto* out) { return orvane::GetLayers(*this, out); });
+  }
+  HRESULT GetServiceObjectCount(IZRNTableDescriptions* tables, IGeometry* geometry, int32_t* count) noexcept override {
+    return GetServiceObjectCount({}, tables, geometry, count);
+  }
+  HRESULT GetTables(bool ignoreLayers, IDataObjectTables** tables) noexcept override {
+    return Produce(tables, [&](auto* out) { return orvane::GetTables(*this, ignoreLayers, out); });
+  }
+  HRESULT Query(int32_t layer, Text where, IQueryFilter* filter, IServiceDataOptions* options,
+                IServiceData** result) noexcept override {
+    return Query({}, layer, where, filter, 0.0, options, result);
+  }
+  HRESULT QueryAttachmentData(int32_t layer, ILongArray* ids, TransportType transport,
+                              IAttachmentArray** result) noexcept override {
+    return QueryAttachmentData({}, layer, ids, transport, result);
+  }
+  HRESULT QueryAttachmentInfos(int32_t layer, ILongArray* ids, IAttachmentArray** result) noexcept override {
+    return QueryAttachmentInfos({}, layer, ids, result);
+  }
+  HRESULT QueryFromService(IZRNTableDescriptions* tables, IGeometry* geometry, ISpatialReference* outSR,
+                           ITimeReference* outTR, IServiceDataOptions* options,
+                           IServiceData** result) noexcept override {
+    return QueryFromService({}, tables, geometry, outSR, outTR, 0.0, options, result);
+  }
+  HRESULT QueryIDs(int32_t layer, Text where, IQueryFilter* filter, ILongArray** ids) noexcept override {
+    return QueryIDs({}, layer, where, filter, ids);
+  }
+  HRESULT QueryHTMLPopups(int32_t layer, ILongArray* ids, IStringArray** popups) noexcept override {
+    return QueryHTMLPopups({}, layer, ids, popups);
+  }
+  HRESULT QueryRelatedObjects(int32_t layer, ILongArray* ids, int32_t relationship, Text where, Text fields,
+                              bool grouped, ISpatialReference* outSR, ITimeReference* outTR,
+                              IServiceDataOptions* options, IServiceData** result) noexcept override {
+    return QueryRelatedObjects({}, layer, ids, relationship, where, fields, grouped, outSR, outTR, 0.0, options,
+                               result);
+  }
+  HRESULT Update(int32_t layer, IDataObjects* updates, IEditResults** results) noexcept override {
+    return Update({}, layer, updates, false, results);
+  }
+  HRESULT UpdateAttachments(int32_t layer, IAttachmentArray* attachments, IEditResults** results) noexcept override {
+    return UpdateAttachments({}, layer, attachments, false, results);
+  }
+
+  // IGraphicOrvane2.
+  HRESULT Add(Text version, int32_t layer, IDataObjects* features, bool rollback,
+              IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::Add(*this, {version, rollback}, layer, ValueOf(features), out);
+    });
+  }
+  HRESULT AddAttachments(Text version, int32_t layer, IAttachmentArray* attachments, bool rollback,
+                         IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::AddAttachments(*this, {version, rollback}, layer, AttachmentsOf(attachments), out);
+    });
+  }
+  HRESULT ApplyEdits(Text version, ITableEdits* edits, bool rollback, ITableEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::ApplyEdits(*this, {version, rollback}, std::nullopt, ValueOf(edits), out);
+    });
+  }
+  HRESULT Delete(Text version, int32_t layer, Text where, bool rollback, IQueryFilter* filter) noexcept override {
+    return Guarded([&] { return orvane::Delete(*this, {version, rollback}, layer, where, filter); });
+  }
+  HRESULT DeleteAttachments(Text version, int32_t layer, ILongArray* ids, bool rollback,
+                            IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::DeleteAttachments(*this, {version, rollback}, layer, IdsOf(ids), out);
+    });
+  }
+  HRESULT DeleteByID(Text version, int32_t layer, ILongArray* ids, bool rollback,
+                     IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::DeleteByID(*this, {version, rollback}, layer, IdsOf(ids), out);
+    });
+  }
+  HRESULT GetCount(Text version, int32_t layer, Text where, IQueryFilter* filter, int32_t* count) noexcept override {
+    int64_t wide = 0;
+    RETURN_IF_FAILED(GetCount(version, layer, where, filter, &wide));
+    return Narrow(wide, count);
+  }
+  HRESULT GetServerInfo(IOrvaneInfo** result) noexcept override {
+    return result ? Guarded([&] { return orvane::GetServerInfo(*this, result); }) : E_POINTER;
+  }
+  HRESULT GetServiceObjectCount(Text version, IZRNTableDescriptions* tables, IGeometry* geometry,
+                                int32_t* count) noexcept override {
+    int64_t wide = 0;
+    RETURN_IF_FAILED(GetServiceObjectCount(version, tables, geometry, &wide));
+    return Narrow(wide, count);
+  }
+  HRESULT Query(Text version, int32_t layer, Text where, IQueryFilter* filter, double offset,
+                IServiceDataOptions* options, IServiceData** result) noexcept override {
+    bool exceeded = false;
+    return Query(version, layer, where, filter, {.maxAllowableOffset = offset}, options, &exceeded, result);
+  }
+  HRESULT QueryAttachmentData(Text version, int32_t layer, ILongArray* ids, TransportType transport,
+                              IAttachmentArray** result) noexcept override {
+    if (!result) return E_POINTER;
+    return Guarded([&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport, result); });
+  }
+  HRESULT QueryAttachmentInfos(Text version, int32_t layer, ILongArray* ids,
+                               IAttachmentArray** result) noexcept override {
+    if (!result) return E_POINTER;
+    return Guarded([&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids), result); });
+  }
+  HRESULT QueryFromService(Text version, IZRNTableDescriptions* tables, IGeometry* geometry, ISpatialReference* outSR,
+                           ITimeReference*, double offset, IServiceDataOptions* options,
+                           IServiceData** result) noexcept override {
+    return Produce(result, [&](auto* out) {
+      return orvane::QueryFromService(*this, version, ValueOf(tables), geometry, outSR, offset, ValueOf(options), out);
+    });
+  }
+  HRESULT QueryIDs(Text version, int32_t layer, Text where, IQueryFilter* filter, ILongArray** ids) noexcept override {
+    return ListIds({version, layer, where, filter}, ids);
+  }
+  HRESULT QueryHTMLPopups(Text version, int32_t layer, ILongArray* ids, IStringArray** popups) noexcept override {
+    if (!popups) return E_POINTER;
+    return Guarded([&] { return orvane::QueryHTMLPopups(*this, version, layer, &Required(ids), popups); });
+  }
+  HRESULT QueryRelatedObjects(Text version, int32_t layer, ILongArray* ids, int32_t relationship, Text where,
+                              Text fields, bool grouped, ISpatialReference* outSR, ITimeReference* outTR, double offset,
+                              IServiceDataOptions* options, IServiceData** result) noexcept override {
+    return Produce(result, [&](auto* out) {
+      return orvane::QueryRelatedObjects(
+          *this, {version, layer, IdsOf(ids), relationship, where, fields, grouped, outSR, outTR, offset},
+          ValueOf(options), out);
+    });
+  }
+  HRESULT Update(Text version, int32_t layer, IDataObjects* updates, bool rollback,
+                 IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::Update(*this, {version, rollback}, layer, ValueOf(updates), out);
+    });
+  }
+  HRESULT UpdateAttachments(Text version, int32_t layer, IAttachmentArray* attachments, bool rollback,
+                            IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::UpdateAttachments(*this, {version, rollback}, layer, AttachmentsOf(attachments), out);
+    });
+  }
+
+  // IGraphicOrvane3.
+  HRESULT DeleteAttachments(Text version, int32_t layer, ILongLongArray* ids, bool rollback,
+                            IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::DeleteAttachments(*this, {version, rollback}, layer, IdsOf(ids), out);
+    });
+  }
+  HRESULT DeleteByID(Text version, int32_t layer, ILongLongArray* ids, bool rollback,
+                     IEditResults** results) noexcept override {
+    return Produce(results, [&](auto* out) {
+      return orvane::DeleteByID(*this, {version, rollback}, layer, IdsOf(ids), out);
+    });
+  }
+  HRESULT QueryAttachmentData(Text version, int32_t layer, ILongLongArray* ids, TransportType transport,
+                              IAttachmentArray** result) noexcept override {
+    if (!result) return E_POINTER;
+    return Guarded([&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport, result); });
+  }
+  HRESULT QueryAttachmentInfos(Text version, int32_t layer, ILongLongArray* ids,
+                               IAttachmentArray** result) noexcept override {
+    if (!result) return E_POINTER;
+    return Guarded([&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids), result); });
+  }
+  HRESULT QueryIDs(Text version, int32_t layer, Text where, IQueryFilter* filter,
+                   ILongLongArray** ids) noexcept override {
+    return ListIds({version, layer, where, filter}, ids);
+  }
+  HRESULT QueryHTMLPopups(Text version, int32_t layer, ILongLongArray* ids, IStringArray** popups) noexcept override {
+    ComPtr<ILongArray> narrow;
+    RETURN_IF_FAILED(Guarded([&] { return MakeIdList(IdsOf(ids), narrow.Out()); }));
+    return QueryHTMLPopups(version, layer, narrow.Get(), popups);
+  }
+  HRESULT QueryRelatedObjects(Text version, int32_t layer, ILongLongArray* ids, int32_t relationship, Text where,
+                              Text fields, bool grouped, ISpatialReference* outSR, ITimeReference* outTR, double offset,
+                              IServiceDataOptions* options, IServiceData** result) noexcept override {
+    return Produce(result, [&](auto* out) {
+      return orvane::QueryRelatedObjects(
+          *this, {version, layer, IdsOf(ids), relationship, where, fields, grouped, outSR, outTR, offset},
+          ValueOf(options), out);
+    });
+  }
+  HRESULT GetCount(Text version, int32_t layer, Text where, IQueryFilter* filter, int64_t* count) noexcept override {
+    if (!count) return E_POINTER;
+    return Guarded([&] { return orvane::GetCount(*this, {version, layer, where, filter}, count); });
+  }
+  HRESULT GetServiceObjectCount(Text version, IZRNTableDescriptions* tables, IGeometry* geometry,
+                                int64_t* count) noexcept override {
+    if (!count) return E_POINTER;
+    return Guarded([&] { return orvane::GetServiceObjectCount(*this, version, ValueOf(tables), geometry, count); });
+  }
+
+  // IGraphicOrvaneImpl.
+  HRESULT QueryResourceJSON(Text name, Text capabilities, String* json) noexcept override {
+    return QueryResourceJSON2(name, false, capabilities, json);
+  }
+  HRESULT QueryResourceJSON2(Text name, bool summary, Text capabilities, String* json) noexcept override {
+    return Guarded([&] { return orvane::QueryResourceJSON(*this, name, summary, capabilities, json); });
+  }
+  HRESULT Query(Text version, int32_t layer, Text where, IQueryFilter* filter, const ComShapeOptions& shapes,
+                IServiceDataOptions* options, bool* exceeded, IServiceData** result) noexcept override {
+    if (!exceeded) return E_POINTER;
+    return Produce(result, [&](auto* out) {
+      return orvane::Query(*this, {version, layer, where, filter}, shapes, ValueOf(options), exceeded, out);
+    });
+  }
+  HRESULT get_ExifInfoEnabled(bool* enabled) noexcept override {
+    if (!enabled) return E_POINTER;
+    *enabled = settings.exifInfoEnabled;
+    return S_OK;
+  }
+
+  // IOrvaneReturnServiceEdits.
+  HRESULT GetMaxRecordCount(int32_t* count) noexcept override {
+    return count ? Guarded([&] { return orvane::GetMaxRecordCount(*this, count); }) : E_POINTER;
+  }
+  HRESULT FilterEditedDatasets(std::span<const ComPtr<IDataset>> edited,
+                               std::vector<ComPtr<IDataset>>* published) noexcept override {
+    return published ? Guarded([&] { return orvane::FilterEditedDatasets(*this, edited, published); }) : E_POINTER;
+  }
+  HRESULT GetLayerIdOfDataset(IDataset* dataset, int32_t* id) noexcept override {
+    return dataset && id ? Guarded([&] { return orvane::GetLayerIdOfDataset(*this, dataset, id); }) : E_POINTER;
+  }
+  HRESULT GetEditedFeatures(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
+                            IJSONObject** features) noexcept override {
+    return GetEditedFeatures2(dataset, reference, budget, exceeded, 0, features);
+  }
+  HRESULT GetEditedFeatures2(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
+                             int32_t multipatchOption, IJSONObject** features) noexcept override {
+    if (!dataset || !budget || !exceeded || !features) return E_POINTER;
+    return Guarded([&] {
+      return orvane::GetEditedFeatures(*this, dataset, reference, budget, exceeded, multipatchOption, features);
+    });
+  }
+
+ private:
+  template <class List>
+  HRESULT ListIds(const ComQuery& query, List** list) noexcept {
+    if (!list) return E_POINTER;
+    *list = nullptr;
+    return Guarded([&] {
+      std::vector<int64_t> ids;
+      RETURN_IF_FAILED(orvane::QueryIDs(*this, query, &ids));
+      return MakeIdList(ids, list);
+    });
+  }
+};
+
+constexpr ObjectMapEntry kClasses[] = {EntryOf<FeatureService>(kGraphicOrvaneClass)};
+const ObjectMapRegistration kRegistration(kClasses);
+
+}  // namespace
+}  // namespace orvane

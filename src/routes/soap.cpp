@@ -1,0 +1,246 @@
+#include "routes/soap.h"
+
+#include <array>
+
+#include "edit/com_edits.h"
+#include "rest/com_values.h"
+#include "rest/errors.h"
+#include "routes/soap_elements.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+using A = SoapArguments;
+
+constexpr SoapElement kLayer = Element<&A::layer>("LayerOrTableID", Need::Required);
+constexpr SoapElement kVersion = Element<&A::version>("GdbVersion");
+constexpr SoapElement kRollback = Element<&A::rollback>("RollbackOnFailure");
+constexpr SoapElement kWhere = Element<&A::where>("DefinitionExpression");
+constexpr SoapElement kOffset = Element<&A::offset>("MaximumAllowableOffset");
+constexpr SoapElement kFilter = Element<&A::filter>("QueryFilter", Need::Required, "QueryFilter");
+constexpr SoapElement kOptions = Element<&A::options>("ServiceDataOptions", Need::Required, "ServiceDataOptions");
+constexpr SoapElement kObjects = Element<&A::objects>("DataObjects", Need::Filled, "DataObjects");
+constexpr SoapElement kAttachments =
+    Element<&A::attachments>("AttachmentDataArray", Need::Filled, "ArrayOfAttachmentData");
+constexpr SoapElement kTables =
+    Element<&A::tables>("LayerOrTableDescriptions", Need::Required, "ArrayOfZRNTableDescription");
+constexpr SoapElement kOutSR = Element<&A::outSR>("OutSR", Need::Dispensable, "SpatialReference");
+constexpr SoapElement kOutTR = Element<&A::outTR>("OutTR", Need::Dispensable, "TimeReference");
+
+constexpr SoapElement Ids(const char* name, Need need = Need::Required) {
+  return Element<&A::ids>(name, need, "ArrayOfInt");
+}
+
+struct SoapCall : SoapArguments {
+  GraphicOrvane& service;
+  std::string_view capabilities;
+  IXMLSerializeData& response;
+
+  // Calls a method whose last parameter is its out value, which becomes the response's "Result".
+  template <class Interface, class... Parameters>
+  HRESULT Answer(HRESULT (Interface::*method)(Parameters...) noexcept, const auto&... arguments) {
+    using Result = std::remove_pointer_t<std::tuple_element_t<sizeof...(Parameters) - 1, std::tuple<Parameters...>>>;
+    Result result{};
+    RETURN_IF_FAILED((*query<Interface>(service.Unknown()).*method)(arguments..., &result));
+    if constexpr (std::is_pointer_v<Result>) {
+      return AddResult(ComPtr<std::remove_pointer_t<Result>>::Adopt(result));
+    } else {
+      return AddResult(result);
+    }
+  }
+
+  HRESULT AddResult(const auto& result) { return response.Add("Result", result); }
+};
+
+// Unlike a caller in the process, a SOAP client may make only the kinds of edits that the capabilities allow.
+HRESULT RunApplyEdits(SoapCall& c) {
+  TableEditResults results;
+  RETURN_IF_FAILED(ApplyEdits(c.service, {c.version, c.rollback}, c.capabilities, c.edits->Value(), &results));
+  return c.AddResult(ToObject(std::move(results)));
+}
+
+HRESULT RunQueryAttachmentData(SoapCall& c) {
+  const std::optional<int32_t> transport = CodeOfNoCase(transportTypes, c.transport);
+  if (!transport) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "TransportType"));
+  return c.Answer(&IGraphicOrvane2::QueryAttachmentData, c.version, c.layer, c.ids,
+                  static_cast<TransportType>(*transport));
+}
+
+struct SoapOperation {
+  const char* name;
+  int32_t beginCode, endCode;
+  // In the order of reading; the unused ones have no name.
+  std::array<SoapElement, 11> elements;
+  HRESULT (*run)(SoapCall& c);
+};
+
+using Second = IGraphicOrvane2;
+
+// "SymbolOutputOptions" of GetLayers and GetTables is not read: symbols have one form.
+constexpr SoapOperation kOperations[] = {
+    {"Add",
+     LogCode::AddBegin,
+     LogCode::AddEnd,
+     {kObjects, kLayer, kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::Add, c.version, c.layer, c.objects, c.rollback); }},
+    {"AddAttachments",
+     LogCode::AddAttachmentsBegin,
+     LogCode::AddAttachmentsEnd,
+     {kLayer, kAttachments, kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::AddAttachments, c.version, c.layer, c.attachments, c.rollback); }},
+    {"ApplyEdits",
+     LogCode::ApplyEditsBegin,
+     LogCode::ApplyEditsEnd,
+     {Element<&A::edits>("TableEdits", Need::Filled, "ArrayOfTableEdit"), kRollback, kVersion},
+     RunApplyEdits},
+    {"Delete",
+     LogCode::DeleteBegin,
+     LogCode::DeleteEnd,
+     {kLayer, kWhere, kFilter, kRollback, kVersion},
+     [](SoapCall& c) {
+       return query<Second>(c.service.Unknown())->Delete(c.version, c.layer, c.where, c.rollback, c.filter);
+     }},
+    {"DeleteAttachments",
+     LogCode::DeleteAttachmentsBegin,
+     LogCode::DeleteAttachmentsEnd,
+     {kLayer, Ids("IDsOfAttachmentsToDelete", Need::Filled), kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::DeleteAttachments, c.version, c.layer, c.ids, c.rollback); }},
+    {"DeleteByID",
+     LogCode::DeleteByIDBegin,
+     LogCode::DeleteByIDEnd,
+     {kLayer, Ids("IDsOfObjectsToDelete"), kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::DeleteByID, c.version, c.layer, c.ids, c.rollback); }},
+    {"GetCount",
+     LogCode::GetCountBegin,
+     LogCode::GetCountEnd,
+     {kLayer, kWhere, kFilter, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::GetCount, c.version, c.layer, c.where, c.filter); }},
+    {"GetLayers",
+     LogCode::GetLayersBegin,
+     LogCode::GetLayersEnd,
+     {},
+     [](SoapCall& c) { return c.Answer(&IGraphicOrvane::GetLayers); }},
+    {"GetServerInfo",
+     LogCode::GetServerInfoBegin,
+     LogCode::GetServerInfoEnd,
+     {},
+     [](SoapCall& c) { return c.Answer(&Second::GetServerInfo); }},
+    {"GetServiceObjectCount",
+     LogCode::GetServiceObjectCountBegin,
+     LogCode::GetServiceObjectCountEnd,
+     {kTables, Element<&A::geometry>("Geometry", Need::Dispensable, "Geometry"), kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::GetServiceObjectCount, c.version, c.tables, c.geometry); }},
+    {"GetTables",
+     LogCode::GetTablesBegin,
+     LogCode::GetTablesEnd,
+     {Element<&A::ignoreLayers>("IgnoreLayers", Need::Required)},
+     [](SoapCall& c) { return c.Answer(&IGraphicOrvane::GetTables, c.ignoreLayers); }},
+    {"Query",
+     LogCode::QueryBegin,
+     LogCode::QueryEnd,
+     {kLayer, kWhere, kFilter, kOptions, kVersion, kOffset},
+     [](SoapCall& c) { return c.Answer(&Second::Query, c.version, c.layer, c.where, c.filter, c.offset, c.options); }},
+    {"QueryAttachmentData",
+     LogCode::QueryAttachmentDataBegin,
+     LogCode::QueryAttachmentDataEnd,
+     {kLayer, Ids("AttachmentIDs"), Element<&A::transport>("TransportType", Need::Required), kVersion},
+     RunQueryAttachmentData},
+    {"QueryAttachmentInfos",
+     LogCode::QueryAttachmentInfosBegin,
+     LogCode::QueryAttachmentInfosEnd,
+     {kLayer, Ids("ObjectIDs"), kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::QueryAttachmentInfos, c.version, c.layer, c.ids); }},
+    {"QueryFromService",
+     LogCode::QueryFromServiceBegin,
+     LogCode::QueryFromServiceEnd,
+     {kTables, Element<&A::geometry>("Geometry", Need::Optional, "Geometry"), kOutSR, kOutTR, kOptions, kVersion,
+      kOffset},
+     [](SoapCall& c) {
+       return c.Answer(&Second::QueryFromService, c.version, c.tables, c.geometry, c.outSR, c.outTR, c.offset,
+                       c.options);
+     }},
+    {"QueryHTMLPopups",
+     LogCode::QueryHTMLPopupsBegin,
+     LogCode::QueryHTMLPopupsEnd,
+     {kLayer, Ids("ObjectIDs"), kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::QueryHTMLPopups, c.version, c.layer, c.ids); }},
+    {"QueryIDs",
+     LogCode::QueryIDsBegin,
+     LogCode::QueryIDsEnd,
+     {kLayer, kWhere, kFilter, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::QueryIDs, c.version, c.layer, c.where, c.filter); }},
+    {"QueryRelatedObjects",
+     LogCode::QueryRelatedObjectsBegin,
+     LogCode::QueryRelatedObjectsEnd,
+     {Element<&A::layer>("SourceLayerOrTableID", Need::Required), Ids("ObjectIDsInSource"),
+      Element<&A::relationship>("RelationshipID", Need::Required), Element<&A::where>("TargetDefinitionExpression"),
+      Element<&A::fields>("TargetTableProps", Need::Required),
+      Element<&A::grouped>("GroupBySourceOIDs", Need::Required), kOutSR, kOutTR, kOptions, kVersion, kOffset},
+     [](SoapCall& c) {
+       return c.Answer(&Second::QueryRelatedObjects, c.version, c.layer, c.ids, c.relationship, c.where, c.fields,
+                       c.grouped, c.outSR, c.outTR, c.offset, c.options);
+     }},
+    {"Update",
+     LogCode::UpdateBegin,
+     LogCode::UpdateEnd,
+     {kLayer, kObjects, kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::Update, c.version, c.layer, c.objects, c.rollback); }},
+    {"UpdateAttachments",
+     LogCode::UpdateAttachmentsBegin,
+     LogCode::UpdateAttachmentsEnd,
+     {kLayer, kAttachments, kRollback, kVersion},
+     [](SoapCall& c) { return c.Answer(&Second::UpdateAttachments, c.version, c.layer, c.attachments, c.rollback); }},
+};
+
+HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string_view method,
+             SoapArguments& arguments) {
+  int32_t index = -1;
+  RETURN_IF_FAILED(message.Find(element.name, &index));
+  if (index < 0) return element.need < Need::Required ? S_OK : RefuseMissingParameter(element.name, method);
+  const HRESULT result = element.read(message, index, element.type, arguments);
+  if (element.need == Need::Dispensable && Failed(result)) {
+    ClearErrorInfo();
+    return S_OK;
+  }
+  return element.need == Need::Filled && result == S_FALSE ? E_POINTER : result;
+}
+
+HRESULT Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {
+  const String method = Format("GraphicOrvane::%s", operation.name);
+  const OperationTimeLogger timer(method, request.name, operation.beginCode, operation.endCode);
+  for (const SoapElement& element : operation.elements) {
+    if (element.name) RETURN_IF_FAILED(Read(element, *request.parameters, method, call));
+  }
+  return operation.run(call);
+}
+
+// While it lives, the methods that a message calls leave timing to the dispatch, and fail under its interface.
+class MessageScope {
+ public:
+  explicit MessageScope(GraphicOrvane& service) : m_service(service) { m_service.directComCall = false; }
+  MessageScope(const MessageScope&) = delete;
+  MessageScope& operator=(const MessageScope&) = delete;
+  ~MessageScope() { m_service.directComCall = true; }
+
+ private:
+  GraphicOrvane& m_service;
+};
+
+}  // namespace
+
+HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, const SoapMessage& request,
+                        SoapMessage& response) {
+  const MessageScope scope(service);
+  RETURN_IF_FAILED(CheckOperationCapability(service, capabilities, request.name, RequestOrigin::Message));
+  for (const SoapOperation& operation : kOperations) {
+    if (!EqualNoCase(operation.name, request.name)) continue;
+    RETURN_IF_FAILED(Run(operation, request, {{}, service, capabilities, *response.parameters}));
+    response.name = Format("%sResponse", operation.name);
+    return S_OK;
+  }
+  return SetComErrorInfo(kGraphicOrvaneClass, E_FAIL, MessageFormat(Msg::UnsupportedRequestName),
+                         InterfaceOf(RequestOrigin::Message));
+}
+
+}  // namespace orvane

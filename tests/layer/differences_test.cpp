@@ -1,0 +1,123 @@
+#include "layer/differences.h"
+
+#include <gmock/gmock.h>
+
+#include "geodatabase/history.h"
+#include "geodatabase/versions.h"
+#include "layer/published_wells.h"
+#include "layer/versioned_table.h"
+
+namespace orvane {
+namespace {
+
+using namespace test;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+Class Wells(Registration registration) {
+  return Class("wells").Points().Text("name").Text("secret").History(registration);
+}
+
+Moment NowOf(const TestGeodatabase& data) {
+  Moment now = 0;
+  Must(data->GetMoment(&now));
+  return now;
+}
+
+TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
+  const struct {
+    Registration registration;
+    const char* version;
+    const char* name;
+  } cases[] = {
+      {Registration::NotVersioned, "nobody.nothing", "new"},
+      {Registration::Versioned, "", "new"},
+      {Registration::VersionedWithArchiving, "", "old"},
+      {Registration::VersionedWithArchiving, "anybody.default", "old"},
+      {Registration::VersionedWithArchiving, "DEFAULT", "new"},
+      {Registration::ArchivingOnly, "nobody.nothing", "old"},
+      {Registration::BranchVersioned, "", "old"},
+  };
+  for (const auto& [registration, version, name] : cases) {
+    SCOPED_TRACE(Format("registration %d, version '%s'", registration, version));
+    TestGeodatabase data;
+    const auto wells = data.Create(Wells(registration));
+    const int64_t id = Insert(wells, {{"name", "old"}});
+    const Moment then = NowOf(data);
+    Update(wells, id, {{"name", "new"}});
+    const auto layer = PublishWells(data);
+
+    ComPtr<ITable> table;
+    ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, then, table.Out()));
+    EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
+    EXPECT_THAT(Rows(layer->source.table, "name"), ElementsAre("new"));
+  }
+}
+
+TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Wells(Registration::BranchVersioned));
+  const int64_t id = Insert(wells, {{"name", "published"}});
+  ComPtr<IVersion> plan;
+  ComPtr<ITable> table;
+  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
+  Must(OpenTableAt(wells, "plan", -1, table.Out()));
+  Update(table, id, {{"name", "draft"}});
+  const Moment then = NowOf(data);
+  Update(table, id, {{"name", "final"}});
+  const auto layer = PublishWells(data);
+
+  const std::tuple<const char*, Moment, const char*> cases[] = {
+      {"plan", then, "draft"}, {"PLAN", -1, "final"}, {"", then, "published"}};
+  for (const auto& [version, moment, name] : cases) {
+    ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, moment, table.Out()));
+    EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
+  }
+}
+
+TEST(VersionedTable, WhatDoesNotExistIsNotAnsweredWithThePresent) {
+  TestGeodatabase data;
+  Insert(data.Create(Wells(Registration::BranchVersioned)), {{"name", "old"}});
+  const auto layer = PublishWells(data);
+  ComPtr<ITable> table;
+  EXPECT_EQ(GetTableInVersionAndMoment(*layer, "test", "nobody.nothing", -1, table.Out()), E_NO_SUCH_VERSION);
+  EXPECT_EQ(GetTableInVersionAndMoment(*layer, "test", "", 0, table.Out()), E_HISTORY_MISSING);
+}
+
+TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Wells(Registration::ArchivingOnly));
+  const int64_t renamed = Insert(wells, {{"name", "a"}, {"shape", Point(1, 1)}});
+  const int64_t gone = Insert(wells, {{"name", "b"}});
+  const int64_t moved = Insert(wells, {{"name", "c"}, {"shape", Point(1, 1)}});
+  DifferenceRequest request{.from = NowOf(data), .returnGeometryUpdates = true};
+  request.fieldGroups = {{"labels", {"NAME"}}, {"others", {"secret"}}};
+  const int64_t added = Insert(wells, {{"name", "d"}});
+  Update(wells, renamed, {{"name", "A"}});
+  Delete(wells, gone);
+  request.to = NowOf(data);
+  Update(wells, moved, {{"shape", Point(2, 2)}});
+
+  ChangedIds changes;
+  ASSERT_OK(GetIdDifferences(wells, request, &changes));
+  EXPECT_THAT(changes.insertedIds, ElementsAre(added));
+  EXPECT_THAT(changes.updatedIds, ElementsAre(renamed));
+  EXPECT_THAT(changes.deletedIds, ElementsAre(gone));
+  EXPECT_FALSE(changes.hasGeometryUpdates);
+  EXPECT_THAT(changes.fieldGroupUpdates.at("labels"), ElementsAre(renamed));
+  EXPECT_THAT(changes.fieldGroupUpdates.at("others"), IsEmpty());
+
+  const auto filter = MakeFilter({.where = "name = 'c'", .subFields = "object_id"});
+  request.to = NowOf(data);
+  request.filter = filter;
+  ASSERT_OK(GetIdDifferences(wells, request, &changes));
+  EXPECT_THAT(changes.insertedIds, IsEmpty());
+  EXPECT_THAT(changes.updatedIds, ElementsAre(moved));
+  EXPECT_TRUE(changes.hasGeometryUpdates);
+
+  request.fieldGroups = {{"labels", {"title"}}};
+  EXPECT_EQ(GetIdDifferences(wells, request, &changes), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace orvane
