@@ -11,19 +11,25 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 # The optimiser of g++ 12 sees copies out of bounds inside std::string that cannot happen.
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG -Wno-array-bounds")
-set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -Wno-array-bounds")
+# Our assertions hold here, and those of the standard library: every index, every optional.
+set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -D_GLIBCXX_ASSERTIONS -Wno-array-bounds")
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
   # g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
   add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow)
 endif()
+# A dropped HRESULT stops every compiler.
+add_compile_options(-Werror=unused-result)
 # Calls within a library stay direct and may be inlined.
 add_compile_options(-fno-semantic-interposition -fvisibility-inlines-hidden)
 
 if(ORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+elseif(ORVANE_SANITIZE_THREADS)
+  add_compile_options(-fsanitize=thread)
+  add_link_options(-fsanitize=thread)
 else()
   # A function that is declared but missing fails the build, not a request.
   add_link_options(-Wl,--no-undefined)

@@ -12,7 +12,7 @@ void Feed(std::string_view text) {
   Require(Succeeded(ParseJSON(written, again.Out())), "what was written can be read");
 
   // Looking up coordinate systems would take all the time there is.
-  object->Remove("spatialReference");
+  Ignore(object->Remove("spatialReference"));
   Shape shape;
   if (Succeeded(ReadShape(object, GeometryType::Any, &shape))) AppendShape(shape, false, &written);
 }

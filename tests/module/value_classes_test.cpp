@@ -293,7 +293,8 @@ TEST(ValueClasses, ReadsXmlWithoutTypesAndRefusesUnknownWords) {
 
   String logged;
   SetLogSink([&](std::string_view line) { logged = line; });
-  EXPECT_TRUE(Failed(FromSoap(Request("<SpatialReference><WKID>x</WKID></SpatialReference>"), "DataObjects", &read)));
+  EXPECT_TRUE(Failed(
+      FromSoap(Request("<SpatialReference><Definition>x</Definition></SpatialReference>"), "DataObjects", &read)));
   SetLogSink({});
   EXPECT_THAT(logged, HasSubstr("SpatialReference Deserialization failed."));
 }

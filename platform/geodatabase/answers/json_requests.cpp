@@ -15,10 +15,8 @@ namespace kelvo {
 
 namespace {
 
-constexpr CodeText kSplitPolicies[] = {
-    {0, "kelvoSPTDefaultValue"}, {1, "kelvoSPTDuplicate"}, {2, "kelvoSPTGeometryRatio"}};
-constexpr CodeText kMergePolicies[] = {
-    {0, "kelvoMPTDefaultValue"}, {1, "kelvoMPTSumValues"}, {2, "kelvoMPTAreaWeighted"}};
+constexpr CodeText kSplitPolicies[] = {{0, "kelvoSplitDefault"}, {1, "kelvoSplitDuplicate"}, {2, "kelvoSplitByRatio"}};
+constexpr CodeText kMergePolicies[] = {{0, "kelvoMergeDefault"}, {1, "kelvoMergeSum"}, {2, "kelvoMergeWeighted"}};
 
 // A filter as far as it has been read, with what later members need of earlier ones.
 struct Reading {

@@ -216,6 +216,7 @@ class RowWriter {
 
   // The statement has a parameter for each of the fields.
   HRESULT Run(std::string_view sql, std::span<const int> fields) {
+    assert(m_store.InUnit());
     RETURN_IF_FAILED(m_store.History().BeforeWrite(Info(), m_table.Owner().State()));
     CachedStatement statement;
     RETURN_IF_FAILED(m_store.Prepare(sql, &statement));

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "base/sqlite.h"
@@ -42,7 +43,10 @@ class Store : public std::enable_shared_from_this<Store> {
   ~Store();
 
   const StoreOptions& Options() const { return m_options; }
-  SqliteConnection& Connection() { return m_connection; }
+  SqliteConnection& Connection() {
+    assert(IsOnOwnThread());
+    return m_connection;
+  }
   HistoryStore& History() { return m_history; }
   ClassEdits& Edits() { return *m_edits; }
   bool IsReadOnly() const { return m_readOnly; }
@@ -50,6 +54,7 @@ class Store : public std::enable_shared_from_this<Store> {
   // As those of the connection, for one statement that is kept for the next time.
   template <class... Values>
   HRESULT Prepare(std::string_view sql, CachedStatement* statement, const Values&... values) {
+    assert(IsOnOwnThread());
     RETURN_IF_FAILED(m_statements.Lend(m_connection, sql, statement));
     return (*statement)->Bind(values...);
   }
@@ -103,6 +108,7 @@ class Store : public std::enable_shared_from_this<Store> {
   friend class RunningSearch;
   friend class Workspace;
 
+  bool IsOnOwnThread() const { return m_thread == std::this_thread::get_id(); }
   HRESULT Connect();
   HRESULT PrepareForWriting();
   HRESULT CheckUnitAlive();
@@ -113,6 +119,7 @@ class Store : public std::enable_shared_from_this<Store> {
   // Ends the savepoint at that depth and all within it.
   HRESULT CloseSavepoint(size_t depth, bool keep);
 
+  const std::thread::id m_thread = std::this_thread::get_id();
   StoreOptions m_options;
   int64_t m_stepsLeft = 0;  // of an untrusted file
   SqliteConnection m_connection;

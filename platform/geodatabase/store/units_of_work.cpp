@@ -51,6 +51,7 @@ HRESULT Store::StopUnit(bool save) {
 
 // A full disk or a failed write makes SQLite undo the whole transaction; what followed would commit by itself.
 HRESULT Store::CheckUnitAlive() {
+  assert(m_inUnit);
   return m_connection.InTransaction() ? S_OK : Refuse(E_DATABASE, "An earlier failure has undone the unit of work.");
 }
 
