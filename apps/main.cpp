@@ -83,7 +83,9 @@ int Run(std::span<char* const> arguments) {
   CommandLine line;
   if (const HRESULT read = ReadCommandLine(arguments, &line); Failed(read)) return Complain(read, kWrongUse);
   if (line.showsHelp) return std::fputs(kUsage, stdout) < 0;
+  // The write fails instead: to a client who has gone, or beyond the limit on the size of files.
   std::signal(SIGPIPE, SIG_IGN);
+  std::signal(SIGXFSZ, SIG_IGN);
   const HRESULT result = Guarded([&] {
     HostConfiguration host;
     RETURN_IF_FAILED(Configure(line, &host));

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "base/deadline.h"
 #include "base/sqlite_journal.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -120,6 +121,7 @@ HRESULT SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t b
     const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX,
                                        BufferedJournalFileSystem());
     RETURN_IF_FAILED(SqliteResult(result, opened.m_handle));
+    opened.m_busyMilliseconds = busyMilliseconds;
     sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
     // Else a quoted column that does not exist reads as a text.
     sqlite3_db_config(opened.m_handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
@@ -175,6 +177,12 @@ int64_t SqliteConnection::Changes() const noexcept { return m_handle ? sqlite3_c
 
 bool SqliteConnection::InTransaction() const noexcept { return m_handle && !sqlite3_get_autocommit(m_handle); }
 
+SqliteLockWait::SqliteLockWait(SqliteConnection& connection, int32_t milliseconds) noexcept : m_connection(connection) {
+  sqlite3_busy_timeout(connection.m_handle, milliseconds);
+}
+
+SqliteLockWait::~SqliteLockWait() { sqlite3_busy_timeout(m_connection.m_handle, m_connection.m_busyMilliseconds); }
+
 HRESULT SqliteTransaction::Begin() noexcept {
   if (m_state != State::idle) return Refuse(E_UNEXPECTED, "The transaction has begun already.");
   const bool nested = m_connection.InTransaction();
@@ -195,6 +203,7 @@ void SqliteTransaction::Rollback() noexcept {
   // After some failures SQLite has rolled back by itself.
   if (state == State::idle || !m_connection.InTransaction()) return;
   const char* sql = state == State::nested ? "ROLLBACK TO kelvo_guard; RELEASE kelvo_guard" : "ROLLBACK";
+  const DeadlineScope unhurried({});
   sqlite3_exec(m_connection.Handle(), sql, nullptr, nullptr, nullptr);
 }
 

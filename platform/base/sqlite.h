@@ -103,9 +103,10 @@ enum class SqliteOpen { readOnly, readWrite, create };
 class SqliteConnection {
  public:
   SqliteConnection() = default;
-  SqliteConnection(SqliteConnection&& other) noexcept : m_handle(std::exchange(other.m_handle, nullptr)) {}
+  SqliteConnection(SqliteConnection&& other) noexcept { *this = std::move(other); }
   SqliteConnection& operator=(SqliteConnection&& other) noexcept {
     std::swap(m_handle, other.m_handle);
+    std::swap(m_busyMilliseconds, other.m_busyMilliseconds);
     return *this;
   }
   ~SqliteConnection() { Close(); }
@@ -154,9 +155,24 @@ class SqliteConnection {
   bool InTransaction() const noexcept;
 
  private:
+  friend class SqliteLockWait;
+
   HRESULT Compile(std::string_view sql, SqliteStatement* statement) noexcept;
 
   sqlite3* m_handle = nullptr;
+  int32_t m_busyMilliseconds = 0;
+};
+
+// Another time for which the connection waits for a locked file, while this lives.
+class SqliteLockWait {
+ public:
+  SqliteLockWait(SqliteConnection& connection, int32_t milliseconds) noexcept;
+  SqliteLockWait(const SqliteLockWait&) = delete;
+  SqliteLockWait& operator=(const SqliteLockWait&) = delete;
+  ~SqliteLockWait();
+
+ private:
+  SqliteConnection& m_connection;
 };
 
 // Rolls back on every way out but Commit, and leaves the error information alone. Inside another transaction it is a

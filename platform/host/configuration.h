@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/deadline.h"
 #include "com/guid.h"
 
 namespace kelvo {
@@ -74,11 +75,13 @@ struct HostConfiguration {
   int32_t maxConnections = 4096;
   std::optional<int32_t> logLevel;
   int64_t maxUploadSize = 500'000'000;
+  int64_t maxRequestSize = 32'000'000;               // Of all in a body that is no file.
+  TimeLimits timeLimits = {.milliseconds = 60'000};  // Of one request.
   bool federated = true;
   String portalUrl;
   Settings dataStores;
   std::vector<String> downloadHosts;
-  std::vector<String> allowedOrigins;  // Empty: all.
+  std::vector<String> allowedOrigins;  // Empty: all may read, none may edit without a token.
   std::vector<Account> accounts;
   std::vector<ServiceDefinition> services;
 

@@ -38,6 +38,7 @@ void ReadProperties(EntryReader& entry, Settings* settings) {
 }
 
 constexpr int32_t kMostWorkers = 1024;
+constexpr int32_t kLongestRequestSeconds = 86'400;
 
 template <class Document>
 HRESULT ReadDocument(std::string_view file, Document** document) {
@@ -57,9 +58,21 @@ void ReadAccount(EntryReader& entry, Account& account) {
   if (account.user.empty() && !account.tokenSha256.empty()) entry.Reject("user", "is missing");
 }
 
+// Rows belong to a name without regard to case. The very same name is one user with several tokens.
+void RejectNamesake(EntryReader& entry, const std::vector<Account>& accounts) {
+  const String& user = accounts.back().user;
+  for (const Account& other : accounts) {
+    if (other.user == user || !EqualNoCase(other.user, user)) continue;
+    entry.Reject("user", Format("differs from '%s' only in case: each would own the rows of the other", other.user));
+  }
+}
+
 // A list, or the name of a file that holds one.
 void ReadAccounts(EntryReader& entry, const path& folder, std::vector<Account>& accounts) {
-  const auto read = [&](EntryReader& account) { ReadAccount(account, accounts.emplace_back()); };
+  const auto read = [&](EntryReader& account) {
+    ReadAccount(account, accounts.emplace_back());
+    RejectNamesake(account, accounts);
+  };
   if (!entry.Value("accounts").IsText()) return entry.ReadEach("accounts", read);
   String file;
   ReadPath(entry, "accounts", folder, &file);
@@ -125,6 +138,10 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   entry.ReadWithin("maxConnections", 1, 100'000, &host.maxConnections);
   if (int32_t level = 0; entry.ReadWithin("logLevel", 0, 100, &level)) host.logLevel = level;
   entry.ReadWithin("maxUploadSize", 1, int64_t{1} << 50, &host.maxUploadSize);
+  entry.ReadWithin("maxRequestSize", 1, int64_t{1} << 31, &host.maxRequestSize);
+  if (int64_t seconds = 0; entry.ReadWithin("maxRequestSeconds", 1, kLongestRequestSeconds, &seconds)) {
+    host.timeLimits.milliseconds = seconds * 1000;
+  }
   entry.Read("federated", &host.federated);
   entry.Read("downloadHosts", &host.downloadHosts);
   entry.Read("allowedOrigins", &host.allowedOrigins);

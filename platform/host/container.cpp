@@ -125,6 +125,11 @@ bool Container::EndsInOperation(std::string_view service, std::string_view type,
   return running && running->EndsInOperation(type, path);
 }
 
+bool Container::Edits(std::string_view service, std::string_view type, const RestRequest& request) const {
+  const std::shared_ptr<RunningService> running = Find(service);
+  return running && running->Edits(type, request);
+}
+
 std::shared_ptr<RunningService> Container::Find(std::string_view name) const {
   std::shared_lock lock(m_mutex);
   const auto found = m_services.find(name);

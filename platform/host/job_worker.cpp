@@ -1,9 +1,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <future>
+#include <list>
+#include <thread>
 
 #include "base/log.h"
 #include "base/process.h"
+#include "base/served_file.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
@@ -21,6 +25,10 @@ namespace {
 constexpr int64_t kPollMilliseconds = 20;
 // Whoever only looks whether a worker runs holds the lock for a moment.
 constexpr int64_t kLockMilliseconds = 500;
+// A job stands in line behind other jobs that write the same file, and nobody waits for its answer.
+constexpr TimeLimits kJobLimits = {.milliseconds = 0, .lockMilliseconds = kMillisecondsPerDay};
+// How many jobs run side by side on a machine with fewer cores.
+constexpr unsigned kFewestPlaces = 4;
 constexpr char kResultUrl[] = "resultUrl";
 
 // They change no data, so a second run does no harm.
@@ -64,14 +72,18 @@ HRESULT RecoverJobs(SqliteConnection& database) {
       JobStatus::Failed, PresentMoment(), JobStatus::Executing);
 }
 
-// S_FALSE when none waits.
+// The oldest job that may begin; S_FALSE when there is none. A service gets half of the places, so that its long jobs
+// hold up nobody else.
 HRESULT Claim(SqliteConnection& database, Job* job) {
+  const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
   {
     SqliteStatement row;
     RETURN_IF_FAILED(database.Prepare(
         "SELECT id, extension, operation, resource, input, capabilities, context, configuration FROM job "
-        "WHERE state = ? ORDER BY submitted, rowid LIMIT 1",
-        &row, JobStatus::Submitted));
+        "WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
+        "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
+        "ORDER BY submitted, rowid LIMIT 1",
+        &row, JobStatus::Submitted, JobStatus::Executing, places));
     if (const HRESULT found = row.Step(); found != S_OK) return found;
     const auto text = [&](int column) { return String(row.Text(column)); };
     *job = {text(0), {text(1), text(2), text(3), text(4), text(5)}, text(6), text(7)};
@@ -100,6 +112,7 @@ String PublicUrl(const String& url, const HostConfiguration& host, const String&
 HRESULT Execute(HostConfiguration host, const Job& job, String* result, String* error) {
   ComPtr<IJSONObject> json;
   host.services.clear();
+  host.timeLimits = kJobLimits;
   RETURN_IF_FAILED(ParseJSON(job.configuration, json.Out()));
   RETURN_IF_FAILED(HostConfiguration::Read(json, {}, &host));
   if (host.logLevel) SetLogLevel(*host.logLevel);
@@ -123,35 +136,56 @@ HRESULT Execute(HostConfiguration host, const Job& job, String* result, String* 
   return json->ToText(result);
 }
 
-HRESULT Run(const HostConfiguration& host, SqliteConnection& database, const Job& job) {
+HRESULT Run(const HostConfiguration& host, const Job& job) {
+  SqliteConnection* database = nullptr;
+  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(host), &database));
   String result, error;
-  t_job = {&database, &job.id};
+  t_job = {database, &job.id};
   const HRESULT executed = Guarded([&] { return Execute(host, job, &result, &error); });
   t_job = {};
   if (Failed(executed)) error = TakeFailureText(executed);
   FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
       .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
   // The context holds the caller's token.
-  return database.Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
-                          error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(),
-                          job.id);
+  return database->Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
+                           error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(),
+                           job.id);
 }
 
+// Forgets the jobs that have ended. Fails for one whose end could not be stored.
+HRESULT CollectEnded(std::list<std::future<HRESULT>>& running) {
+  for (auto job = running.begin(); job != running.end();) {
+    if (job->wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+      ++job;
+      continue;
+    }
+    RETURN_IF_FAILED(job->get());
+    job = running.erase(job);
+  }
+  return S_OK;
+}
+
+// On every way out it waits for the jobs that run.
 HRESULT RunUntilIdle(const HostConfiguration& host, SqliteConnection& database, int64_t idleMilliseconds,
                      pid_t parent) {
   RETURN_IF_FAILED(RecoverJobs(database));
+  std::list<std::future<HRESULT>> running;
   for (int64_t lastWork = MonotonicMilliseconds();;) {
     Job job;
+    RETURN_IF_FAILED(CollectEnded(running));
     const HRESULT claimed = Claim(database, &job);
     RETURN_IF_FAILED(claimed);
     if (claimed == S_OK) {
-      RETURN_IF_FAILED(Run(host, database, job));
+      running.push_back(std::async(std::launch::async, Run, std::cref(host), std::move(job)));
+      continue;
+    }
+    if (!running.empty()) {
       lastWork = MonotonicMilliseconds();
     } else if (MonotonicMilliseconds() - lastWork >= idleMilliseconds || getppid() != parent) {
       return S_OK;
-    } else {
-      SleepFor(kPollMilliseconds);
     }
+    RemoveLogsOfReplacedFiles();
+    SleepFor(kPollMilliseconds);
   }
 }
 

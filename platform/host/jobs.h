@@ -61,8 +61,9 @@ HRESULT GetJob(std::string_view id, JobInfo* job);
 void ReportJobProgress(int percent, std::string_view text);
 void AddJobMessage(int type, std::string_view text);
 
-// The job worker: runs the jobs of the configuration's state folder one by one, each on the service that it was
-// submitted to. Returns when none has waited for that long, or none waits and the process that started it has gone.
+// The job worker: runs the jobs of the configuration's state folder side by side, each on a thread and on the service
+// that it was submitted to. Returns when none has waited for that long, or none waits and the process that started it
+// has gone.
 HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds = 60'000);
 
 }  // namespace kelvo

@@ -10,9 +10,13 @@
 namespace kelvo {
 namespace {
 
+// One reads while the other waits for the write lock.
+constexpr unsigned kFewestWorkers = 2;
+
 size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& service) {
   const int32_t configured = service.workers > 0 ? service.workers : host.workers;
-  return configured > 0 ? static_cast<size_t>(configured) : std::max(1U, std::thread::hardware_concurrency());
+  return configured > 0 ? static_cast<size_t>(configured)
+                        : std::max(kFewestWorkers, std::thread::hardware_concurrency());
 }
 
 void LogAccess(const String& service, std::string_view type, const RestRequest& request, IPropertySet* environment,
@@ -33,7 +37,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     : m_host(host),
       m_status{std::make_shared<const ServiceDefinition>(std::move(definition))},
       m_pool(WorkerCount(host, *m_status.definition), [this] { return BuildInstance(); }) {
-  const bool runs = m_pool.Run(-1, [&](ServiceInstance& instance) {
+  const bool runs = m_pool.Run(-1, false, [&](ServiceInstance& instance) {
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
@@ -65,8 +69,8 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   if (!handler || Failed(handler->GetSchema(&text)) || Failed(ParseJSON(text, schema.Out()))) return;
   const auto list = Member<ComPtr<IJSONArray>>(schema, "routes");
   for (int32_t i = 0; list && (*list)->Get(i, route.Out()) == S_OK; ++i) {
-    routes.push_back(
-        {Split(Member<String>(route, "path").value_or(""), "/"), Member<String>(route, "operation").value_or("")});
+    routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
+                      Member<String>(route, "operation").value_or(""), Member<String>(route, "callers") == "editors"});
   }
 }
 
@@ -83,16 +87,27 @@ bool RunningService::EndsInOperation(std::string_view type, std::span<const Stri
   return isOperation;
 }
 
+bool RunningService::Edits(std::string_view type, const RestRequest& request) const {
+  const auto routes = m_routes.find(type);
+  if (routes == m_routes.end()) return false;
+  const std::vector<std::string_view> path = SplitRoutePath(request.resource);
+  // They stand in the dispatcher's order: the first that fits counts.
+  const auto found = std::ranges::find_if(routes->second, [&](const Route& route) {
+    return FitsRoute(route.path, path) && EqualNoCase(route.operation, request.operation);
+  });
+  return found != routes->second.end() && found->edits;
+}
+
 template <class Work>
-void RunningService::Serve(std::string_view type, const RestRequest& request, IPropertySet* environment,
+void RunningService::Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
                            RestResponse* response, Work work) {
   const auto start = std::chrono::steady_clock::now();
   const ServiceDefinition& service = *m_status.definition;
   RequestMeter meter;
   if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
     Ignore(AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type)));
-  } else if (!m_routes.contains(type) ||
-             !m_pool.Run(m_host.workerWaitMilliseconds, [&](ServiceInstance& instance) { work(instance, &meter); })) {
+  } else if (!m_routes.contains(type) || !m_pool.Run(m_host.workerWaitMilliseconds, edits,
+                                                     [&](ServiceInstance& instance) { work(instance, &meter); })) {
     Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type)));
   }
   if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
@@ -103,14 +118,16 @@ void RunningService::Serve(std::string_view type, const RestRequest& request, IP
 
 void RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
                             RestResponse* response) {
-  Serve(type, request, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
-    instance.Handle(type, request, environment, response, meter);
-  });
+  Serve(type, request, Edits(type, request), environment, response,
+        [&](ServiceInstance& instance, RequestMeter* meter) {
+          instance.Handle(type, request, environment, response, meter);
+        });
 }
 
 void RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
                                    RestResponse* response) {
-  Serve(type, {.operation = "soap"}, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
+  // Only the service can tell what a message does.
+  Serve(type, {.operation = "soap"}, true, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
     instance.HandleMessage(type, message, environment, response, meter);
   });
 }

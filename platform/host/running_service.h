@@ -17,6 +17,7 @@ class RunningService {
 
   const ServiceStatus& Status() const { return m_status; }
   bool EndsInOperation(std::string_view type, std::span<const String> path) const;
+  bool Edits(std::string_view type, const RestRequest& request) const;
 
   void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response);
   void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
@@ -29,13 +30,14 @@ class RunningService {
   struct Route {
     std::vector<String> path;
     String operation;
+    bool edits;
   };
 
   std::unique_ptr<ServiceInstance> BuildInstance();
   void Survey(ServiceInstance& instance, const String& type);
   template <class Work>
-  void Serve(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
-             Work work);
+  void Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
+             RestResponse* response, Work work);
 
   const HostConfiguration& m_host;
   ServiceStatus m_status;

@@ -8,6 +8,7 @@
 #include "host/service_environment.h"
 #include "host/service_library.h"
 #include "json/vocabulary.h"
+#include "xml/message.h"
 
 namespace kelvo {
 
@@ -54,6 +55,18 @@ HRESULT StartExtension(IUnknown* object, IServerObjectHelper* helper, const Sett
     if (reason) SetErrorInfo(std::move(*reason));
   }
   return result;
+}
+
+// A handler may have taken an interrupted step for a failed row, or for no failure at all.
+template <class Work>
+HRESULT WorkInTime(const TimeLimits& limits, RestResponse& response, Work work) {
+  const DeadlineScope deadline(limits);
+  const HRESULT result = work();
+  if (!deadline.HasStruck()) return result;
+  response = {};
+  return AnswerError(response, 504,
+                     Format("The request took more than %s seconds. It was ended and has changed nothing.",
+                            NumberText(static_cast<double>(limits.milliseconds) / 1000)));
 }
 
 }  // namespace
@@ -140,14 +153,16 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
         environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType));
     const RequestScope scope(environment, &m_host, &m_definition);
     const auto metered = query<IMetered>(object);
-    const auto activation = query<IObjectActivate>(object);
+    // The map service answers by the rules of the first extension, which also notices when the data has changed.
+    const bool usesFirst = object == m_map.Get() && !m_links->extensions.empty();
+    const auto activation = query<IObjectActivate>(usesFirst ? m_links->extensions.front().object.Get() : object);
     if (metered) metered->Meter() = {};
     ClearErrorInfo();
     if (const HRESULT activated = activation ? activation->Activate() : S_OK; Failed(activated)) {
       WarnIfFailed(activated, Format("%s/%s is built anew", m_definition.name, type));
       return false;
     }
-    const HRESULT result = work(object, CapabilitiesOf(type));
+    const HRESULT result = WorkInTime(m_host.timeLimits, *response, [&] { return work(object, CapabilitiesOf(type)); });
     std::optional<ErrorInfo> reason = TakeErrorInfo();
     if (activation) WarnIfFailed(activation->Deactivate(), "A request did not end cleanly");
     if (reason) SetErrorInfo(std::move(*reason));
@@ -186,6 +201,7 @@ void ServiceInstance::HandleMessage(std::string_view type, std::string_view mess
     if (!handler) return AnswerError(*response, 404, Format("%s takes no SOAP messages.", type));
     String answer;
     RETURN_IF_FAILED(handler->HandleStringRequest(capabilities, message, &answer));
+    if (IsSoapFault(answer)) RETURN_IF_FAILED(response->Properties()->Add(kRestStatus, 500));
     return AnswerBytes(*response, std::move(answer), "text/xml");
   });
 }

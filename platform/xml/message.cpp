@@ -118,4 +118,7 @@ String SoapFault(HRESULT code, const std::optional<ErrorInfo>& info) {
   return BytesOf(tree);
 }
 
+// No text can hold the bracket as it stands, and the elements of an answer have another prefix.
+bool IsSoapFault(std::string_view bytes) { return bytes.find("<soap:Fault>") != bytes.npos; }
+
 }  // namespace kelvo

@@ -25,5 +25,7 @@ HRESULT ReadSoap(std::string_view bytes, SoapMessage* request);
 HRESULT WriteSoap(const SoapMessage& response, String* bytes);
 // An envelope with the code and the text of a failure.
 String SoapFault(HRESULT code, const std::optional<ErrorInfo>& info);
+// Whether the bytes came from SoapFault and not from WriteSoap.
+bool IsSoapFault(std::string_view bytes);
 
 }  // namespace kelvo

@@ -48,13 +48,16 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"services": [{"map": "a", "webhooks": [{"url": "http://a", "events": "rowsMade"}]}]})", "'rowsMade'"},
       {R"({"accounts": [{"user": "ann"}]})", "accounts[0].tokenSha256"},
       {R"({"accounts": [{"tokenSha256": "0", "administrator": true}]})", "accounts[0].user is missing"},
+      {R"({"accounts": [{"user": "Jörg", "tokenSha256": "%1"}, {"user": "Jörg", "tokenSha256": "%1"},
+                        {"user": "JÖRG", "tokenSha256": "%1"}]})",
+       "accounts[2].user differs from 'Jörg' only in case"},
       {R"({"accounts": "missing.json"})", "missing.json"},
   };
   const TempFolder folder;
   const String file = folder.Path() / "host.json";
   for (const auto& [text, complaint] : cases) {
     HostConfiguration host;
-    Must(WriteWholeFile(file, text));
+    Must(WriteWholeFile(file, Replace(text, "%1", String(64, 'a'))));
     const HRESULT result = HostConfiguration::Load(file, &host);
     EXPECT_EQ(result, E_INVALIDARG) << text;
     EXPECT_THAT(Explain(result), HasSubstr(complaint));

@@ -209,17 +209,16 @@ TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
 TEST_F(DoorTest, AnswersSoapMessagesAndFaults) {
   HttpClient client = Open();
   const auto send = [&](const char* operation) {
-    return client
-        .PostBody(
-            "/services/town/Probe",
-            Format(
-                R"(<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><%s/></s:Body></s:Envelope>)",
-                operation),
-            "text/xml")
-        .body;
+    return client.PostBody(
+        "/services/town/Probe",
+        Format(R"(<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><%s/></s:Body></s:Envelope>)",
+               operation),
+        "text/xml");
   };
-  EXPECT_THAT(send("GetCapabilities"), ::testing::ContainsRegex("GetCapabilitiesResponse.*Query,Uploads"));
-  EXPECT_THAT(send("Dance"), ::testing::ContainsRegex("Fault.*Probe has no operation Dance"));
+  EXPECT_THAT(send("GetCapabilities").body, ::testing::ContainsRegex("GetCapabilitiesResponse.*Query,Uploads"));
+  EXPECT_THAT(send("Dance").body, ::testing::ContainsRegex("Fault.*Probe has no operation Dance"));
+  EXPECT_EQ(send("GetCapabilities").status, 200);
+  EXPECT_EQ(send("Dance").status, 500);
 }
 
 TEST_F(DoorTest, HostileRequestsGetAnErrorDocumentAndReachNoHandler) {

@@ -1,5 +1,8 @@
 #include "host/jobs.h"
 
+#include <thread>
+
+#include "base/deadline.h"
 #include "com/error_info.h"
 #include "host/environment.h"
 #include "host/probe.h"
@@ -85,6 +88,23 @@ TEST_F(JobsTest, AFailureKeepsItsTextProgressAndMessages) {
   EXPECT_THAT(job.error, HasSubstr(R"("message":"No such parcel.")"));
   EXPECT_EQ(Format("%d %s %s %d", job.percent, job.progress, job.messages.at(1).text, job.messages.at(1).type),
             "40 Cutting second 2");
+}
+
+TEST_F(JobsTest, LongJobsOfOneServiceHoldUpNoOtherAndHaveNoDeadline) {
+  Start();
+  std::vector<String> ids;
+  for (unsigned i = 0; i < 4 + std::thread::hardware_concurrency(); ++i) ids.push_back(Submit({"Probe", "run"}));
+  ids.push_back(Submit({"Probe", "query"}));
+  Sql("UPDATE job SET service = 'other' WHERE operation = 'query'");
+  std::atomic<bool> otherRan = false;
+  handler = [&](RestCall& call) {
+    if (call.request.operation == "query") otherRan = true;
+    EXPECT_GT(LockWaitMilliseconds(), 60 * kMillisecondsPerMinute);
+    return Eventually([&] { return otherRan.load(); }) ? S_OK : E_FAIL;
+  };
+  Work();
+  Sql("UPDATE job SET service = 'town'");
+  for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
 }
 
 TEST_F(JobsTest, AfterTheDeathOfAWorkerOnlyReadingJobsRunAgainAndOnlyOnce) {

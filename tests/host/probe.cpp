@@ -38,7 +38,7 @@ HRESULT Handle(ServerCall<Probe>& call) { return g_test->handler ? g_test->handl
 
 constexpr Route<Probe> kRoutes[] = {{"", "", Handle, kEverybody},           {"", "run", Handle, kEverybody},
                                     {"", "query", Handle, kEverybody},      {"things", "", Handle, kEverybody},
-                                    {"things", "add", Handle, kEverybody},  {"things/*", "", Handle, kEverybody},
+                                    {"things", "add", Handle, Editors("")}, {"things/*", "", Handle, kEverybody},
                                     {"things/*", "run", Handle, kEverybody}};
 
 class Probe : public Object<ServerObjectBase, IServerObjectExtension, IObjectActivate> {

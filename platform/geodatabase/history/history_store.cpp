@@ -32,12 +32,10 @@ void CatchUpWithTables(HistoryState& state) {
 
 // Gives up at once when somebody else writes: the committed moment is as safe, only older.
 void RaiseClockIfFree(SqliteConnection& connection) {
-  const int64_t timeout = QueryNumber(connection, "PRAGMA busy_timeout");
   Query raise(connection, "UPDATE kelvo_geodatabase SET last_moment = ?1 WHERE last_moment < ?1", NowMoment());
-  sqlite3_busy_timeout(connection.Handle(), 0);
+  const SqliteLockWait noWait(connection, 0);
   sqlite3_step(raise.Handle());
   raise.Reset();
-  sqlite3_busy_timeout(connection.Handle(), static_cast<int>(timeout));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/deadline.h"
 #include "com/error_info.h"
 #include "geodatabase/names.h"
 #include "geodatabase/schema/catalogue_sql.h"
@@ -28,6 +29,7 @@ class ReadTransaction {
  public:
   explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {}
   ~ReadTransaction() {
+    const DeadlineScope unhurried({});
     if (m_started) sqlite3_exec(m_connection.Handle(), "COMMIT", nullptr, nullptr, nullptr);
   }
 

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "base/deadline.h"
 #include "base/files.h"
 #include "com/error_info.h"
 
@@ -18,7 +19,7 @@ constexpr std::pair<int, bool> kSwitches[] = {{SQLITE_DBCONFIG_DEFENSIVE, true},
                                               {SQLITE_DBCONFIG_ENABLE_TRIGGER, false},
                                               {SQLITE_DBCONFIG_ENABLE_VIEW, false}};
 
-int HasRunOut(void* stepsLeft) { return (*static_cast<int64_t*>(stepsLeft) -= kStepsPerLook) < 0; }
+int HasRunOut(void* stepsLeft) { return (*static_cast<int64_t*>(stepsLeft) -= kStepsPerLook) < 0 || IsPastDeadline(); }
 
 // A log is never read, since it can name any file for SQLite to delete; without it rows would be missing.
 HRESULT RefuseLogs(const String& file) {

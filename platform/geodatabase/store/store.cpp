@@ -3,6 +3,10 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <chrono>
+
+#include "base/deadline.h"
+#include "base/log.h"
 #include "base/write_access.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
@@ -16,6 +20,9 @@ namespace kelvo {
 namespace {
 
 constexpr int32_t kRetryMilliseconds = 5;
+constexpr int32_t kSealWaitMilliseconds = 200;
+constexpr std::chrono::seconds kSilentWait{1};
+constexpr int kStepsPerLookAtClock = 2000;
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
@@ -29,17 +36,28 @@ String NameForReading(const String& file) {
   return hasLog || !IsFrozen(file) ? file : NameOfImmutable(file);
 }
 
-// SQLite does not wait for the lock that a change of the journal mode needs.
+// SQLite waits for some of the locks that a change of the journal mode needs and not for others: so the waiting is
+// ours.
 HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32_t waitMilliseconds) {
-  for (int32_t waited = 0;; waited += kRetryMilliseconds) {
+  const auto start = std::chrono::steady_clock::now();
+  const char* file = sqlite3_db_filename(connection.Handle(), "main");
+  const SqliteLockWait noWait(connection, 0);
+  for (bool hasTold = false;; sqlite3_sleep(kRetryMilliseconds)) {
     String mode;
     const HRESULT result = connection.QueryValue("PRAGMA journal_mode = " + String(wanted), &mode);
-    if (result != E_DATA_LOCKED || waited >= waitMilliseconds) {
+    if (result != E_DATA_LOCKED) {
       RETURN_IF_FAILED(result);
       return mode == wanted ? S_OK : Refuse(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
     }
+    const auto waited = std::chrono::steady_clock::now() - start;
+    if (waited >= std::chrono::milliseconds(waitMilliseconds)) {
+      return Refuse(E_DATA_LOCKED, "Another program keeps the geodatabase locked, so its journal mode cannot be set.");
+    }
     ClearErrorInfo();
-    sqlite3_sleep(kRetryMilliseconds);
+    if (waited > kSilentWait && !std::exchange(hasTold, true)) {
+      FormattingLogger(kLogDegraded, "Store", E_DATA_LOCKED)
+          .Log("Waiting up to %d seconds for another program to let go of %s.", waitMilliseconds / 1000, file);
+    }
   }
 }
 
@@ -64,27 +82,48 @@ HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) 
 Store::Store(StoreOptions options)
     : m_options(std::move(options)), m_history(*this), m_edits(std::make_unique<ClassEdits>(*this)) {}
 
-Store::~Store() = default;
+// SQLite leaves the log of a file that has moved as it is, though it holds that file's latest edits.
+Store::~Store() {
+  if (!m_served || !m_served->IsDisplaced()) return;
+  const SqliteLockWait noWait(m_connection, 0);
+  sqlite3_wal_checkpoint_v2(m_connection.Handle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+}
 
 HRESULT Store::Connect() {
   const String& file = m_options.file;
   m_readOnly = m_options.untrusted || !MayWriteDatabase(file);
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
   const String name = m_options.untrusted ? NameOfImmutable(file) : m_readOnly ? NameForReading(file) : file;
-  RETURN_IF_FAILED(m_connection.Open(name, mode, kLockWaitMilliseconds));
+  RETURN_IF_FAILED(ServedFile::ClearName(file));
+  RETURN_IF_FAILED(m_connection.Open(name, mode, LockWaitMilliseconds()));
   if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
-  // SQLite checks a damaged file less well when it is mapped into memory.
   if (m_options.untrusted) return S_OK;
+  sqlite3_progress_handler(
+      m_connection.Handle(), kStepsPerLookAtClock, [](void*) -> int { return IsPastDeadline(); }, nullptr);
   RETURN_IF_FAILED(
       m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
-  return m_connection.Execute("PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");
+  // Not mapped into memory: reading a page that another program has cut off the file would end the process.
+  return m_connection.Execute("PRAGMA mmap_size = 0; PRAGMA cache_size = -16000");
 }
 
 HRESULT Store::PrepareForWriting() {
-  RETURN_IF_FAILED(SetJournalMode(m_connection, "wal", kLockWaitMilliseconds));
-  return m_connection.Execute("PRAGMA journal_size_limit = 67108864");
+  RETURN_IF_FAILED(SetJournalMode(m_connection, "wal", LockWaitMilliseconds()));
+  // The first read opens the log.
+  RETURN_IF_FAILED(m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version"));
+  m_served.emplace(m_options.file);
+  return S_OK;
+}
+
+HRESULT Store::CheckInPlace() {
+  int hasMoved = 0;
+  if (m_served) {
+    hasMoved = m_served->IsDisplaced();
+  } else if (m_connection) {
+    sqlite3_file_control(m_connection.Handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+  }
+  return hasMoved ? Refuse(E_DATABASE, "The file of the geodatabase was removed or replaced.") : S_OK;
 }
 
 HRESULT Store::Refresh() {
@@ -119,8 +158,9 @@ HRESULT Store::Seal() {
   EndSearches();
   if (!m_readOnly) {
     RETURN_IF_FAILED(m_connection.Execute("PRAGMA synchronous = FULL"));
-    RETURN_IF_FAILED(SetJournalMode(m_connection, "delete", 200));
+    RETURN_IF_FAILED(SetJournalMode(m_connection, "delete", kSealWaitMilliseconds));
   }
+  m_served.reset();
   m_statements.Clear();
   m_connection.Close();
   return S_OK;

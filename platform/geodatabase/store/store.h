@@ -2,10 +2,12 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "base/served_file.h"
 #include "base/sqlite.h"
 #include "geodatabase/history/history_store.h"
 #include "geodatabase/schema/catalogue.h"
@@ -13,8 +15,6 @@
 #include "geodatabase/store/write_turn.h"
 
 namespace kelvo {
-
-inline constexpr int32_t kLockWaitMilliseconds = 30'000;
 
 class ClassEdits;
 class RunningSearch;
@@ -101,6 +101,8 @@ class Store : public std::enable_shared_from_this<Store> {
 
   // Whether it is still open and answers a small read.
   bool IsAvailable();
+  // Fails when the file was removed or replaced: nobody else would ever see what this connection reads and writes.
+  HRESULT CheckInPlace();
   HRESULT Seal();
 
  private:
@@ -111,6 +113,7 @@ class Store : public std::enable_shared_from_this<Store> {
   bool IsOnOwnThread() const { return m_thread == std::this_thread::get_id(); }
   HRESULT Connect();
   HRESULT PrepareForWriting();
+  HRESULT TakeWriteLock();
   HRESULT CheckUnitAlive();
   HRESULT SaveUnit();
   void UndoUnit() noexcept;
@@ -123,6 +126,7 @@ class Store : public std::enable_shared_from_this<Store> {
   StoreOptions m_options;
   int64_t m_stepsLeft = 0;  // of an untrusted file
   SqliteConnection m_connection;
+  std::optional<ServedFile> m_served;  // of a file that it may write
   StatementCache m_statements;
   CataloguePtr m_catalogue;
   HistoryStore m_history;

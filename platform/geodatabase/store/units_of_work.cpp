@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/store.h"
@@ -9,9 +10,10 @@
 namespace kelvo {
 namespace {
 
-// What is undone because of a failure must not hide that failure's words.
+// What is undone because of a failure must not hide that failure's words, nor be broken off by the deadline.
 template <class F>
 void KeepingErrorInfo(F&& work) noexcept {
+  const DeadlineScope unhurried({});
   std::optional<ErrorInfo> kept = TakeErrorInfo();
   Ignore(Guarded(work));
   kept ? SetErrorInfo(std::move(*kept)) : ClearErrorInfo();
@@ -27,11 +29,7 @@ HRESULT Store::StartUnit() {
   if (!m_connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
   EndSearches();
   RETURN_IF_FAILED(m_history.PrepareUnit());
-  RETURN_IF_FAILED(m_turn.Await(m_options.file, std::chrono::milliseconds(kLockWaitMilliseconds)));
-  if (const HRESULT locked = Execute("BEGIN IMMEDIATE"); Failed(locked)) {
-    m_turn.End();
-    return locked;
-  }
+  RETURN_IF_FAILED(TakeWriteLock());
   m_inUnit = true;
   ++m_units;
   const HRESULT begun = Guarded([&] {
@@ -40,6 +38,19 @@ HRESULT Store::StartUnit() {
   });
   if (Failed(begun)) UndoUnit();
   return Failed(begun) ? begun : S_OK;
+}
+
+// One limit for both waits: behind the writers of this process, and for those of others.
+HRESULT Store::TakeWriteLock() {
+  using namespace std::chrono;
+  const milliseconds limit(LockWaitMilliseconds());
+  const auto end = steady_clock::now() + limit;
+  RETURN_IF_FAILED(m_turn.Await(m_options.file, limit));
+  const SqliteLockWait wait(m_connection, static_cast<int32_t>(ceil<milliseconds>(end - steady_clock::now()).count()));
+  const DeadlineScope unhurried({});
+  const HRESULT locked = Execute("BEGIN IMMEDIATE");
+  if (Failed(locked)) m_turn.End();
+  return locked;
 }
 
 HRESULT Store::StopUnit(bool save) {
@@ -56,10 +67,17 @@ HRESULT Store::CheckUnitAlive() {
 }
 
 HRESULT Store::SaveUnit() {
+  RETURN_IF_FAILED(CheckDeadline());
   RETURN_IF_FAILED(CheckUnitAlive());
   RETURN_IF_FAILED(m_history.FinishUnit());
   RETURN_IF_FAILED(m_edits->Write());
-  RETURN_IF_FAILED(Execute("COMMIT"));
+  RETURN_IF_FAILED(CheckInPlace());
+  {
+    // SQLite would report an interruption even after it has committed.
+    const DeadlineScope unhurried({});
+    RETURN_IF_FAILED(Execute("COMMIT"));
+  }
+  if (m_options.durable) LiftDeadline();
   m_inUnit = false;
   m_turn.End();
   m_savepoints.clear();

@@ -1,7 +1,5 @@
 #include "geodatabase/store/workspace_object.h"
 
-#include <sqlite3.h>
-
 #include <algorithm>
 
 #include "base/property_set.h"
@@ -199,12 +197,8 @@ bool Workspace::HasCatalogue() noexcept { return m_store->GetCatalogue()->isOurs
 
 HRESULT Workspace::Refresh() noexcept {
   return Guarded([&] {
-    // The connection would go on reading and writing a file that nobody else will ever see again.
-    int hasMoved = 0;
-    if (sqlite3* handle = m_store->Connection().Handle()) {
-      sqlite3_file_control(handle, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
-    }
-    return hasMoved ? Refuse(E_DATABASE, "The file of the geodatabase was removed or replaced.") : m_store->Refresh();
+    RETURN_IF_FAILED(m_store->CheckInPlace());
+    return m_store->Refresh();
   });
 }
 

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "base/deadline.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
 
@@ -62,6 +63,7 @@ ThreadContext& Context() {
 
 // GEOS's own request to interrupt is one flag for all threads. It ends a call by an exception from this same place.
 void InterruptWhenLate() {
+  if (IsPastDeadline()) throw HResultError(E_ABORT, "The request has run out of time.");
   if (Context().timer.HasRunOut()) throw HResultError(E_INVALIDARG, kTooIntricate);
 }
 

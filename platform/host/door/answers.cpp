@@ -62,6 +62,7 @@ HRESULT OpenNamedFile(const RestResponse& response, const path& outputFolder, Ht
     return Refuse(E_FAIL, "The file of the answer is not in the output folder.");
   }
   RETURN_IF_FAILED(OpenFile(file.string(), answer.file.Out()));
+  RETURN_IF_FAILED(answer.file->GetSize(&answer.fileSize));
   // One that was written for this answer alone lasts as long as it is open.
   if (Member<bool>(response.properties, "removeFile") == true) RETURN_IF_FAILED(RemoveTree(file));
   answer.bytes = Variant();

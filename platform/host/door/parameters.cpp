@@ -3,6 +3,7 @@
 #include "base/large_text.h"
 #include "base/text.h"
 #include "base/url_text.h"
+#include "host/door/accounts.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
 
@@ -14,6 +15,24 @@ constexpr int32_t kMostParameters = 1000;
 constexpr size_t kLargeValue = 64 << 10;
 // One less than a document may have, since the input is one more object around it.
 constexpr int kDeepestValue = 255;
+
+// A packed body may unpack to so many times its size; a small one to more, as far as it stays small.
+constexpr int64_t kLargestPackingRatio = 100;
+constexpr int64_t kAlwaysUnpacked = 1 << 20;
+
+bool IsMultipart(const HttpRequest& request) {
+  return request.Header("Content-Type").starts_with("multipart/form-data");
+}
+
+bool IsPacked(const HttpRequest& request) {
+  const std::string_view encoding = request.Header("Content-Encoding");
+  return !encoding.empty() && encoding != "identity";
+}
+
+// 0 when it comes in chunks.
+int64_t AnnouncedSize(const HttpRequest& request) {
+  return request.Header("Transfer-Encoding").empty() ? LeadingInteger(request.Header("Content-Length")) : 0;
+}
 
 bool NestsTooDeeply(std::string_view value) {
   value = Trim(value);
@@ -47,7 +66,7 @@ HRESULT RequestParameters::ReadForm(std::string_view form) {
 
 HRESULT RequestParameters::ReadBody(HttpRequest& request) {
   const std::string_view type = request.Header("Content-Type");
-  if (type.starts_with("multipart/form-data")) return ReadParts(request);
+  if (IsMultipart(request)) return ReadParts(request);
   String body;
   RETURN_IF_FAILED(ReadBytes(request, &body));
   // Command-line tools label JSON as a form unless they are told otherwise.
@@ -84,7 +103,7 @@ HRESULT RequestParameters::ReadObject(String text) {
     RETURN_IF_FAILED(Count());
     RETURN_IF_FAILED(body->GetAt(i, &name, &value));
     if (name == kToken) {
-      m_token = value.AsText();
+      RETURN_IF_FAILED(TakeToken(value.AsText()));
     } else {
       RETURN_IF_FAILED(m_input->Add(name, value));
       DropForgedFile(name);
@@ -117,20 +136,52 @@ HRESULT RequestParameters::ReadParts(HttpRequest& request) {
 
 HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
                                    const std::function<HRESULT(std::string_view)>& bytes) {
-  const auto tooLarge = [&] {
-    return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
+  const bool isPacked = IsPacked(request);
+  if (isPacked && m_awaitsToken) return AnswerError(m_refusal, 401, "A packed body needs the token in a header.");
+  // The library would gather the head of a part without bound, before we see a byte.
+  if (isPacked && IsMultipart(request)) return AnswerError(m_refusal, 415, "A multipart form must not be packed.");
+  const int64_t announced = AnnouncedSize(request);
+  RETURN_IF_FAILED(CheckSize(announced, IsMultipart(request) ? 0 : announced));
+
+  int64_t all = 0, besideFiles = 0;
+  bool inFile = false;
+  const auto take = [&](std::string_view piece) {
+    all += std::ssize(piece);
+    if (!inFile || m_awaitsToken) besideFiles += std::ssize(piece);
+    if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced) {
+      return AnswerError(m_refusal, 413, "The body unpacks to too much. Send it as it is.");
+    }
+    RETURN_IF_FAILED(CheckSize(all, besideFiles));
+    return bytes(piece);
   };
-  if (LeadingInteger(request.Header("Content-Length")) > m_host.maxUploadSize) return tooLarge();
   HRESULT result = S_OK;
-  int64_t size = 0;
-  const bool whole =
-      request.ReadBody([&](const FormPart& part) { return Succeeded(result = nextPart(part)); },
-                       [&](std::string_view piece) {
-                         size += static_cast<int64_t>(piece.size());
-                         return Succeeded(result = size > m_host.maxUploadSize ? tooLarge() : bytes(piece));
-                       });
+  const bool whole = request.ReadBody(
+      [&](const FormPart& part) {
+        inFile = !part.fileName.empty();
+        return Succeeded(result = nextPart(part));
+      },
+      [&](std::string_view piece) { return Succeeded(result = take(piece)); });
   RETURN_IF_FAILED(result);
   return whole ? S_OK : AnswerError(m_refusal, 400, "The body of the request is incomplete or malformed.");
+}
+
+HRESULT RequestParameters::CheckSize(int64_t all, int64_t besideFiles) {
+  if (all > m_host.maxUploadSize) {
+    return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
+  }
+  if (besideFiles <= m_host.maxRequestSize) return S_OK;
+  if (m_awaitsToken) return AnswerError(m_refusal, 401, "A large body needs the token before it.");
+  return AnswerError(m_refusal, 413,
+                     Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
+}
+
+HRESULT RequestParameters::TakeToken(String token) {
+  m_token = std::move(token);
+  if (!m_awaitsToken || m_token.empty()) return S_OK;
+  const Account* account = nullptr;
+  RETURN_IF_FAILED(Identify(m_host, m_token, m_refusal, &account));
+  m_awaitsToken = false;
+  return S_OK;
 }
 
 HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
@@ -150,10 +201,7 @@ HRESULT RequestParameters::AddField(std::string_view name, String value) {
   RETURN_IF_FAILED(Count());
   if (name.empty() || value.empty()) return S_OK;  // A form sends every field, filled in or not.
   if (!IsUtf8(name) || !IsUtf8(value)) return AnswerError(m_refusal, 400, "Parameters must be UTF-8.");
-  if (name == kToken) {
-    m_token = value;
-    return S_OK;
-  }
+  if (name == kToken) return TakeToken(std::move(value));
   if (name == "exifInfo") return m_input->Add(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value))
     return AnswerError(m_refusal, 400, Format("The parameter '%s' is nested too deeply.", name));

@@ -21,6 +21,9 @@ class RequestParameters {
 
   // A query string or the body of a plain form. Later values win.
   HRESULT ReadForm(std::string_view form);
+  // The service takes no anonymous callers, and the token can only be in the body. Until it has come and names an
+  // account, nothing is unpacked, and files count like the rest.
+  void AwaitToken() { m_awaitsToken = true; }
   // A form of either kind, or a JSON object.
   HRESULT ReadBody(HttpRequest& request);
   // The body as it is.
@@ -36,6 +39,8 @@ class RequestParameters {
   HRESULT ReadParts(HttpRequest& request);
   HRESULT Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
                   const std::function<HRESULT(std::string_view)>& bytes);
+  HRESULT CheckSize(int64_t all, int64_t besideFiles);
+  HRESULT TakeToken(String token);
   HRESULT BeginFile(const FormPart& part, IStream** file);
   HRESULT AddField(std::string_view name, String value);
   HRESULT Count();
@@ -49,6 +54,7 @@ class RequestParameters {
   String m_token;
   std::optional<TempFolder> m_files;
   int32_t m_count = 0;
+  bool m_awaitsToken = false;
 };
 
 }  // namespace kelvo

@@ -4,6 +4,7 @@
 #include "com/error_info.h"
 #include "host/door/accounts.h"
 #include "host/door/answers.h"
+#include "host/door/origins.h"
 #include "host/door/upload_routes.h"
 #include "host/environment.h"
 #include "host/service_environment.h"
@@ -73,7 +74,7 @@ HRESULT Visit::Route() {
 // All of them, those of a folder, or the types of one.
 HRESULT Visit::ListServices(Path folder) {
   String base;
-  RETURN_IF_FAILED(m_parameters.ReadBody(m_request));
+  RETURN_IF_FAILED(ReadBody());
   RETURN_IF_FAILED(Identify());
   RETURN_IF_FAILED(BaseUrl(&base));
   bool found = folder.empty();
@@ -103,7 +104,7 @@ HRESULT Visit::CallRest(Path path) {
   const String& type = path.front();
   const std::vector<String> below = InFull(path.subspan(1));
   path = below;
-  RETURN_IF_FAILED(m_parameters.ReadBody(m_request));
+  RETURN_IF_FAILED(ReadBody());
   RETURN_IF_FAILED(Admit());
 
   const bool isUpload = !path.empty() && EqualNoCase(path.front(), "uploads");
@@ -118,6 +119,8 @@ HRESULT Visit::CallRest(Path path) {
   RETURN_IF_FAILED(m_parameters.TakeInput(&input));
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
+  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Edits(m_service->name, type, request)))
+    return RefuseEdit();
   return isUpload ? CallUploads(type, request)
                   : m_container.Handle(m_service->name, type, request, m_environment, &m_response);
 }
@@ -135,6 +138,11 @@ HRESULT Visit::CallSoap(Path path) {
   if (m_request.Method() != "POST") return AnswerError(m_response, 405, "A SOAP message comes by POST.");
   String message;
   RETURN_IF_FAILED(Admit());
+  // Only the service can tell what a message does.
+  if (MayOnlyRead()) {
+    RETURN_IF_FAILED(m_environment->SetProperty(c_portalPrivileges, ""));
+    RETURN_IF_FAILED(m_environment->SetProperty(c_isServiceOwner, "false"));
+  }
   RETURN_IF_FAILED(m_parameters.ReadBytes(m_request, &message));
   return m_container.HandleMessage(m_service->name, path.front(), message, m_environment, &m_response);
 }
@@ -166,6 +174,14 @@ HRESULT Visit::TakeService(Path& path, bool typeFollows) {
   return NotFound();
 }
 
+// The caller is checked first, as far as the head tells who it is.
+HRESULT Visit::ReadBody() {
+  if (m_request.Method() != "POST") return S_OK;
+  RETURN_IF_FAILED(Identify());
+  if (m_service && !MayUse(*m_account, *m_service)) m_parameters.AwaitToken();
+  return m_parameters.ReadBody(m_request);
+}
+
 HRESULT Visit::Identify() {
   constexpr std::string_view kScheme = "Bearer ";
   const std::string_view authorization = m_request.Header("Authorization");
@@ -184,6 +200,17 @@ HRESULT Visit::Admit() {
   RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextUrl, base));
   RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextToken, String(m_token)));
   return m_environment->SetProperty(c_requestContextReferer, String(m_request.Header("Referer")));
+}
+
+bool Visit::MayOnlyRead() const {
+  return m_request.Method() == "HEAD" || (m_token.empty() && IsFromForeignPage(m_request, m_host));
+}
+
+HRESULT Visit::RefuseEdit() {
+  return AnswerError(m_response, 403,
+                     m_request.Method() == "HEAD"
+                         ? "A HEAD request changes nothing."
+                         : "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
 }
 
 HRESULT Visit::BaseUrl(String* url) {

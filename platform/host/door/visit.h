@@ -30,8 +30,11 @@ class Visit {
   HRESULT SendOutput(Path path);
 
   HRESULT TakeService(Path& path, bool typeFollows);
+  HRESULT ReadBody();
   HRESULT Identify();
   HRESULT Admit();
+  bool MayOnlyRead() const;
+  HRESULT RefuseEdit();
   HRESULT BaseUrl(String* url);
   HRESULT NotFound();
   ComPtr<IJSONObject> RequestProperties() const;

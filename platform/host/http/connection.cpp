@@ -17,11 +17,16 @@ using Clock = std::chrono::steady_clock;
 
 // Head and body of a small answer leave in one packet; larger bodies are sent from where they lie.
 constexpr size_t kGatherLimit = 16 * 1024;
-constexpr size_t kLargestSend = 1 << 30;
+constexpr size_t kLargestSend = 256 * 1024;
+// Two kilobytes a second, which the worst mobile network still carries.
+constexpr std::chrono::microseconds kTimePerByte{500};
+// What a client can earn by being quick, so that no fast start pays for endless dawdling.
+constexpr std::chrono::seconds kLargestCredit{5};
 
 }  // namespace
 
-HttpConnection::HttpConnection(int socket, ssl_ctx_st* tls) : m_socket(socket) {
+HttpConnection::HttpConnection(int socket, ssl_ctx_st* tls, std::atomic<TimePoint>& lagsFrom)
+    : m_socket(socket), m_lagsFrom(lagsFrom) {
   const int on = 1;
   const timeval patience{kPatience.count(), 0};
   setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -38,21 +43,15 @@ HttpConnection::~HttpConnection() {
   SSL_free(m_tls);
 }
 
-void HttpConnection::ExpectHead(uint64_t bytes) {
-  m_allowance = bytes;
-  m_deadline = Clock::now() + kPatience;
-}
+void HttpConnection::ExpectInput() { m_due = Clock::now(); }
 
-void HttpConnection::ExpectBody(uint64_t bytes) {
-  m_allowance = bytes;
-  m_deadline.reset();
-}
+void HttpConnection::ExpectTaking() { m_due = Clock::now() + kLargestCredit; }
 
 ssize_t HttpConnection::Read(char* buffer, size_t size) {
   if (m_allowance == 0) return 0;
   if (m_unread.empty()) {
     // A client may wait for "100 Continue" before it goes on.
-    if (!Flush() || (m_deadline && Clock::now() > *m_deadline)) return -1;
+    if (!Flush()) return -1;
     const ssize_t received = Receive();
     if (received <= 0) return received;
     m_unread = {m_input.data(), static_cast<size_t>(received)};
@@ -78,34 +77,44 @@ bool HttpConnection::Flush() {
 
 void HttpConnection::Linger() {
   shutdown(m_socket, SHUT_WR);
+  m_lagsFrom = Clock::now();
   const auto end = Clock::now() + std::chrono::seconds(2);
   pollfd readable{m_socket, POLLIN, 0};
   while (Clock::now() < end && poll(&readable, 1, 200) > 0 && recv(m_socket, m_input.data(), m_input.size(), 0) > 0) {
   }
 }
 
-ssize_t HttpConnection::Receive() {
-  ssize_t received;
-  do {
+template <class Transfer>
+ssize_t HttpConnection::AwaitClient(Transfer transfer) {
+  ssize_t moved = -1;
+  m_lagsFrom = m_due;
+  while (Clock::now() < m_due + kPatience) {
     errno = 0;
-    received = m_tls ? SSL_read(m_tls, m_input.data(), static_cast<int>(m_input.size()))
-                     : recv(m_socket, m_input.data(), m_input.size(), 0);
-  } while (received < 0 && errno == EINTR);
-  if (received < 0) m_broken = true;
-  return received;
+    moved = transfer();
+    if (moved >= 0 || errno != EINTR) break;
+  }
+  m_lagsFrom = TimePoint::max();
+  if (moved > 0) m_due = std::min<TimePoint>(m_due + moved * kTimePerByte, Clock::now() + kLargestCredit);
+  if (moved < 0) m_broken = true;
+  return moved;
+}
+
+ssize_t HttpConnection::Receive() {
+  return AwaitClient([&]() -> ssize_t {
+    return m_tls ? SSL_read(m_tls, m_input.data(), static_cast<int>(m_input.size()))
+                 : recv(m_socket, m_input.data(), m_input.size(), 0);
+  });
 }
 
 bool HttpConnection::Send(std::string_view bytes) {
   while (!bytes.empty() && !m_broken) {
     const size_t size = std::min(bytes.size(), kLargestSend);
-    errno = 0;
-    const ssize_t sent = m_tls ? SSL_write(m_tls, bytes.data(), static_cast<int>(size))
-                               : send(m_socket, bytes.data(), size, MSG_NOSIGNAL);
-    if (sent > 0) {
-      bytes.remove_prefix(static_cast<size_t>(sent));
-    } else if (errno != EINTR) {
-      m_broken = true;
-    }
+    const ssize_t sent = AwaitClient([&]() -> ssize_t {
+      return m_tls ? SSL_write(m_tls, bytes.data(), static_cast<int>(size))
+                   : send(m_socket, bytes.data(), size, MSG_NOSIGNAL);
+    });
+    if (sent <= 0) m_broken = true;
+    if (sent > 0) bytes.remove_prefix(static_cast<size_t>(sent));
   }
   return !m_broken;
 }

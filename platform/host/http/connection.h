@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,17 +12,24 @@ struct ssl_st;
 namespace kelvo {
 
 // The bytes of one accepted socket, buffered both ways, plain or through TLS. It does not own the socket.
+//
+// The client must keep a slow but steady pace in both directions; one who falls behind by kPatience is given up.
 class HttpConnection {
  public:
+  using TimePoint = std::chrono::steady_clock::time_point;
+
   static constexpr std::chrono::seconds kPatience{60};
 
-  HttpConnection(int socket, ssl_ctx_st* tls);
+  // `lagsFrom` is kept as Listener::Activity describes it.
+  HttpConnection(int socket, ssl_ctx_st* tls, std::atomic<TimePoint>& lagsFrom);
   HttpConnection(const HttpConnection&) = delete;
   ~HttpConnection();
 
-  // Beyond `bytes` the input seems to end. A head has kPatience as a whole, a body for each piece.
-  void ExpectHead(uint64_t bytes);
-  void ExpectBody(uint64_t bytes);
+  // It is the client's turn, to send a head or a body, or to take an answer: its pace counts from now.
+  void ExpectInput();
+  void ExpectTaking();
+  // Beyond `bytes` more the input seems to end.
+  void Allow(uint64_t bytes) { m_allowance = bytes; }
 
   // 0 at the end, negative when the peer failed or kept silent.
   ssize_t Read(char* buffer, size_t size);
@@ -34,6 +41,8 @@ class HttpConnection {
   int Socket() const { return m_socket; }
 
  private:
+  template <class Transfer>
+  ssize_t AwaitClient(Transfer transfer);
   ssize_t Receive();
   bool Send(std::string_view bytes);
 
@@ -41,7 +50,9 @@ class HttpConnection {
   ssl_st* m_tls = nullptr;
   bool m_broken = false;
   uint64_t m_allowance = 0;
-  std::optional<std::chrono::steady_clock::time_point> m_deadline;
+  // Up to when the bytes so far have paid for the waiting.
+  TimePoint m_due;
+  std::atomic<TimePoint>& m_lagsFrom;
   std::string_view m_unread;
   std::string m_unsent;
   std::array<char, 32 * 1024> m_input;

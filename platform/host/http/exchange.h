@@ -41,6 +41,7 @@ struct HttpAnswer {
   String contentType;
   Variant bytes;
   ComPtr<IStream> file;  // In place of the bytes.
+  uint64_t fileSize = 0;
 };
 
 // What the server asks, from any thread.

@@ -133,12 +133,20 @@ void Listener::Admit(int socket) {
 }
 
 bool Listener::MakeRoom() {
+  Client* slowest = nullptr;
+  Clock::time_point earliest = Clock::now();
   for (Client& client : m_clients) {
-    if (!client.idle.exchange(false)) continue;
-    shutdown(client.socket, SHUT_RD);
-    return true;
+    const Clock::time_point lagsFrom = client.lagsFrom;
+    if (client.isLeaving || lagsFrom > earliest) continue;
+    slowest = &client;
+    earliest = lagsFrom;
   }
-  return false;
+  if (!slowest) return false;
+  slowest->isLeaving = true;
+  // A request that has arrived whole in the meantime must still get its answer.
+  const bool isSending = !slowest->idle && !slowest->working;
+  shutdown(slowest->socket, isSending && Clock::now() >= slowest->lagsFrom.load() ? SHUT_RDWR : SHUT_RD);
+  return true;
 }
 
 void Listener::Run(std::list<Client>::iterator client) {

@@ -23,10 +23,12 @@ class Listener {
     std::atomic<bool> idle{true};
     // An answer is being made.
     std::atomic<bool> working{false};
+    // While the thread waits for its client: from when on the client is idle or too slow. Else the end of time.
+    std::atomic<std::chrono::steady_clock::time_point> lagsFrom{std::chrono::steady_clock::now()};
   };
   using Serve = std::function<void(int socket, Activity& activity)>;
 
-  // At `limit` connections the oldest idle one makes room for a new one.
+  // At `limit` connections the one that has been idle or too slow for longest makes room for a new one.
   static HRESULT Start(const String& address, int32_t port, size_t limit, Serve serve,
                        std::unique_ptr<Listener>* listener);
   ~Listener() { Stop(); }
@@ -40,6 +42,7 @@ class Listener {
  private:
   struct Client : Activity {
     int socket = -1;
+    bool isLeaving = false;
     // Known only while stopping.
     std::chrono::steady_clock::time_point lastSeenWorking;
     std::thread thread;

@@ -11,7 +11,14 @@
 namespace kelvo {
 namespace {
 
+static_assert(
+    std::string_view(CPPHTTPLIB_VERSION).starts_with("0.11."),
+    "This file leans on the insides of cpp-httplib 0.11: process_request, svr_sock_, content_provider_ and the "
+    "way it reads bodies. For another version check each of them and run the tests of the door.");
+
 constexpr uint64_t kLargestHead = 64 * 1024;
+// Between two pieces of content. The library gathers the head of a part for as long as it lasts.
+constexpr uint64_t kLargestFraming = 128 * 1024;
 constexpr size_t kFilePiece = 256 * 1024;
 
 // The library matches some header lines with recursive regular expressions, and the longest line needs about 4 MB.
@@ -48,6 +55,7 @@ class ConnectionStream final : public httplib::Stream {
 // Whether the connection's input stands between two requests. Each connection has its thread.
 thread_local bool t_betweenRequests = false;
 thread_local Listener::Activity* t_activity = nullptr;
+thread_local HttpConnection* t_connection = nullptr;
 
 class LibraryRequest final : public HttpRequest {
  public:
@@ -63,8 +71,14 @@ class LibraryRequest final : public HttpRequest {
 
   bool ReadBody(const PartSink& nextPart, const ByteSink& bytes) override {
     if (!m_reader || t_betweenRequests) return true;
-    const auto receive = [&](const char* data, size_t size) { return bytes({data, size}); };
+    t_connection->ExpectInput();
+    t_connection->Allow(kLargestFraming);
+    const auto receive = [&](const char* data, size_t size) {
+      if (size > 0) t_connection->Allow(kLargestFraming);
+      return bytes({data, size});
+    };
     const auto begin = [&](const httplib::MultipartFormData& part) {
+      t_connection->Allow(kLargestFraming);
       return nextPart({part.name, part.filename, part.content_type});
     };
     t_betweenRequests = m_request.is_multipart_form_data() ? (*m_reader)(begin, receive) : (*m_reader)(receive);
@@ -85,10 +99,10 @@ bool SendFilePiece(IStream* file, size_t length, httplib::DataSink& sink) {
 
 // Bodies go through a provider: the library neither copies nor compresses those.
 void Send(HttpAnswer answer, httplib::Response& response) {
+  t_connection->ExpectTaking();
   response.status = answer.status;
   for (const auto& [name, value] : answer.headers) response.set_header(name, value);
-  uint64_t size = answer.bytes.Bytes().size();
-  if (answer.file) ThrowIfFailed(answer.file->GetSize(&size));
+  const uint64_t size = answer.file ? answer.fileSize : answer.bytes.Bytes().size();
   if (size == 0) {
     if (!answer.contentType.empty()) response.set_header("Content-Type", answer.contentType);
     return;
@@ -102,8 +116,7 @@ void Send(HttpAnswer answer, httplib::Response& response) {
 
 class LibraryServer final : public HttpServer, private httplib::Server {
  public:
-  LibraryServer(const HttpResponder& responder, int64_t largestBody)
-      : m_responder(responder), m_largestBody(static_cast<uint64_t>(largestBody)) {
+  explicit LibraryServer(const HttpResponder& responder) : m_responder(responder) {
     svr_sock_ = 0;  // Without a socket of its own the library believes that it is stopping, and sends no bodies.
     keep_alive_timeout_sec_ = HttpConnection::kPatience.count();
     keep_alive_max_count_ = std::numeric_limits<int32_t>::max();
@@ -154,12 +167,11 @@ class LibraryServer final : public HttpServer, private httplib::Server {
 
   void Serve(int socket, Listener::Activity& activity) {
     t_activity = &activity;
-    HttpConnection connection(socket, m_tls.get());
+    HttpConnection connection(socket, m_tls.get(), activity.lagsFrom);
+    t_connection = &connection;
     ConnectionStream stream(connection);
     const std::function prepare = [&](httplib::Request& request) {
       activity.idle = false;
-      // The responder counts the content; this only ends framing that never ends.
-      connection.ExpectBody(2 * m_largestBody + kLargestHead);
       const std::string length = request.get_header_value("Content-Length");
       t_betweenRequests = !request.has_header("Transfer-Encoding") && (length.empty() || length == "0");
       request.path = "/";  // Routes are regular expressions, which recurse for each character.
@@ -167,7 +179,8 @@ class LibraryServer final : public HttpServer, private httplib::Server {
     };
     for (bool closed = false; !closed && !m_listener->IsStopping(); activity.idle = true) {
       t_betweenRequests = false;
-      connection.ExpectHead(kLargestHead);
+      connection.ExpectInput();
+      connection.Allow(kLargestHead);
       const bool answered = process_request(stream, false, closed, prepare);
       if (!connection.Flush() || !answered) return;
       if (!t_betweenRequests) return connection.Linger();
@@ -187,7 +200,6 @@ class LibraryServer final : public HttpServer, private httplib::Server {
   }
 
   const HttpResponder& m_responder;
-  uint64_t m_largestBody;
   std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_tls{nullptr, SSL_CTX_free};
   std::unique_ptr<Listener> m_listener;
 };
@@ -197,7 +209,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
 HRESULT HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder,
                           std::unique_ptr<HttpServer>* server) {
   ReserveThreadStacks();
-  auto started = std::make_unique<LibraryServer>(responder, configuration.maxUploadSize);
+  auto started = std::make_unique<LibraryServer>(responder);
   RETURN_IF_FAILED(started->Listen(configuration));
   *server = std::move(started);
   return S_OK;

@@ -14,15 +14,16 @@ bool WorkerPool::Run(Task& task, int64_t waitMilliseconds) {
 bool WorkerPool::Submit(Task& task) {
   std::unique_lock lock(m_mutex);
   if (m_closed) return false;
-  if (!m_idle.empty()) {
+  if (!m_idle.empty() && MayBegin(task)) {
     Worker* worker = m_idle.back();
     m_idle.pop_back();
+    m_editing += task.edits;
     lock.unlock();
     worker->task = &task;
     worker->wake.Set();
     return true;
   }
-  if (m_workers.size() < m_limit && m_starting <= m_waiting.size()) {
+  if (m_workers.size() < m_limit && m_starting <= m_waiting.size() && MayBegin(task)) {
     Worker& worker = m_workers.emplace_back();
     try {
       worker.thread = std::thread(&WorkerPool::Work, this, std::ref(worker));
@@ -56,7 +57,7 @@ void WorkerPool::Work(Worker& worker) {
     std::lock_guard lock(m_mutex);
     --m_starting;
   }
-  OfferSelf(worker);
+  OfferSelf(worker, false);
   for (bool justBuilt = true; worker.wake.Wait() && worker.task; justBuilt = false) {
     Task& task = *std::exchange(worker.task, nullptr);
     if (!instance && !justBuilt) instance = m_build();
@@ -67,19 +68,26 @@ void WorkerPool::Work(Worker& worker) {
       }));
     }
     // In this order, so that a caller who asks again at once finds this worker and starts no other.
-    OfferSelf(worker);
+    OfferSelf(worker, task.edits);
     task.done.Set();
   }
 }
 
-void WorkerPool::OfferSelf(Worker& worker) {
+// An edit that must still wait is taken by the worker of one that runs.
+void WorkerPool::OfferSelf(Worker& worker, bool hasEdited) {
   std::lock_guard lock(m_mutex);
-  if (m_waiting.empty() && !m_closed) return m_idle.push_back(&worker);
-  if (!m_waiting.empty()) {
-    worker.task = m_waiting.front();
-    m_waiting.pop_front();
+  m_editing -= hasEdited;
+  const auto next = std::ranges::find_if(m_waiting, [&](const Task* task) { return MayBegin(*task); });
+  if (next != m_waiting.end()) {
+    worker.task = *next;
+    m_editing += worker.task->edits;
+    m_waiting.erase(next);
+  } else if (!m_closed) {
+    return m_idle.push_back(&worker);
   }
   worker.wake.Set();
 }
+
+bool WorkerPool::MayBegin(const Task& task) const { return !task.edits || m_editing < (m_limit + 1) / 2; }
 
 }  // namespace kelvo

@@ -24,9 +24,10 @@ class WorkerPool {
 
   // Calls work(instance) on a worker's thread, first come first served, and waits for its end. False when it did not
   // run: no worker came free in time, none has an instance, or the pool is closed.
+  // Work that `edits` may have to wait for the write lock: it gets half of the workers, so that reading goes on.
   template <class Work>
-  bool Run(int64_t waitMilliseconds, Work work) {
-    Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work};
+  bool Run(int64_t waitMilliseconds, bool edits, Work work) {
+    Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work, edits};
     return Run(task, waitMilliseconds);
   }
 
@@ -37,6 +38,7 @@ class WorkerPool {
   struct Task {
     void (*call)(void* work, ServiceInstance& instance);
     void* work;
+    bool edits;
     bool ran = false;
     Signal done;
   };
@@ -51,7 +53,8 @@ class WorkerPool {
   bool Submit(Task& task);
   bool Withdraw(Task& task);
   void Work(Worker& worker);
-  void OfferSelf(Worker& worker);
+  void OfferSelf(Worker& worker, bool hasEdited);
+  bool MayBegin(const Task& task) const;
 
   const size_t m_limit;
   const Builder m_build;
@@ -60,6 +63,7 @@ class WorkerPool {
   std::vector<Worker*> m_idle;  // The last one has the warmest caches.
   std::deque<Task*> m_waiting;
   size_t m_starting = 0;
+  size_t m_editing = 0;
   bool m_closed = false;
 };
 

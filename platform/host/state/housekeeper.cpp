@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "base/process.h"
+#include "base/served_file.h"
 #include "base/url_text.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
@@ -98,6 +99,11 @@ void Housekeeper::Run() {
     std::function<HRESULT()> work;
     int64_t due = 0;
   } chores[] = {
+      {"Replaced files were not looked for", 0,
+       [] {
+         RemoveLogsOfReplacedFiles();
+         return S_OK;
+       }},
       {"Webhooks were not delivered", 0, [this] { return DeliverAllWebhooks(); }},
       {"Open jobs got no worker", 5'000, [this] { return SeeToJobs(); }},
       {"The state folder was not swept", 10 * kMillisecondsPerMinute,

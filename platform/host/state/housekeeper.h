@@ -16,7 +16,7 @@ namespace kelvo {
 // a week, expired answers.
 HRESULT SweepState(const HostConfiguration& host, Moment now);
 
-// The container's own thread: delivers webhooks, sees to a worker for open jobs, and sweeps.
+// The container's own thread: looks for replaced files, delivers webhooks, sees to a worker for open jobs, and sweeps.
 class Housekeeper {
  public:
   using ServiceList = std::function<std::vector<std::shared_ptr<const ServiceDefinition>>()>;

@@ -1,0 +1,45 @@
+#include "base/deadline.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "base/process.h"
+#include "com/error_info.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
+
+thread_local DeadlineScope* t_scope = nullptr;
+
+}  // namespace
+
+DeadlineScope::DeadlineScope(const TimeLimits& limits) noexcept
+    : m_outer(std::exchange(t_scope, this)),
+      m_end(limits.milliseconds > 0 ? MonotonicMilliseconds() + limits.milliseconds : kNever),
+      m_lockMilliseconds(limits.lockMilliseconds) {}
+
+DeadlineScope::~DeadlineScope() { t_scope = m_outer; }
+
+bool IsPastDeadline() noexcept {
+  if (!t_scope || t_scope->m_end == kNever || MonotonicMilliseconds() < t_scope->m_end) return false;
+  return t_scope->m_hasStruck = true;
+}
+
+HRESULT CheckDeadline() noexcept {
+  return IsPastDeadline() ? Refuse(E_ABORT, "The request has run out of time.") : S_OK;
+}
+
+void LiftDeadline() noexcept {
+  if (t_scope) t_scope->m_end = kNever;
+}
+
+int32_t LockWaitMilliseconds() noexcept {
+  if (!t_scope) return static_cast<int32_t>(TimeLimits().lockMilliseconds);
+  const int64_t left = t_scope->m_end == kNever ? kNever : t_scope->m_end - MonotonicMilliseconds();
+  return static_cast<int32_t>(std::clamp<int64_t>(left, 0, t_scope->m_lockMilliseconds));
+}
+
+}  // namespace kelvo

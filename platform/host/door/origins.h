@@ -1,0 +1,12 @@
+#pragma once
+
+#include "host/configuration.h"
+#include "host/http/exchange.h"
+
+namespace kelvo {
+
+// Whether a browser sent the request for a page that is neither of this server nor of an origin that the configuration
+// names. Any page can make a browser do so, with the reach of the machine that it runs on.
+bool IsFromForeignPage(const HttpRequest& request, const HostConfiguration& host);
+
+}  // namespace kelvo

@@ -1,0 +1,167 @@
+// What one caller, one request or one job may take before the others suffer.
+
+#include <zlib.h>
+
+#include <future>
+#include <thread>
+
+#include "base/deadline.h"
+#include "base/hash.h"
+#include "geodatabase/work.h"
+#include "host/probe.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+using LimitsTest = ProbeHost;
+
+constexpr char kForm[] = "Content-Type: application/x-www-form-urlencoded\r\n";
+constexpr char kParts[] = "Content-Type: multipart/form-data; boundary=b\r\n";
+constexpr char kPacked[] = "Content-Encoding: deflate\r\n";
+
+String Packed(const String& text) {
+  uLongf size = compressBound(text.size());
+  String packed(size, '\0');
+  compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(text.data()), text.size());
+  return packed.substr(0, size);
+}
+
+String Part(const String& disposition, const String& content) {
+  return "--b\r\nContent-Disposition: form-data; " + disposition + "\r\n\r\n" + content + "\r\n";
+}
+
+String Post(const String& service, const String& headers, const String& body, size_t announced = 0) {
+  return Format("POST /rest/services/%s/Probe/run HTTP/1.1\r\nHost: a\r\n%sContent-Length: %d\r\n\r\n", service,
+                headers, announced ? announced : body.size()) +
+         body;
+}
+
+TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
+  configuration.maxRequestSize = 3'000'000;
+  configuration.accounts = {{"ann", Sha256Hex("a")}};
+  configuration.services.push_back({.name = "closed", .map = Town().map, .isPublic = false});
+  Open();
+  handler = [](RestCall&) { return S_OK; };
+  const String form = kForm, parts = kParts, bearer = "Authorization: Bearer a\r\n", end = "--b--\r\n";
+  const String large(4'000'000, 'x'), bomb = Packed("a=" + large.substr(0, 2'000'000));
+  const String file = Part(R"(name="f"; filename="f")", large), token = Part(R"(name="token")", "a");
+  const struct {
+    const char* what;
+    String request;
+    int status;
+  } cases[] = {
+      {"a wrong token, and the body is not awaited", Post("town", form + "Authorization: Bearer b\r\n", "", 99), 401},
+      {"the token in a plain form", Post("closed", form, "a=1&token=a"), 200},
+      {"a packed body of a stranger", Post("closed", form + kPacked, Packed("token=a")), 401},
+      {"a packed body of an account", Post("closed", form + kPacked + bearer, Packed("a=1")), 200},
+      {"a body that unpacks a thousandfold", Post("town", form + kPacked, bomb), 413},
+      {"a packed multipart form", Post("town", parts + kPacked, Packed(token + end)), 415},
+      {"a large form", Post("town", form, "a=" + large), 413},
+      {"a large field", Post("town", parts, Part(R"(name="a")", large) + end), 413},
+      {"a large file", Post("town", parts, file + end), 200},
+      {"a large file behind its token", Post("closed", parts, token + file + end), 200},
+      {"a large file of a stranger", Post("closed", parts, file + token + end), 401},
+  };
+  for (const auto& [what, request, status] : cases) {
+    RawConnection connection(door->Port());
+    connection.Send(request);
+    EXPECT_THAT(connection.Finish(), StartsWith(Format("HTTP/1.1 %d", status))) << what;
+  }
+}
+
+TEST_F(LimitsTest, ClientsWhoDawdleOverTheirBodiesMakeRoom) {
+  configuration.maxConnections = 8;
+  Open();
+  std::vector<RawConnection> slow;
+  for (int i = 0; i < configuration.maxConnections; ++i) {
+    slow.emplace_back(door->Port()).Send(Post("town", kForm, "a", 1000));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  for (RawConnection& client : slow) client.Send("a");
+
+  // Turned away, the client throws. Ten tries are over long before the slow ones would be given up.
+  int status = 0;
+  for (int tries = 0; tries < 10 && status == 0; ++tries) {
+    try {
+      status = HttpClient(door->Url()).Get("/rest/services").status;
+    } catch (const std::runtime_error&) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  }
+  EXPECT_EQ(status, 200);
+}
+
+TEST_F(LimitsTest, EditsThatWaitLeaveWorkersForReading) {
+  configuration.workers = 2;
+  configuration.workerWaitMilliseconds = 10'000;
+  Start();
+  std::promise<void> release;
+  const std::shared_future<void> released = release.get_future();
+  std::atomic<int> editing = 0;
+  handler = [&](RestCall& call) {
+    if (call.request.operation == "add") {
+      ++editing;
+      released.wait();
+    }
+    return S_OK;
+  };
+  std::vector<std::future<int>> edits;
+  for (int i = 0; i < 4; ++i)
+    edits.push_back(std::async(std::launch::async, [&] { return Ask("things", "add").status; }));
+  EXPECT_TRUE(Eventually([&] { return editing > 0; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(Ask("things").status, 200);
+  EXPECT_EQ(editing, 1);
+  release.set_value();
+  for (std::future<int>& edit : edits) EXPECT_EQ(edit.get(), 200);
+}
+
+TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Class("wells").Integer("depth"));
+  for (int depth = 0; depth < 3000; ++depth) Insert(wells, {{"depth", depth}});
+  configuration.timeLimits.milliseconds = 1000;
+  Start();
+  struct StillClock : Clock {
+    int64_t Milliseconds() override { return now; }
+    void Sleep(int64_t milliseconds) override { now += milliseconds; }
+    std::atomic<int64_t> now = 0;
+  };
+  static StillClock clock;
+  SetClock(&clock);
+
+  // As a careless handler would, it takes no notice of failures.
+  const auto ask = [&](bool savesFirst, HRESULT* searched) {
+    handler = [&](RestCall&) {
+      const ComPtr<IWorkspace> workspace = data.Connect();
+      ComPtr<ITable> table;
+      Must(workspace->OpenTable("wells", table.Out()));
+      EditGuard guard(workspace);
+      Must(guard.Start());
+      Insert(table, {{"depth", -1}});
+      if (savesFirst) Must(guard.Commit());
+      SleepFor(1000);
+      *searched = Guarded([&] { return Rows(table, "depth", "depth * 2 = 1").empty() ? S_OK : S_FALSE; });
+      if (!savesFirst) Ignore(guard.Commit());
+      return S_OK;
+    };
+    return Ask("things", "add");
+  };
+  HRESULT searched = S_OK;
+  const HttpResult late = ask(false, &searched);
+  EXPECT_EQ(late.status, 504);
+  EXPECT_THAT(late.At("error/message"), HasSubstr("more than 1 seconds"));
+  EXPECT_TRUE(Failed(searched));
+  EXPECT_EQ(Rows(wells, "depth", "depth < 0").size(), 0U);
+
+  EXPECT_EQ(ask(true, &searched).status, 200);
+  EXPECT_EQ(searched, S_OK);
+  EXPECT_EQ(Rows(wells, "depth", "depth < 0").size(), 1U);
+  SetClock(nullptr);
+}
+
+}  // namespace
+}  // namespace kelvo::test

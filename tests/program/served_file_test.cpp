@@ -1,0 +1,139 @@
+// What other programs, the system and foreign pages do to a server that runs.
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "base/deadline.h"
+#include "base/hash.h"
+#include "base/sqlite.h"
+#include "program/outside.h"
+#include "support/running_program.h"
+#include "support/test_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+class ServedFileTest : public ::testing::Test {
+ protected:
+  ServedFileTest() {
+    Insert(data.Create(Class("notes").Text("text")), {{"text", "first"}});
+    file = UnopenedCopy(data, "diary.gpkg");
+  }
+
+  static HttpResult Add(HttpClient& client, int rows = 1, size_t letters = 1) {
+    const String row = Format(R"({"attributes": {"text": "%s"}})", String(letters, 'x'));
+    return client.Post("/0/addFeatures", {{"features", "[" + Join(std::vector<String>(rows, row), ",") + "]"}});
+  }
+  static String Count(HttpClient& client) {
+    return client.Get("/0/query", {{"where", "text <> ''"}, {"returnCountOnly", "true"}}).At("count");
+  }
+  static std::vector<String> Judge(const String& judged) {
+    return Spatialite(judged, "PRAGMA integrity_check; SELECT count(*) FROM notes");
+  }
+
+  TestGeodatabase data;
+  String file;
+};
+
+TEST_F(ServedFileTest, ABackupThatIsMovedOverItStaysWhole) {
+  enum class Next { Stop, Wait, Edit };
+  for (const Next next : {Next::Stop, Next::Wait, Next::Edit}) {
+    const String served = UnopenedCopy(data, Format("%d.gpkg", next)), old = served + ".old";
+    const String backup = served + ".backup";
+    Spatialite(served, Format("VACUUM INTO '%s'", backup));
+    RunningProgram program({served});
+    HttpClient client = program.Service(Format("%d", next));
+    ASSERT_EQ(Add(client, 200, 500).status, 200);
+    std::filesystem::rename(served, old);
+    std::filesystem::rename(backup, served);
+
+    if (next == Next::Edit) {
+      EXPECT_EQ(Add(client).At("addResults/0/objectId"), "2");
+    } else if (next == Next::Wait) {
+      for (int i = 0; i < 3000 && std::filesystem::exists(served + "-wal"); ++i) usleep(10'000);
+      EXPECT_THAT(Judge(served), ElementsAre("ok", "1"));
+    }
+    EXPECT_EQ(program.Stop(), 0);
+    EXPECT_THAT(Judge(served), ElementsAre("ok", next == Next::Edit ? "2" : "1"));
+    EXPECT_THAT(Judge(old), ElementsAre("ok", "201")) << "The file that was put aside keeps its edits.";
+  }
+}
+
+TEST_F(ServedFileTest, ALimitOnItsSizeFailsTheEditAndNothingElse) {
+  RunningProgram program({file});
+  HttpClient client = program.Service("diary");
+  const rlimit limit{1 << 20, 1 << 20};
+  ASSERT_EQ(prlimit(program.ProcessId(), RLIMIT_FSIZE, &limit, nullptr), 0);
+  EXPECT_THAT(Add(client, 300, 10'000).body, HasSubstr(R"("error")"));
+  EXPECT_EQ(Count(client), "1");
+  EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
+  EXPECT_EQ(program.Stop(), 0);
+}
+
+TEST_F(ServedFileTest, ShorteningItFailsTheQueryAndNothingElse) {
+  const auto length = std::filesystem::file_size(file);
+  Spatialite(file,
+             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 12000) "
+             "INSERT INTO notes(text, global_id) SELECT printf('%.2000c', 'x'), printf('{%036d}', i) FROM n");
+  RunningProgram program({file});
+  HttpClient client = program.Service("diary");
+  ASSERT_EQ(Count(client), "12001");
+  std::filesystem::resize_file(file, length);
+  EXPECT_EQ(Count(client), "absent");
+  EXPECT_EQ(program.Stop(), 0);
+}
+
+TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
+  Spatialite(file, "PRAGMA journal_mode = DELETE");
+  SqliteConnection reader;
+  Must(reader.Open(file, SqliteOpen::readOnly));
+  Must(reader.Execute("BEGIN; SELECT * FROM notes"));
+  const CapturedLog log;
+  const DeadlineScope limits({.lockMilliseconds = 2000});
+  ComPtr<IWorkspace> workspace;
+  EXPECT_EQ(OpenWorkspace(kNullGuid, file, workspace.Out()), E_DATA_LOCKED);
+  EXPECT_THAT(log.Texts(2), Contains(HasSubstr("for another program to let go of " + file)));
+}
+
+TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {
+  const path host = data.Folder() / "host.json";
+  Must(WriteWholeFile(host, Format(R"({"allowedOrigins": ["*", "https://friend.example"],
+      "accounts": [{"user": "ann", "tokenSha256": "%s"}], "services": [{"map": "diary.gpkg"}]})",
+                                   Sha256Hex("a"))));
+  const RunningProgram program({host});
+  const std::pair<std::vector<String>, bool> cases[] = {
+      {{}, true},
+      {{"Origin: " + program.Url(), "Sec-Fetch-Site: same-origin"}, true},
+      {{"Origin: https://friend.example", "Sec-Fetch-Site: cross-site"}, true},
+      {{"Origin: https://foe.example", "Authorization: Bearer a"}, true},
+      {{"Origin: https://foe.example"}, false},
+      {{"Origin: null"}, false},
+      {{"Origin: http://127.0.0.1:1"}, false},
+      {{"Sec-Fetch-Site: cross-site"}, false},
+      {{"Sec-Fetch-Site: same-site"}, false},
+  };
+  int rows = 1;
+  for (const auto& [headers, mayEdit] : cases) {
+    SCOPED_TRACE(Join(headers, ", "));
+    HttpClient page = program.Service("diary");
+    page.headers = headers;
+    EXPECT_EQ(page.Get("/0/ADDFeatures", {{"features", R"([{"attributes": {"text": "x"}}])"}}).status,
+              mayEdit ? 200 : 403);
+    EXPECT_EQ(page.PostFile("/uploads/upload", {"file", "a", "text/plain", "a"}).status, mayEdit ? 200 : 403);
+    EXPECT_EQ(Count(page), std::to_string(rows += mayEdit));
+  }
+
+  RawConnection connection(program.Port());
+  connection.Send("HEAD /rest/services/diary/Orvane/0/deleteFeatures?where=1=1&token=a HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_THAT(connection.Finish(), HasSubstr(" 403 "));
+  HttpClient client = program.Service("diary");
+  EXPECT_EQ(Count(client), std::to_string(rows));
+}
+
+}  // namespace
+}  // namespace kelvo::test
