@@ -11,6 +11,7 @@ namespace orvane {
 using namespace kelvo;
 
 const char kUsage[] = R"(Usage: orvane [OPTION...] FILE...
+       orvane prepare DATA.gpkg PLAN.json
 
 Publishes each FILE over HTTP as a feature service that is named after it. A FILE is a GeoPackage, a geodatabase
 folder (read only), a map definition, or a host configuration with its own services.
@@ -21,6 +22,8 @@ folder (read only), a map definition, or a host configuration with its own servi
   --log-level N     1 failures, 2 warnings, 3 requests (the default), 4 and 5 details, 100 everything
   --jobs            run the waiting jobs of the state folder and serve nothing; the server starts this itself
   --help            show this text
+
+`prepare` gives a GeoPackage the global ids, history, relationships and rules that the plan asks for: docs/prepare.md.
 )";
 
 namespace {

@@ -8,6 +8,7 @@
 #include "host/container.h"
 #include "host/http_door.h"
 #include "host/jobs.h"
+#include "prepare_command.h"
 
 namespace orvane {
 namespace {
@@ -79,7 +80,14 @@ HRESULT WorkOnJobs(const HostConfiguration& host) {
   return RunJobs(host);
 }
 
+int Prepare(std::span<char* const> files) {
+  if (files.size() != 2) return Complain(Refuse(E_INVALIDARG, "Name the data and the plan."), kWrongUse);
+  const HRESULT result = Guarded([&] { return RunPrepare(files[0], files[1]); });
+  return Failed(result) ? Complain(result, kFailed) : 0;
+}
+
 int Run(std::span<char* const> arguments) {
+  if (!arguments.empty() && arguments[0] == std::string_view("prepare")) return Prepare(arguments.subspan(1));
   CommandLine line;
   if (const HRESULT read = ReadCommandLine(arguments, &line); Failed(read)) return Complain(read, kWrongUse);
   if (line.showsHelp) return std::fputs(kUsage, stdout) < 0;

@@ -1,21 +1,37 @@
-// Writes the sample geodatabase: Lindwell, an invented market town. Usage: make_sample samples/town.gpkg
+// Writes the sample geodatabase: Lindwell, an invented market town. Its plan lies beside it.
+// Usage: make_sample samples/town.gpkg
 
 #include <cstdio>
 
 #include "base/errors.h"
+#include "base/files.h"
 #include "com/error_info.h"
 #include "geodatabase/workspace.h"
+#include "plan/plan.h"
 #include "town.h"
 
 using namespace kelvo;
 
 namespace {
 
+town::Classes OpenClasses(IWorkspace* workspace) {
+  const auto open = [&](std::string_view name) {
+    ComPtr<ITable> table;
+    ThrowIfFailed(workspace->OpenTable(name, table.Out()));
+    return table;
+  };
+  return {open("places"), open("trees"),       open("streets"), open("buildings"),
+          open("land"),   open("inspections"), open("owners"),  open("ownership")};
+}
+
 HRESULT WriteSample(std::string_view file) {
+  String plan;
+  RETURN_IF_FAILED(ReadWholeFile(path(file).replace_extension(".plan.json"), &plan));
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, file, workspace.Out()));
-  town::Classes classes = town::CreateClasses(workspace);
-  town::AddRows(workspace, classes);
+  std::vector<String> made;
+  RETURN_IF_FAILED(ApplyPlan(workspace, plan, &made));
+  town::AddRows(workspace, OpenClasses(workspace));
   return workspace->Seal();
 }
 

@@ -3,9 +3,10 @@
 #include "geodatabase/table.h"
 #include "geodatabase/workspace.h"
 
-// The sample town. Every step throws HResultError when it fails.
+// The rows of the sample town, whose tables come from town.plan.json. Every step throws HResultError when it fails.
 namespace kelvo::town {
 
+// The plan's subtypes.
 enum TreeKind : int32_t { kBroadleaf = 1, kConifer, kFruitTree };
 enum StreetKind : int32_t { kMainRoad = 1, kLane, kFootpath };
 
@@ -19,7 +20,6 @@ inline void Must(HRESULT result) {
   if (Failed(result)) throw HResultError(result);
 }
 
-Classes CreateClasses(IWorkspace* workspace);
 void AddRows(IWorkspace* workspace, const Classes& classes);
 
 }  // namespace kelvo::town

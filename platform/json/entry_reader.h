@@ -46,6 +46,8 @@ class EntryReader {
   [[noreturn]] void Reject(std::string_view key, std::string_view reason) const;
 
   IJSONObject* Entry() const { return m_entry; }
+  const String& Path() const { return m_path; }
+  String PathTo(std::string_view key) const;
 
  private:
   static const char* KindName(const bool*) { return "true or false"; }
@@ -56,7 +58,6 @@ class EntryReader {
   static const char* KindName(const ComPtr<IJSONArray>*) { return "a list"; }
 
   bool Has(std::string_view key);
-  String PathTo(std::string_view key) const;
 
   ComPtr<IJSONObject> m_entry;
   String m_path;

@@ -1,9 +1,8 @@
 #pragma once
 
 #include <map>
-#include <vector>
 
-#include "geodatabase/dataset.h"
+#include "geodatabase/all_datasets.h"
 #include "geodatabase/workspace.h"
 
 namespace kelvo {
@@ -16,8 +15,5 @@ class Databases {
  private:
   std::map<String, ComPtr<IWorkspace>> m_open;
 };
-
-// Those at top level and the members of feature datasets, by ascending id.
-HRESULT ListAllDatasets(IWorkspace* workspace, std::vector<ComPtr<IDataset>>* datasets);
 
 }  // namespace kelvo

@@ -8,6 +8,7 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
+#include "geodatabase/schema/global_ids.h"
 
 namespace kelvo {
 
@@ -21,8 +22,9 @@ void CatchUpWithTables(HistoryState& state) {
   if (state.tablesChecked) return;
   const CataloguePtr catalogue = state.catalogue;
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (entry->lacksGlobalIdTriggers) Check(schema::MendGlobalIds(state.store.Connection(), *entry));
     if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
-    if (!state.HistoryOf(entry->id)->IsComplete()) {
+    if (entry->lacksGlobalIdTriggers || !state.HistoryOf(entry->id)->IsComplete()) {
       Check(state.store.History().Register(entry->id, entry->table->registration));
     }
   }

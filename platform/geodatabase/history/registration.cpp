@@ -4,6 +4,7 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/schema/global_ids.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/workspace_object.h"
@@ -209,14 +210,19 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
   store.Edits().NoteBulkChange(history.id);
 }
 
+// A row that comes without its global id enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
+  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+  const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
   Check(connection.Execute(history.Sql(
       R"(
-      CREATE TRIGGER $H_insert AFTER INSERT ON $T BEGIN $writeNew END;
+      CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
       CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $writeDeleted END;
       CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key BEGIN $writeDeleted END;)",
-      {{"writeNew", WriteImage(history, "NEW", false)}, {"writeDeleted", WriteImage(history, "OLD", true)}})));
+      {{"isWhole", isWhole},
+       {"writeNew", WriteImage(history, "NEW", false)},
+       {"writeDeleted", WriteImage(history, "OLD", true)}})));
   CreateEvictionTriggers(connection, history);
 }
 

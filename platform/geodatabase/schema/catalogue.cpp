@@ -12,6 +12,7 @@
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/domains.h"
+#include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/real_table.h"
 #include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/schema/table_layout.h"
@@ -131,6 +132,7 @@ class CatalogueReader {
         draft.info.registered = true;
         RETURN_IF_FAILED(ReadClassRows(m_connection, m_catalogue, &draft.info));
         RETURN_IF_FAILED(ReadFullText(&draft));
+        RETURN_IF_FAILED(LookForGlobalIdTriggers(m_connection, draft.info, &entry));
         m_registeredTables.insert(entry.tableName);
       }
       m_drafts.emplace(entry.id, std::move(draft));

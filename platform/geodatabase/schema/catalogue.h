@@ -27,9 +27,10 @@ struct DatasetEntry {
   TableInfoPtr table;
   String tableName;
   bool isView = false;
-  int32_t srsId = 0;     // for the header of stored shapes
-  String geometryType;   // as gpkg_geometry_columns has it: a "POLYGON" column takes no multipolygon
-  String spatialIndex;   // the R-tree, or empty
+  bool lacksGlobalIdTriggers = false;  // see schema/global_ids.h
+  int32_t srsId = 0;                   // for the header of stored shapes
+  String geometryType;                 // as gpkg_geometry_columns has it: a "POLYGON" column takes no multipolygon
+  String spatialIndex;                 // the R-tree, or empty
   String fullTextIndex;  // FTS5 with the columns of TableInfo::fullText and the object id as rowid, or empty
   std::vector<int32_t> controllers;  // the datasets whose kind observes its rows
 

@@ -298,14 +298,4 @@ HRESULT PlanClass(const TableInfo& wanted, const DatasetEntry* present, TableInf
   return Planner(present, *plan).Complete();
 }
 
-std::vector<DomainPtr> DomainsOf(const TableInfo& info) {
-  std::vector<DomainPtr> domains;
-  for (const Field& field : info.fields) domains.push_back(field.domain);
-  for (const Subtype& subtype : info.subtypes) {
-    for (const auto& [field, domain] : subtype.domains) domains.push_back(domain);
-  }
-  std::erase(domains, nullptr);
-  return domains;
-}
-
 }  // namespace kelvo::schema

@@ -8,7 +8,4 @@ namespace kelvo::schema {
 // fields are added at the end, so positions keep their meaning. `present` is the class that is being changed, or null.
 HRESULT PlanClass(const TableInfo& wanted, const DatasetEntry* present, TableInfo* plan);
 
-// Those of its fields and subtypes, a domain as often as it is used.
-std::vector<DomainPtr> DomainsOf(const TableInfo& info);
-
 }  // namespace kelvo::schema

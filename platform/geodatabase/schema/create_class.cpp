@@ -12,7 +12,15 @@
 namespace kelvo::schema {
 namespace {
 
+// It gets the id that it had before the file had a catalogue, unless that is too late: layers are numbered by these.
 HRESULT RegisterClass(SchemaChange& change, const DatasetEntry& entry, int32_t* id) {
+  RETURN_IF_FAILED(change.Connection().Execute(R"(
+      INSERT INTO sqlite_sequence SELECT 'kelvo_dataset', 0
+        WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'kelvo_dataset'))"));
+  RETURN_IF_FAILED(change.Connection().Execute(R"(
+      UPDATE sqlite_sequence SET seq = max(seq, (SELECT rowid - 1 FROM gpkg_contents WHERE table_name = ?))
+        WHERE name = 'kelvo_dataset')",
+                                               entry.tableName));
   RETURN_IF_FAILED(change.AddDataset(entry, id));
   return change.Connection().Execute(
       "INSERT INTO kelvo_class_state(dataset, row_count) SELECT ?, count(*) FROM " + QuoteName(entry.tableName), *id);

@@ -37,6 +37,15 @@ HRESULT PrepareKey(SchemaChange& change, const DatasetEntry& side, bool byGlobal
   return IndexField(change.Connection(), side, field, false);
 }
 
+HRESULT PrepareForeignKey(SchemaChange& change, const DatasetEntry& holder, const Field& key, String* name) {
+  int field = -1;
+  RETURN_IF_FAILED(FindField(holder, name, &field));
+  if (CellKindOf(holder.table->fields[field].type) != CellKindOf(key.type)) {
+    return Refuse(E_INVALIDARG, Format("The field '%s' cannot hold the values of '%s'.", *name, key.name));
+  }
+  return IndexField(change.Connection(), holder, field, false);
+}
+
 Field ForeignKeyFor(const Field& key, const String& name) {
   Field field;
   field.name = name;
@@ -73,18 +82,26 @@ HRESULT AddAttachmentTable(SchemaChange& change, const DatasetEntry& origin, Rel
 // The destination holds the foreign key.
 HRESULT AddWithoutTable(SchemaChange& change, std::string_view name, const Field& key, const DatasetEntry& destination,
                         RelationshipInfo* relationship, int32_t* id) {
-  int field = -1;
-  RETURN_IF_FAILED(FindField(destination, &relationship->originForeignKey, &field));
-  if (CellKindOf(destination.table->fields[field].type) != CellKindOf(key.type)) {
-    return Refuse(E_INVALIDARG,
-                  Format("The field '%s' cannot hold the values of '%s'.", relationship->originForeignKey, key.name));
-  }
-  RETURN_IF_FAILED(IndexField(change.Connection(), destination, field, false));
+  RETURN_IF_FAILED(PrepareForeignKey(change, destination, key, &relationship->originForeignKey));
   DatasetEntry entry;
   entry.name = name;
   entry.type = DatasetType::RelationshipClass;
   RETURN_IF_FAILED(change.CheckNewName(name));
   return change.AddDataset(entry, id);
+}
+
+// A plain table of the relationship's name becomes its table, with its rows and other columns.
+HRESULT TakeInTable(SchemaChange& change, const DatasetEntry& links, const DatasetEntry& origin, const Field& originKey,
+                    const Field& destinationKey, RelationshipInfo* relationship) {
+  if (links.id == relationship->origin || links.id == relationship->destination) {
+    return Refuse(E_INVALIDARG, Format("'%s' cannot hold a relationship of its own rows.", links.name));
+  }
+  RETURN_IF_FAILED(PrepareForeignKey(change, links, originKey, &relationship->originForeignKey));
+  RETURN_IF_FAILED(PrepareForeignKey(change, links, destinationKey, &relationship->destinationForeignKey));
+  RETURN_IF_FAILED(change.Connection().Execute("UPDATE kelvo_dataset SET type = ? WHERE id = ?",
+                                               DatasetType::RelationshipClass, links.id));
+  if (links.table->registration != Registration::NotVersioned) return S_OK;
+  return change.GetStore().History().Register(links.id, origin.table->registration);
 }
 
 HRESULT AddWithTable(SchemaChange& change, std::string_view name, const DatasetEntry& origin, const Field& originKey,
@@ -97,6 +114,11 @@ HRESULT AddWithTable(SchemaChange& change, std::string_view name, const DatasetE
       PrepareKey(change, *indexed, relationship->byGlobalId, &relationship->destinationKey, &destinationKey));
   if (relationship->originForeignKey.empty()) relationship->originForeignKey = "origin_id";
   if (relationship->destinationForeignKey.empty()) relationship->destinationForeignKey = "destination_id";
+  if (const DatasetEntryPtr present = change.Find(name);
+      present && present->type == DatasetType::Table && present->table->registered) {
+    *id = present->id;
+    return TakeInTable(change, *present, origin, originKey, *destinationKey, relationship);
+  }
 
   TableInfo links;
   links.name = name;

@@ -1,9 +1,6 @@
 #include "geodatabase/schema/domains.h"
 
-#include <algorithm>
-
 #include "geodatabase/schema/catalogue_sql.h"
-#include "sql/conversions.h"
 
 namespace kelvo::schema {
 namespace {
@@ -44,13 +41,6 @@ HRESULT WriteConstraint(SqliteConnection& connection, const Domain& domain) {
           : "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description) "
             "SELECT ?, 'enum', code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
       name, domain.name);
-}
-
-bool SameAs(const Variant& a, const Variant& b, FieldType type) {
-  String memoryA, memoryB;
-  Cell cellA, cellB;
-  return Succeeded(VariantToCell(a, type, &memoryA, &cellA)) && Succeeded(VariantToCell(b, type, &memoryB, &cellB)) &&
-         CompareCells(cellA, cellB) == 0;
 }
 
 }  // namespace
@@ -112,15 +102,6 @@ String ConstraintName(const Domain& domain) {
   const Cell::Kind kind = CellKindOf(domain.fieldType);
   const bool isNumber = kind == Cell::Int || kind == Cell::Real;
   return (domain.type == DomainType::Range ? isNumber : !domain.codes.empty()) ? ToLower(domain.name) : String();
-}
-
-bool SameDomain(const Domain& a, const Domain& b) {
-  const auto sameCode = [&](const CodedValue& x, const CodedValue& y) {
-    return x.name == y.name && SameAs(x.code, y.code, a.fieldType);
-  };
-  return a.type == b.type && a.fieldType == b.fieldType && a.description == b.description && a.split == b.split &&
-         a.merge == b.merge && SameAs(a.low, b.low, a.fieldType) && SameAs(a.high, b.high, a.fieldType) &&
-         std::equal(a.codes.begin(), a.codes.end(), b.codes.begin(), b.codes.end(), sameCode);
 }
 
 }  // namespace kelvo::schema

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geodatabase/domains.h"
 #include "geodatabase/schema/catalogue.h"
 
 // Domains in our catalogue, and as GeoPackage's constraints for other programs.
@@ -12,6 +13,5 @@ HRESULT DeleteUnusedDomains(SqliteConnection& connection);
 
 // The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
 String ConstraintName(const Domain& domain);
-bool SameDomain(const Domain& a, const Domain& b);
 
 }  // namespace kelvo::schema

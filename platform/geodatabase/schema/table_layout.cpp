@@ -4,15 +4,11 @@
 
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/stored_reference.h"
 
 namespace kelvo::schema {
 namespace {
-
-// As a column's default it gives a global id to the rows that other programs add.
-constexpr std::string_view kNewGuid =
-    "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
-    "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
 struct TriggerRow {
   const char* suffix;
@@ -69,14 +65,12 @@ String ColumnList(std::span<const String> names, std::string_view prefix = "", s
   return Join(columns, ", ");
 }
 
-// A column that is added to rows can have no computed default, and needs some default when it may not be null.
+// A column that is added to rows needs some default when it may not be null.
 HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
   *sql = QuoteName(field.name) + " " + ColumnType(field);
   if (field.type == FieldType::OID) {
     *sql += " PRIMARY KEY AUTOINCREMENT NOT NULL";
-  } else if (field.type == FieldType::GlobalID) {
-    if (!isAdded) *sql += " NOT NULL DEFAULT " + String(kNewGuid);
-  } else {
+  } else if (field.type != FieldType::GlobalID) {
     const bool needsDefault = isAdded && !field.nullable && field.defaultValue.IsNothing();
     String literal;
     RETURN_IF_FAILED(StoredLiteral(needsDefault ? BasicDefault(field.type) : field.defaultValue, field.type, &literal));
@@ -168,9 +162,22 @@ HRESULT DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entr
 HRESULT AddColumn(SqliteConnection& connection, const String& table, const Field& field) {
   String definition;
   RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
-  RETURN_IF_FAILED(connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition)));
-  if (field.type != FieldType::GlobalID) return S_OK;
-  return connection.Execute(Format("UPDATE %s SET %s = %s", QuoteName(table), QuoteName(field.name), kNewGuid));
+  return connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition));
+}
+
+HRESULT ExtendColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  const Fields& before = present.table->fields;
+  for (const Field& field : plan.fields) {
+    const int position = before.Find(field.name);
+    if (position < 0) RETURN_IF_FAILED(AddColumn(connection, present.tableName, field));
+    if (present.isView || (position >= 0 && before[position].type == field.type)) continue;
+    const bool isGlobalId = field.type == FieldType::GlobalID;
+    if (isGlobalId || (field.type == FieldType::GUID && position >= 0)) {
+      RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
+    }
+    if (isGlobalId && plan.objectId >= 0) RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, present.tableName));
+  }
+  return S_OK;
 }
 
 }  // namespace
@@ -182,6 +189,7 @@ HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISp
   for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
   RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
   RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
+  RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, plan.name));
   if (plan.shape >= 0) RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
   for (const Index& index : plan.indexes) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
   return CreateFullTextIndex(connection, plan.name, plan);
@@ -189,9 +197,7 @@ HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISp
 
 HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   const TableInfo& before = *present.table;
-  for (const Field& field : plan.fields) {
-    if (before.fields.Find(field.name) < 0) RETURN_IF_FAILED(AddColumn(connection, present.tableName, field));
-  }
+  RETURN_IF_FAILED(ExtendColumns(connection, present, plan));
   for (const Index& index : plan.indexes) {
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));

@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "com/error_info.h"
+#include "geodatabase/preparing.h"
 #include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/text/text_workspace.h"
@@ -127,6 +128,13 @@ HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** w
 
 HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace) {
   return GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.untrusted = true}, {}, workspace); });
+}
+
+HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace) {
+  const HRESULT opened =
+      GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.alone = true}, {}, workspace); });
+  if (opened != E_DATA_LOCKED) return opened;
+  return Refuse(opened, "The file is in use. Stop the server or close the program that has it open.");
 }
 
 HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "base/deadline.h"
@@ -23,6 +24,7 @@ constexpr int32_t kRetryMilliseconds = 5;
 constexpr int32_t kSealWaitMilliseconds = 200;
 constexpr std::chrono::seconds kSilentWait{1};
 constexpr int kStepsPerLookAtClock = 2000;
+constexpr int32_t kWaitToBeAloneMilliseconds = 1000;
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
@@ -72,7 +74,11 @@ HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) 
   }
   // First the catalogue: a file that is no GeoPackage stays as it is.
   RETURN_IF_FAILED(ReadCatalogue(opened->m_connection, &opened->m_catalogue));
-  if (!opened->m_readOnly) RETURN_IF_FAILED(opened->PrepareForWriting());
+  if (!opened->m_readOnly && !options.alone) {
+    RETURN_IF_FAILED(opened->PrepareForWriting());
+    // Reading does not depend on it, and the next edit tries again.
+    if (Failed(opened->MendOlderFile())) ClearErrorInfo();
+  }
   std::erase_if(t_stores, [](const std::weak_ptr<Store>& known) { return known.expired(); });
   t_stores.push_back(opened);
   *store = std::move(opened);
@@ -95,7 +101,10 @@ HRESULT Store::Connect() {
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
   const String name = m_options.untrusted ? NameOfImmutable(file) : m_readOnly ? NameForReading(file) : file;
   RETURN_IF_FAILED(ServedFile::ClearName(file));
-  RETURN_IF_FAILED(m_connection.Open(name, mode, LockWaitMilliseconds()));
+  RETURN_IF_FAILED(
+      m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
+  // Such a connection builds whole indexes, and SQLite can sort for them side by side.
+  if (m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE; PRAGMA threads = 2"));
   if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
@@ -124,6 +133,13 @@ HRESULT Store::CheckInPlace() {
     sqlite3_file_control(m_connection.Handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
   }
   return hasMoved ? Refuse(E_DATABASE, "The file of the geodatabase was removed or replaced.") : S_OK;
+}
+
+// Beginning a unit of work is all it takes.
+HRESULT Store::MendOlderFile() {
+  if (std::ranges::none_of(m_catalogue->datasets, &DatasetEntry::lacksGlobalIdTriggers)) return S_OK;
+  RETURN_IF_FAILED(StartUnit());
+  return StopUnit(true);
 }
 
 HRESULT Store::Refresh() {

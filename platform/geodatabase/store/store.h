@@ -31,6 +31,8 @@ struct StoreOptions {
   bool durable = true;
   // A client sent the file: see OpenUntrustedWorkspace.
   bool untrusted = false;
+  // See OpenWorkspaceAlone.
+  bool alone = false;
 };
 
 // One connection of one thread to one file, shared by the workspaces of all its states. Its SQL knows the functions of
@@ -114,6 +116,7 @@ class Store : public std::enable_shared_from_this<Store> {
   HRESULT Connect();
   HRESULT PrepareForWriting();
   HRESULT TakeWriteLock();
+  HRESULT MendOlderFile();
   HRESULT CheckUnitAlive();
   HRESULT SaveUnit();
   void UndoUnit() noexcept;

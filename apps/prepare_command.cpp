@@ -1,0 +1,85 @@
+#include "prepare_command.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "plan/plan.h"
+
+namespace orvane {
+namespace {
+
+using namespace kelvo;
+
+volatile std::sig_atomic_t g_isStopped = false;
+
+// One line on a terminal that is written over, and gone in the end.
+class ProgressLine {
+ public:
+  ~ProgressLine() {
+    if (m_shown != m_start) std::fputs("\r\033[K", stderr);
+  }
+
+  void Show(int64_t rowsWritten) {
+    const Clock::time_point now = Clock::now();
+    if (!m_isTerminal || now - m_shown < kInterval) return;
+    m_shown = now;
+    const double seconds = std::chrono::duration<double>(now - m_start).count();
+    std::fputs(Format("\rPreparing: %d rows written, %.1f s", rowsWritten, seconds).c_str(), stderr);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::milliseconds kInterval{100};
+
+  const bool m_isTerminal = isatty(STDERR_FILENO);
+  const Clock::time_point m_start = Clock::now();
+  Clock::time_point m_shown = m_start;
+};
+
+HRESULT ReadPlan(std::string_view file, String* plan) {
+  String bytes;
+  RETURN_IF_FAILED(ReadWholeFile(file, &bytes));
+  return DecodeText(bytes, plan);
+}
+
+HRESULT Prepare(std::string_view data, std::string_view plan, std::vector<String>* made) {
+  // Undoing at once leaves no journal behind for the next program to deal with.
+  for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { g_isStopped = true; });
+  ProgressLine line;
+  const auto goesOn = [&](int64_t rowsWritten) {
+    line.Show(rowsWritten);
+    return !g_isStopped;
+  };
+  const HRESULT result = PrepareFile(data, plan, goesOn, made);
+  return Failed(result) && g_isStopped ? Refuse(E_ABORT, "Stopped.") : result;
+}
+
+HRESULT RefuseWithin(HRESULT failure, std::string_view frame, std::string_view file) {
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  return Refuse(failure, Format(frame, file, info ? ErrorInfoText(*info) : ErrorText(failure)));
+}
+
+}  // namespace
+
+HRESULT RunPrepare(std::string_view data, std::string_view planFile) {
+  String plan;
+  if (const HRESULT read = ReadPlan(planFile, &plan); Failed(read)) {
+    return RefuseWithin(read, "The plan %s cannot be read. %s", planFile);
+  }
+  std::vector<String> made;
+  if (const HRESULT result = Prepare(data, plan, &made); Failed(result)) {
+    return RefuseWithin(result, "%s is as it was. %s", data);
+  }
+  if (made.empty()) made.push_back(Format("Nothing changed: %s has all that the plan asks for.", data));
+  for (const String& line : made) std::puts(line.c_str());
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,38 @@
+#include "geodatabase/domains.h"
+
+#include <algorithm>
+
+#include "sql/conversions.h"
+
+namespace kelvo {
+namespace {
+
+bool SameAs(const Variant& a, const Variant& b, FieldType type) {
+  String memoryA, memoryB;
+  Cell cellA, cellB;
+  return Succeeded(VariantToCell(a, type, &memoryA, &cellA)) && Succeeded(VariantToCell(b, type, &memoryB, &cellB)) &&
+         CompareCells(cellA, cellB) == 0;
+}
+
+}  // namespace
+
+std::vector<DomainPtr> DomainsOf(const TableInfo& info) {
+  std::vector<DomainPtr> domains;
+  for (const Field& field : info.fields) domains.push_back(field.domain);
+  for (const Subtype& subtype : info.subtypes) {
+    for (const auto& [field, domain] : subtype.domains) domains.push_back(domain);
+  }
+  std::erase(domains, nullptr);
+  return domains;
+}
+
+bool SameDomain(const Domain& a, const Domain& b) {
+  const auto sameCode = [&](const CodedValue& x, const CodedValue& y) {
+    return x.name == y.name && SameAs(x.code, y.code, a.fieldType);
+  };
+  return a.type == b.type && a.fieldType == b.fieldType && a.description == b.description && a.split == b.split &&
+         a.merge == b.merge && SameAs(a.low, b.low, a.fieldType) && SameAs(a.high, b.high, a.fieldType) &&
+         std::equal(a.codes.begin(), a.codes.end(), b.codes.begin(), b.codes.end(), sameCode);
+}
+
+}  // namespace kelvo

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <vector>
+
+#include "com/unknown.h"
+
+// What a program needs that changes the schema of a whole file at once.
+namespace kelvo {
+
+struct IWorkspace;
+
+// Nobody else can use the file until the workspace is released, and its bytes stay as they are until a unit of work is
+// saved. E_DATA_LOCKED while a server has it open: its layers would not follow the change.
+HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace);
+
+// The classes in which rows of other programs would get no global id. The next unit of work mends them.
+std::vector<String> TablesToMend(IWorkspace* workspace);
+
+// While it lives, long statements of the workspace call `tell` with the rows written so far; false ends the statement
+// and its unit of work with E_ABORT.
+class WriteWatch {
+ public:
+  WriteWatch(IWorkspace* workspace, std::function<bool(int64_t rows)> tell);
+  WriteWatch(const WriteWatch&) = delete;
+  WriteWatch& operator=(const WriteWatch&) = delete;
+  ~WriteWatch();
+
+ private:
+  IWorkspace* m_workspace;
+  std::function<bool(int64_t)> m_tell;
+  int64_t m_rows = 0;
+};
+
+}  // namespace kelvo

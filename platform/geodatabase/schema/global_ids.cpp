@@ -1,0 +1,122 @@
+#include "geodatabase/schema/global_ids.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+namespace kelvo::schema {
+namespace {
+
+// Plain SQL, since other programs run it. Older files have this very text as the column's default.
+constexpr std::string_view kNewGuid =
+    "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
+    "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
+
+constexpr char kNextGuidFunction[] = "kelvo_next_guid";
+
+String TriggerPrefix(const TableInfo& info) { return Format("kelvo_ids_%d", info.id); }
+
+// NULL for a value that is NULL or empty.
+String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(trim(%s, '{}'), '')) || '}'", value); }
+
+// Random GUIDs, each from a stretch of its own above that of the last: indexes on them then need no sorting.
+class RisingGuids {
+ public:
+  explicit RisingGuids(int64_t count)
+      : m_stretch(kLeadingValues / static_cast<uint64_t>(std::max<int64_t>(count, 1))) {}
+
+  String Next() {
+    Guid id;
+    sqlite3_randomness(sizeof id, &id);
+    const uint64_t leading = m_start + (uint64_t{id.data1} << 16 | id.data2) % m_stretch;
+    m_start += m_stretch;
+    id.data1 = static_cast<uint32_t>(leading >> 16);
+    id.data2 = static_cast<uint16_t>(leading);
+    // Version 4, variant 1.
+    id.data3 = (id.data3 & 0x0FFF) | 0x4000;
+    id.data4[0] = (id.data4[0] & 0x3F) | 0x80;
+    return GuidText(id);
+  }
+
+ private:
+  static constexpr uint64_t kLeadingValues = uint64_t{1} << 48;
+
+  uint64_t m_stretch, m_start = 0;
+};
+
+HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table) {
+  int64_t rows = 0;
+  RETURN_IF_FAILED(connection.QueryValue("SELECT count(*) FROM " + QuoteName(table), &rows));
+  const auto next = [](sqlite3_context* call, int, sqlite3_value**) {
+    const String id = static_cast<RisingGuids*>(sqlite3_user_data(call))->Next();
+    sqlite3_result_text(call, id.data(), static_cast<int>(id.size()), SQLITE_TRANSIENT);
+  };
+  const auto release = [](void* guids) { delete static_cast<RisingGuids*>(guids); };
+  return SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
+                                                 new RisingGuids(rows), next, nullptr, nullptr, release),
+                      connection.Handle());
+}
+
+HRESULT ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
+  sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+  const HRESULT result = connection.Execute(sql);
+  sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
+  return result;
+}
+
+// SQLite's own way to drop a constraint that leaves the rows as they are. Other connections read the schema again
+// because triggers are made afterwards.
+HRESULT DropComputedDefault(SqliteConnection& connection, std::string_view table) {
+  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = ON"));
+  const HRESULT result = connection.Execute(
+      "UPDATE sqlite_master SET sql = replace(sql, ?1, '') WHERE name = ?2 COLLATE NOCASE AND instr(sql, ?1)",
+      " NOT NULL DEFAULT " + String(kNewGuid), table);
+  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = RESET"));
+  return result;
+}
+
+}  // namespace
+
+String LacksGlobalId(std::string_view value) { return Format("((%s = %s) IS NOT 1)", value, InOurForm(value)); }
+
+HRESULT LookForGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, DatasetEntry* entry) {
+  if (entry->isView || info.globalId < 0 || info.objectId < 0) return S_OK;
+  return connection.QueryValue("SELECT count(*) = 0 FROM sqlite_master WHERE name = ? AND tbl_name = ? COLLATE NOCASE",
+                               &entry->lacksGlobalIdTriggers, TriggerPrefix(info) + "_insert", entry->tableName);
+}
+
+HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
+  const String column = QuoteName(info.fields[info.globalId].name), key = QuoteName(info.fields[info.objectId].name);
+  return connection.Execute(Format(R"(
+      DROP TRIGGER IF EXISTS %1_insert;
+      DROP TRIGGER IF EXISTS %1_update;
+      CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5
+        BEGIN UPDATE %2 SET %3 = coalesce(%6, %7) WHERE %4 = NEW.%4; END;
+      CREATE TRIGGER %1_update BEFORE UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
+        BEGIN SELECT RAISE(ABORT, 'A row keeps its global id, in braces and capitals.'); END;)",
+                                   TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
+                                   InOurForm("NEW." + column), kNewGuid));
+}
+
+HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
+  const String column = QuoteName(field.name);
+  String value = InOurForm(column);
+  if (field.type == FieldType::GlobalID) {
+    RETURN_IF_FAILED(OfferRisingGuids(connection, table));
+    value = Format("iif(%1 IS NULL, %2(), %3)", column, kNextGuidFunction, value);
+  }
+  return ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));
+}
+
+HRESULT MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  const String column = QuoteName(info.fields[info.globalId].name);
+  RETURN_IF_FAILED(DropComputedDefault(connection, entry.tableName));
+  // An id that differs from another in its form alone must not keep the file from being edited.
+  RETURN_IF_FAILED(
+      connection.Execute(Format("UPDATE OR IGNORE %s SET %s = coalesce(%s, %s) WHERE %s", QuoteName(entry.tableName),
+                                column, InOurForm(column), kNewGuid, LacksGlobalId(column))));
+  return CreateGlobalIdTriggers(connection, info, entry.tableName);
+}
+
+}  // namespace kelvo::schema

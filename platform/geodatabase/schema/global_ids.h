@@ -1,0 +1,24 @@
+#pragma once
+
+#include "geodatabase/schema/catalogue.h"
+
+// The column of global ids takes NULL and has no default, since other programs either cannot read a computed one or
+// copy its text. A trigger gives their rows an id, or puts theirs into braces and capitals. It does so by an UPDATE:
+// other triggers pass over an insert that lacks its id, and take the update that follows for the insert.
+namespace kelvo::schema {
+
+// The SQL condition that a value ("NEW.global_id") is missing or not in our form.
+String LacksGlobalId(std::string_view value);
+
+// Sets `lacksGlobalIdTriggers`.
+HRESULT LookForGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, DatasetEntry* entry);
+HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
+
+// For a column that is new, or has just been declared to hold GUIDs or global ids: brings its values into our form,
+// and gives every row a global id. That is no edit of the rows, so no trigger runs.
+HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Field& field);
+
+// For a table of an older file, or one that another program has built anew: ids for its rows, and the triggers.
+HRESULT MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry);
+
+}  // namespace kelvo::schema

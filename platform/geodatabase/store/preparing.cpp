@@ -1,0 +1,49 @@
+#include "geodatabase/preparing.h"
+
+#include <sqlite3.h>
+
+#include "geodatabase/store/workspace_object.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int kStepsPerLook = 200'000;
+
+Store& StoreOf(IWorkspace* workspace) {
+  Workspace* own = Workspace::From(workspace);
+  if (!own) throw HResultError(E_NOINTERFACE, "Only a GeoPackage can be prepared.");
+  return own->GetStore();
+}
+
+}  // namespace
+
+std::vector<String> TablesToMend(IWorkspace* workspace) {
+  Store& store = StoreOf(workspace);
+  std::vector<String> names;
+  for (const DatasetEntryPtr& entry : store.GetCatalogue()->datasets) {
+    if (entry->lacksGlobalIdTriggers) names.push_back(entry->name);
+  }
+  return names;
+}
+
+WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)
+    : m_workspace(workspace), m_tell(std::move(tell)) {
+  if (!m_tell) return;
+  sqlite3* const handle = StoreOf(workspace).Connection().Handle();
+  const auto count = [](void* rows, int, const char*, const char*, sqlite3_int64) { ++*static_cast<int64_t*>(rows); };
+  const auto stops = [](void* self) {
+    const auto* watch = static_cast<WriteWatch*>(self);
+    return watch->m_tell(watch->m_rows) ? 0 : 1;
+  };
+  sqlite3_update_hook(handle, count, &m_rows);
+  sqlite3_progress_handler(handle, kStepsPerLook, stops, this);
+}
+
+WriteWatch::~WriteWatch() {
+  if (!m_tell) return;
+  sqlite3* const handle = StoreOf(m_workspace).Connection().Handle();
+  sqlite3_update_hook(handle, nullptr, nullptr);
+  sqlite3_progress_handler(handle, 0, nullptr, nullptr);
+}
+
+}  // namespace kelvo

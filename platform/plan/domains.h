@@ -1,0 +1,18 @@
+#pragma once
+
+#include "plan/preparation.h"
+
+// Domains and the values in them.
+namespace kelvo::plan {
+
+// A value of the plan as a field of that type holds it.
+Variant Fitted(const Variant& value, FieldType type, std::string_view place);
+
+// One of the plan, else one of the file.
+DomainPtr DomainNamed(const Preparation& work, std::string_view name, std::string_view place);
+// Puts the plan's domains in the place of those of the same names.
+void TakePlannedDomains(const Preparation& work, TableInfo* table);
+// The store keeps a domain only as long as something uses it.
+void CheckDomainsAreUsed(const Preparation& work);
+
+}  // namespace kelvo::plan

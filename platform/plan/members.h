@@ -1,0 +1,17 @@
+#pragma once
+
+#include "plan/preparation.h"
+
+// One function for each member of a plan; plan.cpp has them in their order. Each is called whether the plan has its
+// member or not, makes only what the file lacks, notes what it made, and throws what it refuses.
+namespace kelvo::plan {
+
+void ReadDefaultReference(Preparation& work, EntryReader& document);
+void ReadDefaultHistory(Preparation& work, EntryReader& document);
+void ReadDefaultGlobalIds(Preparation& work, EntryReader& document);
+void ReadDomains(Preparation& work, EntryReader& document);
+void MakeTables(Preparation& work, EntryReader& document);
+void MakeRelationships(Preparation& work, EntryReader& document);
+void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
+
+}  // namespace kelvo::plan

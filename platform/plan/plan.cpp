@@ -1,0 +1,116 @@
+#include "plan/plan.h"
+
+#include "base/files.h"
+#include "com/error_info.h"
+#include "geodatabase/preparing.h"
+#include "geodatabase/work.h"
+#include "plan/members.h"
+
+namespace kelvo {
+namespace {
+
+using namespace plan;
+
+// A member of the plan has a function that reads it and makes what the file lacks. A member of a table that is just
+// true or false has one that is called for each table that says true.
+struct MemberRow {
+  std::string_view key;
+  void (*make)(Preparation& work, EntryReader& document) = nullptr;
+  void (*makeForTable)(Preparation& work, ITable* table, std::string_view place) = nullptr;
+};
+
+// In the order of making: each may build on those above it.
+constexpr MemberRow kMembers[] = {
+    {"spatialReference", ReadDefaultReference},
+    {"history", ReadDefaultHistory},
+    {"globalIds", ReadDefaultGlobalIds},
+    {"domains", ReadDomains},
+    {"tables", MakeTables},
+    {"relationships", MakeRelationships},
+    {.key = "attachments", .makeForTable = MakeAttachments},
+};
+
+// A typing error shall not come to light after a million rows.
+void CheckMembers(EntryReader& document) {
+  if (int32_t format = 0; !document.Read("kelvoPlan", &format) || format != 1) {
+    document.Reject("kelvoPlan", "must be 1");
+  }
+  for (const MemberRow& member : kMembers) {
+    if (member.make) document.Value(member.key);
+  }
+  document.RefuseOtherMembers();
+}
+
+void MakeMembers(Preparation& work, EntryReader& document) {
+  for (const MemberRow& member : kMembers) {
+    if (member.makeForTable) work.switchedOn[member.key];
+  }
+  for (const MemberRow& member : kMembers) {
+    if (member.make) {
+      member.make(work, document);
+      continue;
+    }
+    for (const NamedTable& table : work.switchedOn[member.key]) {
+      member.makeForTable(work, work.RegisteredTable(table.name, table.place), table.place);
+    }
+  }
+}
+
+HRESULT Apply(IWorkspace* workspace, std::string_view text, std::vector<String>* made) {
+  ComPtr<IJSONObject> json;
+  RETURN_IF_FAILED(ParseJSON(text, json.Out()));
+  EntryReader document(json, "");
+  CheckMembers(document);
+
+  Preparation work(workspace);
+  for (const String& name : TablesToMend(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
+  EditGuard guard(workspace);
+  RETURN_IF_FAILED(guard.Start());
+  MakeMembers(work, document);
+  // Saving would move the file's clock.
+  if (!work.made.empty()) RETURN_IF_FAILED(guard.Commit());
+  *made = std::move(work.made);
+  return S_OK;
+}
+
+// Beside its place, so that the file appears whole or not at all.
+HRESULT PrepareNewFile(const path& file, std::string_view plan, std::vector<String>* made) {
+  RETURN_IF_FAILED(CreateFolder(file.parent_path()));
+  const TempFolder folder(file.parent_path());
+  const path draft = folder.Path() / file.filename();
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, draft.native(), workspace.Out()));
+  RETURN_IF_FAILED(ApplyPlan(workspace, plan, made));
+  RETURN_IF_FAILED(workspace->Seal());
+  made->insert(made->begin(), Format("%s: new file", file.filename().native()));
+  // SQLite would take the log of a deleted file for that of the new one.
+  for (const char* log : {"-wal", "-journal"}) RETURN_IF_FAILED(RemoveTree(file.native() + log));
+  return MoveReplacing(draft, file);
+}
+
+}  // namespace
+
+HRESULT ApplyPlan(IWorkspace* workspace, std::string_view plan, std::vector<String>* made) {
+  if (!workspace || !made) return E_POINTER;
+  return Guarded([&] {
+    try {
+      return Apply(workspace, plan, made);
+    } catch (const HResultError& error) {
+      // These words have the place, whatever else was said on the way.
+      return Refuse(error.code, error.text);
+    }
+  });
+}
+
+HRESULT PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress,
+                    std::vector<String>* made) {
+  return Guarded([&] {
+    if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan, made);
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(OpenWorkspaceAlone(file, workspace.Out()));
+    const WriteWatch watch(workspace, progress);
+    return ApplyPlan(workspace, plan, made);
+  });
+}
+
+}  // namespace kelvo

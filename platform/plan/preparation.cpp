@@ -1,0 +1,99 @@
+#include "plan/preparation.h"
+
+#include "base/errors.h"
+#include "com/error_info.h"
+#include "geodatabase/all_datasets.h"
+#include "geometry/encoding.h"
+#include "plan/members.h"
+#include "plan/table_changes.h"
+#include "plan/words.h"
+
+namespace kelvo::plan {
+
+ComPtr<IDataset> Preparation::Find(std::string_view name, std::string_view place) const {
+  ComPtr<IDataset> dataset;
+  const HRESULT opened = workspace->OpenDataset(DatasetType::AnyDataset, name, dataset.Out());
+  opened == E_NOT_FOUND ? ClearErrorInfo() : Check(place, opened);
+  // The store would take "old.roads" for "roads".
+  return dataset && EqualNoCase(dataset->Name(), name) ? dataset : nullptr;
+}
+
+std::vector<ComPtr<IDataset>> Preparation::Datasets() const {
+  std::vector<ComPtr<IDataset>> datasets;
+  Check("tables", ListAllDatasets(workspace, &datasets));
+  return datasets;
+}
+
+std::vector<ComPtr<ITable>> Preparation::Tables() const {
+  std::vector<ComPtr<ITable>> tables;
+  for (const ComPtr<IDataset>& dataset : Datasets()) {
+    if (ComPtr<ITable> table = query<ITable>(dataset)) tables.push_back(std::move(table));
+  }
+  return tables;
+}
+
+ComPtr<ITable> Preparation::RegisteredTable(std::string_view name, std::string_view place) {
+  const ComPtr<ITable> table = query<ITable>(Find(name, place));
+  if (!table) Fail(place, Format("There is no table '%s'.", name));
+  if (const TableInfoPtr info = table->Info(); !info->registered) ChangeTable(*this, table, *info, place);
+  return table;
+}
+
+ComPtr<ITable> Preparation::RegisteredTable(EntryReader& entry, std::string_view key) {
+  return RegisteredTable(ReadName(entry, key), entry.PathTo(key));
+}
+
+ComPtr<ISpatialReference> Preparation::Reference(std::string_view place) const {
+  if (givenReference) return givenReference;
+  for (const ComPtr<ITable>& table : Tables()) {
+    ComPtr<ISpatialReference> reference;
+    Check(place, table->GetSpatialReference(reference.Out()));
+    if (reference) return reference;
+  }
+  Fail(place, "The plan needs a spatialReference, since the file has no feature class to take it from.");
+}
+
+void Fail(std::string_view place, std::string_view reason) {
+  throw HResultError(E_INVALIDARG, Format("%s: %s", place, reason));
+}
+
+void Check(std::string_view place, HRESULT result) {
+  if (Succeeded(result)) return;
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  throw HResultError(result, Format("%s: %s", place, info ? ErrorInfoText(*info) : ErrorText(result)));
+}
+
+String ReadName(EntryReader& entry, std::string_view key) {
+  String name;
+  if (!entry.Read(key, &name) || name.empty()) entry.Reject(key, "is needed");
+  return name;
+}
+
+int FieldNamed(const TableInfo& table, std::string_view name, std::string_view place) {
+  const int position = FindWholeName(table.fields, name);
+  if (position < 0) Fail(place, Format("'%s' has no field '%s'.", table.name, name));
+  return position;
+}
+
+ComPtr<ISpatialReference> ReadReference(EntryReader& entry) {
+  ComPtr<ISpatialReference> reference;
+  Check(entry.PathTo("spatialReference"), kelvo::ReadReference(entry.Value("spatialReference"), reference.Out()));
+  return reference;
+}
+
+int32_t CodeOfWord(CodeTable words, std::string_view word, std::string_view place) {
+  if (const std::optional<int32_t> code = CodeOfNoCase(words, word)) return *code;
+  std::vector<String> known;
+  for (const CodeText& row : words) known.emplace_back(row.text);
+  Fail(place, Format("'%s' is none of %s.", word, Join(known, ", ")));
+}
+
+void ReadDefaultReference(Preparation& work, EntryReader& document) { work.givenReference = ReadReference(document); }
+
+void ReadDefaultHistory(Preparation& work, EntryReader& document) {
+  if (Registration kind{}; ReadWord(document, "history", kHistories, &kind)) work.history = kind;
+}
+
+void ReadDefaultGlobalIds(Preparation& work, EntryReader& document) { document.Read("globalIds", &work.globalIds); }
+
+}  // namespace kelvo::plan

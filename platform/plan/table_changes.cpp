@@ -1,0 +1,92 @@
+#include "plan/table_changes.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "geodatabase/domains.h"
+#include "plan/words.h"
+
+namespace kelvo::plan {
+namespace {
+
+using Lines = std::vector<String>;
+
+// A domain that is changed itself has a line of its own.
+String NameOf(const DomainPtr& domain) { return domain ? domain->name : ""; }
+
+auto Facts(const Field& field) {
+  return std::tuple(field.type, field.alias, field.length, field.nullable, field.editable, NameOf(field.domain),
+                    field.defaultValue.IsNothing() ? Variant() : field.defaultValue);
+}
+
+auto Facts(const Subtype& subtype) {
+  std::map<int, String> domains;
+  for (const auto& [field, domain] : subtype.domains) domains[field] = NameOf(domain);
+  return std::tuple(subtype.name, domains, subtype.defaults);
+}
+
+auto Facts(const AttributeRule& rule) {
+  return std::tuple(rule.kind, rule.events, rule.field, rule.subtype, rule.expression, rule.message, rule.severity,
+                    rule.enabled);
+}
+
+// A plan only adds to the combinations.
+auto Facts(const FieldGroup& group) { return std::tuple(group.restrictive, group.values.size()); }
+
+// A plan adds at the end of each list, so an item is the same as the one that stood in its place.
+template <class List>
+void CompareLists(std::string_view kind, const List& before, const List& after, Lines* lines) {
+  auto old = before.begin();
+  for (const auto& item : after) {
+    const bool isNew = old == before.end();
+    if (isNew || Facts(*old++) != Facts(item)) {
+      lines->push_back(Format("%s %s %s", isNew ? "new" : "changed", kind, item.name));
+    }
+  }
+}
+
+Lines Differences(const TableInfo& before, const TableInfo& after) {
+  Lines lines;
+  if (after.alias != before.alias) lines.push_back("alias " + after.alias);
+  CompareLists("field", before.fields, after.fields, &lines);
+  CompareLists("subtype", before.subtypes, after.subtypes, &lines);
+  if (!before.subtypes.empty() && after.defaultSubtype != before.defaultSubtype) {
+    lines.push_back(Format("default subtype %d", after.defaultSubtype));
+  }
+  CompareLists("rule", before.rules, after.rules, &lines);
+  CompareLists("field group", before.fieldGroups, after.fieldGroups, &lines);
+  if (after.tracking.enabled != before.tracking.enabled) lines.push_back("tracking");
+  if (after.fullText != before.fullText) lines.push_back("full-text index");
+  if (after.registration != before.registration) {
+    lines.push_back(Format("history (%s)", WordOf(kHistories, after.registration)));
+  }
+  return lines;
+}
+
+void NoteLines(Preparation& work, const TableInfo& table, const Lines& lines) {
+  for (const String& line : lines) work.Note(Format("%s: %s", table.name, line));
+}
+
+}  // namespace
+
+ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialReference* reference,
+                           std::string_view place) {
+  ComPtr<ITable> table;
+  Check(place, work.workspace->CreateClass(wanted, reference, table.Out()));
+  const TableInfoPtr made = table->Info();
+  work.Note(Format("%s: new table with %d fields", made->name, made->fields.Count()));
+  NoteLines(work, *made, Differences({.alias = made->alias, .fields = made->fields}, *made));
+  return table;
+}
+
+bool Differs(const TableInfo& present, const TableInfo& wanted) {
+  return !Differences(present, wanted).empty() || DomainsOf(present) != DomainsOf(wanted);
+}
+
+void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place) {
+  const TableInfoPtr before = table->Info();
+  Check(place, work.workspace->ChangeClass(table, wanted));
+  NoteLines(work, *before, Differences(*before, *table->Info()));
+}
+
+}  // namespace kelvo::plan

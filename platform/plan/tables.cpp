@@ -1,0 +1,175 @@
+#include <algorithm>
+#include <set>
+
+#include "plan/domains.h"
+#include "plan/members.h"
+#include "plan/present_rows.h"
+#include "plan/table_changes.h"
+#include "plan/table_entry.h"
+#include "plan/words.h"
+#include "sql/expression.h"
+
+namespace kelvo::plan {
+namespace {
+
+constexpr CodeText kGeometries[] = {
+    Word(GeometryType::Point, "Point"),           Word(GeometryType::Multipoint, "Multipoint"),
+    Word(GeometryType::Polyline, "Polyline"),     Word(GeometryType::Polygon, "Polygon"),
+    Word(GeometryType::MultiPatch, "MultiPatch"), Word(GeometryType::None, "none"),
+};
+
+struct TablePlan {
+  String place;
+  ComPtr<ITable> table;  // null for one that is to be made
+  TableInfo wanted;
+  ComPtr<ISpatialReference> reference;
+  std::optional<Registration> history;
+  bool globalIds = false;
+  bool changes = false;
+};
+
+// The ids of the tables that the plan's own history does not reach. Those of attachments and relationships follow their
+// origins.
+std::set<int32_t> TablesWithoutPlanHistory(const Preparation& work) {
+  std::set<int32_t> ids;
+  for (const ComPtr<IDataset>& dataset : work.Datasets()) {
+    const auto link = query<IRelationshipClass>(dataset);
+    const auto table = query<ITable>(dataset);
+    if (link && link->Relationship().attachment) ids.insert(link->Relationship().destination);
+    if (link || (table && !table->Info()->editable)) ids.insert(dataset->Id());
+  }
+  return ids;
+}
+
+// What the plan asks of the file's tables without naming them.
+std::vector<TablePlan> PlansForPresentTables(const Preparation& work) {
+  const std::set<int32_t> leftOut = TablesWithoutPlanHistory(work);
+  std::vector<TablePlan> plans;
+  for (const ComPtr<ITable>& table : work.Tables()) {
+    TablePlan& plan = plans.emplace_back(TablePlan{.table = table, .wanted = *table->Info()});
+    TakePlannedDomains(work, &plan.wanted);
+    if (leftOut.contains(table->Id())) continue;
+    plan.history = work.history;
+    plan.globalIds = work.globalIds;
+  }
+  return plans;
+}
+
+TablePlan& PlanNamed(const Preparation& work, EntryReader& entry, std::vector<TablePlan>* plans) {
+  const String name = ReadName(entry);
+  auto found = std::ranges::find_if(*plans, [&](const TablePlan& plan) { return EqualNoCase(plan.wanted.name, name); });
+  if (found == plans->end()) found = plans->insert(found, {.wanted = {.name = name}, .history = work.history});
+  if (!found->place.empty()) entry.Reject("name", "stands in the list twice");
+  found->place = entry.Path();
+  return *found;
+}
+
+void ReadShape(EntryReader& entry, Field* shape) {
+  ReadWord(entry, "geometry", kGeometries, &shape->geometryType);
+  entry.Read("z", &shape->hasZ);
+  entry.Read("m", &shape->hasM);
+}
+
+void BeginNewTable(EntryReader& entry, TablePlan* plan) {
+  TableInfo& wanted = plan->wanted;
+  wanted.fields.Add({.name = "object_id", .type = FieldType::OID});
+  Field shape{.name = "shape", .type = FieldType::Geometry, .geometryType = GeometryType::None};
+  ReadShape(entry, &shape);
+  if (shape.geometryType == GeometryType::None) {
+    if (shape.hasZ || shape.hasM || plan->reference) entry.Reject("geometry", "is needed");
+    return;
+  }
+  wanted.shape = wanted.fields.Count();
+  wanted.fields.Add(std::move(shape));
+}
+
+// A table that exists may be told as it is, so that one plan serves before and after.
+void CheckShapeIsKept(EntryReader& entry, const TablePlan& plan) {
+  const TableInfo& info = plan.wanted;
+  const Field present = info.shape < 0 ? Field{.geometryType = GeometryType::None} : info.fields[info.shape];
+  Field shape = present;
+  ReadShape(entry, &shape);
+  ComPtr<ISpatialReference> reference;
+  Check(plan.place, plan.table->GetSpatialReference(reference.Out()));
+  const std::pair<const char*, bool> members[] = {
+      {"geometry", shape.geometryType != present.geometryType},
+      {"z", shape.hasZ != present.hasZ},
+      {"m", shape.hasM != present.hasM},
+      {"spatialReference", plan.reference && !SameReference(plan.reference, reference)}};
+  for (const auto& [key, differs] : members) {
+    if (differs) entry.Reject(key, Format("is not that of the table '%s', and cannot be changed", info.name));
+  }
+}
+
+void ReadTable(Preparation& work, EntryReader& entry, TablePlan* plan) {
+  plan->reference = ReadReference(entry);
+  plan->table ? CheckShapeIsKept(entry, *plan) : BeginNewTable(entry, plan);
+  ReadTableEntry(work, entry, &plan->wanted);
+  if (Registration kind{}; ReadWord(entry, "history", kHistories, &kind)) plan->history = kind;
+  entry.Read("globalIds", &plan->globalIds);
+  if (plan->globalIds && plan->table && !plan->wanted.editable) entry.Reject("globalIds", "needs an editable table");
+  for (auto& [key, tables] : work.switchedOn) {
+    if (bool isOn = false; entry.Read(key, &isOn) && isOn) tables.push_back({plan->wanted.name, entry.PathTo(key)});
+  }
+}
+
+// For a table that the plan does not name: the member that reaches it.
+String PlaceOf(const TablePlan& plan) {
+  if (!plan.place.empty()) return plan.place;
+  return plan.history ? "history" : plan.globalIds ? "globalIds" : "domains";
+}
+
+void LookAtTable(TablePlan& plan) {
+  const TableInfoPtr present = plan.table->Info();
+  plan.wanted.registration = plan.history.value_or(present->registration);
+  plan.changes = Differs(*present, plan.wanted) || (plan.globalIds && present->globalId < 0);
+  if (plan.changes) CheckPresentRows(plan.table, plan.wanted, PlaceOf(plan));
+}
+
+void Make(Preparation& work, TablePlan& plan) {
+  TableInfo& wanted = plan.wanted;
+  if (!plan.table) {
+    wanted.registration = plan.history.value_or(Registration::NotVersioned);
+    if (wanted.shape >= 0 && !plan.reference) plan.reference = work.Reference(plan.place);
+    plan.table = CreateTable(work, wanted, plan.reference, plan.place);
+  } else if (plan.changes) {
+    // It may have been given the history of its origin meanwhile.
+    if (!plan.history) wanted.registration = plan.table->Info()->registration;
+    ChangeTable(work, plan.table, wanted, PlaceOf(plan));
+  }
+}
+
+// Once all tables are there. The store would find out only when a row is edited.
+void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
+  const TableInfoPtr info = plan.table->Info();
+  for (const AttributeRule& rule : plan.wanted.rules) {
+    ExpressionPtr expression;
+    Check(plan.place,
+          ParseRule(rule.expression, rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where,
+                    info->fields, &expression));
+    if (!expression) continue;
+    for (const String& name : expression->UsedClasses()) {
+      if (query<ITable>(work.Find(name, plan.place))) continue;
+      Fail(plan.place, Format("The rule '%s' reads '%s', but there is no such table.", rule.name, name));
+    }
+  }
+}
+
+}  // namespace
+
+// The whole list is read and held against the rows before anything is made. Tables of the file come first and in their
+// order, which lets them keep their ids.
+void MakeTables(Preparation& work, EntryReader& document) {
+  std::vector<TablePlan> plans = PlansForPresentTables(work);
+  document.ReadEach("tables", [&](EntryReader& entry) { ReadTable(work, entry, &PlanNamed(work, entry, &plans)); });
+  for (TablePlan& plan : plans) {
+    if (plan.table) LookAtTable(plan);
+  }
+  for (TablePlan& plan : plans) Make(work, plan);
+  for (const TablePlan& plan : plans) {
+    if (!plan.place.empty()) CheckTablesOfRules(work, plan);
+  }
+  CheckDomainsAreUsed(work);
+}
+
+}  // namespace kelvo::plan

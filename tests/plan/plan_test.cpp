@@ -1,0 +1,198 @@
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "geodatabase/history.h"
+#include "support/gdal.h"
+#include "support/paths.h"
+#include "support/plans.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+constexpr char kRoads[] = R"({"history": "branches",
+  "domains": [{"name": "surface", "type": "String", "codes": {"asphalt": "Asphalt", "gravel": "Gravel"}},
+              {"name": "slow", "type": "SmallInteger", "range": [5, 30], "split": "Duplicate"}],
+  "tables": [
+    {"name": "roads", "alias": "Roads", "geometry": "Polyline", "z": true, "tracking": true, "attachments": true,
+     "fullText": ["name"],
+     "fields": [{"name": "name", "type": "String", "length": 8}, {"name": "kind", "type": "Integer"},
+                {"name": "surface", "type": "String", "domain": "surface", "default": "asphalt"},
+                {"name": "speed", "type": "SmallInteger"}, {"name": "label", "type": "String"}],
+     "subtypes": {"field": "kind", "default": 2, "codes": [{"code": 1, "name": "Street"},
+                  {"code": 2, "name": "Track", "domains": {"speed": "slow"}, "defaults": {"surface": "gravel"}}]},
+     "rules": [{"name": "label", "kind": "Calculation", "field": "label", "expression": "name || '!'", "events": ["insert"]},
+               {"name": "named", "kind": "Constraint", "expression": "name <> ''", "message": "A road needs a name."}],
+     "fieldGroups": [{"name": "pace", "fields": ["surface", "speed"], "values": [["gravel", [5, 30]], ["*", null]]}]},
+    {"name": "repairs", "history": "archive", "fields": [{"name": "road", "type": "GUID"}]}],
+  "relationships": [{"name": "road_repairs", "origin": "roads", "destination": "repairs", "foreignKey": "road",
+                     "composite": true}]})";
+
+Moment Now(const TestGeodatabase& data) {
+  Moment moment = 0;
+  Must(data->GetMoment(&moment));
+  return moment;
+}
+
+std::vector<String> RowsAt(ITable* table, Moment moment, std::string_view fields) {
+  ComPtr<ITable> past;
+  Must(OpenTableAt(table, "", moment, past.Out()));
+  return Rows(past, fields);
+}
+
+String Dump(const TestGeodatabase& data) { return RunTool({"sqlite3", data.Path(), ".dump"}).output; }
+
+TEST(Plan, MakesTablesThatBehaveAsItSays) {
+  const PlannedGeodatabase data(kRoads);
+  const auto roads = data.Open("roads"), repairs = data.Open("repairs");
+  const int64_t road = Insert(roads, {{"name", "Mill"}, {"shape", Line({{0, 0}, {1, 1}})}});
+  Update(roads, road, {{"name", "Moor"}});
+  EXPECT_THAT(Rows(roads, "name, kind, surface, label"), ElementsAre("Moor|2|gravel|Mill!"));
+  EXPECT_FALSE(ValueOf(roads, road, "edited").IsNothing());
+  for (const Values& refused : {Values{{"name", ""}}, {{"name", "far too long"}}, {{"speed", 50}}, {{"kind", 3}}}) {
+    EXPECT_ANY_THROW(Update(roads, road, refused)) << refused[0].first;
+  }
+  int64_t found = 0;
+  Must(roads->Count(MakeFilter({.text = {{.text = "moor"}}}), &found));
+  EXPECT_EQ(found, 1);
+
+  using Kind = ContingentValue::Entry::Kind;
+  const FieldGroup group = roads->Info()->fieldGroups.at(0);
+  EXPECT_EQ(group.values.at(0).entries[1].high.Integer(), 30);
+  EXPECT_EQ(group.values.at(1).entries[0].kind, Kind::Any);
+  EXPECT_EQ(group.values.at(1).entries[1].kind, Kind::Null);
+  EXPECT_EQ(data.Open("roads_attachments")->Info()->registration, Registration::BranchVersioned);
+  EXPECT_EQ(repairs->Info()->registration, Registration::ArchivingOnly);
+  EXPECT_EQ(GdalComplaints(data.Path()), "");
+
+  Insert(repairs, {{"road", ValueOf(roads, road, "global_id")}});
+  Delete(roads, road);
+  EXPECT_THAT(Rows(repairs, "road"), IsEmpty());
+}
+
+TEST(Plan, ChangesNothingTheSecondTime) {
+  const PlannedGeodatabase data(kRoads);
+  const String before = Dump(data);
+  EXPECT_THAT(Prepare(data, kRoads), IsEmpty());
+  EXPECT_THAT(Prepare(data, R"({"tables": [{"name": "ROADS", "tracking": false, "fields": [{"name": "Name"}]}]})"),
+              IsEmpty());
+  EXPECT_EQ(Dump(data), before);
+}
+
+TEST(Plan, OfTheSampleAsksForNothingThatTheSampleLacks) {
+  String plan;
+  Must(ReadWholeFile(testing_paths::SamplesFolder() / "town.plan.json", &plan));
+  EXPECT_THAT(Prepare(TestGeodatabase::CopyOf(testing_paths::SamplesFolder() / "town.gpkg"), plan), IsEmpty());
+  EXPECT_EQ(GdalComplaints(testing_paths::SamplesFolder() / "town.gpkg"), "");
+}
+
+TEST(Plan, ThatAsksForMoreAddsJustThatAndKeepsThePast) {
+  const PlannedGeodatabase data(kRoads);
+  const auto roads = data.Open("roads");
+  const int64_t road = Insert(roads, {{"name", "Mill"}});
+  const Moment before = Now(data);
+  Update(roads, road, {{"name", "Moor"}});
+
+  EXPECT_THAT(Prepare(data, R"({"domains": [{"name": "surface", "codes": {"sand": "Sand"}}], "tables": [
+      {"name": "repairs", "attachments": true},
+      {"name": "roads", "fields": [{"name": "lanes", "type": "Integer", "default": 2}, {"name": "name", "alias": "Name"}],
+       "subtypes": {"field": "kind", "codes": [{"code": 3, "name": "Path"}]}, "fullText": ["label"],
+       "rules": [{"name": "named", "enabled": false}]}]})"),
+              UnorderedElementsAre("surface: changed domain", "roads: changed field name", "roads: new field lanes",
+                                   "roads: new subtype Path", "roads: changed rule named", "roads: full-text index",
+                                   "repairs: attachments"));
+  Update(roads, road, {{"name", ""}, {"surface", "sand"}, {"lanes", 4}, {"kind", 3}});
+  Insert(roads, {{"name", "New"}});
+  EXPECT_THAT(Rows(roads, "name, surface, lanes"), ElementsAre("|sand|4", "New|gravel|2"));
+  EXPECT_THAT(RowsAt(roads, before, "name, surface, lanes"), ElementsAre("Mill|gravel|2"));
+}
+
+TEST(Plan, TakesInKeysAndLinksOfAnotherProgram) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("houses", "uuid TEXT") + ForeignTable("people", "name TEXT") +
+                                             ForeignTable("lives", "house TEXT, person TEXT, since INTEGER") + R"(
+      CREATE TRIGGER stamp AFTER UPDATE ON people BEGIN UPDATE people SET name = 'touched' WHERE fid = NEW.fid; END;
+      INSERT INTO houses(uuid) VALUES ('0a1b2c3d-0000-4000-8000-00000000000a'), (NULL);
+      INSERT INTO people(name) VALUES ('Ada'), ('Bo');
+      INSERT INTO lives VALUES (1, '0a1b2c3d-0000-4000-8000-00000000000a', NULL, 1999))");
+  constexpr char kPlan[] = R"({"history": "archive", "tables": [
+      {"name": "houses", "fields": [{"name": "uuid", "type": "GlobalID"}]},
+      {"name": "lives", "fields": [{"name": "house", "type": "GUID"}, {"name": "person", "type": "GUID"}]}],
+    "relationships": [{"name": "lives", "origin": "houses", "destination": "people", "cardinality": "ManyToMany",
+                       "foreignKey": "house", "destinationForeignKey": "person"}]})";
+  Prepare(data, kPlan);
+  EXPECT_THAT(Prepare(data, kPlan), IsEmpty());
+  EXPECT_THAT(Rows(data.Open("houses"), "uuid"),
+              ElementsAre("{0A1B2C3D-0000-4000-8000-00000000000A}", ::testing::SizeIs(38)));
+
+  const auto lives = data.Open("lives");
+  Update(lives, 1, {{"person", ValueOf(data.Open("people"), 2, "global_id")}});
+  ComPtr<ICursor> related;
+  Must(query<IRelationshipClass>(lives)->Related({1}, Role::Origin, nullptr, related.Out()));
+  EXPECT_THAT(Rows(related, "name"), ElementsAre("Bo"));
+  EXPECT_THAT(Rows(lives, "since"), ElementsAre("1999"));
+}
+
+TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
+  const auto data =
+      TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "name TEXT, depth INTEGER, code TEXT, uuid TEXT") +
+                               ForeignTable("visits", "well TEXT") + ForeignTable("old", "kind TEXT") + R"(
+      INSERT INTO wells(name, depth, code, uuid) VALUES ('Old', 12, 'a', '0A1B2C3D-0000-4000-8000-00000000000A'),
+        (NULL, 99999, 'a', '0A1B2C3D-0000-4000-8000-00000000000A');
+      INSERT INTO visits(well) VALUES ('a'), ('a');
+      INSERT INTO old(kind) VALUES ('x'))");
+  Prepare(data, R"({"domains": [{"name": "kinds", "type": "String", "range": ["a", "z"]}],
+    "tables": [{"name": "old", "history": "versions", "fields": [{"name": "kind", "domain": "kinds"}]}]})");
+  const String before = Dump(data);
+
+  const auto wells = [](std::string_view members) { return Format(R"({"tables": [{"name": "wells", %s}]})", members); };
+  const auto field = [&](std::string_view members) { return wells(Format(R"("fields": [{%s}])", members)); };
+  const auto link = [](std::string_view members) {
+    return Format(R"({"relationships": [{"name": "r", "origin": "wells", "destination": "visits", %s}]})", members);
+  };
+  const std::pair<String, const char*> cases[] = {
+      {R"({"kelvoPlan": 2})", "kelvoPlan must be 1"},
+      {R"({"globalIds": true, "histroy": "archive"})", "histroy is not known"},
+      {R"({"history": "yes"})", "history: 'yes' is none of none, archive, branches"},
+      {R"({"history": "archive"})", "history: old has another kind of history"},
+      {R"({"history": "none"})", "history: The history of 'old' cannot be ended"},
+      {R"({"spatialReference": 999999})", "spatialReference: "},
+      {R"({"domains": [{"name": "d", "type": "Integer", "range": [1, 2]}]})", "domains[0]: No field or subtype uses"},
+      {R"({"domains": [{"name": "d", "type": "Integer", "range": [2, 1]}]})", "domains[0].range must begin with"},
+      {R"({"domains": [{"name": "d", "type": "Integer", "codes": {"x": "X"}}]})", "domains[0].codes.x: 'x' is no"},
+      {R"({"domains": [{"name": "kinds", "range": ["a", "b"]}]})", "domains: In row 1 of 'old' the field 'kind' has"},
+      {R"({"tables": [{"name": "new"}, {"name": "gpkg_x"}]})", "tables[1]: 'gpkg_x' cannot be the name"},
+      {R"({"tables": [{"name": "new"}, {"name": "NEW"}]})", "tables[1].name stands in the list twice"},
+      {wells(R"("history": "branches")"), "tables[0]: Branch-versioned and traditionally versioned"},
+      {wells(R"("geometry": "Polygon")"), "tables[0].geometry is not that of the table"},
+      {wells(R"("fullText": ["title"])"), "tables[0].fullText: 'wells' has no field 'title'"},
+      {wells(R"("subtypes": {"field": "depth", "codes": [{"code": 12, "name": "A"}]})"),
+       "'99999', which is no subtype"},
+      {wells(R"("rules": [{"name": "r", "kind": "Constraint", "expression": "size > 1"}])"), "size"},
+      {wells(R"("rules": [{"name": "r", "kind": "Constraint", "expression": "CLASS_COUNT('x', 'y', 1) > 0"}])"),
+       "tables[0]: The rule 'r' reads 'x'"},
+      {field(R"("name": "nmae")"), "tables[0].fields[0].type is needed"},
+      {field(R"("name": "name", "nulable": false)"), "tables[0].fields[0].nulable is not known"},
+      {field(R"("name": "name", "domain": "d")"), "tables[0].fields[0].domain: There is no domain 'd'"},
+      {field(R"("name": "name", "nullable": false)"), "tables[0]: In row 2 of 'wells' the field 'name' has no value"},
+      {field(R"("name": "name", "length": 2)"), "'Old', which is longer than 2"},
+      {field(R"("name": "name", "type": "GUID")"), "'Old', which is no GUID"},
+      {field(R"("name": "depth", "type": "SmallInteger")"), "'99999', which is no SmallInteger"},
+      {field(R"("name": "depth", "type": "String")"), "the type of 'depth' cannot be changed"},
+      {field(R"("name": "uuid", "type": "GlobalID")"), "The key 'uuid' of 'wells' has the value"},
+      {field(R"("name": "owner", "type": "String", "nullable": false)"), "'owner' needs a default"},
+      {R"({"relationships": [{"name": "r", "origin": "x"}]})", "relationships[0].origin: There is no table 'x'"},
+      {link(R"("foreignKey": "well", "originKey": "code")"), "relationships[0].originKey: The key 'code' of 'wells'"},
+      {link(R"("foreignKey": "well", "cardinality": "OneToOne")"), "foreignKey: The key 'well' of 'visits'"},
+      {link(R"("foreignKey": "well", "originKey": "depth")"), "relationships[0]: The field 'well' cannot hold"},
+      {link(R"("foreignKey": "well", "compsite": true)"), "relationships[0].compsite is not known"},
+  };
+  for (const auto& [plan, message] : cases) EXPECT_THAT(RefusalOf(data, plan), HasSubstr(message)) << plan;
+  EXPECT_EQ(Dump(data), before);
+}
+
+}  // namespace
+}  // namespace kelvo::test

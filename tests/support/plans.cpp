@@ -1,0 +1,37 @@
+#include "support/plans.h"
+
+#include "com/error_info.h"
+#include "json/document.h"
+#include "plan/plan.h"
+
+namespace kelvo::test {
+namespace {
+
+String WithDefault(std::string_view plan, std::string_view key, const Variant& value) {
+  ComPtr<IJSONObject> json;
+  Must(ParseJSON(plan, json.Out()));
+  if (json->Kind(key) == JSONKind::absent) Must(json->Add(key, value));
+  String text;
+  Must(json->ToText(&text));
+  return text;
+}
+
+}  // namespace
+
+PlannedGeodatabase::PlannedGeodatabase(std::string_view plan) {
+  Prepare(*this, WithDefault(plan, "spatialReference", kTestReference));
+}
+
+std::vector<String> Prepare(const TestGeodatabase& data, std::string_view plan) {
+  std::vector<String> made;
+  Must(ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1), &made));
+  return made;
+}
+
+String RefusalOf(const TestGeodatabase& data, std::string_view plan) {
+  std::vector<String> made;
+  if (Succeeded(ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1), &made))) return {};
+  return ErrorInfoText(TakeErrorInfo().value());
+}
+
+}  // namespace kelvo::test
