@@ -31,7 +31,7 @@ HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration 
 // `table` itself when nothing differs. E_NO_SUCH_VERSION; E_HISTORY_MISSING when no history reaches back that far.
 HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITable** opened);
 
-// Where SQL finds the rows of a class in one state. All three texts are ready SQL.
+// Where SQL finds the rows of a class in one state. All texts are ready SQL.
 struct TableSource {
   // What follows FROM: the quoted table, or a query in brackets with the same columns.
   String name;
@@ -41,8 +41,11 @@ struct TableSource {
   // insert id, no RETURNING, and an insert brings its object id.
   String target;
   bool writable = false;
-  // Like `name`, for the rows that do not come from the plain table, and maybe a few more; empty with `changed`.
+  // Like `name`, for the rows that come neither from the plain table nor from `imageBoxes`, and maybe a few more;
+  // empty with `changed`.
   String images = {};
+  // What follows FROM to search a branch's own rows like a spatial index; may be empty.
+  String imageBoxes = {};
 };
 
 HRESULT GetTableSource(ITable* table, TableSource* source);

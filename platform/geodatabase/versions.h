@@ -119,12 +119,15 @@ struct IVersion : IUnknown {
   virtual HRESULT SetEvaluated(Moment moment) noexcept = 0;
 
   // Brings DEFAULT's changes in, inside a unit of work; in a conflict this version wins. With `abortIfConflicts` and
-  // conflicts: S_OK, and nothing has changed.
+  // conflicts: S_OK, and nothing has changed. No attachment or other part is left without its whole: it follows a
+  // whole that this version deleted, and brings back one that DEFAULT deleted. Both are conflicts.
   virtual HRESULT Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn,
                             bool* conflicts) noexcept = 0;
-  // All own changes go to DEFAULT, or none. E_NOT_RECONCILED names a row that DEFAULT changed since the last reconcile.
+  // All own changes go to DEFAULT, or none. E_NOT_RECONCILED names a row that DEFAULT changed since the last reconcile,
+  // or a part that would lose its whole.
   virtual HRESULT Post(std::string_view target) noexcept = 0;
   // Only these rows. Commits the open unit of work and opens the next, so that nothing later takes the post back.
+  // E_INVALIDARG when the choice separates a part from its whole.
   virtual HRESULT PostRows(const std::vector<RowSet>& rows) noexcept = 0;
   // Of the last reconcile, by class name.
   virtual HRESULT GetConflicts(std::vector<ConflictClass>* classes) noexcept = 0;
@@ -142,7 +145,8 @@ HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict);
 HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note);
 // Notes stay.
 HRESULT SetAllInspected(ITable* table, bool inspected);
-// Takes back the version's own changes of these rows; others are passed over.
+// Takes back the version's own changes of these rows; others are passed over. A row that goes takes its parts along;
+// one that comes back brings its whole and its attachments.
 HRESULT RestoreRows(ITable* table, const IdSet& objectIds);
 
 struct SessionState {
@@ -160,7 +164,7 @@ struct IBranchSessions : IUnknown {
 
   // Of all versions, expired ones included.
   virtual HRESULT ListLocks(std::vector<VersionLock>* locks) noexcept = 0;
-  // Whoever holds them; the sessions live on without lock.
+  // Whoever holds them; the sessions live on without lock. E_ACCESSDENIED for a caller who may not write the version.
   virtual HRESULT PurgeLocks(int64_t version) noexcept = 0;
 
   // Joins a new session with a read lock, or renews the caller's session of that GUID.

@@ -28,13 +28,18 @@ int64_t StepsOf(IWorkspace* workspace, const std::function<void()>& work) {
 TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
   TestGeodatabase file;
   const auto things = file.Create(Class("things").Integer("a").Integer("b").History(Registration::BranchVersioned));
+  const auto parts = file.Create(Class("parts").Integer("thing").History(Registration::BranchVersioned));
+  file.Relate("things_parts", things, parts, "thing", true);
   file.Sql(Format(R"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d)
                      INSERT INTO things(a, global_id) SELECT i, printf('{00000000-0000-0000-0000-%%012d}', i) FROM n)",
                   kRows));
+  file.Sql("INSERT INTO parts(thing, global_id) SELECT object_id, global_id FROM things");
   const Moment early = MomentOf(file.Get());
   const Branch plan = Branch::Create(file.Get(), "plan"), small = Branch::Create(file.Get(), "small");
   const auto planned = plan.Open("things"), past = TableAt(things, "", early);
   file.Sql("UPDATE things SET b = 1 WHERE a % 2 = 0");
+  Delete(small.Open("things"), 3);
+  Insert(small.Open("parts"), {{"thing", 5}});
   {
     EditGuard guard(plan.workspace);
     Must(guard.Start());
@@ -85,12 +90,13 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
        [&] {
          Update(small.Open("things"), 2, {{"a", 0}}), small.Reconcile();
        }},
+      {"post", [&] { Must(small->Post("")); }},
   };
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
 }
 
-TEST(HistoryCost, AWindowInABranchLooksOnceAtEachOfItsEdits) {
-  constexpr int kEdits = 500;
+TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
+  constexpr int kEdits = 2000;
   TestGeodatabase file;
   file.Create(Class("things").Points().History(Registration::BranchVersioned));
   const Branch plan = Branch::Create(file.Get(), "plan");
@@ -100,11 +106,15 @@ TEST(HistoryCost, AWindowInABranchLooksOnceAtEachOfItsEdits) {
   for (int i = 0; i < kEdits; ++i) Insert(planned, {{"shape", Point(i, i)}});
   Must(guard.Commit());
   const auto search = [&] {
+    const auto window = MakeFilter({.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))});
     ComPtr<ICursor> cursor;
-    Must(planned->Search(MakeFilter({.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))}), true, cursor.Out()));
+    Must(planned->Search(window, true, cursor.Out()));
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("8", "9"));
+    int64_t count = 0;
+    Must(planned->RowCount(window, &count));
+    EXPECT_EQ(count, 2);
   };
-  EXPECT_LT(StepsOf(file.Get(), search), 25 * kEdits);
+  EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
 
 }  // namespace

@@ -360,6 +360,18 @@ TEST_F(Sessions, OneThatLostItsLockCannotUndoTheWorkOfOthers) {
   }
 }
 
+TEST_F(Sessions, LoseTheirLocksOnlyToThoseWhoMayWriteTheVersion) {
+  const Branch guarded = Create("guarded", VersionAccess::Protected), open = Create("open");
+  {
+    As bob("bob");
+    EXPECT_EQ(main.sessions->PurgeLocks(guarded.Info().id), E_ACCESSDENIED);
+    EXPECT_OK(main.sessions->PurgeLocks(open.Info().id));
+  }
+  As reader(Caller{.user = "ann", .hasPrivileges = true});
+  EXPECT_EQ(main.sessions->PurgeLocks(open.Info().id), E_ACCESSDENIED);
+  EXPECT_EQ(TryInsert(open.Open("wells")), E_ACCESSDENIED);
+}
+
 TEST_F(Sessions, AreListedAlsoWhenExpiredAndTellWhoMayPost) {
   const Branch plan = Create("plan"), other = Create("other");
   plan.StartEditing();

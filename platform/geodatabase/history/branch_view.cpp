@@ -1,4 +1,5 @@
 #include "geodatabase/history/class_history.h"
+#include "geodatabase/history/image_index.h"
 
 namespace kelvo::history {
 namespace {
@@ -13,12 +14,14 @@ String WriteImage(const ClassHistory& history, std::string_view row, bool delete
           coalesce((SELECT h_base FROM $H WHERE fid = $row.$key AND h_version = $v AND h_to = $LIVE), $a),
           $row.$key $values);
       UPDATE $H SET h_to = $moment
-        WHERE fid = $row.$key AND h_version = $v AND h_to = $LIVE AND h_id <> last_insert_rowid();)",
+        WHERE fid = $row.$key AND h_version = $v AND h_to = $LIVE AND h_id <> last_insert_rowid();
+      $index)",
                      {{"v", kBranch},
                       {"a", AncestorAt(kBranch, std::to_string(kPresent))},
                       {"moment", "coalesce(kelvo_held(), (SELECT last_moment FROM kelvo_geodatabase))"},
                       {"deleted", deleted ? "1" : "0"},
                       {"row", row},
+ {"index", deleted ? "" : IndexInsertedImage(history)},
                       {"imageColumns", history.Each(", $image")},
                       {"values", history.Each(", " + String(row) + ".$column")}});
 }

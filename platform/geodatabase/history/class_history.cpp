@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/history/image_index.h"
 
 namespace kelvo::history {
 namespace {
@@ -103,7 +104,9 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
         AND name IN ('$H_insert', '$H_update', '$H_delete'))"),
                                     history.tableName);
   if (history.hasTriggers) FindRenamedColumns(connection, &history);
-  const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName);
+  FindImageIndex(connection, &history);
+  const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName +
+                                           (history.hasImageIndex ? history.shapeName : ""));
   history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
   return history;
 }
@@ -155,7 +158,14 @@ String ClassHistory::Rows(std::string_view version, std::string_view moment) con
 
 String ClassHistory::ImageRows(std::string_view version, std::string_view moment) const {
   const String rows = ImagesOfDefault(*this, AncestorAt(version, moment));
-  return version.empty() ? rows : rows + " UNION ALL " + ImagesOfBranch(*this, version, moment);
+  return version.empty() || hasImageIndex ? rows : rows + " UNION ALL " + ImagesOfBranch(*this, version, moment);
+}
+
+String ClassHistory::ImageBoxes(std::string_view version, std::string_view moment) const {
+  if (version.empty() || !hasImageIndex) return {};
+  return Sql(R"((SELECT r.fid AS id, b.minx, b.maxx, b.miny, b.maxy FROM $index b CROSS JOIN $H r ON r.h_id = b.id
+        WHERE +r.h_version = $v AND +r.h_to > $m AND +r.h_from <= $m))",
+             {{"index", ImageIndexOf(images)}, {"v", version}, {"m", moment}});
 }
 
 String ClassHistory::ChangedIds(std::string_view version, std::string_view moment) const {
@@ -173,7 +183,7 @@ const HistoryColumn* ClassHistory::FindColumn(std::string_view wanted) const {
 }
 
 bool ClassHistory::IsComplete() const {
-  return hasTriggers &&
+  return hasTriggers && hasImageIndex == (FindColumn(shapeName) != nullptr) &&
          std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
 }
 

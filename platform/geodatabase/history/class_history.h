@@ -42,8 +42,10 @@ struct ClassHistory {
   String Rows(std::string_view version, std::string_view moment) const;
   // The ids of those that may differ from the plain table.
   String ChangedIds(std::string_view version, std::string_view moment) const;
-  // At least those rows of the state that come from images.
+  // At least those rows of the state that come from images, but for those that `ImageBoxes` has.
   String ImageRows(std::string_view version, std::string_view moment) const;
+  // The images of a branch as a spatial index by object id; empty where they have none.
+  String ImageBoxes(std::string_view version, std::string_view moment) const;
   // What makes a row of the image `r`.
   String ImageColumns() const;
 
@@ -53,8 +55,9 @@ struct ClassHistory {
   int32_t id = 0;
   String name;
   Registration registration = Registration::NotVersioned;
-  String tableName, keyName, globalIdName;  // not quoted
+  String tableName, keyName, globalIdName, shapeName;  // not quoted
   String images;
+  bool hasImageIndex = false;
   // Through it a branch is written. The name changes with the columns.
   String branchView;
   std::vector<HistoryColumn> columns;

@@ -1,7 +1,9 @@
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/opened_table.h"
+#include "geodatabase/history/parts.h"
 #include "geodatabase/store/class_edits.h"
 
 namespace kelvo {
@@ -29,10 +31,12 @@ int64_t MarkConflicts(Table& table, const String& assignments, const String& whe
   return marked;
 }
 
-void Restore(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
+}  // namespace
+
+IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
   SqliteConnection& connection = state.store.Connection();
   const Moment moment = state.held && state.held->branch == version ? state.held->moment : state.LastMoment();
-  const Moment ancestor = QueryNumber(connection, "SELECT " + AncestorAt("?1", "?2"), version, kPresent);
+  const Moment ancestor = AncestorOf(connection, version);
   Query find(connection,
              history.Sql("SELECT h_id, h_base FROM $H WHERE fid = ? AND h_version = ? AND h_to = $LIVE AND h_own"));
   Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
@@ -40,6 +44,7 @@ void Restore(HistoryState& state, const ClassHistory& history, int64_t version, 
       INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
       SELECT ?1, ?2, h_deleted, ?3, 0, fid $columns FROM $H WHERE fid = ?4 AND h_version = 0 AND h_to > ?3 AND h_from <= ?3)",
                                           {{"columns", history.Each(", $image")}}));
+  IdSet restored;
   for (const int64_t id : objectIds) {
     Check(find.Bind(id, version));
     if (!find.Next()) continue;
@@ -48,10 +53,11 @@ void Restore(HistoryState& state, const ClassHistory& history, int64_t version, 
     Check(end.Run(moment, image));
     // A row that was posted since the last reconcile goes back to what was posted, not to the ancestor.
     if (base > ancestor) Check(putPosted.Run(version, moment, base, id));
+    restored.Add(id);
   }
+  IndexNewImages(connection, history, version, moment);
+  return restored;
 }
-
-}  // namespace
 
 std::vector<ConflictClass> ReadConflicts(HistoryState& state, int64_t version) {
   std::map<String, ConflictClass, NoCaseLess> byName;
@@ -123,8 +129,7 @@ HRESULT RestoreRows(ITable* table, const IdSet& objectIds) {
     Check(change.Start());
     Check(state.store.History().CheckWrite(own.Owner().State()));
     state.BeginWriting(version);
-    Restore(state, *state.HistoryOf(own.Id()), version, objectIds);
-    state.store.Edits().NoteChange(own.Id(), 0, {});
+    RestoreWithParts(state, version, own.Id(), objectIds);
     return change.Commit();
   });
 }

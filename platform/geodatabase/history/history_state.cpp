@@ -73,7 +73,8 @@ const TableSource& HistoryState::SourceOf(int32_t dataset, const RowState& state
             .changed = history->ChangedIds(version, moment),
             .target = state.IsPast() ? "" : history->branchView,
             .writable = !state.IsPast(),
-            .images = "(" + history->ImageRows(version, moment) + ")"};
+            .images = "(" + history->ImageRows(version, moment) + ")",
+            .imageBoxes = history->ImageBoxes(version, moment)};
   knownState = state;
   return source;
 }

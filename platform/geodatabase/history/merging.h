@@ -16,6 +16,12 @@ namespace kelvo::history {
 // present image `d` and its image `o` at that base.
 String ChangedOnBothSides(const ClassHistory& history);
 
+// The moment of DEFAULT on which the version stands now.
+Moment AncestorOf(SqliteConnection& connection, int64_t version);
+
+// Ends the version's own changes of these rows, whatever becomes of their families. Gives the rows that had one.
+IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds);
+
 // Whether there were conflicts.
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn);
 // Null for all rows.

@@ -1,10 +1,9 @@
-#include <map>
-
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/opened_table.h"
+#include "geodatabase/history/parts.h"
 #include "geodatabase/store/class_edits.h"
 
 namespace kelvo {
@@ -16,8 +15,8 @@ struct OwnImage {
   bool isDeleted;
 };
 
-std::map<int32_t, IdSet> ByDataset(const Catalogue& catalogue, const std::vector<RowSet>& rows) {
-  std::map<int32_t, IdSet> chosen;
+RowsByDataset ByDataset(const Catalogue& catalogue, const std::vector<RowSet>& rows) {
+  RowsByDataset chosen;
   for (const RowSet& set : rows) {
     const DatasetEntryPtr entry = catalogue.Find(set.dataset);
     if (!entry) Fail(E_NOT_FOUND, Format("There is no class %s.", set.dataset));
@@ -30,7 +29,7 @@ void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, 
   Query rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
   while (rows.Next()) {
     if (chosen && !chosen->Contains(rows.Integer(0))) continue;
-    Fail(E_NOT_RECONCILED, Format("Row %d of %s was changed in the default version since the last reconcile.",
+    Fail(E_NOT_RECONCILED, Format("Row %d of %s was changed in the default version since the last reconcile. Reconcile first.",
                                   rows.Integer(0), history.name));
   }
 }
@@ -57,8 +56,8 @@ std::vector<OwnImage> ReadOwnImages(SqliteConnection& connection, const ClassHis
 }
 
 // Through the plain table, whose triggers write DEFAULT's images and keep its indexes. No UPSERT: the triggers of older
-// spatial indexes do not stand it.
-void WriteToDefault(SqliteConnection& connection, const ClassHistory& history, const std::vector<OwnImage>& images) {
+// spatial indexes do not stand it. Gives the change of the table's count of rows.
+int64_t WriteToDefault(SqliteConnection& connection, const ClassHistory& history, const std::vector<OwnImage>& images) {
   String columns, values, assignments;
   for (const HistoryColumn& column : history.columns) {
     if (column.isGenerated) continue;
@@ -72,22 +71,33 @@ void WriteToDefault(SqliteConnection& connection, const ClassHistory& history, c
                            {{"assignments", assignments.empty() ? history.Sql("$key = x.fid") : assignments}}));
   Query insert(connection, history.Sql("INSERT INTO $T($key $columns) SELECT fid $values FROM $H WHERE h_id = ?",
                                        {{"columns", columns}, {"values", values}}));
+  int64_t added = 0;
   for (const OwnImage& row : images) {
     HRESULT result = row.isDeleted ? remove.Run(row.objectId) : update.Run(row.image);
-    if (Succeeded(result) && !row.isDeleted && connection.Changes() == 0) result = insert.Run(row.image);
+    const bool isNew = Succeeded(result) && !row.isDeleted && connection.Changes() == 0;
+    if (isNew) result = insert.Run(row.image);
     if (Failed(result)) FailForRow(result, history, row.objectId);
+    added += row.isDeleted ? -connection.Changes() : isNew;
   }
+  return added;
 }
 
-void PostClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, const IdSet* chosen) {
+// Gives the rows that it wrote. The extent of the class has taken their shapes in when they were edited.
+IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen) {
   SqliteConnection& connection = state.store.Connection();
   CheckReconciled(connection, history, version, chosen);
   const std::vector<OwnImage> images = ReadOwnImages(connection, history, version, chosen);
-  if (images.empty()) return;
-  WriteToDefault(connection, history, images);
-  Query mark(connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE h_id = ?"));
-  for (const OwnImage& row : images) Check(mark.Run(moment, row.image));
-  state.store.Edits().NoteBulkChange(history.id);
+  if (images.empty()) return {};
+  state.store.Edits().NoteChange(history.id, WriteToDefault(connection, history, images), {});
+  IdSet posted;
+  for (const OwnImage& row : images) posted.Add(row.objectId);
+  return posted;
+}
+
+void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment,
+                const IdSet& posted) {
+  Query mark(connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+  for (const int64_t id : posted) Check(mark.Run(moment, id, version));
 }
 
 // The values that these rows have, or had last, in a column.
@@ -107,13 +117,18 @@ void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::str
 void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows) {
   state.BeginWriting(version);
   state.BeginWriting(0);
-  std::map<int32_t, IdSet> chosen;
+  RowsByDataset chosen;
   if (rows) chosen = ByDataset(*state.store.GetCatalogue(), *rows);
   const Moment moment = state.TakeMoment();
+  RowsByDataset posted;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    if (!rows || chosen.contains(history->id)) {
-      PostClass(state, *history, version, moment, rows ? &chosen[history->id] : nullptr);
-    }
+    if (rows && !chosen.contains(history->id)) continue;
+    IdSet written = PostClass(state, *history, version, rows ? &chosen[history->id] : nullptr);
+    if (!written.IsEmpty()) posted[history->id] = std::move(written);
+  }
+  CheckPostedParts(state, version, posted);
+  for (const auto& [dataset, ids] : posted) {
+    MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);
   }
   // No undo reaches behind a post.
   Check(state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?",

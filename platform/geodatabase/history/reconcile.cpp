@@ -1,6 +1,8 @@
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
+#include "geodatabase/history/parts.h"
 
 namespace kelvo::history {
 namespace {
@@ -67,14 +69,14 @@ ConflictCategory CategoryOf(const Collision& row, bool merges) {
   return merges && !row.clashes ? ConflictCategory::None : ConflictCategory::UpdateUpdate;
 }
 
-bool ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, bool byColumn) {
+void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, bool byColumn, RowConflicts* conflicts) {
   SqliteConnection& connection = state.store.Connection();
   // What was posted gives way to DEFAULT again.
   Check(connection.Execute(history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
                            moment, version));
   const ColumnRules rules = RulesOf(history, *state.store.GetCatalogue()->Find(history.id)->table);
   const std::vector<Collision> collisions = ReadCollisions(connection, history, rules, version);
-  if (collisions.empty()) return false;
+  if (collisions.empty()) return;
 
   Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
   // Merged with itself an image stays whole.
@@ -83,19 +85,21 @@ bool ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
       SELECT x.h_version, ?1, x.h_deleted, ?1, 1, x.fid $merged FROM $H x, $H d, $H o
       WHERE x.h_id = ?2 AND d.h_id = ?3 AND o.h_id = ?4)",
                                       {{"columns", history.Each(", $image")}, {"merged", rules.merged}}));
-  Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
-  bool hasConflicts = false;
   for (const Collision& row : collisions) {
     Check(end.Run(moment, row.mine));
     if (IsSettled(row)) continue;
     const bool merges = byColumn && row.isMineThere && row.isTheirsThere && row.wasThere;
     Check(write.Run(moment, row.mine, merges ? row.theirs : row.mine, merges ? row.base : row.mine));
     if (const ConflictCategory category = CategoryOf(row, merges); category != ConflictCategory::None) {
-      Check(record.Run(version, moment, history.id, row.objectId, category));
-      hasConflicts = true;
+      (*conflicts)[{history.id, row.objectId}] = category;
     }
   }
-  return hasConflicts;
+  IndexNewImages(connection, history, version, moment);
+}
+
+void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
+  Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
+  for (const auto& [row, category] : conflicts) Check(record.Run(version, moment, row.first, row.second, category));
 }
 
 }  // namespace
@@ -107,17 +111,25 @@ String ChangedOnBothSides(const ClassHistory& history) {
       WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)");
 }
 
+Moment AncestorOf(SqliteConnection& connection, int64_t version) {
+  return QueryNumber(connection, "SELECT " + AncestorAt("?1", "?2"), version, kPresent);
+}
+
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
+  SqliteConnection& connection = state.store.Connection();
   Check(state.store.History().CheckWrite({.branch = version}));
   const Moment moment = state.TakeMoment();
-  bool hasConflicts = false;
+  RowConflicts conflicts;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    hasConflicts |= ReconcileClass(state, *history, version, moment, byColumn);
+    ReconcileClass(state, *history, version, moment, byColumn, &conflicts);
   }
-  Check(state.store.Connection().Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
+  const Moment formerAncestor = AncestorOf(connection, version);
+  Check(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
+  for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor)) conflicts[row] = category;
+  RecordConflicts(connection, version, moment, conflicts);
   // An edit of DEFAULT later in this unit of work must not count as seen.
   state.TakeMoment();
-  return hasConflicts;
+  return !conflicts.empty();
 }
 
 }  // namespace kelvo::history

@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/workspace_object.h"
@@ -288,6 +289,7 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     DropTriggers(connection, before.images);
     const ClassHistory after = ClassHistory::Read(connection, dataset);
     GuidePlanner(connection, after);
+    CreateImageIndex(connection, after);
     if (hasImages && !before.hasTriggers) CatchUpWithRows(m_store, after);
     CreateTriggers(connection, after);
     return S_OK;
@@ -302,9 +304,10 @@ HRESULT HistoryStore::Drop(int32_t dataset) {
     DropTriggers(connection, images);
     return connection.Execute(Fill(R"(
         DROP TABLE $H;
+        DROP TABLE IF EXISTS $index;
         DELETE FROM gpkg_extensions WHERE table_name = '$H';
         DELETE FROM kelvo_conflict WHERE class = $id;)",
-                                   {{"H", images}, {"id", std::to_string(dataset)}}));
+                                   {{"H", images}, {"index", ImageIndexOf(images)}, {"id", std::to_string(dataset)}}));
   });
 }
 

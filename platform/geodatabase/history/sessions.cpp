@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/store/class_edits.h"
 
@@ -84,8 +85,7 @@ void Undo(HistoryState& state, int64_t version, Moment moment) {
   SqliteConnection& connection = state.store.Connection();
   state.written.insert(version);
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    Check(connection.Execute(history->Sql("DELETE FROM $H WHERE h_version = ? AND h_from > ?"), version, moment));
-    int64_t changes = connection.Changes();
+    int64_t changes = DeleteImages(connection, *history, version, moment);
     Check(connection.Execute(
         history->Sql("UPDATE $H SET h_to = $LIVE WHERE h_version = ? AND h_to > ? AND h_to < $LIVE"), version, moment));
     changes += connection.Changes();
@@ -124,6 +124,11 @@ void DropExpiredLocks(HistoryState& state, int64_t version) {
   Check(state.store.Connection().Execute(
       "UPDATE kelvo_session SET lock = 0 WHERE version = ? AND guid <> ? AND locked + hours * 3600000 <= ?", version,
       JoinedGuid(state, version), NowMoment()));
+}
+
+void PurgeLocks(SqliteConnection& connection, const VersionInfo& version) {
+  if (!CallerMayWrite(version)) Fail(E_ACCESSDENIED, Format("The version %s may not be edited.", version.name));
+  Check(connection.Execute("UPDATE kelvo_session SET lock = ? WHERE version = ?", kNoLock, version.id));
 }
 
 void StartSession(HistoryState& state, int64_t version, const Guid& session) {

@@ -21,6 +21,8 @@ bool IsEditing(HistoryState& state, int64_t version);
 void CheckLocks(HistoryState& state, const VersionInfo& version);
 // For whoever has written the version: a session that slept through it must not come back and undo it.
 void DropExpiredLocks(HistoryState& state, int64_t version);
+// For those who may write the version.
+void PurgeLocks(SqliteConnection& connection, const VersionInfo& version);
 
 void StartSession(HistoryState& state, int64_t version, const Guid& session);
 // Throws unless the caller may join it.

@@ -172,7 +172,7 @@ class Version : public Object<Workspace, IVersion, IBranchSessions> {
   }
 
   HRESULT PurgeLocks(int64_t version) noexcept override {
-    return Atomically([&] { Check(File().Execute("UPDATE kelvo_session SET lock = 0 WHERE version = ?", version)); });
+    return Atomically([&] { history::PurgeLocks(File(), ReadVersion(File(), version)); });
   }
 
   HRESULT Start(const Guid& session) noexcept override {

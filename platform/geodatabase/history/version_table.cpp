@@ -5,6 +5,7 @@
 #include "base/caller.h"
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/history/sessions.h"
 
 namespace kelvo {
@@ -56,6 +57,11 @@ bool CallerOwns(const VersionInfo& version) { return !version.isDefault && Equal
 
 bool Has(const VersionInfo& version, VersionAccess access) { return version.access == static_cast<int32_t>(access); }
 
+bool CallerMayEditRows() {
+  const Caller& caller = CurrentCaller();
+  return !caller.hasPrivileges || caller.isOwner || caller.mayEdit || caller.mayEditFully || caller.mayEditIndoors;
+}
+
 bool Contains(std::string_view text, std::string_view part) { return ToUpper(text).find(ToUpper(part)) != text.npos; }
 
 // An owner may have full stops in its name, a version has none.
@@ -102,7 +108,9 @@ bool CallerMaySee(const VersionInfo& version) {
   return version.isDefault || !Has(version, VersionAccess::Private) || CallerMayAlter(version);
 }
 
+// DEFAULT is also written for those who only read, as when their replica is registered: the service guards its rows.
 bool CallerMayWrite(const VersionInfo& version) {
+  if (!version.isDefault && !CallerMayEditRows()) return false;
   return Has(version, VersionAccess::Public) || CallerMayAlter(version);
 }
 
@@ -161,6 +169,7 @@ int64_t CreateVersion(HistoryState& state, int64_t parent, std::string_view name
         SELECT ?1, ?2, h_deleted, h_base, h_own, fid $columns FROM $H WHERE h_version = ?3 AND h_from <= ?2 AND h_to > ?2)",
                                           {{"columns", history->Each(", $image")}}),
                              id, at, parent));
+    IndexNewImages(connection, *history, id, at);
   }
   // What this unit of work writes from here on is after the version's beginning.
   state.TakeMoment();
@@ -182,7 +191,7 @@ void DeleteVersion(HistoryState& state, const VersionInfo& version) {
     }
   }
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    Check(connection.Execute(history->Sql("DELETE FROM $H WHERE h_version = ?"), version.id));
+    DeleteImages(connection, *history, version.id, 0);
   }
   for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
     Check(connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id));

@@ -84,23 +84,24 @@ HRESULT ProjectPlace(const Shape& given, ISpatialReference* reference, Shape* pl
   return S_OK;
 }
 
-void AppendIndexed(const SearchedClass& searched, const Envelope& box, SqlText* sql) {
-  *sql << "SELECT id FROM " << QuoteName(searched.entry->spatialIndex) << " WHERE minx <= " << Cell::OfReal(box.xMax)
+void AppendIndexed(std::string_view index, const Envelope& box, SqlText* sql) {
+  *sql << "SELECT id FROM " << index << " WHERE minx <= " << Cell::OfReal(box.xMax)
        << " AND maxx >= " << Cell::OfReal(box.xMin) << " AND miny <= " << Cell::OfReal(box.yMax)
        << " AND maxy >= " << Cell::OfReal(box.yMin);
 }
 
-// The index knows the plain table alone, so images are tested in one pass. Unless materialized, SQLite would run that
-// pass again for each part of the source.
+// The class's index knows the plain table alone. A branch has one for its own rows; what DEFAULT has changed since is
+// tested in one pass. Unless materialized, SQLite would search again for each part of the source.
 void AppendIndexLookup(const SearchedClass& searched, const std::shared_ptr<PlaceTest>& test, SqlText* sql) {
-  *sql << searched.IdColumn() << " IN (";
-  if (!searched.source.images.empty()) {
-    *sql << "WITH kelvo_near AS MATERIALIZED (SELECT " << searched.IdColumn() << " FROM " << searched.source.images
-         << " WHERE ";
+  const TableSource& source = searched.source;
+  *sql << searched.IdColumn() << " IN (" << (source.images.empty() ? "" : "WITH kelvo_near AS MATERIALIZED (");
+  AppendIndexed(QuoteName(searched.entry->spatialIndex), test->Bounds(), sql);
+  if (!source.imageBoxes.empty()) AppendIndexed(source.imageBoxes, test->Bounds(), &(*sql << " UNION ALL "));
+  if (!source.images.empty()) {
+    *sql << " UNION ALL SELECT " << searched.IdColumn() << " FROM " << source.images << " WHERE ";
     AppendShapeTest(searched, test, sql);
-    *sql << ") SELECT * FROM kelvo_near UNION ALL ";
+    *sql << ") SELECT * FROM kelvo_near";
   }
-  AppendIndexed(searched, test->Bounds(), sql);
   *sql << ") AND ";
 }
 

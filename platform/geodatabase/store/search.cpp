@@ -127,8 +127,12 @@ HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int6
     RETURN_IF_FAILED(SelectColumns(searched, filter, &rows));
     RETURN_IF_FAILED(AppendRows(searched, filter, &rows.sql));
     sql << " FROM (" << rows.sql << ")";
-  } else {
+  } else if (searched.source.changed.empty()) {
     RETURN_IF_FAILED(AppendRows(searched, filter, &sql));
+  } else {
+    // Right under a count SQLite does not carry a list of ids into the parts of the source, and reads them all.
+    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << " FROM (SELECT 1")));
+    sql << " LIMIT -1)";
   }
   CachedStatement statement;
   RETURN_IF_FAILED(sql.Prepare(searched.table->GetStore(), &statement));

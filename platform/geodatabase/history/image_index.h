@@ -1,0 +1,25 @@
+#pragma once
+
+#include "geodatabase/history/class_history.h"
+
+// The spatial index of the images that branches have written, by their running numbers. With it a search by place
+// costs what lies there, however much the branch has edited elsewhere. No trigger keeps it, since other programs never
+// write a branch and shall need none of our functions. Functions throw, and do nothing for a class without shapes.
+namespace kelvo::history {
+
+// Its name begins like that of every spatial index, so that other programs do not offer it as a table.
+String ImageIndexOf(std::string_view images);
+
+// Sets `shapeName` and `hasImageIndex`.
+void FindImageIndex(SqliteConnection& connection, ClassHistory* history);
+// With the images that are there; nothing when it exists.
+void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history);
+
+// For a trigger that has just inserted the image of NEW.
+String IndexInsertedImage(const ClassHistory& history);
+// Those that began at the moment.
+void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment);
+// Deletes the images that began after the moment, also from the index, and counts them.
+int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after);
+
+}  // namespace kelvo::history

@@ -1,0 +1,242 @@
+#include "geodatabase/history/parts.h"
+
+#include "base/text.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/merging.h"
+#include "geodatabase/history/part_links.h"
+#include "geodatabase/store/class_edits.h"
+
+namespace kelvo::history {
+namespace {
+
+IdSet IdsOf(const KeyedRows& rows) {
+  IdSet ids;
+  for (const KeyedRow& row : rows) ids.Add(row.objectId);
+  return ids;
+}
+
+// Deletes and brings back rows of one version, past rules and editor tracking: nobody has edited their values.
+class Families {
+ public:
+  Families(HistoryState& state, int64_t version) : m_state(state), m_version(version), m_links(ReadPartLinks(state)) {
+    // What a class without versions has is the same for all: a branch cannot mend it.
+    std::erase_if(m_links, [](const PartLink& link) { return !link.whole.HasVersions() || !link.part.HasVersions(); });
+  }
+
+  RowConflicts Reunite(Moment formerAncestor) {
+    // Deletes first, so that no whole comes back for a part that goes anyway.
+    do {
+      for (const PartLink& link : m_links) m_goneWholes.emplace_back(&link, KeysOf(link.whole.Own(m_version, true)));
+      DeletePartsOfGoneWholes();
+    } while (BringBackWhatDefaultDeleted(formerAncestor));
+    return std::move(m_changed);
+  }
+
+  void Restore(int32_t dataset, const IdSet& objectIds) {
+    m_toRestore.emplace_back(dataset, objectIds);
+    while (!m_toRestore.empty()) {
+      const auto [next, ids] = std::move(m_toRestore.back());
+      m_toRestore.pop_back();
+      RestoreInClass(next, ids);
+    }
+    DeletePartsOfGoneWholes();
+  }
+
+ private:
+  void DeletePartsOfGoneWholes() {
+    while (!m_goneWholes.empty()) {
+      auto [link, keys] = std::move(m_goneWholes.back());
+      m_goneWholes.pop_back();
+      const IdSet parts = IdsOf(link->part.Present(m_version, link->whole.Missing(m_version, std::move(keys))));
+      if (link->owned) {
+        const auto& [pairs, rows] = *link->owned;
+        Delete(rows.Class(), IdsOf(rows.Present(m_version, KeysOf(pairs.Present(m_version, parts)))));
+      }
+      Delete(link->part.Class(), parts);
+    }
+  }
+
+  // One level of wholes; whether there were any. A whole that was gone before the version began stays so.
+  bool BringBackWhatDefaultDeleted(Moment since) {
+    bool any = false;
+    const auto bringBack = [&](const LinkEnd& wholes, Keys keys) {
+      for (const KeyedRow& row : wholes.Deleted(0, since, wholes.Missing(m_version, std::move(keys)))) {
+        if (m_changed.contains({wholes.Class().id, row.objectId})) continue;
+        BringBack(wholes.Class(), row);
+        any = true;
+      }
+    };
+    for (const PartLink& link : m_links) {
+      bringBack(link.whole, KeysOf(link.part.Own(m_version, false)));
+      if (!link.owned) continue;
+      // A row that DEFAULT deleted with its whole finds it only through its pair.
+      const auto& [pairs, rows] = *link.owned;
+      bringBack(pairs, rows.Missing(0, KeysOf(rows.Own(m_version, false))));
+    }
+    return any;
+  }
+
+  // The caller may name rows that the version has not changed; their families stay as they are.
+  void RestoreInClass(int32_t dataset, const IdSet& objectIds) {
+    std::vector<std::pair<const PartLink*, Keys>> keysBefore;
+    for (const PartLink& link : m_links) {
+      if (link.whole.Class().id == dataset) keysBefore.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
+    }
+    const IdSet restored = TakeBackOwnChanges(m_state, *m_state.HistoryOf(dataset), m_version, objectIds);
+    m_state.store.Edits().NoteChange(dataset, 0, {});
+    for (auto& [link, before] : keysBefore) {
+      if (link->isAttachment) RestoreAttachments(*link, restored, before);
+      m_goneWholes.emplace_back(link, std::move(before));
+    }
+    for (const PartLink& link : m_links) {
+      if (link.part.Class().id == dataset) RestoreWholes(link, restored);
+    }
+  }
+
+  // Attachments are no layer, so nobody could ask for them himself.
+  void RestoreAttachments(const PartLink& link, const IdSet& wholes, const Keys& keysBefore) {
+    Keys cameBack = KeysOf(link.whole.Present(m_version, wholes));
+    std::erase_if(cameBack, [&](const String& key) { return keysBefore.contains(key); });
+    if (cameBack.empty()) return;
+    KeyedRows files = link.part.Own(m_version, true);
+    std::erase_if(files, [&](const KeyedRow& file) { return !cameBack.contains(file.key); });
+    if (!files.empty()) m_toRestore.emplace_back(link.part.Class().id, IdsOf(files));
+  }
+
+  void RestoreWholes(const PartLink& link, const IdSet& parts) {
+    const Keys missing = link.whole.Missing(m_version, KeysOf(link.part.Present(m_version, parts)));
+    const KeyedRows wholes = link.whole.Deleted(m_version, 0, missing);
+    if (wholes.empty()) return;
+    // A delete that was posted cannot be taken back: that whole becomes a new row of the version.
+    const IdSet unposted = IdsOf(link.whole.Own(m_version, true));
+    IdSet ownDeletes, broughtBack;
+    for (const KeyedRow& whole : wholes) {
+      const bool isOwn = unposted.Contains(whole.objectId);
+      if (!isOwn) BringBack(link.whole.Class(), whole);
+      (isOwn ? ownDeletes : broughtBack).Add(whole.objectId);
+    }
+    if (!ownDeletes.IsEmpty()) m_toRestore.emplace_back(link.whole.Class().id, std::move(ownDeletes));
+    for (const PartLink& above : m_links) {
+      if (above.part.Class().id == link.whole.Class().id) RestoreWholes(above, broughtBack);
+    }
+  }
+
+  void Delete(const ClassHistory& history, const IdSet& objectIds) {
+    if (objectIds.IsEmpty()) return;
+    for (const PartLink& link : m_links) {
+      if (link.whole.Class().id == history.id) {
+        m_goneWholes.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
+      }
+    }
+    Query remove(Connection(), history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
+    for (const int64_t id : objectIds) {
+      Check(remove.Run(id));
+      m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;
+    }
+  }
+
+  // With the last values, which the image of its delete has.
+  void BringBack(const ClassHistory& history, const KeyedRow& row) {
+    const String view = ViewToWrite(history);
+    Check(Connection().Execute(
+        history.Sql("INSERT INTO $view($key $columns) SELECT fid $images FROM $H WHERE h_id = ?",
+                    {{"view", view}, {"columns", history.Each(", $column")}, {"images", history.Each(", $image")}}),
+        row.image));
+    m_changed[{history.id, row.objectId}] = ConflictCategory::UpdateDelete;
+  }
+
+  const String& ViewToWrite(const ClassHistory& history) {
+    m_state.NeedBranchView(history.id);
+    m_state.branchBeingWritten = m_version;
+    m_state.store.Edits().NoteChange(history.id, 0, {});
+    return history.branchView;
+  }
+
+  SqliteConnection& Connection() { return m_state.store.Connection(); }
+
+  HistoryState& m_state;
+  int64_t m_version;
+  std::vector<PartLink> m_links;
+  // Lists in place of recursion: a class may be composed of itself to any depth.
+  std::vector<std::pair<const PartLink*, Keys>> m_goneWholes;  // keys whose wholes may be gone
+  std::vector<std::pair<int32_t, IdSet>> m_toRestore;
+  RowConflicts m_changed;
+};
+
+// Looks at one link after a post has written DEFAULT, while the posted images still count as the version's own.
+class PostedLink {
+ public:
+  PostedLink(const PartLink& link, int64_t version, Moment ancestor, const RowsByDataset& posted)
+      : m_link(link), m_version(version), m_ancestor(ancestor), m_posted(posted) {}
+
+  void CheckPostedParts() const {
+    const KeyedRows parts = Own(m_link.part, false, true);
+    const Keys missing = m_link.whole.Missing(0, KeysOf(parts));
+    if (missing.empty()) return;
+    const Keys keptBack = KeysOf(Own(m_link.whole, false, false));
+    Keys deleted = KeysOf(m_link.whole.Deleted(0, m_ancestor, missing));
+    deleted.merge(KeysOf(m_link.whole.Own(m_version, true)));
+    for (const KeyedRow& part : parts) {
+      if (!missing.contains(part.key)) continue;
+      if (keptBack.contains(part.key)) Refuse(E_INVALIDARG, part, "Post the two together.");
+      if (!m_link.whole.HasVersions()) Refuse(E_INVALIDARG, part, "Delete it in the version.");
+      if (deleted.contains(part.key)) Refuse(E_NOT_RECONCILED, part, "Reconcile first.");
+    }
+  }
+
+  void CheckPostedDeletes() const {
+    const KeyedRows left = m_link.part.Present(0, m_link.whole.Missing(0, KeysOf(Own(m_link.whole, true, true))));
+    if (left.empty()) return;
+    const KeyedRow& part = left.front();
+    if (!m_link.part.HasVersions()) Refuse(E_INVALIDARG, part, "Its class has no versions: delete it first.");
+    const KeyedRows inVersion = m_link.part.Present(m_version, IdSet{part.objectId});
+    const bool isKeptBack = IdsOf(m_link.part.Own(m_version, true)).Contains(part.objectId) ||
+                            (!inVersion.empty() && inVersion.front().key != part.key &&
+                             IdsOf(m_link.part.Own(m_version, false)).Contains(part.objectId));
+    if (isKeptBack) Refuse(E_INVALIDARG, part, "Post the two together.");
+    Refuse(E_NOT_RECONCILED, part, "Reconcile first.");
+  }
+
+ private:
+  // The version's own rows that this post takes, or those that it leaves.
+  KeyedRows Own(const LinkEnd& end, bool deleted, bool isPosted) const {
+    const auto chosen = m_posted.find(end.Class().id);
+    if (isPosted && chosen == m_posted.end()) return {};
+    KeyedRows rows = end.Own(m_version, deleted);
+    std::erase_if(rows, [&](const KeyedRow& row) {
+      return isPosted != (chosen != m_posted.end() && chosen->second.Contains(row.objectId));
+    });
+    return rows;
+  }
+
+  [[noreturn]] void Refuse(HRESULT code, const KeyedRow& part, std::string_view advice) const {
+    Fail(code, Format("Row %d of %s would be left without the row of %s that it belongs to. %s", part.objectId,
+                      m_link.part.Class().name, m_link.whole.Class().name, advice));
+  }
+
+  const PartLink& m_link;
+  int64_t m_version;
+  Moment m_ancestor;
+  const RowsByDataset& m_posted;
+};
+
+}  // namespace
+
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor) {
+  return Families(state, version).Reunite(formerAncestor);
+}
+
+void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted) {
+  const Moment ancestor = AncestorOf(state.store.Connection(), version);
+  for (const PartLink& link : ReadPartLinks(state)) {
+    const PostedLink checked(link, version, ancestor, posted);
+    checked.CheckPostedParts();
+    checked.CheckPostedDeletes();
+  }
+}
+
+void RestoreWithParts(HistoryState& state, int64_t version, int32_t dataset, const IdSet& objectIds) {
+  Families(state, version).Restore(dataset, objectIds);
+}
+
+}  // namespace kelvo::history

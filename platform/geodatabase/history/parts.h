@@ -1,0 +1,35 @@
+#pragma once
+
+#include <map>
+
+#include "geodatabase/history/class_history.h"
+#include "geodatabase/versions.h"
+
+namespace kelvo {
+struct HistoryState;
+}
+
+// Attachments, the rows of composite relationships and the pairs of a relationship table are parts: they cannot outlive
+// their whole. A plain delete takes them along. Here they are kept together when a branch and DEFAULT have changed
+// different rows of one family. Functions throw, and run inside a unit of work.
+namespace kelvo::history {
+
+// By dataset id, then object id.
+using RowConflicts = std::map<std::pair<int32_t, int64_t>, ConflictCategory>;
+
+// For a version that has just been put on the present DEFAULT, having stood on it as of `formerAncestor`. The parts of
+// a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. Gives
+// the rows that this changed.
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor);
+
+// Object ids by dataset id.
+using RowsByDataset = std::map<int32_t, IdSet>;
+
+// Throws when DEFAULT, with the `posted` rows written, has a part without its whole.
+void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted);
+
+// Takes back the version's own changes of these rows. A row that goes takes its parts along; one that comes back
+// brings its whole and its attachments.
+void RestoreWithParts(HistoryState& state, int64_t version, int32_t dataset, const IdSet& objectIds);
+
+}  // namespace kelvo::history

@@ -1,0 +1,164 @@
+// Parts and wholes when a branch and DEFAULT change different rows of one family.
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/dataset.h"
+#include "version_helpers.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+Class Versioned(std::string_view name) { return Class(name).Text("name").History(Registration::BranchVersioned); }
+
+// Streets own houses, and houses rooms. DEFAULT has the streets 1 and 2, the house 1 in street 1, and its room 1.
+class Parts : public ::testing::Test {
+ protected:
+  struct Side {
+    ComPtr<ITable> streets, houses, rooms;
+  };
+
+  static Side Build(TestGeodatabase& file) {
+    const Side side{file.Create(Versioned("streets").Points()), file.Create(Versioned("houses").Integer("street")),
+                    file.Create(Versioned("rooms").Integer("house"))};
+    file.Relate("street_houses", side.streets, side.houses, "street", true);
+    file.Relate("house_rooms", side.houses, side.rooms, "house", true);
+    for (const char* name : {"high", "low"}) Insert(side.streets, {{"name", name}, {"shape", Point(1, 1)}});
+    Insert(side.houses, {{"street", 1}});
+    Insert(side.rooms, {{"house", 1}});
+    return side;
+  }
+
+  // The object ids of the three classes.
+  static String Content(const Side& side) {
+    const auto ids = [](ITable* table) { return Join(Rows(table, "object_id"), ","); };
+    return ids(side.streets) + " / " + ids(side.houses) + " / " + ids(side.rooms);
+  }
+
+  std::vector<String> Conflicts() {
+    std::vector<ConflictClass> classes;
+    Must(plan->GetConflicts(&classes));
+    std::vector<String> found;
+    for (const ConflictClass& of : classes) {
+      for (const int64_t id : of.updateDelete) found.push_back(Format("%s %d kept", of.dataset, id));
+      for (const int64_t id : of.deleteUpdate) found.push_back(Format("%s %d deleted", of.dataset, id));
+    }
+    return found;
+  }
+
+  void ExpectRefusal(HRESULT result, HRESULT code, const char* row) {
+    EXPECT_EQ(result, code);
+    EXPECT_THAT(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())), HasSubstr(row));
+  }
+
+  TestGeodatabase file;
+  Side main = Build(file);
+  Branch plan = Branch::Create(file.Get(), "plan");
+  Side planned{plan.Open("streets"), plan.Open("houses"), plan.Open("rooms")};
+};
+
+TEST_F(Parts, ThatDefaultAddedFollowAWholeThatTheVersionDeleted) {
+  Delete(planned.streets, 2);
+  Insert(main.rooms, {{"house", Insert(main.houses, {{"street", 2}})}});
+  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 2 of houses");
+  EXPECT_EQ(Content(main), "1,2 / 1,2 / 1,2");
+
+  EXPECT_TRUE(plan.Reconcile());
+  EXPECT_THAT(Conflicts(), ElementsAre("houses 2 deleted", "rooms 2 deleted"));
+  ASSERT_OK(plan->Post(""));
+  EXPECT_EQ(Content(main), "1 / 1 / 1");
+}
+
+TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
+  Insert(planned.rooms, {{"house", 1}});
+  Update(main.streets, 1, {{"name", "last"}});
+  Delete(main.streets, 1);
+  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 2 of rooms");
+
+  EXPECT_TRUE(plan.Reconcile());
+  EXPECT_THAT(Conflicts(), ElementsAre("houses 1 kept", "streets 1 kept"));
+  ComPtr<ICursor> found;
+  Must(planned.streets->Search(MakeFilter({.geometry = ShapeOf(Box(0, 1, 1, 2))}), true, found.Out()));
+  EXPECT_THAT(Rows(found, "name"), ElementsAre("last", "low"));
+  ASSERT_OK(plan->Post(""));
+  EXPECT_EQ(Content(main), "1,2 / 1 / 2");
+}
+
+TEST_F(Parts, WhoseWholeWasGoneBeforeTheVersionBeganStayAsTheyAre) {
+  file.Sql("DELETE FROM houses");
+  EXPECT_FALSE(plan.Reconcile());
+  Update(planned.rooms, 1, {{"name", "hall"}});
+  EXPECT_FALSE(plan.Reconcile());
+  ASSERT_OK(plan->Post(""));
+  EXPECT_EQ(Content(main), "1,2 /  / 1");
+}
+
+TEST_F(Parts, AreNotPostedApartFromTheirWhole) {
+  const int64_t house = Insert(planned.houses, {{"street", 2}});
+  const int64_t room = Insert(planned.rooms, {{"house", house}});
+  Delete(planned.houses, 1);
+  ExpectRefusal(plan->PostRows({{"rooms", {room}}}), E_INVALIDARG, "Row 2 of rooms");
+  ExpectRefusal(plan->PostRows({{"houses", {1}}}), E_INVALIDARG, "Row 1 of rooms");
+  ASSERT_OK(plan->PostRows({{"houses", {house}}, {"rooms", {1}}}));
+  EXPECT_EQ(Content(main), "1,2 / 1,2 / ");
+}
+
+TEST_F(Parts, GoAndComeWithTheirWholeInARestore) {
+  const int64_t street = Insert(planned.streets, {});
+  Insert(planned.rooms, {{"house", Insert(planned.houses, {{"street", street}})}});
+  Delete(planned.streets, 1);
+  ASSERT_OK(RestoreRows(planned.streets, {street}));
+  EXPECT_EQ(Content(planned), "2 /  / ");
+  ASSERT_OK(RestoreRows(planned.rooms, {1}));
+  EXPECT_EQ(Content(planned), "1,2 / 1 / 1");
+  std::vector<String> modified;
+  Must(plan->GetModifiedClasses(0, &modified));
+  EXPECT_THAT(modified, IsEmpty());
+}
+
+TEST_F(Parts, ThatArePairsOfARelationshipTableBelongToBothEnds) {
+  const auto pairs = query<ITable>(file.RelateManyToMany("views", main.streets, main.rooms));
+  Insert(pairs, {{"origin_id", 2}, {"destination_id", 1}});
+  Delete(planned.rooms, 1);
+  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 1 of views");
+  EXPECT_TRUE(plan.Reconcile());
+  EXPECT_THAT(Conflicts(), ElementsAre("views 1 deleted"));
+}
+
+TEST_F(Parts, ThatARelationshipTableTiesToTheirWholeKeepToItToo) {
+  const auto lamps = file.Create(Versioned("lamps"));
+  ComPtr<IRelationshipClass> made;
+  Must(file->CreateRelationshipClass("lighting",
+                                     {.origin = main.streets->Info()->id,
+                                      .destination = lamps->Info()->id,
+                                      .destinationForeignKey = "lamp",
+                                      .composite = true},
+                                     made.Out()));
+  const auto addLamp = [&](int street) { Insert(query<ITable>(made), {{"origin_id", street}, {"lamp", Insert(lamps, {})}}); };
+  addLamp(2);
+  plan.Reconcile();
+  Update(plan.Open("lamps"), 1, {{"name", "mended"}});
+  Delete(main.streets, 2);
+  Delete(planned.streets, 1);
+  addLamp(1);
+  plan.Reconcile();
+  EXPECT_THAT(Conflicts(),
+              ElementsAre("lamps 1 kept", "lamps 2 deleted", "lighting 1 kept", "lighting 2 deleted", "streets 2 kept"));
+}
+
+TEST_F(Parts, WithoutVersionsHoldBackThePostOfTheirWholesDelete) {
+  const auto signs = file.Create(Class("signs").Integer("street"));
+  file.Relate("street_signs", main.streets, signs, "street", true);
+  Insert(signs, {{"street", 2}});
+  Delete(planned.streets, 2);
+  EXPECT_FALSE(plan.Reconcile());
+  ExpectRefusal(plan->Post(""), E_INVALIDARG, "Row 1 of signs");
+  Delete(signs, 1);
+  EXPECT_OK(plan->Post(""));
+}
+
+}  // namespace
+}  // namespace kelvo::test
