@@ -111,7 +111,7 @@ TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
     Must(planned->Search(window, true, cursor.Out()));
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("8", "9"));
     int64_t count = 0;
-    Must(planned->RowCount(window, &count));
+    Must(planned->Count(window, &count));
     EXPECT_EQ(count, 2);
   };
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
