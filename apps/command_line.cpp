@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/write_access.h"
 #include "com/error_info.h"
+#include "extension_types.h"
 
 namespace orvane {
 
@@ -30,17 +31,6 @@ namespace {
 
 constexpr char kJobsOption[] = "--jobs";
 constexpr char kStateOption[] = "--state";
-
-// The first type is the one that a service gets unless it names its extensions.
-std::vector<ExtensionType> ExtensionTypes() {
-  const String library = (ProgramPath().parent_path() / "liborvane.so").string();
-  return {{.name = "Orvane",
-           .library = library,
-           .classId = "C2B5871E-B795-4EF2-8330-C716428633C0"_guid,
-           .factories = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid},
-           .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Append",
-           .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid}}};
-}
 
 HRESULT ReadNumber(std::string_view option, std::string_view text, int32_t most, std::optional<int32_t>* number) {
   const std::optional<int64_t> value = ParseInteger(text);

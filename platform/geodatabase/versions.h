@@ -18,6 +18,9 @@ inline constexpr std::string_view kDefaultVersionName = "DVN.DEFAULT";
 // Full stops, quotes, semicolons and control characters.
 bool HasInvalidVersionNameChars(std::string_view name);
 
+// The caller as the owner of versions and sessions; all anonymous callers are one.
+String CallerName();
+
 // Private: its owner alone sees it. Protected: all see it, its owner writes it. Public: all write it.
 enum class VersionAccess : int32_t { Private, Protected, Public };
 // The first word is the branch's side.
@@ -40,6 +43,13 @@ struct VersionInfo {
   Moment ancestor = 0;
   Moment previousAncestor = 0;
   Moment evaluated = 0;
+};
+
+struct NewVersion {
+  std::string_view name;
+  Moment at = 0;  // it starts as its parent was then
+  std::string_view description = {};
+  VersionAccess access = VersionAccess::Private;
 };
 
 // Texts that owner and name must contain, without regard to case.
@@ -95,9 +105,10 @@ struct IVersion : IUnknown {
   virtual HRESULT FindVersion(std::string_view text, IVersion** version) noexcept = 0;
   // Those that the caller may see, in order of id.
   virtual HRESULT ListVersions(const VersionFilter& filter, std::vector<VersionInfo>* versions) noexcept = 0;
-  // A private version of the caller that starts as this one was at `at`. E_NO_PERMISSION, E_VERSION_NAME,
-  // E_VERSION_EXISTS, E_HISTORY_MISSING.
-  virtual HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) noexcept = 0;
+  // A child of this version that the caller owns, whole or not at all; he need not be allowed to write this one.
+  // E_NO_PERMISSION, E_VERSION_NAME, E_VERSION_EXISTS, E_HISTORY_MISSING.
+  virtual HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept = 0;
+  HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) { return CreateVersion({name, at}, version); }
 
   // For the owner and administrators, else E_ACCESSDENIED. DEFAULT takes description and access alone, else
   // E_DEFAULT_VERSION. Each commits by itself outside a unit of work.

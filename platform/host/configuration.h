@@ -12,6 +12,7 @@
 namespace kelvo {
 
 struct IJSONObject;
+struct IMapServer;
 
 // The type under which every service answers as a map service.
 inline constexpr char kMapServerType[] = "MapServer";
@@ -27,6 +28,9 @@ struct ExtensionType {
   std::vector<Guid> factories;
   String capabilities;                  // For a service that names none.
   std::vector<Guid> scalableFactories;  // Told only of services that have `jsonProperties`.
+  // For a service that names no extensions: whether its map is ready for this type, and for which capabilities. They
+  // come as `capabilities` and may be changed. Without it the first type is always there, and no other.
+  bool (*offer)(IMapServer* map, String* capabilities) = nullptr;
 };
 
 struct ExtensionDefinition {
@@ -48,7 +52,7 @@ struct ServiceDefinition {
   bool isPublic = true;  // Else anonymous callers are refused.
   int32_t workers = 0;   // 0: as many as the host says.
   Settings properties;
-  std::vector<ExtensionDefinition> extensions;  // Empty: the host's first type.
+  std::vector<ExtensionDefinition> extensions;  // Empty: the host's first type, and those that the map is ready for.
   std::vector<WebhookDefinition> webhooks;
   String inputFolder;
   String jsonProperties;

@@ -125,6 +125,10 @@ enum class Msg : int32_t {
   InvalidGeometryOfGlobalId = 7166,
   InvalidIsoFormat = 7167,
   OrientedImageryNotSynced = 7168,
+  VersionNameInvalid = 7169,
+  VersionNameTooLong = 7170,
+  VersionDescriptionTooLong = 7171,
+  VersionOwnerTooLong = 7172,
   InvalidGuid = 7173,
   EnvelopeOfPointsNotSupported = 7182,
   SharedTemplatesNotSupported = 7183,
@@ -148,6 +152,8 @@ enum class Msg : int32_t {
   LayerIdsNotSpecified = 7214,
   NoSuchLayer = 7215,
   OperationSucceeded = 7217,
+  FromMomentNotBeforeMoment = 7225,
+  FromMomentOnlyOnDefault = 7226,
   ResponseCacheNotCleaned = 7227,
 };
 

@@ -4,6 +4,7 @@
 #include "geodatabase/workspace.h"
 #include "host/environment.h"
 #include "module/log.h"
+#include "request/webhook_queue.h"
 #include "service/start/map_connection.h"
 #include "service/table_events.h"
 
@@ -14,20 +15,8 @@ constexpr const char* kCostKeys[] = {names::MeteringKey::QueryCount, names::Mete
                                      names::MeteringKey::Attachment, names::MeteringKey::HtmlPopup,
                                      names::MeteringKey::Query};
 
-struct WebhookKeys {
-  const char *events, *queueId, *queueConnection;
-};
-constexpr WebhookKeys kServerWebhookKeys = {c_QVWebhookEvents, c_queueId, c_queueConnection};
+constexpr char kWebhookMethod[] = "GraphicOrvane::InitWebhookQueue";
 constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};
-
-// Also drops the bits that an earlier request left behind, and switches off what is no longer configured.
-void InitWebhookQueue(WebhooksHelper& webhooks, IPropertySet* environment, const WebhookKeys& keys) {
-  const auto text = [&](const char* key) { return Property<String>(environment, key).value_or(""); };
-  if (Failed(webhooks.Init(text(keys.events), text(keys.queueConnection), text(keys.queueId),
-                           text(c_requestContextUrl)))) {
-    LogWarning("GraphicOrvane::InitWebhookQueue", "Webhooks are off: their queue is not named.");
-  }
-}
 
 template <class Start>
 HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
@@ -142,7 +131,7 @@ HRESULT GraphicOrvane::Activate() noexcept {
     // A job worker starts the service as the server does, and says who it is only with its one request.
     if (Property<String>(environment, c_serviceUrlInproc)) inProcess = true;
 
-    InitWebhookQueue(webhooks, environment, kServerWebhookKeys);
+    InitWebhookQueue(webhooks, environment, kServerWebhookKeys, kWebhookMethod);
     RETURN_IF_FAILED(m_events->ListenWhileWanted());
 
     const std::optional<String> baseUrl = Property<String>(environment, c_requestContextUrl);
@@ -164,7 +153,7 @@ HRESULT GraphicOrvane::InitWebhooks() noexcept {
   return Guarded([&] {
     ComPtr<IPropertySet> environment;
     if (Succeeded(GetServerEnvironment(environment.Out()))) {
-      InitWebhookQueue(webhooks, environment, inProcess ? kInProcessWebhookKeys : kServerWebhookKeys);
+      InitWebhookQueue(webhooks, environment, inProcess ? kInProcessWebhookKeys : kServerWebhookKeys, kWebhookMethod);
     }
     return S_OK;
   });

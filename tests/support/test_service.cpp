@@ -116,6 +116,10 @@ void TestService::Start(const String& map, const ServiceOptions& options) {
                                   .map = map,
                                   .properties = options.mapProperties,
                                   .extensions = {{kType, options.capabilities, options.properties}}};
+  for (const Sibling& sibling : options.siblings) {
+    m_host.extensionTypes.push_back({.name = sibling.type, .classId = sibling.classId});
+    definition.extensions.push_back({sibling.type, sibling.capabilities});
+  }
   if (!options.webhookEvents.empty()) definition.webhooks = {{"https://example.org/hook", options.webhookEvents}};
   Must(ServiceInstance::Create(m_host, definition, &m_instance));
 }
@@ -130,11 +134,16 @@ ComPtr<IPropertySet> TestService::Environment() const {
 
 Answer TestService::Ask(std::string_view resource, std::string_view operation, std::string_view input,
                         std::string_view format) {
+  return AskSibling(kType, resource, operation, input, format);
+}
+
+Answer TestService::AskSibling(std::string_view type, std::string_view resource, std::string_view operation,
+                               std::string_view input, std::string_view format) {
   ComPtr<IJSONObject> properties;
   Must(ParseJSON(requestProperties, properties.Out()));
   RestResponse response;
   RequestMeter meter;
-  m_instance->Handle(kType, {{}, resource, operation, input, format, properties}, Environment(), &response, &meter);
+  m_instance->Handle(type, {{}, resource, operation, input, format, properties}, Environment(), &response, &meter);
   return AnswerOf(response, std::move(meter));
 }
 

@@ -47,6 +47,19 @@ struct TestCaller {
   std::optional<String> privileges;
 };
 
+// A server beside the feature service: `{kVersionManagementServer.type, kVersionManagementServer.classId, "create"}`
+// has that one capability.
+struct Sibling {
+  String type;
+  Guid classId;
+  String capabilities;
+};
+
+inline const Sibling kVersionManagementServer = {
+    "VersionManagementServer", "63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,
+    "create,delete,versionInfos,lockInfos,purgeLock,startEditing,stopEditing,startReading,stopReading,"
+    "deleteForwardEdits,alter,differences,reconcile,conflicts,inspectConflicts,post,restoreRows,diagnostics"};
+
 struct ServiceOptions {
   // A map definition, in which "kelvoMap" and "database" may be left out. Empty: all datasets, numbered from 0 in the
   // order in which they were made.
@@ -57,6 +70,8 @@ struct ServiceOptions {
   TestCaller caller;
   // The events of one subscriber: "rowsCreated,rowsDeleted".
   String webhookEvents;
+  // The other servers beside the feature service.
+  std::vector<Sibling> siblings;
 };
 
 // Takes the lines of the log, of all levels up to `level`, for as long as it lives. Several may be nested.
@@ -86,6 +101,9 @@ class TestService {
   // `resource` as in the table of routes: "" is the root, "layers/0/features/7" a feature.
   Answer Ask(std::string_view resource, std::string_view operation = "", std::string_view input = "",
              std::string_view format = "json");
+  // The same of one of the `siblings`.
+  Answer AskSibling(std::string_view type, std::string_view resource, std::string_view operation = "",
+                    std::string_view input = "", std::string_view format = "json");
   // A SOAP message.
   Answer Send(std::string_view message);
 

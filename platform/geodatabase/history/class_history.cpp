@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/history.h"
 #include "geodatabase/history/image_index.h"
 
 namespace kelvo::history {
@@ -62,6 +63,22 @@ void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
   }
 }
 
+// Each delete in a branch looks for the row's parts by their key, also among the images.
+void FindUnindexedKeys(SqliteConnection& connection, ClassHistory* history) {
+  Query keys(connection, R"(
+      SELECT field FROM (SELECT origin_key AS field FROM kelvo_relationship WHERE origin = ?1
+        UNION SELECT iif(destination_foreign_key <> '', destination_key, origin_foreign_key)
+          FROM kelvo_relationship WHERE destination = ?1
+        UNION SELECT origin_foreign_key FROM kelvo_relationship WHERE dataset = ?1
+        UNION SELECT destination_foreign_key FROM kelvo_relationship WHERE dataset = ?1)
+      WHERE ('c_' || field) COLLATE NOCASE NOT IN (SELECT c.name FROM pragma_index_list(?2) i, pragma_index_info(i.name) c))",
+             history->id, history->images);
+  while (keys.Next()) {
+    const HistoryColumn* column = history->FindColumn(keys.Text(0));
+    if (column && !EqualNoCase(column->name, history->globalIdName)) history->unindexedKeys.push_back(column->inImages);
+  }
+}
+
 // The rows that DEFAULT had at the moment and has changed since.
 String ImagesOfDefault(const ClassHistory& history, std::string_view moment) {
   return history.Sql(R"(SELECT $columns FROM $H r
@@ -105,6 +122,7 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
                                     history.tableName);
   if (history.hasTriggers) FindRenamedColumns(connection, &history);
   FindImageIndex(connection, &history);
+  if (IsVersioned(history.registration)) FindUnindexedKeys(connection, &history);
   const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName +
                                            (history.hasImageIndex ? history.shapeName : ""));
   history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
@@ -183,7 +201,7 @@ const HistoryColumn* ClassHistory::FindColumn(std::string_view wanted) const {
 }
 
 bool ClassHistory::IsComplete() const {
-  return hasTriggers && hasImageIndex == (FindColumn(shapeName) != nullptr) &&
+  return hasTriggers && unindexedKeys.empty() && hasImageIndex == (FindColumn(shapeName) != nullptr) &&
          std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
 }
 

@@ -58,6 +58,8 @@ struct ClassHistory {
   String tableName, keyName, globalIdName, shapeName;  // not quoted
   String images;
   bool hasImageIndex = false;
+  // Quoted: the images' columns that hold the key of a relationship and have no index yet.
+  std::vector<String> unindexedKeys;
   // Through it a branch is written. The name changes with the columns.
   String branchView;
   std::vector<HistoryColumn> columns;

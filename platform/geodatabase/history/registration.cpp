@@ -125,6 +125,10 @@ void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
     Check(connection.Execute(
         history.Sql("CREATE INDEX IF NOT EXISTS $H_global ON $H($image)", {{"image", globalId->inImages}})));
   }
+  for (const String& key : history.unindexedKeys) {
+    const String name = history.images + "_" + key.substr(1, key.size() - 2);
+    Check(connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}})));
+  }
   Check(connection.Execute(history.Sql(R"(
       ANALYZE sqlite_schema;
       DELETE FROM sqlite_stat1 WHERE tbl = '$H';

@@ -64,10 +64,10 @@ class Version : public Object<Workspace, IVersion, IBranchSessions> {
     return Answer(versions, [&] { return history::ListVersions(File(), filter); });
   }
 
-  HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) noexcept override {
+  HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept override {
     return Answer(version, [&] {
       int64_t id = 0;
-      Check(Atomically([&] { id = history::CreateVersion(Shared(), Id(), name, at); }));
+      Check(Atomically([&] { id = history::CreateVersion(Shared(), Id(), wanted); }));
       return VersionWithId(id);
     });
   }

@@ -16,6 +16,11 @@ bool HasInvalidVersionNameChars(std::string_view name) {
   });
 }
 
+String CallerName() {
+  const String& user = CurrentCaller().user;
+  return user.empty() ? "anonymous" : user;
+}
+
 namespace history {
 namespace {
 
@@ -97,11 +102,6 @@ Moment FirstMoment(SqliteConnection& connection, int64_t parent) {
 
 }  // namespace
 
-String CallerName() {
-  const String& user = CurrentCaller().user;
-  return user.empty() ? "anonymous" : user;
-}
-
 bool CallerMayAlter(const VersionInfo& version) { return CurrentCaller().isOwner || CallerOwns(version); }
 
 bool CallerMaySee(const VersionInfo& version) {
@@ -141,7 +141,7 @@ std::vector<VersionInfo> ListVersions(SqliteConnection& connection, const Versio
   return versions;
 }
 
-int64_t CreateVersion(HistoryState& state, int64_t parent, std::string_view name, Moment at) {
+int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wanted) {
   SqliteConnection& connection = state.store.Connection();
   const Caller& caller = CurrentCaller();
   if (caller.hasPrivileges && !caller.isOwner && !caller.mayEdit && !caller.mayEditFully && !caller.mayManageVersions) {
@@ -149,16 +149,15 @@ int64_t CreateVersion(HistoryState& state, int64_t parent, std::string_view name
   }
   ReadVersion(connection, parent);
   const String owner = CallerName();
-  CheckName(connection, -1, owner, name);
+  CheckName(connection, -1, owner, wanted.name);
   const Moment now = state.TakeMoment();
-  if (at <= 0 || at > now) at = now;
+  const Moment at = wanted.at <= 0 ? now : std::min(wanted.at, now);
   if (at < FirstMoment(connection, parent)) Fail(E_HISTORY_MISSING, "The history does not reach back to that moment.");
 
   Check(connection.Execute(R"(
-      INSERT INTO kelvo_version(guid, owner, owner_key, name, name_key, access, created, modified)
-      VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7))",
-                           GuidText(NewGuid()), owner, ToUpper(owner), name, ToUpper(name), VersionAccess::Private,
-                           now));
+      INSERT INTO kelvo_version(guid, owner, owner_key, name, name_key, access, created, modified, description)
+      VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7, ?8))",
+                           GuidText(NewGuid()), owner, ToUpper(owner), wanted.name, ToUpper(wanted.name), wanted.access, now, String(wanted.description)));
   const int64_t id = connection.LastInsertId();
   Check(
       connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, " + AncestorAt("?3", "?2") + ")", id, at, parent));

@@ -13,8 +13,6 @@ struct HistoryState;
 // The records of versions, and who may do what with them. Functions throw.
 namespace kelvo::history {
 
-// The caller as the owner of versions and sessions; all anonymous callers are one.
-String CallerName();
 bool CallerMaySee(const VersionInfo& version);
 bool CallerMayWrite(const VersionInfo& version);
 bool CallerMayAlter(const VersionInfo& version);
@@ -26,7 +24,7 @@ VersionInfo FindVersion(SqliteConnection& connection, std::string_view text);
 std::vector<VersionInfo> ListVersions(SqliteConnection& connection, const VersionFilter& filter);
 
 // These run inside a unit of work.
-int64_t CreateVersion(HistoryState& state, int64_t parent, std::string_view name, Moment at);
+int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wanted);
 void RenameVersion(SqliteConnection& connection, int64_t id, std::string_view owner, std::string_view name);
 void DeleteVersion(HistoryState& state, const VersionInfo& version);
 

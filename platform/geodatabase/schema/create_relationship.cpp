@@ -166,6 +166,11 @@ HRESULT CreateRelationshipClass(Workspace& workspace, std::string_view name, con
   RETURN_IF_FAILED(hasTable ? AddWithTable(change, name, *origin, *key, *destination, &relationship, &id)
                             : AddWithoutTable(change, name, *key, *destination, &relationship, &id));
   RETURN_IF_FAILED(WriteRelationshipRow(change.Connection(), id, relationship));
+  // Their histories index the keys too.
+  HistoryStore& history = change.GetStore().History();
+  RETURN_IF_FAILED(history.Register(origin->id, origin->table->registration));
+  RETURN_IF_FAILED(history.Register(destination->id, destination->table->registration));
+  if (hasTable) RETURN_IF_FAILED(history.Register(id, origin->table->registration));
   RETURN_IF_FAILED(change.Commit());
   return change.Open(id, made);
 }

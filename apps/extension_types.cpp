@@ -1,0 +1,55 @@
+#include "extension_types.h"
+
+#include "base/process.h"
+#include "geodatabase/versions.h"
+#include "geodatabase/work.h"
+#include "geodatabase/workspace.h"
+#include "map/map_server.h"
+
+namespace orvane {
+
+using namespace kelvo;
+
+namespace {
+
+// That of the lowest layer id, on which the servers beside the feature service work. Null for a map without data.
+ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
+  ComPtr<IMap> map;
+  if (server->GetMap(map.Out()) != S_OK) return nullptr;
+  std::map<int32_t, ComPtr<ITable>> tables;
+  for (const auto layers : {map->Layers(), map->Tables()}) {
+    for (IMapLayer* layer : layers) {
+      if (ComPtr<ITable> table; layer->GetTable(table.Out()) == S_OK) tables[layer->Info().id] = table;
+    }
+  }
+  ComPtr<IWorkspace> workspace;
+  return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
+}
+
+bool HasWritableBranches(IMapServer* map, String*) {
+  const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
+  return query<IBranchSessions>(workspace) && query<IUnitOfWork>(workspace);
+}
+
+}  // namespace
+
+std::vector<ExtensionType> ExtensionTypes() {
+  const String library = (ProgramPath().parent_path() / "liborvane.so").string();
+  return {
+      {.name = "Orvane",
+       .library = library,
+       .classId = "C2B5871E-B795-4EF2-8330-C716428633C0"_guid,
+       .factories = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid},
+       .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Append",
+       .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid}},
+      {.name = "VersionManagementServer",
+       .library = library,
+       .classId = "63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,
+       .capabilities = "create,delete,versionInfos,lockInfos,purgeLock,startEditing,stopEditing,startReading,"
+                       "stopReading,deleteForwardEdits,alter,differences,reconcile,conflicts,inspectConflicts,post,"
+                       "restoreRows,diagnostics",
+       .offer = HasWritableBranches},
+  };
+}
+
+}  // namespace orvane

@@ -1,0 +1,42 @@
+#include "sibling/job_document.h"
+
+#include "base/time.h"
+#include "json/writer.h"
+#include "request/answers.h"
+
+namespace orvane {
+namespace {
+
+constexpr int32_t kServerError = 500;
+
+void WriteError(const JobOutcome& outcome, std::string_view description, JSONWriter& writer) {
+  if (outcome.error) return writer.Write(c_error, outcome.error.Get());
+  writer.StartObject(c_error);
+  writer.Write(c_code, kServerError);
+  writer.Write(c_description, description);
+  writer.EndObject();
+}
+
+}  // namespace
+
+HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools) {
+  log.Begin("Begin Job Resource");
+  JobInfo job;
+  RETURN_IF_FAILED(FindJob(call, log.Method(), &job));
+  JobOutcome outcome = OutcomeOf(job, NowMoment());
+  // Here an empty answer is a result too: a version without differences.
+  if (job.status == JobStatus::Succeeded) outcome.state = JobState::Completed;
+
+  JSONWriter writer;
+  writer.StartObject();
+  if (outcome.result) RETURN_IF_FAILED(outcome.result->WriteContent(&writer));
+  writer.Write(c_status, StateText(outcome.state));
+  writer.Write(c_submissionTime, job.submitted);
+  writer.Write(c_lastUpdatedTime, outcome.lastUpdated);
+  if (outcome.state == JobState::Failed) WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
+  writer.EndObject();
+  log.Trace("End Job Resource");
+  return AnswerDocument(call.response, writer);
+}
+
+}  // namespace orvane

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "request/jobs.h"
+#include "sibling/method_log.h"
+
+namespace orvane {
+
+// Answers jobs/*: the members of the result, "status", "submissionTime", "lastUpdatedTime", and of a failed job "error".
+// `tools` names the server where a job has failed without an error document: "Validation Tools".
+HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools);
+
+}  // namespace orvane

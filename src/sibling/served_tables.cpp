@@ -1,0 +1,82 @@
+#include "sibling/served_tables.h"
+
+namespace orvane {
+namespace {
+
+// Associations and subnetworks. No list of the map shows them.
+constexpr int32_t kNetworkTableIds[] = {500001, 500002};
+
+}  // namespace
+
+HRESULT ServedTables::Read(IMapServer* server, const MethodLog& log) {
+  ComPtr<IMap> map;
+  if (server->GetMap(map.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get Map.");
+  std::vector<ComPtr<IMapLayer>> layers;
+  if (const HRESULT listed = map->GetLayers(IidOf<IFeatureLayer>(), true, &layers); Failed(listed)) {
+    return log.Failure(listed, "Cannot get feature layers.");
+  }
+  ComPtr<ITable> table;
+  for (const ComPtr<IMapLayer>& layer : layers) {
+    if (layer->GetTable(table.Out()) != S_OK) {
+      return log.Failure(E_FAIL, "Cannot get feature class associated with layer id %d.", layer->Info().id);
+    }
+    Add(layer->Info().id, table);
+  }
+  for (IMapLayer* standalone : map->Tables()) {
+    if (standalone->GetTable(table.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get stand-alone table for service.");
+    Add(standalone->Info().id, table);
+  }
+  for (const int32_t id : kNetworkTableIds) {
+    ComPtr<IMapLayer> layer;
+    RETURN_IF_FAILED(server->GetLayer(id, layer.Out()));
+    if (!layer) continue;
+    if (layer->GetTable(table.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get utility network.");
+    Add(id, table);
+  }
+  return KeepToOneWorkspace();
+}
+
+void ServedTables::Add(int32_t layerId, ITable* table) {
+  if (m_tables.insert_or_assign(layerId, table).second) m_order.push_back(layerId);
+}
+
+// Tables are opened in a version by their names, which another file may use too.
+HRESULT ServedTables::KeepToOneWorkspace() {
+  if (m_tables.empty()) return S_OK;
+  ComPtr<IWorkspace> first, own;
+  RETURN_IF_FAILED(m_tables.begin()->second->GetWorkspace(first.Out()));
+  for (const int32_t id : std::vector(m_order)) {
+    RETURN_IF_FAILED(m_tables[id]->GetWorkspace(own.Out()));
+    if (SameObject(own, first)) continue;
+    m_tables.erase(id);
+    std::erase(m_order, id);
+  }
+  return S_OK;
+}
+
+ITable* ServedTables::Find(int32_t layerId) const {
+  const auto found = m_tables.find(layerId);
+  return found == m_tables.end() ? nullptr : found->second.Get();
+}
+
+std::vector<int32_t> ServedTables::LayerIdsOf(std::string_view dataset) const {
+  std::vector<int32_t> ids = m_order;
+  std::erase_if(ids, [&](int32_t id) { return !EqualNoCase(Find(id)->Name(), dataset); });
+  return ids;
+}
+
+HRESULT ServedTables::GetWorkspace(IWorkspace** workspace) const {
+  if (m_tables.empty()) return Refuse(E_UNEXPECTED, "The map has no layer with data.");
+  ComPtr<IWorkspace> found;
+  RETURN_IF_FAILED(m_tables.begin()->second->GetWorkspace(found.Out()));
+  RETURN_IF_FAILED(found->Refresh());
+  return found.CopyTo(workspace);
+}
+
+HRESULT ServedTables::Open(int32_t layerId, IWorkspace* state, ITable** table) const {
+  ITable* const published = Find(layerId);
+  if (!published) return Refuse(E_NO_SUCH_LAYER, Format("The service has no layer %d.", layerId));
+  return state->OpenTable(published->Name(), table);
+}
+
+}  // namespace orvane

@@ -1,0 +1,88 @@
+#include "sibling/sibling_server.h"
+
+#include "host/environment.h"
+#include "request/webhook_queue.h"
+
+namespace orvane {
+
+SiblingServer::SiblingServer(std::string_view className, std::string_view defaultCapabilities,
+                             RestDispatcher dispatcher)
+    : Object(className, defaultCapabilities, std::move(dispatcher)),
+      m_className(className),
+      m_defaultCapabilities(defaultCapabilities) {
+  const MethodLog log = LogOf("InitREST");
+  log.Begin("Start InitREST");
+  log.Trace("End InitREST");
+}
+
+bool SiblingServer::Answers(const Guid& iid) {
+  return iid != IidOf<ILogSupport>() && std::ranges::count(IRequestHandler::kIids, iid) == 0;
+}
+
+HRESULT SiblingServer::HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept {
+  return Guarded([&] {
+    if (!m_capabilities) m_capabilities.emplace(request.capabilities.data() ? request.capabilities : m_defaultCapabilities);
+    ClearErrorInfo();
+    return ServerObjectBase::HandleRESTRequest(request, response);
+  });
+}
+
+HRESULT SiblingServer::Init(IServerObjectHelper* helper) noexcept {
+  m_helper = helper;
+  m_map = nullptr;
+  if (!helper) return E_POINTER;
+  ComPtr<IUnknown> server;
+  RETURN_IF_FAILED(helper->GetServerObject(server.Out()));
+  m_map = query<IMapServer>(server).Get();
+  return m_map ? S_OK : E_POINTER;
+}
+
+HRESULT SiblingServer::Construct(IPropertySet* properties) noexcept {
+  return Guarded([&] {
+    const MethodLog log = LogOf("Construct");
+    log.Begin("Begin Construct");
+    if (!properties) return E_POINTER;
+    if (!m_helper) return E_FAIL;
+    const HRESULT connected = ConnectTo(m_map);
+    log.Trace("End Construct");
+    return connected;
+  });
+}
+
+HRESULT SiblingServer::ConnectTo(IMapServer* map) {
+  const MethodLog log = LogOf("Connect");
+  log.Begin("Begin Connect");
+  if (!map) return E_POINTER;
+  m_map = map;
+  RETURN_IF_FAILED(m_tables.Read(map, log));
+  RETURN_IF_FAILED(ConnectMore(log));
+  log.Trace("End Connect");
+  return S_OK;
+}
+
+HRESULT SiblingServer::Shutdown() noexcept {
+  m_tables = {};
+  m_map = nullptr;
+  m_helper.Reset();
+  return S_OK;
+}
+
+HRESULT SiblingServer::Activate() noexcept {
+  return Guarded([&] {
+    ComPtr<IPropertySet> environment;
+    if (Succeeded(GetServerEnvironment(environment.Out()))) InitWebhookQueue(m_webhooks, environment, kServerWebhookKeys, LogOf("Activate").Method());
+    return S_OK;
+  });
+}
+
+MethodLog SiblingServer::LogOf(std::string_view method) const { return MethodLog(Format("%s::%s", m_className, method)); }
+
+HRESULT SiblingServer::FindVersion(std::string_view text, IVersion** version) const {
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(m_tables.GetWorkspace(workspace.Out()));
+  const auto own = query<IVersion>(workspace);
+  if (!own) return E_NOT_BRANCH_VERSIONED;
+  return text.empty() ? own->GetDefaultVersion(version) : own->FindVersion(text, version);
+}
+
+}  // namespace orvane

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+
+#include "geodatabase/feature_writers.h"
+#include "geometry/projection.h"
+#include "map/layer_view.h"
+#include "module/platform.h"
+
+// A sibling server shows of a layer what a query would show the same caller, and no more: its definition, its hidden
+// fields and the ownership of rows hold, and values come out as the feature service writes them.
+namespace orvane {
+
+class VisibleRows {
+ public:
+  // `outputReference` may be null. E_OPERATION_NOT_ENABLED where the feature service lets the caller query nothing.
+  HRESULT Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference);
+
+  // The visible rows with their visible fields, in whatever state of the layer's table it is used.
+  QueryFilter Filter() const;
+  // The same rows with their object ids alone.
+  QueryFilter IdFilter() const;
+  // Takes rows that the filter has found, and writes them as features with arcs, heights and measures.
+  FeatureJSON FeatureWriter(JSONWriter& writer) const;
+
+
+ private:
+  LayerView m_view;
+  ComPtr<ISpatialReference> m_outputReference;
+  DatumScope m_datum;
+  FeatureFormat m_format;
+  RowHook m_hook;
+};
+
+}  // namespace orvane

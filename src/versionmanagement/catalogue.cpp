@@ -1,0 +1,189 @@
+// Making, listing, changing and deleting versions.
+
+#include <algorithm>
+
+#include "base/markup.h"
+#include "versionmanagement/handlers.h"
+#include "versionmanagement/parameter_readers.h"
+#include "versionmanagement/version_documents.h"
+
+namespace orvane::versions {
+namespace {
+
+// Of create, delete and alter. In alter an empty text leaves what is there.
+struct VersionParameters : SessionParameters {
+  String versionName, description, ownerName;
+  int32_t access = kNotGiven;
+  Moment moment = 0;
+
+  static constexpr int32_t kNotGiven = -1;
+};
+
+constexpr ParameterKey<VersionParameters> kCreateKeys[] = {
+    {c_versionName, Unchecked<&VersionParameters::versionName>, Need::Required},
+    {c_description, Plain<&VersionParameters::description>, Need::Exact},
+    {c_accessPermission, Word<&VersionParameters::access, versionAccesses>, Need::Exact},
+    {c_moment, PastMoment<&VersionParameters::moment>, Need::Exact},
+};
+
+constexpr ParameterKey<VersionParameters> kDeleteKeys[] = {
+    {c_versionName, Plain<&VersionParameters::versionName>, Need::Required},
+    {c_sessionId, Plain<&VersionParameters::sessionId>, Need::Exact},
+};
+
+constexpr ParameterKey<VersionParameters> kAlterKeys[] = {
+    {c_versionName, Unchecked<&VersionParameters::versionName>, Need::Exact},
+    {c_ownerName, Plain<&VersionParameters::ownerName>, Need::Exact},
+    {c_description, Plain<&VersionParameters::description>, Need::Exact},
+    {c_accessPermission, Word<&VersionParameters::access, versionAccesses>, Need::Exact},
+};
+
+struct ListParameters : RequestParameters, VersionFilter {};
+
+constexpr ParameterKey<ListParameters> kListKeys[] = {
+    {c_ownerFilter, Plain<&ListParameters::owner>, Need::Exact},
+    {c_nameFilter, Plain<&ListParameters::name>, Need::Exact},
+    {c_includeHidden, Plain<&ListParameters::includeHidden>, Need::Exact},
+};
+
+struct TextLimit {
+  size_t characters;
+  HRESULT failure;
+  Msg words;
+};
+
+constexpr TextLimit kNameLimit = {62, E_VERSION_NAME_LIMIT, Msg::VersionNameTooLong};
+constexpr TextLimit kDescriptionLimit = {64, E_TEXT_TOO_LONG, Msg::VersionDescriptionTooLong};
+constexpr TextLimit kOwnerLimit = {255, E_TEXT_TOO_LONG, Msg::VersionOwnerTooLong};
+
+HRESULT CheckLength(const Operation& operation, std::string_view text, const TextLimit& limit) {
+  return CountChars(text) <= limit.characters ? S_OK : operation.Report(limit.failure, "", Message(limit.words, text));
+}
+
+// Other users' clients list the name, so it may hold no script.
+HRESULT CheckName(const Operation& operation, std::string_view name) {
+  if (HasInvalidVersionNameChars(name) || !IsSafeText(name)) {
+    return operation.Report(E_VERSION_NAME_LIMIT, "", Message(Msg::VersionNameInvalid, name));
+  }
+  return CheckLength(operation, name, kNameLimit);
+}
+
+HRESULT RefuseLockedByOthers(const VersionOperation& operation) {
+  const String& name = operation.info.name;
+  std::vector<VersionLock> locks;
+  RETURN_IF_FAILED(operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name));
+  const auto isCallers = [](const VersionLock& lock) { return EqualNoCase(lock.owner, CallerName()); };
+  return operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE,
+                         "Version is in use;Version Name:%s;", name);
+}
+
+// One after the other; a later failure leaves the earlier changes.
+HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted) {
+  IVersion* const version = operation.version;
+  if (!wanted.versionName.empty()) {
+    RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
+    RETURN_IF_FAILED(operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName));
+  }
+  if (!wanted.description.empty()) {
+    RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
+    RETURN_IF_FAILED(operation.Check(version->SetDescription(wanted.description), "put_Description failure (description: %s)", wanted.description));
+  }
+  if (wanted.access != VersionParameters::kNotGiven) {
+    RETURN_IF_FAILED(operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access));
+  }
+  if (wanted.ownerName.empty()) return S_OK;
+  RETURN_IF_FAILED(CheckLength(operation, wanted.ownerName, kOwnerLimit));
+  return operation.Check(version->SetOwner(wanted.ownerName), "put_Owner failure (owner: %s)", wanted.ownerName);
+}
+
+}  // namespace
+
+HRESULT HandleREST_CreateOperation(Call& call) {
+  const Operation operation(call, "Create");
+  operation.log.Begin("Begin Create");
+  VersionParameters wanted;
+  wanted.access = static_cast<int32_t>(VersionAccess::Private);
+  RETURN_IF_FAILED(operation.Read<kCreateKeys>(&wanted));
+  RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
+  RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
+
+  ComPtr<IVersion> versions, parent, made;
+  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
+  RETURN_IF_FAILED(operation.Check(versions->GetDefaultVersion(parent.Out()), "get_DefaultVersion failure"));
+  const NewVersion plan{.name = wanted.versionName,
+                        .at = wanted.moment,
+                        .description = wanted.description,
+                        .access = static_cast<VersionAccess>(wanted.access)};
+  if (const HRESULT created = parent->CreateVersion(plan, made.Out()); Failed(created)) {
+    const String name = Format("%s.%s", CallerName(), wanted.versionName);
+    return operation.Report(created, Format("CreateBranchEx failure (version name: %s)", name), name);
+  }
+  VersionInfo info;
+  RETURN_IF_FAILED(operation.Check(made->GetInfo(&info), "get_VersionInfo failure"));
+
+  JSONWriter writer;
+  writer.StartObject();
+  WriteVersionInfo(c_versionInfo, info, writer);
+  writer.EndObject();
+  operation.log.Trace("End Create;Version Name:%s;", info.name);
+  return AnswerDocument(call.response, writer);
+}
+
+HRESULT HandleREST_DeleteOperation(Call& call) {
+  const Operation operation(call, "Delete");
+  operation.log.Begin("Begin Delete");
+  VersionParameters parameters;
+  RETURN_IF_FAILED(operation.Read<kDeleteKeys>(&parameters));
+  const String &name = parameters.versionName, sessionId = GuidText(parameters.sessionId);
+
+  ComPtr<IVersion> version;
+  RETURN_IF_FAILED(operation.Check(call.server.FindVersion(name, version.Out()), "GetVersion failure (version name: %s)", name));
+  const ServerSideSession session(version);
+  if (!session) return operation.Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
+  RETURN_IF_FAILED(operation.Check(session.JoinIfLocked(parameters.sessionId),
+                                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)", sessionId, name));
+  RETURN_IF_FAILED(operation.Check(version->Delete(), "Delete version failure (version name: %s)", name));
+  operation.log.Trace("End Delete;Version Name:%s;Session ID:%s", name, sessionId);
+  return operation.Answer();
+}
+
+HRESULT HandleREST_VersionInfosOperation(Call& call) {
+  const Operation operation(call, "VersionInfos");
+  operation.log.Begin("Begin HandleREST_VersionInfosOperation");
+  ListParameters filter;
+  ComPtr<IVersion> versions;
+  std::vector<VersionInfo> list;
+  RETURN_IF_FAILED(operation.Read<kListKeys>(&filter));
+  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
+  RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "get_VersionsWithFilters failure"));
+
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray(c_versions);
+  for (const VersionInfo& version : list) {
+    if (HasKnownAccess(version)) {
+      WriteVersionInfo({}, version, writer);
+    } else {
+      LogError(operation.log.Method(), "The version %s has an unknown access and is not listed.", version.name);
+    }
+  }
+  writer.EndArray();
+  writer.EndObject();
+  operation.log.Trace("End HandleREST_VersionInfosOperation");
+  return AnswerDocument(call.response, writer);
+}
+
+HRESULT HandleREST_AlterOperation(Call& call) {
+  VersionOperation operation(call, "Alter");
+  operation.log.Begin("Begin Alter");
+  VersionParameters wanted;
+  RETURN_IF_FAILED(operation.Read<kAlterKeys>(&wanted));
+  RETURN_IF_FAILED(operation.Open());
+  RETURN_IF_FAILED(RefuseLockedByOthers(operation));
+  RETURN_IF_FAILED(Alter(operation, wanted));
+  RETURN_IF_FAILED(operation.Check(operation.version->GetInfo(&operation.info), "get_VersionInfo failure"));
+  operation.log.Trace("End Alter;Version Name:%s;", operation.info.name);
+  return operation.Answer();
+}
+
+}  // namespace orvane::versions

@@ -1,0 +1,127 @@
+// Looking at the conflicts of the last reconcile, and marking those that were looked at.
+
+#include "base/markup.h"
+#include "versionmanagement/conflict_document.h"
+#include "versionmanagement/handlers.h"
+#include "versionmanagement/parameter_readers.h"
+
+namespace orvane::versions {
+namespace {
+
+struct ConflictsParameters : SessionParameters {
+  ComPtr<ISpatialReference> outSR;
+};
+
+constexpr ParameterKey<ConflictsParameters> kConflictsKeys[] = {
+    {c_sessionId, Plain<&ConflictsParameters::sessionId>, Need::Exact},
+    {c_outSR, Plain<&ConflictsParameters::outSR>, Need::Exact},
+};
+
+struct Mark {
+  int32_t layerId = 0;
+  int64_t objectId = 0;
+  String note;
+};
+
+struct InspectParameters : SessionParameters {
+  bool setInspected = true, inspectAll = false;
+  std::vector<Mark> marks;
+};
+
+constexpr ParameterKey<InspectParameters> kInspectKeys[] = {
+    {c_sessionId, Plain<&InspectParameters::sessionId>, Need::Required},
+    {c_setInspected, Plain<&InspectParameters::setInspected>, Need::Exact},
+    {c_inspectAll, Plain<&InspectParameters::inspectAll>, Need::Exact},
+};
+
+// [{"layerId", "features": [{"objectId", "note"}]}]. Apart from the table of keys, since a failure names the inner key.
+HRESULT ReadMarks(InspectParameters* parameters) {
+  if (parameters->inspectAll && parameters->input->Kind(c_conflicts) == JSONKind::absent) return S_OK;
+  std::string_view& key = parameters->badKey;
+  std::vector<ComPtr<IJSONObject>> layers;
+  RETURN_IF_FAILED(TakeObjects(parameters->input, key = c_conflicts, &layers));
+  for (const ComPtr<IJSONObject>& layer : layers) {
+    Mark mark;
+    std::vector<ComPtr<IJSONObject>> features;
+    RETURN_IF_FAILED(TakeMember(layer, key = c_layerId, &mark.layerId));
+    RETURN_IF_FAILED(TakeObjects(layer, key = c_features, &features));
+    for (const ComPtr<IJSONObject>& feature : features) {
+      RETURN_IF_FAILED(TakeMember(feature, key = c_objectId, &mark.objectId));
+      RETURN_IF_FAILED(TakeMember(feature, key = c_note, &mark.note));
+      if (feature->Kind(c_note) != JSONKind::text || !IsSafeText(mark.note)) return E_PARAMETER_VALUE;
+      parameters->marks.push_back(mark);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT MarkRows(const VersionOperation& operation, const InspectParameters& parameters) {
+  for (const Mark& mark : parameters.marks) {
+    ComPtr<ITable> table;
+    const HRESULT opened = operation.call.server.Tables().Open(mark.layerId, operation.workspace, table.Out());
+    if (opened == E_NO_SUCH_LAYER) {
+      return operation.Report(opened, "Find dataset by layer id failure", Format("layerId %d", mark.layerId));
+    }
+    RETURN_IF_FAILED(operation.Check(opened, "Open dataset failure"));
+    if (const HRESULT set = SetInspected(table, mark.objectId, parameters.setInspected, mark.note); Failed(set)) {
+      const String row = Format("layerId %d, objectId %d", mark.layerId, mark.objectId);
+      return operation.Report(set, "Set conflict inspected failure", set == E_NO_CONFLICT ? row : "");
+    }
+  }
+  return S_OK;
+}
+
+HRESULT MarkAll(const VersionOperation& operation, bool inspected) {
+  std::vector<ConflictClass> classes;
+  RETURN_IF_FAILED(operation.Check(operation.version->GetConflicts(&classes), "GetConflictClasses failure"));
+  for (const ConflictClass& conflicts : classes) {
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(operation.Check(operation.workspace->OpenTable(conflicts.dataset, table.Out()), "Open dataset failure"));
+    RETURN_IF_FAILED(operation.Check(SetAllInspected(table, inspected), "Set all conflicts inspected failure"));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT HandleREST_ConflictsOperation(Call& call) {
+  VersionOperation operation(call, "Conflicts");
+  operation.log.Begin("Begin Conflicts");
+  ConflictsParameters parameters;
+  RETURN_IF_FAILED(operation.Read<kConflictsKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
+  RETURN_IF_FAILED(operation.RefuseDefault());
+  RETURN_IF_FAILED(operation.JoinAsReader(parameters.sessionId));
+
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray(c_conflicts);
+  RETURN_IF_FAILED(ConflictResponse(operation, parameters.outSR, writer));
+  writer.EndArray();
+  writer.EndObject();
+  operation.log.Trace("End Conflicts");
+  return AnswerDocument(call.response, writer);
+}
+
+HRESULT HandleREST_InspectConflictsOperation(Call& call) {
+  VersionOperation operation(call, "InspectConflicts");
+  operation.log.Begin("Begin InspectConflicts");
+  InspectParameters parameters;
+  RETURN_IF_FAILED(operation.Read<kInspectKeys>(&parameters));
+  if (const HRESULT read = ReadMarks(&parameters); Failed(read)) return operation.ReportKey(read, parameters.badKey);
+  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
+  RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
+  RETURN_IF_FAILED(operation.RequireEditing("InspectConflicts"));
+
+  // One unit of work keeps other requests out, and is saved also when a row is refused: the marks before it stay.
+  const String id = GuidText(parameters.sessionId);
+  EditGuard edit(operation.workspace);
+  RETURN_IF_FAILED(operation.Check(edit.Start(), "StartApplockOnVersion failure (sessionID: %s)", id));
+  const HRESULT marked = parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters);
+  RETURN_IF_FAILED(operation.Check(edit.Commit(), "StopApplock failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(marked);
+  operation.log.Trace("End InspectConflicts");
+  return operation.Answer();
+}
+
+}  // namespace orvane::versions

@@ -1,0 +1,123 @@
+// The locks that sessions hold on versions: two lists of them, and the way to break them.
+
+#include <algorithm>
+
+#include "base/time.h"
+#include "versionmanagement/handlers.h"
+#include "versionmanagement/parameter_readers.h"
+#include "versionmanagement/version_documents.h"
+
+namespace orvane::versions {
+namespace {
+
+constexpr int64_t kMillisecondsPerHour = 3'600'000;
+
+struct LockFilter : RequestParameters, VersionFilter {
+  String lockOwner;
+  int32_t lockType = 0;  // kReadLock, kWriteLock, or both
+  bool includeExpired = false;
+
+  bool Takes(const VersionLock& lock, Moment now) const {
+    return (lockType == 0 || lock.type == lockType) && (lockOwner.empty() || EqualNoCase(lock.owner, lockOwner)) &&
+           (includeExpired || now <= lock.date + lock.hours * kMillisecondsPerHour);
+  }
+};
+
+constexpr ParameterKey<LockFilter> kLockInfosKeys[] = {
+    {c_versionOwnerFilter, Plain<&LockFilter::owner>, Need::Exact},
+    {c_versionNameFilter, Plain<&LockFilter::name>, Need::Exact},
+    {c_lockOwnerFilter, Plain<&LockFilter::lockOwner>, Need::Exact},
+    {c_lockTypeFilter, Word<&LockFilter::lockType, lockTypes>, Need::Exact},
+    {c_includeHiddenVersions, Plain<&LockFilter::includeHidden>, Need::Exact},
+    {c_includeExpiredLocks, Plain<&LockFilter::includeExpired>, Need::Exact},
+};
+
+struct PurgeParameters : RequestParameters {
+  String versionName;
+};
+
+constexpr ParameterKey<PurgeParameters> kPurgeKeys[] = {
+    {c_versionName, Plain<&PurgeParameters::versionName>, Need::Required},
+};
+
+enum class Form { Short, Long };
+
+void WriteLock(const VersionInfo& version, const VersionLock& lock, Form form, JSONWriter& writer) {
+  writer.StartObject();
+  WriteVersionIdentity(version, writer);
+  writer.Write(c_lockOwner, lock.owner);
+  if (form == Form::Long) {
+    writer.Write(c_sessionId, lock.session);
+    writer.Write(c_lockDate, lock.date);
+    writer.Write(c_lockDuration, lock.hours);
+  }
+  writer.Write(c_lockType, lock.type == kReadLock ? c_read : c_write);
+  if (form == Form::Long) writer.Write(c_canPost, lock.canPost);
+  writer.EndObject();
+}
+
+// The list of versions leaves out those that the caller may not see, and their locks go with them.
+HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form form) {
+  ComPtr<IVersion> versions;
+  std::vector<VersionInfo> list;
+  std::vector<VersionLock> locks;
+  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
+  RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "GetVersions failure"));
+  RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->ListLocks(&locks), "GetAllBranchLocks failure"));
+
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray(c_locks);
+  const Moment now = NowMoment();
+  for (const VersionLock& lock : locks) {
+    const auto version = std::ranges::find(list, lock.version, &VersionInfo::id);
+    if (version != list.end() && filter.Takes(lock, now)) WriteLock(*version, lock, form, writer);
+  }
+  writer.EndArray();
+  writer.EndObject();
+  return AnswerDocument(operation.call.response, writer);
+}
+
+}  // namespace
+
+HRESULT HandleREST_LocksResource(Call& call) {
+  const Operation operation(call, "Locks", "Resource");
+  operation.log.Begin("Begin LocksResource");
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(operation.ParseInput(input.Out()));
+  RETURN_IF_FAILED(AnswerLocks(operation, {}, Form::Short));
+  operation.log.Trace("End LocksResource");
+  return S_OK;
+}
+
+HRESULT HandleREST_LockInfosOperation(Call& call) {
+  const Operation operation(call, "LockInfos");
+  operation.log.Begin("Begin HandleREST_LockInfosOperation");
+  LockFilter filter;
+  RETURN_IF_FAILED(operation.Read<kLockInfosKeys>(&filter));
+  RETURN_IF_FAILED(AnswerLocks(operation, filter, Form::Long));
+  operation.log.Trace("End HandleREST_LockInfosOperation");
+  return S_OK;
+}
+
+HRESULT HandleREST_PurgeLockOperation(Call& call) {
+  const Operation operation(call, "PurgeLock");
+  operation.log.Begin("Begin PurgeLock");
+  PurgeParameters parameters;
+  ComPtr<IVersion> versions, version;
+  RETURN_IF_FAILED(operation.Read<kPurgeKeys>(&parameters, "JSON ParseString failure"));
+  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
+
+  const String& name = parameters.versionName;
+  const HRESULT found = versions->FindVersion(name, version.Out());
+  RETURN_IF_FAILED(operation.Check(
+      found, found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)", name));
+  VersionInfo info;
+  RETURN_IF_FAILED(operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name));
+  RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),
+                                   "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name));
+  operation.log.Trace("End PurgeLock;Version Name:%s;", name);
+  return operation.Answer();
+}
+
+}  // namespace orvane::versions
