@@ -4,6 +4,7 @@
 #include <array>
 
 
+#include "geodatabase/attachments.h"
 #include "geodatabase/cursor.h"
 #include "sibling/visible_rows.h"
 
@@ -28,6 +29,9 @@ constexpr Category kCategories[] = {
     {&ConflictClass::deleteUpdate, c_deleteUpdateConflicts, kBranch},
 };
 
+constexpr AttachmentRole kShownOfAttachments[] = {AttachmentRole::AttachmentId, AttachmentRole::GlobalId,
+    AttachmentRole::ParentKey, AttachmentRole::Name, AttachmentRole::ContentType, AttachmentRole::Size};
+
 using Tables = std::array<ComPtr<ITable>, kStates>;
 // Null where a state has no row that the caller may see.
 using RowStates = std::array<ComPtr<IRow>, kStates>;
@@ -44,80 +48,149 @@ HRESULT OpenStates(const VersionOperation& operation, const String& name, Tables
   return operation.Check(opened, "Unable to open default version table (%s) when returning conflicts", name);
 }
 
-// One search for each state.
-HRESULT ReadRows(const Tables& tables, QueryFilter filter, const IdSet& ids, State deletedIn, RowsById* rows) {
-  if (ids.IsEmpty()) return S_OK;
-  filter.ids = ids;
-  for (const State state : {kBranch, kAncestor, kDefault}) {
-    if (state == deletedIn) continue;
-    ComPtr<ICursor> cursor;
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(tables[state]->Search(MakeFilter(filter), false, cursor.Out()));
-    HRESULT read;
-    while ((read = cursor->Next(row.Out())) == S_OK) (*rows)[row->Id()][state] = row;
-    RETURN_IF_FAILED(read);
+// Whether the caller may see a row that was found.
+using RowTest = std::function<HRESULT(IRow* row, bool* isVisible)>;
+
+// The conflicts of one class, written through the layers that show it.
+class ClassWriter {
+ public:
+  ClassWriter(ConflictClass conflicts, const Tables& tables, JSONWriter& writer)
+      : m_left(std::move(conflicts)), m_tables(tables), m_writer(writer) {}
+
+  // Those that the filter finds and that have not been written yet; nothing for none.
+  HRESULT Write(int32_t layerId, const QueryFilter& filter, FeatureJSON features, const RowTest& test = {}) {
+    const int before = m_objects;
+    for (const Category& category : kCategories) {
+      RowsById rows;
+      RETURN_IF_FAILED(ReadRows(filter, category, test, &rows));
+      if (rows.empty()) continue;
+      if (m_objects == before) StartObject(layerId);
+      m_writer.StartArray(category.key);
+      for (const auto& [id, states] : rows) RETURN_IF_FAILED(WriteEntry(id, states, features));
+      m_writer.EndArray();
+      IdSet others;
+      for (const int64_t id : m_left.*category.ids) {
+        if (!rows.contains(id)) others.Add(id);
+      }
+      m_left.*category.ids = std::move(others);
+    }
+    if (m_objects > before) m_writer.EndObject();
+    return S_OK;
+  }
+
+  // A class of which nothing could be shown still tells that it has conflicts.
+  void Finish(int32_t layerId) {
+    if (m_objects > 0) return;
+    StartObject(layerId);
+    m_writer.EndObject();
+  }
+
+ private:
+  void StartObject(int32_t layerId) {
+    ++m_objects;
+    m_writer.StartObject();
+    m_writer.Write(c_layerId, layerId);
+  }
+
+  // One search for each state.
+  HRESULT ReadRows(QueryFilter filter, const Category& category, const RowTest& test, RowsById* rows) const {
+    filter.ids = m_left.*category.ids;
+    for (const State state : {kBranch, kAncestor, kDefault}) {
+      if (state == category.deletedIn || filter.ids->IsEmpty()) continue;
+      ComPtr<ICursor> cursor;
+      ComPtr<IRow> row;
+      RETURN_IF_FAILED(m_tables[state]->Search(MakeFilter(filter), false, cursor.Out()));
+      HRESULT read;
+      while ((read = cursor->Next(row.Out())) == S_OK) {
+        bool isVisible = true;
+        if (test) RETURN_IF_FAILED(test(row, &isVisible));
+        if (isVisible) (*rows)[row->Id()][state] = row;
+      }
+      RETURN_IF_FAILED(read);
+    }
+    return S_OK;
+  }
+
+  HRESULT WriteEntry(int64_t id, const RowStates& states, FeatureJSON& features) {
+    Conflict conflict;
+    RETURN_IF_FAILED(GetConflict(m_tables[kBranch], id, &conflict));
+    m_writer.StartObject();
+    for (const State state : {kBranch, kAncestor, kDefault}) {
+      if (states[state]) RETURN_IF_FAILED(features.Write(kStateKeys[state], states[state]));
+    }
+    m_writer.Write(c_note, conflict.note);
+    m_writer.Write(c_isInspected, conflict.isInspected);
+    if (conflict.category != ConflictCategory::None) {
+      m_writer.Write(c_category, TextOf(conflictCategories, static_cast<int32_t>(conflict.category)));
+    }
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  ConflictClass m_left;
+  const Tables& m_tables;
+  JSONWriter& m_writer;
+  int m_objects = 0;
+};
+
+// The layers whose rows have their attachments in that table.
+HRESULT FindOwnersOfAttachments(const ServedTables& served, ITable* files, std::vector<int32_t>* layerIds) {
+  for (const auto& [layerId, table] : served.ByLayerId()) {
+    RowSet attachments;
+    RETURN_IF_FAILED(GetAttachmentsToPost(table, {}, &attachments));
+    if (attachments.dataset == files->Name()) layerIds->push_back(layerId);
   }
   return S_OK;
 }
 
-HRESULT WriteEntry(ITable* inBranch, int64_t id, const RowStates& states, FeatureJSON& features, JSONWriter& writer) {
-  Conflict conflict;
-  RETURN_IF_FAILED(GetConflict(inBranch, id, &conflict));
-  writer.StartObject();
-  for (const State state : {kBranch, kAncestor, kDefault}) {
-    if (states[state]) RETURN_IF_FAILED(features.Write(kStateKeys[state], states[state]));
-  }
-  writer.Write(c_note, conflict.note);
-  writer.Write(c_isInspected, conflict.isInspected);
-  if (conflict.category != ConflictCategory::None) {
-    writer.Write(c_category, TextOf(conflictCategories, static_cast<int32_t>(conflict.category)));
-  }
-  writer.EndObject();
-  return S_OK;
-}
+// Who sees a row, in whichever state, sees what its attachments are called.
+HRESULT WriteAttachments(const VersionOperation& operation, int32_t ownerId, ITable* files, ClassWriter& conflicts,
+                         JSONWriter& writer) {
+  const SiblingServer& server = operation.call.server;
+  Tables owners;
+  VisibleRows visible;
+  RETURN_IF_FAILED(OpenStates(operation, server.Tables().Find(ownerId)->Name(), &owners));
+  RETURN_IF_FAILED(visible.Open(server.Map(), ownerId, nullptr));
+  const TableInfoPtr ownerInfo = owners[kBranch]->Info(), info = files->Info();
+  const auto hasVisibleOwner = [&](IRow* file, bool* isVisible) {
+    Variant key;
+    RETURN_IF_FAILED(file->GetValue(RoleOf(file->GetFields(), AttachmentRole::ParentKey), &key));
+    QueryFilter filter = visible.IdFilter();
+    filter.keyField = ownerInfo->fields[ownerInfo->globalId].name;
+    filter.keys = {key.AsText()};
+    int64_t count = 0;
+    for (size_t state = 0; state < kStates && count == 0; ++state) {
+      RETURN_IF_FAILED(owners[state]->Count(MakeFilter(filter), &count));
+    }
+    *isVisible = count > 0;
+    return S_OK;
+  };
 
-// Writes the conflicts that this layer shows and takes them out of `left`. S_FALSE and nothing for none.
-HRESULT WriteLayer(int32_t layerId, const VisibleRows& visible, const Tables& tables, ConflictClass* left, JSONWriter& writer) {
-  FeatureJSON features = visible.FeatureWriter(writer);
-  bool isOpen = false;
-  for (const Category& category : kCategories) {
-    RowsById rows;
-    RETURN_IF_FAILED(ReadRows(tables, visible.Filter(), left->*category.ids, category.deletedIn, &rows));
-    if (rows.empty()) continue;
-    if (!std::exchange(isOpen, true)) {
-      writer.StartObject();
-      writer.Write(c_layerId, layerId);
-    }
-    writer.StartArray(category.key);
-    for (const auto& [id, states] : rows) RETURN_IF_FAILED(WriteEntry(tables[kBranch], id, states, features, writer));
-    writer.EndArray();
-    IdSet others;
-    for (const int64_t id : left->*category.ids) {
-      if (!rows.contains(id)) others.Add(id);
-    }
-    left->*category.ids = std::move(others);
+  Fields shown;
+  std::vector<String> names;
+  for (const AttachmentRole role : kShownOfAttachments) {
+    const Field& field = info->fields[RoleOf(info->fields, role)];
+    shown.Add(field);
+    names.push_back(field.name);
   }
-  if (isOpen) writer.EndObject();
-  return isOpen ? S_OK : S_FALSE;
+  return conflicts.Write(kNoLayer, {.subFields = Join(names, ",")}, FeatureJSON(writer, shown, {}), hasVisibleOwner);
 }
 
 // A class goes under its last layer. Where that has a definition, its other layers may show the rest.
-HRESULT WriteClass(const SiblingServer& server, ConflictClass conflicts, const Tables& tables, ISpatialReference* outputReference,
-                   JSONWriter& writer) {
-  std::vector<int32_t> layerIds = server.Tables().LayerIdsOf(conflicts.dataset);
+HRESULT WriteClass(const VersionOperation& operation, const ConflictClass& ofClass, const Tables& tables,
+                   ISpatialReference* outputReference, JSONWriter& writer) {
+  const SiblingServer& server = operation.call.server;
+  std::vector<int32_t> layerIds = server.Tables().LayerIdsOf(ofClass.dataset), ownerIds;
   std::ranges::reverse(layerIds);
-  bool isShown = false;
+  ClassWriter conflicts(ofClass, tables, writer);
   for (const int32_t layerId : layerIds) {
     VisibleRows visible;
     RETURN_IF_FAILED(visible.Open(server.Map(), layerId, outputReference));
-    const HRESULT written = WriteLayer(layerId, visible, tables, &conflicts, writer);
-    RETURN_IF_FAILED(written);
-    isShown |= written == S_OK;
+    RETURN_IF_FAILED(conflicts.Write(layerId, visible.Filter(), visible.FeatureWriter(writer)));
   }
-  if (isShown) return S_OK;
-  writer.StartObject();
-  writer.Write(c_layerId, layerIds.empty() ? kNoLayer : layerIds.front());
-  writer.EndObject();
+  if (layerIds.empty()) RETURN_IF_FAILED(FindOwnersOfAttachments(server.Tables(), tables[kBranch], &ownerIds));
+  for (const int32_t id : ownerIds) RETURN_IF_FAILED(WriteAttachments(operation, id, tables[kBranch], conflicts, writer));
+  conflicts.Finish(layerIds.empty() ? kNoLayer : layerIds.front());
   return S_OK;
 }
 
@@ -129,7 +202,7 @@ HRESULT ConflictResponse(const VersionOperation& operation, ISpatialReference* o
   for (const ConflictClass& conflicts : classes) {
     Tables tables;
     RETURN_IF_FAILED(OpenStates(operation, conflicts.dataset, &tables));
-    RETURN_IF_FAILED(operation.Check(WriteClass(operation.call.server, conflicts, tables, outputReference, writer), "ConflictResponse failure"));
+    RETURN_IF_FAILED(operation.Check(WriteClass(operation, conflicts, tables, outputReference, writer), "ConflictResponse failure"));
   }
   return S_OK;
 }

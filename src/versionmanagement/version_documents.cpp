@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "json/vocabulary.h"
 
 namespace orvane::versions {

@@ -119,6 +119,17 @@ TEST_F(Parts, GoAndComeWithTheirWholeInARestore) {
   EXPECT_THAT(modified, IsEmpty());
 }
 
+TEST_F(Parts, ThatAreRestoredBringBackAWholeWhoseDeleteWasPosted) {
+  for (const Side* side : {&planned, &main}) Update(side->houses, 1, {{"street", 2}});
+  Delete(planned.streets, 1);
+  ASSERT_OK(plan->PostRows({{"streets", {1}}}));
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_OK(RestoreRows(planned.houses, {1}));
+    EXPECT_THAT(Rows(planned.streets, "name"), ElementsAre("high", "low"));
+    Delete(planned.streets, 1);
+  }
+}
+
 TEST_F(Parts, ThatArePairsOfARelationshipTableBelongToBothEnds) {
   const auto pairs = query<ITable>(file.RelateManyToMany("views", main.streets, main.rooms));
   Insert(pairs, {{"origin_id", 2}, {"destination_id", 1}});

@@ -15,6 +15,13 @@ IdSet IdsOf(const KeyedRows& rows) {
   return ids;
 }
 
+template <class T>
+T TakeLast(std::vector<T>* list) {
+  T last = std::move(list->back());
+  list->pop_back();
+  return last;
+}
+
 // Deletes and brings back rows of one version, past rules and editor tracking: nobody has edited their values.
 class Families {
  public:
@@ -34,10 +41,14 @@ class Families {
 
   void Restore(int32_t dataset, const IdSet& objectIds) {
     m_toRestore.emplace_back(dataset, objectIds);
-    while (!m_toRestore.empty()) {
-      const auto [next, ids] = std::move(m_toRestore.back());
-      m_toRestore.pop_back();
-      RestoreInClass(next, ids);
+    while (!m_toRestore.empty() || !m_neededWholes.empty()) {
+      if (!m_toRestore.empty()) {
+        const auto [next, ids] = TakeLast(&m_toRestore);
+        RestoreInClass(next, ids);
+      } else {
+        auto [end, wholes] = TakeLast(&m_neededWholes);
+        BringBackMissing(*end, std::move(wholes));
+      }
     }
     DeletePartsOfGoneWholes();
   }
@@ -45,8 +56,7 @@ class Families {
  private:
   void DeletePartsOfGoneWholes() {
     while (!m_goneWholes.empty()) {
-      auto [link, keys] = std::move(m_goneWholes.back());
-      m_goneWholes.pop_back();
+      auto [link, keys] = TakeLast(&m_goneWholes);
       const IdSet parts = IdsOf(link->part.Present(m_version, link->whole.Missing(m_version, std::move(keys))));
       if (link->owned) {
         const auto& [pairs, rows] = *link->owned;
@@ -88,9 +98,7 @@ class Families {
       if (link->isAttachment) RestoreAttachments(*link, restored, before);
       m_goneWholes.emplace_back(link, std::move(before));
     }
-    for (const PartLink& link : m_links) {
-      if (link.part.Class().id == dataset) RestoreWholes(link, restored);
-    }
+    RestoreWholes(dataset, restored);
   }
 
   // Attachments are no layer, so nobody could ask for them himself.
@@ -103,22 +111,25 @@ class Families {
     if (!files.empty()) m_toRestore.emplace_back(link.part.Class().id, IdsOf(files));
   }
 
-  void RestoreWholes(const PartLink& link, const IdSet& parts) {
-    const Keys missing = link.whole.Missing(m_version, KeysOf(link.part.Present(m_version, parts)));
-    const KeyedRows wholes = link.whole.Deleted(m_version, 0, missing);
+  // First by taking back the version's own deletes.
+  void RestoreWholes(int32_t dataset, const IdSet& parts) {
+    for (const PartLink& link : m_links) {
+      if (link.part.Class().id != dataset) continue;
+      const Keys missing = link.whole.Missing(m_version, KeysOf(link.part.Present(m_version, parts)));
+      KeyedRows wholes = link.whole.Deleted(m_version, 0, missing);
+      if (wholes.empty()) continue;
+      m_toRestore.emplace_back(link.whole.Class().id, IdsOf(wholes));
+      m_neededWholes.emplace_back(&link.whole, std::move(wholes));
+    }
+  }
+
+  // A delete that was posted cannot be taken back: such a whole becomes a new row of the version.
+  void BringBackMissing(const LinkEnd& end, KeyedRows wholes) {
+    const Keys missing = end.Missing(m_version, KeysOf(wholes));
+    std::erase_if(wholes, [&](const KeyedRow& whole) { return !missing.contains(whole.key); });
     if (wholes.empty()) return;
-    // A delete that was posted cannot be taken back: that whole becomes a new row of the version.
-    const IdSet unposted = IdsOf(link.whole.Own(m_version, true));
-    IdSet ownDeletes, broughtBack;
-    for (const KeyedRow& whole : wholes) {
-      const bool isOwn = unposted.Contains(whole.objectId);
-      if (!isOwn) BringBack(link.whole.Class(), whole);
-      (isOwn ? ownDeletes : broughtBack).Add(whole.objectId);
-    }
-    if (!ownDeletes.IsEmpty()) m_toRestore.emplace_back(link.whole.Class().id, std::move(ownDeletes));
-    for (const PartLink& above : m_links) {
-      if (above.part.Class().id == link.whole.Class().id) RestoreWholes(above, broughtBack);
-    }
+    for (const KeyedRow& whole : wholes) BringBack(end.Class(), whole);
+    RestoreWholes(end.Class().id, IdsOf(wholes));
   }
 
   void Delete(const ClassHistory& history, const IdSet& objectIds) {
@@ -160,6 +171,7 @@ class Families {
   // Lists in place of recursion: a class may be composed of itself to any depth.
   std::vector<std::pair<const PartLink*, Keys>> m_goneWholes;  // keys whose wholes may be gone
   std::vector<std::pair<int32_t, IdSet>> m_toRestore;
+  std::vector<std::pair<const LinkEnd*, KeyedRows>> m_neededWholes;
   RowConflicts m_changed;
 };
 

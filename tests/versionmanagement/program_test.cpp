@@ -1,0 +1,68 @@
+// What needs the real program: which services get this server, and its jobs.
+
+#include <gmock/gmock.h>
+
+#include "base/process.h"
+#include "support/geodatabase.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+constexpr char kType[] = "VersionManagementServer";
+
+HttpResult Await(const HttpResult& submitted) {
+  for (;; SleepFor(20)) {
+    HttpResult job = HttpClient(submitted.At("statusUrl")).Get("");
+    if (job.At("status") != "Pending" && job.At("status") != "InProgress") return job;
+  }
+}
+
+TEST(VersionProgram, IsOfferedWhereTheDataHasBranchesUnlessAConfigurationNamesOthers) {
+  TestGeodatabase branches, archive;
+  branches.Create(Class("wells").Points().History(Registration::BranchVersioned));
+  archive.Create(Class("wells").Points().History(Registration::ArchivingOnly));
+  const path configuration = branches.Folder() / "host.json";
+  Must(WriteWholeFile(configuration, Format(R"({"services": [{"name": "plain", "map": "%1"}, {"name": "archive", "map": "%2"},
+      {"name": "named", "map": "%1", "extensions": {"Orvane": {}}}]})", branches.Path(), archive.Path())));
+  const RunningProgram program({configuration});
+  EXPECT_EQ(program.Service("plain", kType).Get("/").status, 200);
+  for (const char* name : {"archive", "named"}) EXPECT_EQ(program.Service(name, kType).Get("/").status, 404) << name;
+}
+
+TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
+  TestGeodatabase data;
+  const auto wells = data.Create(Class("wells").Text("name").History(Registration::BranchVersioned));
+  const RunningProgram program({data.Path()});
+  HttpClient server = program.Service("test", kType), features = program.Service("test");
+  const String session = GuidText(NewGuid());
+  const String version = "/versions/" + server.Post("/create", {{"versionName", "plan"}}).At("versionInfo/versionGuid").substr(1, 36);
+  const auto ask = [&](const char* operation, Parameters form = {}) {
+    form.insert(form.end(), {{"sessionId", session}, {"async", "true"}});
+    return server.Post(version + "/" + operation, form);
+  };
+
+  const HttpResult submitted = ask("differences");
+  EXPECT_THAT(submitted.body, StartsWith(Format(R"({"statusUrl":"%s/rest/services/test/%s/jobs/)", program.Url(), kType)));
+  EXPECT_THAT(Await(submitted).body, StartsWith(R"({"status":"Completed","submissionTime":)"));
+  EXPECT_EQ(HttpClient(Replace(submitted.At("statusUrl"), kType, "Orvane")).Get("").status, 403);
+  const HttpResult failed = Await(ask("reconcile"));
+  EXPECT_EQ(failed.At("status"), "Failed");
+  EXPECT_EQ(failed.At("error/extendedCode"), std::to_string(E_NO_SESSION_LOCK));
+
+  ask("startReading");
+  ask("startEditing");
+  features.Post("/0/applyEdits", {{"gdbVersion", "plan"}, {"sessionId", session},
+                                  {"adds", R"([{"attributes": {"name": "one"}}, {"attributes": {"name": "two"}}])"}});
+  EXPECT_THAT(Await(ask("partialPost", {{"rows", R"([{"layerId": 0, "objectIds": [2]}])"}})).body, StartsWith(R"({"hasConflicts":false,"moment":)"));
+  EXPECT_EQ(Join(Rows(wells, "name"), ","), "two");
+  EXPECT_THAT(Await(ask("reconcile")).body, HasSubstr(R"("didPost":false,"status":"Completed")"));
+  EXPECT_EQ(Await(ask("post")).At("status"), "Completed");
+  EXPECT_EQ(Join(Rows(wells, "name"), ","), "one,two");
+}
+
+}  // namespace
+}  // namespace kelvo::test

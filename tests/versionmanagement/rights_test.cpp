@@ -1,0 +1,129 @@
+#include "sibling/rights.h"
+#include "version_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+using Rights = VersionService;
+
+TEST_F(Rights, APrivateVersionIsNotThereForOthersOnAnyRoad) {
+  const KnownVersion plan = Editing("plan", "private");
+  Service().caller.user = "bob";
+  for (const char* operation : {"", "startReading", "differences", "conflicts", "alter", "reconcile", "post"}) {
+    EXPECT_EQ(InSession(plan, operation).result, E_NO_SUCH_VERSION) << operation;
+  }
+  for (const char* operation : {"delete", "purgeLock"}) {
+    EXPECT_EQ(Ask("", operation, R"({"versionName": "ann.plan"})").result, E_NO_SUCH_VERSION) << operation;
+  }
+  for (const Answer& list : {Ask("versions"), Ask("locks"), Ask("", "versionInfos"), Ask("", "lockInfos")}) {
+    EXPECT_THAT(Succeeding(list).body, Not(HasSubstr("ann")));
+  }
+  const String inVersion = R"({"gdbVersion": "ann.plan", "where": "1=1", "objectIds": "1", "layerDefs": {"0": "1=1"})";
+  const std::array<const char*, 3> roads[] = {
+      {"layers/0", "query", "}"},
+      {"layers/0", "query", R"(, "outStatistics": [{"statisticType": "count", "name": "n"}]})"},
+      {"", "query", "}"},
+      {"layers/0", "queryAttachments", "}"},
+      {"layers/0/features/1", "", "}"},
+      {"layers/0/features/1/attachments", "", "}"},
+  };
+  for (const auto& [resource, operation, end] : roads) {
+    Service().caller = {.user = "bob"};
+    EXPECT_NE(Service().Ask(resource, operation, inVersion + end).status, 200) << resource << " " << operation;
+    Service().caller = {.user = "root", .isOwner = true};
+    EXPECT_EQ(Service().Ask(resource, operation, inVersion + end).status, 200) << resource << " " << operation;
+  }
+  EXPECT_EQ(Ask("locks").At("locks/0/versionName"), "ann.plan");
+}
+
+TEST_F(Rights, ASessionIdIsOfNoUseToAnotherUser) {
+  const KnownVersion plan = Editing();
+  SetDepth(plan, 1, 20);
+  Service().caller.user = "bob";
+  for (const char* operation : {"startReading", "stopReading", "startEditing", "stopEditing", "deleteForwardEdits", "differences",
+                                "reconcile", "conflicts", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
+    const char* more = R"(, "saveEdits": false, "moment": 0, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
+    EXPECT_EQ(InSession(plan, operation, more).result, E_ACCESSDENIED) << operation;
+  }
+  EXPECT_NE(TryEdit(plan, R"("deletes": [2])").status, 200);
+  EXPECT_EQ(Depths(plan), "20,10,10");
+}
+
+TEST_F(Rights, FollowPrivilegesAndTheAccessOfTheVersion) {
+  const KnownVersion plan = Editing("plan", "protected");
+  const auto purge = [&] { return Ask("", "purgeLock", R"({"versionName": "ann.plan"})").result; };
+  Service().caller = {.user = "bob", .privileges = ""};
+  EXPECT_EQ(Ask("", "create", R"({"versionName": "mine"})").result, orvane::E_OPERATION_NOT_PERMITTED);
+  EXPECT_EQ(Ask("", "versionInfos").status, 200);
+  EXPECT_EQ(InSession(plan, "startReading", "", kS2).status, 200);
+
+  Service().caller.privileges = "manageVersions";
+  Create("mine");
+  EXPECT_EQ(purge(), orvane::E_OPERATION_NOT_PERMITTED);
+
+  Service().caller.privileges = "edit";
+  EXPECT_EQ(purge(), E_ACCESSDENIED);
+  EXPECT_EQ(InSession(plan, "startEditing", "", kS2).result, E_ACCESSDENIED);
+  Service().caller.isOwner = true;
+  EXPECT_EQ(purge(), S_OK);
+}
+
+// Each well has a conflict; well 2 is outside the definition, and well 3 is Bob's.
+class VisibleRows : public VersionService {
+ protected:
+  void MakeConflicts() {
+    data.Sql("UPDATE wells SET creator = iif(object_id = 3, 'bob', 'ann')");
+    Service().caller.isOwner = true;
+    plan = Editing();
+    for (const int id : {1, 2, 3}) SetDepth(plan, id, 20);
+    data.Sql("UPDATE wells SET depth = 30");
+    Succeeding(InSession(plan, "reconcile"));
+    Service().caller.isOwner = false;
+  }
+
+  KnownVersion plan;
+};
+
+TEST_F(VisibleRows, AreThoseThatAQueryShowsWithItsFields) {
+  options.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells", "definition": "name <> 'two'",
+                                "fields": [{"name": "name", "visible": false}]}]})";
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+  MakeConflicts();
+  EXPECT_EQ(Query(plan).At("features/*/attributes/object_id"), "1");
+  EXPECT_EQ(InSession(plan, "differences").At("differences/0/updates"), "[1]");
+  const Answer features = InSession(plan, "differences", R"(, "resultType": "features")"), conflicts = InSession(plan, "conflicts");
+  EXPECT_EQ(features.At("features/0/updates"), Query(plan).At("features"));
+  EXPECT_EQ(conflicts.At("conflicts/0/updateUpdateConflicts/*/ancestorVersion/attributes/object_id"), "1");
+  EXPECT_THAT(conflicts.body, Not(HasSubstr("name")));
+}
+
+TEST_F(VisibleRows, OfAClassAreSharedOutAmongItsLayers) {
+  options.map = R"({"layers": [{"id": 0, "name": "All", "source": "wells"},
+                               {"id": 1, "name": "Two", "source": "wells", "definition": "name = 'two'"}]})";
+  MakeConflicts();
+  const Answer conflicts = InSession(plan, "conflicts");
+  EXPECT_EQ(conflicts.At("conflicts/*/layerId"), "1,0");
+  EXPECT_EQ(conflicts.At("conflicts/*/updateUpdateConflicts/*/branchVersion/attributes/object_id"), "2,1,3");
+}
+
+TEST_F(VisibleRows, HideTheAttachmentsOfHiddenRows) {
+  options.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells", "definition": "depth < 50"}]})";
+  plan = Editing();
+  Succeeding(TryEdit(plan, R"("deletes": [1])"));
+  Update(wells, 1, {{"depth", 99}});
+  Succeeding(InSession(plan, "reconcile"));
+  Attach(wells, 1, "secret.txt");
+  Succeeding(InSession(plan, "reconcile"));
+  EXPECT_EQ(InSession(plan, "conflicts").body, R"({"conflicts":[{"layerId":-1}]})");
+}
+
+TEST_F(VisibleRows, AreNoneWhereTheServiceCannotBeQueried) {
+  options.capabilities = "Create,Update";
+  MakeConflicts();
+  for (const char* operation : {"differences", "conflicts"}) EXPECT_EQ(InSession(plan, operation).status, 403) << operation;
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,89 @@
+#include "version_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using Sessions = VersionService;
+
+TEST_F(Sessions, ManyReadOneWritesAndADiscardLeavesTheRowsAsTheyWere) {
+  const KnownVersion plan = Create("plan");
+  EXPECT_EQ(InSession(plan, "startEditing").result, E_NO_SESSION_LOCK);
+  EXPECT_EQ(InSession(plan, "startReading").body, "{}");
+  EXPECT_EQ(KeysOf(InSession(plan, "startEditing").json), "moment");
+  EXPECT_EQ(InSession(plan, "startReading", "", kS2).body, "{}");
+  EXPECT_EQ(InSession(plan, "startEditing", "", kS2).result, E_LOCK_CONFLICT);
+  EXPECT_EQ(InSession(plan, "stopReading").result, E_SESSION_EDITING);
+  const Answer document = Ask(plan.address);
+  EXPECT_EQ(document.At("isBeingEdited") + document.At("isBeingRead") + document.At("lockOwner"), "truetrueann");
+
+  SetDepth(plan, 1, 20);
+  EXPECT_EQ(Depths(plan) + " " + Depths(Default()), "20,10,10 10,10,10");
+  EXPECT_EQ(InSession(plan, "stopEditing", R"(, "saveEdits": false)").body, "{}");
+  EXPECT_EQ(Depths(plan), "10,10,10");
+  for (const char* operation : {"deleteForwardEdits", "reconcile", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
+    const char* more = R"(, "moment": 1, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
+    EXPECT_EQ(InSession(plan, operation, more).result, E_SESSION_NOT_EDITING) << operation;
+  }
+  for (const char* session : {kS1, kS2, kS2}) EXPECT_EQ(InSession(plan, "stopReading", "", session).body, "{}");
+  EXPECT_EQ(Ask(plan.address).At("isLocked"), "false");
+}
+
+TEST_F(Sessions, DefaultHasNone) {
+  EXPECT_EQ(InSession(Default(), "startReading").body, "{}");
+  EXPECT_EQ(Ask("locks").body, R"({"locks":[]})");
+  for (const char* operation : {"startEditing", "conflicts", "restoreRows"}) {
+    EXPECT_EQ(InSession(Default(), operation, R"(, "rows": [])").result, E_DEFAULT_VERSION) << operation;
+  }
+}
+
+TEST_F(Sessions, UndoGoesBackToAMomentButNotBehindTheStartOfEditing) {
+  const KnownVersion plan = Editing();
+  SetDepth(plan, 1, 20);
+  Succeeding(InSession(plan, "stopEditing", R"(, "saveEdits": true)"));
+  Succeeding(InSession(plan, "startEditing"));
+  const String moment = SetDepth(plan, 2, 30).At("editMoment");
+  SetDepth(plan, 3, 40);
+  Succeeding(InSession(plan, "deleteForwardEdits", R"(, "moment": )" + moment));
+  EXPECT_EQ(Depths(plan), "20,30,10");
+  Succeeding(InSession(plan, "deleteForwardEdits", R"(, "moment": 1e308)"));
+  EXPECT_EQ(Depths(plan), "20,30,10");
+  Succeeding(InSession(plan, "deleteForwardEdits", R"(, "moment": 0)"));
+  EXPECT_EQ(Depths(plan), "20,10,10");
+}
+
+TEST_F(Sessions, LocksAreListedByFilters) {
+  const KnownVersion plan = Editing(), other = Create("other");
+  Service().caller.user = "bob";
+  Succeeding(InSession(other, "startReading", "", kS2));
+  const Answer all = Ask("", "lockInfos");
+  EXPECT_EQ(all.At("locks/0/sessionId") + all.At("locks/0/lockDuration") + all.At("locks/0/canPost"), String(kS1) + "24true");
+  EXPECT_EQ(Ask("locks").At("locks/*/lockType"), "write,read");
+  const auto owners = [&](const char* filter) { return Ask("", "lockInfos", filter).At("locks/*/lockOwner"); };
+  EXPECT_EQ(owners(R"({"lockTypeFilter": "read"})"), "bob");
+  EXPECT_EQ(owners(R"({"lockOwnerFilter": "ANN"})"), "ann");
+  EXPECT_EQ(owners(R"({"versionNameFilter": "oth"})"), "bob");
+  EXPECT_EQ(owners(R"({"versionOwnerFilter": "bob"})"), "");
+
+  Service().caller.user = "ann";
+  EXPECT_EQ(Ask(other.address, "alter", R"({"description": "mine"})").result, E_VERSION_IN_USE);
+  EXPECT_EQ(Ask("", "delete", R"({"versionName": "other"})").result, E_VERSION_IN_USE);
+  data.Sql("UPDATE kelvo_session SET locked = locked - 25 * 3600000 WHERE owner = 'bob'");
+  EXPECT_EQ(owners("{}"), "ann");
+  EXPECT_EQ(owners(R"({"includeExpiredLocks": true})"), "bob,ann");
+}
+
+TEST_F(Sessions, OneWhoseLockIsPurgedKeepsItsEditsAndMakesNoMore) {
+  const KnownVersion plan = Editing();
+  SetDepth(plan, 1, 20);
+  EXPECT_EQ(Ask("", "purgeLock", R"({"versionName": "nothing"})").result, E_NO_SUCH_VERSION);
+  EXPECT_EQ(Ask("", "purgeLock", R"({"versionName": "plan"})").body, "{}");
+  EXPECT_NE(TryEdit(plan, R"("deletes": [2])").status, 200);
+  EXPECT_EQ(InSession(plan, "stopEditing", R"(, "saveEdits": false)").result, E_NO_SESSION_LOCK);
+  EXPECT_EQ(InSession(plan, "post").result, E_NO_SESSION_LOCK);
+  EXPECT_EQ(InSession(plan, "differences").At("differences/0/updates"), "[1]");
+  EXPECT_EQ(InSession(plan, "stopReading").body, "{}");
+  EXPECT_EQ(Depths(plan), "20,10,10");
+}
+
+}  // namespace
+}  // namespace kelvo::test
