@@ -108,7 +108,9 @@ struct IVersion : IUnknown {
   // A child of this version that the caller owns, whole or not at all; he need not be allowed to write this one.
   // E_NO_PERMISSION, E_VERSION_NAME, E_VERSION_EXISTS, E_HISTORY_MISSING.
   virtual HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept = 0;
-  HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) { return CreateVersion({name, at}, version); }
+  HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) {
+    return CreateVersion({name, at}, version);
+  }
 
   // For the owner and administrators, else E_ACCESSDENIED. DEFAULT takes description and access alone, else
   // E_DEFAULT_VERSION. Each commits by itself outside a unit of work.

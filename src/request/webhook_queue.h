@@ -16,6 +16,7 @@ inline constexpr WebhookKeys kServerWebhookKeys = {c_QVWebhookEvents, c_queueId,
 
 // Also drops the bits that an earlier request left behind, and switches off what is no longer configured. `method` is
 // for the log.
-void InitWebhookQueue(WebhooksHelper& webhooks, IPropertySet* environment, const WebhookKeys& keys, std::string_view method);
+void InitWebhookQueue(WebhooksHelper& webhooks, IPropertySet* environment, const WebhookKeys& keys,
+                      std::string_view method);
 
 }  // namespace orvane

@@ -33,7 +33,8 @@ HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view
   writer.Write(c_status, StateText(outcome.state));
   writer.Write(c_submissionTime, job.submitted);
   writer.Write(c_lastUpdatedTime, outcome.lastUpdated);
-  if (outcome.state == JobState::Failed) WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
+  if (outcome.state == JobState::Failed)
+    WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
   writer.EndObject();
   log.Trace("End Job Resource");
   return AnswerDocument(call.response, writer);

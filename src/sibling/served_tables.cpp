@@ -23,7 +23,8 @@ HRESULT ServedTables::Read(IMapServer* server, const MethodLog& log) {
     Add(layer->Info().id, table);
   }
   for (IMapLayer* standalone : map->Tables()) {
-    if (standalone->GetTable(table.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get stand-alone table for service.");
+    if (standalone->GetTable(table.Out()) != S_OK)
+      return log.Failure(E_FAIL, "Cannot get stand-alone table for service.");
     Add(standalone->Info().id, table);
   }
   for (const int32_t id : kNetworkTableIds) {

@@ -21,7 +21,8 @@ bool SiblingServer::Answers(const Guid& iid) {
 
 HRESULT SiblingServer::HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept {
   return Guarded([&] {
-    if (!m_capabilities) m_capabilities.emplace(request.capabilities.data() ? request.capabilities : m_defaultCapabilities);
+    if (!m_capabilities)
+      m_capabilities.emplace(request.capabilities.data() ? request.capabilities : m_defaultCapabilities);
     ClearErrorInfo();
     return ServerObjectBase::HandleRESTRequest(request, response);
   });
@@ -70,12 +71,15 @@ HRESULT SiblingServer::Shutdown() noexcept {
 HRESULT SiblingServer::Activate() noexcept {
   return Guarded([&] {
     ComPtr<IPropertySet> environment;
-    if (Succeeded(GetServerEnvironment(environment.Out()))) InitWebhookQueue(m_webhooks, environment, kServerWebhookKeys, LogOf("Activate").Method());
+    if (Succeeded(GetServerEnvironment(environment.Out())))
+      InitWebhookQueue(m_webhooks, environment, kServerWebhookKeys, LogOf("Activate").Method());
     return S_OK;
   });
 }
 
-MethodLog SiblingServer::LogOf(std::string_view method) const { return MethodLog(Format("%s::%s", m_className, method)); }
+MethodLog SiblingServer::LogOf(std::string_view method) const {
+  return MethodLog(Format("%s::%s", m_className, method));
+}
 
 HRESULT SiblingServer::FindVersion(std::string_view text, IVersion** version) const {
   ComPtr<IWorkspace> workspace;

@@ -25,7 +25,8 @@ HRESULT FindFeatureService(IMapServer* map, const GraphicOrvane** service) {
   ComPtr<IUnknown> found;
   RETURN_IF_FAILED(siblings->FindExtension(kFeatureServiceType, found.Out()));
   *service = dynamic_cast<const GraphicOrvane*>(found.Get());
-  if (CurrentCaller().isOwner || (*service && HasCapability(extension->capabilities.value_or(""), "Query"))) return S_OK;
+  if (CurrentCaller().isOwner || (*service && HasCapability(extension->capabilities.value_or(""), "Query")))
+    return S_OK;
   return Refuse(E_OPERATION_NOT_ENABLED, "The rows of this service cannot be queried.");
 }
 
@@ -74,6 +75,8 @@ QueryFilter VisibleRows::IdFilter() const {
   return {.where = m_view.restriction, .subFields = QuoteName(info->fields[info->objectId].name)};
 }
 
-FeatureJSON VisibleRows::FeatureWriter(JSONWriter& writer) const { return {writer, m_view.published, m_format, m_hook}; }
+FeatureJSON VisibleRows::FeatureWriter(JSONWriter& writer) const {
+  return {writer, m_view.published, m_format, m_hook};
+}
 
 }  // namespace orvane

@@ -23,7 +23,6 @@ class VisibleRows {
   // Takes rows that the filter has found, and writes them as features with arcs, heights and measures.
   FeatureJSON FeatureWriter(JSONWriter& writer) const;
 
-
  private:
   LayerView m_view;
   ComPtr<ISpatialReference> m_outputReference;

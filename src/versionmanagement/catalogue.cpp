@@ -71,7 +71,8 @@ HRESULT CheckName(const Operation& operation, std::string_view name) {
 HRESULT RefuseLockedByOthers(const VersionOperation& operation) {
   const String& name = operation.info.name;
   std::vector<VersionLock> locks;
-  RETURN_IF_FAILED(operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name));
+  RETURN_IF_FAILED(
+      operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name));
   const auto isCallers = [](const VersionLock& lock) { return EqualNoCase(lock.owner, CallerName()); };
   return operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE,
                          "Version is in use;Version Name:%s;", name);
@@ -82,14 +83,17 @@ HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted
   IVersion* const version = operation.version;
   if (!wanted.versionName.empty()) {
     RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
-    RETURN_IF_FAILED(operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName));
+    RETURN_IF_FAILED(
+        operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName));
   }
   if (!wanted.description.empty()) {
     RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
-    RETURN_IF_FAILED(operation.Check(version->SetDescription(wanted.description), "put_Description failure (description: %s)", wanted.description));
+    RETURN_IF_FAILED(operation.Check(version->SetDescription(wanted.description),
+                                     "put_Description failure (description: %s)", wanted.description));
   }
   if (wanted.access != VersionParameters::kNotGiven) {
-    RETURN_IF_FAILED(operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access));
+    RETURN_IF_FAILED(
+        operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access));
   }
   if (wanted.ownerName.empty()) return S_OK;
   RETURN_IF_FAILED(CheckLength(operation, wanted.ownerName, kOwnerLimit));
@@ -137,11 +141,13 @@ HRESULT HandleREST_DeleteOperation(Call& call) {
   const String &name = parameters.versionName, sessionId = GuidText(parameters.sessionId);
 
   ComPtr<IVersion> version;
-  RETURN_IF_FAILED(operation.Check(call.server.FindVersion(name, version.Out()), "GetVersion failure (version name: %s)", name));
+  RETURN_IF_FAILED(
+      operation.Check(call.server.FindVersion(name, version.Out()), "GetVersion failure (version name: %s)", name));
   const ServerSideSession session(version);
   if (!session) return operation.Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
   RETURN_IF_FAILED(operation.Check(session.JoinIfLocked(parameters.sessionId),
-                                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)", sessionId, name));
+                                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)",
+                                   sessionId, name));
   RETURN_IF_FAILED(operation.Check(version->Delete(), "Delete version failure (version name: %s)", name));
   operation.log.Trace("End Delete;Version Name:%s;Session ID:%s", name, sessionId);
   return operation.Answer();

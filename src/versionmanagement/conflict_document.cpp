@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-
 #include "geodatabase/attachments.h"
 #include "geodatabase/cursor.h"
 #include "sibling/visible_rows.h"
@@ -30,7 +29,8 @@ constexpr Category kCategories[] = {
 };
 
 constexpr AttachmentRole kShownOfAttachments[] = {AttachmentRole::AttachmentId, AttachmentRole::GlobalId,
-    AttachmentRole::ParentKey, AttachmentRole::Name, AttachmentRole::ContentType, AttachmentRole::Size};
+                                                  AttachmentRole::ParentKey,    AttachmentRole::Name,
+                                                  AttachmentRole::ContentType,  AttachmentRole::Size};
 
 using Tables = std::array<ComPtr<ITable>, kStates>;
 // Null where a state has no row that the caller may see.
@@ -39,10 +39,12 @@ using RowsById = std::map<int64_t, RowStates>;
 
 HRESULT OpenStates(const VersionOperation& operation, const String& name, Tables* tables) {
   ComPtr<IWorkspace> state;
-  RETURN_IF_FAILED(operation.Check(operation.workspace->OpenTable(name, (*tables)[kBranch].Out()), "ConflictResponse failure"));
+  RETURN_IF_FAILED(
+      operation.Check(operation.workspace->OpenTable(name, (*tables)[kBranch].Out()), "ConflictResponse failure"));
   HRESULT opened = operation.version->GetAncestor(state.Out());
   if (Succeeded(opened)) opened = state->OpenTable(name, (*tables)[kAncestor].Out());
-  RETURN_IF_FAILED(operation.Check(opened, "Unable to open ancestor version table (%s) when returning conflicts", name));
+  RETURN_IF_FAILED(
+      operation.Check(opened, "Unable to open ancestor version table (%s) when returning conflicts", name));
   opened = operation.workspace->At({}, state.Out());
   if (Succeeded(opened)) opened = state->OpenTable(name, (*tables)[kDefault].Out());
   return operation.Check(opened, "Unable to open default version table (%s) when returning conflicts", name);
@@ -189,7 +191,8 @@ HRESULT WriteClass(const VersionOperation& operation, const ConflictClass& ofCla
     RETURN_IF_FAILED(conflicts.Write(layerId, visible.Filter(), visible.FeatureWriter(writer)));
   }
   if (layerIds.empty()) RETURN_IF_FAILED(FindOwnersOfAttachments(server.Tables(), tables[kBranch], &ownerIds));
-  for (const int32_t id : ownerIds) RETURN_IF_FAILED(WriteAttachments(operation, id, tables[kBranch], conflicts, writer));
+  for (const int32_t id : ownerIds)
+    RETURN_IF_FAILED(WriteAttachments(operation, id, tables[kBranch], conflicts, writer));
   conflicts.Finish(layerIds.empty() ? kNoLayer : layerIds.front());
   return S_OK;
 }
@@ -202,7 +205,8 @@ HRESULT ConflictResponse(const VersionOperation& operation, ISpatialReference* o
   for (const ConflictClass& conflicts : classes) {
     Tables tables;
     RETURN_IF_FAILED(OpenStates(operation, conflicts.dataset, &tables));
-    RETURN_IF_FAILED(operation.Check(WriteClass(operation, conflicts, tables, outputReference, writer), "ConflictResponse failure"));
+    RETURN_IF_FAILED(
+        operation.Check(WriteClass(operation, conflicts, tables, outputReference, writer), "ConflictResponse failure"));
   }
   return S_OK;
 }

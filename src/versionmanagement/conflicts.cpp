@@ -76,7 +76,8 @@ HRESULT MarkAll(const VersionOperation& operation, bool inspected) {
   RETURN_IF_FAILED(operation.Check(operation.version->GetConflicts(&classes), "GetConflictClasses failure"));
   for (const ConflictClass& conflicts : classes) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(operation.Check(operation.workspace->OpenTable(conflicts.dataset, table.Out()), "Open dataset failure"));
+    RETURN_IF_FAILED(
+        operation.Check(operation.workspace->OpenTable(conflicts.dataset, table.Out()), "Open dataset failure"));
     RETURN_IF_FAILED(operation.Check(SetAllInspected(table, inspected), "Set all conflicts inspected failure"));
   }
   return S_OK;
@@ -117,7 +118,8 @@ HRESULT HandleREST_InspectConflictsOperation(Call& call) {
   const String id = GuidText(parameters.sessionId);
   EditGuard edit(operation.workspace);
   RETURN_IF_FAILED(operation.Check(edit.Start(), "StartApplockOnVersion failure (sessionID: %s)", id));
-  const HRESULT marked = parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters);
+  const HRESULT marked =
+      parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters);
   RETURN_IF_FAILED(operation.Check(edit.Commit(), "StopApplock failure (sessionID: %s)", id));
   RETURN_IF_FAILED(marked);
   operation.log.Trace("End InspectConflicts");

@@ -46,7 +46,8 @@ HRESULT ChooseSpan(const VersionOperation& operation, const Parameters& paramete
                             MessageFormat(Msg::FromMomentOnlyOnDefault));
   }
   if (parameters.fromMoment != 0 && parameters.fromMoment >= parameters.moment) {
-    return operation.Report(E_PARAMETER_VALUE, "Invalid moments. The 'fromMoment' cannot be greater than or equal to 'moment'.",
+    return operation.Report(E_PARAMETER_VALUE,
+                            "Invalid moments. The 'fromMoment' cannot be greater than or equal to 'moment'.",
                             MessageFormat(Msg::FromMomentNotBeforeMoment));
   }
   RETURN_IF_FAILED(operation.Check(operation.workspace->GetMoment(&span->to), "Differences failure"));
@@ -105,7 +106,8 @@ class DifferenceWriter {
   }
 
   void NeedLayer(int32_t layerId) {
-    if (!std::exchange(m_hasList, true)) m_writer.StartArray(m_type == ResultType::Features ? c_features : c_differences);
+    if (!std::exchange(m_hasList, true))
+      m_writer.StartArray(m_type == ResultType::Features ? c_features : c_differences);
     if (std::exchange(m_hasLayer, true)) return;
     m_writer.StartObject();
     m_writer.Write(c_layerId, layerId);
@@ -116,7 +118,8 @@ class DifferenceWriter {
   bool m_hasList = false, m_hasLayer = false;
 };
 
-HRESULT WriteLayers(const VersionOperation& operation, const Parameters& parameters, const Span& span, DifferenceWriter& writer) {
+HRESULT WriteLayers(const VersionOperation& operation, const Parameters& parameters, const Span& span,
+                    DifferenceWriter& writer) {
   std::vector<String> modified;
   RETURN_IF_FAILED(operation.Check(GetModifiedClasses(operation, span, &modified), "Get modified classes failure"));
   const SiblingServer& server = operation.call.server;
@@ -149,7 +152,8 @@ HRESULT HandleREST_DifferencesOperation(Call& call) {
   RETURN_IF_FAILED(ChooseSpan(operation, parameters, &span));
   DifferenceWriter writer(parameters.resultType);
   RETURN_IF_FAILED(WriteLayers(operation, parameters, span, writer));
-  operation.log.Trace("End Differences;Version Name:%s;Session ID:%s", operation.info.name, GuidText(parameters.sessionId));
+  operation.log.Trace("End Differences;Version Name:%s;Session ID:%s", operation.info.name,
+                      GuidText(parameters.sessionId));
   return writer.Answer(call.response);
 }
 

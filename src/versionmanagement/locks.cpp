@@ -111,7 +111,9 @@ HRESULT HandleREST_PurgeLockOperation(Call& call) {
   const String& name = parameters.versionName;
   const HRESULT found = versions->FindVersion(name, version.Out());
   RETURN_IF_FAILED(operation.Check(
-      found, found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)", name));
+      found,
+      found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)",
+      name));
   VersionInfo info;
   RETURN_IF_FAILED(operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name));
   RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),

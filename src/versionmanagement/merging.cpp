@@ -53,7 +53,8 @@ HRESULT OpenLayer(const VersionOperation& operation, int32_t layerId, ITable** t
   const ServedTables& tables = operation.call.server.Tables();
   const HRESULT opened = tables.Open(layerId, operation.workspace, table);
   if (!tables.Find(layerId)) return operation.Check(opened, "Find dataset by layer id failure (layerId: %d)", layerId);
-  return operation.Check(opened, "Open dataset failure (table name: %s, layerId: %d)", tables.Find(layerId)->Name(), layerId);
+  return operation.Check(opened, "Open dataset failure (table name: %s, layerId: %d)", tables.Find(layerId)->Name(),
+                         layerId);
 }
 
 std::map<int32_t, IdSet> GroupRowsByLayer(const std::vector<LayerRows>& rows) {
@@ -66,7 +67,8 @@ std::map<int32_t, IdSet> GroupRowsByLayer(const std::vector<LayerRows>& rows) {
 HRESULT PrepareVersionForPost(VersionOperation& operation, const Guid& sessionId, std::string_view name) {
   RETURN_IF_FAILED(operation.Open());
   RETURN_IF_FAILED(operation.Check(operation.session->Resume(sessionId, true),
-                                   "ResumeServerSideSession failure (version name: %s, sessionID: %s)", operation.info.name, GuidText(sessionId)));
+                                   "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
+                                   operation.info.name, GuidText(sessionId)));
   return operation.RequireEditing(name);
 }
 
@@ -143,11 +145,13 @@ HRESULT HandleREST_RestoreRowsOperation(Call& call) {
   for (const auto& [layerId, ids] : parameters.rows) {
     ComPtr<ITable> table;
     RETURN_IF_FAILED(OpenLayer(operation, layerId, table.Out()));
-    RETURN_IF_FAILED(operation.Check(RestoreRows(table, ids), "RestoreRows failure (table name: %s, layerId: %d)", table->Name(), layerId));
+    RETURN_IF_FAILED(operation.Check(RestoreRows(table, ids), "RestoreRows failure (table name: %s, layerId: %d)",
+                                     table->Name(), layerId));
   }
   Moment moment = 0;
   RETURN_IF_FAILED(operation.Check(edit.Commit(&moment), "StopEditing failure"));
-  operation.log.Trace("End RestoreRows;Version Name:%s;Session ID:%s", operation.info.name, GuidText(parameters.sessionId));
+  operation.log.Trace("End RestoreRows;Version Name:%s;Session ID:%s", operation.info.name,
+                      GuidText(parameters.sessionId));
   return operation.Answer({{c_moment, moment}});
 }
 
@@ -163,12 +167,14 @@ HRESULT HandleREST_PostOperation(Call& call) {
   std::vector<RowSet> selection;
   RETURN_IF_FAILED(StartPosting(operation, edit));
   RETURN_IF_FAILED(BuildPostSelection(operation, parameters.rows, "Partial post", &selection));
-  const HRESULT posted = selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection);
+  const HRESULT posted =
+      selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection);
   RETURN_IF_FAILED(operation.Check(posted, "Post failure (version name: %s)", operation.info.name));
   Moment moment = 0;
   RETURN_IF_FAILED(SavePost(operation, edit, &moment));
   RETURN_IF_FAILED(NotifyPostWebhook(call.server, moment));
-  operation.log.Trace("End Post;Version Name:%s;Session ID:%s;Moment:%f", operation.info.name, GuidText(parameters.sessionId), static_cast<double>(moment));
+  operation.log.Trace("End Post;Version Name:%s;Session ID:%s;Moment:%f", operation.info.name,
+                      GuidText(parameters.sessionId), static_cast<double>(moment));
   return operation.Answer({{c_moment, moment}});
 }
 
@@ -186,15 +192,18 @@ HRESULT HandleREST_PartialPostOperation(Call& call) {
   Moment moment = 0;
   RETURN_IF_FAILED(StartPosting(operation, edit));
   RETURN_IF_FAILED(BuildPostSelection(operation, parameters.rows, "PartialPost", &selection));
-  RETURN_IF_FAILED(operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name));
+  RETURN_IF_FAILED(
+      operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name));
   // The rows are in DEFAULT for good, whatever becomes of the reconcile.
   RETURN_IF_FAILED(operation.workspace->GetMoment(&moment));
   RETURN_IF_FAILED(NotifyPostWebhook(call.server, moment));
 
   bool hasConflicts = false;
-  RETURN_IF_FAILED(operation.Check(Reconcile(operation, parameters, &hasConflicts), "PartialPost reconcile failure (version name: %s)", name));
+  RETURN_IF_FAILED(operation.Check(Reconcile(operation, parameters, &hasConflicts),
+                                   "PartialPost reconcile failure (version name: %s)", name));
   RETURN_IF_FAILED(SavePost(operation, edit, &moment));
-  operation.log.Trace("End PartialPost;Version Name:%s;Session ID:%s;Moment:%f", name, GuidText(parameters.sessionId), static_cast<double>(moment));
+  operation.log.Trace("End PartialPost;Version Name:%s;Session ID:%s;Moment:%f", name, GuidText(parameters.sessionId),
+                      static_cast<double>(moment));
   return operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}});
 }
 

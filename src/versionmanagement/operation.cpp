@@ -16,7 +16,8 @@ Operation::Operation(Call& call, std::string_view name, std::string_view kind)
 HRESULT Operation::Report(HRESULT failure, std::string_view message, std::string_view details) const {
   const String description = ErrorText(failure);
   const String ending = details.empty() ? "" : Format(" [%s]", details);
-  Ignore(log.Failure(failure, description.empty() ? String(message) : Format("%s (%s%s)", message, description, ending)));
+  Ignore(
+      log.Failure(failure, description.empty() ? String(message) : Format("%s (%s%s)", message, description, ending)));
   return AnswerObject(failure, details, nullptr, call.response);
 }
 
@@ -85,7 +86,8 @@ HRESULT VersionOperation::RequireEditing(std::string_view operation) const {
 }
 
 HRESULT VersionOperation::JoinAsReader(const Guid& sessionId) const {
-  RETURN_IF_FAILED(Check(session.JoinIfLocked(sessionId), "ResumeServerSideSessionWithoutLock failure (sessionID: %s)", GuidText(sessionId)));
+  RETURN_IF_FAILED(Check(session.JoinIfLocked(sessionId), "ResumeServerSideSessionWithoutLock failure (sessionID: %s)",
+                         GuidText(sessionId)));
   SessionState state;
   RETURN_IF_FAILED(Check(session->GetState(&state), "get_HasSessionWriteLock failure"));
   return state.isLockedByOther ? Report(E_LOCK_CONFLICT, "Lock conflicts") : S_OK;

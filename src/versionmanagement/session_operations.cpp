@@ -34,7 +34,8 @@ HRESULT HandleREST_StartReadingOperation(Call& call) {
   if (operation.info.isDefault) return operation.Answer();
 
   const String id = GuidText(parameters.sessionId);
-  RETURN_IF_FAILED(operation.Check(operation.session->Start(parameters.sessionId), "StartServerSideSession failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(operation.Check(operation.session->Start(parameters.sessionId),
+                                   "StartServerSideSession failure (sessionID: %s)", id));
   operation.log.Trace("End StartReading;Version Name:%s;Session ID:%s", operation.info.name, id);
   return operation.Answer();
 }
@@ -56,7 +57,8 @@ HRESULT HandleREST_StopReadingOperation(Call& call) {
   RETURN_IF_FAILED(operation.Check(resumed, "ResumeServiceSession failure (sessionID: %s)", id));
   const HRESULT stopped = operation.session->Stop();
   if (stopped == E_SESSION_EDITING) {
-    return operation.Check(stopped, "StopReading is not allowed while the version is being edited (version name: %s)", name);
+    return operation.Check(stopped, "StopReading is not allowed while the version is being edited (version name: %s)",
+                           name);
   }
   RETURN_IF_FAILED(operation.Check(stopped, "StopServerSideSession failure (sessionID: %s)", id));
   operation.log.Trace("End StopReading;Version Name:%s;Session ID:%s", name, id);
@@ -75,8 +77,10 @@ HRESULT HandleREST_StartEditingOperation(Call& call) {
   Moment moment = 0;
   RETURN_IF_FAILED(operation.Check(operation.session->Resume(parameters.sessionId, false),
                                    "ResumeServerSideSessionWithoutLock failure (sessionID: %s)", id));
-  RETURN_IF_FAILED(operation.Check(operation.session->StartSessionEditing(&moment), "StartServiceEditing failure (sessionID: %s)", id));
-  operation.log.Trace("End StartEditing;Version Name:%s;Session ID:%s;Returned Moment:%f", operation.info.name, id, static_cast<double>(moment));
+  RETURN_IF_FAILED(operation.Check(operation.session->StartSessionEditing(&moment),
+                                   "StartServiceEditing failure (sessionID: %s)", id));
+  operation.log.Trace("End StartEditing;Version Name:%s;Session ID:%s;Returned Moment:%f", operation.info.name, id,
+                      static_cast<double>(moment));
   return operation.Answer({{c_moment, moment}});
 }
 
@@ -89,7 +93,8 @@ HRESULT HandleREST_StopEditingOperation(Call& call) {
   RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
 
   const String id = GuidText(parameters.sessionId);
-  RETURN_IF_FAILED(operation.Check(operation.session->StopSessionEditing(parameters.saveEdits), "StopServiceEditing failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(operation.Check(operation.session->StopSessionEditing(parameters.saveEdits),
+                                   "StopServiceEditing failure (sessionID: %s)", id));
   operation.log.Trace("End StopEditing;Version Name:%s;Session ID:%s", operation.info.name, id);
   return operation.Answer();
 }

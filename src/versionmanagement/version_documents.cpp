@@ -47,7 +47,8 @@ void WriteVersionInfo(const JSONName& name, const VersionInfo& version, JSONWrit
   writer.EndObject();
 }
 
-HRESULT VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session, JSONWriter& writer) {
+HRESULT VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session,
+                        JSONWriter& writer) {
   if (!HasKnownAccess(info)) return Refuse(E_UNEXPECTED, Format("The version %s has an unknown access.", info.name));
   SessionState state;
   std::vector<VersionLock> locks;

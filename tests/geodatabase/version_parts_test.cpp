@@ -148,7 +148,9 @@ TEST_F(Parts, ThatARelationshipTableTiesToTheirWholeKeepToItToo) {
                                       .destinationForeignKey = "lamp",
                                       .composite = true},
                                      made.Out()));
-  const auto addLamp = [&](int street) { Insert(query<ITable>(made), {{"origin_id", street}, {"lamp", Insert(lamps, {})}}); };
+  const auto addLamp = [&](int street) {
+    Insert(query<ITable>(made), {{"origin_id", street}, {"lamp", Insert(lamps, {})}});
+  };
   addLamp(2);
   plan.Reconcile();
   Update(plan.Open("lamps"), 1, {{"name", "mended"}});
@@ -156,8 +158,8 @@ TEST_F(Parts, ThatARelationshipTableTiesToTheirWholeKeepToItToo) {
   Delete(planned.streets, 1);
   addLamp(1);
   plan.Reconcile();
-  EXPECT_THAT(Conflicts(),
-              ElementsAre("lamps 1 kept", "lamps 2 deleted", "lighting 1 kept", "lighting 2 deleted", "streets 2 kept"));
+  EXPECT_THAT(Conflicts(), ElementsAre("lamps 1 kept", "lamps 2 deleted", "lighting 1 kept", "lighting 2 deleted",
+                                       "streets 2 kept"));
 }
 
 TEST_F(Parts, WithoutVersionsHoldBackThePostOfTheirWholesDelete) {

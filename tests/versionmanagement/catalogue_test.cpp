@@ -28,7 +28,8 @@ TEST_F(Server, AllowsTheOperationsOfItsCapabilitiesAndLogsARefusal) {
   const Answer refused = Ask("", "versionInfos");
   EXPECT_EQ(refused.result, orvane::E_OPERATION_NOT_ENABLED);
   EXPECT_EQ(refused.At("success"), "false");
-  EXPECT_THAT(Service().log.Texts(1), Contains("CheckCapabilities failure (The operation is not supported by the service.)"));
+  EXPECT_THAT(Service().log.Texts(1),
+              Contains("CheckCapabilities failure (The operation is not supported by the service.)"));
   EXPECT_THAT(Service().log.Texts(), Contains("End Create;Version Name:ann.plan;"));
 }
 
@@ -36,7 +37,8 @@ TEST(ServerWithoutBranches, SaysSo) {
   TestGeodatabase data;
   data.Create(Class("wells").Points());
   TestService service(data, {.siblings = {kVersionManagementServer}});
-  EXPECT_EQ(service.AskSibling(kVersionManagementServer.type, "", "create", R"({"versionName": "plan"})").result, E_NOT_BRANCH_VERSIONED);
+  EXPECT_EQ(service.AskSibling(kVersionManagementServer.type, "", "create", R"({"versionName": "plan"})").result,
+            E_NOT_BRANCH_VERSIONED);
 }
 
 TEST_F(Server, NamesTheKeyThatItCannotRead) {
@@ -55,7 +57,8 @@ TEST_F(Server, NamesTheKeyThatItCannotRead) {
       {"conflicts", R"(, "outSR": "nowhere")", E_PARAMETER_VALUE, "outSR"},
       {"reconcile", R"(, "conflictDetection": "byColumn")", E_PARAMETER_VALUE, "conflictDetection"},
       {"inspectConflicts", "", E_PARAMETER_MISSING, "conflicts"},
-      {"inspectConflicts", R"(, "conflicts": [{"layerId": 0, "features": [{"objectId": 1}]}])", E_PARAMETER_MISSING, "note"},
+      {"inspectConflicts", R"(, "conflicts": [{"layerId": 0, "features": [{"objectId": 1}]}])", E_PARAMETER_MISSING,
+       "note"},
       {"post", R"(, "rows": null)", E_PARAMETER_VALUE, "rows"},
       {"post", R"(, "rows": [{"layerId": 0}])", E_PARAMETER_MISSING, "rows"},
       {"restoreRows", R"(, "rows": [{"layerId": 0, "objectIds": [1.5]}])", E_PARAMETER_VALUE, "rows"},
@@ -81,14 +84,17 @@ TEST_F(Catalogue, MakesListsAltersAndDeletesVersions) {
   EXPECT_EQ(made.At("versionInfo/commonAncestorDate"), made.At("versionInfo/creationDate"));
   Create("other");
   EXPECT_EQ(Ask("versions").At("versions/*/versionName"), "DVN.DEFAULT,ann.Plan,ann.other");
-  EXPECT_EQ(Ask("", "versionInfos", R"({"nameFilter": "PLA", "ownerFilter": "an"})").At("versions/*/description"), "New wells");
+  EXPECT_EQ(Ask("", "versionInfos", R"({"nameFilter": "PLA", "ownerFilter": "an"})").At("versions/*/description"),
+            "New wells");
 
   // A later refusal leaves the earlier change.
   const String address = "versions/" + made.At("versionInfo/versionGuid");
-  EXPECT_EQ(Ask(address, "alter", Format(R"({"versionName": "Bridge", "description": "%s"})", String(65, 'd'))).result, E_TEXT_TOO_LONG);
+  EXPECT_EQ(Ask(address, "alter", Format(R"({"versionName": "Bridge", "description": "%s"})", String(65, 'd'))).result,
+            E_TEXT_TOO_LONG);
   EXPECT_EQ(Ask(address, "alter", R"({"accessPermission": "protected", "ownerName": "bob"})").body, "{}");
   const Answer document = Ask(address);
-  EXPECT_EQ(document.At("versionName") + " " + document.At("access") + " " + document.At("description"), "bob.Bridge protected New wells");
+  EXPECT_EQ(document.At("versionName") + " " + document.At("access") + " " + document.At("description"),
+            "bob.Bridge protected New wells");
 
   EXPECT_EQ(Ask("", "delete", R"({"versionName": "bob.Bridge"})").result, E_ACCESSDENIED);
   EXPECT_EQ(Ask("", "delete", Format(R"({"versionName": "OTHER", "sessionId": "%s"})", kS1)).body, "{}");

@@ -16,9 +16,12 @@ TEST_F(Differences, ListIdsOrFeaturesAndLeaveOutWhatIsEmpty) {
   const KnownVersion plan = Editing();
   EXPECT_EQ(InSession(plan, "differences").body, "{}");
   const String early = SetDepth(plan, 2, 20).At("editMoment");
-  Succeeding(TryEdit(plan, R"("adds": [{"attributes": {"name": "four"}, "geometry": {"type": "Point", "coordinates": [111319.49079327357, 0]}}])"));
+  Succeeding(TryEdit(
+      plan,
+      R"("adds": [{"attributes": {"name": "four"}, "geometry": {"type": "Point", "coordinates": [111319.49079327357, 0]}}])"));
   EXPECT_EQ(InSession(plan, "differences").body, R"({"differences":[{"layerId":0,"inserts":[4],"updates":[2]}]})");
-  EXPECT_EQ(InSession(plan, "differences", R"(, "moment": )" + early).body, R"({"differences":[{"layerId":0,"updates":[2]}]})");
+  EXPECT_EQ(InSession(plan, "differences", R"(, "moment": )" + early).body,
+            R"({"differences":[{"layerId":0,"updates":[2]}]})");
   EXPECT_EQ(InSession(plan, "differences", R"(, "layers": [7])").body, "{}");
   EXPECT_EQ(Ask(plan.address, "differences").result, E_LOCK_CONFLICT);
 
@@ -62,7 +65,8 @@ TEST_F(Merging, AReconcilePostsOnlyWithoutConflicts) {
   EXPECT_THAT(stale.Error(), HasSubstr("Reconcile first"));
   EXPECT_EQ(InSession(plan, "reconcile", R"(, "withPost": true, "abortIfConflicts": true)").At("didPost"), "false");
   EXPECT_EQ(Ask(plan.address).At("hasConflicts"), "false");
-  EXPECT_EQ(InSession(plan, "reconcile", R"(, "withPost": true, "conflictDetection": "byAttribute")").At("didPost"), "true");
+  EXPECT_EQ(InSession(plan, "reconcile", R"(, "withPost": true, "conflictDetection": "byAttribute")").At("didPost"),
+            "true");
   EXPECT_THAT(Rows(wells, "name, depth", "object_id = 3"), ElementsAre("deep|40"));
 }
 
@@ -96,7 +100,9 @@ TEST_F(Merging, ConflictsShowThreeStatesAndKeepTheirMarks) {
   EXPECT_EQ(answer.At("conflicts/*/layerId"), "0");
   const auto both = [&](const char* path) { return answer.At(String("conflicts/0/updateUpdateConflicts/*/") + path); };
   EXPECT_EQ(both("branchVersion/attributes/object_id"), "1,3");
-  EXPECT_EQ(both("branchVersion/attributes/depth") + both("ancestorVersion/attributes/depth") + both("defaultVersion/attributes/depth"), "20,2010,1030,30");
+  EXPECT_EQ(both("branchVersion/attributes/depth") + both("ancestorVersion/attributes/depth") +
+                both("defaultVersion/attributes/depth"),
+            "20,2010,1030,30");
   EXPECT_EQ(both("note") + both("isInspected"), ",asked Bobfalse,true");
   EXPECT_EQ(answer.At("conflicts/0/updateDeleteConflicts/0/defaultVersion"), "absent");
   EXPECT_EQ(answer.At("conflicts/0/updateDeleteConflicts/0/category"), "updateDelete");
@@ -126,7 +132,8 @@ TEST_F(Merging, ARestoreIsWholeOrNothing) {
   const KnownVersion plan = Editing();
   for (const int id : {1, 2}) SetDepth(plan, id, 20);
   for (const char* unknown : {"99", "2147483647"}) {
-    const String rows = Format(R"(, "rows": [{"layerId": 0, "objectIds": [1]}, {"layerId": %s, "objectIds": [1]}])", unknown);
+    const String rows =
+        Format(R"(, "rows": [{"layerId": 0, "objectIds": [1]}, {"layerId": %s, "objectIds": [1]}])", unknown);
     EXPECT_EQ(InSession(plan, "restoreRows", rows).result, E_NO_SUCH_LAYER);
   }
   EXPECT_EQ(KeysOf(InSession(plan, "restoreRows", R"(, "rows": [])").json), "moment");

@@ -26,8 +26,10 @@ TEST(VersionProgram, IsOfferedWhereTheDataHasBranchesUnlessAConfigurationNamesOt
   branches.Create(Class("wells").Points().History(Registration::BranchVersioned));
   archive.Create(Class("wells").Points().History(Registration::ArchivingOnly));
   const path configuration = branches.Folder() / "host.json";
-  Must(WriteWholeFile(configuration, Format(R"({"services": [{"name": "plain", "map": "%1"}, {"name": "archive", "map": "%2"},
-      {"name": "named", "map": "%1", "extensions": {"Orvane": {}}}]})", branches.Path(), archive.Path())));
+  Must(WriteWholeFile(configuration,
+                      Format(R"({"services": [{"name": "plain", "map": "%1"}, {"name": "archive", "map": "%2"},
+      {"name": "named", "map": "%1", "extensions": {"Orvane": {}}}]})",
+                             branches.Path(), archive.Path())));
   const RunningProgram program({configuration});
   EXPECT_EQ(program.Service("plain", kType).Get("/").status, 200);
   for (const char* name : {"archive", "named"}) EXPECT_EQ(program.Service(name, kType).Get("/").status, 404) << name;
@@ -39,14 +41,16 @@ TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
   const RunningProgram program({data.Path()});
   HttpClient server = program.Service("test", kType), features = program.Service("test");
   const String session = GuidText(NewGuid());
-  const String version = "/versions/" + server.Post("/create", {{"versionName", "plan"}}).At("versionInfo/versionGuid").substr(1, 36);
+  const String version =
+      "/versions/" + server.Post("/create", {{"versionName", "plan"}}).At("versionInfo/versionGuid").substr(1, 36);
   const auto ask = [&](const char* operation, Parameters form = {}) {
     form.insert(form.end(), {{"sessionId", session}, {"async", "true"}});
     return server.Post(version + "/" + operation, form);
   };
 
   const HttpResult submitted = ask("differences");
-  EXPECT_THAT(submitted.body, StartsWith(Format(R"({"statusUrl":"%s/rest/services/test/%s/jobs/)", program.Url(), kType)));
+  EXPECT_THAT(submitted.body,
+              StartsWith(Format(R"({"statusUrl":"%s/rest/services/test/%s/jobs/)", program.Url(), kType)));
   EXPECT_THAT(Await(submitted).body, StartsWith(R"({"status":"Completed","submissionTime":)"));
   EXPECT_EQ(HttpClient(Replace(submitted.At("statusUrl"), kType, "Orvane")).Get("").status, 403);
   const HttpResult failed = Await(ask("reconcile"));
@@ -55,9 +59,11 @@ TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
 
   ask("startReading");
   ask("startEditing");
-  features.Post("/0/applyEdits", {{"gdbVersion", "plan"}, {"sessionId", session},
+  features.Post("/0/applyEdits", {{"gdbVersion", "plan"},
+                                  {"sessionId", session},
                                   {"adds", R"([{"attributes": {"name": "one"}}, {"attributes": {"name": "two"}}])"}});
-  EXPECT_THAT(Await(ask("partialPost", {{"rows", R"([{"layerId": 0, "objectIds": [2]}])"}})).body, StartsWith(R"({"hasConflicts":false,"moment":)"));
+  EXPECT_THAT(Await(ask("partialPost", {{"rows", R"([{"layerId": 0, "objectIds": [2]}])"}})).body,
+              StartsWith(R"({"hasConflicts":false,"moment":)"));
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "two");
   EXPECT_THAT(Await(ask("reconcile")).body, HasSubstr(R"("didPost":false,"status":"Completed")"));
   EXPECT_EQ(Await(ask("post")).At("status"), "Completed");

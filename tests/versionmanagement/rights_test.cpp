@@ -1,4 +1,5 @@
 #include "sibling/rights.h"
+
 #include "version_service.h"
 
 namespace kelvo::test {
@@ -42,9 +43,11 @@ TEST_F(Rights, ASessionIdIsOfNoUseToAnotherUser) {
   const KnownVersion plan = Editing();
   SetDepth(plan, 1, 20);
   Service().caller.user = "bob";
-  for (const char* operation : {"startReading", "stopReading", "startEditing", "stopEditing", "deleteForwardEdits", "differences",
-                                "reconcile", "conflicts", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
-    const char* more = R"(, "saveEdits": false, "moment": 0, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
+  for (const char* operation :
+       {"startReading", "stopReading", "startEditing", "stopEditing", "deleteForwardEdits", "differences", "reconcile",
+        "conflicts", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
+    const char* more =
+        R"(, "saveEdits": false, "moment": 0, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
     EXPECT_EQ(InSession(plan, operation, more).result, E_ACCESSDENIED) << operation;
   }
   EXPECT_NE(TryEdit(plan, R"("deletes": [2])").status, 200);
@@ -93,7 +96,8 @@ TEST_F(VisibleRows, AreThoseThatAQueryShowsWithItsFields) {
   MakeConflicts();
   EXPECT_EQ(Query(plan).At("features/*/attributes/object_id"), "1");
   EXPECT_EQ(InSession(plan, "differences").At("differences/0/updates"), "[1]");
-  const Answer features = InSession(plan, "differences", R"(, "resultType": "features")"), conflicts = InSession(plan, "conflicts");
+  const Answer features = InSession(plan, "differences", R"(, "resultType": "features")"),
+               conflicts = InSession(plan, "conflicts");
   EXPECT_EQ(features.At("features/0/updates"), Query(plan).At("features"));
   EXPECT_EQ(conflicts.At("conflicts/0/updateUpdateConflicts/*/ancestorVersion/attributes/object_id"), "1");
   EXPECT_THAT(conflicts.body, Not(HasSubstr("name")));
@@ -122,7 +126,8 @@ TEST_F(VisibleRows, HideTheAttachmentsOfHiddenRows) {
 TEST_F(VisibleRows, AreNoneWhereTheServiceCannotBeQueried) {
   options.capabilities = "Create,Update";
   MakeConflicts();
-  for (const char* operation : {"differences", "conflicts"}) EXPECT_EQ(InSession(plan, operation).status, 403) << operation;
+  for (const char* operation : {"differences", "conflicts"})
+    EXPECT_EQ(InSession(plan, operation).status, 403) << operation;
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ TEST_F(Sessions, ManyReadOneWritesAndADiscardLeavesTheRowsAsTheyWere) {
   EXPECT_EQ(Depths(plan) + " " + Depths(Default()), "20,10,10 10,10,10");
   EXPECT_EQ(InSession(plan, "stopEditing", R"(, "saveEdits": false)").body, "{}");
   EXPECT_EQ(Depths(plan), "10,10,10");
-  for (const char* operation : {"deleteForwardEdits", "reconcile", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
+  for (const char* operation :
+       {"deleteForwardEdits", "reconcile", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
     const char* more = R"(, "moment": 1, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
     EXPECT_EQ(InSession(plan, operation, more).result, E_SESSION_NOT_EDITING) << operation;
   }
@@ -56,7 +57,8 @@ TEST_F(Sessions, LocksAreListedByFilters) {
   Service().caller.user = "bob";
   Succeeding(InSession(other, "startReading", "", kS2));
   const Answer all = Ask("", "lockInfos");
-  EXPECT_EQ(all.At("locks/0/sessionId") + all.At("locks/0/lockDuration") + all.At("locks/0/canPost"), String(kS1) + "24true");
+  EXPECT_EQ(all.At("locks/0/sessionId") + all.At("locks/0/lockDuration") + all.At("locks/0/canPost"),
+            String(kS1) + "24true");
   EXPECT_EQ(Ask("locks").At("locks/*/lockType"), "write,read");
   const auto owners = [&](const char* filter) { return Ask("", "lockInfos", filter).At("locks/*/lockOwner"); };
   EXPECT_EQ(owners(R"({"lockTypeFilter": "read"})"), "bob");

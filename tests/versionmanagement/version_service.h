@@ -7,7 +7,8 @@
 
 namespace kelvo::test {
 
-inline constexpr char kS1[] = "{11111111-1111-1111-1111-111111111111}", kS2[] = "{22222222-2222-2222-2222-222222222222}";
+inline constexpr char kS1[] = "{11111111-1111-1111-1111-111111111111}",
+                      kS2[] = "{22222222-2222-2222-2222-222222222222}";
 
 // A version as a client knows it.
 struct KnownVersion {
@@ -19,7 +20,8 @@ class VersionService : public ::testing::Test {
  protected:
   VersionService() {
     data.EnableAttachments(wells);
-    for (const char* name : {"one", "two", "three"}) Insert(wells, {{"name", name}, {"depth", 10}, {"shape", Point(1, 2)}});
+    for (const char* name : {"one", "two", "three"})
+      Insert(wells, {{"name", name}, {"depth", 10}, {"shape", Point(1, 2)}});
   }
 
   // The first request starts it with `options`.
@@ -39,7 +41,8 @@ class VersionService : public ::testing::Test {
   }
 
   static Answer Succeeding(Answer answer) {
-    if (answer.status != 200 || answer.body.find(R"("success":false)") != String::npos) throw std::runtime_error(answer.body);
+    if (answer.status != 200 || answer.body.find(R"("success":false)") != String::npos)
+      throw std::runtime_error(answer.body);
     return answer;
   }
 
@@ -48,7 +51,8 @@ class VersionService : public ::testing::Test {
   KnownVersion Default() { return {"", AddressOf(Ask("").At("defaultVersionGuid"))}; }
 
   KnownVersion Create(std::string_view name, std::string_view access = "public") {
-    const Answer made = Succeeding(Ask("", "create", Format(R"({"versionName": "%s", "accessPermission": "%s"})", name, access)));
+    const Answer made =
+        Succeeding(Ask("", "create", Format(R"({"versionName": "%s", "accessPermission": "%s"})", name, access)));
     return {made.At("versionInfo/versionName"), AddressOf(made.At("versionInfo/versionGuid"))};
   }
 
@@ -62,16 +66,19 @@ class VersionService : public ::testing::Test {
 
   // Through the feature service, in the session S1.
   Answer TryEdit(const KnownVersion& version, std::string_view edits) {
-    return Service().Ask("layers/0", "applyEdits",
-                         Format(R"({"gdbVersion": "%s", "sessionId": "%s", "returnEditMoment": true, %s})", version.name, kS1, edits));
+    return Service().Ask(
+        "layers/0", "applyEdits",
+        Format(R"({"gdbVersion": "%s", "sessionId": "%s", "returnEditMoment": true, %s})", version.name, kS1, edits));
   }
 
   Answer SetDepth(const KnownVersion& version, int id, int depth) {
-    return Succeeding(TryEdit(version, Format(R"("updates": [{"attributes": {"object_id": %d, "depth": %d}}])", id, depth)));
+    return Succeeding(
+        TryEdit(version, Format(R"("updates": [{"attributes": {"object_id": %d, "depth": %d}}])", id, depth)));
   }
 
   Answer Query(const KnownVersion& version) {
-    return Service().Ask("layers/0", "query", Format(R"({"where": "1=1", "outFields": "*", "gdbVersion": "%s"})", version.name));
+    return Service().Ask("layers/0", "query",
+                         Format(R"({"where": "1=1", "outFields": "*", "gdbVersion": "%s"})", version.name));
   }
 
   String Depths(const KnownVersion& version) { return Succeeding(Query(version)).At("features/*/attributes/depth"); }
@@ -84,7 +91,8 @@ class VersionService : public ::testing::Test {
   }
 
   TestGeodatabase data;
-  ComPtr<ITable> wells = data.Create(Class("wells").Points().Text("name").Integer("depth").Tracked().History(Registration::BranchVersioned));
+  ComPtr<ITable> wells = data.Create(
+      Class("wells").Points().Text("name").Integer("depth").Tracked().History(Registration::BranchVersioned));
   ServiceOptions options = {.caller = {.user = "ann"}, .siblings = {kVersionManagementServer}};
 
  private:

@@ -21,7 +21,7 @@ String WriteImage(const ClassHistory& history, std::string_view row, bool delete
                       {"moment", "coalesce(kelvo_held(), (SELECT last_moment FROM kelvo_geodatabase))"},
                       {"deleted", deleted ? "1" : "0"},
                       {"row", row},
- {"index", deleted ? "" : IndexInsertedImage(history)},
+                      {"index", deleted ? "" : IndexInsertedImage(history)},
                       {"imageColumns", history.Each(", $image")},
                       {"values", history.Each(", " + String(row) + ".$column")}});
 }

@@ -47,8 +47,8 @@ void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, i
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after) {
   const String images = history.Sql("FROM $H WHERE h_version = ? AND h_from > ?");
   if (history.hasImageIndex) {
-    Check(connection.Execute("DELETE FROM " + ImageIndexOf(history.images) + " WHERE id IN (SELECT h_id " + images + ")",
-                             version, after));
+    Check(connection.Execute(
+        "DELETE FROM " + ImageIndexOf(history.images) + " WHERE id IN (SELECT h_id " + images + ")", version, after));
   }
   Check(connection.Execute("DELETE " + images, version, after));
   return connection.Changes();

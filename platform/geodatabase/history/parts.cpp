@@ -90,7 +90,8 @@ class Families {
   void RestoreInClass(int32_t dataset, const IdSet& objectIds) {
     std::vector<std::pair<const PartLink*, Keys>> keysBefore;
     for (const PartLink& link : m_links) {
-      if (link.whole.Class().id == dataset) keysBefore.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
+      if (link.whole.Class().id == dataset)
+        keysBefore.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
     }
     const IdSet restored = TakeBackOwnChanges(m_state, *m_state.HistoryOf(dataset), m_version, objectIds);
     m_state.store.Edits().NoteChange(dataset, 0, {});

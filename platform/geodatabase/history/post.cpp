@@ -29,8 +29,9 @@ void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, 
   Query rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
   while (rows.Next()) {
     if (chosen && !chosen->Contains(rows.Integer(0))) continue;
-    Fail(E_NOT_RECONCILED, Format("Row %d of %s was changed in the default version since the last reconcile. Reconcile first.",
-                                  rows.Integer(0), history.name));
+    Fail(E_NOT_RECONCILED,
+         Format("Row %d of %s was changed in the default version since the last reconcile. Reconcile first.",
+                rows.Integer(0), history.name));
   }
 }
 
@@ -96,7 +97,8 @@ IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t versio
 
 void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment,
                 const IdSet& posted) {
-  Query mark(connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+  Query mark(connection,
+             history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
   for (const int64_t id : posted) Check(mark.Run(moment, id, version));
 }
 

@@ -69,7 +69,8 @@ ConflictCategory CategoryOf(const Collision& row, bool merges) {
   return merges && !row.clashes ? ConflictCategory::None : ConflictCategory::UpdateUpdate;
 }
 
-void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, bool byColumn, RowConflicts* conflicts) {
+void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, bool byColumn,
+                    RowConflicts* conflicts) {
   SqliteConnection& connection = state.store.Connection();
   // What was posted gives way to DEFAULT again.
   Check(connection.Execute(history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),

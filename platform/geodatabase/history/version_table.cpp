@@ -157,7 +157,8 @@ int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wan
   Check(connection.Execute(R"(
       INSERT INTO kelvo_version(guid, owner, owner_key, name, name_key, access, created, modified, description)
       VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7, ?8))",
-                           GuidText(NewGuid()), owner, ToUpper(owner), wanted.name, ToUpper(wanted.name), wanted.access, now, String(wanted.description)));
+                           GuidText(NewGuid()), owner, ToUpper(owner), wanted.name, ToUpper(wanted.name), wanted.access,
+                           now, String(wanted.description)));
   const int64_t id = connection.LastInsertId();
   Check(
       connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, " + AncestorAt("?3", "?2") + ")", id, at, parent));
