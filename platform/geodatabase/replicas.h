@@ -42,10 +42,12 @@ struct ReplicaDataset {
   String where;
   // Empty: all. Object id, global id and shape always come along.
   std::vector<String> fields;
+  GeometryType geometryType = GeometryType::Any;  // of a layer over a class that takes any
   RowChoice rows = RowChoice::Filtered;
   bool useGeometry = true, includeRelated = true, hasAttachments = false, isAttachmentTable = false;
   bool leaveOut = false;  // no output, no generation, not synchronised
   Moment serverGen = -1, siblingGen = -1;
+  int64_t lastImport = 0;  // how far the last imported package reached in the client's log
 };
 
 // A utility network, topology or parcel fabric, which its DatasetKind copies.

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/replicas.h"
 #include "geodatabase/tracking.h"
@@ -61,17 +62,15 @@ struct UploadSummary {
 };
 
 // Files go to the output folder and are named by its address; files that come in lie there or in the upload folder.
+// A call that fails leaves none, but a killed one does: give it a folder that clients do not see.
 // `version` is a name or GUID text, empty for that of the workspace.
 class GeoDataServer {
  public:
   GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl,
                 std::string_view uploadFolder);
 
-  // Adds the attachment tables of the listed classes and the relationship classes between them; unchanged on failure.
-  // Links by object id cannot synchronise: E_INVALIDARG.
-  HRESULT CompleteDatasets(std::vector<ReplicaDataset>* datasets);
-
   // Registers the replica here and in the file, all or nothing. E_REPLICA_EXISTS: the name is taken.
+  // E_INVALIDARG: a class without global ids, or a relationship by object id.
   HRESULT CreateReplica(std::string_view version, std::string_view name, const ReplicaDescription& description,
                         const ReplicaOptions& options, const ExportOptions& form, Replica* replica, GeoData* file,
                         const ReplicaSteps& steps = {});
@@ -81,6 +80,7 @@ class GeoDataServer {
                   const ReplicaOptions& options, const ExportOptions& form, GeoData* file,
                   const ReplicaSteps& steps = {});
   // For data that the client holds already. Generations below 1: those of the replica `reference`, else now.
+  // With `registerForServer` a reference is the id that the new replica is to have.
   HRESULT RegisterReplica(std::string_view version, std::string_view name, std::string_view reference,
                           const ReplicaDescription& description, const ReplicaOptions& options, Moment serverGen,
                           Moment siblingGen, String* id, const ReplicaSteps& steps = {});
@@ -101,11 +101,10 @@ class GeoDataServer {
   HRESULT LocalFile(const GeoData& data, std::string_view extension, String* file);
 
  private:
+  GeoData HandOut(const path& file, bool compressed) const;
+
   ComPtr<IWorkspace> m_workspace;
   String m_outputFolder, m_outputUrl, m_uploadFolder;
 };
-
-// Removes what the making of files left in an output folder when its process was killed.
-HRESULT RemoveUnfinishedFiles(std::string_view outputFolder);
 
 }  // namespace kelvo

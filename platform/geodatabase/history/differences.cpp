@@ -122,6 +122,24 @@ ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& his
                    true);
 }
 
+// In a branch an image also ends without a successor: by a restore, and by a reconcile after its post.
+std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHistory& history, int64_t version,
+                                    Moment from, Moment to) {
+  String images = history.Sql("SELECT +fid AS fid, h_id FROM $H WHERE h_version = ?1 AND h_from > ?2 AND h_from <= ?3");
+  if (version != 0) {
+    images += history.Sql(R"(
+        UNION ALL SELECT +fid, h_id FROM $H e WHERE h_version = ?1 AND h_to > ?2 AND h_to <= ?3 AND h_to < $LIVE
+          AND NOT EXISTS (SELECT 1 FROM $H n WHERE n.fid = e.fid AND n.h_version = ?1 AND +n.h_from = e.h_to)
+        UNION ALL SELECT +fid, h_id FROM $H WHERE h_version = 0 AND h_from > min($ancestors) AND h_from <= max($ancestors))",
+                          {{"ancestors", AncestorAt("?1", "?2") + ", " + AncestorAt("?1", "?3")}});
+  }
+  Query rows(connection, "SELECT fid, count(*), max(h_id) FROM (" + images + ") GROUP BY fid ORDER BY fid", version,
+             from, to);
+  std::vector<TouchedRow> touched;
+  while (rows.Next()) touched.push_back({rows.Integer(0), rows.Integer(1), rows.Integer(2)});
+  return touched;
+}
+
 }  // namespace history
 
 using namespace history;

@@ -14,4 +14,14 @@ ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, 
 ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment from,
                            Moment to);
 
+struct TouchedRow {
+  int64_t objectId = 0;
+  int64_t times = 0;
+  int64_t lastImage = 0;
+};
+
+// Every row that was written after `from` and up to `to`, whatever came of it; ascending by object id.
+std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHistory& history, int64_t version,
+                                    Moment from, Moment to);
+
 }  // namespace kelvo::history

@@ -14,16 +14,15 @@ Table& history::OwnTable(ITable* table) {
 
 using namespace history;
 
-namespace {
-
-// A file without versions is DEFAULT alone.
-int64_t BranchNamed(Store& store, std::string_view version) {
+int64_t history::BranchNamed(Store& store, std::string_view version) {
   const bool isDefault =
       EqualNoCase(version, kDefaultVersionName) || EqualNoCase(version, SplitOnce(kDefaultVersionName, '.').second);
   if (isDefault) return 0;
   if (!store.GetCatalogue()->isOurs) Fail(E_NO_SUCH_VERSION, Format("There is no version %s.", version));
   return FindVersion(store.Connection(), version).id;
 }
+
+namespace {
 
 void CheckHistoryReaches(const TableInfo& info, const RowState& state) {
   const bool onlyDefault = info.registration == Registration::VersionedWithArchiving;

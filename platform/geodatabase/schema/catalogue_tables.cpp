@@ -108,6 +108,11 @@ INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
 
 }  // namespace
 
+HRESULT CreateGeoPackage(SqliteConnection& connection) {
+  RETURN_IF_FAILED(connection.Execute(kGeoPackageCore));
+  return connection.Execute(kGeoPackageOptions);
+}
+
 HRESULT CreateCatalogueTables(SqliteConnection& connection) {
   RETURN_IF_FAILED(connection.Execute(kGeoPackageOptions));
   RETURN_IF_FAILED(connection.Execute(kOurTables));

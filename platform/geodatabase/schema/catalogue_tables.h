@@ -7,6 +7,8 @@ namespace kelvo::schema {
 // Of our tables. A file with a higher one is refused.
 inline constexpr int32_t kCatalogueFormat = 1;
 
+// Makes an empty database a GeoPackage without tables of ours.
+HRESULT CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
 HRESULT CreateCatalogueTables(SqliteConnection& connection);
 // Ends every change of the schema: raises the catalogue's version and lists our tables in gpkg_extensions.

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
@@ -185,15 +186,8 @@ class RowWriter {
     StoredHeader header;
     RETURN_IF_FAILED(ReadStoredHeader(stored, &header));
     if (!header.needsExtension) return S_OK;
-    RETURN_IF_FAILED(m_store.Execute(
-        "CREATE TABLE IF NOT EXISTS gpkg_extensions(table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, "
-        "definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE(table_name, column_name, "
-        "extension_name))"));
-    return m_store.Execute(
-        "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
-        "SELECT ?1, ?2, ?3, 'http://www.geopackage.org/spec/#extension_geometry_types', 'read-write' "
-        "WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1 AND extension_name = ?3)",
-        m_plan->entry->tableName, Info().fields[Info().shape].name, String("gpkg_geom_") + header.typeName);
+    return schema::RegisterShapeType(m_store.Connection(), m_plan->entry->tableName, Info().fields[Info().shape].name,
+                                     header.typeName);
   }
 
   // A foreign table may have defaults, computed columns and triggers of its own: they get their turn.

@@ -1,0 +1,69 @@
+#include "geodatabase/replicas/bulk_rows.h"
+
+#include "geodatabase/replicas/registry.h"
+#include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/table_layout.h"
+#include "geodatabase/store/sql_text.h"
+#include "geometry/stored.h"
+
+namespace kelvo::replicas {
+
+BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const Fields& fields, int32_t srsId)
+    : m_connection(connection),
+      m_table(table),
+      m_columns(fields.Count()),
+      m_shapeColumn(fields.FindType(FieldType::Geometry)),
+      m_srsId(srsId) {
+  if (m_shapeColumn >= 0) {
+    m_shapeName = fields[m_shapeColumn].name;
+    m_shapeType = schema::ColumnType(fields[m_shapeColumn]);
+  }
+  const std::vector<String> parameters(fields.Count(), "?");
+  Check(connection.Prepare(
+      Format("INSERT INTO %s(%s) VALUES(%s)", QuoteName(table), ColumnList(fields), Join(parameters, ", ")),
+      &m_insert));
+}
+
+HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
+  for (int column = 0; column < m_columns; ++column) {
+    Cell cell = cells[column];
+    if (column == m_shapeColumn && !cell.IsNull()) RETURN_IF_FAILED(FitShape(projector, &cell));
+    RETURN_IF_FAILED(BindCell(m_insert, column + 1, cell));
+  }
+  ++m_count;
+  return m_insert.Run();
+}
+
+// Most shapes go as they are stored. One that has no place in the target's reference is left out, as in a query.
+HRESULT BulkRows::FitShape(const Projector* projector, Cell* shape) {
+  StoredHeader header;
+  RETURN_IF_FAILED(ReadStoredHeader(shape->View(), &header));
+  const bool moves = projector && !projector->MovesNothing();
+  const bool fitsColumn = m_shapeType == header.typeName || m_shapeType == "GEOMETRY";
+  if (moves || header.srsId != m_srsId || !fitsColumn) {
+    RETURN_IF_FAILED(ReadStored(shape->View(), nullptr, &m_shape));
+    if (const HRESULT placed = moves ? projector->Apply(&m_shape) : S_OK; placed != S_OK) {
+      *shape = Cell();
+      return placed;
+    }
+    m_bytes.clear();
+    RETURN_IF_FAILED(WriteStored(m_shape, m_srsId, &m_bytes));
+    *shape = Cell::OfBlob(m_bytes);
+    RETURN_IF_FAILED(ReadStoredHeader(m_bytes, &header));
+  }
+  if (header.needsExtension) {
+    RETURN_IF_FAILED(schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName));
+  }
+  Envelope box;
+  RETURN_IF_FAILED(StoredEnvelope(shape->View(), &box));
+  m_extent.Union(box);
+  return S_OK;
+}
+
+String ColumnList(const Fields& fields, std::string_view prefix) {
+  std::vector<String> names;
+  for (const Field& field : fields) names.push_back(String(prefix) + QuoteName(field.name));
+  return Join(names, ", ");
+}
+
+}  // namespace kelvo::replicas

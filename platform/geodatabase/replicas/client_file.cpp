@@ -1,0 +1,252 @@
+#include "geodatabase/replicas/client_file.h"
+
+#include <algorithm>
+
+#include "geodatabase/replicas/bulk_rows.h"
+#include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_change.h"
+#include "geodatabase/store/write_plan.h"
+
+namespace kelvo::replicas {
+namespace {
+
+constexpr std::string_view kLog = R"(
+CREATE TABLE kelvo_change(n INTEGER PRIMARY KEY AUTOINCREMENT, table_id INTEGER, global_id TEXT, field TEXT);
+CREATE INDEX kelvo_change_row ON kelvo_change(table_id, global_id);)";
+
+// A row that comes without a proper global id gets it by an update, which then stands for the insert. A REPLACE takes
+// a row away without running the trigger of deletes.
+constexpr std::string_view kLogTriggers = R"(
+CREATE TRIGGER kelvo_log_$id_insert AFTER INSERT ON $T WHEN NOT $newLacks BEGIN $log (NULL, $id, NEW.$g, '*'); END;
+CREATE TRIGGER kelvo_log_$id_named AFTER UPDATE OF $g ON $T WHEN $oldLacks BEGIN $log (NULL, $id, NEW.$g, '*'); END;
+CREATE TRIGGER kelvo_log_$id_delete AFTER DELETE ON $T BEGIN $log (NULL, $id, OLD.$g, ''); END;
+CREATE TRIGGER kelvo_log_$id_replace BEFORE INSERT ON $T BEGIN
+  INSERT INTO kelvo_change SELECT NULL, $id, $g, '' FROM $T WHERE $key = NEW.$key AND $g IS NOT NEW.$g; END;
+CREATE TRIGGER kelvo_log_$id_update AFTER UPDATE ON $T WHEN NOT $oldLacks BEGIN
+  SELECT RAISE(ABORT, 'A row keeps its global id.') WHERE NEW.$g IS NOT OLD.$g;$fields
+END;)";
+
+constexpr std::string_view kUploadHead = R"(BEGIN;
+PRAGMA delta.application_id = 0x47504B47;
+PRAGMA delta.user_version = 10300;
+CREATE TABLE delta.gpkg_spatial_ref_sys AS SELECT * FROM main.gpkg_spatial_ref_sys;
+CREATE TABLE delta.gpkg_contents AS SELECT * FROM main.gpkg_contents WHERE 0;
+CREATE TABLE delta.gpkg_geometry_columns AS SELECT * FROM main.gpkg_geometry_columns WHERE 0;
+$tables INSERT INTO delta.kelvo_delta SELECT replica, server_gen, sibling_gen, direction, target, NULL FROM main.kelvo_delta;
+INSERT INTO delta.kelvo_delta_table SELECT id, name, dataset_type, layer_id, is_attachment, parent, server_gen,
+  sibling_gen, (SELECT coalesce(max(n), 0) FROM main.kelvo_change WHERE table_id = t.id) FROM main.kelvo_delta_table t;
+)";
+
+// A new row that was changed afterwards is an update too: the server may have its insert from an answer that was lost.
+constexpr std::string_view kUploadRows = R"(INSERT INTO delta.$inserts SELECT $columns FROM main.$T r
+  WHERE r.$g IN (SELECT global_id FROM main.kelvo_change WHERE table_id = $id AND field = '*');
+INSERT INTO delta.$updates SELECT $columns, c.fields FROM main.$T r JOIN (
+  SELECT global_id, json_group_array(DISTINCT field) AS fields FROM main.kelvo_change
+  WHERE table_id = $id AND field NOT IN ('*', '') GROUP BY global_id) c ON c.global_id = r.$g;
+INSERT INTO delta.$deletes SELECT DISTINCT NULL, c.global_id FROM main.kelvo_change c
+  WHERE c.table_id = $id AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = c.global_id);
+)";
+
+// Outside of a trigger only a constraint can fail with words of our own.
+constexpr std::string_view kDownloadHead = R"(BEGIN IMMEDIATE;
+CREATE TEMP TABLE kelvo_check(mine CONSTRAINT "This download is for another replica." CHECK (mine),
+  fits CONSTRAINT "This download does not follow on what the replica has. Synchronise again." CHECK (fits));
+INSERT INTO kelvo_check VALUES(EXISTS (SELECT 1 FROM main.kelvo_delta WHERE replica = $replica), 1);
+)";
+
+constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE table_id = $id AND n <= $last
+  AND global_id NOT IN (SELECT r.global_id FROM delta.kelvo_delta_result r JOIN delta.kelvo_delta_table t
+    ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0);
+)";
+
+// The server has this row of ours, though its answer never came: from here on only changed fields go up.
+constexpr std::string_view kForgetInserts = R"(DELETE FROM main.kelvo_change AS c WHERE table_id = $id AND field = '*'
+  AND global_id IN (SELECT $g FROM delta.$rows) AND NOT EXISTS (SELECT 1 FROM main.kelvo_change d
+    WHERE d.table_id = c.table_id AND d.global_id = c.global_id AND d.field = '');
+)";
+
+constexpr std::string_view kHoldLog =
+    R"(CREATE TEMP TABLE kelvo_mark AS SELECT coalesce(max(n), 0) AS n FROM main.kelvo_change;
+CREATE TEMP TABLE kelvo_held(table_id INTEGER, global_id TEXT, field TEXT, PRIMARY KEY(table_id, global_id, field));
+INSERT OR IGNORE INTO kelvo_held SELECT table_id, global_id, field FROM main.kelvo_change;
+)";
+
+constexpr std::string_view kDeleteRows = R"(DELETE FROM main.$T WHERE $g IN (SELECT "GlobalID" FROM delta.$rows)
+  AND $g NOT IN (SELECT global_id FROM kelvo_held WHERE table_id = $id);
+)";
+
+// New rows take the server's object ids where these are free.
+constexpr std::string_view kWriteRows = R"(UPDATE main.$T AS r SET $g = r.$g$assignments
+  FROM delta.$rows d WHERE d.$g = r.$g;
+INSERT INTO main.$T($names) SELECT $withId FROM delta.$rows d WHERE $isNew
+  AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$key = d.$key);
+INSERT INTO main.$T($names) SELECT $withoutId FROM delta.$rows d WHERE $isNew;
+)";
+
+constexpr std::string_view kDownloadTail = R"(DELETE FROM main.kelvo_change WHERE n > (SELECT n FROM kelvo_mark);
+DROP TABLE kelvo_check;
+DROP TABLE kelvo_mark;
+DROP TABLE kelvo_held;
+COMMIT;
+)";
+
+// Programs write all columns of a row back, dates and the heads of shapes in a form of their own. That is no change.
+String Essence(const Field& field, std::string_view row) {
+  const String value = String(row) + QuoteName(field.name);
+  if (field.type == FieldType::Date) return Format("coalesce(julianday(%1), %1)", value);
+  if (field.type != FieldType::Geometry) return value;
+  return Format("substr(%1, 9 + 16 * substr('0022333344', instr('0123456789', substr(hex(substr(%1, 4, 1)), 2)), 1))",
+                value);
+}
+
+// SQL about the table of one share in the replica file; `id` is SQL for its number there.
+struct TableSql {
+  String operator()(std::string_view sql, history::Placeholders values = {}) const {
+    const TableInfo& info = share.Info();
+    return Fill(sql, values,
+                {{"T", QuoteName(info.name)},
+                 {"name", QuoteText(ToUpper(info.name))},
+                 {"g", QuoteName(share.GlobalIdName())},
+                 {"key", QuoteName(info.fields[info.objectId].name)},
+                 {"id", id}});
+  }
+  String Changes(Change kind) const { return QuoteName(ChangeTableName(share.entry->name, kind)); }
+
+  const Share& share;
+  String id;
+};
+
+String LogTriggers(const TableSql& sql) {
+  const TableInfo& info = sql.share.Info();
+  String fields;
+  for (const Field& field : sql.share.fields) {
+    if (IsMaintained(info, info.fields.Find(field.name))) continue;
+    fields += sql("\n  INSERT INTO kelvo_change SELECT NULL, $id, NEW.$g, $field WHERE $new IS NOT $old;",
+                  {{"field", QuoteText(field.name)}, {"new", Essence(field, "NEW.")}, {"old", Essence(field, "OLD.")}});
+  }
+  return sql(kLogTriggers, {{"log", "INSERT INTO kelvo_change VALUES"},
+                            {"newLacks", schema::LacksGlobalId(sql("NEW.$g"))},
+                            {"oldLacks", schema::LacksGlobalId(sql("OLD.$g"))},
+                            {"fields", fields}});
+}
+
+String UploadOf(const TableSql& sql, int32_t srsId) {
+  const Share& share = sql.share;
+  Fields ofUpdates = share.fields;
+  ofUpdates.Add({.name = String(kChangedFields), .type = FieldType::String});
+  const auto table = [&](Change kind, const Fields& fields) {
+    return ChangeTableSql("delta", ChangeTableName(share.entry->name, kind), fields, srsId);
+  };
+  return table(Change::Insert, share.fields) + table(Change::Update, ofUpdates) +
+         table(Change::Delete, FieldsOfDeletes()) +
+         sql(kUploadRows, {{"inserts", sql.Changes(Change::Insert)},
+                           {"updates", sql.Changes(Change::Update)},
+                           {"deletes", sql.Changes(Change::Delete)},
+                           {"columns", ColumnList(share.fields, "r.")}});
+}
+
+// What the log still holds stays as it is, and goes up next time.
+String WriteRows(const TableSql& sql, Change kind) {
+  const String held = sql("EXISTS (SELECT 1 FROM kelvo_held h WHERE h.table_id = $id AND h.global_id = d.$g");
+  String assignments;
+  std::vector<String> withoutId;
+  for (const Field& field : sql.share.fields) {
+    const String name = QuoteName(field.name);
+    withoutId.push_back(field.type == FieldType::OID ? "NULL" : "d." + name);
+    if (field.type == FieldType::OID || field.type == FieldType::GlobalID) continue;
+    assignments += Format(",\n  %1 = CASE WHEN %2 AND h.field IN ('*', %3)) THEN r.%1 ELSE d.%1 END", name, held,
+                          QuoteText(field.name));
+  }
+  const String isNew = sql("NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = d.$g) AND NOT ") + held + ")";
+  return sql(kWriteRows, {{"rows", sql.Changes(kind)},
+                          {"assignments", assignments},
+                          {"names", ColumnList(sql.share.fields)},
+                          {"withId", ColumnList(sql.share.fields, "d.")},
+                          {"withoutId", Join(withoutId, ", ")},
+                          {"isNew", isNew}});
+}
+
+TableSql SqlOf(const ScriptTable& table) {
+  return {*table.share, Format("(SELECT id FROM main.kelvo_delta_table WHERE name = %s)",
+                               QuoteText(ToUpper(table.share->entry->name)))};
+}
+
+bool Has(const ScriptTable& table, Change kind) { return std::ranges::count(table.kinds, kind) > 0; }
+
+String CheckAndForget(const Replica& replica, const ScriptTable& table) {
+  const TableSql sql = SqlOf(table);
+  String script;
+  if (table.from > 0 && table.share->kind == Share::Kind::Class) {
+    const String holder =
+        replica.model == SyncModel::PerLayer ? sql("kelvo_delta_table WHERE name = $name") : "kelvo_delta";
+    script += Format("INSERT INTO kelvo_check SELECT 1, server_gen BETWEEN %d AND %d FROM main.%s;\n", table.from,
+                     table.to, holder);
+  }
+  if (table.lastChange > 0) script += sql(kForget, {{"last", std::to_string(table.lastChange)}});
+  if (Has(table, Change::Insert)) script += sql(kForgetInserts, {{"rows", sql.Changes(Change::Insert)}});
+  return script;
+}
+
+String Apply(const ScriptTable& table) {
+  const TableSql sql = SqlOf(table);
+  String script;
+  if (Has(table, Change::Delete)) script += sql(kDeleteRows, {{"rows", sql.Changes(Change::Delete)}});
+  for (const Change kind : {Change::Insert, Change::Update}) {
+    if (Has(table, kind)) script += WriteRows(sql, kind);
+  }
+  if (table.to <= table.from) return script;
+  return script + sql("UPDATE main.kelvo_delta_table SET server_gen = $to WHERE name = $name;\n",
+                      {{"to", std::to_string(table.to)}});
+}
+
+}  // namespace
+
+DeltaTable RecordOf(const Share& share, const Replica& replica) {
+  const Share& owner = share.kind == Share::Kind::Class ? share : *share.links[0].other;
+  const ReplicaDataset& dataset = replica.description.datasets[owner.dataset];
+  return {.name = share.entry->name,
+          .parent = &owner == &share ? "" : owner.entry->name,
+          .datasetType = share.entry->type,
+          .layerId = dataset.layerId,
+          .isAttachment = share.kind == Share::Kind::Attachments,
+          .serverGen = dataset.serverGen,
+          .siblingGen = dataset.siblingGen};
+}
+
+void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
+  schema::SchemaChange change(file);
+  Check(change.Start());
+  SqliteConnection& connection = change.Connection();
+  Check(connection.Execute(HeadTablesSql("main") + String(kLog)));
+  String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
+  int32_t id = 0;
+  for (const Share& share : scope.Shares()) {
+    DeltaTable record = RecordOf(share, replica);
+    record.id = ++id;
+    WriteTableRecord(connection, record);
+    const TableSql sql{share, std::to_string(id)};
+    Check(connection.Execute(LogTriggers(sql)));
+    script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.entry->name)->srsId);
+  }
+  WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
+            script + "COMMIT;\n");
+  Check(change.Commit());
+}
+
+String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables) {
+  String script = Fill(kDownloadHead, {{"replica", QuoteText(replica.id)}});
+  for (const ScriptTable& table : tables) script += CheckAndForget(replica, table);
+  script += kHoldLog;
+  for (const ScriptTable& table : tables) script += Apply(table);
+  if (replica.model == SyncModel::PerLayer) {
+    script +=
+        "UPDATE main.kelvo_delta SET server_gen = (SELECT min(server_gen) FROM main.kelvo_delta_table WHERE parent = "
+        "'');\n";
+  } else if (std::ranges::any_of(tables, [](const ScriptTable& table) { return table.to > table.from; })) {
+    script += Format("UPDATE main.kelvo_delta SET server_gen = %d;\n", replica.serverGen);
+  }
+  return script + String(kDownloadTail);
+}
+
+}  // namespace kelvo::replicas

@@ -1,0 +1,226 @@
+#include "geodatabase/replicas/copy.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "geodatabase/replicas/bulk_rows.h"
+#include "geodatabase/schema/schema.h"
+#include "geodatabase/schema/schema_change.h"
+#include "geodatabase/schema/table_layout.h"
+#include "geodatabase/store/class_edits.h"
+
+namespace kelvo::replicas {
+namespace {
+
+// Drops the indexes and triggers of a table and gives the SQL that makes them again: after the rows that is far
+// quicker.
+std::vector<String> PutOffIndexes(SqliteConnection& connection, std::string_view table) {
+  std::vector<String> definitions, drops;
+  for (Query rows(connection,
+                  "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
+                  "AND sql IS NOT NULL ORDER BY rowid",
+                  table);
+       rows.Next();) {
+    drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
+    definitions.emplace_back(rows.Text(2));
+  }
+  Check(connection.Execute(Join(drops, "; ")));
+  return definitions;
+}
+
+void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  Check(
+      connection.Execute(Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
+                                "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
+                                QuoteName(entry.spatialIndex), QuoteName(info.fields[info.objectId].name),
+                                QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName))));
+}
+
+class Copier {
+ public:
+  Copier(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options)
+      : m_file(file),
+        m_change(file),
+        m_scope(scope),
+        m_source(scope.Version().GetStore().GetCatalogue()),
+        m_description(replica.description),
+        m_options(options),
+        m_moment(replica.serverGen),
+        m_synchronises(replica.model != SyncModel::None),
+        m_result(replica) {}
+
+  Replica Run() {
+    Check(m_change.Start());
+    for (const Share& share : m_scope.Shares()) {
+      if (share.kind == Share::Kind::Class) AddClass(share);
+    }
+    Check(m_change.Publish());
+    AddRelationships();
+    for (const auto& [share, id] : m_copies) CopyRows(*share, id);
+    Check(m_change.Publish());
+    CopyControllers();
+    Check(m_change.Commit());
+    for (ReplicaDataset& dataset : m_result.description.datasets) dataset.where.clear();
+    return std::move(m_result);
+  }
+
+ private:
+  const ReplicaDataset& DatasetOf(const Share& share) const { return m_description.datasets[share.dataset]; }
+
+  ISpatialReference* ReferenceFor(const DatasetEntry& entry) const {
+    return m_description.reference ? m_description.reference : entry.reference;
+  }
+
+  // Foreign tables may bear names that a class of ours may not.
+  String FreeName(String name, int32_t layerId) const {
+    if (!schema::IsValidName(name)) name = "t_" + Replace(SafeFileName(name), ".", "_");
+    while (m_change.Find(name)) name += Format("_%d", layerId);
+    return name;
+  }
+
+  int32_t CopyOfParent(int32_t id) {
+    if (id == 0) return 0;
+    DatasetEntry parent = *m_source->Find(id);
+    if (const DatasetEntryPtr known = m_change.Find(parent.name)) return known->id;
+    parent.reference = ReferenceFor(parent);
+    Check(m_change.AddDataset(parent, &id));
+    Check(m_change.Publish());
+    return id;
+  }
+
+  void AddClass(const Share& share) {
+    TableInfo copy = DescribeCopy(share, m_description.data, m_synchronises);
+    copy.name = FreeName(copy.name, DatasetOf(share).layerId);
+    if (copy.name != share.entry->name && m_synchronises) {
+      Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
+    }
+    copy.parent = CopyOfParent(copy.parent);
+    int32_t id = 0;
+    Check(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
+    Check(m_change.Publish());
+    m_copies.emplace_back(&share, id);
+  }
+
+  // The first copy of a class, if it has that field; else 0.
+  int32_t CopyWith(int32_t original, std::string_view field) const {
+    for (const auto& [share, id] : m_copies) {
+      if (share->entry->id == original) return field.empty() || share->fields.Find(field) >= 0 ? id : 0;
+    }
+    return 0;
+  }
+
+  DatasetEntryPtr Relate(const DatasetEntry& original, RelationshipInfo relationship, int32_t layerId) {
+    const String name = FreeName(original.name, layerId);
+    Check(schema::CreateRelationshipClass(m_file, name, relationship, nullptr));
+    return m_change.Find(name);
+  }
+
+  void AddAttachments(const Share& share) {
+    const DatasetEntryPtr link = AttachmentLinkOf(*m_source, *share.entry);
+    RelationshipInfo files = *link->relationship;
+    files.origin = std::ranges::find(m_copies, share.links[0].other, &Copy::first)->second;
+    m_copies.emplace_back(&share, Relate(*link, files, DatasetOf(share).layerId)->relationship->destination);
+  }
+
+  void AddRelationship(const DatasetEntry& original) {
+    RelationshipInfo related = *original.relationship;
+    related.origin = CopyWith(related.origin, related.originKey);
+    related.destination =
+        CopyWith(related.destination, original.table ? related.destinationKey : related.originForeignKey);
+    const auto pairs =
+        std::ranges::find_if(m_scope.Shares(), [&](const Share& share) { return share.entry->id == original.id; });
+    const bool lacksPairs = original.table && pairs == m_scope.Shares().end();
+    if (related.origin == 0 || related.destination == 0 || lacksPairs || m_change.Find(original.name)) return;
+    const DatasetEntryPtr made = Relate(original, related, 0);
+    if (original.table) m_copies.emplace_back(&*pairs, made->id);
+  }
+
+  void AddRelationships() {
+    for (const ReplicaDataset& dataset : m_description.datasets) {
+      const DatasetEntryPtr entry = dataset.leaveOut ? nullptr : FindEntry(*m_source, dataset.datasetName);
+      if (entry && entry->relationship && !entry->relationship->attachment) AddRelationship(*entry);
+    }
+    for (const Share& share : m_scope.Shares()) {
+      if (share.kind == Share::Kind::Attachments) AddAttachments(share);
+    }
+    for (const auto& [share, id] : m_copies) AddMissingFields(*share, id);
+  }
+
+  // The tables of attachments and pairs are made with their usual columns, and may have been given more.
+  void AddMissingFields(const Share& share, int32_t id) {
+    ComPtr<Table> table;
+    Check(m_file.OpenTable(id, &table));
+    TableInfo wanted = *table->Info();
+    for (const Field& field : share.fields) {
+      if (wanted.fields.Find(field.name) < 0) wanted.fields.Add(field);
+    }
+    if (wanted.fields.Count() > table->Info()->fields.Count()) Check(schema::ChangeClass(m_file, table, wanted));
+  }
+
+  void CopyRows(const Share& share, int32_t id) {
+    const DatasetEntryPtr copy = m_change.Find(id);
+    SqliteConnection& connection = m_change.Connection();
+    m_result.description.datasets[share.dataset].datasetName = copy->name;
+    if (m_synchronises) Check(schema::DropSpatialIndex(connection, *copy));
+    if (share.kind == Share::Kind::Attachments && !m_options.returnAttachments) return;
+    const std::vector<String> indexes = PutOffIndexes(connection, copy->tableName);
+    InsertRows(share, *copy);
+    if (!m_synchronises && !copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
+    for (const String& definition : indexes) Check(connection.Execute(definition));
+  }
+
+  // A foreign class may lack the global ids that every class of ours has.
+  void InsertRows(const Share& share, const DatasetEntry& copy) {
+    Fields columns = share.fields;
+    const bool needsIds = share.Info().globalId < 0;
+    if (needsIds) columns.Add(copy.table->fields[copy.table->globalId]);
+    BulkRows rows(m_change.Connection(), copy.tableName, columns, copy.srsId);
+    QueryFilter filter = m_scope.Filter(share, m_moment);
+    filter.subFields = ColumnList(share.fields);
+    if (share.Info().shape >= 0) filter.outputReference = m_description.reference;
+    std::vector<Cell> withId(columns.Count());
+    m_scope.ForEach(share, m_moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
+      const String globalId = needsIds ? GuidText(NewGuid()) : String();
+      if (needsIds) *std::copy_n(cells, share.fields.Count(), withId.begin()) = Cell::OfText(globalId);
+      Check(rows.Add(needsIds ? withId.data() : cells, projector));
+    });
+    m_file.GetStore().Edits().NoteChange(copy.id, rows.Count(), rows.Extent());
+  }
+
+  void CopyControllers() {
+    std::map<String, String> classNames;
+    for (const auto& [share, id] : m_copies) classNames.emplace(share->entry->name, m_change.Find(id)->name);
+    for (const Controller& controller : m_description.controllers) {
+      const DatasetKind* kind = FindDatasetKind(controller.type);
+      if (!kind || !kind->copy) Fail(E_DATASET_TYPE, Format("'%s' cannot be copied.", controller.name));
+      ComPtr<IDataset> original;
+      Check(m_scope.Version().OpenDataset(controller.type, controller.name, original.Out()));
+      Check(kind->copy(original, &m_file, classNames));
+    }
+  }
+
+  using Copy = std::pair<const Share*, int32_t>;
+
+  Workspace& m_file;
+  schema::SchemaChange m_change;
+  Scope& m_scope;
+  const CataloguePtr m_source;
+  const ReplicaDescription& m_description;
+  const ReplicaOptions& m_options;
+  const Moment m_moment;
+  const bool m_synchronises;
+  Replica m_result;
+  std::vector<Copy> m_copies;  // with the id that each has in the file
+};
+
+}  // namespace
+
+Replica CopyInto(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options) {
+  // A log would have every page written twice, and a file that breaks off is thrown away.
+  Check(file.GetStore().Connection().Execute(
+      "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA mmap_size = 0"));
+  return Copier(file, scope, replica, options).Run();
+}
+
+}  // namespace kelvo::replicas

@@ -1,0 +1,162 @@
+#include "geodatabase/delta.h"
+
+#include <map>
+
+#include "com/error_info.h"
+#include "geodatabase/replicas/bulk_rows.h"
+#include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/replicas/new_file.h"
+#include "geodatabase/replicas/registry.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/stored_reference.h"
+#include "geodatabase/table.h"
+#include "geodatabase/untrusted_file.h"
+
+namespace kelvo {
+
+using namespace replicas;
+
+namespace {
+
+// As the file numbers them.
+constexpr Change kKinds[] = {Change::Insert, Change::Update, Change::Delete};
+
+}  // namespace
+
+struct DeltaWriter::File {
+  File(std::string_view place, DeltaHeader header) : place(place), header(std::move(header)) {}
+
+  int32_t List(DeltaTable table) {
+    const auto [listed, isNew] = tables.emplace(table.name, static_cast<int32_t>(tables.size()) + 1);
+    table.id = listed->second;
+    if (isNew) WriteTableRecord(connection, table);
+    return table.id;
+  }
+
+  NewFile place;
+  DeltaHeader header;
+  SqliteConnection connection;
+  SqliteStatement addResult;
+  std::map<String, int32_t, NoCaseLess> tables;
+  std::map<String, BulkRows> rows;
+};
+
+DeltaWriter::DeltaWriter() = default;
+DeltaWriter::~DeltaWriter() = default;
+
+HRESULT DeltaWriter::Create(std::string_view place, const DeltaHeader& header) {
+  return Guarded([&] {
+    m_file = std::make_unique<File>(place, header);
+    SqliteConnection& connection = m_file->connection;
+    Check(connection.Open(place, SqliteOpen::create));
+    // Nobody sees the file before it is whole, and a failure throws all of it away.
+    Check(connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN"));
+    Check(schema::CreateGeoPackage(connection));
+    Check(connection.Execute(HeadTablesSql("main") + ResultTableSql("main")));
+    return connection.Prepare("INSERT INTO kelvo_delta_result VALUES(?, ?, ?, ?, ?, ?)", &m_file->addResult);
+  });
+}
+
+HRESULT DeltaWriter::AddTable(const DeltaTable& table) {
+  return Guarded([&] {
+    m_file->List(table);
+    return S_OK;
+  });
+}
+
+HRESULT DeltaWriter::AddRows(const DeltaTable& table, Change kind, const Fields* fields, ISpatialReference* reference,
+                             DeltaRows** rows) {
+  return Guarded([&] {
+    const String name = ChangeTableName(table.name, kind);
+    auto found = m_file->rows.find(name);
+    if (found == m_file->rows.end()) {
+      const Fields& columns = kind == Change::Delete ? FieldsOfDeletes() : *fields;
+      int32_t srsId = 0;
+      m_file->List(table);
+      Check(schema::WriteSrs(m_file->connection, reference, &srsId));
+      Check(m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId)));
+      found = m_file->rows.try_emplace(name, m_file->connection, name, columns, srsId).first;
+    }
+    *rows = &found->second;
+    return S_OK;
+  });
+}
+
+HRESULT DeltaWriter::AddResult(const DeltaTable& table, const DeltaResult& result) {
+  return Guarded([&] {
+    return m_file->addResult.Run(m_file->List(table), std::ranges::find(kKinds, result.kind) - kKinds, result.globalId,
+                                 result.objectId, result.code, result.description);
+  });
+}
+
+HRESULT DeltaWriter::Close(std::string_view script) {
+  return Guarded([&] {
+    WriteHead(m_file->connection, m_file->header, script);
+    Check(m_file->connection.Execute("COMMIT"));
+    m_file->place.Keep();
+    m_file.reset();
+    return S_OK;
+  });
+}
+
+HRESULT DeltaReader::Open(std::string_view place) {
+  m_tables.clear();
+  RETURN_IF_FAILED(OpenUntrustedWorkspace(place, m_workspace.Out()));
+  return Guarded([&] {
+    SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+    if (!schema::HasTable(connection, "kelvo_delta")) return Refuse(E_INVALIDARG, "The file is no delta.");
+    if (schema::HasTable(connection, "kelvo_change")) {
+      return Refuse(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
+    }
+    Query head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
+    if (!head.Next()) return Refuse(E_INVALIDARG, "The delta names no replica.");
+    m_header = {String(head.Text(0)), head.Integer(1), head.Integer(2), static_cast<SyncDirection>(head.Integer(3)),
+                static_cast<SyncTarget>(head.Integer(4))};
+    Query rows(connection, R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
+        last_change FROM kelvo_delta_table ORDER BY id)");
+    while (rows.Next()) {
+      m_tables.push_back({static_cast<int32_t>(rows.Integer(0)), String(rows.Text(1)), String(rows.Text(2)),
+                          static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
+                          rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
+    }
+    return S_OK;
+  });
+}
+
+const DeltaTable* DeltaReader::Find(std::string_view table) const {
+  const auto found =
+      std::ranges::find_if(m_tables, [&](const DeltaTable& each) { return EqualNoCase(each.name, table); });
+  return found == m_tables.end() ? nullptr : &*found;
+}
+
+HRESULT DeltaReader::GetRows(std::string_view table, Change kind, ITable** rows) const {
+  *rows = nullptr;
+  return Guarded([&] {
+    const String name = ChangeTableName(table, kind);
+    Store& store = OwnWorkspace(m_workspace).GetStore();
+    if (!schema::HasTable(store.Connection(), name)) return S_FALSE;
+    // Rows that cannot be read must not pass for none.
+    if (!store.GetCatalogue()->Find(name)) return Refuse(E_INVALIDARG, Format("The delta does not list %s.", name));
+    return m_workspace->OpenTable(name, rows);
+  });
+}
+
+HRESULT DeltaReader::GetResults(std::string_view table, std::vector<DeltaResult>* results) const {
+  results->clear();
+  return Guarded([&] {
+    SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+    const DeltaTable* listed = Find(table);
+    if (!listed || !schema::HasTable(connection, "kelvo_delta_result")) return S_FALSE;
+    Query rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind
+        FROM kelvo_delta_result WHERE table_id = ? AND kind IN (0, 1, 2))",
+               listed->id);
+    while (rows.Next()) {
+      results->push_back({String(rows.Text(0)), rows.Integer(1), static_cast<int32_t>(rows.Integer(2)),
+                          String(rows.Text(3)), kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});
+    }
+    return results->empty() ? S_FALSE : S_OK;
+  });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,219 @@
+#include <algorithm>
+#include <map>
+
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/replicas/bulk_rows.h"
+#include "geodatabase/replicas/client_file.h"
+#include "geodatabase/replicas/exchange.h"
+
+namespace kelvo::replicas {
+namespace {
+
+using history::TouchedRow;
+
+IdSet Those(const IdSet& ids, const auto& test) {
+  IdSet those;
+  for (int64_t id : ids) {
+    if (test(id)) those.Add(id);
+  }
+  return those;
+}
+
+IdSet Without(const IdSet& ids, const IdSet& others) {
+  return Those(ids, [&](int64_t id) { return !others.Contains(id); });
+}
+
+// The rows of a share that may have changed, come or gone since a generation.
+struct Movement {
+  const TouchedRow* Touch(int64_t id) const {
+    const auto found = std::ranges::lower_bound(touched, id, {}, &TouchedRow::objectId);
+    return found != touched.end() && found->objectId == id ? &*found : nullptr;
+  }
+
+  std::vector<TouchedRow> touched;
+  IdSet were, are;  // those that belonged to the replica then, and that do now
+};
+
+// What a client gets of one table.
+struct Changes {
+  bool IsEmpty() const { return inserts.IsEmpty() && updates.IsEmpty() && deletes.empty(); }
+
+  IdSet inserts, updates;
+  std::set<String> deletes;
+};
+
+class ChangeFinder {
+ public:
+  ChangeFinder(Scope& scope, Moment moment, bool sendMovedOut)
+      : m_scope(scope), m_moment(moment), m_sendMovedOut(sendMovedOut) {}
+
+  Changes Find(const Participant& participant, bool corrects) {
+    Changes changes;
+    if (participant.downloads) {
+      const Movement& movement = MovementOf(*participant.share, participant.generation);
+      FindRows(participant, movement, &changes);
+      FindDeletes(participant, movement, &changes);
+    }
+    if (corrects) FindCorrections(participant, &changes);
+    return changes;
+  }
+
+ private:
+  const Movement& MovementOf(const Share& share, Moment generation) {
+    const auto [known, isNew] = m_movements.try_emplace({&share, generation});
+    Movement& movement = known->second;
+    if (!isNew) return movement;
+    movement.touched = TouchedRows(m_scope, share, generation, m_moment);
+    IdSet candidates;
+    for (const TouchedRow& row : movement.touched) candidates.Add(row.objectId);
+    for (const Share::Link& link : share.links) {
+      const Movement& other = MovementOf(*link.other, generation);
+      // A row that stays keeps its related rows, unless its key can change.
+      const bool isFixed = link.others == link.other->Info().globalId;
+      candidates.AddAll(
+          m_scope.Related(share, link, generation, isFixed ? Without(other.were, other.are) : other.were));
+      candidates.AddAll(m_scope.Related(share, link, m_moment, isFixed ? Without(other.are, other.were) : other.are));
+    }
+    movement.were = m_scope.Members(share, generation, candidates);
+    movement.are = m_scope.Members(share, m_moment, candidates);
+    return movement;
+  }
+
+  // The client needs no echo of a row that nobody else has touched and that was stored as it was sent.
+  static void FindRows(const Participant& participant, const Movement& movement, Changes* changes) {
+    for (int64_t id : movement.are) {
+      const TouchedRow* touch = movement.Touch(id);
+      const bool was = movement.were.Contains(id);
+      const bool isKnown = was || participant.added.Contains(id);
+      if (touch ? touch->times == 1 && isKnown && participant.asSent.Contains(id) : was) continue;
+      (was || participant.uploaded.Contains(id) ? changes->updates : changes->inserts).Add(id);
+    }
+  }
+
+  void ForEachGlobalId(const Share& share, Moment moment, QueryFilter filter,
+                       const std::function<void(String globalId)>& visit) const {
+    filter.subFields = QuoteName(share.GlobalIdName());
+    m_scope.ForEach(share, moment, std::move(filter),
+                    [&](const Cell* cells, int64_t, const Projector*) { visit(String(cells[0].View())); });
+  }
+
+  // By global id, since a row may have been deleted and added again.
+  void FindDeletes(const Participant& participant, const Movement& movement, Changes* changes) const {
+    const Share& share = *participant.share;
+    const auto add = [&](String globalId) { changes->deletes.insert(std::move(globalId)); };
+    const IdSet movedOut = m_scope.Ids(share, m_moment, {.ids = Without(movement.were, movement.are)});
+    ForEachGlobalId(share, participant.generation,
+                    {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
+    FindPassersBy(share, participant.generation, movement, add);
+    if (m_sendMovedOut) {
+      const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
+      ForEachGlobalId(share, m_moment, {.ids = outside}, add);
+    }
+    for (const String& globalId : participant.deleted) changes->deletes.erase(globalId);
+    if (changes->deletes.empty()) return;
+    ForEachGlobalId(share, m_moment, {.ids = movement.are},
+                    [&](const String& globalId) { changes->deletes.erase(globalId); });
+  }
+
+  // Rows that came and went: an upload may have brought them from the client.
+  void FindPassersBy(const Share& share, Moment generation, const Movement& movement,
+                     const std::function<void(String globalId)>& visit) const {
+    IdSet ids;
+    for (const TouchedRow& row : movement.touched) {
+      if (!movement.were.Contains(row.objectId) && !movement.are.Contains(row.objectId)) ids.Add(row.objectId);
+    }
+    for (Moment moment : {generation, m_moment}) ids = Without(ids, m_scope.Ids(share, moment, {.ids = ids}));
+    if (ids.IsEmpty()) return;
+    ImagePairs images;
+    for (int64_t id : ids)
+      images.push_back({.objectId = id, .kind = Change::Delete, .after = movement.Touch(id)->lastImage});
+    const ComPtr<Table> table = m_scope.Open(share, 0);
+    history::KeepMatching(*table, share.filter, &images);
+    const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after,
+                                                     MakeFilter({.subFields = QuoteName(share.GlobalIdName())}));
+    const Cell* cells = nullptr;
+    while (Check(rows->Step(&cells, nullptr)) == S_OK) visit(String(cells[0].View()));
+  }
+
+  // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.
+  void FindCorrections(const Participant& participant, Changes* changes) const {
+    if (participant.toCorrect.empty()) return;
+    const Share& share = *participant.share;
+    const QueryFilter named{.keyField = share.GlobalIdName(),
+                            .keys = {participant.toCorrect.begin(), participant.toCorrect.end()}};
+    const IdSet members = m_scope.Members(share, m_moment, m_scope.Ids(share, m_moment, named));
+    changes->deletes.insert(participant.toCorrect.begin(), participant.toCorrect.end());
+    ForEachGlobalId(share, m_moment, {.ids = members},
+                    [&](const String& globalId) { changes->deletes.erase(globalId); });
+    changes->updates.AddAll(Without(members, changes->inserts));
+  }
+
+  Scope& m_scope;
+  const Moment m_moment;
+  const bool m_sendMovedOut;
+  std::map<std::pair<const Share*, Moment>, Movement> m_movements;
+};
+
+// Gives the kinds that there are rows of.
+std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTable& record, const Changes& changes,
+                                 Moment moment, ISpatialReference* reference, DeltaWriter& delta) {
+  std::vector<Change> kinds;
+  DeltaRows* rows = nullptr;
+  for (const Change kind : {Change::Insert, Change::Update}) {
+    QueryFilter filter{.subFields = ColumnList(share.fields),
+                       .ids = kind == Change::Insert ? changes.inserts : changes.updates};
+    if (filter.ids->IsEmpty()) continue;
+    if (share.Info().shape >= 0) filter.outputReference = reference;
+    Check(delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
+    scope.ForEach(share, moment, std::move(filter),
+                  [&](const Cell* cells, int64_t, const Projector* projector) { Check(rows->Add(cells, projector)); });
+    kinds.push_back(kind);
+  }
+  if (changes.deletes.empty()) return kinds;
+  Check(delta.AddRows(record, Change::Delete, nullptr, nullptr, &rows));
+  for (const String& globalId : changes.deletes) {
+    const Cell cells[] = {Cell(), Cell::OfText(globalId)};
+    Check(rows->Add(cells));
+  }
+  kinds.push_back(Change::Delete);
+  return kinds;
+}
+
+}  // namespace
+
+std::vector<TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment from, Moment to) {
+  if (share.Info().registration == Registration::NotVersioned) return {};
+  Store& store = scope.Version().GetStore();
+  return history::ReadTouched(store.Connection(), *store.History().State().HistoryOf(share.entry->id),
+                              VersionOfRows(share.Info(), scope.Version().State()), from, to);
+}
+
+bool Download(Scope& scope, std::span<const Participant> participants, const Replica& replica, Moment moment,
+              bool sendMovedOut, const path& file) {
+  ChangeFinder finder(scope, moment, sendMovedOut);
+  std::optional<DeltaWriter> delta;
+  std::vector<ScriptTable> script;
+  for (const Participant& participant : participants) {
+    const Changes changes = finder.Find(participant, Downloads(replica.direction));
+    ScriptTable& table =
+        script.emplace_back(ScriptTable{.share = participant.share, .lastChange = participant.lastChange});
+    if (participant.namesGeneration) table.from = table.to = participant.generation;
+    if (participant.downloads) table.to = moment;
+    if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;
+
+    if (!delta) {
+      Check(delta.emplace().Create(
+          file.native(), {replica.id, replica.serverGen, replica.siblingGen, SyncDirection::Download, replica.target}));
+    }
+    DeltaTable record = RecordOf(*participant.share, replica);
+    record.lastChange = participant.lastChange;
+    Check(delta->AddTable(record));
+    for (const DeltaResult& result : participant.results) Check(delta->AddResult(record, result));
+    table.kinds =
+        WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta);
+  }
+  if (delta) Check(delta->Close(DownloadScript(replica, script)));
+  return delta.has_value();
+}
+
+}  // namespace kelvo::replicas

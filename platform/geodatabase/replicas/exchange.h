@@ -1,0 +1,53 @@
+#pragma once
+
+#include <set>
+
+#include "geodatabase/delta.h"
+#include "geodatabase/history/differences.h"
+#include "geodatabase/replicas/scope.h"
+#include "geodatabase/sync.h"
+
+// One synchronisation, as its two halves see it.
+namespace kelvo::replicas {
+
+// A share that takes part, and what its upload has left to tell the client.
+struct Participant {
+  const Share* share = nullptr;
+  const SyncLayer* layer = nullptr;  // its own; pairs have none
+  const SyncLayer* owner = nullptr;  // that of the class which it is, or goes with
+  bool uploads = false, downloads = false;
+  Moment generation = -1;  // as the client names it, else as the registry knows it
+  bool namesGeneration = false;
+
+  // Rows that have changed on the server since, where it matters who wins.
+  IdSet contested;
+
+  std::vector<DeltaResult> results;
+  int64_t lastChange = 0;
+  IdSet uploaded;  // the client has these
+  IdSet added;     // those of them that are new
+  IdSet asSent;    // those of them that were stored as the client has them
+  std::set<String> deleted;
+  std::set<String> toCorrect;  // their edits came to nothing, and the client does not know
+};
+
+struct UploadOutcome {
+  UploadSummary summary;
+  bool hasRefusals = false, hasConflicts = false;
+  std::set<String> refusedAdds;
+};
+
+// Inside the unit of work. With `serverWins` edits of contested rows are dropped. `reference` is that of shapes whose
+// table names none.
+UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const DeltaReader& delta,
+                     ISpatialReference* reference, const SyncOptions& options, bool serverWins);
+
+// Writes what the participants have to tell and the changes up to `moment`; false, and no file, when there is nothing.
+// `replica` has the generations that the client gets.
+bool Download(Scope& scope, std::span<const Participant> participants, const Replica& replica, Moment moment,
+              bool sendMovedOut, const path& file);
+
+// The rows that were written after `from` and up to `to`, with how often; none without history.
+std::vector<history::TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment from, Moment to);
+
+}  // namespace kelvo::replicas

@@ -1,0 +1,277 @@
+// Making and registering replicas and extracts. The exchange of changes is in synchronize.cpp.
+
+#include "base/caller.h"
+#include "base/time.h"
+#include "base/url_text.h"
+#include "com/error_info.h"
+#include "geodatabase/replicas/client_file.h"
+#include "geodatabase/replicas/copy.h"
+#include "geodatabase/replicas/new_file.h"
+#include "geodatabase/sync.h"
+#include "geodatabase/versions.h"
+
+namespace kelvo {
+
+using namespace replicas;
+
+namespace {
+
+void NoteVersion(Workspace& version, Replica* replica) {
+  VersionInfo info;
+  const auto versioned = query<IVersion>(&version);
+  if (!versioned) return;
+  Check(versioned->GetInfo(&info));
+  replica->version = info.name;
+  replica->versionId = GuidText(info.guid);
+}
+
+Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescription& description,
+                   const ReplicaOptions& options) {
+  Replica replica{.id = GuidText(NewGuid()),
+                  .name = String(name),
+                  .owner = description.user.empty() ? CurrentCaller().user : description.user,
+                  .serviceUrl = description.serviceUrl,
+                  .model = options.model,
+                  .direction = options.uploadOnly ? SyncDirection::Upload : description.direction,
+                  .target = description.target,
+                  .attachments = options.attachments,
+                  .description = description};
+  NoteVersion(version, &replica);
+  replica.created = replica.synced = NowMoment();
+  Check(version.GetMoment(&replica.serverGen));
+  if (replica.target == SyncTarget::Server) replica.siblingGen = 0;
+
+  const bool takesFiles = options.returnAttachments || options.attachments != AttachmentsSyncDirection::None;
+  const Catalogue& catalogue = *version.GetStore().GetCatalogue();
+  for (ReplicaDataset& dataset : replica.description.datasets) {
+    if (dataset.leaveOut) continue;
+    const DatasetEntryPtr entry = FindEntry(catalogue, dataset.datasetName);
+    dataset.datasetId = entry->id;
+    dataset.datasetType = entry->type;
+    if (!entry->table) continue;
+    dataset.isAttachmentTable = AttachmentLinkOf(catalogue, *entry) != nullptr;
+    dataset.leaveOut = dataset.isAttachmentTable && !takesFiles;
+    replica.withAttachments |= dataset.isAttachmentTable && takesFiles;
+    const Registration registration = entry->table->registration;
+    replica.isTraditional |= IsVersioned(registration) && registration != Registration::BranchVersioned;
+  }
+  return replica;
+}
+
+// Fields that the class gets later are none of the replica's.
+void NoteFields(Scope& scope, Replica* replica) {
+  for (const Share& share : scope.Shares()) {
+    std::vector<String>& names = replica->description.datasets[share.dataset].fields;
+    names.clear();
+    for (const Field& field : share.fields) names.push_back(field.name);
+  }
+}
+
+void SetGenerations(Replica* replica, bool keepThoseGiven) {
+  for (ReplicaDataset& dataset : replica->description.datasets) {
+    if (!keepThoseGiven || dataset.serverGen < 1) dataset.serverGen = replica->serverGen;
+    if (!keepThoseGiven || dataset.siblingGen < 0) dataset.siblingGen = replica->siblingGen;
+  }
+}
+
+// Object ids are each file's own, so rows can be known and related by other keys only.
+void CheckSynchronisable(Scope& scope, const ReplicaDescription& description) {
+  for (const Share& share : scope.Shares()) {
+    if (share.Info().globalId < 0) Fail(E_INVALIDARG, Format("'%s' has no global ids.", share.entry->name));
+  }
+  const Catalogue& catalogue = *scope.Version().GetStore().GetCatalogue();
+  const auto isObjectId = [&](int32_t id, std::string_view key) {
+    const TableInfo& side = *catalogue.Find(id)->table;
+    return !key.empty() && side.fields.Find(key) == side.objectId;
+  };
+  for (const ReplicaDataset& dataset : description.datasets) {
+    const DatasetEntryPtr entry = dataset.leaveOut ? nullptr : FindEntry(catalogue, dataset.datasetName);
+    if (!entry || !entry->relationship) continue;
+    const RelationshipInfo& related = *entry->relationship;
+    if (isObjectId(related.origin, related.originKey) || isObjectId(related.destination, related.destinationKey)) {
+      Fail(E_INVALIDARG, Format("'%s' relates rows by their object ids, which cannot be synchronised.", entry->name));
+    }
+  }
+}
+
+std::string_view ExtensionOf(const ExportOptions& form) {
+  return form.format == ExportFormat::FolderGeodatabase ? ".gdb" : kDeltaExtension;
+}
+
+// A geodatabase with the rows of a replica, from its making to its sealing.
+class ReplicaFile {
+ public:
+  ReplicaFile(const NewFile& place, const ExportOptions& form) {
+    if (form.format != ExportFormat::FolderGeodatabase && form.format != ExportFormat::Sqlite) {
+      Fail(E_INVALIDARG, Format("There is no export format %d.", form.format));
+    }
+    const Guid& factory = form.format == ExportFormat::Sqlite ? kGeoPackageFactory : kFolderGeodatabaseFactory;
+    Check(CreateScratchWorkspace(factory, place.Path().native(), m_file.Out()));
+  }
+
+  void Fill(Scope& scope, const Replica& replica, const ReplicaOptions& options, const ReplicaSteps& steps) {
+    m_record = CopyInto(OwnWorkspace(m_file), scope, replica, options);
+    StoreReplica(OwnWorkspace(m_file), m_record);
+    if (replica.model != SyncModel::None) MakeClient(OwnWorkspace(m_file), scope, replica);
+    if (steps.complete) Check(steps.complete(m_file, m_record));
+  }
+
+  // The replica may have got a version of its own meanwhile.
+  void Seal(const Replica& replica) {
+    m_record.version = replica.version;
+    m_record.versionId = replica.versionId;
+    StoreReplica(OwnWorkspace(m_file), m_record);
+    Check(m_file->Seal());
+  }
+
+ private:
+  ComPtr<IWorkspace> m_file;
+  Replica m_record;
+};
+
+String UnusedId(Store& store, std::string_view wanted) {
+  const std::optional<Guid> id = GuidOf(wanted);
+  if (!id) Fail(E_INVALIDARG, "The id of a replica must be a GUID.");
+  if (Replica taken; FindReplica(store.At({}), GuidText(*id), &taken) != E_NO_SUCH_REPLICA) {
+    Fail(E_REPLICA_EXISTS, "A replica with that id exists already.");
+  }
+  ClearErrorInfo();
+  return GuidText(*id);
+}
+
+// Inside the unit of work that registers.
+void MakeOwnVersion(Workspace& version, const ReplicaSteps& steps, Replica* replica) {
+  String name;
+  CheckNameIsFree(version.GetStore(), replica->name, replica->id);
+  if (steps.makeVersion) Check(steps.makeVersion(replica->serverGen, &name));
+  if (!name.empty()) NoteVersion(*OpenVersion(version, name), replica);
+}
+
+}  // namespace
+
+GeoDataServer::GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl,
+                             std::string_view uploadFolder)
+    : m_workspace(workspace), m_outputFolder(outputFolder), m_outputUrl(outputUrl), m_uploadFolder(uploadFolder) {
+  if (!m_outputUrl.ends_with('/')) m_outputUrl += '/';
+}
+
+HRESULT GeoDataServer::CreateReplica(std::string_view versionName, std::string_view name,
+                                     const ReplicaDescription& description, const ReplicaOptions& options,
+                                     const ExportOptions& form, Replica* made, GeoData* file,
+                                     const ReplicaSteps& steps) {
+  return Guarded([&] {
+    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    CheckNameIsFree(version->GetStore(), name, "");
+    CheckNoSessionEdits(*version);
+    Replica replica = NewReplica(*version, name, description, options);
+    Scope scope(*version, replica.description);
+    CheckSynchronisable(scope, replica.description);
+    NoteFields(scope, &replica);
+    SetGenerations(&replica, false);
+
+    NewFile place(m_outputFolder, ExtensionOf(form));
+    ReplicaFile copy(place, form);
+    copy.Fill(scope, replica, options, steps);
+    // Packing takes long and must not hold the write lock; such a file names the version that it was copied from.
+    if (form.compressed) {
+      copy.Seal(replica);
+      place.Compress();
+    }
+    AtomicChange registration(version->GetStore());
+    Check(registration.Start());
+    MakeOwnVersion(*version, steps, &replica);
+    if (!form.compressed) copy.Seal(replica);
+    StoreReplica(*version, replica);
+    Check(registration.Commit());
+    *file = HandOut(place.Path(), form.compressed);
+    place.Keep();
+    *made = std::move(replica);
+    return S_OK;
+  });
+}
+
+HRESULT GeoDataServer::Extract(std::string_view versionName, std::string_view target,
+                               const ReplicaDescription& description, const ReplicaOptions& options,
+                               const ExportOptions& form, GeoData* file, const ReplicaSteps& steps) {
+  return Guarded([&] {
+    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    Replica replica = NewReplica(*version, "extract", description, options);
+    replica.model = SyncModel::None;
+    Scope scope(*version, replica.description);
+    NoteFields(scope, &replica);
+    SetGenerations(&replica, false);
+
+    NewFile place = target.empty() ? NewFile(m_outputFolder, ExtensionOf(form)) : NewFile(target);
+    ReplicaFile copy(place, form);
+    copy.Fill(scope, replica, options, steps);
+    copy.Seal(replica);
+    if (form.compressed) place.Compress();
+    *file = HandOut(place.Path(), form.compressed);
+    place.Keep();
+    return S_OK;
+  });
+}
+
+HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string_view name, std::string_view reference,
+                                       const ReplicaDescription& description, const ReplicaOptions& options,
+                                       Moment serverGen, Moment siblingGen, String* id, const ReplicaSteps& steps) {
+  return Guarded([&] {
+    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    Store& store = version->GetStore();
+    Replica replica = NewReplica(*version, name, description, options);
+    const Moment now = replica.serverGen;
+    AtomicChange registration(store);
+    Check(registration.Start());
+    if (!reference.empty() && options.registerForServer) {
+      replica.id = UnusedId(store, reference);
+    } else if (!reference.empty()) {
+      const Replica model = ReadReplica(store, reference);
+      replica.serverGen = model.serverGen;
+      replica.siblingGen = model.siblingGen;
+    }
+    if (serverGen > 0) replica.serverGen = serverGen;
+    if (siblingGen > 0) replica.siblingGen = siblingGen;
+    SetGenerations(&replica, true);
+    Scope scope(*version, replica.description);
+    CheckSynchronisable(scope, replica.description);
+    NoteFields(scope, &replica);
+    for (const Share& share : scope.Shares()) {
+      const Moment generation = replica.description.datasets[share.dataset].serverGen;
+      if (Downloads(replica.direction)) CheckGeneration(share, generation, now);
+    }
+    MakeOwnVersion(*version, steps, &replica);
+    StoreReplica(*version, replica);
+    Check(registration.Commit());
+    *id = replica.id;
+    return S_OK;
+  });
+}
+
+GeoData GeoDataServer::HandOut(const path& file, bool compressed) const {
+  const path inside = file.lexically_relative(m_outputFolder);
+  const bool isInside = !inside.empty() && *inside.begin() != "..";
+  return {.compressed = compressed,
+          .address = isInside ? m_outputUrl + PercentEncode(inside.native(), "/") : file.native()};
+}
+
+HRESULT GeoDataServer::LocalFile(const GeoData& data, std::string_view extension, String* file) {
+  return Guarded([&] {
+    path local;
+    if (data.transport == GeoDataTransport::Embedded) {
+      NewFile written(m_outputFolder, extension);
+      Check(WriteWholeFile(written.Path(), data.bytes));
+      written.Keep();
+      local = written.Path();
+    } else if (data.transport == GeoDataTransport::Upload) {
+      Check(ResolveInside(m_uploadFolder, data.address, &local));
+    } else if (data.address.starts_with(m_outputUrl)) {
+      Check(ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false), &local));
+    } else {
+      Fail(E_ACCESSDENIED, "The address lies outside of the output folder.");
+    }
+    *file = local;
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

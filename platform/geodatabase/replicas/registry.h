@@ -1,0 +1,29 @@
+#pragma once
+
+#include "geodatabase/history/statements.h"
+#include "geodatabase/replicas.h"
+#include "geodatabase/store/workspace_object.h"
+
+// The table of replicas. Like all of this folder these functions throw, up to the next `Guarded`.
+namespace kelvo::replicas {
+
+using history::Check;
+using history::Fail;
+using history::Fill;
+using history::Query;
+
+// E_NOINTERFACE for what is no GeoPackage.
+Workspace& OwnWorkspace(IWorkspace* workspace);
+
+// By name or GUID text; E_NO_SUCH_REPLICA.
+Replica ReadReplica(Store& store, std::string_view key);
+// E_REPLICA_EXISTS when another replica than `id` bears it.
+void CheckNameIsFree(Store& store, std::string_view name, std::string_view id);
+// Adds or replaces its row; the first one makes the table.
+void StoreReplica(Workspace& workspace, const Replica& replica);
+
+// The members that have no column of their own, as JSON.
+String FactsOf(Replica replica);
+void ReadFacts(std::string_view facts, Replica* replica);
+
+}  // namespace kelvo::replicas

@@ -1,0 +1,124 @@
+#include "geodatabase/replicas/sent_rows.h"
+
+#include <sqlite3.h>
+
+#include "com/error_info.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/history/opened_table.h"
+#include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/store/write_plan.h"
+#include "geometry/stored.h"
+#include "json/document.h"
+#include "sql/conversions.h"
+#include "sql/store_functions.h"
+
+namespace kelvo::replicas {
+namespace {
+
+constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
+
+}  // namespace
+
+SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
+    : m_share(share), m_kind(kind) {
+  if (Check(delta.GetRows(share.entry->name, kind, m_table.Out())) == S_FALSE) return;
+  Table& table = history::OwnTable(m_table);
+  const DatasetEntryPtr entry = table.Entry();
+  m_reference = IsUsable(entry->reference) ? entry->reference.Get()
+                : otherwise                ? otherwise
+                                           : share.entry->reference.Get();
+
+  const Fields& columns = entry->table->fields;
+  const auto column = [&](std::string_view name) {
+    const int position = columns.Find(name);
+    return position < 0 ? "NULL" : QuoteName(columns[position].name);
+  };
+  const bool hasOwnName = columns.Find(share.GlobalIdName()) >= 0;
+  String sql =
+      Format("SELECT %s, %s", column(hasOwnName ? share.GlobalIdName() : kDeletedGlobalId), column(kChangedFields));
+  for (const Field& field : share.fields) {
+    const int position = share.Info().fields.Find(field.name);
+    if (kind == Change::Delete || !TakesValues(share, position) || columns.Find(field.name) < 0) continue;
+    sql += ", " + column(field.name);
+    m_fields.push_back(position);
+  }
+  Check(table.GetStore().Connection().Prepare(sql + " FROM " + QuoteName(entry->tableName), &m_rows));
+}
+
+bool SentRows::Next(SentRow* row) {
+  if (!m_rows || Check(m_rows.Step()) == S_FALSE) return false;
+  row->values.clear();
+  row->flaw.reset();
+  const std::string_view text = m_rows.Text(kGlobalIdColumn);
+  const std::optional<Guid> globalId = GuidOf(text);
+  row->globalId = globalId ? GuidText(*globalId) : String();
+  if (!globalId) row->flaw = GetEditError(kGlobalIdEmpty);
+  if (!row->flaw) ReadChoice(row);
+  for (size_t i = 0; i < m_fields.size() && !row->flaw; ++i) {
+    if (!m_isSet[i]) continue;
+    Variant value;
+    const Field& field = m_share.Info().fields[m_fields[i]];
+    if (Failed(ReadValue(kFirstValueColumn + static_cast<int>(i), &value))) {
+      ClearErrorInfo();
+      row->flaw = RefusalOf(m_kind, Format("The value for the field '%s' does not fit its type.", field.name));
+    }
+    // Only a client that names the shape among its changes clears it.
+    if (field.type != FieldType::Geometry || m_list || !value.IsNothing())
+      row->values.push_back({m_fields[i], std::move(value)});
+  }
+  return true;
+}
+
+void SentRows::ReadChoice(SentRow* row) {
+  if (m_rows.IsNull(kChangedColumn)) {
+    m_list.reset();
+    m_isSet.assign(m_fields.size(), true);
+    return;
+  }
+  if (m_list == m_rows.Text(kChangedColumn)) return;
+  ComPtr<IJSONArray> names;
+  if (Failed(ParseJSON(m_rows.Text(kChangedColumn), names.Out()))) {
+    ClearErrorInfo();
+    row->flaw = RefusalOf(m_kind, Format("%s is no list of fields.", kChangedFields));
+    return;
+  }
+  m_list = m_rows.Text(kChangedColumn);
+  m_isSet.assign(m_fields.size(), false);
+  for (int32_t n = 0; n < names->Count(); ++n) {
+    String name;
+    Check(names->Get(n, &name));
+    const auto field = std::ranges::find(m_fields, m_share.Info().fields.Find(name));
+    if (field != m_fields.end()) m_isSet[field - m_fields.begin()] = true;
+  }
+}
+
+// A cursor would read a value of the wrong type as null, and the edit would clear the field.
+HRESULT SentRows::ReadValue(int column, Variant* value) {
+  const FieldType type = m_share.Info().fields[m_fields[column - kFirstValueColumn]].type;
+  const bool isNull = m_rows.IsNull(column);
+  const Cell cell = ReadCell(sqlite3_column_value(m_rows.Handle(), column), type);
+  if (cell.IsNull() != isNull || (cell.kind == Cell::Text && !IsUtf8(cell.View()))) return E_FIELD_VALUE;
+  RETURN_IF_FAILED(CellToVariant(cell, type, value, m_reference));
+  if (isNull) return S_OK;
+  if (type == FieldType::GUID) return FitValue(*value, type, value);
+  if (type != FieldType::Geometry) return S_OK;
+  const auto geometry = query<IGeometry>(value->Object());
+  return geometry->Project(m_share.entry->reference) == S_OK ? S_OK : E_FIELD_VALUE;
+}
+
+bool TakesValues(const Share& share, int field) {
+  const TableInfo& info = share.Info();
+  if (IsMaintained(info, field)) return false;
+  return share.kind != Share::Kind::Attachments || (field != RoleOf(info.fields, AttachmentRole::ParentObjectId) &&
+                                                    field != RoleOf(info.fields, AttachmentRole::Size));
+}
+
+EditError RefusalOf(Change kind, std::string_view text) {
+  EditError error = GetEditError(kind == Change::Insert   ? kNotAdded
+                                 : kind == Change::Update ? kNotUpdated
+                                                          : kNotDeleted);
+  if (!text.empty()) error.text = text;
+  return error;
+}
+
+}  // namespace kelvo::replicas

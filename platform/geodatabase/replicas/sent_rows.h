@@ -1,0 +1,56 @@
+#pragma once
+
+#include <optional>
+
+#include "geodatabase/delta.h"
+#include "geodatabase/replicas/scope.h"
+
+namespace kelvo::replicas {
+
+// Kinds of GetEditError.
+inline constexpr int32_t kNotAdded = 16, kNotDeleted = 17, kNotUpdated = 18, kGlobalIdEmpty = 20, kParentMissing = 29,
+                         kNotAccessible = 64;
+
+// One row of an upload.
+struct SentRow {
+  struct Value {
+    int field;  // of the class
+    Variant value;
+  };
+
+  String globalId;  // in braces and capitals, if it is a GUID
+  // Of the fields that the client has set. A shape is in the class's reference.
+  std::vector<Value> values;
+  std::optional<EditError> flaw;  // why it cannot be taken
+};
+
+// Reads one table of an upload. Whatever its columns claim to be, values are judged by the fields of the class, and
+// only those come through that travel and that a client may write.
+class SentRows {
+ public:
+  SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise);
+
+  // False at the end.
+  bool Next(SentRow* row);
+
+ private:
+  void ReadChoice(SentRow* row);
+  HRESULT ReadValue(int column, Variant* value);
+
+  const Share& m_share;
+  const Change m_kind;
+  ComPtr<ITable> m_table;
+  ComPtr<ISpatialReference> m_reference;
+  SqliteStatement m_rows;
+  std::vector<int> m_fields;  // for each column behind the global id and the changed fields
+  // The last list of changed fields: most rows repeat it.
+  std::optional<String> m_list;
+  std::vector<bool> m_isSet;
+};
+
+// The error of an edit of that kind, in these words if there are any.
+EditError RefusalOf(Change kind, std::string_view text);
+// Whether a client's value counts for that field of the class.
+bool TakesValues(const Share& share, int field);
+
+}  // namespace kelvo::replicas

@@ -1,0 +1,284 @@
+// The order of one synchronisation: who takes part, the upload in one unit of work, the registry, the download.
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "base/time.h"
+#include "com/error_info.h"
+#include "geodatabase/replicas/client_file.h"
+#include "geodatabase/replicas/exchange.h"
+#include "geodatabase/replicas/new_file.h"
+#include "geodatabase/versions.h"
+#include "geodatabase/work.h"
+#include "sql/expression.h"
+
+namespace kelvo {
+
+using namespace replicas;
+
+namespace {
+
+class Synchronisation {
+ public:
+  Synchronisation(Workspace& workspace, std::string_view replica, const SyncOptions& options)
+      : m_options(options),
+        m_replica(ReadReplica(workspace.GetStore(), replica)),
+        m_version(OpenVersion(workspace, m_replica.versionId)),
+        m_scope(*m_version, WithoutLostDatasets()) {
+    CheckNoSessionEdits(*m_version);
+    Check(m_version->GetMoment(&m_moment));
+    for (Share& share : m_scope.Shares()) Join(share);
+  }
+
+  const Replica& GetReplica() const { return m_replica; }
+
+  // For packages, which name their generations in the file or not at all.
+  void TakeGenerations(const std::function<Moment(const Participant&)>& generationOf) {
+    for (Participant& participant : m_participants) {
+      participant.generation = generationOf(participant);
+      participant.namesGeneration = true;
+    }
+  }
+
+  // Before anything is written.
+  void CheckGenerations() {
+    for (Participant& participant : m_participants) {
+      if (participant.downloads) CheckGeneration(*participant.share, participant.generation, m_moment);
+      participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
+      if (!participant.namesGeneration) participant.generation = DatasetOf(*participant.share).serverGen;
+    }
+  }
+
+  // False when a refusal has undone all of it.
+  bool ApplyUpload(const DeltaReader* delta, std::optional<ReconcilePolicy> package) {
+    if (delta && GuidOf(delta->Header().replica) != GuidOf(m_replica.id)) {
+      Fail(E_INVALIDARG, "The upload was made by another replica.");
+    }
+    const bool reconciles = m_options.reconcileVersion && m_version->State().branch != 0;
+    if (!delta && !reconciles) {
+      Register(false);
+      return true;
+    }
+    EditGuard edit(m_version);
+    Check(edit.Start());
+    Check(m_version->GetMoment(&m_moment));
+    if (package) FindContestedRows();
+    if (delta) {
+      m_outcome = Upload(m_scope, m_participants, *delta, m_replica.description.reference, m_options,
+                         package == ReconcilePolicy::ServerWins);
+    }
+    if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
+    m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
+    if (reconciles) Reconcile();
+    Register(package.has_value());
+    Check(edit.Commit());
+    return true;
+  }
+
+  const UploadOutcome& Outcome() const { return m_outcome; }
+
+  // The replica with the generations that the client has afterwards.
+  Replica After() const {
+    Replica after = m_replica;
+    const auto downloads = [](const Participant& participant) { return participant.downloads; };
+    if (m_options.serverGen > 0) after.serverGen = m_options.serverGen;
+    if (std::ranges::any_of(m_participants, downloads)) after.serverGen = m_moment;
+    for (const Participant& participant : m_participants) {
+      after.description.datasets[participant.share->dataset].serverGen =
+          participant.downloads ? m_moment : participant.generation;
+    }
+    return after;
+  }
+
+  bool WriteChanges(const path& file) {
+    return Download(m_scope, m_participants, After(), m_moment, m_options.sendMovedOut, file);
+  }
+
+  void WriteRefusals(const path& file) const {
+    DeltaWriter delta;
+    Check(delta.Create(file.native(), {m_replica.id, m_options.serverGen, m_options.siblingGen, SyncDirection::Download,
+                                       m_replica.target}));
+    for (const Participant& participant : m_participants) {
+      for (const DeltaResult& result : participant.results) {
+        if (result.IsRefusal()) Check(delta.AddResult(RecordOf(*participant.share, m_replica), result));
+      }
+    }
+    Check(delta.Close());
+  }
+
+  String FirstRefusal() const {
+    for (const Participant& participant : m_participants) {
+      const auto refused = std::ranges::find_if(participant.results, &DeltaResult::IsRefusal);
+      if (refused == participant.results.end()) continue;
+      return Format("The row %s of %s was refused: %s", refused->globalId, participant.share->entry->name,
+                    refused->description);
+    }
+    return {};
+  }
+
+  // An export tells the client how far its imported packages reached.
+  void AcknowledgeImports() {
+    for (Participant& participant : m_participants) participant.lastChange = DatasetOf(*participant.share).lastImport;
+  }
+
+  ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
+
+ private:
+  // A class may have been deleted since the replica was made.
+  const ReplicaDescription& WithoutLostDatasets() {
+    const CataloguePtr catalogue = m_version->GetStore().GetCatalogue();
+    for (ReplicaDataset& dataset : m_replica.description.datasets)
+      dataset.leaveOut |= !catalogue->Find(dataset.datasetName);
+    return m_replica.description;
+  }
+
+  const SyncLayer* LayerOf(const Share& share) const {
+    const auto found = std::ranges::find_if(
+        m_options.layers, [&](const SyncLayer& layer) { return EqualNoCase(layer.table, share.entry->name); });
+    return found == m_options.layers.end() ? nullptr : &*found;
+  }
+
+  // What the layer shows now holds beside what it showed when the replica was made.
+  static void Narrow(Share& share, const SyncLayer& layer) {
+    share.KeepFields(layer.fields);
+    share.filter.where = And(share.filter.where, layer.where);
+    const Tracking& tracking = share.Info().tracking;
+    if (layer.access.enabled && !layer.access.othersMayQuery && tracking.enabled) {
+      share.filter.where = And(share.filter.where, OwnedBy(tracking.creator, CurrentCaller().user, true));
+    }
+  }
+
+  void Join(Share& share) {
+    Participant participant{.share = &share, .layer = LayerOf(share)};
+    participant.owner = share.kind == Share::Kind::Class ? participant.layer : LayerOf(*share.links[0].other);
+    if (!participant.owner || (!participant.layer && share.kind != Share::Kind::Pairs)) return;
+    if (share.kind == Share::Kind::Class) Narrow(share, *participant.layer);
+    const SyncLayer& layer = participant.layer ? *participant.layer : *participant.owner;
+    participant.uploads = Uploads(layer.direction);
+    participant.downloads = Downloads(layer.direction);
+    if (share.kind == Share::Kind::Attachments) {
+      participant.uploads &= m_replica.attachments != AttachmentsSyncDirection::None;
+      participant.downloads &= m_replica.attachments != AttachmentsSyncDirection::None &&
+                               m_replica.attachments != AttachmentsSyncDirection::Upload;
+    }
+    participant.generation = m_replica.model == SyncModel::PerLayer ? layer.serverGen : m_options.serverGen;
+    participant.namesGeneration = true;
+    m_participants.push_back(std::move(participant));
+  }
+
+  void FindContestedRows() {
+    for (Participant& participant : m_participants) {
+      for (const history::TouchedRow& row :
+           TouchedRows(m_scope, *participant.share, participant.generation, m_moment)) {
+        participant.contested.Add(row.objectId);
+      }
+    }
+  }
+
+  void Reconcile() {
+    bool hasConflicts = false;
+    Check(query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
+    Check(m_version->GetMoment(&m_moment));
+  }
+
+  // Into the record as it is now: another request may have moved it on, or taken it away.
+  void Register(bool isImport) {
+    Store& store = m_version->GetStore();
+    AtomicChange change(store);
+    Check(change.Start());
+    Replica stored = ReadReplica(store, m_replica.id);
+    stored.synced = NowMoment();
+    if (stored.target == SyncTarget::Server) stored.siblingGen = std::max(stored.siblingGen, m_options.siblingGen);
+    for (const Participant& participant : m_participants) {
+      ReplicaDataset& dataset = stored.description.datasets[participant.share->dataset];
+      dataset.serverGen = std::max(dataset.serverGen, participant.generation);
+      if (stored.target == SyncTarget::Server)
+        dataset.siblingGen = std::max(dataset.siblingGen, participant.owner->siblingGen);
+      if (isImport) dataset.lastImport = std::max(dataset.lastImport, participant.lastChange);
+      stored.serverGen = std::max(stored.serverGen, participant.generation);
+      DatasetOf(*participant.share).siblingGen = dataset.siblingGen;
+    }
+    m_replica.siblingGen = stored.siblingGen;
+    StoreReplica(*m_version, stored);
+    Check(change.Commit());
+  }
+
+  const SyncOptions& m_options;
+  Replica m_replica;
+  const ComPtr<Workspace> m_version;
+  Scope m_scope;
+  std::vector<Participant> m_participants;
+  Moment m_moment = 0;
+  UploadOutcome m_outcome;
+};
+
+void SetDirection(SyncOptions* options, SyncDirection direction) {
+  for (SyncLayer& layer : options->layers) layer.direction = direction;
+}
+
+}  // namespace
+
+HRESULT GeoDataServer::Synchronize(std::string_view replicaId, const SyncOptions& options, GeoData* changes,
+                                   UploadSummary* upload, Replica* after) {
+  *changes = {};
+  *upload = {};
+  return Guarded([&] {
+    Synchronisation exchange(OwnWorkspace(m_workspace), replicaId, options);
+    exchange.CheckGenerations();
+    DeltaReader delta;
+    if (!options.deltaPath.empty()) Check(delta.Open(options.deltaPath));
+    NewFile file(m_outputFolder, kDeltaExtension);
+    const bool isApplied = exchange.ApplyUpload(options.deltaPath.empty() ? nullptr : &delta, std::nullopt);
+    if (isApplied) {
+      *upload = exchange.Outcome().summary;
+      *after = exchange.After();
+      if (!exchange.WriteChanges(file.Path())) return S_OK;
+    } else {
+      exchange.WriteRefusals(file.Path());
+    }
+    *changes = HandOut(file.Path(), false);
+    file.Keep();
+    return isApplied ? S_OK : Refuse(E_FAIL, exchange.FirstRefusal());
+  });
+}
+
+HRESULT GeoDataServer::ExportChanges(std::string_view replica, SyncOptions options, const ExportOptions& form,
+                                     GeoData* changes) {
+  *changes = {};
+  return Guarded([&] {
+    SetDirection(&options, SyncDirection::Download);
+    Synchronisation exchange(OwnWorkspace(m_workspace), replica, options);
+    exchange.TakeGenerations([&](const Participant& each) { return exchange.DatasetOf(*each.share).serverGen; });
+    exchange.CheckGenerations();
+    exchange.AcknowledgeImports();
+    NewFile file(m_outputFolder, kDeltaExtension);
+    if (!exchange.WriteChanges(file.Path())) return S_OK;
+    if (form.compressed) file.Compress();
+    *changes = HandOut(file.Path(), form.compressed);
+    file.Keep();
+    return S_OK;
+  });
+}
+
+HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy, UploadSummary* upload,
+                                     bool* conflicts) {
+  return Guarded([&] {
+    DeltaReader delta;
+    Check(delta.Open(options.deltaPath));
+    SetDirection(&options, SyncDirection::Upload);
+    options.rollbackOnFailure = true;
+    Synchronisation exchange(OwnWorkspace(m_workspace), delta.Header().replica, options);
+    exchange.TakeGenerations([&](const Participant& each) {
+      const DeltaTable* record = delta.Find(each.share->entry->name);
+      return record && exchange.GetReplica().model == SyncModel::PerLayer ? record->serverGen
+                                                                          : delta.Header().serverGen;
+    });
+    exchange.CheckGenerations();
+    if (!exchange.ApplyUpload(&delta, policy)) return Refuse(E_FAIL, exchange.FirstRefusal());
+    *upload = exchange.Outcome().summary;
+    *conflicts = exchange.Outcome().hasConflicts;
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,403 @@
+#include <algorithm>
+
+#include "base/caller.h"
+#include "base/property_set.h"
+#include "com/error_info.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/replicas/exchange.h"
+#include "geodatabase/replicas/sent_rows.h"
+#include "geodatabase/row_mapper.h"
+#include "sql/conversions.h"
+
+namespace kelvo::replicas {
+namespace {
+
+using Values = std::vector<SentRow::Value>;
+
+// What is wrong with one row; any other failure ends the upload.
+struct Refusal {
+  EditError error;
+};
+
+bool IsFaultOfRow(HRESULT failure) {
+  return failure != E_DATABASE && failure != E_DATA_LOCKED && failure != E_OUTOFMEMORY && failure != E_ABORT &&
+         failure != E_LOCK_CONFLICT;
+}
+
+Variant ValueIn(IRow* row, int field) {
+  Variant value;
+  Check(row->GetValue(field, &value));
+  return value;
+}
+
+bool Holds(IRow* row, const SentRow::Value& sent) {
+  bool same = false;
+  Check(SameValue(ValueIn(row, sent.field), sent.value, &same));
+  return same;
+}
+
+bool HoldsAll(IRow* row, const Values& values) {
+  return std::ranges::all_of(values, [&](const SentRow::Value& value) { return Holds(row, value); });
+}
+
+// Applies the rows that an upload has for one table.
+class TableUpload {
+ public:
+  TableUpload(Scope& scope, Participant& participant, const SyncOptions& options, bool serverWins,
+              UploadOutcome& outcome)
+      : m_scope(scope),
+        m_own(participant),
+        m_share(*participant.share),
+        m_info(m_share.Info()),
+        m_options(options),
+        m_serverWins(serverWins),
+        m_outcome(outcome),
+        m_table(scope.Open(m_share, 0)),
+        m_store(m_table->GetStore()) {
+    TableSource source;
+    Check(m_table->GetSource(&source));
+    m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name), source.name,
+                       QuoteName(m_share.GlobalIdName()));
+    PrepareHistoryLookup();
+    Check(CreatePropertySet(m_attributes.Out()));
+    for (const Field& field : m_share.fields) {
+      if (const int position = m_info.fields.Find(field.name); TakesValues(m_share, position))
+        m_writable.push_back(position);
+    }
+    for (const AttributeRule& rule : m_info.rules) {
+      if (rule.enabled && rule.kind == RuleKind::Calculation) m_calculated.push_back(rule.field);
+    }
+  }
+
+  void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
+    SentRows rows(delta, m_share, kind, reference);
+    for (SentRow row; rows.Next(&row);) {
+      try {
+        if (row.flaw) throw Refusal{*row.flaw};
+        kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
+      } catch (Refusal& refusal) {
+        ClearErrorInfo();
+        m_own.results.push_back({row.globalId, -1, refusal.error.code, std::move(refusal.error.text), kind});
+        m_outcome.hasRefusals = true;
+        if (kind == Change::Insert) m_outcome.refusedAdds.insert(row.globalId);
+      }
+    }
+  }
+
+ private:
+  bool IsClass() const { return m_share.kind == Share::Kind::Class; }
+
+  void PrepareHistoryLookup() {
+    if (m_info.registration == Registration::NotVersioned) return;
+    const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
+    m_findFirstImage = images->Sql("SELECT min(+h_from) FROM $H WHERE $g = ?1 AND +h_version IN (0, ?2)",
+                                   {{"g", images->FindColumn(images->globalIdName)->inImages}});
+  }
+
+  static ComPtr<IRow> RowOf(ITable* table, int64_t id) {
+    ComPtr<IRow> row;
+    Check(table->GetRow(id, row.Out()));
+    return row;
+  }
+
+  ComPtr<IRow> Find(const String& globalId) const {
+    int64_t id = 0;
+    return Check(m_store.QueryInteger(m_findRow, &id, globalId)) == S_OK ? RowOf(m_table, id) : nullptr;
+  }
+
+  // 0 when the server has never had such a row, -1 when it cannot tell.
+  Moment FirstSeen(const String& globalId) const {
+    if (m_findFirstImage.empty()) return -1;
+    Moment first = 0;
+    Check(m_store.QueryInteger(m_findFirstImage, &first, globalId, VersionOfRows(m_info, m_scope.Version().State())));
+    return first;
+  }
+
+  void Drop(const SentRow& sent) {
+    m_own.toCorrect.insert(sent.globalId);
+    ++m_outcome.summary.dropped;
+  }
+
+  void NoteEvent(Change kind) {
+    constexpr int kFirstOfAttachments = 3;
+    const int bit = kind == Change::Insert ? 0 : kind == Change::Update ? 1 : 2;
+    if (m_share.kind == Share::Kind::Pairs) return;
+    m_outcome.summary.events |= uint64_t{1} << (IsClass() ? bit : kFirstOfAttachments + bit);
+  }
+
+  static void Judge(HRESULT result, Change kind, EditError error = {}) {
+    if (Succeeded(result)) return;
+    if (!IsFaultOfRow(result)) Check(result);
+    if (error.code == 0) error = RefusalOf(kind, ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
+    throw Refusal{std::move(error)};
+  }
+
+  // To attach or detach is to change the row that it is done to, and a delete of that row takes its attachments along.
+  void CheckKindIsAllowed(Change kind) const {
+    const bool isAllowed = kind == Change::Insert   ? m_options.mayInsert
+                           : kind == Change::Delete ? m_options.mayDelete
+                                                    : false;
+    if (isAllowed || (m_options.mayUpdate && (kind == Change::Update || !IsClass()))) return;
+    throw Refusal{RefusalOf(kind, "The service does not allow this kind of edit.")};
+  }
+
+  const Share& OwnerShare() const { return IsClass() ? m_share : *m_share.links[0].other; }
+
+  // The row that an attachment or a pair goes with; null when it is gone.
+  ComPtr<IRow> ParentWith(const Variant& key) const {
+    const Share::Link& link = m_share.links[0];
+    QueryFilter filter{.keyField = link.other->Info().fields[link.others].name};
+    if (!key.IsNothing()) filter.keys = {key.AsText()};
+    const IdSet found = m_scope.Ids(*link.other, 0, std::move(filter));
+    return found.IsEmpty() ? nullptr : RowOf(m_scope.Open(*link.other, 0), *found.begin());
+  }
+
+  ComPtr<IRow> OwnerOf(IRow* row) const {
+    return IsClass() ? ComPtr(row) : ParentWith(ValueIn(row, m_share.links[0].own));
+  }
+
+  bool MayTouch(IRow* owner, Change kind) const {
+    if (!owner) return false;
+    const OwnershipAccess& access = m_own.owner->access;
+    const TableInfo& info = OwnerShare().Info();
+    const int creator = info.tracking.enabled ? info.fields.Find(info.tracking.creator) : -1;
+    const bool othersMay = kind != Change::Delete ? access.othersMayUpdate
+                                                  : access.othersMayDelete && (IsClass() || access.othersMayUpdate);
+    bool isOwn = false;
+    if (!access.enabled || othersMay || creator < 0) return true;
+    Check(MayAccess(owner, CurrentCaller().user, creator, &isOwn));
+    return isOwn;
+  }
+
+  bool EnforcesDefinition() const { return m_options.enforceWhere && !m_own.owner->where.empty(); }
+
+  void CheckDefinition(IRow* owner) const {
+    if (!EnforcesDefinition()) return;
+    if (m_scope.Ids(OwnerShare(), 0, {.where = m_own.owner->where, .ids = IdSet{owner->Id()}}).IsEmpty()) {
+      throw Refusal{GetEditError(kNotAccessible)};
+    }
+  }
+
+  bool LosesConflict(IRow* row) {
+    if (!m_own.contested.Contains(row->Id())) return false;
+    m_outcome.hasConflicts = true;
+    return m_serverWins;
+  }
+
+  HRESULT WritePlainly(IRow* stored, IGeometry* shape, IRow* row, EditError* error) {
+    std::optional<RowMapper>& mapper = stored ? m_updates : m_inserts;
+    if (!mapper) RETURN_IF_FAILED(mapper.emplace().Init(m_table, {.insert = !stored}));
+    RETURN_IF_FAILED(mapper->Check(m_attributes, shape, stored, error));
+    return mapper->Write(m_attributes, shape, row, error);
+  }
+
+  // False when the layer drops the edit.
+  bool Write(const Values& values, IRow* row, Change kind) {
+    ComPtr<IGeometry> shape;
+    m_attributes->RemoveAll();
+    for (const auto& [field, value] : values) {
+      if (field == m_info.shape && !value.IsNothing()) {
+        shape = query<IGeometry>(value.Object());
+      } else {
+        Check(m_attributes->SetProperty(m_info.fields[field].name, value));
+      }
+    }
+    IRow* const stored = kind == Change::Update ? row : nullptr;
+    EditError error;
+    const bool hasOwnWay = m_own.layer && m_own.layer->write;
+    const HRESULT written = hasOwnWay ? m_own.layer->write(stored, m_attributes, shape, row, &error)
+                                      : WritePlainly(stored, shape, row, &error);
+    Judge(written, kind, std::move(error));
+    return written == S_OK;
+  }
+
+  void CompleteAttachment(IRow* row, IRow* parent) const {
+    String memory;
+    Cell data;
+    Check(VariantToCell(ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data)), FieldType::Blob, &memory, &data));
+    Check(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data.View().size())));
+    Check(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id()));
+  }
+
+  void StoreRow(IRow* row, IRow* owner, Change kind) {
+    if (m_share.kind == Share::Kind::Attachments) CompleteAttachment(row, owner);
+    std::optional<AtomicChange> undo;
+    if (IsClass() && EnforcesDefinition()) Check(undo.emplace(m_store).Start());
+    Judge(row->Store(), kind);
+    if (undo) {
+      CheckDefinition(row);
+      Check(undo->Commit());
+    }
+    m_own.uploaded.Add(row->Id());
+    NoteEvent(kind);
+  }
+
+  // A field that the client has left out is null in its copy.
+  bool HoldsNothingElse(IRow* row, const Values& values) const {
+    return values.size() == m_writable.size() || std::ranges::all_of(m_writable, [&](int field) {
+             return std::ranges::count(values, field, &SentRow::Value::field) > 0 || ValueIn(row, field).IsNothing();
+           });
+  }
+
+  void Add(const SentRow& sent) {
+    ComPtr<IRow> parent;
+    if (!IsClass()) {
+      const auto key = std::ranges::find(sent.values, m_share.links[0].own, &SentRow::Value::field);
+      if (key == sent.values.end() || key->value.IsNothing()) throw Refusal{GetEditError(kParentMissing)};
+      parent = ParentWith(key->value);
+      if (!MayTouch(parent, Change::Update)) return DropOrRefuse(sent, parent, key->value);
+      CheckDefinition(parent);
+    }
+    CheckKindIsAllowed(Change::Insert);
+    ComPtr<IRow> row;
+    Check(m_table->CreateRow(row.Out()));
+    if (!Write(sent.values, row, Change::Insert)) return Drop(sent);
+    Check(row->PutRaw(m_info.globalId, sent.globalId));
+    StoreRow(row, parent, Change::Insert);
+    m_own.added.Add(row->Id());
+    if (HoldsAll(row, sent.values) && HoldsNothingElse(row, sent.values)) m_own.asSent.Add(row->Id());
+    NoteAdded(sent, row);
+  }
+
+  // An attachment of a row that was refused stays with the client, as that row does.
+  void DropOrRefuse(const SentRow& sent, IRow* parent, const Variant& key) {
+    if (!parent && m_outcome.refusedAdds.contains(key.AsText())) {
+      throw Refusal{GetEditError(kParentMissing)};
+    }
+    Drop(sent);
+  }
+
+  void NoteAdded(const SentRow& sent, IRow* row) {
+    if (m_options.returnIdsForAdds) m_own.results.push_back({sent.globalId, row->Id()});
+  }
+
+  // A row that the server got after the client's generation came from that client, which has not heard of it. What it
+  // repeats is no edit: the row may have been changed or deleted since.
+  void Insert(SentRow& sent) {
+    const Moment first = FirstSeen(sent.globalId);
+    const bool isRepeated = first > std::max<Moment>(m_own.generation, 0);
+    const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
+    if (!row) return isRepeated && m_own.downloads ? Drop(sent) : Add(sent);
+    if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
+    if (Revise(sent, row)) NoteAdded(sent, row);
+  }
+
+  void LeaveOutFirstValues(SentRow* sent, int64_t id, Moment first) const {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> original;
+    Check(m_scope.Open(m_share, first)->GetRows({id}, rows.Out()));
+    if (Check(rows->Next(original.Out())) == S_FALSE) return;
+    std::erase_if(sent->values, [&](const SentRow::Value& value) {
+      return std::ranges::count(m_calculated, value.field) > 0 || Holds(original, value);
+    });
+  }
+
+  void Update(SentRow& sent) {
+    const ComPtr<IRow> row = Find(sent.globalId);
+    if (!row && !m_outcome.refusedAdds.contains(sent.globalId)) Drop(sent);
+    if (row && !m_own.added.Contains(row->Id())) Revise(sent, row);
+  }
+
+  // False when the edit is dropped. Attachments and pairs stay with their row.
+  bool Revise(SentRow& sent, IRow* row) {
+    const ComPtr<IRow> owner = OwnerOf(row);
+    std::erase_if(sent.values, [&](const SentRow::Value& value) {
+      const bool isFixed = !IsClass() && value.field == m_share.links[0].own;
+      if (isFixed && !Holds(row, value)) m_own.toCorrect.insert(sent.globalId);
+      return isFixed || Holds(row, value);
+    });
+    const bool mayTouch = MayTouch(owner, Change::Update);
+    if (!mayTouch || (!sent.values.empty() && LosesConflict(row))) {
+      Drop(sent);
+      return false;
+    }
+    m_own.uploaded.Add(row->Id());
+    if (!sent.values.empty()) WriteChanges(sent, row, owner);
+    return true;
+  }
+
+  void WriteChanges(const SentRow& sent, IRow* row, IRow* owner) {
+    CheckDefinition(owner);
+    Values before, calculated;
+    for (const SentRow::Value& value : sent.values) before.push_back({value.field, ValueIn(row, value.field)});
+    for (int field : m_calculated) calculated.push_back({field, ValueIn(row, field)});
+    if (!Write(sent.values, row, Change::Update) || HoldsAll(row, before)) return Drop(sent);
+    CheckKindIsAllowed(Change::Update);
+    StoreRow(row, owner, Change::Update);
+    if (HoldsAll(row, sent.values) && HoldsAll(row, calculated)) m_own.asSent.Add(row->Id());
+  }
+
+  void Delete(const SentRow& sent) {
+    if (const ComPtr<IRow> row = Find(sent.globalId)) {
+      const ComPtr<IRow> owner = OwnerOf(row);
+      if (!MayTouch(owner, Change::Delete) || LosesConflict(row)) return Drop(sent);
+      CheckKindIsAllowed(Change::Delete);
+      CheckDefinition(owner);
+      Judge(row->Delete(), Change::Delete);
+      NoteEvent(Change::Delete);
+    }
+    m_own.deleted.insert(sent.globalId);
+  }
+
+  Scope& m_scope;
+  Participant& m_own;
+  const Share& m_share;
+  const TableInfo& m_info;
+  const SyncOptions& m_options;
+  const bool m_serverWins;
+  UploadOutcome& m_outcome;
+  const ComPtr<Table> m_table;
+  Store& m_store;
+  String m_findRow, m_findFirstImage;
+  std::vector<int> m_writable, m_calculated;
+  ComPtr<IPropertySet> m_attributes;
+  std::optional<RowMapper> m_inserts, m_updates;
+};
+
+// How many origins stand above a class at most; circles end the count.
+int Depth(const Catalogue& catalogue, const TableInfo& info, std::vector<int32_t> below = {}) {
+  int depth = 0;
+  below.push_back(info.id);
+  for (int32_t id : info.relationships) {
+    const RelationshipInfo& related = *catalogue.Find(id)->relationship;
+    if (related.destination != info.id || std::ranges::count(below, related.origin) > 0) continue;
+    depth = std::max(depth, 1 + Depth(catalogue, *catalogue.Find(related.origin)->table, below));
+  }
+  return depth;
+}
+
+// Origins before their destinations; attachments and pairs last.
+std::vector<Participant*> ParentsFirst(const Catalogue& catalogue, std::span<Participant> participants) {
+  std::vector<Participant*> order;
+  for (Participant& participant : participants) order.push_back(&participant);
+  std::ranges::stable_sort(order, {}, [&](const Participant* participant) {
+    return std::pair(participant->share->kind, Depth(catalogue, participant->share->Info()));
+  });
+  return order;
+}
+
+}  // namespace
+
+UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const DeltaReader& delta,
+                     ISpatialReference* reference, const SyncOptions& options, bool serverWins) {
+  UploadOutcome outcome;
+  std::deque<TableUpload> tables;
+  for (Participant* participant : ParentsFirst(*scope.Version().GetStore().GetCatalogue(), participants)) {
+    const DeltaTable* record = delta.Find(participant->share->entry->name);
+    if (!record || !participant->uploads) continue;
+    participant->lastChange = record->lastChange;
+    Check(delta.GetResults(record->name, &participant->results));
+    std::erase_if(participant->results, [](const DeltaResult& result) { return !result.IsRefusal(); });
+    tables.emplace_back(scope, *participant, options, serverWins, outcome);
+  }
+  for (TableUpload& table : tables) {
+    table.Apply(delta, Change::Insert, reference);
+    table.Apply(delta, Change::Update, reference);
+  }
+  // Last, so that a child that has moved outlives its old parent.
+  for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(delta, Change::Delete, reference);
+  return outcome;
+}
+
+}  // namespace kelvo::replicas
