@@ -13,5 +13,6 @@ void ReadDomains(Preparation& work, EntryReader& document);
 void MakeTables(Preparation& work, EntryReader& document);
 void MakeRelationships(Preparation& work, EntryReader& document);
 void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
+void MakeTopologies(Preparation& work, EntryReader& document);
 
 }  // namespace kelvo::plan

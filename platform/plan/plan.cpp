@@ -28,6 +28,7 @@ constexpr MemberRow kMembers[] = {
     {"tables", MakeTables},
     {"relationships", MakeRelationships},
     {.key = "attachments", .makeForTable = MakeAttachments},
+    {"topologies", MakeTopologies},
 };
 
 // A typing error shall not come to light after a million rows.

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/controllers.h"
 #include "geodatabase/work.h"
 #include "geometry/geometry.h"
 #include "support/geodatabase.h"
@@ -371,8 +372,8 @@ TEST_F(RowEditingTest, AControllerSeesEachChangeAndMayRefuseIt) {
   RegisterDatasetKind(kind);
   const auto wells = town.Create(Class("wells").Integer("depth"));
   town.Sql("INSERT INTO kelvo_dataset(id, guid, name, type) VALUES(50, '" + GuidText(NewGuid()) + "', 'net', 43)");
-  town.Sql("CREATE TABLE kelvo_controller_class AS SELECT 50 controller, " + std::to_string(wells->Id()) +
-           " dataset, 0 role");
+  town.Sql("UPDATE kelvo_geodatabase SET version = version + 1");
+  ASSERT_OK(PutControl(town.Get(), 50, {.classes = {{.classId = wells->Id()}}}));
 
   Insert(wells, {{"depth", 1}});
   EXPECT_EQ(TryUpdate(wells, 1, {{"depth", 13}}), E_IN_TOPOLOGY);

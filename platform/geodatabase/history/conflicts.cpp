@@ -5,6 +5,7 @@
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/history/parts.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/observers.h"
 
 namespace kelvo {
 namespace history {
@@ -31,9 +32,7 @@ int64_t MarkConflicts(Table& table, const String& assignments, const String& whe
   return marked;
 }
 
-}  // namespace
-
-IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
+IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
   SqliteConnection& connection = state.store.Connection();
   const Moment moment = state.held && state.held->branch == version ? state.held->moment : state.LastMoment();
   const Moment ancestor = AncestorOf(connection, version);
@@ -56,6 +55,16 @@ IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64
     restored.Add(id);
   }
   IndexNewImages(connection, history, version, moment);
+  return restored;
+}
+
+}  // namespace
+
+IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
+  ComPtr<Table> table;
+  IdSet restored;
+  Check(state.store.At({.branch = version})->OpenTable(history.id, &table));
+  Check(ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); }));
   return restored;
 }
 

@@ -1,8 +1,12 @@
+#include <algorithm>
+
 #include "base/text.h"
+#include "geodatabase/controllers.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/parts.h"
+#include "geodatabase/store/observers.h"
 
 namespace kelvo::history {
 namespace {
@@ -75,7 +79,8 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
   // What was posted gives way to DEFAULT again.
   Check(connection.Execute(history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
                            moment, version));
-  const ColumnRules rules = RulesOf(history, *state.store.GetCatalogue()->Find(history.id)->table);
+  const DatasetEntryPtr entry = state.store.GetCatalogue()->Find(history.id);
+  const ColumnRules rules = RulesOf(history, *entry->table);
   const std::vector<Collision> collisions = ReadCollisions(connection, history, rules, version);
   if (collisions.empty()) return;
 
@@ -86,12 +91,13 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
       SELECT x.h_version, ?1, x.h_deleted, ?1, 1, x.fid $merged FROM $H x, $H d, $H o
       WHERE x.h_id = ?2 AND d.h_id = ?3 AND o.h_id = ?4)",
                                       {{"columns", history.Each(", $image")}, {"merged", rules.merged}}));
+  const bool mayConflict = !HoldsFindings(*state.store.GetCatalogue(), *entry);
   for (const Collision& row : collisions) {
     Check(end.Run(moment, row.mine));
     if (IsSettled(row)) continue;
-    const bool merges = byColumn && row.isMineThere && row.isTheirsThere && row.wasThere;
+    const bool merges = mayConflict && byColumn && row.isMineThere && row.isTheirsThere && row.wasThere;
     Check(write.Run(moment, row.mine, merges ? row.theirs : row.mine, merges ? row.base : row.mine));
-    if (const ConflictCategory category = CategoryOf(row, merges); category != ConflictCategory::None) {
+    if (const ConflictCategory category = CategoryOf(row, merges); mayConflict && category != ConflictCategory::None) {
       (*conflicts)[{history.id, row.objectId}] = category;
     }
   }
@@ -101,6 +107,29 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
   Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
   for (const auto& [row, category] : conflicts) Check(record.Run(version, moment, row.first, row.second, category));
+}
+
+// Two edits that are each sound may break a rule together. So when DEFAULT has changed a class of a controller since
+// `ancestor`, the controller sees the version's own rows again.
+void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t version, Moment ancestor) {
+  SqliteConnection& connection = state.store.Connection();
+  std::vector<ClassHistoryPtr> classes = state.VersionedClasses();
+  std::erase_if(classes, [&](const ClassHistoryPtr& history) {
+    const ControllerClass* member = control.FindClass(history->id);
+    return !member || member->role == ClassRole::DirtyAreas;
+  });
+  const auto hasChanged = [&](const ClassHistoryPtr& history) {
+    return QueryNumber(connection, history->Sql("SELECT 1 FROM $H WHERE h_version = 0 AND h_from > ?"), ancestor) != 0;
+  };
+  if (std::ranges::none_of(classes, hasChanged)) return;
+  for (const ClassHistoryPtr& history : classes) {
+    IdSet own;
+    Query rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version);
+    while (rows.Next()) own.Add(rows.Integer(0));
+    ComPtr<Table> table;
+    Check(state.store.At({.branch = version})->OpenTable(history->id, &table));
+    Check(ShowAgain(*table, own));
+  }
 }
 
 }  // namespace
@@ -128,6 +157,11 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   Check(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor)) conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
+  for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (entry->control && entry->control->Find(ClassRole::DirtyAreas)) {
+      ShowOwnRowsAgain(state, *entry->control, version, formerAncestor);
+    }
+  }
   // An edit of DEFAULT later in this unit of work must not count as seen.
   state.TakeMoment();
   return !conflicts.empty();

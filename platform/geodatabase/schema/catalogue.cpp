@@ -11,6 +11,7 @@
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/class_rows.h"
+#include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/real_table.h"
@@ -182,18 +183,31 @@ class CatalogueReader {
 
   // A parcel fabric comes second, behind its topology.
   HRESULT ReadControllers() {
-    if (!HasTable(m_connection, "kelvo_controller_class")) return S_OK;
-    const auto add = [&](const SqliteStatement& row) {
-      Draft *controller = Find(row.Integer(0)), *member = Find(row.Integer(1));
-      if (!controller || !member) return S_OK;
-      (member->entry.controllers.empty() ? member->info.controller : member->info.controller2) = controller->entry.type;
-      member->entry.controllers.push_back(controller->entry.id);
-      return S_OK;
-    };
-    return ForEachRow(m_connection,
-                      "SELECT DISTINCT controller, dataset FROM kelvo_controller_class "
-                      "JOIN kelvo_dataset d ON d.id = controller ORDER BY d.type = ?, controller",
-                      add, DatasetType::ParcelFabric);
+    if (!HasControlTables(m_connection)) return S_OK;
+    const auto add = [&](const SqliteStatement& row) { return ReadController(&Find(row.Integer(0))->entry); };
+    return ForEachRow(
+        m_connection,
+        "SELECT id FROM kelvo_dataset WHERE definition IS NOT NULL AND table_name IS NULL ORDER BY type = ?, id", add,
+        DatasetType::ParcelFabric);
+  }
+
+  HRESULT ReadController(DatasetEntry* controller) {
+    Control control;
+    RETURN_IF_FAILED(ReadControl(m_connection, controller->id, controller->definition, &control));
+    // Another program may have dropped a table.
+    std::erase_if(control.classes, [&](const ControllerClass& member) { return !Find(member.classId); });
+    std::erase_if(control.rules, [&](const TopologyRule& rule) {
+      return !Find(rule.classId) || (rule.otherClassId > 0 && !Find(rule.otherClassId));
+    });
+    for (ControllerClass& member : control.classes) {
+      auto& [entry, info] = *Find(member.classId);
+      member.name = entry.name;
+      if (!entry.controllers.empty() && entry.controllers.back() == controller->id) continue;
+      (entry.controllers.empty() ? info.controller : info.controller2) = controller->type;
+      entry.controllers.push_back(controller->id);
+    }
+    controller->control = std::make_shared<Control>(std::move(control));
+    return S_OK;
   }
 
   HRESULT ReadUnregistered() {

@@ -14,6 +14,8 @@
 
 namespace kelvo {
 
+struct Control;
+
 // One dataset as the file describes it. Names of tables are not quoted.
 struct DatasetEntry {
   int32_t id = 0, parent = 0;
@@ -35,6 +37,7 @@ struct DatasetEntry {
   std::vector<int32_t> controllers;  // the datasets whose kind observes its rows
 
   std::optional<RelationshipInfo> relationship;
+  std::shared_ptr<const Control> control;  // of a dataset that controls others
 };
 
 using DatasetEntryPtr = std::shared_ptr<const DatasetEntry>;

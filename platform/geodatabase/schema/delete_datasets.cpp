@@ -3,6 +3,7 @@
 #include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
+#include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_change.h"
@@ -43,9 +44,7 @@ HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
   for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
     RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
   }
-  if (HasTable(connection, "kelvo_controller_class")) {
-    RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_controller_class WHERE controller = ?", id));
-  }
+  RETURN_IF_FAILED(DeleteControl(connection, id));
   return connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
 }
 

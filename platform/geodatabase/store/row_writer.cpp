@@ -6,6 +6,7 @@
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
+#include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/sql_text.h"
@@ -228,11 +229,7 @@ class RowWriter {
   HRESULT Finish(const RowChange& change) {
     const bool inPlainTable = m_plan->source.changed.empty();
     m_store.Edits().NoteChange(m_plan->entry->id, inPlainTable ? !change.before - !change.after : 0, m_box);
-    for (int32_t id : m_plan->entry->controllers) {
-      const DatasetEntryPtr controller = m_store.GetCatalogue()->Find(id);
-      const DatasetKind* kind = controller ? FindDatasetKind(controller->type) : nullptr;
-      if (kind && kind->observe) RETURN_IF_FAILED(kind->observe(&m_table.Owner(), id, change));
-    }
+    if (!m_plan->entry->controllers.empty()) RETURN_IF_FAILED(Observe(m_table, change));
     const auto event = !change.before  ? &ITableEvents::OnCreate
                        : !change.after ? &ITableEvents::OnDelete
                                        : &ITableEvents::OnChange;

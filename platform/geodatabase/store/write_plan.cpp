@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "com/error_info.h"
+#include "geodatabase/store/observers.h"
 #include "geodatabase/store/table_object.h"
 
 namespace kelvo {
@@ -49,6 +50,7 @@ HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
   plan->editor = TrackingField(info, info.tracking.editor);
   plan->edited = TrackingField(info, info.tracking.edited);
   RETURN_IF_FAILED(ReadRules(info, &plan->rules));
+  RETURN_IF_FAILED(OpenDirtyAreas(table, &plan->dirtyAreas));
   if (info.registered) {
     plan->drawsIds =
         !plan->source.changed.empty() || !plan->rules.empty() || !HasOwnSequence(table.GetStore(), *plan->entry);

@@ -2,6 +2,7 @@
 
 #include "geodatabase/history.h"
 #include "geodatabase/store/row_writer.h"
+#include "geodatabase/table.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -25,6 +26,8 @@ struct WritePlan {
   // Positions, -1 for none.
   int creator = -1, created = -1, editor = -1, edited = -1;
   std::vector<Rule> rules;
+  // Held open, or each edited row would plan the writing of its dirty area anew.
+  std::vector<ComPtr<ITable>> dirtyAreas;
 };
 
 HRESULT MakeWritePlan(Table& table, WritePlan* plan);

@@ -1,0 +1,183 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "geodatabase/dataset.h"
+#include "geodatabase/workspace.h"
+
+// What a dataset that controls classes (a network, a topology, a parcel fabric) needs of the store: its part of the
+// catalogue as plain lists, and a base for its object.
+namespace kelvo {
+
+class DatasetPlace;
+
+// What a class is to its controller.
+enum class ClassRole : int32_t {
+  None = -1,
+  Member = 0,
+  PointErrors = 1,
+  LineErrors = 2,
+  PolygonErrors = 3,
+  DirtyAreas = 4,
+  Associations = 5,
+  Subnetworks = 6,
+  Rules = 7,
+  DirtyObjects = 8,
+  SystemJunctions = 9,
+  DiagramEdges = 10,
+  DiagramJunctions = 11,
+  DiagramContainers = 12,
+  TemporaryDiagramEdges = 13,
+  TemporaryDiagramJunctions = 14,
+  TemporaryDiagramContainers = 15,
+  ServiceTerritory = 16,
+  Records = 20,
+  ParcelPoints = 21,
+  Connections = 22,
+  AdjustmentPoints = 23,
+  AdjustmentLines = 24,
+  AdjustmentVectors = 25,
+  ParcelPolygons = 26,
+  ParcelLines = 27,
+};
+
+constexpr bool IsErrorRole(ClassRole role) {
+  return role >= ClassRole::PointErrors && role <= ClassRole::PolygonErrors;
+}
+
+struct ControllerClass {
+  int32_t classId = 0;
+  String name;  // from the catalogue; PutControl does not read it
+  ClassRole role = ClassRole::Member;
+  int32_t sourceId = 0, usageType = 0, sourceType = 0;  // a source of a network has an id from 1
+  int32_t parcelType = 0;                               // from 1; the polygons and the lines of a type share it
+  bool isLarge = false;
+
+  friend bool operator==(const ControllerClass&, const ControllerClass&) = default;
+};
+
+struct NetworkTerminal {
+  int32_t sourceId = 0, id = 0;
+  String name;
+
+  friend bool operator==(const NetworkTerminal&, const NetworkTerminal&) = default;
+};
+
+enum class TopologyRuleKind : int32_t {
+  NoOverlap = 1,
+  NoGaps = 2,
+  NoOverlapWith = 3,
+  CoveredBy = 4,
+  BoundaryCoveredBy = 5,
+  NoDangles = 6,
+  NoCrossing = 7,
+  EndsCoveredBy = 8,
+  OnEndsOf = 9,
+};
+
+struct TopologyRule {
+  static constexpr int32_t kAllSubtypes = -1;
+
+  int32_t id = 0;  // from 1 in each topology
+  TopologyRuleKind kind{};
+  int32_t classId = 0, subtype = kAllSubtypes;
+  int32_t otherClassId = 0, otherSubtype = kAllSubtypes;  // 0 for a rule with one side
+
+  friend bool operator==(const TopologyRule&, const TopologyRule&) = default;
+};
+
+// All that the catalogue holds of one controller. Lists keep the order in which they were put.
+struct Control {
+  // The first of that role, or of that class; null when there is none.
+  const ControllerClass* Find(ClassRole role) const;
+  const ControllerClass* FindClass(int64_t classId) const;
+
+  int32_t generation = 0;  // of a network
+  bool enabled = true;     // of a topology
+  int32_t topology = 0;    // the dataset id of a fabric's own
+  // The columns that a topology's rules read besides shape and subtype, in those classes that have them.
+  std::vector<String> ruleFields;
+  std::vector<ControllerClass> classes;
+  std::vector<NetworkTerminal> terminals;
+  std::vector<TopologyRule> rules;
+
+  friend bool operator==(const Control&, const Control&) = default;
+};
+
+using ControlPtr = std::shared_ptr<const Control>;
+
+// From the catalogue in memory, so cheap enough for each row. Never null: empty for a dataset that controls nothing.
+ControlPtr GetControl(IWorkspace* workspace, int32_t id);
+// A change of the schema that replaces all of it.
+HRESULT PutControl(IWorkspace* workspace, int32_t id, const Control& control);
+// The dataset ids of those that control the class; a fabric stands behind its topology.
+std::vector<int32_t> ControllersOf(ITable* table);
+
+// E_NOT_FOUND when there is none, E_DATASET_TYPE when it is no such thing.
+HRESULT OpenById(IWorkspace* workspace, int32_t id, IDataset** dataset);
+template <class Interface>
+HRESULT OpenById(IWorkspace* workspace, int32_t id, Interface** dataset) {
+  ComPtr<IDataset> opened;
+  RETURN_IF_FAILED(OpenById(workspace, id, opened.Out()));
+  RETURN_IF_FAILED(query<Interface>(opened).CopyTo(dataset));
+  return *dataset ? S_OK : E_DATASET_TYPE;
+}
+
+// What `work` changes is whole or absent: a savepoint in the open unit of work, else a unit of its own. It may throw.
+HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work) noexcept;
+
+// A row that DatasetKind::observe is shown although it has not changed: a reconcile has brought it new neighbours.
+inline bool IsShownAgain(const RowChange& change) { return change.before == change.after; }
+
+// The half of ControllingDataset that knows the store.
+class ControllerPlace {
+ public:
+  ControllerPlace(IWorkspace* workspace, int32_t id, IDataset* object);
+  ~ControllerPlace();
+
+  const String& Name() const;
+  DatasetType Type() const;
+  int32_t Id() const;
+  const Guid& CatalogId() const;
+  bool IsSame(IDataset* other) const;
+  IWorkspace* Owner() const;
+  HRESULT GetParent(IFeatureDataset** parent) const;
+  HRESULT GetSpatialReference(ISpatialReference** reference) const;
+  HRESULT GetExtent(Envelope* extent) const;
+  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) const;
+
+ private:
+  std::unique_ptr<DatasetPlace> m_place;
+};
+
+// The base of what DatasetKind::open makes: IDataset, done. While it lives the workspace hands out the same object.
+template <class Interface>
+class ControllingDataset : public Object<Interface> {
+ public:
+  ControllingDataset(IWorkspace* workspace, int32_t id) : m_place(workspace, id, this) {}
+
+  IWorkspace* Owner() const { return m_place.Owner(); }
+  ControlPtr GetControl() const { return kelvo::GetControl(Owner(), m_place.Id()); }
+
+  const String& Name() noexcept override { return m_place.Name(); }
+  DatasetType Type() noexcept override { return m_place.Type(); }
+  int32_t Id() noexcept override { return m_place.Id(); }
+  const Guid& CatalogId() noexcept override { return m_place.CatalogId(); }
+  bool IsSame(IDataset* other) noexcept override { return m_place.IsSame(other); }
+  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override { return ComPtr(Owner()).CopyTo(workspace); }
+  HRESULT GetParent(IFeatureDataset** parent) noexcept override { return m_place.GetParent(parent); }
+  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override {
+    return m_place.GetSpatialReference(reference);
+  }
+  HRESULT GetExtent(Envelope* extent) noexcept override { return m_place.GetExtent(extent); }
+  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept override {
+    return m_place.Describe(options, out);
+  }
+
+ private:
+  ControllerPlace m_place;
+};
+
+}  // namespace kelvo

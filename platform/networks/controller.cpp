@@ -1,0 +1,117 @@
+#include <algorithm>
+
+#include "networks/controller_object.h"
+#include "networks/making.h"
+
+namespace kelvo {
+namespace {
+
+constexpr std::pair<ClassRole, int32_t> kSystemServiceIds[] = {
+    {ClassRole::Associations, 500001},
+    {ClassRole::Subnetworks, 500002},
+    {ClassRole::Rules, 500003},
+    {ClassRole::DiagramEdges, 500004},
+    {ClassRole::DiagramJunctions, 500005},
+    {ClassRole::DiagramContainers, 500006},
+    {ClassRole::TemporaryDiagramEdges, 500007},
+    {ClassRole::TemporaryDiagramJunctions, 500008},
+    {ClassRole::TemporaryDiagramContainers, 500009},
+    {ClassRole::DirtyObjects, 500010},
+};
+
+// The kind that each of IControllerLayer's ids asks for; those of one kind stand together.
+constexpr DatasetType kKindsOfLayerIds[std::size(IControllerLayer::kIids)] = {
+    {},
+    DatasetType::UtilityNetwork,
+    DatasetType::TraceNetwork,
+    DatasetType::TraceNetwork,
+    DatasetType::ParcelFabric,
+    DatasetType::ParcelFabric,
+    DatasetType::Topology,
+    DatasetType::Topology,
+    DatasetType::NetworkDataset,
+};
+
+// Gives the classes of a control the ids of their copies, and drops all that belongs to a class without one.
+HRESULT LeadToCopies(IWorkspace* to, const std::map<String, String>& classNames, Control* control,
+                     ComPtr<ISpatialReference>* reference) {
+  std::map<int32_t, int32_t> copies;
+  for (ControllerClass& member : control->classes) {
+    ComPtr<ITable> copy;
+    const auto name = classNames.find(member.name);
+    if (name != classNames.end()) RETURN_IF_FAILED(to->OpenTable(name->second, copy.Out()));
+    if (copy && !*reference) RETURN_IF_FAILED(copy->GetSpatialReference(reference->Out()));
+    member.classId = copies[member.classId] = copy ? copy->Id() : 0;
+  }
+  std::erase_if(control->classes, [](const ControllerClass& member) { return member.classId == 0; });
+  std::erase_if(control->rules, [&](const TopologyRule& rule) {
+    return !copies[rule.classId] || (rule.otherClassId > 0 && !copies[rule.otherClassId]);
+  });
+  for (TopologyRule& rule : control->rules) {
+    rule.classId = copies[rule.classId];
+    rule.otherClassId = copies[rule.otherClassId];
+  }
+  return S_OK;
+}
+
+HRESULT Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames, int32_t* id) {
+  ComPtr<IWorkspace> home;
+  ComPtr<IFeatureDataset> parent;
+  RETURN_IF_FAILED(from->GetWorkspace(home.Out()));
+  RETURN_IF_FAILED(from->GetParent(parent.Out()));
+  Control control = *GetControl(home, from->Id());
+  ComPtr<ISpatialReference> reference;
+  RETURN_IF_FAILED(LeadToCopies(to, classNames, &control, &reference));
+  if (control.topology > 0) {
+    ComPtr<IDataset> topology;
+    RETURN_IF_FAILED(OpenById(home, control.topology, topology.Out()));
+    RETURN_IF_FAILED(Copy(topology, to, classNames, &control.topology));
+  }
+  ComPtr<IControllerDataset> copy;
+  RETURN_IF_FAILED(EnsureController(to, from->Type(), from->Name(), parent ? parent->Name() : "", reference, &copy));
+  *id = copy->Id();
+  return PutControl(to, *id, control);
+}
+
+}  // namespace
+
+HRESULT OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role, ITable** table) {
+  if (!table) return E_POINTER;
+  *table = nullptr;
+  const ControllerClass* found = control.Find(role);
+  return found ? OpenById(workspace, found->classId, table) : S_FALSE;
+}
+
+HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
+  int32_t id = 0;
+  return AllOrNothing(to, [&] { return Copy(from, to, classNames, &id); });
+}
+
+HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset) {
+  if (!table || !dataset) return E_POINTER;
+  *dataset = nullptr;
+  return Guarded([&] {
+    for (const int32_t id : ControllersOf(table)) {
+      ComPtr<IWorkspace> workspace;
+      ComPtr<IControllerDataset> controller;
+      RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+      RETURN_IF_FAILED(OpenById(workspace, id, controller.Out()));
+      if (controller->Type() == type) return controller.CopyTo(dataset);
+    }
+    return S_FALSE;
+  });
+}
+
+int32_t SystemServiceId(ClassRole role) {
+  for (const auto& [served, id] : kSystemServiceIds) {
+    if (served == role) return id;
+  }
+  return 0;
+}
+
+std::span<const Guid> ControllerLayerIds(DatasetType type) {
+  const auto first = std::ranges::find(kKindsOfLayerIds, type) - std::begin(kKindsOfLayerIds);
+  return std::span(IControllerLayer::kIids).subspan(first, std::ranges::count(kKindsOfLayerIds, type));
+}
+
+}  // namespace kelvo

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string_view>
+
+#include "networks/making.h"
+
+// The classes in which a controller writes down what has to be checked (dirty areas) and what a check has found.
+namespace kelvo {
+
+// The columns of an error class. Classes and rows go by their ids, null for none.
+namespace errorColumns {
+inline constexpr std::string_view kRuleId = "RuleId", kRuleKind = "RuleKind", kOriginClassId = "OriginClassId",
+                                  kOriginId = "OriginId", kDestinationClassId = "DestinationClassId",
+                                  kDestinationId = "DestinationId", kIsException = "IsException";
+}
+
+// For DirtyAreas and the three roles of errors.
+SystemClass FindingsClass(ClassRole role);
+
+// One dirty area: the box, widened by the XY tolerance. Nothing for an empty box or a controller without dirty areas.
+HRESULT MarkDirty(IWorkspace* workspace, const Control& control, Envelope box);
+// The same for the old and the new shape of a row together.
+HRESULT MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change);
+// The same for all that the controller's members cover.
+HRESULT MarkAllDirty(IWorkspace* workspace, const Control& control);
+
+// Whether the row came, went, or has another value in that field (-1: none).
+bool Changes(const RowChange& change, int field);
+
+}  // namespace kelvo

@@ -1,0 +1,185 @@
+#include "networks/topology.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "networks/controller_object.h"
+#include "networks/findings.h"
+
+namespace kelvo {
+namespace {
+
+struct Sublayer {
+  ClassRole role;
+  const char* name;
+};
+
+// In the order of their types, from 1.
+constexpr Sublayer kSublayers[] = {{ClassRole::DirtyAreas, "Dirty areas"},
+                                   {ClassRole::PolygonErrors, "Polygon errors"},
+                                   {ClassRole::LineErrors, "Line errors"},
+                                   {ClassRole::PointErrors, "Point errors"}};
+
+// The shapes on the two sides of a rule.
+struct RuleSides {
+  TopologyRuleKind kind;
+  GeometryType own, other = GeometryType::None;
+};
+
+constexpr RuleSides kRuleSides[] = {
+    {TopologyRuleKind::NoOverlap, GeometryType::Polygon},
+    {TopologyRuleKind::NoGaps, GeometryType::Polygon},
+    {TopologyRuleKind::NoOverlapWith, GeometryType::Polygon, GeometryType::Polygon},
+    {TopologyRuleKind::CoveredBy, GeometryType::Polygon, GeometryType::Polygon},
+    {TopologyRuleKind::BoundaryCoveredBy, GeometryType::Polygon, GeometryType::Polyline},
+    {TopologyRuleKind::NoDangles, GeometryType::Polyline},
+    {TopologyRuleKind::NoCrossing, GeometryType::Polyline},
+    {TopologyRuleKind::EndsCoveredBy, GeometryType::Polyline, GeometryType::Point},
+    {TopologyRuleKind::OnEndsOf, GeometryType::Point, GeometryType::Polyline},
+};
+
+class Topology final : public ControllerObject<ITopology> {
+ public:
+  using ControllerObject::ControllerObject;
+
+  HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept override {
+    if (!errors) return E_POINTER;
+    *errors = nullptr;
+    const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
+                           : type == GeometryType::Polyline ? ClassRole::LineErrors
+                           : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
+                                                            : ClassRole::None;
+    if (role == ClassRole::None) return Refuse(E_INVALIDARG, "Errors are points, lines or polygons.");
+    ComPtr<ITable> table;
+    if (const HRESULT found = GetClass(role, table.Out()); found != S_OK) return found;
+    return query<IFeatureClass>(table).CopyTo(errors);
+  }
+
+  HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept override {
+    if (!rules) return E_POINTER;
+    return Guarded([&] {
+      *rules = GetControl()->rules;
+      return S_OK;
+    });
+  }
+};
+
+bool ChangesWhatRulesRead(const Control& control, const RowChange& change) {
+  const TableInfoPtr info = change.table->Info();
+  const auto readsSubtype = [&](const TopologyRule& rule) {
+    return (rule.classId == info->id && rule.subtype != TopologyRule::kAllSubtypes) ||
+           (rule.otherClassId == info->id && rule.otherSubtype != TopologyRule::kAllSubtypes);
+  };
+  const auto changesField = [&](const String& name) { return Changes(change, info->fields.Find(name)); };
+  return Changes(change, info->shape) || std::ranges::any_of(control.ruleFields, changesField) ||
+         (Changes(change, info->subtypeField) && std::ranges::any_of(control.rules, readsSubtype));
+}
+
+// Errors count after a reconcile: two versions may have found the same one.
+HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
+  const ControlPtr control = GetControl(workspace, id);
+  const ClassRole role = control->FindClass(change.table->Id())->role;
+  const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
+                                           : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
+  return control->enabled && counts ? MarkDirty(workspace, *control, change) : S_OK;
+}
+
+HRESULT CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, GeometryType wanted) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(OpenById(workspace, classId, table.Out()));
+  const auto features = query<IFeatureClass>(table);
+  if (!features || features->ShapeType() != wanted) {
+    const char* shapes = wanted == GeometryType::Point      ? "points"
+                         : wanted == GeometryType::Polyline ? "lines"
+                                                            : "polygons";
+    return Refuse(E_INVALIDARG, Format("The rule needs %s, which '%s' does not hold.", shapes, table->Name()));
+  }
+  if (subtype == TopologyRule::kAllSubtypes || table->Info()->FindSubtype(subtype)) return S_OK;
+  return Refuse(E_INVALIDARG, Format("'%s' has no subtype %d.", table->Name(), subtype));
+}
+
+HRESULT AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule rule, Control* control) {
+  RETURN_IF_FAILED(CheckTopologyRule(workspace, rule));
+  for (const int32_t classId : {rule.classId, rule.otherClassId}) {
+    if (classId == 0) continue;
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(OpenById(workspace, classId, table.Out()));
+    RETURN_IF_FAILED(TakeInClass(topology, table, {}, control));
+  }
+  rule.id = 0;
+  for (const TopologyRule& present : control->rules) {
+    rule.id = present.id;
+    if (rule == present) return S_OK;
+  }
+  ++rule.id;
+  control->rules.push_back(rule);
+  return S_OK;
+}
+
+HRESULT Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<IControllerDataset>* topology) {
+  ComPtr<ISpatialReference> reference;
+  if (!wanted.rules.empty()) {
+    ComPtr<IDataset> first;
+    RETURN_IF_FAILED(OpenById(workspace, wanted.rules.front().classId, first.Out()));
+    RETURN_IF_FAILED(first->GetSpatialReference(reference.Out()));
+  }
+  RETURN_IF_FAILED(
+      EnsureController(workspace, DatasetType::Topology, wanted.name, wanted.featureDataset, reference, topology));
+  const ControlPtr before = GetControl(workspace, (*topology)->Id());
+  Control control = *before;
+  control.enabled = wanted.enabled.value_or(control.enabled);
+  if (!wanted.ruleFields.empty()) control.ruleFields = wanted.ruleFields;
+  for (const TopologyRule& rule : wanted.rules) RETURN_IF_FAILED(AddRule(workspace, *topology, rule, &control));
+  if (control.rules.empty()) return Refuse(E_INVALIDARG, Format("The topology '%s' needs a rule.", wanted.name));
+  for (const Sublayer& sublayer : kSublayers) {
+    RETURN_IF_FAILED(EnsureSystemClass(*topology, FindingsClass(sublayer.role), &control));
+  }
+  if (control == *before) return S_FALSE;
+  RETURN_IF_FAILED(PutControl(workspace, (*topology)->Id(), control));
+  return control.enabled ? MarkAllDirty(workspace, control) : S_OK;
+}
+
+ClassRole RoleInTopology(ITable* table) {
+  ComPtr<IControllerDataset> topology;
+  return FindController(table, DatasetType::Topology, topology.Out()) == S_OK ? topology->RoleOf(table->Id())
+                                                                              : ClassRole::None;
+}
+
+const KindRegistration kRegistration(
+    {.type = DatasetType::Topology, .open = OpenController<Topology>, .observe = ObserveRow, .copy = CopyController});
+
+}  // namespace
+
+HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
+  const auto sides = std::ranges::find(kRuleSides, rule.kind, &RuleSides::kind);
+  if (sides == std::end(kRuleSides)) return Refuse(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
+  const bool hasTwoSides = sides->other != GeometryType::None;
+  if (hasTwoSides != (rule.otherClassId > 0)) {
+    return Refuse(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
+  }
+  RETURN_IF_FAILED(CheckSide(workspace, rule.classId, rule.subtype, sides->own));
+  return hasTwoSides ? CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other) : S_OK;
+}
+
+HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology) {
+  ComPtr<IControllerDataset> defined;
+  const HRESULT result = AllOrNothing(workspace, [&] { return Define(workspace, wanted, &defined); });
+  if (topology) *topology = Succeeded(result) ? query<ITopology>(defined).Detach() : nullptr;
+  return result;
+}
+
+int32_t SublayerType(ClassRole role) {
+  const auto found = std::ranges::find(kSublayers, role, &Sublayer::role);
+  return found == std::end(kSublayers) ? 0 : static_cast<int32_t>(found - kSublayers) + 1;
+}
+
+const char* SublayerName(int32_t type) {
+  return type >= 1 && type <= std::ssize(kSublayers) ? kSublayers[type - 1].name : nullptr;
+}
+
+bool IsInTopology(ITable* table) { return RoleInTopology(table) == ClassRole::Member; }
+
+bool IsTopologyErrorClass(ITable* table) { return IsErrorRole(RoleInTopology(table)); }
+
+}  // namespace kelvo

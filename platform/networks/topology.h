@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "networks/controller.h"
+
+// A topology: rules over classes. Each edit of one of them leaves a dirty area, in the version of the edit.
+namespace kelvo {
+
+// Its extent is that of its classes and its dirty areas.
+struct ITopology : Extends<IControllerDataset> {
+  static constexpr Guid kIids[] = {
+      "C08348E2-5AC1-4D88-A2D0-B675317BB6CD"_guid, "F619203C-E3B3-4382-8404-52F75FDBC114"_guid,
+      "B65D9FEE-6D67-47FD-AC13-06BDE90A1B34"_guid, "A53B59A5-2EFC-41C4-9769-C0FAA13E62E9"_guid,
+      "F309F1D6-6234-454D-A285-E7A912D900D6"_guid};
+
+  // Of points, polylines or polygons; else E_INVALIDARG.
+  virtual HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept = 0;
+  virtual HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept = 0;
+};
+
+struct TopologyDefinition {
+  String name, featureDataset;
+  std::vector<TopologyRule> rules;  // their ids are given here
+  std::vector<String> ruleFields;   // see Control
+  std::optional<bool> enabled;      // unless given: as it is, and on for a new one
+};
+
+// E_INVALIDARG for a rule that does not fit its classes.
+HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule);
+// Makes the topology with its dirty areas and error classes, or adds the rules that it lacks. All is dirty after a new
+// rule and after switching on. S_FALSE when nothing had to change. `topology` may be null.
+HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology);
+
+// Dirty areas 1, then the errors: polygons 2, lines 3, points 4. 0 and null for all else.
+int32_t SublayerType(ClassRole role);
+const char* SublayerName(int32_t type);
+
+// The classes of a fabric are in its topology.
+bool IsInTopology(ITable* table);
+bool IsTopologyErrorClass(ITable* table);
+
+}  // namespace kelvo
