@@ -66,7 +66,8 @@ struct IWorkspace : IUnknown {
   virtual HRESULT CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
                                           IRelationshipClass** made) noexcept = 0;
   // One transaction. Names met twice or already gone count as deleted.
-  virtual HRESULT DeleteDatasets(std::span<const String> names) noexcept = 0;
+  // Domains stay; with `ownDomains` those go too that a deleted class used and nothing else uses.
+  virtual HRESULT DeleteDatasets(std::span<const String> names, bool ownDomains = false) noexcept = 0;
 
   virtual HRESULT FindDomain(std::string_view name, DomainPtr* domain) noexcept = 0;
   // False for foreign files.

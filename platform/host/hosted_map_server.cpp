@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "map/describe.h"
 #include "map/map_server.h"
+#include "map/result_hooks.h"
 #include "map/result_sets.h"
 
 namespace kelvo {
@@ -30,8 +31,10 @@ HRESULT LayerIdOf(const MapCall& call, int32_t* id) {
   return S_OK;
 }
 
-// Extensions forward some requests unchecked, so the capabilities are those of the outer request.
+// Extensions forward some requests unchecked, so the capabilities are those of the outer request. The owner
+// is above them.
 HRESULT RequireQuery(MapCall& call) {
+  if (CurrentCaller().isOwner) return S_OK;
   const RequestScope* scope = RequestScope::Current();
   const auto capabilities = Property<std::string_view>(scope ? scope->Properties() : nullptr, c_capabilities);
   return HasCapability(capabilities.value_or(""), "Query") ? S_OK
@@ -143,8 +146,8 @@ constexpr Route<IMapServer> kRoutes[] = {
     {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
 
-class HostedMapServer
-    : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
+class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup,
+                                      IServiceStores, IResultRules> {
  public:
   HostedMapServer(const HostConfiguration& host, const ServiceDefinition& service, IServerExtensionLookup* siblings)
       : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
@@ -158,6 +161,7 @@ class HostedMapServer
       // What has changed is asked of the layer, whichever operation carries the question.
       RestRequest routed = request;
       if (AsksForUpdates(request.input)) routed.operation = {};
+      const ResultHookScope rules(m_makeResultHook);
       return m_dispatcher.Dispatch(routed, response);
     });
   }
@@ -177,6 +181,8 @@ class HostedMapServer
     return m_siblings->FindExtension(type, extension);
   }
 
+  void SetResultHooks(ResultHookMaker maker) noexcept override { m_makeResultHook = std::move(maker); }
+
   HRESULT GetOutputStore(IStore** store) noexcept override { return m_outputStore.CopyTo(store); }
   HRESULT GetObjectStore(IStore** store) noexcept override { return m_objectStore.CopyTo(store); }
 
@@ -185,6 +191,7 @@ class HostedMapServer
   ComPtr<IServerExtensionLookup> m_siblings;
   ComPtr<IStore> m_outputStore;
   ComPtr<IStore> m_objectStore;
+  ResultHookMaker m_makeResultHook;
 };
 
 }  // namespace

@@ -121,7 +121,7 @@ HRESULT CompleteBody(RestResponse& response) {
 }
 
 bool IsSecret(std::string_view name) {
-  const String small = ToLower(name);
+  const String small = Replace(ToLower(name), "keyword", "");
   return std::any_of(std::begin(kSecretWords), std::end(kSecretWords),
                      [&](std::string_view word) { return small.find(word) != String::npos; });
 }

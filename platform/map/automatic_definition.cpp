@@ -5,6 +5,7 @@
 
 #include "geodatabase/table.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "map/databases.h"
 #include "map/renderer.h"
 
@@ -59,6 +60,8 @@ ComPtr<IJSONObject> EntryOf(ITable* table) {
   entry->Put("id", table->Id() - 1);
   entry->Put("name", info->alias.empty() ? table->Name() : info->alias);
   entry->Put("source", table->Name());
+  if (info->featureType == FeatureType::Annotation) entry->Put("type", names::LayerType::Annotation);
+  if (info->featureType == FeatureType::Dimension) entry->Put("type", names::LayerType::Dimension);
   if (info->shape >= 0 && info->subtypeField >= 0) entry->Put("renderer", SubtypeRenderer(*info));
   return entry;
 }

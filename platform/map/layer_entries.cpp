@@ -12,6 +12,8 @@ namespace {
 constexpr int32_t kHighestLayerId = 499'999;
 
 constexpr const char* kLayerTypes[] = {c_FeatureLayer,
+                                       names::LayerType::Annotation,
+                                       names::LayerType::Dimension,
                                        c_GroupLayer,
                                        c_SubTypeGroupLayer,
                                        c_SubTypeGroupTable,

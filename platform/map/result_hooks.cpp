@@ -6,7 +6,7 @@
 namespace kelvo {
 namespace {
 
-thread_local const ResultHookScope::Maker* currentMaker = nullptr;
+thread_local const ResultHookMaker* currentMaker = nullptr;
 
 // Time stamps of editor tracking may be stored in UTC already.
 HRESULT MakeUtcHook(const LayerView& view, const Field& field, RowHook* hook) {
@@ -26,8 +26,8 @@ HRESULT MakeUtcHook(const LayerView& view, const Field& field, RowHook* hook) {
 
 }  // namespace
 
-ResultHookScope::ResultHookScope(Maker maker)
-    : m_maker(std::move(maker)), m_outer(std::exchange(currentMaker, &m_maker)) {}
+ResultHookScope::ResultHookScope(const ResultHookMaker& maker)
+    : m_outer(std::exchange(currentMaker, maker ? &maker : nullptr)) {}
 
 ResultHookScope::~ResultHookScope() { currentMaker = m_outer; }
 

@@ -8,22 +8,29 @@ namespace kelvo {
 
 struct LayerView;
 
-// An extension that forwards a request keeps its own rules for the values of a layer: their zone, markup, user names.
-// While this lives, the map service's answers on this thread follow them.
+// For rows of one cell, which shows `field`; one without a name was computed. The hook may stay empty. S_FALSE for a
+// layer that the extension does not know.
+using ResultHookMaker = std::function<HRESULT(int32_t layerId, const Field& field, RowHook* hook)>;
+
+// An extension has its own rules for the values of a layer: their zone, markup, user names. A hosted map service
+// follows them, whether the extension forwards a request or a client asks at the map service's own address.
+struct IResultRules : IUnknown {
+  static constexpr Guid kIids[] = {"3B7C91E4-52AD-4F68-9D07-6E1A84C2F5B3"_guid};
+
+  // The extension takes it back, with an empty one, before it goes.
+  virtual void SetResultHooks(ResultHookMaker maker) noexcept = 0;
+};
+
+// While this lives, MakeResultHook on this thread asks the maker, which may be empty and must outlive it.
 class ResultHookScope {
  public:
-  // For rows of one cell, which shows `field`; one without a name was computed. The hook may stay empty.
-  // S_FALSE for a layer that the extension does not know.
-  using Maker = std::function<HRESULT(int32_t layerId, const Field& field, RowHook* hook)>;
-
-  explicit ResultHookScope(Maker maker);
+  explicit ResultHookScope(const ResultHookMaker& maker);
   ResultHookScope(const ResultHookScope&) = delete;
   ResultHookScope& operator=(const ResultHookScope&) = delete;
   ~ResultHookScope();
 
  private:
-  Maker m_maker;
-  const Maker* m_outer;
+  const ResultHookMaker* m_outer;
 };
 
 // For rows whose cells show these fields of the view. Outside a scope it only brings dates into UTC.

@@ -97,6 +97,8 @@ HRESULT ApplyEditsOperation::Apply() {
   GatheredEdits edits;
   RETURN_IF_FAILED(isPbf ? GatherPbfEdits(call, &edits) : GatherJSONEdits(call, &edits));
   RETURN_IF_FAILED(Run(edits));
+  const TimedLine timer(kLogEverything, "GraphicOrvane::HandleREST_ApplyEditsOperation", LogCode::Trace,
+                        "Serialize edit results");
   RETURN_IF_FAILED(m_answers.WriteEditResponse(
       [&](JSONWriter& writer) { m_layer ? WriteLayerAnswer(writer) : WriteServiceAnswer(writer); }));
   AddEditedObjectCount(m_service, static_cast<int64_t>(edits.uploadSize));

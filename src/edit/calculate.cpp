@@ -166,7 +166,10 @@ HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
   if (!SupportsCalculate(*layer)) {
     return LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kMethod, Msg::OperationNotSupported, layer->name, "calculate");
   }
-  if (parameters.async) return ProcessAsyncOperation(call);
+  if (parameters.async) {
+    LogTrace(kMethod, "Running calculate asynchronously.");
+    return ProcessAsyncOperation(call);
+  }
 
   String statement;
   RETURN_IF_FAILED(BuildStatement(reporter, *layer, parameters, &statement));

@@ -39,6 +39,10 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   LayerTracking& tracking = layer.tracking;
   tracking.createdIsTimeField = IsTimeField(layer, info->tracking.created);
   tracking.editedIsTimeField = IsTimeField(layer, info->tracking.edited);
+  for (const String& field : {info->tracking.created, info->tracking.edited}) {
+    if (!IsTimeField(layer, field)) continue;
+    LogStep(kMethod, "Field: %s in %s is used for Editor Tracking and Time Aware Properties.", field, subject);
+  }
   if ((tracking.createdIsTimeField || tracking.editedIsTimeField) && init.editorTrackingTimeReference &&
       layer.time.timeReference && !EqualObjects(init.editorTrackingTimeReference, layer.time.timeReference)) {
     LogStep(kMethod, "Editor Tracking Time Reference for %s is %s.", subject,

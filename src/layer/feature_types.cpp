@@ -18,13 +18,34 @@ size_t TypeFieldPosition(const GraphicFeatureLayer& layer, const Renderer& rende
   return found == renderer.fields.end() ? 0 : found - renderer.fields.begin();
 }
 
+// `domain` is that of the field in the subtype, and may be null.
+void LogDomain(const GraphicFeatureLayer& layer, const Subtype& subtype, const Field& field, const Domain* domain,
+               bool inherits) {
+  if (!WillLog(kLogStep) || (!domain && layer.IsTable())) return;
+  const String subject = Format("%s; Type: %s; Property: %s", layer.DataSourceTypeAndName(), subtype.name, field.name);
+  if (!domain) return LogStep(kMethod, "%s; No Domain.", subject);
+  LogStep(kMethod, "%s; Type Domain Name = %s.", subject, domain->name);
+  LogStep(kMethod,
+          inherits ? "%s inherits %s's Domain with Name = %s."
+                   : "%s does not inherit %s's Domain, uses its own Domain with Name: %s.",
+          subject, layer.KindWord(), domain->name);
+}
+
+void AddType(GraphicFeatureLayer& layer, DataObjectType type) {
+  const size_t domains = type.domains.size();
+  if (!layer.IsTable()) LogStep(kMethod, "Type: %s in Layer: %s has %d Domain(s).", type.name, layer.name, domains);
+  LogStep("DataObjectType::Init", "Type: %s has %d Domain(s).", type.name, domains);
+  layer.types.types.push_back(std::move(type));
+}
+
 // Without a subtype, every field inherits its own domain.
 std::vector<FieldDomain> DomainsOf(const GraphicFeatureLayer& layer, const TableInfo& info, const Subtype* subtype) {
   std::vector<FieldDomain> domains;
   for (const PropertyInfo& field : layer.fields.propertyInfos) {
     const DomainPtr domain = subtype ? info.DomainOf(info.fields.Find(field.name), subtype->code) : field.domain;
+    const bool inherits = domain && field.domain && EqualNoCase(field.domain->name, domain->name);
+    if (subtype) LogDomain(layer, *subtype, field, domain.get(), inherits);
     if (!domain) continue;
-    const bool inherits = field.domain && EqualNoCase(field.domain->name, domain->name);
     domains.push_back({field.name, inherits ? DomainInfo{.inherited = true, .domainName = field.domain->name}
                                             : DomainInfo{.domain = domain}});
   }
@@ -50,11 +71,20 @@ HRESULT InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info
     return Refuse(E_FAIL, "A subtype cannot be null.");
   } else if (const Subtype* subtype = SubtypeOf(info, type.typeId)) {
     type.name = subtype->name;
+    LogStep(kMethod, "Subtype code: %d with SubtypeName: %s matches Type: %s with Unique Value: %s in Layer: %s.",
+            subtype->code, subtype->name, type.name, of.value, layer.name);
     // A value over several fields is no subtype code as a whole, and such a type names no domains.
     if (renderer.fields.size() == 1) type.domains = DomainsOf(layer, info, subtype);
+  } else {
+    LogStep(kMethod, "Did not find a matching Subtype code for UniqueValue: %s in Layer: %s. Label: %s, Heading: %s",
+            of.value, layer.name, of.label, of.heading);
+    LogStep(kMethod,
+            "Did not find a matching Subtype for Type: %1 with Unique Value: %1 in Layer: %2.Skipping Property Domain "
+            "generation.",
+            of.value, layer.name);
   }
   if (type.name.empty()) type.name = SplitUniqueValue(renderer, of.value)[TypeFieldPosition(layer, renderer)];
-  layer.types.types.push_back(std::move(type));
+  AddType(layer, std::move(type));
   return S_OK;
 }
 
@@ -67,15 +97,18 @@ HRESULT InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, c
                layer.name);
     lastFailure = result;
   }
-  if (lastFailure == S_OK || layer.settings.isUsedForPackaging) return S_OK;
-  return LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name);
+  if (lastFailure != S_OK && !layer.settings.isUsedForPackaging) {
+    return LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name);
+  }
+  LogStep(kMethod, "Layer: %s has %d Types.", layer.name, renderer.classes.size());
+  return S_OK;
 }
 
 HRESULT InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
   for (const Subtype& subtype : info.subtypes) {
     DataObjectType type{.name = subtype.name, .domains = DomainsOf(layer, info, &subtype)};
     RETURN_IF_FAILED(FitValue(subtype.code, info.fields[info.subtypeField].type, &type.typeId));
-    layer.types.types.push_back(std::move(type));
+    AddType(layer, std::move(type));
   }
   return S_OK;
 }
@@ -83,6 +116,14 @@ HRESULT InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
 bool NeedsTypesAndTemplates(const GraphicFeatureLayer& layer) {
   return !EqualNoCase(layer.description.layerTypeName, c_CatalogLayer) &&
          layer.geometry.featureType != FeatureType::Annotation && layer.geometry.featureType != FeatureType::Dimension;
+}
+
+void LogFeatureTypeAndRelevantMembers(const GraphicFeatureLayer& layer) {
+  if (!WillLog(kLogEverything)) return;
+  LogStep("GraphicFeatureLayer::LogFeatureTypeAndRelevantMembers",
+          "Layer: %1, id: %2; Feature Type: %3. RendererNeeded: %4, TypesAndTemplatesNeededStr: %4.", layer.name,
+          layer.id, TextOf(featureTypes, static_cast<int32_t>(layer.geometry.featureType)),
+          BoolText(layer.types.typesAndTemplatesNeeded));
 }
 
 }  // namespace
@@ -97,6 +138,7 @@ HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
   }
 
   types.typesAndTemplatesNeeded = NeedsTypesAndTemplates(layer);
+  LogFeatureTypeAndRelevantMembers(layer);
   if (!types.typesAndTemplatesNeeded) return S_OK;
   const auto drawn = query<IFeatureLayer>(layer.source.mapLayer);
   RETURN_IF_FAILED(drawn ? drawn->GetDrawing(layer.description.layerDrawingDescription.Out()) : E_POINTER);
@@ -115,6 +157,14 @@ HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
   const int typeField = types.typesFromSubtypeField ? subtypeField : info->fields.Find(renderer.fields[0]);
   if (typeField < 0) return Refuse(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
   types.typeIdPropName = info->fields[typeField].name;
+  LogStep(kMethod, "Layer: %s uses UniqueValueRenderer.", layer.name);
+  LogStep(
+      kMethod,
+      types.typesFromSubtypeField
+          ? "Layer: %s uses Subtype field: %s for Unique Values; Types are being created on its basis."
+          : "Layer: %s does have a subtype or does not use subtype field for Unique Values, hence the Types are not "
+            "based on Subtype field: %s.",
+      layer.name, subtypeField >= 0 ? info->fields[subtypeField].name : "");
   return S_OK;
 }
 

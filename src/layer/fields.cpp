@@ -54,6 +54,15 @@ bool AdmitHiddenField(GraphicFeatureLayer& layer, const String& name) {
   return isRequired;
 }
 
+void LogFields(const GraphicFeatureLayer& layer) {
+  const char* method =
+      layer.IsTable() ? "GraphicFeatureLayer::InitByTable" : "GraphicFeatureLayer::GenerateLayerSpecificInfos";
+  if (layer.geometry.hasZ) LogStep(method, "Layer: %s has Z Values.", layer.name);
+  if (layer.geometry.hasM) LogStep(method, "Layer: %s has M values.", layer.name);
+  LogStep(method, "%s %s has %d Property(ies). ", layer.KindWord(), layer.name, layer.fields.propertyInfos.size());
+  if (!layer.HasGlobalIDField()) LogStep(method, "%s does not have GlobalID field. ", layer.DataSourceTypeAndName());
+}
+
 int PositionOf(const GraphicFeatureLayer& layer, std::string_view name) {
   const PropertyInfos& infos = layer.fields.propertyInfos;
   const auto find = [&](const auto& matches) { return std::ranges::find_if(infos, matches, &PropertyInfo::name); };
@@ -88,6 +97,7 @@ HRESULT InitializeFields(GraphicFeatureLayer& layer) {
     std::ranges::stable_sort(infos, {}, place);
   }
   PublishFields(layer);
+  LogFields(layer);
   return S_OK;
 }
 
@@ -159,15 +169,20 @@ void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool
 }
 
 void PutTrustedFields(GraphicFeatureLayer& layer, std::span<const String> names) {
+  constexpr char kMethod[] = "GraphicFeatureLayer::put_TrustedFields";
+  const String subject = Format("%s (id: %d)", layer.DataSourceTypeAndName(), layer.id);
   LayerProtection& protection = layer.protection;
   PropertyInfos& infos = layer.fields.propertyInfos;
   protection.allFieldsTrusted = names.size() == 1 && names[0] == "*";
+  if (protection.allFieldsTrusted) LogStep(kMethod, "All fields of %s are trusted.", subject);
   protection.trustedFields.clear();
   for (PropertyInfo& field : infos) field.trusted = protection.allFieldsTrusted && field.type == FieldType::String;
   for (const String& name : names) {
     protection.trustedFields.insert(ToUpper(name));
     const int position = PositionOf(layer, name);
-    if (position >= 0 && infos[position].type == FieldType::String) infos[position].trusted = true;
+    if (position < 0 || infos[position].type != FieldType::String) continue;
+    infos[position].trusted = true;
+    LogStep(kMethod, "Field: %s of %s is marked as trusted.", name, subject);
   }
 }
 

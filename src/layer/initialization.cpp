@@ -17,11 +17,19 @@ const char* MethodOf(const GraphicFeatureLayer& layer) {
   return layer.IsTable() ? "GraphicFeatureLayer::InitByTable" : "GraphicFeatureLayer::InitByLayer";
 }
 
-// Tells the log which step has failed.
+// Tells the log how a step has ended.
 HRESULT Step(const GraphicFeatureLayer& layer, std::string_view step, HRESULT result) {
-  if (Failed(result)) {
-    LogStep(MethodOf(layer), "Error in %s for %s.", step, layer.DataSourceTypeAndName());
-  }
+  LogStep(MethodOf(layer), Failed(result) ? "Error in %s for %s." : "Completed %s for %s.", step,
+          layer.DataSourceTypeAndName());
+  return result;
+}
+
+HRESULT FieldsStep(const GraphicFeatureLayer& layer, HRESULT result) {
+  if (layer.IsTable()) return result;
+  LogStep(MethodOf(layer),
+          Failed(result) ? "Error in generating Layer Specific Information for %s."
+                         : "Generated Layer Specific Information for Layer: %s.",
+          layer.name);
   return result;
 }
 
@@ -41,6 +49,7 @@ void Describe(GraphicFeatureLayer& layer, const LayerInfo& ofMap) {
   layer.id = ofMap.id;
   layer.name = ofMap.name;
   layer.source.definitionExpression = ofMap.definition;
+  LogStep(MethodOf(layer), "DefinitionExpression: %s", ofMap.definition);
   LayerDescription& description = layer.description;
   description.layerTypeName = LayerTypeNameOf(layer, ofMap);
   description.displayPropName = ofMap.displayField;
@@ -107,8 +116,11 @@ HRESULT RefuseAttachmentTable(const GraphicFeatureLayer& table) {
 // Each step builds on those before it.
 HRESULT InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   RETURN_IF_FAILED(RendererStep(layer, ChooseTypeField(layer)));
-  RETURN_IF_FAILED(Step(layer, "GenerateLayerSpecificInfos", InitializeFields(layer)));
+  RETURN_IF_FAILED(FieldsStep(layer, InitializeFields(layer)));
   RETURN_IF_FAILED(RendererStep(layer, InitializeTypes(layer)));
+  if (layer.description.layerDrawingDescription) {
+    LogStep(MethodOf(layer), "Generated Renderer Specific Information for Layer: %s.", layer.name);
+  }
   RETURN_IF_FAILED(Step(layer, "InitializeTimeMetadata", InitializeTimeMetadata(layer, init.dateFieldsTimeReference)));
   // Without its attachments a layer is still of use.
   Ignore(Step(layer, "InitializeAttachmentInfo", InitializeAttachmentInfo(layer)));
@@ -118,7 +130,8 @@ HRESULT InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
         Step(layer, "InitializeEditorTrackingAndAccessControl", InitializeEditorTrackingAndAccessControl(layer, init)));
   }
   InitializeDateFields(layer);
-  RETURN_IF_FAILED(Step(layer, "AddLayerTableTemplate", AddLayerTableTemplate(layer)));
+  RETURN_IF_FAILED(Step(layer, layer.IsTable() ? "InitTypesAndTemplatesForTable" : "AddLayerTableTemplate",
+                        AddLayerTableTemplate(layer)));
   const HRESULT versioned = Step(layer, "InitVersionAndChangeTrackingInfo", InitVersionAndChangeTrackingInfo(layer));
   return layer.settings.isUsedForPackaging && !layer.IsTable() ? S_OK : versioned;
 }
@@ -129,6 +142,7 @@ HRESULT InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init) {
   if (layer.IsTable()) return E_INVALIDARG;
   RETURN_IF_FAILED(OpenSource(layer, init));
   RETURN_IF_FAILED(InitGeometry(layer));
+  LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
   return InitContents(layer, init);
 }
 

@@ -140,7 +140,11 @@ void SetShapeCriteria(const GraphicFeatureLayer& layer, QueryFilter* filter) {
   if (layer.IsTable()) return;
   filter->geometryType = layer.geometry.geometryType;
   if (!IsUsable(filter->outputReference)) filter->outputReference = nullptr;
-  if (filter->geometry && !IsUsable(filter->geometry->reference)) filter->geometry->reference = MapReferenceOf(layer);
+  if (filter->geometry && !IsUsable(filter->geometry->reference)) {
+    LogStep(kMethod, "Setting Map's Spatial Reference on Filter Geometry while performing Query on Layer: %s.",
+            layer.name);
+    filter->geometry->reference = MapReferenceOf(layer);
+  }
 }
 
 }  // namespace
@@ -169,8 +173,12 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
   SetShapeCriteria(layer, &filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
   RETURN_IF_FAILED(SetupGeoTransformation(layer, filter, prefer, query.datumTransformation, &prepared->datum));
-  RETURN_IF_FAILED(
-      GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
+  {
+    const TimedLine timer(kLogStep, kMethod, LogCode::Detail,
+                          "Time to perform VersionedTableHelper::GetTableInVersionAndMoment()");
+    RETURN_IF_FAILED(
+        GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
+  }
   prepared->filter = MakeFilter(std::move(filter));
   prepared->isRestricted = !ofService.empty() || !requestDefinition.empty();
   return S_OK;

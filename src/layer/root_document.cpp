@@ -5,6 +5,8 @@
 #include "layer/description_members.h"
 #include "layer/orvane_info.h"
 #include "map/describe.h"
+#include "module/diagnostic_texts.h"
+#include "module/log.h"
 #include "module/service_capabilities.h"
 
 // Clients rely on the order of the members. One that holds only under a condition is left out otherwise.
@@ -95,11 +97,15 @@ void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapab
 }
 
 HRESULT AddExtents(const ServiceFacts& info, IJSONObject* json) {
-  const auto boxOf = [](IEnvelope* extent) { return extent ? extent->Box() : Envelope(); };
+  const auto addExtent = [&](IEnvelope* extent, const char* key) {
+    const Envelope box = extent ? extent->Box() : Envelope();
+    if (WillLog(kLogEverything)) LogTrace("OrvaneInfo::QueryJSON", "%s: %s.", key, ExtentToString(box));
+    return AddJSONExtent(box, key, json);
+  };
   RETURN_IF_FAILED(
       AddJSONReference(info.spatialReference ? info.spatialReference : UnknownReference(), "spatialReference", json));
-  RETURN_IF_FAILED(AddJSONExtent(boxOf(info.initialExtent), "initialExtent", json));
-  return AddJSONExtent(boxOf(info.fullExtent), "fullExtent", json);
+  RETURN_IF_FAILED(addExtent(info.initialExtent, "initialExtent"));
+  return addExtent(info.fullExtent, "fullExtent");
 }
 
 void AddGeometryEditing(const ServiceFacts& info, IJSONObject* json) {

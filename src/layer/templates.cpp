@@ -11,6 +11,8 @@
 namespace orvane {
 namespace {
 
+constexpr char kMethod[] = "GraphicFeatureLayer::AddLayerTableTemplate";
+
 constexpr std::pair<GeometryType, DrawingTool> kToolsByGeometry[] = {{GeometryType::Point, DrawingTool::Point},
                                                                      {GeometryType::Multipoint, DrawingTool::Point},
                                                                      {GeometryType::Polyline, DrawingTool::Line},
@@ -18,14 +20,26 @@ constexpr std::pair<GeometryType, DrawingTool> kToolsByGeometry[] = {{GeometryTy
                                                                      {GeometryType::Envelope, DrawingTool::Rectangle}};
 
 // By the tool's id where it is a known one, else by what is to be drawn.
-DrawingTool TranslateTemplateTool(std::string_view toolId, GeometryType geometryType) {
-  if (Guid id; Succeeded(ParseGuid(toolId, &id))) {
-    if (const auto code = CodeOfNoCase(editTemplateTools, GuidText(id))) return static_cast<DrawingTool>(*code);
+DrawingTool TranslateTemplateTool(const GraphicFeatureLayer& layer, const EditTemplate& of) {
+  constexpr char kToolMethod[] = "GraphicOrvaneUtil::TranslateTemplateTool";
+  const String subject = Format("Template: %s for Layer: %s", of.name, layer.name);
+  if (const auto code = CodeOfNoCase(editTemplateTools, GuidText(GuidOf(of.tool).value_or(kNullGuid)))) {
+    const auto tool = static_cast<DrawingTool>(*code);
+    LogStep(kToolMethod, "Tool for ID: %s for %s matches the known tool: %s.", of.tool, subject,
+            DrawingToolToString(tool));
+    return tool;
   }
-  for (const auto& [type, tool] : kToolsByGeometry) {
-    if (type == geometryType) return tool;
+  LogStep(kToolMethod,
+          of.tool.empty() ? "Generating a Tool for %2 matching the Layer's Geometry Type."
+                          : "Tool ID: %1 for %2 did not match known tool ids. Generating a tool matching the Layer's "
+                            "Geometry Type.",
+          of.tool, subject);
+  DrawingTool tool = DrawingTool::None;
+  for (const auto& [type, ofType] : kToolsByGeometry) {
+    if (type == layer.geometry.geometryType) tool = ofType;
   }
-  return DrawingTool::None;
+  LogStep(kToolMethod, "Adding Tool: %s for Template: %s in Layer: %s", DrawingToolToString(tool), of.name, layer.name);
+  return tool;
 }
 
 // A map has these as milliseconds or as texts.
@@ -90,10 +104,10 @@ class TemplateMaker {
       if (!type.templates.empty()) continue;
       const NamedValue code{m_layer.types.typeIdPropName, type.typeId};
       const String name = type.name.empty() ? type.typeId.AsText() : type.name;
-      RETURN_IF_FAILED(AddDefaultTemplate(name, {&code, 1}, nullptr, &type.templates));
+      RETURN_IF_FAILED(AddDefaultTemplate(name, {&code, 1}, nullptr, &type));
     }
     if (!KeepsLayerTemplates() || !m_layer.types.templates.empty()) return S_OK;
-    return AddDefaultTemplate(m_layer.name, {}, nullptr, &m_layer.types.templates);
+    return AddDefaultTemplate(m_layer.name, {}, nullptr, nullptr);
   }
 
  private:
@@ -125,32 +139,61 @@ class TemplateMaker {
     return FixPrototypeProps(m_layer.fields, values, prototype);
   }
 
-  HRESULT AddTemplate(const EditTemplate& from, TemplateInfos* place) const {
+  // Here and below a null type stands for the layer itself.
+  String TargetOf(const DataObjectType* type) const {
+    if (!type) return m_layer.DataSourceTypeAndName();
+    return Format("Type with ID: %1 (and UVRValue: %1) in Layer: %2", type->typeId.AsText(), m_layer.name);
+  }
+
+  HRESULT AddTemplate(const EditTemplate& from, DataObjectType* type) const {
     TemplateInfo made{.name = from.name,
                       .description = from.description,
-                      .defaultTool = TranslateTemplateTool(from.tool, m_layer.geometry.geometryType),
+                      .defaultTool = TranslateTemplateTool(m_layer, from),
                       .thumbnail = from.thumbnail};
     RETURN_IF_FAILED(SetPrototype(made, {ObjectState::Feature, from.values}, m_layer.fields.propertyInfos));
-    place->push_back(std::move(made));
+    (type ? type->templates : m_layer.types.templates).push_back(std::move(made));
+    LogStep(kMethod, "Added Template: %s to %s.", from.name, TargetOf(type));
     return S_OK;
   }
 
   HRESULT AddDefaultTemplate(const String& name, std::span<const NamedValue> given, const Subtype* subtype,
-                             TemplateInfos* place) const {
+                             DataObjectType* type) const {
+    if (type) LogStep(kMethod, "Adding a new Template to %s.", TargetOf(type));
     EditTemplate made{.name = name};
     RETURN_IF_FAILED(MakePrototype(given, subtype, made.values.Out()));
-    return AddTemplate(made, place);
+    return AddTemplate(made, type);
   }
 
   // Null when its values name no type.
-  TemplateInfos* PlaceOf(IPropertySet* prototype) {
-    if (KeepsLayerTemplates()) return &m_layer.types.templates;
+  DataObjectType* TypeOf(IPropertySet* prototype) {
     const PropertyInfo* field = FindPropertyInfo(m_layer, m_layer.types.typeIdPropName);
     const Variant* value = field ? prototype->Find(field->name) : nullptr;
     Variant typeId;
     if (!value || Failed(FitValue(*value, field->type, &typeId))) return nullptr;
-    DataObjectType* type = FindType(m_layer, typeId);
-    return type ? &type->templates : nullptr;
+    return FindType(m_layer, typeId);
+  }
+
+  // Where the values come from that a template of the map lacks, and which of its own are kept from clients.
+  void LogCompletion(const EditTemplate& ofMap, const Variant* code) const {
+    if (m_info->subtypes.empty()) {
+      LogStep(kMethod, "Dataset does not have subtypes. Add missing template prototypes using field defaults.");
+    } else if (code && !code->IsNothing()) {
+      LogStep(kMethod,
+              "Subtype '%s' found in template prototypes. Adding missing fields' values to the template using default "
+              "values for the subtype.",
+              code->AsText());
+    } else {
+      LogStep(kMethod,
+              "Subtype not found in template prototypes. Adding missing fields' values to the template by reading the "
+              "fields' default values from the default subtype '%d'.",
+              m_info->defaultSubtype);
+    }
+    for (const String& hidden : m_layer.fields.invisibleFields) {
+      if (!ofMap.values || !ofMap.values->Find(hidden)) continue;
+      LogStep("GraphicOrvaneUtil::FixPrototypeProps",
+              "Property: %s in Template: %s for %s is excluded as it is marked as invisible in the Map.", hidden,
+              ofMap.name, m_layer.name);
+    }
   }
 
   HRESULT ClearBasicDefaults(IPropertySet* prototype) const {
@@ -164,18 +207,23 @@ class TemplateMaker {
 
   HRESULT AddExistingTemplate(EditTemplate ofMap) {
     const ComPtr<IPropertySet> given = ofMap.values;
-    const Subtype* subtype = SubtypeOf(FindValue(m_layer.fields, given, m_layer.fields.subtypeFieldName));
+    const Variant* code = FindValue(m_layer.fields, given, m_layer.fields.subtypeFieldName);
+    const Subtype* subtype = SubtypeOf(code);
+    LogCompletion(ofMap, code);
     RETURN_IF_FAILED(
         MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype, ofMap.values.Out()));
-    TemplateInfos* place = PlaceOf(ofMap.values);
-    if (!place) {
+    DataObjectType* type = KeepsLayerTemplates() ? nullptr : TypeOf(ofMap.values);
+    if (!type && !KeepsLayerTemplates()) {
       LogStep("GraphicFeatureLayer::AddLayerExtensionTemplates",
               "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name, m_layer.name);
       return S_OK;
     }
     if (m_layer.settings.setDefaultsToNullForNotNullFieldsInTemplates)
       RETURN_IF_FAILED(ClearBasicDefaults(ofMap.values));
-    return AddTemplate(ofMap, place);
+    RETURN_IF_FAILED(AddTemplate(ofMap, type));
+    LogStep(kMethod, type ? "Template: %1 in Layer: %2 added to Type ID: %3." : "Template: %1 added to Layer: %2.",
+            ofMap.name, m_layer.name, type ? type->typeId.AsText() : "");
+    return S_OK;
   }
 
   // What a class of the renderer says of the published fields.
@@ -217,7 +265,7 @@ class TemplateMaker {
     }
     const bool bySubtype = m_layer.types.typesFromSubtypeField;
     return AddDefaultTemplate(bySubtype && renderer.fields.size() == 1 ? type->name : uniqueValue, values,
-                              bySubtype ? SubtypeOf(&typeId) : nullptr, &type->templates);
+                              bySubtype ? SubtypeOf(&typeId) : nullptr, type);
   }
 
   GraphicFeatureLayer& m_layer;
@@ -244,16 +292,34 @@ HRESULT SynthesizeFeatureLayer(const GraphicFeatureLayer& layer, IMapLayer** fea
 
 HRESULT AddLayerTableTemplate(GraphicFeatureLayer& layer) {
   if (!layer.types.typesAndTemplatesNeeded) return S_OK;
+  constexpr struct {
+    HRESULT (TemplateMaker::*run)();
+    const char *done, *failed;
+  } kSteps[] = {
+      {&TemplateMaker::AddLayerExtensionTemplates, "Added Templates available in the Extension of Layer: %s.",
+       "Error in Adding Templates from Layer Extensions for Layer: %s."},
+      {&TemplateMaker::EnsureATemplateInEachType, "Completed EnsureATemplateInEachType for Layer: %s.",
+       "Error in EnsureATemplateInEachType for Layer: %s."},
+  };
   TemplateMaker maker(layer);
-  for (const auto step : {&TemplateMaker::AddLayerExtensionTemplates, &TemplateMaker::EnsureATemplateInEachType}) {
-    const HRESULT result = (maker.*step)();
+  for (const auto& step : kSteps) {
+    const HRESULT result = (maker.*step.run)();
+    LogStep(kMethod, Failed(result) ? step.failed : step.done, layer.name);
     if (Failed(result) && !layer.settings.isUsedForPackaging) return result;
   }
   return S_OK;
 }
 
 HRESULT GetFeatureLayer(GraphicFeatureLayer& layer, IMapLayer** featureLayer) {
-  if (!layer.source.featureLayer) RETURN_IF_FAILED(SynthesizeFeatureLayer(layer, layer.source.featureLayer.Out()));
+  constexpr char kGetter[] = "GraphicFeatureLayer::get_FeatureLayer";
+  if (layer.source.featureLayer) {
+    LogTrace(kGetter, "GraphicFeatureLayer: %s has a FeatureLayer.", layer.name);
+  } else if (const HRESULT made = SynthesizeFeatureLayer(layer, layer.source.featureLayer.Out()); Failed(made)) {
+    LogStep(kGetter, "Error while synthesizing FeatureLayer for %s.", layer.name);
+    return made;
+  } else {
+    LogTrace(kGetter, "FeatureLayer for %s was synthesized successfully.", layer.name);
+  }
   return layer.source.featureLayer.CopyTo(featureLayer);
 }
 

@@ -63,8 +63,16 @@ HRESULT GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string
   const Ignored ignored = IgnoredInputs(layer, version, moment >= 0);
   if (ignored.text) LogTrace(method, ignored.text, layer.DataSourceTypeAndName());
   if (ignored.version) version = {};
-  if (ignored.moment || moment < 0) return OpenTableAt(layer.source.table, version, -1, table);
+  if (ignored.moment || moment < 0) {
+    const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
+    const TimedLine timer(kLogEverything, "VersionedTableHelper::GetTableInVersionOrBranch",
+                          LogCode::TableInVersionOrBranch, "Getting table in %s: %s", isBranched ? "branch" : "version",
+                          version);
+    return OpenTableAt(layer.source.table, version, -1, table);
+  }
 
+  const TimedLine timer(kLogEverything, "VersionedTableHelper::GetTableInMoment", LogCode::TableOpenedAtMoment,
+                        "Executed method");
   // Such data has an archive of the default version alone, whichever owner the client puts before it.
   if (layer.source.table->Info()->registration == Registration::VersionedWithArchiving) version = "DVN.DEFAULT";
   // To the geodatabase 0 means now; to a client it is 1970.

@@ -3,6 +3,8 @@
 #include "base/errors.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "geometry/reference.h"
+#include "geometry/shape.h"
 #include "json/code_table.h"
 #include "module/log.h"
 
@@ -37,6 +39,12 @@ String TimeZoneToString(ITimeReference* reference) {
   if (!standardName.empty()) text += Format("Timezone [Standard Name]: %s, ", standardName);
   return text + Format("RespectsDaylightSavingTime: %s, RespectsDynamicAdjustmentRules: %s", BoolText(daylightSaving),
                        BoolText(adjustmentRules));
+}
+
+String ExtentToString(const Envelope& extent) {
+  String text = Format("[xMin: %f, yMin=%f, xMax=%f, yMax=%f", extent.xMin, extent.yMin, extent.xMax, extent.yMax);
+  if (extent.reference) text += Format(", fCode: %d, name: %s", extent.reference->Code(), extent.reference->Name());
+  return text + "]";
 }
 
 String HResultToString(HRESULT code) {

@@ -3,6 +3,7 @@
 #include "module/platform.h"
 
 namespace kelvo {
+struct Envelope;
 struct ITimeReference;
 }  // namespace kelvo
 
@@ -12,6 +13,8 @@ namespace orvane {
 
 // "Timezone [Windows Id]: UTC, ..."; empty for null.
 String TimeZoneToString(ITimeReference* reference);
+// "[xMin: 0.000000, yMin=..., fCode: 4326, name: WGS 84]".
+String ExtentToString(const Envelope& extent);
 // "E_FAIL. <its sentence>", or "HRESULT = <number>. <its sentence>".
 String HResultToString(HRESULT code);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string_view>
 
 #include "base/log.h"
@@ -73,6 +74,17 @@ HRESULT LogAndRefuse(HRESULT failure, std::string_view method, LogText text, con
   LogError(method, words);
   return Refuse(failure, words);
 }
+
+// One line with the seconds that its scope took. It costs nothing where the level is not written.
+class TimedLine {
+ public:
+  TimedLine(int32_t level, std::string_view method, int32_t code, LogText text, const auto&... arguments) {
+    if (WillLog(level)) m_line.emplace(method, text.With(arguments...), level, code);
+  }
+
+ private:
+  std::optional<ElapsedTimeLogger> m_line;
+};
 
 // Writes "Add has started." at once, and "Add has completed." with the elapsed seconds on every way out of its scope.
 // `method` and `operation` must outlive it.

@@ -3,11 +3,12 @@
 #include "module/com_object.h"
 #include "module/object_list.h"
 #include "module/object_map.h"
+#include "module/value_faces.h"
 #include "xml/value_object.h"
 
 // The object round a plain struct, for where it leaves the library. The struct's ValueTraits name its interfaces
-// (kIids), its class (kClass) and, if streams and XML hold it, its members (kType). Traits of a struct whose class
-// depends on its value also have ClassOf(value) and Answers(value, iid). With kAbsentMeansNull a document
+// (kIids and Face), its class (kClass) and, if streams and XML hold it, its members (kType). Traits of a struct whose
+// class depends on its value also have ClassOf(value) and Answers(value, iid). With kAbsentMeansNull a document
 // replaces the whole struct, not only the members that it has.
 namespace orvane {
 
@@ -43,9 +44,20 @@ ComPtr<IValueObject<T>> ToObject(T value);
 template <class T>
 T* ValueIn(IUnknown* object) noexcept;
 
+template <class T>
+struct FaceOf {
+  using Type = ValueFace<T>;
+};
+template <class T>
+requires requires { typename ValueTraits<T>::Face; }
+struct FaceOf<T> {
+  using Type = typename ValueTraits<T>::Face;
+};
+
 // It is dirty from the moment its struct is given or handed out, since nobody knows what is done with that.
 template <class T, class... More>
-class StoredObject : public ComObject<ValueObjectBase, IValueObject<T>, DocumentVersionSupport, More...> {
+class StoredObject
+    : public ComObject<ValueObjectBase, IValueObject<T>, typename FaceOf<T>::Type, DocumentVersionSupport, More...> {
  public:
   StoredObject() : StoredObject::ComObject(ValueTraits<T>::kType) {}
   explicit StoredObject(T value)
@@ -93,6 +105,7 @@ class StoredObject : public ComObject<ValueObjectBase, IValueObject<T>, Document
   T m_value{};
 
  private:
+  const T& Held() const noexcept override { return m_value; }
   void* Address() noexcept override { return &m_value; }
   ComPtr<ValueObjectBase> MakeEmpty(const ValueType&) override;
   void CopyValue(const void* value) override { m_value = *static_cast<const T*>(value); }
@@ -108,6 +121,8 @@ class StoredObject : public ComObject<ValueObjectBase, IValueObject<T>, Document
 // The traits of a list whose elements must answer more than their struct's first interface name it as kElementIid.
 template <class T>
 class ListObject final : public StoredObject<T, IXMLObjectArrayImpl, IJSONArraySerialize> {
+  using Item = typename ValueTraits<T>::Face::ItemFace;
+
  public:
   using ListObject::StoredObject::StoredObject;
 
@@ -127,25 +142,27 @@ class ListObject final : public StoredObject<T, IXMLObjectArrayImpl, IJSONArrayS
   HRESULT RemoveElement(IUnknown* object) noexcept override {
     if (!object) return E_POINTER;
     const int32_t index = FindElement(*this, object);
-    if (index < 0) return S_FALSE;
+    return index < 0 ? S_FALSE : Remove(index);
+  }
+
+  HRESULT AddElement(IUnknown* object) noexcept override { return InsertObject(-1, object); }
+
+  HRESULT Element(int32_t index, Item** element) noexcept override {
+    ComPtr<IUnknown> object;
+    const HRESULT found = GetElement(index, object.Out());
+    RETURN_IF_FAILED(query<Item>(object).CopyTo(element));
+    return found;
+  }
+
+  HRESULT Remove(int32_t index) noexcept override {
+    if (index < 0 || index >= Count()) return E_INVALIDARG;
     this->Value().erase(this->m_value.begin() + index);
     return S_OK;
   }
 
-  HRESULT AddElement(IUnknown* object) noexcept override {
-    if constexpr (requires { ValueTraits<T>::kElementIid; }) {
-      if (!query<IUnknown>(object, ValueTraits<T>::kElementIid)) object = nullptr;
-    }
-    return Guarded([&] {
-      if constexpr (kHoldsObjects) {
-        this->Value().emplace_back(object);
-      } else {
-        const Element* element = ValueIn<Element>(object);
-        this->Value().push_back(element ? *element : Element{});
-      }
-      return S_OK;
-    });
-  }
+  void RemoveAll() noexcept override { this->Value().clear(); }
+  HRESULT Add(Item* element) noexcept override { return InsertObject(-1, element); }
+  HRESULT Insert(int32_t index, Item* element) noexcept override { return InsertObject(index, element); }
 
   HRESULT WriteJSON(IPropertySet* options, IJSONArray* array) noexcept override {
     return WriteElements(*this, options, array);
@@ -157,8 +174,25 @@ class ListObject final : public StoredObject<T, IXMLObjectArrayImpl, IJSONArrayS
   }
 
  private:
-  using Element = typename T::value_type;
-  static constexpr bool kHoldsObjects = std::is_same_v<Element, ComPtr<IUnknown>>;
+  using Stored = typename T::value_type;
+  static constexpr bool kHoldsObjects = std::is_same_v<Stored, ComPtr<IUnknown>>;
+
+  HRESULT InsertObject(int32_t index, IUnknown* object) noexcept {
+    if (index < -1 || index > Count()) return E_INVALIDARG;
+    if constexpr (requires { ValueTraits<T>::kElementIid; }) {
+      if (!query<IUnknown>(object, ValueTraits<T>::kElementIid)) object = nullptr;
+    }
+    return Guarded([&] {
+      const auto place = index < 0 ? this->m_value.end() : this->m_value.begin() + index;
+      if constexpr (kHoldsObjects) {
+        this->Value().emplace(place, object);
+      } else {
+        const Stored* element = ValueIn<Stored>(object);
+        this->Value().insert(place, element ? *element : Stored{});
+      }
+      return S_OK;
+    });
+  }
 };
 
 // For a struct that lives only as long as its request.
@@ -186,6 +220,12 @@ ComPtr<ValueObjectBase> StoredObject<T, More...>::MakeEmpty(const ValueType&) {
 // In place of the platform's MakeObject, whose objects do not know the classes of this library.
 template <class T>
 ComPtr<IValueObject<T>> ToObject(T value) {
+  return Make<ObjectOf<T>>(std::move(value));
+}
+
+// The same object as its clients know it.
+template <class T>
+ComPtr<typename FaceOf<T>::Type> ToFace(T value) {
   return Make<ObjectOf<T>>(std::move(value));
 }
 

@@ -46,6 +46,10 @@ HRESULT ReadWantedIds(ServiceCall& call, std::vector<int32_t>* ids) {
   if (list.hasUnreadable || (!list.ids.empty() && list.ids.front() < 0)) {
     return AnswerError(call.response, 400, "Failed to parse layerIds parameter.");
   }
+  if (list.ids.empty()) {
+    LogTrace("GraphicOrvane::HandleREST_GetEstimatesFromService",
+             "No layerId provided. Estimates of all layer ids are returned.");
+  }
   *ids = list.ids.empty() ? GetDataObjectLayerIds(call.server) : std::move(list.ids);
   return S_OK;
 }

@@ -179,7 +179,11 @@ HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer
   if (!filter.orderBy.empty()) filter.count = limit;
 
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out()));
+  {
+    const TimedLine timer(kLogStep, method, LogCode::Detail, "Time to query the layer");
+    RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out()));
+  }
+  const TimedLine timer(kLogStep, method, LogCode::Detail, "Time to prepare response");
   return CreateFeaturesResponse(service, format, layer, cursor, filter, std::move(options), answer);
 }
 
@@ -221,6 +225,10 @@ HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   parameters.geoJsonOutput = format == QueryResultFormat::GeoJson;
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
+
+  if (layer->geometry.hasZ && !parameters.applyVCSProjection) {
+    LogTrace(method, "VCSProjecction will not be applied, as the parameter applyVCSProjection is missing or false.");
+  }
 
   QueryCache cache(call, *layer, parameters);
   if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;

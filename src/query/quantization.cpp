@@ -44,6 +44,12 @@ HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* paramete
 
   Envelope extent;
   RETURN_IF_FAILED(ReadViewExtent(layer, parameters, filter, &extent));
+  if (extent.reference && filter.outputReference && !EqualObjects(extent.reference, filter.outputReference)) {
+    LogTrace(kMethod, "Input SR is different from output SR. Projecting Quantization Extent to outSR.");
+  }
+  if (parameters->Kind("originPosition") == JSONKind::absent) {
+    LogTrace(kMethod, "originPosition missing in quantizationParameter JSON input. Defaulting it to upperLeft.");
+  }
   // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
   const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, kExtent);
   if (!isOfLayer || extent.Width() > 0 || extent.Height() > 0) {

@@ -42,8 +42,10 @@ HRESULT QueryCache::TryAnswer() {
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
                   ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
   CachedAnswer cached;
+  Stopwatch watch;
+  const int32_t timing = watch.Start();
   if (ResponseCache::Get(key, m_edited, &cached) == S_OK) {
-    LogTrace(kMethod, "QueryResponseCaching - Answered from the cache.");
+    LogTrace(kMethod, "QueryResponseCaching - Time elapsed to get cache : %f Seconds.", watch.Stop(timing));
     return Send(std::move(cached));
   }
   ClearErrorInfo();
@@ -84,7 +86,12 @@ void QueryCache::Store(const CachedAnswer& answer) const {
   // The cache takes one writer at a time. A worker that would have to wait leaves its answer to a later request.
   static std::mutex storing;
   const std::unique_lock turn(storing, std::try_to_lock);
-  if (!turn || Succeeded(ResponseCache::Put(*m_missedKey, m_edited, answer))) return;
+  if (!turn) return;
+  Stopwatch watch;
+  const int32_t timing = watch.Start();
+  if (Succeeded(ResponseCache::Put(*m_missedKey, m_edited, answer))) {
+    return LogTrace(kMethod, "QueryResponseCaching - Time elapsed to update cache : %f Seconds.", watch.Stop(timing));
+  }
   LogTrace(kMethod, "QueryResponseCaching - %s.", ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{})));
 }
 

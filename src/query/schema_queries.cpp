@@ -49,11 +49,15 @@ HRESULT AddDataElement(const GraphicFeatureLayer& layer, DescribeOptions& option
 }  // namespace
 
 HRESULT HandleREST_QueryDomainsOperation(ServiceCall& call) {
-  const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDomainsOperation");
+  constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryDomainsOperation";
+  const ServerAndRestLogReporter reporter(call, kMethod);
   RETURN_IF_FAILED(RequireFormat(call));
   Layers layers;
   RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
-  if (IWorkspace* workspace = call.server.data.workspace) RETURN_IF_FAILED(workspace->Refresh());
+  if (IWorkspace* workspace = call.server.data.workspace) {
+    const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Refreshing domains");
+    RETURN_IF_FAILED(workspace->Refresh());
+  }
 
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> domains;

@@ -4,7 +4,8 @@
 
 #include "base/collections.h"
 #include "geodatabase/attachments.h"
-#include "module/value_object.h"
+#include "module/id_lists.h"
+#include "module/value_classes.h"
 
 // Between the objects of the service's interfaces and the plain values of the functions behind them. Those that give
 // no HRESULT throw HResultError, and belong inside Guarded or Produce.
@@ -23,6 +24,11 @@ const T& ValueOf(IValueObject<T>* object) {
 }
 
 template <class T>
+const T& ValueOf(ValueFace<T>* face) {
+  return Required(ValueIn<T>(face));
+}
+
+template <class T>
 std::vector<int64_t> IdsOf(IList<T>* list) {
   const std::span<const T> ids = Required(list).Items();
   return {ids.begin(), ids.end()};
@@ -31,20 +37,15 @@ std::vector<int64_t> IdsOf(IList<T>* list) {
 std::vector<Attachment> AttachmentsOf(IAttachmentArray* array);
 
 // `work` fills a value, which goes out as an object.
-template <class T>
-HRESULT Produce(IValueObject<T>** object, auto work) noexcept {
+template <class Face>
+HRESULT Produce(Face** object, auto work) noexcept {
   if (!object) return E_POINTER;
   *object = nullptr;
   return Guarded([&] {
-    T value;
+    typename Face::Struct value;
     RETURN_IF_FAILED(work(&value));
-    return ToObject(std::move(value)).CopyTo(object);
+    return ToFace(std::move(value)).CopyTo(object);
   });
 }
-
-// E_ID_TOO_LARGE and -1 for what does not fit.
-HRESULT Narrow(int64_t wide, int32_t* narrow);
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongArray** list);
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongLongArray** list);
 
 }  // namespace orvane

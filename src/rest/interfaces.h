@@ -18,16 +18,6 @@ namespace orvane {
 struct ComShapeOptions;
 struct IOrvaneInfo;
 
-using IDataObjects = IValueObject<DataObjects>;
-using IDataObjectTables = IValueObject<DataObjectTables>;
-using IEditResults = IValueObject<EditResults>;
-using IGraphicFeatureLayers = IValueObject<GraphicFeatureLayers>;
-using IServiceData = IValueObject<ServiceData>;
-using IServiceDataOptions = IValueObject<ServiceDataOptions>;
-using ITableEditResults = IValueObject<TableEditResults>;
-using ITableEdits = IValueObject<TableEdits>;
-using IZRNTableDescriptions = IValueObject<ZRNTableDescriptions>;
-
 // Works on the published version, and keeps the rows that succeeded when others fail.
 struct IGraphicOrvane : IUnknown {
   static constexpr Guid kIids[] = {"3DF5BCFD-5945-4DD6-BDD1-5C3357B8209C"_guid};

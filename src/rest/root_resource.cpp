@@ -132,6 +132,7 @@ HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONOb
   RETURN_IF_FAILED(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
 
   const auto info = MakeJSONObject();
+  LogTrace("GraphicOrvane::AddGeoExtents", "Adding geo extents in geographic coordinate system (srid: 4326).");
   RETURN_IF_FAILED(AddGeoExtent(service.info->fullExtent, "geoFullExtent", info));
   RETURN_IF_FAILED(AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info));
   if (request.advancedSymbols) info->Put("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));

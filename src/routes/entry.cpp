@@ -1,9 +1,7 @@
 #include "routes/entry.h"
 
 #include "base/files.h"
-#include "layer/output_encoding.h"
 #include "layer/versioning.h"
-#include "map/result_hooks.h"
 #include "module/log.h"
 #include "request/output_files.h"
 #include "request/request_values.h"
@@ -111,17 +109,6 @@ HRESULT MoveAnswerToFile(const GraphicOrvane& service, RestResponse& response) {
   return S_OK;
 }
 
-// A value comes out the same in a statistic as in a feature.
-ResultHookScope::Maker OutputRulesOf(const GraphicOrvane& service) {
-  return [&service](int32_t layerId, const Field& field, RowHook* hook) {
-    const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
-    if (!layer) return S_FALSE;
-    ComPtr<ITimeReference> utc;
-    RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-    return MakeOutputHook(*layer, {field}, utc, hook);
-  };
-}
-
 HRESULT Forward(GraphicOrvane& service, const Forwarding& forwarding, RestRequest request, IJSONObject* input,
                 RestResponse& response) {
   const auto mapService = query<IRESTRequestHandler>(service.map.server);
@@ -138,7 +125,6 @@ HRESULT Forward(GraphicOrvane& service, const Forwarding& forwarding, RestReques
     request.input = rewritten;
   }
   request.capabilities = forwarding.capabilities;
-  const ResultHookScope outputRules(OutputRulesOf(service));
   const HRESULT result = mapService->HandleRESTRequest(request, &response);
 
   if (&forwarding == &kAnalytic && service.inProcess && Succeeded(result) && response.body.IsBytes()) {

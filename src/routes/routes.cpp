@@ -122,8 +122,6 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
     {"layers/*/features", "", Unsupported<kNoFeatures>, kEverybody},
     {"layers/*/features/*", "", HandleREST_FeatureResource, Readers("feature")},
     {"layers/*/features/*/htmlPopup", "", HandleREST_HtmlPopupResource, Readers("htmlPopup")},
-    {"dynamicLayer/features", "", Unsupported<kNoFeatures>, kEverybody},
-    {"dynamicLayer/features/*", "", HandleREST_FeatureResource, Readers("feature")},
 
     // Their attachments.
     {"layers/*/features/*/attachments", "", HandleREST_AttachmentsResource, Readers("attachments")},
@@ -144,6 +142,17 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "datumTransformation,rangeValues,parameterValues,returnDistinctValues,returnTrueCurves,resultRecordCount",
      "json"},
     {"dynamicLayer", "generateRenderer", OfMapService, Readers("generateRenderer"), kRendererParameters},
+    {"dynamicLayer/features", "", Unsupported<kNoFeatures>, kEverybody},
+    {"dynamicLayer/features/*", "", HandleREST_FeatureResource, Readers("feature")},
+    {"dynamicLayer/features/*/htmlPopup", "", HandleREST_HtmlPopupResource, Readers("htmlPopup")},
+    {"dynamicLayer/features/*/attachments", "", HandleREST_AttachmentsResource, Readers("attachments")},
+    {"dynamicLayer/features/*/attachments/*", "", HandleREST_AttachmentResource, Readers("attachment")},
+    {"dynamicLayer/features/*", "addAttachment", HandleREST_AddAttachmentOperation, Editors("addAttachment"),
+     "attachment,gdbVersion,returnEditMoment", "json"},
+    {"dynamicLayer/features/*", "updateAttachment", HandleREST_UpdateAttachmentOperation, Editors("updateAttachment"),
+     "attachmentId,attachment,gdbVersion,returnEditMoment", "json"},
+    {"dynamicLayer/features/*", "deleteAttachments", HandleREST_DeleteAttachmentsOperation,
+     Editors("deleteAttachments"), "attachmentIds,gdbVersion,returnEditMoment", "json"},
     {"dynamicLayer", "queryRelatedRecords", OfMapService, Readers("queryRelatedRecords"),
      "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,maxAllowableOffset,geometryPrecision,"
      "outSR,"

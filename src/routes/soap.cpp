@@ -56,7 +56,7 @@ struct SoapCall : SoapArguments {
 // Unlike a caller in the process, a SOAP client may make only the kinds of edits that the capabilities allow.
 HRESULT RunApplyEdits(SoapCall& c) {
   TableEditResults results;
-  RETURN_IF_FAILED(ApplyEdits(c.service, {c.version, c.rollback}, c.capabilities, c.edits->Value(), &results));
+  RETURN_IF_FAILED(ApplyEdits(c.service, {c.version, c.rollback}, c.capabilities, ValueOf(c.edits.Get()), &results));
   return c.AddResult(ToObject(std::move(results)));
 }
 

@@ -1,8 +1,11 @@
 #include "service/graphic_orvane.h"
 
 #include "base/process.h"
+#include "base/time.h"
 #include "geodatabase/workspace.h"
 #include "host/environment.h"
+#include "layer/output_encoding.h"
+#include "map/result_hooks.h"
 #include "module/log.h"
 #include "request/webhook_queue.h"
 #include "service/start/map_connection.h"
@@ -18,6 +21,26 @@ constexpr const char* kCostKeys[] = {names::MeteringKey::QueryCount, names::Mete
 constexpr char kWebhookMethod[] = "GraphicOrvane::InitWebhookQueue";
 constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};
 
+// A value comes out the same in a statistic as in a feature.
+ResultHookMaker OutputRulesOf(const GraphicOrvane& service) {
+  return [&service](int32_t layerId, const Field& field, RowHook* hook) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
+    if (!layer) return S_FALSE;
+    ComPtr<ITimeReference> utc;
+    RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+    return MakeOutputHook(*layer, {field}, utc, hook);
+  };
+}
+
+RestDispatcher InitREST(GraphicOrvane& service, std::span<const Route<GraphicOrvane>> routes,
+                        RouteHandler<GraphicOrvane> gate) {
+  constexpr char kMethod[] = "GraphicOrvane::InitREST";
+  LogTrace(kMethod, "Initializing RESTDispatcher.");
+  RestDispatcher dispatcher(service, routes, gate);
+  LogTrace(kMethod, "Initialized RESTDispatcher.");
+  return dispatcher;
+}
+
 template <class Start>
 HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
   Stopwatch watch;
@@ -31,7 +54,7 @@ HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) 
 }  // namespace
 
 GraphicOrvane::GraphicOrvane(std::span<const Route<GraphicOrvane>> routes, RouteHandler<GraphicOrvane> gate)
-    : Object("GraphicOrvane", kDefaultCapabilities, RestDispatcher(*this, routes, gate)),
+    : Object("GraphicOrvane", kDefaultCapabilities, InitREST(*this, routes, gate)),
       info(Make<OrvaneInfo>()),
       m_lastConnectionCheck(MonotonicMilliseconds()) {}
 
@@ -58,6 +81,7 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
       }
       if (settings.syncEnabled) LogWarning(kMethod, "Replicas and synchronisation are not available yet.");
       for (const char* key : kCostKeys) RETURN_IF_FAILED(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
+      if (const auto rules = query<IResultRules>(map.server)) rules->SetResultHooks(OutputRulesOf(*this));
       return S_OK;
     });
   });
@@ -112,6 +136,7 @@ void GraphicOrvane::Disconnect() noexcept {
 }
 
 HRESULT GraphicOrvane::Shutdown() noexcept {
+  if (const auto rules = query<IResultRules>(m_helper ? map.server : nullptr)) rules->SetResultHooks({});
   m_helper.Reset();
   Disconnect();
   time = {};
@@ -178,7 +203,15 @@ HRESULT GraphicOrvane::CheckConnections() {
   constexpr char kMethod[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
   const int32_t interval = map.server->ConnectionCheckInterval();
   if (interval == 0) return S_OK;
-  if (const int64_t now = MonotonicMilliseconds(); (now - m_lastConnectionCheck) / 1000 > interval) {
+  const int64_t now = MonotonicMilliseconds(), elapsed = (now - m_lastConnectionCheck) / 1000;
+  if (elapsed <= interval) {
+    LogTrace(kMethod, "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
+             interval - elapsed);
+  } else {
+    LogTrace(kMethod,
+             "Validate workspace database connections as elapsed time: %d s > connectionCheckInterval: %d s. Last "
+             "checked time: %d s. ",
+             elapsed, interval, m_lastConnectionCheck / 1000);
     m_lastConnectionCheck = now;
     int32_t down = 0, available = 0;
     CountConnections(&down, &available);
@@ -187,7 +220,9 @@ HRESULT GraphicOrvane::CheckConnections() {
              available);
   }
   if (!m_recycleRequested) return S_OK;
-  return Refuse(E_FAIL, "Recycling the Wexhost process due to inconsistent database connections.");
+  constexpr char kRecycling[] = "Recycling the Wexhost process due to inconsistent database connections.";
+  LogTrace(kMethod, kRecycling);
+  return Refuse(E_FAIL, kRecycling);
 }
 
 // Layers know their fields by position, so they must not meet a table that has others by now.

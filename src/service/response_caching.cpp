@@ -4,6 +4,7 @@
 #include "host/stores.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
+#include "module/log.h"
 #include "service/graphic_orvane.h"
 #include "service/setting_text.h"
 
@@ -35,7 +36,20 @@ HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service) {
   if (!query<IServiceStores>(service.map.server)) return E_UNEXPECTED;
   std::map<int32_t, int32_t> cached = service.settings.layerCacheExpirations;
   std::erase_if(cached, [&](const auto& entry) { return !service.layers.GetLayer(entry.first); });
-  return ResponseCache::SetLayerPolicies(ResponseCacheServiceKey(service), cached);
+  std::vector<String> others;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    if (!cached.contains(id)) others.push_back(std::to_string(id));
+  }
+  Stopwatch watch;
+  const int32_t timing = watch.Start();
+  const HRESULT set = ResponseCache::SetLayerPolicies(ResponseCacheServiceKey(service), cached);
+  if (others.empty()) return set;
+  LogTrace("GraphicOrvane::InitObjectStoreForResponseCaching",
+           Failed(set)
+               ? "QueryResponseCaching - Failed to disable cache for Orvane layers [%s]. Time elapsed : %f Seconds."
+               : "QueryResponseCaching - Time taken to disable cache for Orvane layers [%s] : %f Seconds.",
+           Join(others, ","), watch.Stop(timing));
+  return set;
 }
 
 }  // namespace orvane

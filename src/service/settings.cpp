@@ -278,9 +278,21 @@ std::string_view VersionCreationRuleToString(VersionCreationRule rule) {
 }
 
 VersionCreationRule GetSyncVersionCreationRule(const GraphicOrvane& service) {
+  constexpr char kRuleMethod[] = "GraphicOrvane::GetSyncVersionCreationRule";
   const bool isBranched = service.data.hasBranchVersionedData;
-  if (isBranched == service.data.hasTraditionalVersionedData) return VersionCreationRule::Undefined;
-  return isBranched ? service.settings.syncBranchVersionCreationRule : service.settings.syncVersionCreationRule;
+  if (isBranched == service.data.hasTraditionalVersionedData) {
+    LogTrace(kRuleMethod,
+             "SyncVersionCreationRule is undefined because: m_mapHasBranchVersionedData=%1 and "
+             "m_mapHasTraditionalVersionedData=%1 .",
+             BoolText(isBranched));
+    return VersionCreationRule::Undefined;
+  }
+  const ServiceSettings& settings = service.settings;
+  const VersionCreationRule rule =
+      isBranched ? settings.syncBranchVersionCreationRule : settings.syncVersionCreationRule;
+  LogTrace(kRuleMethod, "SyncVersionCreationRule for %s versioned data = '%s' .", isBranched ? "branch" : "traditional",
+           VersionCreationRuleToString(rule));
+  return rule;
 }
 
 }  // namespace orvane

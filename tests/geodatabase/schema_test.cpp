@@ -252,7 +252,7 @@ TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
   Insert(pipes, {{"shape", Line({{0, 0}, {1, 1}})}});
 
   const String names[] = {"pipes", "PIPES", "never there"};
-  ASSERT_OK(database->DeleteDatasets(names));
+  ASSERT_OK(database->DeleteDatasets(names, true));
   EXPECT_EQ(database.Sql(everything), before);
   EXPECT_THAT(valves->Info()->relationships, IsEmpty());
   EXPECT_GT(database.Create(Pipes())->Id(), id);

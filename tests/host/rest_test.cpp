@@ -114,8 +114,8 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
 
 TEST(RedactedText, HidesSecretsAtEveryDepth) {
   ComPtr<IJSONObject> json;
-  ASSERT_OK(ParseJSON(R"({"ETag":"a","userToken":"t","list":[{"apiKEY":{"x":1},"n":2}]})", json.Out()));
-  EXPECT_EQ(RedactedText(json), R"({"ETag":"a","userToken":"***","list":[{"apiKEY":"***","n":2}]})");
+  ASSERT_OK(ParseJSON(R"({"keywords":"a","userToken":"t","list":[{"apiKEY":{"x":1},"n":2}]})", json.Out()));
+  EXPECT_EQ(RedactedText(json), R"({"keywords":"a","userToken":"***","list":[{"apiKEY":"***","n":2}]})");
 }
 
 }  // namespace

@@ -93,11 +93,16 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
   SqliteConnection reader;
   Must(reader.Open(file, SqliteOpen::readOnly));
   Must(reader.Execute("BEGIN; SELECT * FROM notes"));
-  const CapturedLog log;
+  CapturedLog log;
   const DeadlineScope limits({.lockMilliseconds = 2000});
   ComPtr<IWorkspace> workspace;
   EXPECT_EQ(OpenWorkspace(kNullGuid, file, workspace.Out()), E_DATA_LOCKED);
   EXPECT_THAT(log.Texts(2), Contains(HasSubstr("for another program to let go of " + file)));
+
+  // As for the next layer of the same start.
+  log.Clear();
+  EXPECT_EQ(OpenWorkspace(kNullGuid, file, workspace.Out()), E_DATA_LOCKED);
+  EXPECT_THAT(log.Texts(2), ElementsAre());
 }
 
 TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {

@@ -2,6 +2,7 @@
 
 #include "module/results.h"
 #include "service/graphic_orvane.h"
+#include "support/running_program.h"
 #include "wells.h"
 
 namespace orvane {
@@ -116,6 +117,24 @@ TEST(MapService, AnswersForwardedRequestsOnlyWithTheQueryCapability) {
   EXPECT_EQ(reading.Ask("layers/0", "", R"({"returnUpdates": true})").meter.category, "returnUpdates");
   EXPECT_EQ(editing.Ask("dynamicLayer", "query", kDynamic).status, 403);
   EXPECT_EQ(editing.Ask("layers/0", "", R"({"returnUpdates": true})").status, 403);
+  editing.caller = {.user = "ada", .isOwner = true};
+  EXPECT_EQ(editing.Ask("layers/0", "query", kStatistics).At("features/0/attributes/total"), "50");
+  EXPECT_EQ(editing.Ask("dynamicLayer", "query", kDynamic).At("features/0/attributes/total"), "50");
+}
+
+TEST(MapService, FollowsTheMarkupRuleAtItsOwnAddressToo) {
+  const Wells data;
+  Update(data.wells, 1, {{"name", "<script>a</script>"}});
+  const path host = data.Folder() / "host.json";
+  Must(WriteWholeFile(host, R"({"services": [{"map": "test.gpkg",
+      "extensions": {"Orvane": {"properties": {"xssPreventionRule": "inputOutput"}}}}]})"));
+  const RunningProgram program({host});
+  const Parameters first = {{"outStatistics", R"([{"statisticType": "min", "field": "name", "name": "first"}])"}};
+  for (const char* type : {"Orvane", "MapServer"}) {
+    EXPECT_THAT(program.Service("test", type).Get("/layers/0/query", first).At("features/0/attributes/first"),
+                testing::StartsWith("&lt;script"))
+        << type;
+  }
 }
 
 TEST(MapService, ShowsOnlyTheCallersRowsWhereOthersMayNotQuery) {

@@ -284,7 +284,7 @@ TEST(ComMethods, NeedNoCapabilityButTheirArguments) {
 TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
   ComPtr<IGraphicOrvane> first;
   ASSERT_OK(CreateObject(kGraphicOrvaneClass.id, first.Out()));
-  const auto tables = ToObject(ZRNTableDescriptions{});
+  const auto tables = ToFace(ZRNTableDescriptions{});
   ComPtr<IGraphicFeatureLayers> layers;
   ComPtr<IServiceData> found;
   ComPtr<ITableEditResults> results;
@@ -293,8 +293,8 @@ TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
   Ignore(first->GetServiceObjectCount(tables, nullptr, &count));
   EXPECT_TRUE(Failed(first->GetCount(0, "1=1", MakeFilter({}), &count)));
   EXPECT_TRUE(
-      Failed(first->QueryFromService(tables, nullptr, nullptr, nullptr, ToObject(ServiceDataOptions{}), found.Out())));
-  EXPECT_TRUE(Failed(first->ApplyEdits(ToObject(TableEdits{{.layerOrTableId = 0}}), results.Out())));
+      Failed(first->QueryFromService(tables, nullptr, nullptr, nullptr, ToFace(ServiceDataOptions{}), found.Out())));
+  EXPECT_TRUE(Failed(first->ApplyEdits(ToFace(TableEdits{{.layerOrTableId = 0}}), results.Out())));
 }
 
 TEST(ComMethods, QueryTreatsShapesAsAsked) {
@@ -316,9 +316,9 @@ TEST(ComMethods, QueryTreatsShapesAsAsked) {
     bool exceeded = false;
     ComPtr<IServiceData> result;
     Must(query<IGraphicOrvaneImpl>(service.Service().Unknown())
-             ->Query("", layer, "1=1", MakeFilter({}), shapes, ToObject(ServiceDataOptions{.format = "Native"}),
+             ->Query("", layer, "1=1", MakeFilter({}), shapes, ToFace(ServiceDataOptions{.format = "Native"}),
                      &exceeded, result.Out()));
-    return ValueOf(query<IDataObjects>(result->Value().object).Get()).objects.at(0).geometry->Get();
+    return ValueOf(query<IDataObjects>(ValueOf(result.Get()).object).Get()).objects.at(0).geometry->Get();
   };
   EXPECT_EQ(ask(0, {}).VertexCount(), 3u);
   EXPECT_EQ(ask(0, {.maxAllowableOffset = 2}).VertexCount(), 2u);

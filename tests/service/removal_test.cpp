@@ -1,4 +1,5 @@
 #include "host/configuration_factories.h"
+#include "host/container.h"
 #include "host/environment.h"
 #include "host/stores.h"
 #include "module/class_identity.h"
@@ -44,7 +45,7 @@ class RemovalTest : public ::testing::Test {
 
   std::vector<String> Datasets() const { return town.Sql("SELECT name FROM kelvo_dataset ORDER BY name"); }
 
-  static constexpr char kLayers[] = R"("layerIds": ["3", "1", "3", "4", "9"], "layers": {
+  static constexpr char kLayers[] = R"("layerIds": ["3", "1", "3", "4"], "layers": {
       "1": {"adminLayerInfo": {"tableName": "wells"}},
       "3": {"adminLayerInfo": {"tableName": "VISITS", "ownedDatasets": [{"name": "visits", "type": "Snapshot"}]}},
       "4": {"adminLayerInfo": {"tableName": "roads\"; DROP TABLE roads; --"}}})";
@@ -128,6 +129,69 @@ TEST_F(RemovalTest, AHostedServiceTakesItsTablesAlongAndAViewNothing) {
   RemoveScalable("town", "", kLayers);
   EXPECT_THAT(Datasets(), ElementsAre("roads"));
   EXPECT_THAT(log.Texts(2), IsEmpty());
+}
+
+TEST_F(RemovalTest, ABrokenEntryIsToldAndIsNoSuccess) {
+  RemoveScalable("town", "", R"("layerIds": ["0", "1", "2", "9"], "layers": {
+      "0": {"adminLayerInfo": {"tableName": "roads"}}, "1": {"adminLayerInfo": {}}, "2": {}})");
+  EXPECT_THAT(Datasets(), Not(Contains("roads")));
+  EXPECT_THAT(log.Texts(2),
+              ElementsAre("These datasets were not removed: those of layer 2, those of layer 9, those of layer 1."));
+
+  Must(WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
+      "layers": [{"id": 0, "source": "wells"}, {"id": 1, "name": "Visits", "source": "visits"}]})"));
+  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  service.inputFolder = town.Folder();
+  Tell(kConfigurationFactoryClass);
+  EXPECT_THAT(Datasets(), ElementsAre("visits"));
+  EXPECT_THAT(log.Texts(2), Contains("These datasets were not removed: Visits."));
+  EXPECT_THAT(log.Texts(), Not(Contains(kAllDeleted)));
+}
+
+TEST_F(RemovalTest, DomainsGoOnlyWhenAskedAndOnlyThoseThatTheServiceAloneUsed) {
+  const DomainPtr shared = Range("shared", 0, 9);
+  town.Create(Class("first").Integer("a", Range("of first", 0, 9)));
+  town.Create(Class("second").Integer("a", Range("of second", 0, 9)).Integer("b", shared));
+  town.Create(Class("other").Integer("b", shared));
+  const auto domainsAfter = [&](const char* table, bool unique) {
+    RemoveScalable("town", "",
+                   Format(R"("uniqueDomains": %s, "layerIds": ["0"],
+        "layers": {"0": {"adminLayerInfo": {"tableName": "%s"}}})",
+                          unique ? "true" : "false", table));
+    return town.Sql("SELECT name FROM kelvo_domain ORDER BY name");
+  };
+  EXPECT_THAT(domainsAfter("first", false), ElementsAre("of first", "of second", "shared"));
+  EXPECT_THAT(domainsAfter("second", true), ElementsAre("of first", "shared"));
+
+  const auto other = town.Open("other");
+  Must(town->ChangeClass(other, *other->Info()));
+  EXPECT_THAT(town.Sql("SELECT name FROM kelvo_domain ORDER BY name"), ElementsAre("of first", "shared"));
+}
+
+TEST_F(RemovalTest, TheContainerTellsBothFactoriesWhenAServiceIsRemovedAndNotWhenItStops) {
+  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  service.inputFolder = town.Folder();
+  service.jsonProperties = R"({"adminServiceInfo": {"database": {"datasource": {"name": "town"}}},
+      "layerIds": ["0"], "layers": {"0": {"adminLayerInfo": {"tableName": "roads"}}}})";
+  host.extensionTypes = {{"Orvane",
+                          "",
+                          kGraphicOrvaneClass.id,
+                          {kConfigurationFactoryClass.id},
+                          "Query",
+                          {kScalableConfigurationFactoryClass.id}}};
+  host.services = {service};
+  const bool wasInServer = ServerLogger::IsRunningInServer();
+  std::unique_ptr<Container> container;
+  Must(Container::Start(host, &container));
+  container.reset();
+  EXPECT_EQ(Datasets(), before);
+
+  Must(Container::Start(host, &container));
+  EXPECT_THAT(container->Services().at(0).types, Contains("Orvane"));
+  EXPECT_OK(container->RemoveService("town"));
+  EXPECT_THAT(Datasets(), IsEmpty());
+  EXPECT_THAT(log.Texts(), Contains(kAllDeleted).Times(2));
+  SetRunningInServer(wasInServer);
 }
 
 TEST_F(RemovalTest, ByReferenceOnlyOwnedDatasetsGoAndWhatIsLeftIsNoSuccess) {

@@ -50,8 +50,8 @@ TEST(ServedEditsTest, ANullElementOfAListAddsNoRow) {
   list->Value().push_back({.properties = MakePropertySet({{"note", "Seen"}})});
 
   ComPtr<IEditResults> results;
-  ASSERT_OK(query<IGraphicOrvane>(&service.Service())->Add(0, ToObject(DataObjects{list->Value()}), results.Out()));
-  EXPECT_EQ(results->Value().size(), 1u);
+  ASSERT_OK(query<IGraphicOrvane>(&service.Service())->Add(0, ToFace(DataObjects{list->Value()}), results.Out()));
+  EXPECT_EQ(results->Count(), 1);
   EXPECT_THAT(Rows(visits, "note"), ElementsAre("Seen"));
 }
 

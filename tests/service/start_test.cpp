@@ -23,6 +23,57 @@ TEST(StartTest, TheRootNamesOnlyParentsAndSublayersThatAreServed) {
   EXPECT_EQ(RootAt(running, "layers/*/parentLayerId"), "3,-1,3,-1");
   EXPECT_EQ(RootAt(running, "layers/*/defaultVisibility"), "false,true,true,true");
   EXPECT_EQ(RootAt(running, "layers/1/type"), "Feature Layer");
+  EXPECT_THAT(service.log.Texts(), Contains(HasSubstr("SubLayer with id: 9 for Layer a (id: 3) is excluded")));
+}
+
+TEST(StartTest, AnnotationAndDimensionsAreServedFromTheirOwnClassesInAServerOrForPackaging) {
+  TestGeodatabase town;
+  town.Create(Class("wells").Points());
+  for (const auto& [name, type] : {std::pair{"labels", FeatureType::Annotation}, {"sizes", FeatureType::Dimension}}) {
+    Class wanted = Class(name).Polygons();
+    wanted.info.featureType = type;
+    Insert(town.Create(wanted), {{"shape", Box(0, 0, 1, 1)}});
+  }
+  constexpr char kMap[] = R"({"layers": [{"id": 0, "source": "wells"},
+      {"id": 1, "source": "labels", "type": "annotation layer"}, {"id": 2, "source": "sizes", "type": "Dimension Layer"},
+      {"id": 3, "source": "wells", "type": "Annotation Layer"}, {"id": 4, "source": "labels", "type": "Dimension Layer"}]})";
+  const bool wasInServer = ServerLogger::IsRunningInServer();
+  SetRunningInServer(false);
+  EXPECT_THAT(LayerIds(TestService(town, {.map = kMap}).Service()), ElementsAre(0));
+  EXPECT_THAT(LayerIds(TestService(town, {.map = kMap, .properties = {{"isUsedForPackaging", "true"}}}).Service()),
+              ElementsAre(0, 1, 2));
+
+  SetRunningInServer(true);
+  TestService served(town, {.map = kMap});
+  EXPECT_THAT(LayerIds(served.Service()), ElementsAre(0, 1, 2));
+  EXPECT_THAT(served.log.Texts(), Contains("Skipping Layer: labels, because it is an unsupported type of dimensions."));
+  EXPECT_EQ(served.Ask("layers/1").At("type"), "Annotation Layer");
+  EXPECT_EQ(
+      served.Ask("layers/2", "query", R"({"where": "1=1", "outFields": "*"})").At("features/0/attributes/object_id"),
+      "1");
+  EXPECT_EQ(TestService(town).Ask("").At("layers/*/type"), "Feature Layer,Annotation Layer,Dimension Layer");
+  SetRunningInServer(wasInServer);
+}
+
+TEST(StartTest, TheTraceTellsHowALayerCameAbout) {
+  TestGeodatabase town;
+  town.Create(Class("pipes")
+                  .Shapes(GeometryType::Polyline, kTestReference, true)
+                  .Integer("bore", Range("bores", 1, 9))
+                  .SubtypeField("kind")
+                  .Subtype(1, "Main")
+                  .Subtype(2, "Thin", {}, {{"bore", Range("thin", 1, 2)}}));
+  const TestService service(town, {.properties = {{"enableZDefaults", "true"}, {"zDefaultValue", "2.5"}}});
+  EXPECT_THAT(service.log.Texts(),
+              ::testing::IsSupersetOf({
+                  "Initializing Layer: pipes of type: Feature Layer.",
+                  "Layer: pipes; Type: Main; Property: bore inherits Layer's Domain with Name = bores.",
+                  "Layer: pipes; Type: Thin; Property: bore does not inherit Layer's Domain, uses its own Domain with "
+                  "Name: thin.",
+                  "Generating a Tool for Template: Thin for Layer: pipes matching the Layer's Geometry Type.",
+                  "Completed InitializeRelateInfos for Layer: pipes.",
+                  "ZDefault value: 2.500000  was set on Layer: 'pipes'.",
+              }));
 }
 
 TEST(StartTest, WhatIsBrokenIsLeftOutWithItsReasonAndTheRestRuns) {

@@ -74,9 +74,11 @@ HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted
   RETURN_IF_FAILED(change.CheckParent(plan.parent, &reference));
   plan.id = present->id;
   if (!present->table->registered) RETURN_IF_FAILED(RegisterClass(change, *present, &plan.id));
+  std::vector<String> used;
+  RETURN_IF_FAILED(ListUsedDomains(change.Connection(), &used));
   RETURN_IF_FAILED(ExtendRealTable(change.Connection(), *present, plan));
   RETURN_IF_FAILED(change.DescribeClass(present->tableName, plan, true));
-  RETURN_IF_FAILED(DeleteUnusedDomains(change.Connection()));
+  RETURN_IF_FAILED(DeleteDomainsGivenUp(change.Connection(), used));
   RETURN_IF_FAILED(UpdateHistory(workspace, change, *present->table, plan));
   return change.Commit();
 }

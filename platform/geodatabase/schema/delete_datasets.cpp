@@ -57,15 +57,17 @@ HRESULT DeleteDataset(Store& store, const DatasetEntry& entry) {
 
 }  // namespace
 
-HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names) {
+HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {
   SchemaChange change(workspace);
   RETURN_IF_FAILED(change.Start());
   const CataloguePtr catalogue = workspace.GetStore().GetCatalogue();
   Doomed doomed;
   for (const String& name : names) Collect(*catalogue, catalogue->Find(name), &doomed);
   RETURN_IF_FAILED(CheckControllers(*catalogue, doomed));
+  std::vector<String> used;
+  if (ownDomains && catalogue->isOurs) RETURN_IF_FAILED(ListUsedDomains(change.Connection(), &used));
   for (const auto& [id, entry] : doomed) RETURN_IF_FAILED(DeleteDataset(workspace.GetStore(), *entry));
-  if (catalogue->isOurs) RETURN_IF_FAILED(DeleteUnusedDomains(change.Connection()));
+  RETURN_IF_FAILED(DeleteDomainsGivenUp(change.Connection(), used));
   return change.Commit();
 }
 

@@ -77,17 +77,22 @@ HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain) {
   return WriteConstraint(connection, domain);
 }
 
-HRESULT DeleteUnusedDomains(SqliteConnection& connection) {
-  std::vector<String> unused;
+HRESULT ListUsedDomains(SqliteConnection& connection, std::vector<String>* names) {
   const auto note = [&](const SqliteStatement& row) {
-    unused.emplace_back(row.Text(0));
+    names->emplace_back(row.Text(0));
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachRow(connection,
-                              "SELECT name FROM kelvo_domain EXCEPT SELECT domain FROM kelvo_field "
-                              "EXCEPT SELECT domain FROM kelvo_subtype_field",
-                              note));
-  for (const String& name : unused) {
+  return ForEachRow(connection,
+                    "SELECT name FROM kelvo_domain WHERE name IN "
+                    "(SELECT domain FROM kelvo_field UNION SELECT domain FROM kelvo_subtype_field)",
+                    note);
+}
+
+HRESULT DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore) {
+  std::vector<String> used;
+  if (!usedBefore.empty()) RETURN_IF_FAILED(ListUsedDomains(connection, &used));
+  for (const String& name : usedBefore) {
+    if (std::ranges::count(used, name) > 0) continue;
     RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name));
     RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name));
     RETURN_IF_FAILED(

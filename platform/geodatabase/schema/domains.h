@@ -9,7 +9,9 @@ namespace kelvo::schema {
 HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, NoCaseLess>* domains);
 // Replaces one of that name.
 HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain);
-HRESULT DeleteUnusedDomains(SqliteConnection& connection);
+// Before a change and after it: of the domains that were used, those go that no field uses any more.
+HRESULT ListUsedDomains(SqliteConnection& connection, std::vector<String>* names);
+HRESULT DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore);
 
 // The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
 String ConstraintName(const Domain& domain);

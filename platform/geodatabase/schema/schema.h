@@ -28,7 +28,7 @@ HRESULT CreateRelationshipClass(Workspace& workspace, std::string_view name, con
 HRESULT CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,
                       IJSONObject* definition, IDataset** dataset);
 // Also ITable::Delete.
-HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names);
+HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains);
 
 // A new object for a dataset that is no plain table or feature class: a relationship class, a feature dataset, or
 // what a DatasetKind opens.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <mutex>
 
 #include "base/deadline.h"
 #include "base/log.h"
@@ -37,6 +38,26 @@ String NameForReading(const String& file) {
   const bool hasLog = access((file + "-wal").c_str(), F_OK) == 0 || access((file + "-journal").c_str(), F_OK) == 0;
   return hasLog || !IsFrozen(file) ? file : NameOfImmutable(file);
 }
+
+// A start opens the file for each layer that it cannot get: after one wait in vain those right behind it do not wait.
+class VainWaits {
+ public:
+  static void Note(const String& file) {
+    const std::lock_guard lock(s_mutex);
+    s_ends[file] = std::chrono::steady_clock::now();
+  }
+  static bool IsRecent(const String& file) {
+    const std::lock_guard lock(s_mutex);
+    const auto now = std::chrono::steady_clock::now();
+    std::erase_if(s_ends, [&](const auto& wait) { return now - wait.second > kRemembered; });
+    return s_ends.contains(file);
+  }
+
+ private:
+  static constexpr std::chrono::seconds kRemembered{5};
+  static inline std::mutex s_mutex;
+  static inline std::map<String, std::chrono::steady_clock::time_point> s_ends;
+};
 
 // SQLite waits for some of the locks that a change of the journal mode needs and not for others: so the waiting is
 // ours.
@@ -118,7 +139,10 @@ HRESULT Store::Connect() {
 }
 
 HRESULT Store::PrepareForWriting() {
-  RETURN_IF_FAILED(SetJournalMode(m_connection, "wal", LockWaitMilliseconds()));
+  const int32_t wait = VainWaits::IsRecent(m_options.file) ? 0 : LockWaitMilliseconds();
+  const HRESULT switched = SetJournalMode(m_connection, "wal", wait);
+  if (switched == E_DATA_LOCKED && wait > 0) VainWaits::Note(m_options.file);
+  RETURN_IF_FAILED(switched);
   // The first read opens the log.
   RETURN_IF_FAILED(m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version"));
   m_served.emplace(m_options.file);

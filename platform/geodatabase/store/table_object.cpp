@@ -175,7 +175,7 @@ HRESULT Table::GetAttachments(IAttachments** attachments) noexcept {
 }
 
 HRESULT Table::Delete() noexcept {
-  return Guarded([&] { return m_place.IsDeleted() ? S_OK : schema::DeleteDatasets(Owner(), {&Name(), 1}); });
+  return Guarded([&] { return m_place.IsDeleted() ? S_OK : schema::DeleteDatasets(Owner(), {&Name(), 1}, false); });
 }
 
 HRESULT Table::Advise(ITableEvents* sink) noexcept {

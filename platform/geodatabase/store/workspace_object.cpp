@@ -175,8 +175,8 @@ HRESULT Workspace::CreateRelationshipClass(std::string_view name, const Relation
   return GuardedOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted, made); });
 }
 
-HRESULT Workspace::DeleteDatasets(std::span<const String> names) noexcept {
-  return Guarded([&] { return schema::DeleteDatasets(*this, names); });
+HRESULT Workspace::DeleteDatasets(std::span<const String> names, bool ownDomains) noexcept {
+  return Guarded([&] { return schema::DeleteDatasets(*this, names, ownDomains); });
 }
 
 HRESULT Workspace::QueryContingentValues(std::span<const LayerClass> classes, std::string_view format,

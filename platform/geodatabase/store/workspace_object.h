@@ -48,7 +48,7 @@ class Workspace : public Object<IWorkspace, IUnitOfWork> {
   HRESULT ChangeClass(ITable* table, const TableInfo& wanted) noexcept override;
   HRESULT CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
                                   IRelationshipClass** made) noexcept override;
-  HRESULT DeleteDatasets(std::span<const String> names) noexcept override;
+  HRESULT DeleteDatasets(std::span<const String> names, bool ownDomains) noexcept override;
   HRESULT FindDomain(std::string_view name, DomainPtr* domain) noexcept override;
   bool HasCatalogue() noexcept override;
   HRESULT Refresh() noexcept override;

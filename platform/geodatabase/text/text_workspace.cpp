@@ -43,7 +43,7 @@ class TextWorkspace final : public Object<IWorkspace> {
   HRESULT OpenTable(std::string_view name, ITable** table) noexcept override;
   HRESULT OpenDataset(DatasetType type, std::string_view name, IDataset** dataset) noexcept override;
   HRESULT CreateClass(const TableInfo& wanted, ISpatialReference*, ITable** table) noexcept override;
-  HRESULT DeleteDatasets(std::span<const String> names) noexcept override;
+  HRESULT DeleteDatasets(std::span<const String> names, bool) noexcept override;
 
   // Nothing is remembered of the folder, and a flushed file is complete.
   HRESULT Refresh() noexcept override { return S_OK; }
@@ -163,7 +163,7 @@ HRESULT TextWorkspace::CreateClass(const TableInfo& wanted, ISpatialReference*, 
   });
 }
 
-HRESULT TextWorkspace::DeleteDatasets(std::span<const String> names) noexcept {
+HRESULT TextWorkspace::DeleteDatasets(std::span<const String> names, bool) noexcept {
   return Guarded([&] {
     for (const String& name : names) {
       path file;

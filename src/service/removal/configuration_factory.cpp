@@ -63,10 +63,17 @@ void SetLayerCachingPolicies(const Configuration& configuration) {
 }
 
 void DeleteLayerQueryResponseCache(const Configuration& configuration) {
-  if (Succeeded(ResponseCache::Forget(configuration.CacheKey()))) return;
+  const String key = configuration.CacheKey();
+  Stopwatch watch;
+  const int32_t timing = watch.Start();
+  if (Succeeded(ResponseCache::Forget(key))) {
+    return LogTrace(kRemover.method,
+                    "QueryResponseCaching - Time elapsed to disable layer caches for service '%s' : %f Seconds.", key,
+                    watch.Stop(timing));
+  }
   ClearErrorInfo();
-  LogTrace(kRemover.method, "QueryResponseCaching - %s",
-           Message(Msg::ResponseCacheNotCleaned, configuration.CacheKey()));
+  LogTrace(kRemover.method, "QueryResponseCaching - %s Time elapsed : %f Seconds.",
+           Message(Msg::ResponseCacheNotCleaned, key), watch.Stop(timing));
 }
 
 bool Exists(const path& entry) {
@@ -87,6 +94,20 @@ path FindMapDocument(const path& inputFolder, const path& served) {
   return Exists(document) && !IsFolder(document) ? document : path();
 }
 
+// The layers and tables with data that the service has left out.
+std::vector<String> ListUnserved(const GraphicOrvane& service) {
+  std::vector<String> names;
+  for (const std::span<IMapLayer* const> list : {service.map.map->Layers(), service.map.map->Tables()}) {
+    for (IMapLayer* layer : list) {
+      ComPtr<ITable> table;
+      if (service.layers.GetLayer(layer->Info().id) || layer->GetTable(table.Out()) == S_FALSE) continue;
+      names.push_back(layer->Info().name);
+    }
+  }
+  ClearErrorInfo();
+  return names;
+}
+
 // The datasets of a service are those that a service on its map would publish.
 HRESULT DeleteDatasetsOfMap(const path& document) {
   const TempFolder output;
@@ -96,13 +117,16 @@ HRESULT DeleteDatasetsOfMap(const path& document) {
   if (Failed(mapServer->Load(document.string())) || Failed(service->Connect(mapServer))) {
     return kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
   }
+  const std::vector<String> left = ListUnserved(*service);
   std::vector<String> names;
   for (const auto& [id, layer] : service->layers.GetDataObjectTables()) {
     if (Failed(GetNameToDelete(layer->source.table, &names.emplace_back()))) {
       return kRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
     }
   }
-  return kRemover.DeleteDatasets(service->data.workspace, names);
+  RETURN_IF_FAILED(kRemover.DeleteDatasets(service->data.workspace, names));
+  kRemover.LogFinished(left);
+  return S_OK;
 }
 
 // Data is deleted only where the input folder says that it came with the service.
@@ -119,9 +143,7 @@ HRESULT RemoveManagedDatasets(IPropertySet* properties) {
   }
   const path document = FindMapDocument(folder, PathOf(SettingText(properties, "filePath").value_or("")));
   if (document.empty()) return kRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
-  RETURN_IF_FAILED(DeleteDatasetsOfMap(document));
-  kRemover.LogFinished();
-  return S_OK;
+  return DeleteDatasetsOfMap(document);
 }
 
 // Sets up the response cache of a service that comes, and deletes the cache and the data of one that goes.

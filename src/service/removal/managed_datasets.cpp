@@ -18,13 +18,19 @@ HRESULT Remover::Fail(Msg message, int32_t logCode) const {
   return SetComErrorInfo(identity, E_FAIL, text, IConfigurationFactory::kIids[1]);
 }
 
-HRESULT Remover::DeleteDatasets(IWorkspace* workspace, std::span<const String> names) const {
+HRESULT Remover::DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains) const {
   LogMessage(kLogSummary, method, LogCode::DatasetRemovalStarted, Msg::DatasetRemovalStarted);
-  return Failed(workspace->DeleteDatasets(names)) ? Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved) : S_OK;
+  return Failed(workspace->DeleteDatasets(names, ownDomains))
+             ? Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved)
+             : S_OK;
 }
 
-void Remover::LogFinished(bool deletedAll) const {
-  if (deletedAll) LogMessage(kLogSummary, method, LogCode::DatasetRemovalFinished, Msg::DatasetRemovalFinished);
+void Remover::LogFinished(std::span<const String> left) const {
+  if (left.empty()) {
+    LogMessage(kLogSummary, method, LogCode::DatasetRemovalFinished, Msg::DatasetRemovalFinished);
+  } else {
+    LogWarning(method, "These datasets were not removed: %s.", Join(left, ", "));
+  }
   LogMessage(kLogSummary, method, LogCode::RemovalFinished, Msg::RemovalFinished);
 }
 

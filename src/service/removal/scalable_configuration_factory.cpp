@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <set>
 
 #include "base/process.h"
@@ -15,6 +16,7 @@ namespace orvane {
 namespace {
 
 constexpr Remover kRemover = {kScalableConfigurationFactoryClass, "RVKQVConfigFactory.OnRemoveEx"};
+constexpr char kDatasetsMethod[] = "RVKOrvaneConfigurationFactory.GetDatasets";
 constexpr int64_t kMillisecondsBetweenTries = 5000;
 
 // All three take null, and give it for what is missing.
@@ -46,15 +48,18 @@ ComPtr<IWorkspace> GetWorkspace(IDataStoreLookup* stores, IJSONObject* definitio
       "Failed to connect to the database. Reason: %1. Attempting again.",
       "Second attempt to connect to the database. Reason: %1. Attempting one last time."};
 
+  LogTrace(kMethod, "Starting: getting the data store reference in the service.");
   const String store =
       TextIn(ObjectIn(ObjectIn(ObjectIn(definition, "adminServiceInfo"), "database"), "datasource"), "name");
   if (store.empty() || !stores) return nullptr;
+  LogTrace(kMethod, "Getting the data store itself (given the service.reference).");
   ComPtr<IWorkspace> workspace;
   HRESULT opened = stores->OpenDataStore(store, workspace.Out());
   if (opened == E_INVALIDARG) {
     LogError(kMethod, "Failed to get the data store with this path: %1. Reason: %2.", store, TakeReason());
     return nullptr;
   }
+  LogTrace(kMethod, "Using the info in the data store to connect to the database.");
   for (const char* text : kFailedTries) {
     if (Succeeded(opened)) break;
     LogWarning(kMethod, text, TakeReason());
@@ -63,29 +68,52 @@ ComPtr<IWorkspace> GetWorkspace(IDataStoreLookup* stores, IJSONObject* definitio
   }
   if (Failed(opened)) {
     LogError(kMethod, "Thrid attempt to connect to the database failed. Reason: %1. Bailing out.", TakeReason());
+  } else {
+    LogTrace(kMethod, "Ending successfully.");
   }
   return workspace;
 }
 
-// The "adminLayerInfo" of every listed layer that has one; none when the definition lacks its lists.
-std::optional<std::vector<ComPtr<IJSONObject>>> ListLayers(IJSONObject* definition) {
+struct ListedLayer {
+  String id;
+  ComPtr<IJSONObject> info;  // Its "adminLayerInfo".
+};
+
+// What a definition lists. Of a broken entry nobody can tell which data it has, so that data stays.
+struct Listing {
+  bool hasLists = false;
+  std::vector<ListedLayer> layers;
+  // For the log: the broken entries, and later what could not be deleted.
+  std::vector<String> left;
+};
+
+Listing ListLayers(IJSONObject* definition, std::string_view method) {
   const ComPtr<IJSONArray> ids = ArrayIn(definition, "layerIds");
   const ComPtr<IJSONObject> layers = ObjectIn(definition, "layers");
-  if (!ids || !layers) return std::nullopt;
-  std::vector<ComPtr<IJSONObject>> found;
+  if (!ids || !layers) return {.left = {"those of all layers"}};
+  Listing listing{.hasLists = true};
   for (int32_t index = 0; index < ids->Count(); ++index) {
+    LogTrace(method, "Working on layer with index %d.", index);
     String id;
     Ignore(ids->Get(index, &id));
-    if (ComPtr<IJSONObject> info = ObjectIn(ObjectIn(layers, id), "adminLayerInfo")) found.push_back(std::move(info));
+    const ComPtr<IJSONObject> layer = ObjectIn(layers, id);
+    if (ComPtr<IJSONObject> info = ObjectIn(layer, "adminLayerInfo")) {
+      listing.layers.push_back({id, std::move(info)});
+      continue;
+    }
+    LogTrace(method, id.empty() ? "Layer id not found for index."
+                     : layer    ? "layer.adminLayerInfo not found."
+                                : "Layer json object not found with id.");
+    listing.left.push_back(id.empty() ? Format("those of entry %d", index) : "those of layer " + id);
   }
-  return found;
+  return listing;
 }
 
 // Only these go to the log: the rest of a definition may hold what is not for its readers.
 void ReportTablesLeft(IJSONObject* definition) {
   std::vector<String> names;
-  for (const ComPtr<IJSONObject>& layer : ListLayers(definition).value_or(std::vector<ComPtr<IJSONObject>>())) {
-    if (String name = TextIn(layer, "tableName"); !name.empty()) names.push_back(std::move(name));
+  for (const ListedLayer& layer : ListLayers(definition, kRemover.method).layers) {
+    if (String name = TextIn(layer.info, "tableName"); !name.empty()) names.push_back(std::move(name));
   }
   if (names.empty()) return;
   LogWarning(kRemover.method, "Feature service definition for which tables failed to be deleted: %s.",
@@ -99,59 +127,83 @@ HRESULT DeleteOwnedDataset(IWorkspace* workspace, const String& name, std::strin
   return table->Delete();
 }
 
-// One by one, so that one that cannot go does not keep the others. False when any is left.
-bool RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* definition) {
+// One by one, so that one that cannot go does not keep the others. Gives what is left.
+std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* definition) {
   constexpr char kMethod[] = "RVKOrvaneConfigurationFactory.RemoveOwnedDatasets";
   std::set<String, NoCaseLess> met;
-  std::vector<String> left;
-  for (const ComPtr<IJSONObject>& layer : ListLayers(definition).value_or(std::vector<ComPtr<IJSONObject>>())) {
-    const ComPtr<IJSONArray> owned = ArrayIn(layer, "ownedDatasets");
+  Listing listing = ListLayers(definition, kMethod);
+  for (const ListedLayer& layer : listing.layers) {
+    const ComPtr<IJSONArray> owned = ArrayIn(layer.info, "ownedDatasets");
+    if (!owned) LogStep(kMethod, "Layer %s doesn't have owned datasets.", layer.id);
     for (int32_t index = 0; owned && index < owned->Count(); ++index) {
       ComPtr<IJSONObject> dataset;
       Ignore(owned->Get(index, dataset.Out()));
       const String name = TextIn(dataset, "name");
+      if (name.empty()) listing.left.push_back("one without a name of layer " + layer.id);
       if (name.empty() || !met.insert(name).second) continue;
       LogTrace(kMethod, "Dataset being deleted: %s", name);
       if (Succeeded(DeleteOwnedDataset(workspace, name, TextIn(dataset, "type")))) continue;
       LogError(kMethod, "Failed to delete dataset: %s. Reason: %s", name, TakeReason());
-      left.push_back(name);
+      listing.left.push_back(name);
     }
   }
-  if (!left.empty()) LogWarning(kMethod, "These datasets were not removed: %s.", Join(left, ", "));
-  return left.empty();
+  return std::move(listing.left);
 }
 
-// Names that the catalogue does not have are passed over.
-HRESULT GetDatasets(IWorkspace* workspace, IJSONObject* definition, std::vector<String>* names) {
-  const auto layers = ListLayers(definition);
-  if (!layers) return E_UNEXPECTED;
-  for (const ComPtr<IJSONObject>& layer : *layers) {
-    const String name = TextIn(layer, "tableName");
-    ComPtr<IRelationshipClass> relationship;
-    ComPtr<ITable> table;
-    if (Succeeded(workspace->OpenRelationshipClass(name, relationship.Out()))) {
-      names->push_back(relationship->Name());
-    } else if (Succeeded(workspace->OpenTable(name, table.Out()))) {
-      RETURN_IF_FAILED(GetNameToDelete(table, &names->emplace_back()));
-    } else {
-      LogTrace("RVKOrvaneConfigurationFactory.GetDatasets", "Table name wasn't found in the managed egdb: %s.", name);
-    }
+// Adds the dataset that goes for a layer's table. A name that the catalogue does not have is gone already.
+HRESULT AddDataset(IWorkspace* workspace, const String& tableName, std::vector<String>* names) {
+  LogTrace(kDatasetsMethod, "Looking for table in egdb: %s.", tableName);
+  ComPtr<IDataset> dataset;
+  const HRESULT opened = workspace->OpenDataset(DatasetType::AnyDataset, tableName, dataset.Out());
+  if (opened == E_NOT_FOUND) {
     ClearErrorInfo();
+    LogTrace(kDatasetsMethod, "Table name wasn't found in the managed egdb: %s.", tableName);
+    return S_OK;
   }
+  RETURN_IF_FAILED(opened);
+  const bool isRelationship = dataset->Type() == DatasetType::RelationshipClass;
+  if (!isRelationship && !query<ITable>(dataset)) return E_DATASET_TYPE;
+  String name;
+  RETURN_IF_FAILED(GetNameToDelete(dataset, &name));
+  if (dataset->Type() != DatasetType::FeatureClass) {
+    LogTrace(kDatasetsMethod, isRelationship ? "Found as a relationship class." : "Found as a table");
+  } else if (name == dataset->Name()) {
+    LogTrace(kDatasetsMethod, "Found as a stand-alone feature class.");
+  } else if (std::ranges::count(*names, name) > 0) {
+    LogTrace(kDatasetsMethod, "Found as a feature class in a feature dataset, but FD already added. Skipping.");
+    return S_OK;
+  } else {
+    LogTrace(kDatasetsMethod, "Found as a feature class in a feature dataset. Adding the feature dataset.");
+  }
+  LogTrace(kDatasetsMethod, "Dataset found. Adding for deletion: %s", name);
+  names->push_back(std::move(name));
   return S_OK;
 }
 
-HRESULT RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONObject* definition) {
+HRESULT RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONObject* definition, std::vector<String>* left) {
   constexpr Remover kHostedRemover = {kScalableConfigurationFactoryClass,
                                       "RVKQVConfigFactory.RemoveDatasetsForHostedService"};
+  Listing listing = ListLayers(definition, kDatasetsMethod);
+  if (!listing.hasLists) return kHostedRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
+  *left = std::move(listing.left);
   std::vector<String> names;
-  if (Failed(GetDatasets(workspace, definition, &names))) {
-    return kHostedRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
+  for (const ListedLayer& layer : listing.layers) {
+    const String name = TextIn(layer.info, "tableName");
+    if (name.empty()) {
+      LogTrace(kDatasetsMethod, "layer.adminLayerInfo.tableName not found or empty.");
+      left->push_back("those of layer " + layer.id);
+    } else if (Failed(AddDataset(workspace, name, &names))) {
+      ClearErrorInfo();
+      left->push_back(name);
+    }
   }
-  return kHostedRemover.DeleteDatasets(workspace, names);
+  return kHostedRemover.DeleteDatasets(workspace, names, Member<bool>(definition, "uniqueDomains") == true);
 }
 
 HRESULT RemoveService(IUnknown* host, IPropertySet* configuration) {
+  if (const std::optional<String> name = SettingText(configuration, kServiceNameKey)) {
+    LogMessage(kLogEverything, kRemover.method, LogCode::Detail, "Processing service: %1.", *name);
+  }
   ComPtr<IJSONObject> definition;
   if (Failed(ReadDefinition(configuration, definition.Out()))) {
     return kRemover.Fail(Msg::ScalableConfigurationInvalid, LogCode::ServiceConfigurationInvalid);
@@ -161,13 +213,13 @@ HRESULT RemoveService(IUnknown* host, IPropertySet* configuration) {
     ReportTablesLeft(definition);
     return kRemover.Fail(Msg::DatabaseNotConnected, LogCode::DatabaseNotConnected);
   }
-  bool deletedAll = true;
+  std::vector<String> left;
   if (Member<bool>(ObjectIn(definition, "adminServiceInfo"), "publishedByReference").value_or(false)) {
-    deletedAll = RemoveOwnedDatasets(workspace, definition);
+    left = RemoveOwnedDatasets(workspace, definition);
   } else if (!Member<bool>(definition, "isView").value_or(false)) {
-    RETURN_IF_FAILED(RemoveDatasetsForHostedService(workspace, definition));
+    RETURN_IF_FAILED(RemoveDatasetsForHostedService(workspace, definition, &left));
   }
-  kRemover.LogFinished(deletedAll);
+  kRemover.LogFinished(left);
   return S_OK;
 }
 

@@ -17,6 +17,32 @@ constexpr char kTablesMethod[] = "GraphicOrvane::InitializeStandAloneTables";
 constexpr std::string_view kControllerTypes[] = {c_UNLayerTypeName, c_TNLayerTypeName, c_PDLayerTypeName,
                                                  c_TopologyLayerTypeName, c_NetworkDatasetLayerTypeName};
 
+constexpr char kLayerMethod[] = "GraphicOrvane::InitializeFeatureLayer";
+
+// A type of layer that is served only from the standard class of its kind.
+struct SpecialClass {
+  const char *layerType, *kind;
+  Guid classId, extensionId;
+};
+constexpr SpecialClass kSpecialClasses[] = {
+    {names::LayerType::Annotation, "annotation", kAnnotationClassId, kAnnotationExtensionId},
+    {names::LayerType::Dimension, "dimensions", kDimensionClassId, kDimensionExtensionId},
+};
+
+bool IsSkippedSpecialClass(const ServiceSettings& settings, IMapLayer* mapLayer) {
+  const LayerInfo& layer = mapLayer->Info();
+  const auto special = std::ranges::find(kSpecialClasses, layer.type, &SpecialClass::layerType);
+  if (special == std::end(kSpecialClasses)) return false;
+  if (!ServerLogger::IsRunningInServer() && !settings.isUsedForPackaging) return true;
+  ComPtr<ITable> table;
+  if (Failed(mapLayer->GetTable(table.Out()))) ClearErrorInfo();
+  if (table && table->Info()->classId == special->classId && table->Info()->extensionId == special->extensionId) {
+    return false;
+  }
+  LogTrace(kLayersMethod, "Skipping Layer: %s, because it is an unsupported type of %s.", layer.name, special->kind);
+  return true;
+}
+
 LayerSettings SettingsForLayers(const ServiceSettings& settings) {
   return {.allowMultiColumnRenderer = settings.allowMultiColumnRenderer,
           .isUsedForPackaging = settings.isUsedForPackaging,
@@ -44,18 +70,24 @@ HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayer
   RETURN_IF_FAILED(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
   if (service.settings.enableZDefaults && layer->geometry.hasZ) {
     layer->settings.zDefault = service.settings.zDefaultValue;
+    LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, Msg::ZDefaultSet,
+               Format("%f", service.settings.zDefaultValue), layer->name);
   }
   RETURN_IF_FAILED(InitializeWorkspaceEnvironment(service.data, *layer, check));
   return service.layers.AddLayer(layer);
 }
 
 HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
+  const String& name = mapLayer->Info().name;
+  LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
   ComPtr<ITable> table;
   RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
   if (!query<IFeatureClass>(table)) {
-    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, mapLayer->Info().name));
+    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
   }
-  return AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
+  RETURN_IF_FAILED(AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check));
+  LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, "Init on Layer: %s completed. ", name);
+  return S_OK;
 }
 
 void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
@@ -89,6 +121,11 @@ HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
     if (info.isGroup) continue;
     if (!query<IFeatureLayer>(mapLayer) || std::ranges::count(kControllerTypes, info.type) > 0) {
       ReportUnsupported(info);
+      ++unsupported;
+      continue;
+    }
+    LogTrace(kLayersMethod, "Initializing Layer: %s of type: %s.", info.name, info.type);
+    if (IsSkippedSpecialClass(service.settings, mapLayer)) {
       ++unsupported;
     } else if (const HRESULT result = InitializeFeatureLayer(service, mapLayer, check); Failed(result)) {
       ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, info);

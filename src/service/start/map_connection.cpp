@@ -26,6 +26,7 @@ String WithSeparator(String folder) {
 HRESULT ReadMapFacts(ServiceMap& map) {
   RETURN_IF_FAILED(map.server->GetDefaultMapName(&map.name));
   LogDetail(kMethod, Msg::DefaultMapName, map.name);
+  LogTrace(kMethod, "Optimized map (msd) is used to publish the Service.");
   String folder, url;
   RETURN_IF_FAILED(map.server->GetOutputFolder(&folder, &url));
   map.outputDirectory = WithSeparator(folder);
@@ -158,7 +159,10 @@ HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   RETURN_IF_FAILED(RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties)));
   RETURN_IF_FAILED(CheckSharedTemplates(service.settings));
   ScrutinizeRelations(service);
+  LogTrace(kMethod, "Scrutinized Relationships.");
   CollectTableNames(service);
+  LogTrace(kMethod, "Populated Attachment To Parent Hash.");
+  LogTrace(kMethod, "Populate Feature Class And Attachment Table Name Hash.");
   LogTrace(kMethod, DescribeVersioning(service.data));
   InitializeSyncAndDataFlags(service);
   RETURN_IF_FAILED(CheckEditorTrackingZones(service));

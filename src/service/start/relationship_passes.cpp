@@ -43,6 +43,9 @@ ComPtr<IRelationshipClass> OpenServedRelationship(const OrvaneLayers& layers, co
              relation.cardinality == Cardinality::ManyToMany ? "a many to many" : "an attributed");
     return nullptr;
   }
+  LogTrace(kMethod,
+           "RelateInfo (Name: %s ID: %d, RelationshipClassName: %s) of %s with %s is added to the former's metadata.",
+           relation.name, relation.id, relation.className, label, related->DataSourceTypeAndName());
   return relationship;
 }
 

@@ -38,8 +38,20 @@ TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const GraphicFeatu
                             .layerType = ShownType(info.type),
                             .geometryType = layer.geometry.geometryType};
   std::vector<int32_t> subLayerIds = info.subLayerIds;
-  std::erase_if(subLayerIds, [&](int32_t id) { return !layers.GetLayer(id); });
-  if (!subLayerIds.empty()) identity.subLayerIds = std::move(subLayerIds);
+  if (subLayerIds.empty()) return identity;
+  constexpr char kMethod[] = "GraphicOrvane::PostInitializeLayersAndTables";
+  std::erase_if(subLayerIds, [&](int32_t id) {
+    if (layers.GetLayer(id)) return false;
+    LogTrace(kMethod, "SubLayer with id: %d for Layer %s (id: %d) is excluded as it is not in Feature Service.", id,
+             info.name, info.id);
+    return true;
+  });
+  if (subLayerIds.empty()) {
+    LogTrace(kMethod, "Layer %s (id: %d) has no sublayers in the feature service, hence clearing the sublayer ids.",
+             info.name, info.id);
+  } else {
+    identity.subLayerIds = std::move(subLayerIds);
+  }
   return identity;
 }
 
@@ -111,6 +123,11 @@ HRESULT DescribeService(GraphicOrvane& service) {
   // An edited row must lead to one layer.
   info.supportsReturnServiceEditsOption =
       data.workspaceKind == WorkspaceKind::Multiuser && !data.multipleLayersPerFeatureClass;
+  if (!info.supportsReturnServiceEditsOption) {
+    LogTrace("GraphicOrvane::Connect2",
+             "'supportsReturnServiceEditsOption = false'. Either geodatabase is not enterprise geodatabase or muliple "
+             "layers reference same feature class.");
+  }
 
   const SyncDataOptions options = SupportedSyncDataOptions(service);
   LogDetail("GraphicOrvane::SetSyncDataOptions", "Supported %s", options.ToText());

@@ -45,15 +45,22 @@ String UnqualifiedUpperName(ITable* table) { return ToUpper(SplitTableName(table
 }  // namespace
 
 HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
-  if (!data.workspace) RETURN_IF_FAILED(FixWorkspace(data, layer.source.workspace));
+  constexpr char kMethod[] = "GraphicOrvane::InitializeWorkspaceEnvironment";
+  if (!data.workspace) {
+    RETURN_IF_FAILED(FixWorkspace(data, layer.source.workspace));
+    LogTrace(kMethod, "Service's workspace environment is initialized during initialization of %s: %s.",
+             layer.KindWord(), layer.name);
+  }
   // Each version is a workspace object of its own, so this compares the versions too.
   const bool isSame = SameObject(data.workspace, layer.source.workspace);
   if (!isSame && check == WorkspaceCheck::Strict) {
     return Refuse(E_FAIL, Message(Msg::WorkspaceMismatch, layer.KindWord(), layer.name));
   }
   const TableInfoPtr info = layer.source.table->Info();
-  if (info->tracking.enabled)
+  if (info->tracking.enabled) {
     (info->tracking.utc ? data.editorTrackingInUtc : data.editorTrackingInDatabaseTime) = true;
+    LogTrace(kMethod, "Editor Tracking time check is performed for %s: %s.", layer.KindWord(), layer.name);
+  }
   if (isSame && data.workspaceKind == WorkspaceKind::Multiuser) RecordHistory(data, layer, *info);
   return S_OK;
 }
