@@ -14,5 +14,6 @@ void MakeTables(Preparation& work, EntryReader& document);
 void MakeRelationships(Preparation& work, EntryReader& document);
 void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
 void MakeTopologies(Preparation& work, EntryReader& document);
+void MakeFabrics(Preparation& work, EntryReader& document);
 
 }  // namespace kelvo::plan

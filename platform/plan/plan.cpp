@@ -29,6 +29,7 @@ constexpr MemberRow kMembers[] = {
     {"relationships", MakeRelationships},
     {.key = "attachments", .makeForTable = MakeAttachments},
     {"topologies", MakeTopologies},
+    {"fabrics", MakeFabrics},
 };
 
 // A typing error shall not come to light after a million rows.

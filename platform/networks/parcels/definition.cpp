@@ -1,0 +1,199 @@
+#include "networks/parcels/definition.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "networks/making.h"
+#include "networks/parcels.h"
+#include "networks/topology.h"
+
+namespace kelvo::parcels {
+namespace {
+
+using namespace parcelColumns;
+
+struct Column {
+  std::string_view name;
+  FieldType type;
+};
+
+constexpr Column kRecordColumns[] = {{kName, FieldType::String}, {kRecordedDate, FieldType::Date}};
+constexpr Column kPolygonColumns[] = {
+    {kName, FieldType::String},           {kCreatedByRecord, FieldType::GUID}, {kRetiredByRecord, FieldType::GUID},
+    {kIsSeed, FieldType::Integer},        {kStatedArea, FieldType::Double},    {kStatedAreaUnit, FieldType::Integer},
+    {kCalculatedArea, FieldType::Double}, {kMiscloseRatio, FieldType::Double}, {kMiscloseDistance, FieldType::Double},
+    {kFloorOrder, FieldType::Integer}};
+constexpr Column kLineColumns[] = {{kCreatedByRecord, FieldType::GUID},   {kRetiredByRecord, FieldType::GUID},
+                                   {kDirection, FieldType::Double},       {kDistance, FieldType::Double},
+                                   {kRadius, FieldType::Double},          {kFloorOrder, FieldType::Integer},
+                                   {kLabelPosition, FieldType::Integer},  {kDirectionAccuracy, FieldType::Double},
+                                   {kDistanceAccuracy, FieldType::Double}};
+constexpr Column kPointColumns[] = {{kName, FieldType::String},
+                                    {kCreatedByRecord, FieldType::GUID},
+                                    {kRetiredByRecord, FieldType::GUID},
+                                    {kIsFixed, FieldType::Integer},
+                                    {kXYAccuracy, FieldType::Double}};
+constexpr Column kAdjustedPointColumns[] = {{kPointId, FieldType::GUID}};
+constexpr Column kAdjustedLineColumns[] = {{kLineId, FieldType::GUID},
+                                           {kDirectionResidual, FieldType::Double},
+                                           {kDistanceResidual, FieldType::Double},
+                                           {kIsOutlier, FieldType::Integer}};
+
+// The name of a class is that of its parcel type, else of the fabric, with the suffix.
+struct ClassForm {
+  ClassRole role;
+  std::string_view suffix;
+  GeometryType shapes;
+  std::span<const Column> columns;
+};
+
+constexpr ClassForm kForms[] = {
+    {ClassRole::Records, "_records", GeometryType::Polygon, kRecordColumns},
+    {ClassRole::ParcelPoints, "_points", GeometryType::Point, kPointColumns},
+    {ClassRole::Connections, "_connections", GeometryType::Polyline, kLineColumns},
+    {ClassRole::AdjustmentPoints, "_adjustment_points", GeometryType::Point, kAdjustedPointColumns},
+    {ClassRole::AdjustmentLines, "_adjustment_lines", GeometryType::Polyline, kAdjustedLineColumns},
+    {ClassRole::AdjustmentVectors, "_adjustment_vectors", GeometryType::Polyline, kAdjustedPointColumns},
+    {ClassRole::ParcelPolygons, "", GeometryType::Polygon, kPolygonColumns},
+    {ClassRole::ParcelLines, "_lines", GeometryType::Polyline, kLineColumns},
+};
+
+constexpr int32_t kNameLength = 255;
+
+bool IsOfParcelType(ClassRole role) { return role == ClassRole::ParcelPolygons || role == ClassRole::ParcelLines; }
+
+// False when it has them all.
+bool AddColumns(const ClassForm& form, TableInfo* table) {
+  const int before = table->fields.Count();
+  for (const Column& column : form.columns) {
+    if (table->fields.Find(column.name) >= 0) continue;
+    if (column.name == kCreatedByRecord || column.name == kRetiredByRecord) {
+      table->indexes.push_back({.fields = {table->fields.Count()}});
+    }
+    table->fields.Add({.name = String(column.name),
+                       .type = column.type,
+                       .length = column.type == FieldType::String ? kNameLength : 0,
+                       .defaultValue = column.name == kIsSeed || column.name == kIsFixed ? Variant(0) : Variant()});
+  }
+  return table->fields.Count() > before;
+}
+
+// One run of DefineFabric.
+class Definer {
+ public:
+  Definer(IWorkspace* workspace, const FabricDefinition& wanted) : m_workspace(workspace), m_wanted(wanted) {}
+
+  HRESULT Run() {
+    RETURN_IF_FAILED(EnsureController(m_workspace, DatasetType::ParcelFabric, m_wanted.name, m_wanted.featureDataset,
+                                      m_wanted.reference, &m_fabric));
+    const ControlPtr before = GetControl(m_workspace, m_fabric->Id());
+    m_control = *before;
+    for (const ClassForm& form : kForms) {
+      if (!IsOfParcelType(form.role)) RETURN_IF_FAILED(EnsureClass(form, m_wanted.name, 0));
+    }
+    for (const String& type : m_wanted.parcelTypes) RETURN_IF_FAILED(EnsureParcelType(type));
+    if (!m_control.Find(ClassRole::ParcelPolygons)) {
+      return Refuse(E_INVALIDARG, Format("The fabric '%s' needs a parcel type.", m_wanted.name));
+    }
+    RETURN_IF_FAILED(EnsureTopology());
+    if (m_control == *before) return m_hasChanged ? S_OK : S_FALSE;
+    return PutControl(m_workspace, m_fabric->Id(), m_control);
+  }
+
+ private:
+  HRESULT EnsureParcelType(const String& name) {
+    int32_t highest = 0, number = 0;
+    for (const ControllerClass& member : m_control.classes) {
+      highest = std::max(highest, member.parcelType);
+      if (EqualNoCase(member.name, name)) number = member.parcelType;
+    }
+    for (const ClassForm& form : kForms) {
+      if (IsOfParcelType(form.role)) RETURN_IF_FAILED(EnsureClass(form, name, number > 0 ? number : highest + 1));
+    }
+    return S_OK;
+  }
+
+  HRESULT EnsureClass(const ClassForm& form, const String& stem, int32_t parcelType) {
+    const String name = stem + String(form.suffix);
+    ComPtr<ITable> table;
+    const HRESULT opened = m_workspace->OpenTable(name, table.Out());
+    RETURN_IF_FAILED(opened == E_NOT_FOUND ? MakeClass(form, name, table.Out()) : opened);
+    RETURN_IF_FAILED(TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control));
+    if (TableInfo wanted = *table->Info(); AddColumns(form, &wanted)) {
+      m_hasChanged = true;
+      RETURN_IF_FAILED(m_workspace->ChangeClass(table, wanted));
+    }
+    return CheckClass(*table->Info(), form.role);
+  }
+
+  HRESULT MakeClass(const ClassForm& form, const String& name, ITable** table) {
+    ClearErrorInfo();
+    TableInfo wanted{.name = name, .registration = Registration::BranchVersioned};
+    wanted.fields = {{.name = "object_id", .type = FieldType::OID},
+                     {.name = "shape", .type = FieldType::Geometry, .geometryType = form.shapes},
+                     {.name = "global_id", .type = FieldType::GlobalID}};
+    AddColumns(form, &wanted);
+    ComPtr<ISpatialReference> reference;
+    RETURN_IF_FAILED(m_fabric->GetSpatialReference(reference.Out()));
+    return m_workspace->CreateClass(wanted, reference, table);
+  }
+
+  HRESULT EnsureTopology() {
+    TopologyDefinition wanted{.name = m_wanted.name + "_topology",
+                              .featureDataset = m_wanted.featureDataset,
+                              .ruleFields = {String(kRetiredByRecord), String(kIsSeed), String(kFloorOrder)},
+                              .enabled = m_wanted.enabled};
+    const int32_t points = m_control.Find(ClassRole::ParcelPoints)->classId;
+    for (const ControllerClass& polygons : m_control.classes) {
+      for (const ControllerClass& lines : m_control.classes) {
+        const bool areOneType = polygons.role == ClassRole::ParcelPolygons && lines.role == ClassRole::ParcelLines &&
+                                polygons.parcelType == lines.parcelType;
+        if (!areOneType) continue;
+        wanted.rules.insert(
+            wanted.rules.end(),
+            {{.kind = TopologyRuleKind::NoOverlap, .classId = polygons.classId},
+             {.kind = TopologyRuleKind::BoundaryCoveredBy, .classId = polygons.classId, .otherClassId = lines.classId},
+             {.kind = TopologyRuleKind::EndsCoveredBy, .classId = lines.classId, .otherClassId = points}});
+      }
+    }
+    ComPtr<ITopology> topology;
+    const HRESULT defined = DefineTopology(m_workspace, wanted, topology.Out());
+    RETURN_IF_FAILED(defined);
+    m_hasChanged = m_hasChanged || defined == S_OK;
+    m_control.topology = topology->Id();
+    return S_OK;
+  }
+
+  IWorkspace* m_workspace;
+  const FabricDefinition& m_wanted;
+  ComPtr<IControllerDataset> m_fabric;
+  Control m_control;
+  bool m_hasChanged = false;
+};
+
+}  // namespace
+
+HRESULT CheckClass(const TableInfo& table, ClassRole role) {
+  const auto form = std::ranges::find(kForms, role, &ClassForm::role);
+  if (form == std::end(kForms)) return S_OK;
+  if (table.shape < 0 || table.fields[table.shape].geometryType != form->shapes || table.globalId < 0) {
+    return Refuse(E_INVALIDARG, Format("A fabric needs global ids and shapes of the type %s in '%s'.",
+                                       TypeText(form->shapes), table.name));
+  }
+  for (const Column& column : form->columns) {
+    const int field = table.fields.Find(column.name);
+    if (field < 0) return Refuse(E_NO_SUCH_FIELD, Format("'%s' lacks the field '%s'.", table.name, column.name));
+    if (table.fields[field].type != column.type) {
+      return Refuse(E_INVALIDARG,
+                    Format("The field '%s' of '%s' is not of the type that a fabric needs.", column.name, table.name));
+    }
+  }
+  return S_OK;
+}
+
+}  // namespace kelvo::parcels
+
+kelvo::HRESULT kelvo::DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted) {
+  return AllOrNothing(workspace, [&] { return parcels::Definer(workspace, wanted).Run(); });
+}

@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "json/document.h"
+#include "networks/parcels.h"
+#include "networks/topology.h"
+#include "support/plans.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+String Plan(std::string_view types) {
+  return Format(R"({"history": "branches", "fabrics": [{"name": "cadastre", "parcelTypes": [%s]}]})", types);
+}
+
+TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
+  PlannedGeodatabase data(R"({"tables": [{"name": "tax", "geometry": "Polygon", "spatialReference": 25832,
+                                          "fields": [{"name": "name", "type": "String"}]}]})");
+  Insert(data.Open("tax"), {{"name", "Old farm"}, {"shape", Box(0, 0, 5, 5)}});
+  EXPECT_THAT(Prepare(data, Plan(R"("tax")")), ::testing::Contains("cadastre: new fabric"));
+  EXPECT_THAT(Prepare(data, Plan(R"("tax")")), IsEmpty());
+  EXPECT_THAT(Prepare(data, Plan(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
+  Must(data->Refresh());
+
+  ComPtr<IControllerDataset> controller;
+  ASSERT_OK(FindController(data.Open("lots_lines"), DatasetType::ParcelFabric, controller.Out()));
+  const auto fabric = query<IParcelFabric>(controller);
+  std::vector<ParcelType> types;
+  EXPECT_OK(fabric->Prepare());
+  EXPECT_OK(fabric->GetParcelTypes(&types));
+  ASSERT_EQ(types.size(), 2u);
+  EXPECT_EQ(types[1].name, "lots");
+  EXPECT_TRUE(SameObject(types[0].lines, data.Open("tax_lines")));
+  EXPECT_THAT(Rows(types[0].polygons, "name, StatedArea"), ElementsAre("Old farm|null"));
+
+  ComPtr<ITopology> topology;
+  std::vector<TopologyRule> rules;
+  ASSERT_OK(fabric->GetTopology(topology.Out()));
+  EXPECT_OK(topology->GetRules(&rules));
+  EXPECT_EQ(rules.size(), 6u);
+  EXPECT_THAT(Rows(data.Open("cadastre_topology_dirty_areas"), "object_id"), ::testing::Not(IsEmpty()));
+
+  const auto records = data.Open("cadastre_records");
+  const Guid record = *GuidOf(ValueOf(records, Insert(records, {{"Name", "Deed 1"}}), "global_id").Text());
+  EXPECT_OK(fabric->CheckRecord(record));
+  EXPECT_EQ(fabric->CheckRecord(NewGuid()), E_NOT_FOUND);
+}
+
+TEST(Fabric, RefusesWhatCannotBeOne) {
+  const PlannedGeodatabase data(R"({"tables": [{"name": "wells", "geometry": "Point"},
+      {"name": "odd", "geometry": "Polygon", "fields": [{"name": "StatedArea", "type": "String"}]}]})");
+  const std::pair<String, const char*> cases[] = {
+      {Plan(""), "needs a parcel type"},
+      {Plan(R"("wells")"), "kelvoGeometryPolygon in 'wells'"},
+      {Plan(R"("odd")"), "'StatedArea' of 'odd'"},
+      {Plan(R"("lots", "lots_lines")"), "another role"},
+      {R"({"fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})", "'branches'"},
+  };
+  for (const auto& [plan, words] : cases) EXPECT_THAT(RefusalOf(data, plan), HasSubstr(words));
+}
+
+TEST(Fabric, ATypingErrorInARecordIsNotTakenForNoRecord) {
+  const std::pair<const char*, HRESULT> cases[] = {
+      {R"({})", S_FALSE},
+      {R"({"record": null})", S_FALSE},
+      {R"({"record": ""})", S_FALSE},
+      {R"({"record": "{8F0C7E52-1D3A-4B6C-9E21-7A5B3C4D2E10}"})", S_OK},
+      {R"({"record": "{8F0C7E52-1D3A-4B6C-9E21-7A5B3C4D2E1}"})", E_INVALIDARG},
+      {R"({"record": "{00000000-0000-0000-0000-000000000000}"})", E_INVALIDARG},
+      {R"({"record": {}})", E_INVALIDARG},
+  };
+  for (const auto& [text, expected] : cases) {
+    ComPtr<IJSONObject> input;
+    Must(ParseJSON(text, input.Out()));
+    Guid record = NewGuid();
+    EXPECT_EQ(ReadRecord(input, "record", &record), expected) << text;
+    EXPECT_EQ(record != kNullGuid, expected == S_OK) << text;
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
