@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "networks/controller_object.h"
 #include "networks/findings.h"
+#include "networks/validation/validate.h"
 
 namespace kelvo {
 namespace {
@@ -42,6 +43,10 @@ constexpr RuleSides kRuleSides[] = {
 class Topology final : public ControllerObject<ITopology> {
  public:
   using ControllerObject::ControllerObject;
+
+  HRESULT Validate(const Shape& area, Envelope* validated) noexcept override {
+    return AllOrNothing(Owner(), [&] { return validation::Validate(this, area, validated); });
+  }
 
   HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept override {
     if (!errors) return E_POINTER;

@@ -16,6 +16,11 @@ struct ITopology : Extends<IControllerDataset> {
       "B65D9FEE-6D67-47FD-AC13-06BDE90A1B34"_guid, "A53B59A5-2EFC-41C4-9769-C0FAA13E62E9"_guid,
       "F309F1D6-6234-454D-A285-E7A912D900D6"_guid};
 
+  // Checks the features that meet a dirty area inside `area` (empty: anywhere), each whole and against all its
+  // neighbours, brings their error rows up to date and cuts the area out of the dirty areas; all or nothing. An error
+  // that is found again keeps its row. `validated`, which may be null, is the area's extent. E_TOPOLOGY_DISABLED when
+  // it is switched off.
+  virtual HRESULT Validate(const Shape& area, Envelope* validated) noexcept = 0;
   // Of points, polylines or polygons; else E_INVALIDARG.
   virtual HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept = 0;
   virtual HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept = 0;

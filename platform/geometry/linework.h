@@ -1,0 +1,67 @@
+#pragma once
+
+#include <vector>
+
+#include "geometry/indexes.h"
+#include "geometry/shape.h"
+
+// Lines and boundaries, judged by the XY tolerance: the overlay knows only its grid, a tenth of it, and takes a line
+// that runs half a millimetre beside another for a different one. These throw HResultError.
+namespace kelvo {
+
+// The segments of many polylines or polygons, which go by the number of their adding.
+class Linework {
+ public:
+  // Where a segment comes nearest to a place.
+  struct Touch {
+    size_t shape = 0, part = 0;
+    size_t segment = 0;   // counted over all parts of the shape
+    double fraction = 0;  // of the segment
+    double along = 0;     // from the start of the part
+    double distance = 0;
+    Vertex place;
+  };
+
+  explicit Linework(double tolerance) : m_tolerance(tolerance) {}
+
+  void Add(const Shape& shape);
+
+  // One for each segment within the tolerance, in their order.
+  std::vector<Touch> Near(const Vertex& place) const;
+  // Those that share more than a point with the shape's line or boundary, ascending.
+  std::vector<size_t> ShapesAlong(const Shape& shape) const;
+  // The connected stretches of the shape's line or boundary that run along these, and the rest: a polyline each.
+  std::vector<Shape> Covered(const Shape& shape) const { return Stretches(shape, true); }
+  std::vector<Shape> Uncovered(const Shape& shape) const { return Stretches(shape, false); }
+
+ private:
+  struct Entry {
+    Segment segment;
+    uint32_t shape, part, number;
+    double along;
+  };
+
+  std::vector<Shape> Stretches(const Shape& shape, bool covered) const;
+
+  double m_tolerance;
+  uint32_t m_shapes = 0;
+  std::vector<Entry> m_entries;
+  BoxIndex m_index;
+};
+
+// The stretches of a's line or boundary that run along b's, and those that do not.
+std::vector<Shape> StretchesAlong(const Shape& a, const Shape& b);
+std::vector<Shape> StretchesOff(const Shape& a, const Shape& b);
+// Where two lines cross or touch, but neither with an end nor on a stretch that they share.
+std::vector<Vertex> Crossings(const Shape& a, const Shape& b);
+
+// The start and the end of each part of a polyline; of a closed part only the start.
+std::vector<Vertex> EndsOf(const Shape& line);
+// The stretch between two distances from its start.
+Shape StretchOf(const Shape& line, double from, double to);
+// A polyline for each straight piece or arc.
+std::vector<Shape> SegmentsOf(const Shape& line);
+// In x and y.
+double Distance(const Vertex& a, const Vertex& b);
+
+}  // namespace kelvo

@@ -1,0 +1,166 @@
+#include "geometry/areas.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <numbers>
+
+#include "geometry/detail/arcs.h"
+#include "geometry/detail/geos.h"
+#include "geometry/detail/structure.h"
+#include "geometry/indexes.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/snapping.h"
+
+namespace kelvo {
+namespace {
+
+using geo::Geos;
+using geo::ToGeos;
+
+// Whether a disc as wide as the tolerance fits in.
+bool IsThick(const Shape& piece) {
+  const double tolerance = TolerancesOf(piece.reference).xy, area = Area(piece);
+  if (area > tolerance * Length(piece)) return true;
+  if (area < std::numbers::pi / 4 * tolerance * tolerance) return false;
+  const geo::Geom core = geo::Own(GEOSBuffer_r(Geos(), ToGeos(piece).get(), -tolerance / 2, 2));
+  return !geo::IsTrue(GEOSisEmpty_r(Geos(), core.get()));
+}
+
+// Exact, and much quicker than an overlay. GEOS may give up on an invalid polygon, which the overlay gets mended.
+bool KeepApart(const Shape& a, const Shape& b) {
+  return GEOSRelatePattern_r(Geos(), ToGeos(a).get(), ToGeos(b).get(), "F********") == 1;
+}
+
+std::vector<Shape> Snapped(std::span<const Shape* const> polygons) {
+  std::vector<Shape> snapped = SnapTogether(polygons);
+  for (Shape& polygon : snapped) ThrowIfFailed(Simplify(&polygon));
+  return snapped;
+}
+
+// The segments of snapped shapes, each once whichever way it runs.
+class SegmentTally {
+ public:
+  explicit SegmentTally(const std::vector<Shape>& shapes) {
+    for (const Shape& shape : shapes) {
+      for (size_t part = 0; part < shape.PartCount(); ++part) {
+        geo::ForEachSegment(shape, part, [&](const Segment& segment) { Add(segment); });
+      }
+    }
+  }
+
+  // With `onlyUnpaired` without those that were passed as often in one direction as in the other.
+  void AddTo(Shape* lines, bool onlyUnpaired) const {
+    for (const auto& [key, entry] : m_entries) {
+      if (onlyUnpaired && entry.balance == 0) continue;
+      lines->StartPart(PartKind::path);
+      lines->AddVertex(entry.segment.from);
+      geo::AddSegment(entry.segment, lines);
+    }
+  }
+
+ private:
+  struct Entry {
+    Segment segment;
+    int balance = 0;
+  };
+
+  void Add(const Segment& s) {
+    const bool isForward = std::pair(s.from.x, s.from.y) <= std::pair(s.to.x, s.to.y);
+    const Vertex &low = isForward ? s.from : s.to, &high = isForward ? s.to : s.from;
+    const Vertex& middle = s.kind == kArcSegment ? s.middle : low;
+    const std::array key{low.x, low.y, high.x, high.y, middle.x, middle.y};
+    m_entries.try_emplace(key, Entry{s}).first->second.balance += isForward ? 1 : -1;
+  }
+
+  std::map<std::array<double, 6>, Entry> m_entries;
+};
+
+std::vector<Shape> ThickFaces(const Shape& lines) {
+  std::vector<Shape> faces, thick;
+  ThrowIfFailed(Polygonise({&lines, 1}, &faces));
+  for (const Shape& face : faces) std::ranges::move(ThickPieces(face), std::back_inserter(thick));
+  return thick;
+}
+
+}  // namespace
+
+std::vector<Shape> ThickPieces(const Shape& polygon) {
+  std::vector<Shape> pieces;
+  for (size_t ring = 0; ring < polygon.PartCount(); ring = geo::PolygonEnd(polygon, ring)) {
+    if (!IsThick(polygon.PolygonOf(ring))) continue;
+    pieces.push_back(polygon.PartAt(ring));
+    for (size_t hole = ring + 1, end = geo::PolygonEnd(polygon, ring); hole < end; ++hole) {
+      if (IsThick(polygon.PartAt(hole))) geo::CopyPart(polygon, hole, PartKind::hole, &pieces.back());
+    }
+  }
+  return pieces;
+}
+
+std::vector<Shape> PiecesInside(const Shape& a, const Shape& b) {
+  if (a.IsEmpty() || b.IsEmpty() || KeepApart(a, b)) return {};
+  const std::vector<Shape> snapped = Snapped(std::array{&a, &b});
+  if (KeepApart(snapped[0], snapped[1])) return {};
+  Shape common;
+  ThrowIfFailed(Intersect(snapped[0], snapped[1], kAreaDimension, &common));
+  return ThickPieces(common);
+}
+
+std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> others) {
+  std::vector<const Shape*> all{&a};
+  all.insert(all.end(), others.begin(), others.end());
+  const std::vector<Shape> snapped = Snapped(all);
+  if (others.empty()) return ThickPieces(snapped[0]);
+  Shape cover = snapped[1], rest;
+  if (others.size() > 1) ThrowIfFailed(Union(std::span(snapped).subspan(1), &cover));
+  ThrowIfFailed(Difference(snapped[0], cover, &rest));
+  return ThickPieces(rest);
+}
+
+std::vector<Shape> PiecesOfUnion(std::span<const Shape* const> polygons) {
+  Shape united;
+  ThrowIfFailed(Union(Snapped(polygons), &united));
+  return ThickPieces(united);
+}
+
+Shape Gather(std::span<const Shape> pieces) {
+  Shape whole = pieces.empty() ? Shape() : pieces.front().EmptyCopy();
+  for (const Shape& piece : pieces) whole.AddPart(piece);
+  return whole;
+}
+
+std::vector<Shape> LoopsOf(std::span<const Shape* const> lines) {
+  if (lines.empty()) return {};
+  Shape distinct = lines.front()->EmptyCopy();
+  SegmentTally(SnapTogether(lines)).AddTo(&distinct, false);
+  return ThickFaces(distinct);
+}
+
+// A segment with a polygon on either side bounds nothing uncovered, which leaves few for the overlay.
+std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* const> polygons) {
+  const Shape frame = PolygonShape(window);
+  std::vector<Shape> snapped = SnapTogether(polygons);
+  BoxIndex index;
+  for (Shape& polygon : snapped) {
+    geo::OrientRings(&polygon);
+    index.Add(polygon.Bounds());
+  }
+  Shape lines = Boundary(frame);
+  SegmentTally(snapped).AddTo(&lines, true);
+  std::vector<Shape> faces = ThickFaces(lines);
+  std::erase_if(faces, [&](const Shape& face) {
+    const Vertex inside = InteriorPoint(face);
+    const Envelope place{inside.x, inside.y, inside.x, inside.y};
+    return !window.Contains(place) ||
+           std::ranges::any_of(index.Meeting(place, 0), [&](size_t i) { return Contains(snapped[i], inside); });
+  });
+  return faces;
+}
+
+bool Contains(const Shape& polygon, const Vertex& place) {
+  const geo::Geom area = ToGeos(polygon);
+  return geo::IsTrue(GEOSPreparedIntersects_r(Geos(), geo::Prepare(area).get(), geo::PointToGeos(place).get()));
+}
+
+}  // namespace kelvo

@@ -1,0 +1,219 @@
+#include "networks/validation/rules.h"
+
+#include <algorithm>
+
+#include "base/deadline.h"
+#include "geometry/areas.h"
+#include "geometry/linework.h"
+#include "geometry/measure.h"
+#include "networks/windows.h"
+
+namespace kelvo::validation {
+namespace {
+
+using Shapes = std::vector<Shape>;
+
+// Beyond all coordinates.
+constexpr double kFarAway = 1e15;
+constexpr double kWindowGrowth = 3;
+
+Side OwnSide(const TopologyRule& rule) { return {rule.classId, rule.subtype}; }
+
+Side OtherSide(const TopologyRule& rule) {
+  return rule.otherClassId > 0 ? Side{rule.otherClassId, rule.otherSubtype} : OwnSide(rule);
+}
+
+std::vector<const Shape*> ShapesOf(const std::vector<const Feature*>& features) {
+  std::vector<const Shape*> shapes;
+  for (const Feature* feature : features) shapes.push_back(&feature->shape);
+  return shapes;
+}
+
+Shape PointAt(const Vertex& place, const Feature& feature) {
+  return PointShape({place.x, place.y}, feature.shape.reference);
+}
+
+// Calls `find` with each dirty feature of the rule's own side.
+template <class Find>
+void CheckEach(Site& site, Verdict* verdict, Find&& find) {
+  const DirtyFeatures& dirty = site.Dirty(OwnSide(verdict->rule));
+  verdict->origins = dirty.ids;
+  verdict->bounds = dirty.bounds;
+  for (const Feature* feature : dirty.features) {
+    ThrowIfFailed(CheckDeadline());
+    for (Shape& shape : find(*feature)) verdict->faults.push_back({std::move(shape), feature->id});
+  }
+}
+
+// Those of the other side around the dirty features of the rule's own.
+const Layer& Neighbours(Site& site, const TopologyRule& rule) {
+  return site.Around(OtherSide(rule), site.Dirty(OwnSide(rule)).bounds);
+}
+
+// Calls `find` once with each pair of neighbours of which one is dirty.
+void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& origin, const Feature& destination)) {
+  const Side own = OwnSide(verdict->rule), other = OtherSide(verdict->rule);
+  const DirtyFeatures &origins = site.Dirty(own), &destinations = site.Dirty(other);
+  verdict->origins = origins.ids;
+  verdict->destinations = destinations.ids;
+  verdict->bounds = origins.bounds;
+  verdict->bounds.Union(destinations.bounds);
+  const Layer &ownLayer = site.Around(own, verdict->bounds), &otherLayer = site.Around(other, verdict->bounds);
+  const auto has = [](const Layer& layer, const Feature& feature) {
+    return std::ranges::binary_search(layer.features, feature.id, {}, &Feature::id);
+  };
+  const auto check = [&](const Feature& origin, const Feature& destination) {
+    // Within one class a pair may fit the rule either way round.
+    const bool isMirrored = own.classId == other.classId && origin.id >= destination.id && has(ownLayer, destination) &&
+                            has(otherLayer, origin);
+    if (isMirrored) return;
+    ThrowIfFailed(CheckDeadline());
+    for (Shape& shape : find(origin, destination)) {
+      verdict->faults.push_back({std::move(shape), origin.id, destination.id});
+    }
+  };
+  for (const Feature* origin : origins.features) {
+    for (const Feature* near : otherLayer.Near(origin->bounds, site.Tolerance())) check(*origin, *near);
+  }
+  for (const Feature* destination : destinations.features) {
+    for (const Feature* near : ownLayer.Near(destination->bounds, site.Tolerance())) {
+      if (!origins.ids.Contains(near->id)) check(*near, *destination);
+    }
+  }
+}
+
+Shapes Overlaps(const Feature& a, const Feature& b) {
+  const double width = std::min(a.bounds.xMax, b.bounds.xMax) - std::max(a.bounds.xMin, b.bounds.xMin);
+  const double height = std::min(a.bounds.yMax, b.bounds.yMax) - std::max(a.bounds.yMin, b.bounds.yMin);
+  const bool boxesOverlap = std::min(width, height) > TolerancesOf(a.shape.reference).xy;
+  return a.floor == b.floor && boxesOverlap ? PiecesInside(a.shape, b.shape) : Shapes();
+}
+
+Shapes CrossingsAndOverlaps(const Feature& a, const Feature& b) {
+  Shapes faults = StretchesAlong(a.shape, b.shape);
+  for (const Vertex& crossing : Crossings(a.shape, b.shape)) faults.push_back(PointAt(crossing, a));
+  return faults;
+}
+
+void CheckNoOverlap(Site& site, Verdict* verdict) { CheckPairs(site, verdict, Overlaps); }
+
+void CheckNoCrossing(Site& site, Verdict* verdict) { CheckPairs(site, verdict, CrossingsAndOverlaps); }
+
+// Whether a straight way leads from where the piece meets the window's frame to the outside, past every row.
+bool IsOutside(const Site& site, int32_t classId, const Shape& piece, const Envelope& inner) {
+  for (size_t i = 0; i < piece.VertexCount(); ++i) {
+    const Vertex at = piece.VertexAt(i), next = piece.VertexAt((i + 1) % piece.VertexCount());
+    const double x = at.x / 2 + next.x / 2, y = at.y / 2 + next.y / 2;
+    const Envelope way{x < inner.xMin ? -kFarAway : x, y < inner.yMin ? -kFarAway : y, x > inner.xMax ? kFarAway : x,
+                       y > inner.yMax ? kFarAway : y};
+    if (way.Width() + way.Height() > 0 && !site.HasAnyIn(classId, way)) return true;
+  }
+  return false;
+}
+
+// A gap may be much larger than the edit that made it: the window grows until each piece is closed or proves open.
+void CheckNoGaps(Site& site, Verdict* verdict) {
+  const Side side = OwnSide(verdict->rule);
+  for (Envelope window = Widened(site.Bounds(), Site::kMargin / 2 * site.Tolerance());;
+       window.Expand(kWindowGrowth, kWindowGrowth, true)) {
+    const Envelope inner = Widened(window, -2 * site.Tolerance());
+    bool isSettled = true;
+    verdict->faults.clear();
+    for (Shape& piece : UncoveredIn(window, ShapesOf(site.Around(side, window).Near(window, site.Tolerance())))) {
+      const bool isClosed = inner.Contains(piece.Bounds());
+      if (!isSettled || !site.IsDirty(piece)) continue;
+      isSettled = isClosed || IsOutside(site, side.classId, piece, inner);
+      if (isClosed) verdict->faults.push_back({std::move(piece)});
+    }
+    if (isSettled) return;
+  }
+}
+
+void CheckCoveredBy(Site& site, Verdict* verdict) {
+  const Layer& covers = Neighbours(site, verdict->rule);
+  CheckEach(site, verdict, [&](const Feature& polygon) {
+    return PiecesOutside(polygon.shape, ShapesOf(covers.Near(polygon.bounds, 0)));
+  });
+}
+
+Linework LineworkOf(const Layer& layer, double tolerance) {
+  Linework linework(tolerance);
+  for (const Feature& feature : layer.features) linework.Add(feature.shape);
+  return linework;
+}
+
+void CheckBoundaryCoveredBy(Site& site, Verdict* verdict) {
+  const Linework lines = LineworkOf(Neighbours(site, verdict->rule), site.Tolerance());
+  CheckEach(site, verdict, [&](const Feature& polygon) { return lines.Uncovered(polygon.shape); });
+}
+
+void CheckNoDangles(Site& site, Verdict* verdict) {
+  const Layer& layer = Neighbours(site, verdict->rule);
+  const Linework lines = LineworkOf(layer, site.Tolerance());
+  CheckEach(site, verdict, [&](const Feature& line) {
+    Shapes dangles;
+    for (size_t part = 0; part < line.shape.PartCount(); ++part) {
+      const Shape path = line.shape.PartAt(part);
+      const std::vector<Vertex> ends = EndsOf(path);
+      for (size_t end = 0; ends.size() == 2 && end < 2; ++end) {
+        const double along = end == 0 ? 0 : Length(path);
+        const auto isElsewhere = [&](const Linework::Touch& touch) {
+          return layer.features[touch.shape].id != line.id || touch.part != part ||
+                 std::abs(touch.along - along) > 2 * site.Tolerance();
+        };
+        if (std::ranges::none_of(lines.Near(ends[end]), isElsewhere)) dangles.push_back(PointAt(ends[end], line));
+      }
+    }
+    return dangles;
+  });
+}
+
+// Of a line its ends.
+std::vector<Vertex> PlacesOf(const Shape& shape) {
+  if (shape.type == GeometryType::Polyline) return EndsOf(shape);
+  return shape.IsEmpty() ? std::vector<Vertex>() : std::vector{shape.VertexAt(0)};
+}
+
+// Line ends on points, or points on line ends.
+void CheckPlacesMeet(Site& site, Verdict* verdict) {
+  PlaceIndex others(site.Tolerance());
+  for (const Feature& other : Neighbours(site, verdict->rule).features) {
+    for (const Vertex& place : PlacesOf(other.shape)) others.Add(place);
+  }
+  CheckEach(site, verdict, [&](const Feature& feature) {
+    Shapes lonely;
+    for (const Vertex& place : PlacesOf(feature.shape)) {
+      // The parts of a line may end together.
+      const auto isHere = [&](const Shape& point) { return Distance(point.VertexAt(0), place) <= site.Tolerance(); };
+      if (!others.Nearest(place) && std::ranges::none_of(lonely, isHere)) lonely.push_back(PointAt(place, feature));
+    }
+    return lonely;
+  });
+}
+
+constexpr std::pair<TopologyRuleKind, void (*)(Site&, Verdict*)> kChecks[] = {
+    {TopologyRuleKind::NoOverlap, CheckNoOverlap},
+    {TopologyRuleKind::NoGaps, CheckNoGaps},
+    {TopologyRuleKind::NoOverlapWith, CheckNoOverlap},
+    {TopologyRuleKind::CoveredBy, CheckCoveredBy},
+    {TopologyRuleKind::BoundaryCoveredBy, CheckBoundaryCoveredBy},
+    {TopologyRuleKind::NoDangles, CheckNoDangles},
+    {TopologyRuleKind::NoCrossing, CheckNoCrossing},
+    {TopologyRuleKind::EndsCoveredBy, CheckPlacesMeet},
+    {TopologyRuleKind::OnEndsOf, CheckPlacesMeet},
+};
+
+}  // namespace
+
+Verdict Check(const TopologyRule& rule, Site& site) {
+  const auto check = std::ranges::find_if(kChecks, [&](const auto& row) { return row.first == rule.kind; });
+  if (check == std::end(kChecks)) throw HResultError(E_FAIL, "The topology has a rule of an unknown kind.");
+  Verdict verdict{.rule = rule};
+  check->second(site, &verdict);
+  for (const Fault& fault : verdict.faults) verdict.bounds.Union(fault.shape.Bounds());
+  return verdict;
+}
+
+int32_t DestinationClassOf(const TopologyRule& rule) { return OtherSide(rule).classId; }
+
+}  // namespace kelvo::validation

@@ -1,0 +1,88 @@
+#include "networks/validation/validate.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geometry/areas.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "networks/validation/error_rows.h"
+#include "networks/windows.h"
+
+namespace kelvo::validation {
+namespace {
+
+// A valid polygon in the topology's reference. One without extent must not pass for "everything".
+HRESULT FitArea(ISpatialReference* reference, Shape* area) {
+  if (area->type != GeometryType::Polygon && area->type != GeometryType::Envelope) {
+    return Refuse(E_INVALIDARG, "The area to validate is a polygon or an envelope.");
+  }
+  RETURN_IF_FAILED(Project(area, reference));
+  if (area->type == GeometryType::Envelope) *area = PolygonShape(area->Bounds());
+  area->reference = reference;
+  RETURN_IF_FAILED(Simplify(area));
+  return area->IsEmpty() ? Refuse(E_INVALIDARG, "The area to validate covers nothing of the topology's plane.") : S_OK;
+}
+
+// Cuts the area (empty: everything) out of the dirty areas, and gives what it has cut.
+std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
+  const Envelope bounds = area.Bounds();
+  const bool isBox = SameCoordinates(area, PolygonShape(bounds));
+  std::vector<Shape> taken;
+  IdSet clean;
+  ForEachRow(table, area.IsEmpty() ? QueryFilter() : InBox(bounds), [&](IRow* row) {
+    Shape dirty = ShapeIn(row), inside, outside;
+    if (!area.IsEmpty() && !(isBox && bounds.Contains(dirty.Bounds()))) {
+      ThrowIfFailed(Intersect(dirty, area, kAreaDimension, &inside));
+      if (inside.IsEmpty()) return;
+      ThrowIfFailed(Difference(dirty, area, &outside));
+      // What is thinner lies within the reach of the check.
+      outside = Gather(ThickPieces(outside));
+      dirty = std::move(inside);
+    }
+    taken.push_back(std::move(dirty));
+    if (outside.IsEmpty()) return clean.Add(row->Id());
+    ThrowIfFailed(row->PutShape(outside));
+    ThrowIfFailed(row->Store());
+  });
+  if (!clean.IsEmpty()) ThrowIfFailed(table->DeleteRows(MakeFilter({.ids = std::move(clean)})));
+  return taken;
+}
+
+void CheckAreas(ITopology* topology, std::vector<Shape> areas) {
+  ComPtr<IWorkspace> workspace;
+  std::vector<TopologyRule> rules;
+  ThrowIfFailed(topology->GetWorkspace(workspace.Out()));
+  ThrowIfFailed(topology->GetRules(&rules));
+  std::vector<Envelope> boxes;
+  for (const Shape& area : areas) boxes.push_back(area.Bounds());
+  for (const Window& window : GroupIntoWindows(boxes)) {
+    std::vector<Shape> own;
+    for (const size_t i : window.members) own.push_back(std::move(areas[i]));
+    Site site(workspace, std::move(own));
+    std::vector<Verdict> verdicts;
+    for (const TopologyRule& rule : rules) verdicts.push_back(Check(rule, site));
+    WriteErrors(topology, site, verdicts);
+  }
+}
+
+}  // namespace
+
+HRESULT Validate(ITopology* topology, Shape area, Envelope* validated) {
+  if (!topology->IsEnabled()) {
+    return Refuse(E_TOPOLOGY_DISABLED, Format("The topology '%s' is switched off.", topology->Name()));
+  }
+  ComPtr<ITable> dirtyAreas;
+  ComPtr<ISpatialReference> reference;
+  RETURN_IF_FAILED(topology->GetClass(ClassRole::DirtyAreas, dirtyAreas.Out()));
+  if (!dirtyAreas) return Refuse(E_FAIL, Format("The topology '%s' lacks its dirty areas.", topology->Name()));
+  RETURN_IF_FAILED(dirtyAreas->GetSpatialReference(reference.Out()));
+  if (!area.IsEmpty()) RETURN_IF_FAILED(FitArea(reference, &area));
+  Envelope extent = area.Bounds();
+  if (area.IsEmpty() && validated) RETURN_IF_FAILED(topology->GetExtent(&extent));
+  CheckAreas(topology, TakeDirtyAreas(dirtyAreas, area));
+  if (validated) *validated = extent;
+  return S_OK;
+}
+
+}  // namespace kelvo::validation

@@ -1,0 +1,76 @@
+#include "land.h"
+
+#include "base/text.h"
+#include "geometry/geometry.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "networks/windows.h"
+
+namespace kelvo::test {
+
+Shape Ground::Place(Shape shape) const {
+  for (size_t i = 0; i < shape.VertexCount(); ++i) shape.PutVertex(i, At(shape.VertexAt(i).x, shape.VertexAt(i).y));
+  shape.reference = Reference(code);
+  return shape;
+}
+
+Variant AsValue(const Shape& shape) {
+  ComPtr<IGeometry> geometry;
+  Must(MakeGeometry(shape, geometry.Out()));
+  return geometry;
+}
+
+std::vector<Shape> ShapesIn(ITable* table, std::string_view where) {
+  std::vector<Shape> shapes;
+  ForEachRow(table, {.where = String(where), .orderBy = "object_id"},
+             [&](IRow* row) { shapes.push_back(ShapeIn(row)); });
+  return shapes;
+}
+
+std::vector<Shape> CutUp(const Shape& polygon, size_t count, std::mt19937& random) {
+  const double reach = 2 * (polygon.Bounds().Width() + polygon.Bounds().Height());
+  std::vector<Shape> pieces{polygon};
+  while (pieces.size() < count) {
+    const auto largest = std::ranges::max_element(pieces, {}, [](const Shape& piece) { return Area(piece); });
+    const double angle = std::uniform_real_distribution(0.0, 3.14)(random);
+    const Vertex middle = InteriorPoint(*largest);
+    Shape cutter = ShapeOf(Line({Offset(middle, angle, -reach), Offset(middle, angle, reach)}));
+    std::vector<Shape> left, right;
+    Must(Cut(*largest, cutter, &left, &right));
+    pieces.erase(largest);
+    for (const auto& side : {left, right}) pieces.insert(pieces.end(), side.begin(), side.end());
+  }
+  return pieces;
+}
+
+ComPtr<ITopology> TopologyOf(ITable* member) {
+  ComPtr<IControllerDataset> controller;
+  Must(FindController(member, DatasetType::Topology, controller.Out()));
+  return query<ITopology>(controller);
+}
+
+std::vector<String> ErrorsOf(ITopology* topology) {
+  std::vector<String> errors;
+  for (const GeometryType type : {GeometryType::Point, GeometryType::Polyline, GeometryType::Polygon}) {
+    ComPtr<IFeatureClass> table;
+    Must(topology->GetErrorClass(type, table.Out()));
+    ForEachRow(table, {}, [&](IRow* row) {
+      const Shape shape = ShapeIn(row);
+      const String measure = type == GeometryType::Point
+                                 ? Format("at %.3f %.3f", shape.VertexAt(0).x, shape.VertexAt(0).y)
+                             : type == GeometryType::Polyline ? Format("length %.3f", Length(shape))
+                                                              : Format("area %.3f", Area(shape));
+      errors.push_back(Format("%d %d %d %s", ValueIn(row, "RuleKind").Integer(), ValueIn(row, "OriginId").Integer(),
+                              ValueIn(row, "DestinationId").Integer(), measure));
+    });
+  }
+  std::ranges::sort(errors);
+  return errors;
+}
+
+std::vector<String> Validated(ITopology* topology) {
+  Must(topology->Validate({}, nullptr));
+  return ErrorsOf(topology);
+}
+
+}  // namespace kelvo::test

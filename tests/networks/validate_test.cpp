@@ -1,0 +1,266 @@
+#include "../geodatabase/version_helpers.h"
+#include "base/text.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "land.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+// Within the tolerance, and beyond it.
+constexpr double kHair = 0.0008, kFault = 0.004;
+
+constexpr std::string_view kNineRules = R"(
+    {"rule": "NoOverlap", "table": "lots"}, {"rule": "NoGaps", "table": "lots"},
+    {"rule": "NoOverlapWith", "table": "lots", "other": "ponds"}, {"rule": "CoveredBy", "table": "lots", "other": "zones"},
+    {"rule": "BoundaryCoveredBy", "table": "lots", "other": "lines"}, {"rule": "NoDangles", "table": "lines"},
+    {"rule": "NoCrossing", "table": "lines"}, {"rule": "EndsCoveredBy", "table": "lines", "other": "posts"},
+    {"rule": "OnEndsOf", "table": "posts", "other": "lines"})";
+
+struct Town : PlannedGeodatabase {
+  explicit Town(std::string_view rules, int32_t reference = kTestReference)
+      : PlannedGeodatabase(Format(R"({"history": "branches", "spatialReference": %d, "tables": [
+          {"name": "lots", "geometry": "Polygon", "fields": [{"name": "kind", "type": "Integer"}],
+           "subtypes": {"field": "kind", "codes": [{"code": 1, "name": "Built"}, {"code": 2, "name": "Open"}]}},
+          {"name": "ponds", "geometry": "Polygon"}, {"name": "zones", "geometry": "Polygon"},
+          {"name": "lines", "geometry": "Polyline"}, {"name": "posts", "geometry": "Point"}],
+          "topologies": [{"name": "land", "rules": [%s]}]})",
+                                  reference, rules)) {
+    Must(OpenTopology(Get(), &topology));
+  }
+
+  static HRESULT OpenTopology(IWorkspace* workspace, ComPtr<ITopology>* topology) {
+    ComPtr<IDataset> dataset;
+    RETURN_IF_FAILED(workspace->OpenDataset(DatasetType::Topology, "land", dataset.Out()));
+    *topology = query<ITopology>(dataset);
+    return S_OK;
+  }
+
+  void Add(std::string_view table, const std::vector<Variant>& shapes) {
+    EditGuard guard(Get());
+    Must(guard.Start());
+    for (const Variant& shape : shapes) Insert(Open(table), {{"shape", shape}});
+    Must(guard.Commit());
+  }
+
+  std::vector<String> DirtyAreas() const { return Rows(Open("land_dirty_areas"), "object_id"); }
+
+  ComPtr<ITopology> topology;
+};
+
+Variant Curved(Variant value, std::vector<uint32_t> middles) {
+  Shape shape = ShapeOf(value);
+  shape.arcs = std::move(middles);
+  return AsValue(shape);
+}
+
+struct Planted {
+  const char *name, *rule, *table, *other;
+  std::vector<Variant> own, others;
+  std::vector<String> errors;
+};
+
+// clang-format off
+std::vector<Planted> PlantedFaults() { return {
+    {"overlaps", "NoOverlap", "lots", nullptr,
+     {Box(0, 0, 10, 10), Box(10 - kHair, 0, 20, 10), Box(20 - kFault, 0, 30, 10), Box(2, 2, 3, 3),
+      Polygon({{{28, 0}, {40, 0}, {40, 10}, {27, 10}, {27, 9}, {35, 9}, {35, 1}, {28, 1}}})}, {},
+     {"1 1 4 area 1.000", "1 2 3 area 0.040", "1 3 5 area 2.000", "1 3 5 area 3.000"}},
+    {"gaps, one with an island and a crack to the outside", "NoGaps", "lots", nullptr,
+     {Box(0, 0, 30, 10), Box(0, 20, 30, 30), Box(0, 10 + kHair, 10, 20), Box(20, 10, 25, 20), Box(25 + kFault, 10, 30, 20),
+      Box(12, 12, 14, 14), Box(40, 0, 50, 10)}, {},
+     {"2 0 0 area 0.040", "2 0 0 area 96.000"}},
+    {"overlaps with another class", "NoOverlapWith", "lots", "ponds",
+     {Box(0, 0, 10, 10), Box(5, 0, 20, 5)}, {Box(20 - kHair, 0, 30, 10), Box(8, 8, 12, 12)},
+     {"3 1 2 area 4.000"}},
+    {"cover", "CoveredBy", "lots", "zones",
+     {Box(0, 0, 10, 10), Box(-2, 12, 23, 13), Box(50, 50, 51, 51)}, {Box(kHair, 0, 5, 20), Box(5 + kHair, 0, 20, 20)},
+     {"4 2 0 area 2.001", "4 2 0 area 3.000", "4 3 0 area 1.000"}},
+    {"boundaries: over the ring's start, a hole, an arc", "BoundaryCoveredBy", "lots", "lines",
+     {Polygon({{{0, 0}, {10, 0}, {10, 10}, {0, 10}}, {{4, 4}, {4, 5}, {5, 5}, {5, 4}}}),
+      Curved(Polygon({{{20, 0}, {30, 0}, {25, 5}}}), {2}), Curved(Polygon({{{40, 0}, {50, 0}, {45, 5}}}), {2})},
+     {Line({{3, kHair}, {6, 0}}), Line({{6 + kHair, 0}, {60, 0}}), Line({{10, -5}, {10, 10}, {0, 10}, {0, 2}}), Line({{1, 0}, {1, -5}}),
+      Curved(Line({{30, 0}, {29, 3}, {25, 5}, {21, 3}, {20, 0}}), {1, 3}), Line({{40, 0}, {45, 5}, {50, 0}})},
+     {"5 1 0 length 4.000", "5 1 0 length 5.000", "5 3 0 length 15.708"}},
+    {"dangles", "NoDangles", "lines", nullptr,
+     {Line({{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, kHair}}), Line({{5, kHair}, {5, 10 - kFault}}),
+      Line({{10, 5}, {20, 5}, {20, 8}, {15, 8}, {15, 5}}), Line({{30, 0}, {31, 0}})}, {},
+     {"6 2 0 at 5.000 9.996", "6 4 0 at 30.000 0.000", "6 4 0 at 31.000 0.000"}},
+    {"crossings and overlaps", "NoCrossing", "lines", nullptr,
+     {Line({{0, 0}, {30, 0}}), Line({{5, -1}, {5, 1}, {6, 1}, {6, -1}}), Line({{10, 1}, {20, -kHair}}),
+      Line({{22, 3}, {22, kHair}, {25, 0}, {25, 3}}), Line({{30, 0}, {40, 0}}), Line({{2, 3}, {2, -kFault}})}, {},
+     {"7 1 2 at 5.000 0.000", "7 1 2 at 6.000 0.000", "7 1 4 length 3.000", "7 1 6 at 2.000 0.000"}},
+    {"ends without points", "EndsCoveredBy", "lines", "posts",
+     {Line({{0, 0}, {5, 5}, {10, 0}}), Line({{20, 0}, {25, 0}, {25, 5}, {20, 0}})}, {Point(kHair, 0), Point(10, kFault), Point(5, 5)},
+     {"8 1 0 at 10.000 0.000", "8 2 0 at 20.000 0.000"}},
+    {"points off the ends", "OnEndsOf", "posts", "lines",
+     {Point(kHair, 0), Point(10, kFault), Point(5, 5)}, {Line({{0, 0}, {5, 5}, {10, 0}})},
+     {"9 2 0 at 10.000 0.004", "9 3 0 at 5.000 5.000"}},
+}; }
+// clang-format on
+
+TEST(Validate, FindsEachPlantedFaultOnceAndNothingWithinTheTolerance) {
+  for (const Planted& planted : PlantedFaults()) {
+    SCOPED_TRACE(planted.name);
+    Town town(Format(R"({"rule": "%s", "table": "%s"%s})", planted.rule, planted.table,
+                     planted.other ? Format(R"(, "other": "%s")", planted.other) : ""));
+    town.Add(planted.table, planted.own);
+    if (planted.other) town.Add(planted.other, planted.others);
+    EXPECT_EQ(Validated(town.topology), planted.errors);
+    EXPECT_THAT(town.DirtyAreas(), IsEmpty());
+  }
+}
+
+TEST(Validate, ARuleSeesItsSubtypesAndAPairOnce) {
+  Town town(R"({"rule": "NoOverlapWith", "table": "lots", "other": "lots", "otherSubtype": 2})");
+  for (const int kind : {1, 2, 2, 1}) Insert(town.Open("lots"), {{"kind", kind}, {"shape", Box(0, 0, 1, 1)}});
+  EXPECT_THAT(Validated(town.topology), ElementsAre("3 1 2 area 1.000", "3 1 3 area 1.000", "3 2 3 area 1.000",
+                                                    "3 4 2 area 1.000", "3 4 3 area 1.000"));
+}
+
+class ValidateOn : public ::testing::TestWithParam<Ground> {};
+INSTANTIATE_TEST_SUITE_P(, ValidateOn, ::testing::Values(kMetres, kFeet, kDegrees),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(ValidateOn, FiveHundredParcelsCutOnSlantingSidesHaveNoErrorUntilOneGoes) {
+  const Ground& ground = GetParam();
+  Town town(R"({"rule": "NoOverlap", "table": "lots"}, {"rule": "NoGaps", "table": "lots"},
+               {"rule": "CoveredBy", "table": "lots", "other": "zones"},
+               {"rule": "CoveredBy", "table": "zones", "other": "lots"})",
+            ground.code);
+  const Shape zone = ground.Place(ShapeOf(Polygon({{{0, 0}, {700, 90}, {810, 650}, {400, 470}, {-60, 720}}})));
+  std::mt19937 random(7);
+  std::vector<Variant> lots;
+  for (const Shape& lot : CutUp(zone, 500, random)) lots.push_back(AsValue(lot));
+  town.Add("zones", {AsValue(zone)});
+  town.Add("lots", lots);
+  EXPECT_THAT(Validated(town.topology), IsEmpty());
+
+  const Shape middle = PointShape(ground.At(350, 250), zone.reference);
+  const auto inner =
+      std::ranges::find_if(lots, [&](const Variant& lot) { return Distance(ShapeOf(lot), middle) == 0; });
+  Delete(town.Open("lots"), inner - lots.begin() + 1);
+  EXPECT_THAT(Validated(town.topology), SizeIs(2));
+  const double area = Area(ShapeOf(*inner));
+  for (const Shape& error : ShapesIn(town.Open("land_polygon_errors"))) EXPECT_NEAR(Area(error), area, area / 10'000);
+}
+
+// Shapes on a coarse grid, so that they often meet.
+class Scatter {
+ public:
+  explicit Scatter(unsigned seed) : m_random(seed) {}
+
+  int Below(int end) { return static_cast<int>(m_random() % end); }
+  Variant For(std::string_view table) {
+    const double x = 5 * Below(12), y = 5 * Below(12), width = 5 * (1 + Below(4)), height = 5 * (1 + Below(4));
+    if (table == "posts") return Point(x, y);
+    if (table == "lines") return Line({{x, y}, {x + width, y + (Below(2) ? 0 : height)}});
+    return Below(3) ? Box(x, y, x + width, y + height) : Polygon({{{x, y}, {x + width, y}, {x, y + height}}});
+  }
+
+ private:
+  std::mt19937 m_random;
+};
+
+TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
+  const std::pair<const char*, int> tables[] = {
+      {"lots", 36}, {"ponds", 4}, {"zones", 12}, {"lines", 30}, {"posts", 16}};
+  Town town(kNineRules), fresh(kNineRules);
+  Scatter scatter(3);
+  EditGuard guard(town.Get());
+  Must(guard.Start());
+  for (const auto& [table, count] : tables) {
+    for (int i = 0; i < count; ++i) Insert(town.Open(table), {{"shape", scatter.For(table)}});
+  }
+  for (int round = 0; round < 3; ++round) {
+    for (const auto& [table, count] : tables) {
+      Update(town.Open(table), 1 + scatter.Below(count), {{"shape", scatter.For(table)}});
+      Update(town.Open(table), 1 + scatter.Below(count), {{"shape", Variant::Null()}});
+    }
+    std::mt19937 random(round);
+    for (const Shape& piece : CutUp(ShapeOf(Box(-10, -10, 90, 90)), 6, random)) {
+      ASSERT_OK(town.topology->Validate(piece, nullptr));
+    }
+  }
+  EXPECT_THAT(town.DirtyAreas(), IsEmpty());
+
+  for (const auto& [table, count] : tables) {
+    std::vector<Variant> shapes;
+    for (int id = 1; id <= count; ++id) shapes.push_back(ValueOf(town.Open(table), id, "shape"));
+    fresh.Add(table, shapes);
+  }
+  const std::vector<String> all = Validated(fresh.topology);
+  EXPECT_EQ(ErrorsOf(town.topology), all);
+  for (char kind = '1'; kind <= '9'; ++kind) EXPECT_THAT(all, ::testing::Contains(::testing::StartsWith(String{kind})));
+}
+
+TEST(Validate, AGapFollowsASmallEditFarFromItsMiddle) {
+  Town town(R"({"rule": "NoGaps", "table": "lots"})");
+  town.Add(
+      "lots",
+      {Polygon(
+          {{{0, 0}, {900, 0}, {900, 900}, {0, 900}, {0, 11}, {10, 11}, {10, 890}, {890, 890}, {890, 10}, {0, 10}}})});
+  EXPECT_THAT(Validated(town.topology), IsEmpty());
+  town.Add("lots", {Box(0, 10, 10, 11)});
+  EXPECT_THAT(Validated(town.topology), ElementsAre("2 0 0 area 774400.000"));
+  Delete(town.Open("lots"), 2);
+  EXPECT_THAT(Validated(town.topology), IsEmpty());
+}
+
+TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
+  Town town(R"({"rule": "NoOverlap", "table": "lots"})");
+  const auto lots = town.Open("lots"), errors = town.Open("land_polygon_errors");
+  town.Add("lots", {Box(0, 0, 10, 10), Box(9, 0, 20, 10), Box(100, 0, 110, 10), Box(108, 0, 120, 10)});
+
+  // Only what lies in the area, which may come in another reference.
+  Shape west = PolygonShape({-5, -5, 50, 50, Reference()});
+  Must(Project(&west, Reference(kWgs84)));
+  Envelope validated;
+  ASSERT_OK(town.topology->Validate(west, &validated));
+  EXPECT_NEAR(validated.xMax, 50, 0.001);
+  EXPECT_THAT(ErrorsOf(town.topology), ElementsAre("1 1 2 area 10.000"));
+  EXPECT_THAT(town.DirtyAreas(), SizeIs(2));
+  EXPECT_EQ(town.topology->Validate(ShapeOf(Point(1, 1)), nullptr), E_INVALIDARG);
+
+  Update(errors, 1, {{"IsException", 1}});
+  Update(lots, 2, {{"shape", Box(9, 0, 25, 10)}});
+  EXPECT_THAT(Validated(town.topology), SizeIs(2));
+  EXPECT_THAT(Rows(errors, "object_id, IsException"), ElementsAre("1|1", "2|0"));
+
+  // A larger overlap is not the one that was excused.
+  Update(lots, 2, {{"shape", Box(5, 0, 25, 10)}});
+  Delete(lots, 4);
+  EXPECT_THAT(Validated(town.topology), ElementsAre("1 1 2 area 50.000"));
+  EXPECT_THAT(Rows(errors, "IsException"), ElementsAre("0"));
+
+  Prepare(town, R"({"topologies": [{"name": "land", "enabled": false}]})");
+  Must(town->Refresh());
+  EXPECT_EQ(town.topology->Validate({}, nullptr), E_TOPOLOGY_DISABLED);
+}
+
+TEST(Validate, ErrorsLiveInTheirVersionAndMeetAtAReconcile) {
+  Town town(R"({"rule": "NoOverlap", "table": "lots"})");
+  const As owner(kAdministrator);
+  town.Add("lots", {Box(0, 0, 10, 10), Box(9, 0, 20, 10)});
+  const Branch draft = Branch::Create(town.Get(), "draft");
+  ComPtr<ITopology> inDraft;
+  Must(Town::OpenTopology(draft.workspace, &inDraft));
+  Insert(draft.Open("lots"), {{"shape", Box(50, 0, 60, 10)}});
+  EXPECT_THAT(Validated(inDraft), ElementsAre("1 1 2 area 10.000"));
+  EXPECT_THAT(ErrorsOf(town.topology), IsEmpty());
+
+  town.Add("lots", {Box(58, 0, 70, 10)});
+  EXPECT_THAT(Validated(town.topology), ElementsAre("1 1 2 area 10.000"));
+  Update(town.Open("land_polygon_errors"), 2, {{"IsException", 1}});
+  EXPECT_FALSE(draft.Reconcile());
+  EXPECT_THAT(Validated(inDraft), ElementsAre("1 1 2 area 10.000", "1 3 4 area 20.000"));
+  EXPECT_THAT(Rows(draft.Open("land_polygon_errors"), "object_id", "IsException = 1"), ElementsAre("2"));
+}
+
+}  // namespace
+}  // namespace kelvo::test
