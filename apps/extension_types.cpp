@@ -48,7 +48,8 @@ std::vector<ExtensionType> ExtensionTypes() {
        .capabilities = "create,delete,versionInfos,lockInfos,purgeLock,startEditing,stopEditing,startReading,"
                        "stopReading,deleteForwardEdits,alter,differences,reconcile,conflicts,inspectConflicts,post,"
                        "restoreRows,diagnostics",
-       .offer = HasWritableBranches},
+       .offer = HasWritableBranches,
+       .needs = R"("history": "branches")"},
   };
 }
 

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/class_table.h"
 #include "com/error_info.h"
+#include "host/host_log.h"
 #include "map/map_server.h"
 
 namespace kelvo {
@@ -27,6 +29,10 @@ void AddOfferedExtensions(const HostConfiguration& host, ServiceDefinition* defi
     String capabilities = type.capabilities;
     const bool isReady = isLoaded && type.offer && type.offer(map, &capabilities);
     if (isReady || definition->extensions.empty()) definition->extensions.push_back({type.name, capabilities});
+    if (isReady || !isLoaded || type.needs.empty()) continue;
+    FormattingLogger(kLogNotable, "CompleteDefinition", kHostInformationCode)
+        .Log("%s is not ready for %s. That needs a writable file, prepared with %s in its plan (docs/prepare.md).",
+             definition->map, type.name, type.needs);
   }
   ClearErrorInfo();
 }

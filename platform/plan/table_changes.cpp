@@ -86,7 +86,18 @@ bool Differs(const TableInfo& present, const TableInfo& wanted) {
 void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place) {
   const TableInfoPtr before = table->Info();
   Check(place, work.workspace->ChangeClass(table, wanted));
-  NoteLines(work, *before, Differences(*before, *table->Info()));
+  const TableInfoPtr after = table->Info();
+  TableInfo kept = *before;
+  kept.fields = {};
+  for (const Field& field : before->fields) {
+    if (FindWholeName(after->fields, field.name) >= 0) {
+      kept.fields.Add(field);
+    } else {
+      work.Note(
+          Format("%s: the generated column %s stays in the file, but is no longer served", after->name, field.name));
+    }
+  }
+  NoteLines(work, *after, Differences(kept, *after));
 }
 
 }  // namespace kelvo::plan

@@ -84,7 +84,7 @@ TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {
               ElementsAre("bore|null|null|10|900", "material|Material|fe|null|null", "material|Material|pe|null|null"));
   EXPECT_THAT(
       database.Sql("SELECT extension_name FROM gpkg_extensions WHERE table_name IS NULL OR table_name = 'pipes'"),
-      ElementsAre("gpkg_rtree_index"));
+      ::testing::UnorderedElementsAre("gdal_aspatial", "gpkg_rtree_index"));
   EXPECT_THAT(database.Sql("PRAGMA foreign_key_check"), IsEmpty());
 
   database.Sql("INSERT INTO pipes(shape, bore, note) VALUES(" + ShapeLiteral(Line({{1, 2}, {3, 4}}), 25832) +

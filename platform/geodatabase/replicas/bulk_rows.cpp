@@ -2,7 +2,7 @@
 
 #include "geodatabase/replicas/registry.h"
 #include "geodatabase/schema/column_types.h"
-#include "geodatabase/schema/table_layout.h"
+#include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/sql_text.h"
 #include "geometry/stored.h"
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/cursor.h"
+#include "geodatabase/store/table_object.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/overlay.h"
 
@@ -42,12 +43,12 @@ bool LiesOnGrid(const Vertex& vertex, const Grid& grid) {
   return !std::isnan(vertex.x) && !std::isnan(vertex.y);
 }
 
-HRESULT CheckVertices(const Shape& shape, const Field& column, const RowMapping& how) {
+HRESULT CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
   const Grid grid = GridOf(shape.reference ? shape.reference : how.reference);
   for (size_t i = 0; i < shape.VertexCount(); ++i) {
     const Vertex vertex = shape.VertexAt(i);
     if (!LiesOnGrid(vertex, grid)) return Unfit("The geometry has an invalid coordinate.");
-    if (column.hasZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
+    if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
   }
   if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return S_OK;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
@@ -65,20 +66,32 @@ HRESULT CheckCurves(const Shape& shape, IRow* stored) {
 
 }  // namespace
 
-HRESULT CheckClientShape(const Shape& shape, const Field& column, const RowMapping& how, IRow* stored) {
+ShapeColumn ShapeColumn::Of(ITable* table) {
+  const TableInfoPtr info = table->Info();
+  Table* own = Table::From(table);
+  if (info->shape < 0) return {};
+  return {info->fields[info->shape], own && own->Entry()->optionalZ, own && own->Entry()->optionalM};
+}
+
+HRESULT CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {
   if (!how.trueCurves) RETURN_IF_FAILED(CheckCurves(shape, stored));
   if (shape.IsEmpty()) return S_OK;
   RETURN_IF_FAILED(CheckKind(shape, column, how));
-  if (column.hasM && !shape.hasM && !how.insert && !how.allowNoM) return Unfit("The geometry needs m values.");
-  return CheckVertices(shape, column, how);
+  // What is optional may be missing, but is not taken from a row that has it.
+  Shape replaced;
+  if (stored && (column.optionalZ || column.optionalM)) RETURN_IF_FAILED(stored->GetShape(&replaced));
+  const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
+  if (needsM && !shape.hasM && !how.insert && !how.allowNoM) return Unfit("The geometry needs m values.");
+  return CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);
 }
 
-HRESULT FitClientShape(const Field& column, const RowMapping& how, Shape* shape) {
+HRESULT FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape) {
   if (!shape->reference) shape->reference = how.reference;
   if (shape->IsEmpty()) return S_OK;
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
-  shape->SetDimensions(column.hasZ, column.hasM, how.defaultZ);
-  for (size_t z = 2; column.hasZ && z < shape->ordinates.size(); z += shape->Stride()) {
+  const bool staysFlat = column.optionalZ && !shape->hasZ && std::isnan(how.defaultZ);
+  shape->SetDimensions(column.hasZ && !staysFlat, column.optionalM ? shape->hasM : column.hasM, how.defaultZ);
+  for (size_t z = 2; shape->hasZ && z < shape->ordinates.size(); z += shape->Stride()) {
     if (std::isnan(shape->ordinates[z])) shape->ordinates[z] = how.defaultZ;
   }
   if (shape->type != GeometryType::Polygon) return S_OK;

@@ -2,12 +2,19 @@
 
 #include "geodatabase/row_mapper.h"
 
-// The shapes of a RowMapper; `column` is the shape field of the class. Failures are E_INVALID_GEOMETRY with a text.
+// The shapes of a RowMapper. Failures are E_INVALID_GEOMETRY with a text.
 namespace kelvo {
 
+// The shape field of a class. Another program may have left it to each shape whether it has heights or measures.
+struct ShapeColumn : Field {
+  static ShapeColumn Of(ITable* table);
+
+  bool optionalZ = false, optionalM = false;
+};
+
 // `stored` is the row whose shape is replaced, or null.
-HRESULT CheckClientShape(const Shape& shape, const Field& column, const RowMapping& how, IRow* stored);
+HRESULT CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored);
 // Gives it the class's dimensions and, where it has none, the mapping's reference; polygons are made valid.
-HRESULT FitClientShape(const Field& column, const RowMapping& how, Shape* shape);
+HRESULT FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape);
 
 }  // namespace kelvo

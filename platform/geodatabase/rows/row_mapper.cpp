@@ -42,8 +42,12 @@ class NameCache {
 
 class RowMapper::Mapping {
  public:
-  Mapping(TableInfoPtr info, ComPtr<ISpatialReference> reference, const RowMapping& how)
-      : m_info(std::move(info)), m_fields(m_info->fields), m_how(how), m_columns(m_fields.Count()) {
+  Mapping(ITable* table, ComPtr<ISpatialReference> reference, const RowMapping& how)
+      : m_info(table->Info()),
+        m_fields(m_info->fields),
+        m_shapeColumn(ShapeColumn::Of(table)),
+        m_how(how),
+        m_columns(m_fields.Count()) {
     m_given.resize(m_fields.Count());
     if (!m_how.reference) m_how.reference = std::move(reference);
     for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
@@ -83,7 +87,7 @@ class RowMapper::Mapping {
     }
     for (const FieldGroup& group : m_info->fieldGroups) RETURN_IF_FAILED(CheckGroup(group, subtype, stored));
     if (!shape || !TakesShapes()) return S_OK;
-    return CheckClientShape(shape->Get(), m_fields[m_info->shape], m_how, stored);
+    return CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
 
   HRESULT Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
@@ -100,7 +104,7 @@ class RowMapper::Mapping {
     for (const auto& [field, value] : m_stamps) RETURN_IF_FAILED(row->PutRaw(PositionIn(rowFields, field), value));
     if (!shape || !TakesShapes()) return S_OK;
     m_shape = shape->Get();
-    RETURN_IF_FAILED(FitClientShape(m_fields[m_info->shape], m_how, &m_shape));
+    RETURN_IF_FAILED(FitClientShape(m_shapeColumn, m_how, &m_shape));
     return row->PutShape(m_shape);
   }
 
@@ -257,6 +261,7 @@ class RowMapper::Mapping {
 
   const TableInfoPtr m_info;
   const Fields& m_fields;
+  const ShapeColumn m_shapeColumn;
   RowMapping m_how;
   std::vector<Column> m_columns;
   std::vector<std::pair<int, Variant>> m_stamps;
@@ -276,7 +281,7 @@ HRESULT RowMapper::Init(ITable* table, const RowMapping& how) {
   return Guarded([&] {
     ComPtr<ISpatialReference> reference;
     RETURN_IF_FAILED(table->GetSpatialReference(reference.Out()));
-    m_mapping = std::make_unique<Mapping>(table->Info(), std::move(reference), how);
+    m_mapping = std::make_unique<Mapping>(table, std::move(reference), how);
     return S_OK;
   });
 }

@@ -106,6 +106,14 @@ INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
   FROM sqlite_master WHERE type = 'table' AND name GLOB 'kelvo_*';
 )sql";
 
+// In a file without a plain table GDAL would offer each of ours as a layer, unless it finds this.
+constexpr std::string_view kHideOurTables = R"sql(
+INSERT INTO gpkg_extensions(extension_name, definition, scope)
+  SELECT 'gdal_aspatial', 'http://gdal.org/geopackage_aspatial.html', 'read-write'
+  WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE extension_name = 'gdal_aspatial' AND table_name IS NULL)
+    AND NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE data_type = 'attributes');
+)sql";
+
 }  // namespace
 
 HRESULT CreateGeoPackage(SqliteConnection& connection) {
@@ -122,6 +130,7 @@ HRESULT CreateCatalogueTables(SqliteConnection& connection) {
 
 HRESULT NoteSchemaChange(SqliteConnection& connection) {
   RETURN_IF_FAILED(connection.Execute(kListOurTables));
+  RETURN_IF_FAILED(connection.Execute(kHideOurTables));
   // By the clock, so that the next change does not repeat the version of one that was undone.
   return connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment());
 }

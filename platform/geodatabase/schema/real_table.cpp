@@ -14,11 +14,14 @@
 namespace kelvo::schema {
 namespace {
 
+// In the columns z and m of gpkg_geometry_columns.
+constexpr int kOptionalOrdinate = 2;
+
 // Only a literal is a value that can be shown; any other default is an expression.
 Variant DefaultOfColumn(std::string_view sql, FieldType type) {
   Variant value;
-  if (sql.size() >= 2 && sql.front() == '\'' && sql.back() == '\'') {
-    value = Replace(sql.substr(1, sql.size() - 2), "''", "'");
+  if (sql.size() >= 2 && (sql.front() == '\'' || sql.front() == '"') && sql.back() == sql.front()) {
+    value = Replace(sql.substr(1, sql.size() - 2), String(2, sql.front()), sql.substr(0, 1));
   } else if (EqualNoCase(sql, "true") || EqualNoCase(sql, "false")) {
     value = int32_t{EqualNoCase(sql, "true")};
   } else if (const auto integer = ParseInteger(sql)) {
@@ -49,7 +52,7 @@ bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std
   return false;
 }
 
-HRESULT ReadColumns(SqliteConnection& connection, const DatasetEntry& entry, TableInfo* info) {
+HRESULT ReadColumns(SqliteConnection& connection, DatasetEntry& entry, TableInfo* info) {
   std::vector<int> keys;
   const auto addColumn = [&](const SqliteStatement& row) {
     const bool isGenerated = row.Integer(5) != 0;
@@ -60,7 +63,8 @@ HRESULT ReadColumns(SqliteConnection& connection, const DatasetEntry& entry, Tab
     ReadColumnType(row.Text(1), &field);
     field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
     // Another program's column that computes its default needs no value from us, and refuses null by itself.
-    const bool fillsItself = entry.guid == kNullGuid && !row.IsNull(3) && field.defaultValue.IsNothing();
+    const bool fillsItself = !row.IsNull(3) && field.defaultValue.IsNothing();
+    if (fillsItself) entry.computedDefaults[info->fields.Count()] = row.Text(3);
     field.nullable = row.Integer(2) == 0 || fillsItself || isGenerated;
     if (row.Integer(4) != 0) keys.push_back(info->fields.Count());
     info->fields.Add(std::move(field));
@@ -87,6 +91,8 @@ HRESULT ReadShapeColumn(SqliteConnection& connection, DatasetEntry* entry, Table
     field.geometryType = GeometryTypeOfColumn(row.Text(1));
     field.hasZ = row.Integer(3) != 0;
     field.hasM = row.Integer(4) != 0;
+    entry->optionalZ = row.Integer(3) == kOptionalOrdinate;
+    entry->optionalM = row.Integer(4) == kOptionalOrdinate;
     entry->geometryType = ToUpper(row.Text(1));
     entry->srsId = static_cast<int32_t>(row.Integer(2));
     const String tree = "rtree_" + entry->tableName + "_" + field.name;

@@ -232,19 +232,6 @@ HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry
                             entry.tableName);
 }
 
-HRESULT RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
-                          std::string_view type) {
-  RETURN_IF_FAILED(connection.Execute(
-      "CREATE TABLE IF NOT EXISTS gpkg_extensions(table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, "
-      "definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE(table_name, column_name, "
-      "extension_name))"));
-  return connection.Execute(
-      "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
-      "SELECT ?1, ?2, ?3, 'http://www.geopackage.org/spec/#extension_geometry_types', 'read-write' "
-      "WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1 AND extension_name = ?3)",
-      table, column, Format("gpkg_geom_%s", type));
-}
-
 HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {
   const TableInfo& info = *entry.table;
   if (entry.isView || field == info.objectId || HasIndex(info, {info.fields[field].name}, unique)) return S_OK;

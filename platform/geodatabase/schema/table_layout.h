@@ -14,9 +14,6 @@ HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& presen
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // Its triggers call functions that plain SQLite lacks.
 HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
-// For a shape of a type beyond the seven of plain GeoPackage.
-HRESULT RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
-                          std::string_view type);
 // An index on this field alone, unless there is one.
 HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
 

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/overlay.h"
@@ -74,10 +75,6 @@ bool FitType(GeometryType wanted, Shape* shape) {
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
   if (shape->type == GeometryType::Point && wanted == GeometryType::Multipoint) shape->type = wanted;
   return shape->type == wanted || wanted == GeometryType::Any;
-}
-
-bool TakesOnlyStraightLines(std::string_view column) {
-  return EndsWithNoCase(column, "LINESTRING") || EqualNoCase(column, "POLYGON") || EqualNoCase(column, "MULTIPOLYGON");
 }
 
 }  // namespace
@@ -163,13 +160,12 @@ HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
   if (shape.IsEmpty() && !wasEmpty) {
     return RefuseRow(E_INVALID_GEOMETRY, Format("The shape has no place in the spatial reference of %s.", entry.name));
   }
-  shape.SetDimensions(field.hasZ, field.hasM, 0);
-  // The program that made the file must be able to read it afterwards.
-  if (shape.HasArcs() && !entry.table->registered && TakesOnlyStraightLines(entry.geometryType)) {
-    Densify(&shape, 0, TolerancesOf(entry.reference).xy / 2);
-  }
+  // Other programs must be able to read it afterwards.
+  shape.SetDimensions(entry.optionalZ ? shape.hasZ : field.hasZ, entry.optionalM ? shape.hasM : field.hasM, 0);
+  if (shape.HasArcs() && !schema::TakesCurves(entry)) Densify(&shape, 0, TolerancesOf(entry.reference).xy / 2);
   const bool takesSeveral =
       StartsWithNoCase(entry.geometryType, "MULTI") || EndsWithNoCase(entry.geometryType, "COLLECTION");
+  if (takesSeveral && shape.type == GeometryType::Point) shape.type = GeometryType::Multipoint;
   const bool takesBoth = EqualNoCase(entry.geometryType, "GEOMETRY") || shape.type == GeometryType::MultiPatch;
   const size_t pieces = shape.type == GeometryType::Polygon ? shape.OuterRingCount() : shape.PartCount();
   if (pieces > 1 && !takesSeveral && !takesBoth) {

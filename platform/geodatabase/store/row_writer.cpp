@@ -2,7 +2,8 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
-#include "geodatabase/schema/table_layout.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
@@ -12,6 +13,7 @@
 #include "geodatabase/store/sql_text.h"
 #include "geometry/measure.h"
 #include "geometry/stored.h"
+#include "sql/conversions.h"
 
 namespace kelvo {
 namespace {
@@ -55,6 +57,7 @@ class RowWriter {
     if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NewGuid())));
     RETURN_IF_FAILED(keepId ? KeepId() : NewId());
     RETURN_IF_FAILED(Track(m_plan->creator, m_plan->created));
+    if (Info().registered) RETURN_IF_FAILED(FillComputedDefaults());
     RETURN_IF_FAILED(Complete(kOnInsert, nullptr));
     RETURN_IF_FAILED(Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign());
     if (row->cells[Info().objectId].IsNull())
@@ -189,6 +192,22 @@ class RowWriter {
     if (!header.needsExtension) return S_OK;
     return schema::RegisterShapeType(m_store.Connection(), m_plan->entry->tableName, Info().fields[Info().shape].name,
                                      header.typeName);
+  }
+
+  // Those of a table that another program made. The view of a branch would not compute them.
+  HRESULT FillComputedDefaults() {
+    for (const auto& [field, sql] : m_plan->entry->computedDefaults) {
+      if (m_row->IsGiven(field) || !m_row->cells[field].IsNull()) continue;
+      CachedStatement statement;
+      RETURN_IF_FAILED(m_store.Prepare("SELECT " + sql, &statement));
+      RETURN_IF_FAILED(statement->Step());
+      const FieldType type = Info().fields[field].type;
+      String memory;
+      Cell cell;
+      RETURN_IF_FAILED(VariantToCell(schema::ValueAt(*statement, 0, type), type, &memory, &cell));
+      m_row->Fill(field, cell);
+    }
+    return S_OK;
   }
 
   // A foreign table may have defaults, computed columns and triggers of its own: they get their turn.

@@ -124,8 +124,7 @@ HRESULT Store::Connect() {
   RETURN_IF_FAILED(ServedFile::ClearName(file));
   RETURN_IF_FAILED(
       m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
-  // Such a connection builds whole indexes, and SQLite can sort for them side by side.
-  if (m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE; PRAGMA threads = 2"));
+  if (m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE"));
   if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));

@@ -1,0 +1,170 @@
+#include <gmock/gmock.h>
+
+#include "base/property_set.h"
+#include "base/text.h"
+#include "geodatabase/edits.h"
+#include "geodatabase/history.h"
+#include "geodatabase/row_mapper.h"
+#include "geometry/geometry.h"
+#include "support/gdal.h"
+#include "support/plans.h"
+
+// Files go back and forth between us and GDAL.
+namespace kelvo::test {
+namespace {
+
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::MatchesRegex;
+
+const auto IsGlobalId = MatchesRegex(R"(\{[0-9A-F]{8}-[0-9A-F]{4}-4[0-9A-F]{3}-[89AB][0-9A-F]{3}-[0-9A-F]{12}\})");
+
+Moment Now(const TestGeodatabase& data) {
+  Moment moment = 0;
+  Must(data->GetMoment(&moment));
+  return moment;
+}
+
+// Three wells through ogr2ogr, with columns of their own only.
+void AppendWithGdal(const TestGeodatabase& data) {
+  const path source = data.Folder() / "more.csv";
+  Must(WriteWholeFile(source, "WKT,name\nPOINT (7 7),Heron\nPOINT (8 8),Crane\nPOINT (9 9),Stork\n"));
+  Gdal({"ogr2ogr", "-append", "-nln", "wells", "-a_srs", "EPSG:3857", data.Path(), source});
+}
+
+constexpr char kWells[] = R"({"history": "branches", "tables": [
+    {"name": "wells", "geometry": "Point", "fields": [{"name": "name", "type": "String"}], "fullText": ["name"]}]})";
+
+TEST(OtherPrograms, RowsGetGlobalIdsAndEnterIndexesAndHistory) {
+  const PlannedGeodatabase data(kWells);
+  const auto wells = data.Open("wells");
+  Insert(wells, {{"name", "Old"}});
+  Insert(wells, {{"name", "Dry"}});
+  const Moment before = Now(data);
+  AppendWithGdal(data);
+  GdalScript(data.Path(), R"(
+wells = data.GetLayer("wells")
+row = wells.GetFeature(1)
+row["name"] = "Older"
+wells.SetFeature(row)
+wells.DeleteFeature(2))");
+  data.Sql("INSERT INTO wells(name, global_id) VALUES ('Own', '0a1b2c3d-0000-4000-8000-00000000000a'), ('Blank', '')");
+  EXPECT_ANY_THROW(data.Sql("UPDATE wells SET global_id = NULL"));
+
+  const std::vector<String> ids = Rows(wells, "global_id");
+  EXPECT_THAT(ids, Each(IsGlobalId));
+  EXPECT_EQ(ids.at(4), "{0A1B2C3D-0000-4000-8000-00000000000A}");
+  DifferenceIds changes;
+  ASSERT_OK(GetDifferenceIds(wells, before, Now(data), &changes));
+  EXPECT_EQ(changes.inserts, (IdSet{3, 4, 5, 6, 7}));
+  EXPECT_EQ(changes.updates, IdSet{1});
+  EXPECT_EQ(changes.deletes, IdSet{2});
+  EXPECT_EQ(data.Sql("SELECT c_global_id FROM kelvo_h1 WHERE fid > 2 ORDER BY fid"),
+            std::vector(ids.begin() + 1, ids.end()));
+  int64_t found = 0;
+  Must(wells->Count(MakeFilter({.geometry = ShapeOf(Box(7.5, 7.5, 10, 10)), .text = {{.text = "crane"}}}), &found));
+  EXPECT_EQ(found, 1);
+  EXPECT_EQ(GdalComplaints(data.Path()), "");
+}
+
+TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
+  for (const bool byPlan : {false, true}) {
+    const PlannedGeodatabase data(kWells);
+    Insert(data.Open("wells"), {{"name", "Old"}});
+    data.Sql("DROP TRIGGER kelvo_ids_1_insert");
+    data.Sql("DROP TRIGGER kelvo_ids_1_update");
+    Gdal(
+        {"sqlite3", data.Path(),
+         R"sql(PRAGMA writable_schema = ON;
+        UPDATE sqlite_master SET sql = replace(sql, 'TEXT(38)', 'TEXT(38) NOT NULL DEFAULT (''{'' || )sql"
+         R"sql(hex(randomblob(4)) || ''-'' || hex(randomblob(2)) || ''-4'' || substr(hex(randomblob(2)), 2) || ''-'' || )sql"
+         R"sql(substr(''89AB'', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || ''-'' || )sql"
+         R"sql(hex(randomblob(6)) || ''}'')') WHERE name = 'wells')sql"});
+    ASSERT_NE(GdalComplaints(data.Path()), "");
+
+    if (byPlan) {
+      Must(data->Refresh());
+      EXPECT_THAT(Prepare(data, "{}"), ElementsAre("wells: global ids for other programs' rows"));
+    } else {
+      data.Connect();
+    }
+    AppendWithGdal(data);
+    EXPECT_THAT(Rows(data.Open("wells"), "global_id"), ElementsAre(IsGlobalId, IsGlobalId, IsGlobalId, IsGlobalId));
+    EXPECT_EQ(GdalComplaints(data.Path()), "");
+  }
+}
+
+TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable(
+      "log",
+      "size INTEGER, twice INTEGER AS (size * 2), made DATETIME NOT NULL DEFAULT (strftime('2020-01-02T03:04:05Z'))"));
+  EXPECT_THAT(Prepare(data, R"({"history": "archive"})"),
+              ElementsAre("log: the generated column twice stays in the file, but is no longer served",
+                          "log: new field global_id", "log: history (archive)"));
+  Insert(data.Open("log"), {{"size", 4}});
+  EXPECT_THAT(data.Sql("SELECT twice, made FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z"));
+}
+
+Variant Curved(GeometryType type) {
+  Shape shape;
+  shape.type = type;
+  shape.StartPart(type == GeometryType::Polygon ? PartKind::outerRing : PartKind::path);
+  shape.AddVertex({0, 0});
+  shape.AddArc({1, 1}, {2, 0});
+  if (type == GeometryType::Polygon) shape.AddVertex({0, 0});
+  ComPtr<IGeometry> geometry;
+  Must(MakeGeometry(std::move(shape), geometry.Out()));
+  return geometry;
+}
+
+// As a client's edit; `id` 0 adds a row.
+HRESULT SendShape(ITable* table, int64_t id, const Variant& shape) {
+  RowMapper mapper;
+  Must(mapper.Init(table, {.defaultZ = std::nan(""), .insert = id == 0, .trueCurves = true}));
+  ComPtr<IRow> row;
+  Must(id == 0 ? table->CreateRow(row.Out()) : table->GetRow(id, row.Out()));
+  ComPtr<IPropertySet> attributes;
+  Must(CreatePropertySet(attributes.Out()));
+  const auto geometry = query<IGeometry>(shape.Object());
+  EditError error;
+  RETURN_IF_FAILED(mapper.Check(attributes, geometry, id == 0 ? nullptr : row.Get(), &error));
+  RETURN_IF_FAILED(mapper.Write(attributes, geometry, row, &error));
+  return row->Store();
+}
+
+TEST(OtherPrograms, FindEveryShapeFitForItsColumn) {
+  const TestGeodatabase made;
+  GdalScript(made.Path(), R"py(
+metres = osr.SpatialReference()
+metres.ImportFromEPSG(3857)
+for name, kind in [("bags", ogr.wkbGeometryCollection), ("lines", ogr.wkbLineString), ("areas", ogr.wkbMultiPolygon)]:
+    data.CreateLayer(name, metres, kind)
+mixed = data.CreateLayer("mixed", metres, ogr.wkbUnknown)
+for text in ["POINT (1 2)", "POINT ZM (1 2 3 4)"]:
+    row = ogr.Feature(mixed.GetLayerDefn())
+    row.SetGeometry(ogr.CreateGeometryFromWkt(text))
+    mixed.CreateFeature(row))py");
+  Prepare(made, R"({"history": "archive", "tables": [{"name": "roads", "geometry": "Polyline"}]})");
+  const auto mixed = made.Open("mixed");
+  EXPECT_OK(SendShape(mixed, 1, Point(5, 6)));
+  EXPECT_OK(SendShape(mixed, 0, Point(7, 8)));
+  EXPECT_EQ(SendShape(mixed, 2, Point(5, 6)), E_INVALID_GEOMETRY) << "it would lose its height";
+  EXPECT_OK(SendShape(made.Open("bags"), 0, Point(1, 2)));
+  EXPECT_OK(SendShape(made.Open("lines"), 0, Curved(GeometryType::Polyline)));
+  for (int twice = 0; twice < 2; ++twice) {
+    EXPECT_OK(SendShape(made.Open("roads"), 0, Curved(GeometryType::Polyline)));
+    EXPECT_OK(SendShape(made.Open("areas"), 0, Curved(GeometryType::Polygon)));
+  }
+  EXPECT_OK(SendShape(made.Open("roads"), 0, Line({{0, 0}, {1, 1}})));
+
+  EXPECT_EQ(GdalComplaints(made.Path()), "");
+  EXPECT_THAT(Split(GdalScript(made.Path(), R"(
+for name in ["mixed", "bags", "lines", "roads", "areas"]:
+    print(*(row.geometry().ExportToIsoWkt().split(" (")[0] for row in data.GetLayer(name)), sep=", "))"),
+                    "\n"),
+              ElementsAre("POINT, POINT ZM, POINT", "MULTIPOINT", "LINESTRING",
+                          "MULTICURVE, MULTICURVE, MULTILINESTRING", "MULTISURFACE, MULTISURFACE"));
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,161 @@
+#include <gmock/gmock.h>
+
+#include "base/process.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "program/outside.h"
+#include "support/gdal.h"
+#include "support/paths.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+constexpr char kHistory[] = R"({"kelvoPlan": 1, "history": "branches"})";
+
+// Tiles and a view stand before the tables, so that ids would shift. One table has a spatial index, one has none.
+constexpr char kMadeByGdal[] = R"py(
+import sys
+from osgeo import gdal, ogr, osr
+gdal.UseExceptions()
+data = gdal.GetDriverByName("GPKG").Create(sys.argv[1], 8, 8, 1, options=["RASTER_TABLE=tiles"])
+metres = osr.SpatialReference()
+metres.ImportFromEPSG(25832)
+data.SetGeoTransform([0, 1, 0, 8, 0, -1])
+data.SetSpatialRef(metres)
+data.GetRasterBand(1).Fill(7)
+for name, kind, options in [("Straßen 2.0", ogr.wkbPoint, []), ("order", ogr.wkbPoint, ["SPATIAL_INDEX=NO", "FID=No."]),
+                            ("it's", ogr.wkbNone, [])]:
+    layer = data.CreateLayer(name, metres, kind, options)
+    for column in ["name", "group by", "global_id"][:3 if kind == ogr.wkbNone else 2]:
+        layer.CreateField(ogr.FieldDefn(column))
+    for number in [3, 10, 11]:
+        row = ogr.Feature(layer.GetLayerDefn())
+        row.SetFID(number)
+        row["name"] = f"Row {number}"
+        if kind != ogr.wkbNone:
+            row.SetGeometry(ogr.CreateGeometryFromWkt(f"POINT ({number} 5)"))
+        layer.CreateFeature(row)
+data.ExecuteSQL('CREATE INDEX by_name ON "order"(name)')
+data.ExecuteSQL('CREATE VIEW seen AS SELECT fid, name FROM "Straßen 2.0"')
+data.ExecuteSQL("INSERT INTO gpkg_contents(table_name, data_type) VALUES ('seen', 'attributes')")
+data = None
+)py";
+
+class PrepareCommand : public ::testing::Test {
+ protected:
+  std::vector<String> Command(std::string_view plan) const {
+    Must(WriteWholeFile(folder.Path() / "plan.json", plan));
+    return {testing_paths::Program(), "prepare", file, folder.Path() / "plan.json"};
+  }
+  ToolResult Run(std::string_view plan) const { return RunTool(Command(plan)); }
+
+  String Bytes() const {
+    String bytes;
+    Must(ReadWholeFile(file, &bytes));
+    return bytes;
+  }
+  std::vector<String> Sql(std::string_view sql) const { return Split(Gdal({"sqlite3", file, String(sql)}), "\n"); }
+  std::vector<path> Files() const {
+    std::vector<path> files;
+    Must(ListFolder(folder.Path(), &files));
+    for (path& each : files) each = each.filename();
+    return files;
+  }
+
+  TempFolder folder;
+  const String file = folder.Path() / "roads.gpkg";
+};
+
+TEST_F(PrepareCommand, GivesAFileOfGdalAHistory) {
+  Gdal({"/usr/bin/python3", "-c", kMadeByGdal, file});
+  const String rows = R"(SELECT fid, hex(geom), name FROM "Straßen 2.0"; SELECT "No.", hex(geom), name FROM "order";
+      SELECT fid, name, global_id FROM "it's"; SELECT * FROM "rtree_Straßen 2.0_geom"; SELECT count(*) FROM seen, tiles;
+      SELECT sql FROM sqlite_master WHERE name = 'by_name' OR name GLOB 'rtree_Stra*' ORDER BY name)";
+  const std::vector<String> before = Sql(rows);
+  const ToolResult first = Run(kHistory);
+  ASSERT_EQ(first.exitCode, 0) << first.errors;
+  EXPECT_THAT(
+      Split(first.output, "\n"),
+      ElementsAre("Straßen 2.0: new field global_id", "Straßen 2.0: history (branches)", "order: new field global_id",
+                  "order: history (branches)", "it's: new field global_id_2", "it's: history (branches)"));
+  EXPECT_EQ(Sql(rows), before);
+  EXPECT_THAT(Sql(R"(SELECT count(DISTINCT global_id) FROM "order" WHERE length(global_id) = 38)"), ElementsAre("3"));
+  EXPECT_EQ(GdalComplaints(file), "");
+
+  const String prepared = Bytes();
+  EXPECT_THAT(Run(kHistory).output, HasSubstr("Nothing changed"));
+  EXPECT_TRUE(Bytes() == prepared);
+
+  RunningProgram program({file});
+  HttpClient service = program.Service("roads");
+  EXPECT_EQ(service.Get("/2", {{"f", "json"}}).At("name"), "order") << "its id from before it had a catalogue";
+  const String then = std::to_string(NowMoment() - 1);
+  const HttpResult edit =
+      service.Post("/1/updateFeatures", {{"features", R"([{"attributes": {"fid": 10, "name": "Ours"}}])"}});
+  EXPECT_EQ(edit.At("updateResults/0/success"), "true") << edit.body;
+  GdalScript(file, R"(data.ExecuteSQL("UPDATE \"Straßen 2.0\" SET name = 'Theirs' WHERE fid = 11"))");
+  const auto names = [&](const String& moment) {
+    const HttpResult answer =
+        service.Get("/1/query", {{"outFields", "name"}, {"objectIds", "10,11"}, {"historicMoment", moment}});
+    return answer.At("features/0/attributes/name") + "," + answer.At("features/1/attributes/name");
+  };
+  EXPECT_EQ(names(""), "Ours,Theirs");
+  EXPECT_EQ(names(then), "Row 10,Row 11");
+
+  const ToolResult served = Run(R"({"kelvoPlan": 1, "tables": [{"name": "more"}]})");
+  EXPECT_EQ(served.exitCode, 1);
+  EXPECT_THAT(served.errors, HasSubstr("in use"));
+  EXPECT_EQ(names(""), "Ours,Theirs");
+}
+
+TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
+  constexpr char kBad[] =
+      R"({"kelvoPlan": 1, "tables": [{"name": "b"}], "relationships": [{"name": "r", "origin": "x"}]})";
+  EXPECT_EQ(Run(kBad).exitCode, 1);
+  EXPECT_THAT(Files(), ElementsAre("plan.json"));
+
+  EXPECT_EQ(Run(R"({"kelvoPlan": 1, "tables": [{"name": "a"}]})").exitCode, 0);
+  const String made = Bytes();
+  for (const auto& [plan, words] : {std::pair{kBad, "relationships[0].origin: There is no table 'x'."},
+                                    {R"({"kelvoPlan": 1,})", "Invalid JSON at position"}}) {
+    const ToolResult refused = Run(plan);
+    EXPECT_EQ(refused.exitCode, 1);
+    EXPECT_EQ(refused.output, "");
+    EXPECT_THAT(refused.errors, HasSubstr(words));
+  }
+  EXPECT_TRUE(Bytes() == made);
+  EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
+}
+
+// The file outgrows SQLite's cache, so it is being written when the signal comes.
+TEST_F(PrepareCommand, LeavesTheFileAsItWasWhenKilled) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + ForeignTable("b", "text TEXT") + R"(
+      WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 60000)
+        INSERT INTO a(text) SELECT printf('%0200d', i) FROM n;
+      INSERT INTO b SELECT * FROM a)");
+  std::filesystem::rename(UnopenedCopy(data, "copy.gpkg"), file);
+  const String before = Bytes();
+  for (const auto& [signal, growth] : {std::pair{SIGKILL, 1.0}, {SIGKILL, 1.5}, {SIGINT, 1.0}}) {
+    Process process;
+    Must(StartProcess(Command(kHistory), &process));
+    while (static_cast<double>(std::filesystem::file_size(file)) <= growth * static_cast<double>(before.size())) {
+      ASSERT_EQ(process.Wait(1), S_FALSE);
+    }
+    Must(process.Signal(signal));
+    int32_t exitCode = 0;
+    Must(process.Wait(-1, &exitCode));
+    EXPECT_EQ(exitCode, signal == SIGKILL ? 128 + SIGKILL : 1);
+    // The next program to open the file plays its journal back.
+    if (signal == SIGKILL) Sql("PRAGMA schema_version");
+    EXPECT_TRUE(Bytes() == before) << signal << " at " << growth;
+    EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
+  }
+  EXPECT_EQ(Run(kHistory).exitCode, 0);
+}
+
+}  // namespace
+}  // namespace kelvo::test
