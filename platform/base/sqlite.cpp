@@ -6,6 +6,7 @@
 
 #include "base/deadline.h"
 #include "base/sqlite_journal.h"
+#include "base/sqlite_mapping.h"
 #include "base/text.h"
 #include "com/error_info.h"
 
@@ -72,6 +73,10 @@ HRESULT SqliteStatement::BindAt(int parameter, std::nullptr_t) noexcept {
 
 HRESULT SqliteStatement::Step() noexcept {
   const int result = sqlite3_step(m_handle);
+  if (HasReadLostPage()) {
+    Reset();
+    return Refuse(E_DATABASE, "The file of the database was shortened while it was being read.");
+  }
   if (result == SQLITE_ROW) return S_OK;
   if (result == SQLITE_DONE) return S_FALSE;
   const HRESULT failure = Checked(result);

@@ -7,6 +7,8 @@
 #include <memory>
 #include <new>
 
+#include "base/sqlite_mapping.h"
+
 namespace kelvo {
 namespace {
 
@@ -88,7 +90,11 @@ constexpr sqlite3_io_methods kMethods = {
 
 int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* givenFlags) {
   sqlite3_vfs* own = OwnFileSystem();
-  if (!(flags & SQLITE_OPEN_SUBJOURNAL)) return own->xOpen(own, name, file, flags, givenFlags);
+  if (!(flags & SQLITE_OPEN_SUBJOURNAL)) {
+    const int opened = own->xOpen(own, name, file, flags, givenFlags);
+    if (opened == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_DB)) GuardMapping(file);
+    return opened;
+  }
   auto* journal = new (file) Journal();
   const int result = journal->buffer ? own->xOpen(own, name, journal->File(), flags, givenFlags) : SQLITE_NOMEM;
   if (result == SQLITE_OK) {

@@ -124,5 +124,26 @@ TEST_F(Sqlite, SavepointsRestoreTheirRowsWhateverTheSizeOfTheJournal) {
   EXPECT_EQ(marks(), 1000);
 }
 
+TEST(SqliteMapping, AFileThatIsShortenedUnderAStatementFailsIt) {
+  const TempFolder folder;
+  const String file = folder.Path() / "notes.sqlite";
+  SqliteConnection connection;
+  ASSERT_EQ(connection.Open(file, SqliteOpen::create), S_OK);
+  ASSERT_EQ(
+      connection.Execute("CREATE TABLE notes AS WITH RECURSIVE n(i) AS (SELECT 1 "
+                         "UNION ALL SELECT i + 1 FROM n WHERE i < 1000) SELECT printf('%.500c', 'x') text FROM n"),
+      S_OK);
+  // Anew, so that no page is in its cache.
+  ASSERT_EQ(connection.Open(file, SqliteOpen::readOnly), S_OK);
+  ASSERT_EQ(connection.Execute("PRAGMA mmap_size = 100000000"), S_OK);
+  SqliteStatement rows;
+  ASSERT_EQ(connection.Prepare("SELECT text FROM notes", &rows), S_OK);
+  ASSERT_EQ(rows.Step(), S_OK);
+
+  std::filesystem::resize_file(file, 4096);
+  EXPECT_EQ(rows.Step(), E_DATABASE);
+  EXPECT_EQ(TakeErrorInfo().value().description, "The file of the database was shortened while it was being read.");
+}
+
 }  // namespace
 }  // namespace kelvo

@@ -85,6 +85,7 @@ TEST_F(ServedFileTest, ShorteningItFailsTheQueryAndNothingElse) {
   ASSERT_EQ(Count(client), "12001");
   std::filesystem::resize_file(file, length);
   EXPECT_EQ(Count(client), "absent");
+  EXPECT_EQ(Count(client), "absent") << "The zeros that stand in for the lost pages are no rows.";
   EXPECT_EQ(program.Stop(), 0);
 }
 

@@ -128,13 +128,13 @@ HRESULT Store::Connect() {
   if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
   RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
+  // SQLite checks a damaged file less well when it is mapped into memory.
   if (m_options.untrusted) return S_OK;
   sqlite3_progress_handler(
       m_connection.Handle(), kStepsPerLookAtClock, [](void*) -> int { return IsPastDeadline(); }, nullptr);
   RETURN_IF_FAILED(
       m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
-  // Not mapped into memory: reading a page that another program has cut off the file would end the process.
-  return m_connection.Execute("PRAGMA mmap_size = 0; PRAGMA cache_size = -16000");
+  return m_connection.Execute("PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");
 }
 
 HRESULT Store::PrepareForWriting() {

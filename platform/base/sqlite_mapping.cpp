@@ -1,0 +1,112 @@
+#include "base/sqlite_mapping.h"
+
+#include <signal.h>
+#include <sqlite3.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+namespace kelvo {
+namespace {
+
+constexpr auto kRelaxed = std::memory_order_relaxed;
+
+// The addresses that one connection has read of its file. They are never freed, so that the signal's handler can walk
+// them without a lock.
+struct Mapping {
+  std::atomic<uintptr_t> begin{0}, end{0};
+  std::atomic<bool> isTaken{true}, hasLostPages{false};
+  const sqlite3_io_methods* own = nullptr;
+  sqlite3_io_methods guarded{};
+  Mapping* next = nullptr;
+};
+
+std::atomic<Mapping*> g_mappings{nullptr};
+struct sigaction g_formerAction;
+uintptr_t g_pageSize = 0;
+int g_ownFileSize = 0;
+thread_local std::atomic<bool> t_hasReadLostPage{false};
+
+void OnBusError(int, siginfo_t* info, void*) {
+  const auto address = reinterpret_cast<uintptr_t>(info->si_addr);
+  bool isOurs = false;
+  for (Mapping* mapping = g_mappings; mapping && info->si_code == BUS_ADRERR; mapping = mapping->next) {
+    if (address >= mapping->begin && address < mapping->end) isOurs = mapping->hasLostPages = true;
+  }
+  char* page = static_cast<char*>(info->si_addr) - address % g_pageSize;
+  if (isOurs && mmap(page, g_pageSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED) {
+    t_hasReadLostPage = true;
+  } else {
+    sigaction(SIGBUS, &g_formerAction, nullptr);
+    raise(SIGBUS);
+  }
+}
+
+void SetUp() {
+  g_pageSize = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));
+  g_ownFileSize = sqlite3_vfs_find(nullptr)->szOsFile;
+  struct sigaction action {};
+  action.sa_sigaction = OnBusError;
+  action.sa_flags = SA_SIGINFO;
+  sigaction(SIGBUS, &action, &g_formerAction);
+}
+
+Mapping* TakeMapping() {
+  for (Mapping* mapping = g_mappings; mapping; mapping = mapping->next) {
+    if (!mapping->isTaken.exchange(true)) return mapping;
+  }
+  auto* mapping = new Mapping{.next = g_mappings};
+  while (!g_mappings.compare_exchange_weak(mapping->next, mapping)) {
+  }
+  return mapping;
+}
+
+Mapping*& MappingOf(sqlite3_file* file) {
+  return *reinterpret_cast<Mapping**>(reinterpret_cast<char*>(file) + g_ownFileSize);
+}
+
+// A null page makes SQLite read it from the file.
+int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
+  Mapping& mapping = *MappingOf(file);
+  *page = nullptr;
+  const int result = mapping.hasLostPages.load(kRelaxed) ? SQLITE_OK : mapping.own->xFetch(file, offset, size, page);
+  if (!*page) return result;
+  // SQLite maps the file anew, perhaps elsewhere, when it has grown.
+  const uintptr_t begin = reinterpret_cast<uintptr_t>(*page) - offset, end = begin + offset + size;
+  const bool hasMoved = begin != mapping.begin.load(kRelaxed);
+  if (hasMoved) mapping.begin.store(begin, kRelaxed);
+  if (hasMoved || end > mapping.end.load(kRelaxed)) mapping.end.store(end, kRelaxed);
+  return result;
+}
+
+int Close(sqlite3_file* file) {
+  Mapping& mapping = *MappingOf(file);
+  mapping.end = 0;
+  mapping.begin = 0;
+  mapping.hasLostPages = false;
+  file->pMethods = mapping.own;
+  mapping.isTaken = false;
+  return file->pMethods->xClose(file);
+}
+
+}  // namespace
+
+void GuardMapping(sqlite3_file* file) {
+  constexpr int kVersionWithFetch = 3;
+  if (file->pMethods->iVersion < kVersionWithFetch) return;
+  static std::once_flag once;
+  std::call_once(once, SetUp);
+  Mapping& mapping = *(MappingOf(file) = TakeMapping());
+  mapping.own = file->pMethods;
+  mapping.guarded = *mapping.own;
+  mapping.guarded.xFetch = Fetch;
+  mapping.guarded.xClose = Close;
+  file->pMethods = &mapping.guarded;
+}
+
+bool HasReadLostPage() noexcept { return t_hasReadLostPage.load(kRelaxed) && t_hasReadLostPage.exchange(false); }
+
+}  // namespace kelvo
