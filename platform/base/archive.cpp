@@ -152,7 +152,7 @@ HRESULT Zip(const path& archive, std::span<const path> entries) {
   }
   // libzip writes beside the target and renames.
   if (zip_close(zip.get()) != 0) return ArchiveFailure(zip.get());
-  zip.release();
+  std::ignore = zip.release();
   return S_OK;
 }
 
