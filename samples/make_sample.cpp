@@ -32,6 +32,7 @@ HRESULT WriteSample(std::string_view file) {
   std::vector<String> made;
   RETURN_IF_FAILED(ApplyPlan(workspace, plan, &made));
   town::AddRows(workspace, OpenClasses(workspace));
+  town::AddTemplates(workspace, OpenClasses(workspace));
   return workspace->Seal();
 }
 

@@ -21,5 +21,6 @@ inline void Must(HRESULT result) {
 }
 
 void AddRows(IWorkspace* workspace, const Classes& classes);
+void AddTemplates(IWorkspace* workspace, const Classes& classes);
 
 }  // namespace kelvo::town

@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "map/databases.h"
 #include "map/renderer.h"
+#include "geodatabase/templates.h"
 
 namespace kelvo {
 namespace {
@@ -35,7 +36,7 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   std::vector<ComPtr<ITable>> shown;
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
-    if (table && !attachmentTables.contains(table->Id())) shown.push_back(std::move(table));
+    if (table && !IsTemplateTable(table) && !attachmentTables.contains(table->Id())) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);
   return shown;

@@ -4,6 +4,7 @@
 
 #include "com/error_info.h"
 #include "map/layer_entries.h"
+#include "geodatabase/templates.h"
 
 namespace kelvo {
 namespace {
@@ -54,7 +55,11 @@ HRESULT MapLayer::OpenSource() {
   return Guarded([&] {
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(m_databases->Open(m_definition.database, workspace.Out()));
-    return workspace->OpenTable(m_definition.source, m_table.Out());
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(workspace->OpenTable(m_definition.source, table.Out()));
+    if (IsTemplateTable(table)) return Refuse(E_DATASET_TYPE, "The tables of shared templates hold what is private, and cannot be published.");
+    m_table = table;
+    return S_OK;
   });
 }
 

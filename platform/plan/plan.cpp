@@ -30,6 +30,7 @@ constexpr MemberRow kMembers[] = {
     {.key = "attachments", .makeForTable = MakeAttachments},
     {"topologies", MakeTopologies},
     {"fabrics", MakeFabrics},
+    {"sharedTemplates", MakeSharedTemplates},
 };
 
 // A typing error shall not come to light after a million rows.

@@ -8,6 +8,7 @@
 #include "plan/table_entry.h"
 #include "plan/words.h"
 #include "sql/expression.h"
+#include "geodatabase/templates.h"
 
 namespace kelvo::plan {
 namespace {
@@ -36,7 +37,7 @@ std::set<int32_t> TablesWithoutPlanHistory(const Preparation& work) {
     const auto link = query<IRelationshipClass>(dataset);
     const auto table = query<ITable>(dataset);
     if (link && link->Relationship().attachment) ids.insert(link->Relationship().destination);
-    if (link || (table && !table->Info()->editable)) ids.insert(dataset->Id());
+    if (link || (table && (!table->Info()->editable || IsTemplateTable(table)))) ids.insert(dataset->Id());
   }
   return ids;
 }

@@ -52,6 +52,8 @@ bool Grants(const AllowedOperations& allowed, Code code) {
       return allowed.extract;
     case Code::Append:
       return allowed.append;
+    case Code::SharedTemplateEditing:
+      return allowed.editTemplates;
   }
   return false;
 }
@@ -76,7 +78,8 @@ AllowedOperations OfferedBy(const GraphicOrvane& service, const ServiceCapabilit
                                .update = writable && capabilities.canUpdate,
                                .remove = writable && capabilities.canDelete,
                                .extract = capabilities.extract,
-                               .append = capabilities.append};
+                               .append = capabilities.append,
+.editTemplates = capabilities.sharedTemplateEditing};
   allowed.edit = allowed.create || allowed.update || allowed.remove;
   allowed.attach = allowed.create || allowed.update;
   allowed.sync = kind != WorkspaceKind::Transactional && kind != WorkspaceKind::FileGeodatabase &&
@@ -94,7 +97,7 @@ AllowedOperations LeftToCaller(const GraphicOrvane& service, AllowedOperations a
   if (!caller.mayEdit && !(caller.mayEditIndoors && service.map.isIndoorsService)) {
     SetEditing(allowed, false);
     // Appending adds and overwrites rows like any other edit.
-    allowed.append = false;
+    allowed.append = allowed.editTemplates = false;
     if (origin == RequestOrigin::Message) allowed.sync = false;
   } else if (caller.mayEdit && caller.mayEditFully && allowed.edit) {
     SetEditing(allowed, true);

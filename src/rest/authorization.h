@@ -20,7 +20,7 @@ struct AllowedOperations {
   bool query = false, create = false, update = false, remove = false;
   // One of create, update and remove.
   bool edit = false;
-  bool sync = false, extract = false, attach = false, append = false;
+  bool sync = false, extract = false, attach = false, append = false, editTemplates = false;
 };
 
 struct AllowedCapabilities {

@@ -18,6 +18,7 @@
 #include "rest/jobs.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
+#include "templates/handlers.h"
 
 namespace orvane {
 namespace {
@@ -62,6 +63,14 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
     {"", "queryDomains", HandleREST_QueryDomainsOperation, Describers("queryDomains"), "layers,dynamicLayers", "json"},
     {"jobs/*", "queryDomains", HandleREST_QueryDomainsOperation, Describers("queryDomains"), "layers,dynamicLayers",
      "json"},
+
+    // Shared templates.
+    {"sharedTemplates", "", HandleREST_SharedTemplatesResource, kEverybody},
+    {"sharedTemplates/templates", "", HandleREST_SharedTemplatesTemplatesResource, kEverybody, "ids,outSR", "json,pbf"},
+    {"sharedTemplates", "query", HandleREST_SharedTemplatesQueryOperation, kEverybody, "layers,templateIds,tags,returnVisibleTemplatesOnly,restrictTemplatesToReferencedLayers", "json,pbf"},
+    {"sharedTemplates", "add", HandleREST_SharedTemplatesAddOperation, Editors("sharedTemplateEditing"), "sharedTemplates,useGlobalIds", "json"},
+    {"sharedTemplates", "update", HandleREST_SharedTemplatesUpdateOperation, Editors("sharedTemplateEditing"), "sharedTemplates", "json"},
+    {"sharedTemplates", "delete", HandleREST_SharedTemplatesDeleteOperation, Editors("sharedTemplateEditing"), "globalIds", "json"},
 
     // Its layers.
     {"layers", "", HandleREST_LayersResource, kEverybody},

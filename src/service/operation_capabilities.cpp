@@ -37,6 +37,7 @@ constexpr Operations kOperations[] = {
     {Delete, "Delete DeleteByID deleteFeatures"},
     {AddAttachment, "AddAttachments addAttachment"},
     {Append, "append"},
+    {SharedTemplateEditing, "sharedTemplateEditing"},
 };
 
 using CodesByName = std::map<String, std::vector<OperationCapabilityCode>, std::less<>>;

@@ -19,6 +19,7 @@ enum class OperationCapabilityCode : int32_t {
   Metadata,
   Extract,
   Append,
+  SharedTemplateEditing,
 };
 
 // The codes of a SOAP method, REST operation or resource word, of which one must be allowed; case counts. Empty for a

@@ -12,6 +12,7 @@
 #include "service/start/service_description.h"
 #include "service/start/sync_readiness.h"
 #include "service/start/workspace_environment.h"
+#include "geodatabase/templates.h"
 
 namespace orvane {
 namespace {
@@ -130,9 +131,8 @@ HRESULT RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
   return RefuseStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);
 }
 
-// No workspace keeps shared templates yet.
-HRESULT CheckSharedTemplates(const ServiceSettings& settings) {
-  if (!settings.sharedTemplateEditingEnabled) return S_OK;
+HRESULT CheckSharedTemplates(const GraphicOrvane& service) {
+  if (!service.settings.sharedTemplateEditingEnabled || WorkspaceSupportsEditingTemplates(service.data.workspace)) return S_OK;
   LogError(kMethod, Msg::SharedTemplatesNotSupported);
   return RefuseStart(E_ABORT, Msg::SharedTemplatesNotSupported);
 }
@@ -157,7 +157,7 @@ HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   RETURN_IF_FAILED(ChooseDateFieldsZone(service, mapProperties));
   RETURN_IF_FAILED(ChooseEditorTrackingZone(service));
   RETURN_IF_FAILED(RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties)));
-  RETURN_IF_FAILED(CheckSharedTemplates(service.settings));
+  RETURN_IF_FAILED(CheckSharedTemplates(service));
   ScrutinizeRelations(service);
   LogTrace(kMethod, "Scrutinized Relationships.");
   CollectTableNames(service);

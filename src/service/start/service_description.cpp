@@ -5,6 +5,7 @@
 #include "layer/abilities.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "geodatabase/templates.h"
 
 namespace orvane {
 namespace {
@@ -113,6 +114,7 @@ HRESULT DescribeService(GraphicOrvane& service) {
   ComputeServiceLayerFlags(service.layers, info);
   info.relationships = service.relationships.GetIdentities();
   info.dateFieldsTimeReference = service.time.dateFieldsTimeReference;
+  info.hasSharedTemplates = WorkspaceSupportsEditingTemplates(service.data.workspace);
   info.isIndoorsService = service.map.isIndoorsService;
 
   const DataFacts& data = service.data;

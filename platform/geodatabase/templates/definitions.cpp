@@ -1,0 +1,212 @@
+#include <algorithm>
+
+#include "base/hash.h"
+#include "com/error_info.h"
+#include "geodatabase/templates.h"
+#include "geodatabase/workspace.h"
+#include "geometry/encoding.h"
+#include "geometry/projection.h"
+#include "base/text.h"
+
+namespace kelvo {
+namespace {
+
+constexpr char kAttributes[] = "attributes", kRelationships[] = "relationships", kBasePart[] = "basePart";
+constexpr char kParts[] = "parts", kTemplate[] = "template", kDataset[] = "dataset", kGeometry[] = "geometry";
+constexpr char kRelationshipClass[] = "relationshipClass", kRelationshipId[] = "relationshipId";
+
+using JsonPtr = ComPtr<IJSONObject>;
+
+std::optional<Guid> GuidMember(IJSONObject* object, std::string_view key) {
+  return GuidOf(Member<String>(object, key).value_or(""));
+}
+
+// An element that is no object comes as null.
+std::vector<JsonPtr> ElementsOf(IJSONObject* object, std::string_view key) {
+  const auto array = Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+  std::vector<JsonPtr> elements(array ? array->Count() : 0);
+  for (int32_t i = 0; i < std::ssize(elements); ++i) ThrowIfFailed(array->Get(i, elements[i].Out()));
+  return elements;
+}
+
+Guid RelationshipClassOf(const DefinitionContext& context, IJSONObject* relationship) {
+  if (const auto named = GuidMember(relationship, kRelationshipClass)) return *named;
+  return context.relationshipClassOf(Member<int32_t>(relationship, kRelationshipId).value_or(-1));
+}
+
+void AddOnce(std::optional<Guid> guid, std::vector<Guid>* list) {
+  if (guid && std::ranges::find(*list, *guid) == list->end()) list->push_back(*guid);
+}
+
+// Writes a definition anew, member by member, for the table or for a client. Throws the name of what it refuses.
+class Transcoder {
+ public:
+  enum class Target { Table, Client };
+
+  Transcoder(const DefinitionContext& context, const SharedTemplate& of, Target target)
+      : m_context(context), m_dataset(of.dataset.value_or(kNullGuid)), m_type(of.type), m_target(target) {}
+
+  JsonPtr Definition(IJSONObject* given) const {
+    if (m_type.value_or(TemplateType::Feature) == TemplateType::Feature) {
+      return Members(given, {kAttributes, kRelationships}, m_dataset);
+    }
+    return Members(given, {kBasePart, kParts}, m_dataset);
+  }
+
+ private:
+  [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) {
+    throw HResultError(code, String(member));
+  }
+
+  // `dataset` is the one whose fields the attributes name.
+  JsonPtr Members(IJSONObject* given, std::initializer_list<std::string_view> known, const Guid& dataset) const {
+    const JsonPtr written = MakeJSONObject();
+    String key;
+    for (int32_t i = 0; i < given->Count(); ++i) {
+      ThrowIfFailed(given->GetAt(i, &key, nullptr));
+      if (std::ranges::find(known, key) == known.end()) Reject(key);
+      if (given->Kind(key) != JSONKind::null && key != kRelationshipId) written->Put(key, Value(given, key, dataset));
+    }
+    return written;
+  }
+
+  Variant Value(IJSONObject* given, std::string_view key, const Guid& dataset) const {
+    if (key == kParts || key == kRelationships) return List(given, key);
+    if (key == kAttributes || key == kGeometry) {
+      const JsonPtr object = Member<JsonPtr>(given, key).value_or(nullptr);
+      if (!object) Reject(key);
+      return key == kGeometry ? Geometry(object) : Attributes(object, dataset);
+    }
+    const std::optional<Guid> guid = GuidMember(given, key);
+    if (!guid || (key == kDataset && m_target == Target::Table && !TableOf(*guid))) Reject(key);
+    return GuidText(*guid);
+  }
+
+  ComPtr<IJSONArray> List(IJSONObject* given, std::string_view key) const {
+    if (given->Kind(key) != JSONKind::array) Reject(key);
+    const auto written = MakeJSONArray();
+    for (const JsonPtr& element : ElementsOf(given, key)) {
+      if (!element) Reject(key);
+      written->Put(key == kParts ? Members(element, {kTemplate, kDataset, kGeometry, kAttributes}, DatasetOf(element))
+                                 : Relationship(element));
+    }
+    return written;
+  }
+
+  JsonPtr Relationship(IJSONObject* given) const {
+    const JsonPtr written = Members(given, {kRelationshipClass, kRelationshipId, kTemplate}, m_dataset);
+    if (!GuidMember(given, kTemplate)) Reject(kTemplate);
+    const Guid relationshipClass = RelationshipClassOf(m_context, given);
+    written->Put(kRelationshipClass, GuidText(relationshipClass));
+    if (m_target == Target::Client) written->Put(kRelationshipId, m_context.relationshipIdOf(relationshipClass));
+    return written;
+  }
+
+  // A part is of the dataset that it names, else of its template's, else of this template's.
+  Guid DatasetOf(IJSONObject* part) const {
+    if (const auto named = GuidMember(part, kDataset)) return *named;
+    std::vector<SharedTemplate> found;
+    if (const auto used = GuidMember(part, kTemplate)) {
+      TemplateStore store;
+      ThrowIfFailed(store.Open(m_context.workspace));
+      ThrowIfFailed(store.Find({&*used, 1}, &found));
+    }
+    return found.empty() ? m_dataset : found.front().dataset.value_or(m_dataset);
+  }
+
+  ComPtr<ITable> TableOf(const Guid& dataset) const {
+    ComPtr<IDataset> found;
+    if (Failed(m_context.workspace->FindDataset(dataset, found.Out()))) ClearErrorInfo();
+    return query<ITable>(found);
+  }
+
+  JsonPtr Attributes(IJSONObject* given, const Guid& dataset) const {
+    const ComPtr<ITable> table = m_target == Target::Table ? TableOf(dataset) : nullptr;
+    const JsonPtr written = MakeJSONObject();
+    String field;
+    Variant value;
+    for (int32_t i = 0; i < given->Count(); ++i) {
+      ThrowIfFailed(given->GetAt(i, &field, &value));
+      // The whole name, since Find would also take any text before a dot.
+      const auto isNamed = [&](const Field& known) { return EqualNoCase(known.name, field); };
+      if (m_target == Target::Table && (!table || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
+        Reject(field);
+      }
+      String text(value.Text());
+      if (!value.IsText() || m_context.screen(dataset, field, &text)) {
+        written->Put(field, value.IsText() ? Variant(text) : value);
+      } else if (m_target == Target::Table) {
+        Reject(field, E_FIELD_VALUE);
+      }
+    }
+    return written;
+  }
+
+  // A stored shape names its reference, since a template of a plain table has no other.
+  JsonPtr Geometry(IJSONObject* given) const {
+    Shape shape;
+    if (Failed(ReadShape(given, GeometryType::Any, &shape))) Reject(kGeometry);
+    if (!IsUsable(shape.reference)) shape.reference = m_context.reference;
+    ComPtr<ISpatialReference> to = m_context.reference;
+    if (const ComPtr<ITable> table = m_target == Target::Table ? TableOf(m_dataset) : nullptr) {
+      ThrowIfFailed(table->GetSpatialReference(to.Out()));
+    }
+    if (to && Project(&shape, to) != S_OK) Reject(kGeometry);
+    String text;
+    AppendShape(shape, m_target == Target::Table, &text);
+    JsonPtr written;
+    ThrowIfFailed(ParseJSON(text, written.Out()));
+    return written;
+  }
+
+  const DefinitionContext& m_context;
+  const Guid m_dataset;
+  const std::optional<TemplateType> m_type;
+  const Target m_target;
+};
+
+}  // namespace
+
+TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType type, IJSONObject* definition) {
+  TemplateReferences named;
+  if (type == TemplateType::Feature) {
+    for (const JsonPtr& relationship : ElementsOf(definition, kRelationships)) {
+      const std::optional<Guid> used = GuidMember(relationship, kTemplate);
+      AddOnce(used, &named.templates);
+      if (used) named.related.push_back({RelationshipClassOf(context, relationship), *used});
+    }
+    return named;
+  }
+  named.basePart = GuidMember(definition, kBasePart);
+  AddOnce(named.basePart, &named.templates);
+  for (const JsonPtr& part : ElementsOf(definition, kParts)) {
+    AddOnce(GuidMember(part, kTemplate), &named.templates);
+    AddOnce(GuidMember(part, kDataset), &named.datasets);
+  }
+  return named;
+}
+
+HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definition, SharedTemplate* of,
+                         String* refused) {
+  try {
+    const JsonPtr written = Transcoder(context, *of, Transcoder::Target::Table).Definition(definition);
+    RETURN_IF_FAILED(written->ToText(&of->definition.emplace()));
+  } catch (const HResultError& error) {
+    *refused = error.text;
+    return error.code;
+  }
+  of->hash = Sha256Hex(*of->definition);
+  return S_OK;
+}
+
+HRESULT DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of, String* json) {
+  JsonPtr stored;
+  RETURN_IF_FAILED(ParseJSON(of.definition.value_or(""), stored.Out()));
+  try {
+    return Transcoder(context, of, Transcoder::Target::Client).Definition(stored)->ToText(json);
+  } catch (const HResultError& error) {
+    return Refuse(E_FAIL, Format("The member '%s' of template %d cannot be written.", error.text, of.id));
+  }
+}
+
+}  // namespace kelvo

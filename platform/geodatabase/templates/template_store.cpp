@@ -1,0 +1,225 @@
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/templates.h"
+#include "geodatabase/workspace.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+constexpr char kTemplatesTable[] = "GDB_EditingTemplates";
+constexpr char kReferencesTable[] = "GDB_EditingTemplateRelationships";
+
+// The definition comes last, so that a search without it does not touch its pages.
+void ForEachColumn(auto& of, auto&& visit) {
+  visit(c_fnEditingTemplatesType, FieldType::Integer, of.type);
+  visit(c_fnEditingTemplatesName, FieldType::String, of.name);
+  visit(c_fnEditingTemplatesDefaultTool, FieldType::GUID, of.defaultTool);
+  visit(c_fnEditingTemplatesDatasetGUID, FieldType::GUID, of.dataset);
+  visit(c_fnEditingTemplatesSubtype, FieldType::Integer, of.subtype);
+  visit(c_fnEditingTemplatesDescription, FieldType::String, of.description);
+  visit(c_fnEditingTemplatesThumbnail, FieldType::Blob, of.thumbnail);
+  visit(c_fnEditingTemplatesTags, FieldType::String, of.tags);
+  visit(c_fnEditingTemplatesVisible, FieldType::SmallInteger, of.visible);
+  visit(c_fnEditingTemplatesHash, FieldType::String, of.hash);
+  visit(c_fnEditingTemplatesUserIdentity, FieldType::String, of.user);
+  visit(c_fnEditingTemplatesStatus, FieldType::Integer, of.status);
+  visit(c_fnEditingTemplatesDefinition, FieldType::Blob, of.definition);
+}
+
+TableInfo TemplatesClass() {
+  TableInfo info{.name = kTemplatesTable,
+                 .fields = {{.name = c_fnEditingTemplatesObjectId, .type = FieldType::OID},
+                            {.name = c_fnEditingTemplatesGlobalId, .type = FieldType::GlobalID}}};
+  const SharedTemplate any;
+  ForEachColumn(any, [&](const char* name, FieldType type, const auto&) { info.fields.Add({.name = name, .type = type}); });
+  info.indexes = {{"editing_templates_id", {info.fields.Find(c_fnEditingTemplatesGlobalId)}, true, true},
+                  {"editing_templates_dataset", {info.fields.Find(c_fnEditingTemplatesDatasetGUID)}}};
+  return info;
+}
+
+TableInfo ReferencesClass() {
+  TableInfo info{.name = kReferencesTable,
+                 .fields = {{.name = c_fnEditingTemplatesObjectId, .type = FieldType::OID},
+                            {.name = c_fnEditingTemplateRelationshipsOriginID, .type = FieldType::GUID},
+                            {.name = c_fnEditingTemplateRelationshipsDestID, .type = FieldType::GUID},
+                            {.name = c_fnEditingTemplateRelationshipsType, .type = FieldType::Integer}}};
+  info.indexes = {{"editing_templates_origin", {info.fields.Find(c_fnEditingTemplateRelationshipsOriginID)}},
+                  {"editing_templates_destination", {info.fields.Find(c_fnEditingTemplateRelationshipsDestID)}}};
+  return info;
+}
+
+// The null GUID for what is none.
+Guid GuidIn(const Cell& cell) { return GuidOf(cell.View()).value_or(kNullGuid); }
+
+template <class T>
+void ReadCell(const Cell& cell, std::optional<T>* value) {
+  if (cell.IsNull()) return;
+  if constexpr (std::same_as<T, String>) {
+    *value = cell.View();
+  } else if constexpr (std::same_as<T, Guid>) {
+    *value = GuidIn(cell);
+  } else if (cell.kind == Cell::Int) {
+    *value = static_cast<T>(cell.i);
+  }
+}
+
+template <class T>
+Variant StoredForm(const T& value, FieldType type) {
+  if constexpr (std::same_as<T, String>) {
+    if (value.empty()) return Variant::Null();
+    return type == FieldType::Blob ? Variant::FromBytes(value) : Variant(value);
+  } else if constexpr (std::same_as<T, Guid>) {
+    return value == kNullGuid ? Variant::Null() : Variant(GuidText(value));
+  } else {
+    const auto number = static_cast<int32_t>(value);
+    return number == -1 ? Variant::Null() : Variant(number);
+  }
+}
+
+HRESULT WriteEngaged(const SharedTemplate& of, IRow* row) {
+  HRESULT result = S_OK;
+  ForEachColumn(of, [&](const char* name, FieldType type, const auto& value) {
+    if (value && Succeeded(result)) result = row->PutValue(row->GetFields().Find(name), StoredForm(*value, type));
+  });
+  return result;
+}
+
+QueryFilter RowsWith(const char* field, std::span<const Guid> guids) {
+  QueryFilter filter{.keyField = field};
+  for (const Guid& guid : guids) filter.keys.push_back(GuidText(guid));
+  return filter;
+}
+
+HRESULT DeleteRowsWith(ITable* table, const char* field, std::span<const Guid> guids) {
+  return guids.empty() ? S_OK : table->DeleteRows(MakeFilter(RowsWith(field, guids)));
+}
+
+HRESULT ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definitions definitions,
+                      std::vector<SharedTemplate>* found) {
+  const auto isRead = [&](std::string_view name) {
+    return definitions == TemplateStore::Definitions::Read || name != c_fnEditingTemplatesDefinition;
+  };
+  filter.subFields = c_fnEditingTemplatesGlobalId;
+  filter.orderBy = c_fnEditingTemplatesObjectId;
+  const SharedTemplate any;
+  ForEachColumn(any, [&](const char* name, FieldType, const auto&) {
+    if (isRead(name)) filter.subFields.append(",").append(name);
+  });
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
+
+  const int globalId = cursor->Find(c_fnEditingTemplatesGlobalId);
+  std::vector<int> positions;
+  ForEachColumn(any, [&](const char* name, FieldType, const auto&) { positions.push_back(cursor->Find(name)); });
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT stepped = S_OK;
+  while ((stepped = cursor->Step(&cells, &id)) == S_OK) {
+    SharedTemplate& read = found->emplace_back(SharedTemplate{.id = id, .globalId = GuidIn(cells[globalId])});
+    auto position = positions.begin();
+    ForEachColumn(read, [&](const char*, FieldType, auto& value) {
+      if (const int column = *position++; column >= 0) ReadCell(cells[column], &value);
+    });
+  }
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+}  // namespace
+
+HRESULT CreateTemplateTables(IWorkspace* workspace) {
+  if (WorkspaceSupportsEditingTemplates(workspace)) return S_FALSE;
+  for (const TableInfo& wanted : {TemplatesClass(), ReferencesClass()}) {
+    ComPtr<ITable> made;
+    RETURN_IF_FAILED(workspace->CreateClass(wanted, nullptr, made.Out()));
+  }
+  return S_OK;
+}
+
+bool IsTemplateTable(ITable* table) {
+  return EqualNoCase(table->Name(), kTemplatesTable) || EqualNoCase(table->Name(), kReferencesTable);
+}
+
+bool WorkspaceSupportsEditingTemplates(IWorkspace* workspace) {
+  if (workspace && Succeeded(TemplateStore().Open(workspace))) return true;
+  ClearErrorInfo();
+  return false;
+}
+
+HRESULT TemplateStore::Open(IWorkspace* workspace) {
+  RETURN_IF_FAILED(workspace->OpenTable(kTemplatesTable, m_templates.Out()));
+  return workspace->OpenTable(kReferencesTable, m_references.Out());
+}
+
+HRESULT TemplateStore::Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions,
+                              std::vector<SharedTemplate>* found) const {
+  QueryFilter filter = datasets.empty() ? QueryFilter() : RowsWith(c_fnEditingTemplatesDatasetGUID, datasets);
+  if (!ids.IsEmpty()) filter.ids = ids;
+  return ReadTemplates(m_templates, std::move(filter), definitions, found);
+}
+
+HRESULT TemplateStore::Find(std::span<const Guid> globalIds, std::vector<SharedTemplate>* found) const {
+  if (globalIds.empty()) return S_OK;
+  return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), Definitions::Left, found);
+}
+
+HRESULT TemplateStore::Insert(SharedTemplate* added) const {
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(m_templates->CreateRow(row.Out()));
+  RETURN_IF_FAILED(row->PutValue(Info()->globalId, GuidText(added->globalId)));
+  RETURN_IF_FAILED(WriteEngaged(*added, row));
+  RETURN_IF_FAILED(row->Store());
+  added->id = row->Id();
+  return S_OK;
+}
+
+HRESULT TemplateStore::Update(const SharedTemplate& changed) const {
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(m_templates->GetRow(changed.id, row.Out()));
+  RETURN_IF_FAILED(WriteEngaged(changed, row));
+  return row->Store();
+}
+
+HRESULT TemplateStore::Delete(std::span<const Guid> globalIds) const {
+  return DeleteRowsWith(m_templates, c_fnEditingTemplatesGlobalId, globalIds);
+}
+
+HRESULT TemplateStore::FindReferences(Side side, std::span<const Guid> guids,
+                                      std::vector<TemplateReference>* found) const {
+  if (guids.empty()) return S_OK;
+  const char* field =
+      side == Side::Origin ? c_fnEditingTemplateRelationshipsOriginID : c_fnEditingTemplateRelationshipsDestID;
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(m_references->Search(MakeFilter(RowsWith(field, guids)), true, cursor.Out()));
+  const int kind = cursor->Find(c_fnEditingTemplateRelationshipsType);
+  const int origin = cursor->Find(c_fnEditingTemplateRelationshipsOriginID);
+  const int destination = cursor->Find(c_fnEditingTemplateRelationshipsDestID);
+  const Cell* cells = nullptr;
+  HRESULT stepped = S_OK;
+  while ((stepped = cursor->Step(&cells, nullptr)) == S_OK) {
+    found->push_back(
+        {static_cast<TemplateReference::Kind>(cells[kind].i), GuidIn(cells[origin]), GuidIn(cells[destination])});
+  }
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+HRESULT TemplateStore::AddReferences(std::span<const TemplateReference> references) const {
+  for (const TemplateReference& reference : references) {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(m_references->CreateRow(row.Out()));
+    const auto put = [&](const char* name, const Variant& value) {
+      return row->PutValue(row->GetFields().Find(name), value);
+    };
+    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin)));
+    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination)));
+    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind)));
+    RETURN_IF_FAILED(row->Store());
+  }
+  return S_OK;
+}
+
+HRESULT TemplateStore::DeleteReferences(std::span<const Guid> origins) const {
+  return DeleteRowsWith(m_references, c_fnEditingTemplateRelationshipsOriginID, origins);
+}
+
+}  // namespace kelvo

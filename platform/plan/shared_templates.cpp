@@ -1,0 +1,18 @@
+#include "geodatabase/templates.h"
+#include "plan/members.h"
+
+namespace kelvo::plan {
+
+void MakeSharedTemplates(Preparation& work, EntryReader& document) {
+  constexpr char kKey[] = "sharedTemplates";
+  if (bool wanted = false; !document.Read(kKey, &wanted) || !wanted) return;
+  // A template names its table by the GUID that only the catalogue gives.
+  for (const ComPtr<ITable>& table : work.Tables()) {
+    if (table->Info()->editable) work.RegisteredTable(table->Name(), kKey);
+  }
+  const HRESULT made = CreateTemplateTables(work.workspace);
+  Check(kKey, made);
+  if (made == S_OK) work.Note("the tables of shared templates");
+}
+
+}  // namespace kelvo::plan

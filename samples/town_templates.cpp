@@ -1,0 +1,33 @@
+#include "geodatabase/templates.h"
+#include "town.h"
+
+namespace kelvo::town {
+
+void AddTemplates(IWorkspace* workspace, const Classes& classes) {
+  const struct {
+    Guid globalId;
+    ITable* table;
+    const char *name, *tags, *definition;
+  } templates[] = {
+      {"7E3A1C10-0000-4000-8000-000000000001"_guid, classes.places, "Café", "food",
+       R"({"attributes": {"category": "food"}})"},
+      {"7E3A1C10-0000-4000-8000-000000000002"_guid, classes.places, "Sight", "tourism",
+       R"({"attributes": {"category": "sight"}})"},
+      {"7E3A1C10-0000-4000-8000-000000000003"_guid, classes.trees, "Young lime", "planting",
+       R"({"attributes": {"species": "lime", "height": 2.5}})"},
+  };
+  TemplateStore store;
+  ThrowIfFailed(store.Open(workspace));
+  const DefinitionContext context{.workspace = workspace, .screen = [](auto&&...) { return true; }};
+  for (const auto& [globalId, table, name, tags, definition] : templates) {
+    SharedTemplate row{.globalId = globalId, .type = TemplateType::Feature, .status = TemplateStatus::Protected,
+                       .dataset = table->CatalogId(), .visible = true, .name = name, .tags = tags};
+    ComPtr<IJSONObject> json;
+    String refused;
+    ThrowIfFailed(ParseJSON(definition, json.Out()));
+    ThrowIfFailed(EncodeDefinition(context, json, &row, &refused));
+    ThrowIfFailed(store.Insert(&row));
+  }
+}
+
+}  // namespace kelvo::town

@@ -1,0 +1,114 @@
+#include "templates/template_parameters.h"
+
+#include "base/markup.h"
+#include "templates/template_manager.h"
+
+namespace orvane {
+namespace {
+
+using Parameters = ShareTemplatesRestParameters;
+
+template <auto member>
+HRESULT Ids(Parameters& parameters, std::string_view key) {
+  RETURN_IF_FAILED(Strict<member>(parameters, key));
+  const bool hasNegative = std::ranges::any_of(parameters.*member, [](int64_t id) { return id < 0; });
+  return hasNegative ? RefuseParameter(E_INVALIDARG, key) : S_OK;
+}
+
+// An array, or a text with commas.
+std::vector<String> TextsOf(IJSONObject* input, std::string_view key) {
+  const auto array = Member<ComPtr<IJSONArray>>(input, key).value_or(nullptr);
+  if (!array) return Split(Member<String>(input, key).value_or(""), ",");
+  std::vector<String> texts(array->Count());
+  for (int32_t i = 0; i < array->Count(); ++i) ThrowIfFailed(array->Get(i, &texts[i]));
+  return texts;
+}
+
+HRESULT ReadTags(Parameters& parameters, std::string_view key) {
+  const std::vector<String> tags = TextsOf(parameters.input, key);
+  for (size_t i = 0; i < tags.size(); ++i) {
+    if (!IsSafeText(tags[i])) {
+      LogTrace("ShareTemplatesRestParameters::ReadParameters", "Dropping tag: %d as it is XSS unsafe", i);
+    } else if (!tags[i].empty()) {
+      parameters.tags.push_back(tags[i]);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT ReadGlobalIds(Parameters& parameters, std::string_view key) {
+  parameters.globalIds = TextsOf(parameters.input, key);
+  return parameters.input->Kind(key) == JSONKind::object ? RefuseParameter(E_INVALIDARG, key) : S_OK;
+}
+
+// "featureEncoding" is not among them: a definition is the same JSON text in both encodings.
+constexpr ParameterKey<Parameters> kKeys[] = {
+    {"ids", Ids<&Parameters::ids>},
+    {c_outSR, Plain<&Parameters::outSR>},
+    {c_layers, Ids<&Parameters::layers>},
+    {"templateIds", Ids<&Parameters::templateIds>},
+    {kTags, ReadTags},
+    {"returnVisibleTemplatesOnly", Strict<&Parameters::returnVisibleTemplatesOnly>},
+    {"restrictTemplatesToReferencedLayers", Strict<&Parameters::restrictTemplatesToReferencedLayers>},
+    {"useGlobalIds", Strict<&Parameters::useGlobalIds>},
+    {"sharedTemplates", Strict<&Parameters::sharedTemplates>},
+    {"globalids", ReadGlobalIds},
+    {"globalIds", ReadGlobalIds},
+};
+
+HRESULT RefuseValue(IJSONObject* json, std::string_view key) {
+  constexpr size_t kMostShown = 100;
+  const String text = Member<String>(json, key).value_or("");
+  const bool isShown = text.size() <= kMostShown;
+  return RefuseRequest(E_FAIL, Message(Msg::InvalidParameterValue, key, isShown ? EncodeMarkup(text) : "..."));
+}
+
+// Passed over, a member of another type would make an update say success and change nothing.
+template <class T>
+HRESULT ReadMember(IJSONObject* json, std::string_view key, std::optional<T>* value) {
+  *value = Member<T>(json, key);
+  return *value || !IsGiven(json, key) ? S_OK : RefuseValue(json, key);
+}
+
+template <class Code>
+HRESULT ReadWord(IJSONObject* json, std::string_view key, CodeTable words, std::optional<Code>* value) {
+  if (!IsGiven(json, key)) return S_OK;
+  const auto code = CodeOfNoCase(words, Member<String>(json, key).value_or(""));
+  if (!code) return RefuseValue(json, key);
+  *value = static_cast<Code>(*code);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ShareTemplatesRestParameters::ReadParameters(std::string_view json) {
+  ComPtr<IJSONObject> parsed;
+  RETURN_IF_FAILED(ParseJSON(json, parsed.Out()));
+  return ReadKeys<kKeys>(parsed, this);
+}
+
+HRESULT PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json, RequestedTemplate* read) {
+  SharedTemplate& row = read->row;
+  if (const auto text = Member<String>(json, kGlobalId); text && Take(json, kGlobalId, &row.globalId) != S_OK) {
+    return RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text)));
+  }
+  RETURN_IF_FAILED(ReadMember(json, c_name, &row.name));
+  if (const auto tool = Member<String>(json, kDefaultTool)) row.defaultTool = GuidOf(*tool).value_or(kNullGuid);
+  RETURN_IF_FAILED(ReadWord(json, c_type, templateTypes, &row.type));
+  RETURN_IF_FAILED(ReadMember(json, c_layerId, &read->layerId));
+  if (read->layerId) row.dataset = manager.DatasetOf(*read->layerId);
+  RETURN_IF_FAILED(ReadMember(json, kSubtype, &row.subtype));
+  RETURN_IF_FAILED(ReadMember(json, c_description, &row.description));
+  RETURN_IF_FAILED(ReadMember(json, kTags, &row.tags));
+  RETURN_IF_FAILED(ReadMember(json, kVisible, &row.visible));
+  std::optional<String> picture;
+  RETURN_IF_FAILED(ReadMember(json, kThumbnail, &picture));
+  if (picture && Failed(DecodeBase64(*picture, &row.thumbnail.emplace()))) return RefuseValue(json, kThumbnail);
+  RETURN_IF_FAILED(ReadWord(json, c_status, templateStatuses, &row.status));
+  std::optional<ComPtr<IJSONObject>> definition;
+  RETURN_IF_FAILED(ReadMember(json, kDefinition, &definition));
+  read->definition = definition.value_or(nullptr);
+  return S_OK;
+}
+
+}  // namespace orvane
