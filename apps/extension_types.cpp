@@ -1,6 +1,7 @@
 #include "extension_types.h"
 
 #include "base/process.h"
+#include "geodatabase/templates.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
@@ -26,6 +27,13 @@ ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
   return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
 }
 
+bool AddWhatTheDataAllows(IMapServer* map, String* capabilities) {
+  const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
+  if (query<IUnitOfWork>(workspace) && WorkspaceSupportsEditingTemplates(workspace))
+    *capabilities += ",SharedTemplateEditing";
+  return true;
+}
+
 bool HasWritableBranches(IMapServer* map, String*) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
   return query<IBranchSessions>(workspace) && query<IUnitOfWork>(workspace);
@@ -41,7 +49,8 @@ std::vector<ExtensionType> ExtensionTypes() {
        .classId = "C2B5871E-B795-4EF2-8330-C716428633C0"_guid,
        .factories = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid},
        .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Append",
-       .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid}},
+       .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid},
+       .offer = AddWhatTheDataAllows},
       {.name = "VersionManagementServer",
        .library = library,
        .classId = "63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,

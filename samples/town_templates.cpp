@@ -20,8 +20,13 @@ void AddTemplates(IWorkspace* workspace, const Classes& classes) {
   ThrowIfFailed(store.Open(workspace));
   const DefinitionContext context{.workspace = workspace, .screen = [](auto&&...) { return true; }};
   for (const auto& [globalId, table, name, tags, definition] : templates) {
-    SharedTemplate row{.globalId = globalId, .type = TemplateType::Feature, .status = TemplateStatus::Protected,
-                       .dataset = table->CatalogId(), .visible = true, .name = name, .tags = tags};
+    SharedTemplate row{.globalId = globalId,
+                       .type = TemplateType::Feature,
+                       .status = TemplateStatus::Protected,
+                       .dataset = table->CatalogId(),
+                       .visible = true,
+                       .name = name,
+                       .tags = tags};
     ComPtr<IJSONObject> json;
     String refused;
     ThrowIfFailed(ParseJSON(definition, json.Out()));

@@ -4,11 +4,11 @@
 #include <set>
 
 #include "geodatabase/table.h"
+#include "geodatabase/templates.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "map/databases.h"
 #include "map/renderer.h"
-#include "geodatabase/templates.h"
 
 namespace kelvo {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "com/error_info.h"
-#include "map/layer_entries.h"
 #include "geodatabase/templates.h"
+#include "map/layer_entries.h"
 
 namespace kelvo {
 namespace {
@@ -57,7 +57,8 @@ HRESULT MapLayer::OpenSource() {
     RETURN_IF_FAILED(m_databases->Open(m_definition.database, workspace.Out()));
     ComPtr<ITable> table;
     RETURN_IF_FAILED(workspace->OpenTable(m_definition.source, table.Out()));
-    if (IsTemplateTable(table)) return Refuse(E_DATASET_TYPE, "The tables of shared templates hold what is private, and cannot be published.");
+    if (IsTemplateTable(table))
+      return Refuse(E_DATASET_TYPE, "The tables of shared templates hold what is private, and cannot be published.");
     m_table = table;
     return S_OK;
   });

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/templates.h"
 #include "plan/domains.h"
 #include "plan/members.h"
 #include "plan/present_rows.h"
@@ -8,7 +9,6 @@
 #include "plan/table_entry.h"
 #include "plan/words.h"
 #include "sql/expression.h"
-#include "geodatabase/templates.h"
 
 namespace kelvo::plan {
 namespace {

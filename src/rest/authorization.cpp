@@ -79,7 +79,7 @@ AllowedOperations OfferedBy(const GraphicOrvane& service, const ServiceCapabilit
                                .remove = writable && capabilities.canDelete,
                                .extract = capabilities.extract,
                                .append = capabilities.append,
-.editTemplates = capabilities.sharedTemplateEditing};
+                               .editTemplates = capabilities.sharedTemplateEditing};
   allowed.edit = allowed.create || allowed.update || allowed.remove;
   allowed.attach = allowed.create || allowed.update;
   allowed.sync = kind != WorkspaceKind::Transactional && kind != WorkspaceKind::FileGeodatabase &&

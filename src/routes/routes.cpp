@@ -67,10 +67,14 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
     // Shared templates.
     {"sharedTemplates", "", HandleREST_SharedTemplatesResource, kEverybody},
     {"sharedTemplates/templates", "", HandleREST_SharedTemplatesTemplatesResource, kEverybody, "ids,outSR", "json,pbf"},
-    {"sharedTemplates", "query", HandleREST_SharedTemplatesQueryOperation, kEverybody, "layers,templateIds,tags,returnVisibleTemplatesOnly,restrictTemplatesToReferencedLayers", "json,pbf"},
-    {"sharedTemplates", "add", HandleREST_SharedTemplatesAddOperation, Editors("sharedTemplateEditing"), "sharedTemplates,useGlobalIds", "json"},
-    {"sharedTemplates", "update", HandleREST_SharedTemplatesUpdateOperation, Editors("sharedTemplateEditing"), "sharedTemplates", "json"},
-    {"sharedTemplates", "delete", HandleREST_SharedTemplatesDeleteOperation, Editors("sharedTemplateEditing"), "globalIds", "json"},
+    {"sharedTemplates", "query", HandleREST_SharedTemplatesQueryOperation, kEverybody,
+     "layers,templateIds,tags,returnVisibleTemplatesOnly,restrictTemplatesToReferencedLayers", "json,pbf"},
+    {"sharedTemplates", "add", HandleREST_SharedTemplatesAddOperation, Editors("sharedTemplateEditing"),
+     "sharedTemplates,useGlobalIds", "json"},
+    {"sharedTemplates", "update", HandleREST_SharedTemplatesUpdateOperation, Editors("sharedTemplateEditing"),
+     "sharedTemplates", "json"},
+    {"sharedTemplates", "delete", HandleREST_SharedTemplatesDeleteOperation, Editors("sharedTemplateEditing"),
+     "globalIds", "json"},
 
     // Its layers.
     {"layers", "", HandleREST_LayersResource, kEverybody},
@@ -162,7 +166,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "attachmentId,attachment,gdbVersion,returnEditMoment", "json"},
     {"dynamicLayer/features/*", "deleteAttachments", HandleREST_DeleteAttachmentsOperation,
      Editors("deleteAttachments"), "attachmentIds,gdbVersion,returnEditMoment", "json"},
-    {"dynamicLayer", "queryRelatedRecords", OfMapService, Readers("queryRelatedRecords"),
+    {"dynamicLayer", "queryRelatedRecords", OfMapService, kEverybody,
      "objectIds,relationshipId,outFields,definitionExpression,returnGeometry,maxAllowableOffset,geometryPrecision,"
      "outSR,"
      "returnZ,returnM,datumTransformation",

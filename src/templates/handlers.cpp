@@ -13,14 +13,16 @@ namespace {
 
 // What every handler here begins with.
 struct TemplateRequest {
-  TemplateRequest(ServiceCall& call, std::string_view method) : call(call), reporter(call, method), manager(call.server) {}
+  TemplateRequest(ServiceCall& call, std::string_view method)
+      : call(call), reporter(call, method), manager(call.server) {}
 
   HRESULT Begin(std::initializer_list<std::string_view> formats = {"json"}) {
     SetOperationCategory(call, names::RequestCategory::SharedTemplates);
     const HRESULT opened = manager.store.Open(call.server.data.workspace);
     if (opened == E_NOT_FOUND) {
-      return reporter.RefuseWithText(400, Message(Msg::SharedTemplatesNotSupported),
-                                     {.details = {"Prepare the file with a plan that says \"sharedTemplates\": true."}});
+      return reporter.RefuseWithText(
+          400, Message(Msg::SharedTemplatesNotSupported),
+          {.details = {"Prepare the file with a plan that says \"sharedTemplates\": true."}});
     }
     RETURN_IF_FAILED(opened);
     RETURN_IF_FAILED(RequireFormat(call, formats));
@@ -53,9 +55,9 @@ HRESULT RequireGlobalId(const RequestedTemplate& wanted) {
 HRESULT RequireMembersOfAdd(const RequestedTemplate& wanted) {
   const SharedTemplate& row = wanted.row;
   const std::pair<const char*, bool> members[] = {
-      {c_name, row.name.has_value()},     {c_type, row.type.has_value()},
+      {c_name, row.name.has_value()},      {c_type, row.type.has_value()},
       {kVisible, row.visible.has_value()}, {kDefinition, wanted.definition != nullptr},
-      {c_status, row.status.has_value()}, {c_layerId, wanted.layerId.has_value()}};
+      {c_status, row.status.has_value()},  {c_layerId, wanted.layerId.has_value()}};
   for (const auto& [key, isGiven] : members) {
     if (!isGiven) return RefuseRequest(E_FAIL, Message(Msg::ParameterRequired, key));
   }

@@ -16,10 +16,8 @@ constexpr int32_t kLayerIdsLength = 2047;
 constexpr int32_t kPrivate = 1, kProtected = 2, kNoLayer = -1;
 
 constexpr std::pair<std::string_view, std::string_view> kClientNames[] = {
-    {c_fnEditingTemplatesObjectId, kTemplateId},
-    {c_fnEditingTemplatesGlobalId, kGlobalId},
-    {c_fnEditingTemplatesDefaultTool, kDefaultTool},
-    {c_fnEditingTemplatesUserIdentity, kUserIdentity},
+    {c_fnEditingTemplatesObjectId, kTemplateId},     {c_fnEditingTemplatesGlobalId, kGlobalId},
+    {c_fnEditingTemplatesDefaultTool, kDefaultTool}, {c_fnEditingTemplatesUserIdentity, kUserIdentity},
     {c_fnEditingTemplatesDatasetGUID, kLayerIds},
 };
 

@@ -69,9 +69,10 @@ HRESULT TemplateFilter::FindCandidates(std::vector<SharedTemplate>* candidates) 
     return !MaySee(found) || !HasAnyTag(found, m_parameters.tags) ||
            (m_parameters.returnVisibleTemplatesOnly && found.visible != true);
   });
-  TraceList("TemplateFilter::PopulateTemplateGlobalIdsToDataseGuidMap",
-            "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", *candidates,
-            [](auto& found) { return Format("<%d, %s, %s>", found.id, found.globalId, found.dataset.value_or(kNullGuid)); });
+  TraceList(
+      "TemplateFilter::PopulateTemplateGlobalIdsToDataseGuidMap",
+      "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", *candidates,
+      [](auto& found) { return Format("<%d, %s, %s>", found.id, found.globalId, found.dataset.value_or(kNullGuid)); });
   return S_OK;
 }
 
@@ -119,7 +120,8 @@ bool TemplateFilter::IsAllowed(const SharedTemplate& candidate) const {
     return isAllowed;
   };
   if (!candidate.dataset) {
-    return tell(false, "Template id: %d GlobalId: %s does not have an entry in the templateToDatasets map, skipping it.");
+    return tell(false,
+                "Template id: %d GlobalId: %s does not have an entry in the templateToDatasets map, skipping it.");
   }
   if (!m_validDatasets.contains(*candidate.dataset)) {
     return tell(false, "Template id: %d GlobalId: %s's Dataset: %s is not in valid datasets, skipping it.");
@@ -129,9 +131,11 @@ bool TemplateFilter::IsAllowed(const SharedTemplate& candidate) const {
     return tell(true, "Template id: %d GlobalId: %s has no destinations, adding it to results.");
   }
   if (!std::ranges::all_of(found->second, [&](const Guid& used) { return IsDestinationValid(candidate, used); })) {
-    return tell(false, "Template id: %d GlobalId %s has destination(s), at least one of them is not in valid, skipping it.");
+    return tell(false,
+                "Template id: %d GlobalId %s has destination(s), at least one of them is not in valid, skipping it.");
   }
-  return tell(true, "Template id: %d GlobalId %s contains destination(s) that are in valid datasets, adding it to results.");
+  return tell(true,
+              "Template id: %d GlobalId %s contains destination(s) that are in valid datasets, adding it to results.");
 }
 
 bool TemplateFilter::IsDestinationValid(const SharedTemplate& of, const Guid& destination) const {

@@ -19,7 +19,8 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
                     {"name": "well_pipes", "origin": "wells", "destination": "pipes", "foreignKey": "well"}]})";
 
 // The wells are layers 2 and 7.
-constexpr char kMap[] = R"({"layers": [{"id": 7, "source": "wells"}, {"id": 2, "source": "wells"}, {"id": 3, "source": "pipes"}],
+constexpr char kMap[] =
+    R"({"layers": [{"id": 7, "source": "wells"}, {"id": 2, "source": "wells"}, {"id": 3, "source": "pipes"}],
   "tables": [{"id": 4, "source": "visits"}, {"id": 9, "source": "GDB_EditingTemplates"}]})";
 
 // The global id of the template with that letter, A to F.
@@ -34,7 +35,8 @@ String WithIds(String text) {
 // Later members replace earlier ones.
 String Template(char letter, std::string_view members = "") {
   return Format(R"({"globalId": "@%s", "name": "%s", "type": "feature", "visible": true, "status": "protected",
-                    "layerId": 2, "definition": {}%s%s})", letter, letter, members.empty() ? "" : ", ", members);
+                    "layerId": 2, "definition": {}%s%s})",
+                letter, letter, members.empty() ? "" : ", ", members);
 }
 
 class Templates : public ::testing::Test {
@@ -77,7 +79,8 @@ TEST_F(Templates, AreAnnouncedWhereTheFileHasTheirTables) {
   EXPECT_THAT(Prepare(data, kPlan), ::testing::IsEmpty());
   EXPECT_EQ(data.Open("GDB_EditingTemplates")->Info()->registration, Registration::NotVersioned);
 
-  TestService bare(PlannedGeodatabase(R"({"tables": [{"name": "notes"}]})"));
+  const PlannedGeodatabase notes(R"({"tables": [{"name": "notes"}]})");
+  TestService bare(notes);
   EXPECT_EQ(bare.Ask("").At("hasSharedTemplates"), "absent");
   EXPECT_EQ(bare.Ask("sharedTemplates").Error(), "Shared templates are not supported on the service.");
 }
@@ -107,7 +110,8 @@ TEST_F(Templates, AreStoredInTheOrderOfTheirNeedsAndListedInAnyReference) {
 TEST_F(Templates, ARefusedRequestStoresNothing) {
   const auto related = [&](std::string_view relationship, char used, int layer = 2) {
     return Template('F', Format(R"("layerId": %d, "definition": {"relationships": [{"relationshipClass": "%s",
-        "template": "@%s"}]})", layer, CatalogId(relationship), used));
+        "template": "@%s"}]})",
+                                layer, CatalogId(relationship), used));
   };
   const std::pair<String, const char*> cases[] = {
       {R"({"globalId": "@F", "type": "feature"})", "Parameter 'name' is required."},
@@ -140,8 +144,9 @@ TEST_F(Templates, ARefusedRequestStoresNothing) {
   }
   ASSERT_EQ(Add({Join(sound, ","), related("well_visits", 'C')}).status, 200);
   const String id = Ask("query", R"({"layers": 2})").At("templates/1/templateId");
-  EXPECT_THAT(service.Ask("").At("relationships/*/id"),
-              HasSubstr(List(Format(R"({"ids": %s})", id)).At("templates/0/definition/relationships/0/relationshipId")));
+  EXPECT_THAT(
+      service.Ask("").At("relationships/*/id"),
+      HasSubstr(List(Format(R"({"ids": %s})", id)).At("templates/0/definition/relationships/0/relationshipId")));
 }
 
 TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
@@ -150,7 +155,8 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
   EXPECT_EQ(Update(R"({"globalId": "@C", "name": "New", "type": "feature", "layerId": 3})").At("items/0/hash"), hash);
   EXPECT_EQ(Update(R"({"globalId": "@B", "visible": true})").status, 200);
   EXPECT_EQ(List(R"({"ids": "2,3"})").body, Replace(before, R"("name":"C")", R"("name":"New")"));
-  EXPECT_THAT(Update(R"({"globalId": "@B", "name": "Lost"}, {"globalId": "@F"})").Error(), HasSubstr("does not exists"));
+  EXPECT_THAT(Update(R"({"globalId": "@B", "name": "Lost"}, {"globalId": "@F"})").Error(),
+              HasSubstr("does not exists"));
 
   EXPECT_THAT(Delete("@B").Error(), HasSubstr("Template is being used."));
   EXPECT_NE(Update(R"({"globalId": "@C", "definition": {"basePart": "@A"}})").At("items/0/hash"), hash);
@@ -163,8 +169,11 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
 }
 
 TEST_F(Templates, AQueryFiltersByLayerTagAndVisibility) {
-  ASSERT_EQ(Add({Template('A', R"("tags": "O'Brien, 100%")"), Template('B', R"("layerId": 3, "tags": "1000", "visible": false)"),
-                 Template('C', R"("type": "preset", "definition": {"parts": [{"template": "@B"}]})")}).status, 200);
+  ASSERT_EQ(Add({Template('A', R"("tags": "O'Brien, 100%")"),
+                 Template('B', R"("layerId": 3, "tags": "1000", "visible": false)"),
+                 Template('C', R"("type": "preset", "definition": {"parts": [{"template": "@B"}]})")})
+                .status,
+            200);
   const std::pair<const char*, const char*> cases[] = {
       {R"({"layers": "7,99"})", "A,C"},
       {R"({"layers": [2, 3], "tags": "o'brien,nothing"})", "A"},
@@ -196,7 +205,8 @@ TEST_F(Templates, APrivateOneReachesOnlyItsOwnerAndTheServices) {
   }
   EXPECT_GE(service.Ask("layers/9", "query", R"({"where": "1=1"})").status, 400);
   EXPECT_EQ(TestService(data).Ask("").At("tables/*/name"), "visits");
-  EXPECT_THAT(Add({Template('D', R"("type": "group", "definition": {"basePart": "@A"})")}).Error(), HasSubstr("does not exist"));
+  EXPECT_THAT(Add({Template('D', R"("type": "group", "definition": {"basePart": "@A"})")}).Error(),
+              HasSubstr("does not exist"));
   EXPECT_EQ(Update(R"({"globalId": "@B", "name": "Mine"})").Error(),
             WithIds("Edit denied as template: '@B' is not owned by the user."));
   EXPECT_THAT(Delete("@A").Error(), HasSubstr("not owned"));

@@ -1,12 +1,12 @@
 #include <algorithm>
 
 #include "base/hash.h"
+#include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "geometry/encoding.h"
 #include "geometry/projection.h"
-#include "base/text.h"
 
 namespace kelvo {
 namespace {
@@ -129,7 +129,8 @@ class Transcoder {
       ThrowIfFailed(given->GetAt(i, &field, &value));
       // The whole name, since Find would also take any text before a dot.
       const auto isNamed = [&](const Field& known) { return EqualNoCase(known.name, field); };
-      if (m_target == Target::Table && (!table || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
+      if (m_target == Target::Table &&
+          (!table || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
         Reject(field);
       }
       String text(value.Text());

@@ -32,7 +32,8 @@ TableInfo TemplatesClass() {
                  .fields = {{.name = c_fnEditingTemplatesObjectId, .type = FieldType::OID},
                             {.name = c_fnEditingTemplatesGlobalId, .type = FieldType::GlobalID}}};
   const SharedTemplate any;
-  ForEachColumn(any, [&](const char* name, FieldType type, const auto&) { info.fields.Add({.name = name, .type = type}); });
+  ForEachColumn(any,
+                [&](const char* name, FieldType type, const auto&) { info.fields.Add({.name = name, .type = type}); });
   info.indexes = {{"editing_templates_id", {info.fields.Find(c_fnEditingTemplatesGlobalId)}, true, true},
                   {"editing_templates_dataset", {info.fields.Find(c_fnEditingTemplatesDatasetGUID)}}};
   return info;

@@ -1,6 +1,7 @@
 #include "service/start/map_connection.h"
 
 #include "base/time.h"
+#include "geodatabase/templates.h"
 #include "host/environment.h"
 #include "module/com_object.h"
 #include "module/log.h"
@@ -12,7 +13,6 @@
 #include "service/start/service_description.h"
 #include "service/start/sync_readiness.h"
 #include "service/start/workspace_environment.h"
-#include "geodatabase/templates.h"
 
 namespace orvane {
 namespace {
@@ -132,7 +132,8 @@ HRESULT RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
 }
 
 HRESULT CheckSharedTemplates(const GraphicOrvane& service) {
-  if (!service.settings.sharedTemplateEditingEnabled || WorkspaceSupportsEditingTemplates(service.data.workspace)) return S_OK;
+  if (!service.settings.sharedTemplateEditingEnabled || WorkspaceSupportsEditingTemplates(service.data.workspace))
+    return S_OK;
   LogError(kMethod, Msg::SharedTemplatesNotSupported);
   return RefuseStart(E_ABORT, Msg::SharedTemplatesNotSupported);
 }

@@ -1,11 +1,11 @@
 #include "service/start/service_description.h"
 
 #include "geodatabase/names.h"
+#include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
 #include "layer/versioning.h"
 #include "module/log.h"
-#include "geodatabase/templates.h"
 
 namespace orvane {
 namespace {

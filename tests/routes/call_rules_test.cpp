@@ -1,0 +1,98 @@
+#include <gmock/gmock.h>
+
+#include "../apps/extension_types.h"
+#include "base/hash.h"
+#include "host/rest.h"
+#include "host/service_library.h"
+#include "support/paths.h"
+#include "support/plans.h"
+#include "support/running_program.h"
+
+// Every route of every server, against the rule that its row states. New routes and servers join by themselves.
+namespace kelvo::test {
+namespace {
+
+// On which every server starts.
+constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
+  "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
+  "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
+
+// An operation that begins otherwise changes something, and must be for editors.
+constexpr char kReadingWords[] =
+    "query get has generateRenderer validateSQL extract versionInfos startReading stopReading "
+    // A reader takes a copy that only downloads.
+    "createReplica synchronizeReplica unregisterReplica";
+
+struct RouteOfServer {
+  String type, address, operation, callers, word;
+};
+
+std::vector<RouteOfServer> AllRoutes() {
+  std::vector<RouteOfServer> routes;
+  for (ExtensionType type : orvane::ExtensionTypes()) {
+    type.library = testing_paths::Program().parent_path() / "liborvane.so";
+    ComPtr<IUnknown> server;
+    Must(CreateLibraryObject(type, type.classId, server.Out()));
+    String text;
+    Must(query<IRESTRequestHandler>(server)->GetSchema(&text));
+    ComPtr<IJSONObject> schema;
+    Must(ParseJSON(text, schema.Out()));
+    const auto rows = Member<ComPtr<IJSONArray>>(schema, "routes").value();
+    for (int32_t i = 0; i < rows->Count(); ++i) {
+      ComPtr<IJSONObject> row;
+      Must(rows->Get(i, row.Out()));
+      const auto member = [&](const char* key) { return Member<String>(row, key).value(); };
+      const String address = Join(Split(Replace(member("path"), "*", "0") + "/" + member("operation"), "/"), "/");
+      routes.push_back({type.name, "/" + address, member("operation"), member("callers"), member("word")});
+    }
+  }
+  return routes;
+}
+
+// "open" offers all that the data allows, "closed" the same to accounts only, "bare" has no capability.
+path WriteConfiguration(const TestGeodatabase& data) {
+  std::vector<String> bare;
+  for (const ExtensionType& type : orvane::ExtensionTypes())
+    bare.push_back(Format(R"("%s": {"capabilities": ""})", type.name));
+  const path file = data.Folder() / "host.json";
+  Must(WriteWholeFile(file, Format(R"({"workers": 1,
+      "accounts": [{"user": "reader", "tokenSha256": "%s", "privileges": []},
+                   {"user": "editor", "tokenSha256": "%s", "privileges": ["edit"]}],
+      "services": [{"name": "open", "map": "test.gpkg"}, {"name": "closed", "map": "test.gpkg", "access": "accounts"},
+                   {"name": "bare", "map": "test.gpkg", "extensions": {%s}}]})",
+                                   Sha256Hex("reader"), Sha256Hex("editor"), Join(bare, ","))));
+  return file;
+}
+
+TEST(CallRules, HoldOnEveryRouteOfEveryServer) {
+  const PlannedGeodatabase data(kPlan);
+  const RunningProgram program({WriteConfiguration(data)});
+  for (const RouteOfServer& route : AllRoutes()) {
+    SCOPED_TRACE(route.type + route.address);
+    const auto ask = [&](const char* service, const char* token) {
+      Parameters form = {{"f", "json"}};
+      if (token) form.emplace_back("token", token);
+      return program.Service(service, route.type).Post(route.address, form);
+    };
+    const auto beginsWith = [&](const String& word) { return route.operation.starts_with(word); };
+    const bool reads = route.operation.empty() || std::ranges::any_of(Split(kReadingWords, " "), beginsWith);
+    EXPECT_TRUE(reads || route.callers == "editors");
+    EXPECT_TRUE(route.callers == "everybody" || !route.word.empty());
+
+    EXPECT_EQ(ask("closed", nullptr).status, 401);
+    const HttpResult ofReader = ask("open", "reader"), ofEditor = ask("open", "editor"), ofBare = ask("bare", "editor");
+    EXPECT_NE(ofEditor.status, 503);
+    if (route.callers == "editors") {
+      EXPECT_EQ(ofReader.status, 403) << ofReader.body;
+    } else {
+      EXPECT_EQ(ofReader.status, ofEditor.status) << ofReader.body;
+    }
+    if (route.callers != "everybody") {
+      EXPECT_EQ(ofBare.status, 403) << ofBare.body;
+      EXPECT_NE(ofEditor.status, 403) << ofEditor.body;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
