@@ -5,7 +5,7 @@
 #include "json/vocabulary.h"
 #include "module/class_identity.h"
 #include "service/graphic_orvane.h"
-#include "support/geodatabase.h"
+#include "support/test_service.h"
 
 namespace kelvo::bench {
 namespace {
@@ -20,6 +20,9 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
   host.workers = workers;
   host.extensionTypes = {
       {.name = kType, .classId = orvane::kGraphicOrvaneClass.id, .capabilities = "Query,Create,Update,Delete,Editing"}};
+  const auto& [type, classId, capabilities] = test::kVersionManagementServer;
+  host.extensionTypes.push_back(
+      {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) { return true; }});
   host.services = {{.name = kName, .map = map, .properties = properties}};
   test::Must(Container::Start(host, &m_container));
   const std::vector<String> failures = m_container->Services().front().failures;
@@ -27,11 +30,20 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
 }
 
 RestResponse HostedService::Ask(std::string_view operation, std::string_view input, std::string_view format) const {
+  return Handle(kType, {{}, "layers/0", operation, input, format});
+}
+
+RestResponse HostedService::AskVersions(std::string_view resource, std::string_view operation, std::string_view input) const {
+  return Handle(test::kVersionManagementServer.type, {{}, resource, operation, input, "json"});
+}
+
+RestResponse HostedService::Handle(std::string_view type, RestRequest request) const {
   const ComPtr<IJSONObject> properties = MakeJSONObject();
+  request.properties = properties;
   properties->Put("aggregate", false);
   const auto environment = MakePropertySet({{c_requestContextUrl, "http://localhost"}});
   RestResponse response;
-  test::Must(m_container->Handle(kName, kType, {{}, "layers/0", operation, input, format, properties}, environment,
+  test::Must(m_container->Handle(kName, type, request, environment,
                                  &response));
   Require(response.Status() == 200, response.body.Bytes());
   return response;

@@ -12,8 +12,12 @@ class HostedService {
 
   // An operation of layer 0, through Container::Handle and from any thread. Throws unless the status is 200.
   RestResponse Ask(std::string_view operation, std::string_view input, std::string_view format = "json") const;
+  // The same of its version management server.
+  RestResponse AskVersions(std::string_view resource, std::string_view operation, std::string_view input) const;
 
  private:
+  RestResponse Handle(std::string_view type, RestRequest request) const;
+
   TempFolder m_state;
   std::unique_ptr<Container> m_container;
 };

@@ -71,20 +71,7 @@ Reading ProjectedPolygons(benchmark::State& rounds) {
   return RaceAnswers(rounds, ask, [&] { return reader.PolygonsAsJson(head); });
 }
 
-// Ten cells by ten. Successive numbers lie far apart, and 10,000 of them cover the map.
-bare::Window WindowAt(int number) {
-  constexpr int kOfSide = bare::kCellsOfSide / 10;
-  constexpr double kSize = 10 * bare::kCellSize;
-  const int64_t place = number * int64_t{6181} % (kOfSide * kOfSide);
-  const double west = bare::kWest + place % kOfSide * kSize, south = bare::kSouth + place / kOfSide * kSize;
-  return {west, south, west + kSize, south + kSize};
-}
-
-RestResponse AskWindow(const HostedService& service, int number) {
-  const auto [west, south, east, north] = WindowAt(number);
-  return service.Ask("query", Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}})", west,
-                                     south, east, north));
-}
+RestResponse AskWindow(const HostedService& service, int number) { return service.Ask("query", WindowQuery(number)); }
 
 // No window is asked for twice.
 Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {

@@ -77,6 +77,19 @@ const SiteFile& MillionSites() {
   return file;
 }
 
+bare::Window WindowAt(int number) {
+  constexpr int kOfSide = bare::kCellsOfSide / 10;
+  constexpr double kSize = 10 * bare::kCellSize;
+  const int64_t place = number * int64_t{6181} % (kOfSide * kOfSide);
+  const double west = bare::kWest + place % kOfSide * kSize, south = bare::kSouth + place / kOfSide * kSize;
+  return {west, south, west + kSize, south + kSize};
+}
+
+String WindowQuery(int number, std::string_view more) {
+  const auto [west, south, east, north] = WindowAt(number);
+  return Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}%s})", west, south, east, north, more);
+}
+
 String CopySample(const TempFolder& folder) {
   for (const char* name : {"town.gpkg", "town.map.json"}) {
     std::filesystem::copy_file(testing_paths::SamplesFolder() / name, folder.Path() / name);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "bare/answers.h"
 #include "bare/inserts.h"
 #include "support/geodatabase.h"
 
@@ -32,6 +33,11 @@ class SiteFile {
 
 // Made once and only read.
 const SiteFile& MillionSites();
+
+// Ten cells by ten. Successive numbers lie far apart, and 10,000 of them cover the map.
+bare::Window WindowAt(int number);
+// The input of a query for it. `more` are further members, each with a comma before it.
+String WindowQuery(int number, std::string_view more = "");
 
 // A copy of the sample; gives the path of its map.
 String CopySample(const TempFolder& folder);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
@@ -56,32 +58,76 @@ std::vector<OwnImage> ReadOwnImages(SqliteConnection& connection, const ClassHis
   Fail(code, Format("Row %d of %s cannot be posted: %s", objectId, history.name, reason ? ErrorInfoText(*reason) : ""));
 }
 
-// Through the plain table, whose triggers write DEFAULT's images and keep its indexes. No UPSERT: the triggers of older
-// spatial indexes do not stand it. Gives the change of the table's count of rows.
-int64_t WriteToDefault(SqliteConnection& connection, const ClassHistory& history, const std::vector<OwnImage>& images) {
-  String columns, values, assignments;
-  for (const HistoryColumn& column : history.columns) {
-    if (column.isGenerated) continue;
-    columns += ", " + column.inTable;
-    values += ", " + column.inImages;
-    assignments += (assignments.empty() ? "" : ", ") + column.inTable + " = x." + column.inImages;
-  }
-  Query remove(connection, history.Sql("DELETE FROM $T WHERE $key = ?"));
-  Query update(connection,
-               history.Sql("UPDATE $T AS r SET $assignments FROM $H x WHERE x.h_id = ? AND r.$key = x.fid",
-                           {{"assignments", assignments.empty() ? history.Sql("$key = x.fid") : assignments}}));
-  Query insert(connection, history.Sql("INSERT INTO $T($key $columns) SELECT fid $values FROM $H WHERE h_id = ?",
-                                       {{"columns", columns}, {"values", values}}));
-  int64_t added = 0;
-  for (const OwnImage& row : images) {
-    HRESULT result = row.isDeleted ? remove.Run(row.objectId) : update.Run(row.image);
-    const bool isNew = Succeeded(result) && !row.isDeleted && connection.Changes() == 0;
-    if (isNew) result = insert.Run(row.image);
-    if (Failed(result)) FailForRow(result, history, row.objectId);
-    added += row.isDeleted ? -connection.Changes() : isNew;
-  }
-  return added;
+bool IsIndexed(const TableInfo& info, int field) {
+  const auto has = [&](const std::vector<int>& fields) { return std::ranges::count(fields, field) > 0; };
+  return field == info.shape || field == info.globalId || has(info.fullText) ||
+         std::ranges::any_of(info.indexes, has, &Index::fields);
 }
+
+// Writes images through the plain table, whose triggers write DEFAULT's own and keep its indexes. No UPSERT: the triggers
+// of older spatial indexes do not stand it.
+class DefaultWriter {
+ public:
+  DefaultWriter(SqliteConnection& connection, const ClassHistory& history, const TableInfo& info)
+      : m_connection(connection), m_history(history) {
+    String columns, values, comparisons;
+    for (const HistoryColumn& column : history.columns) {
+      if (column.isGenerated) continue;
+      columns += ", " + column.inTable;
+      values += ", " + column.inImages;
+      const String assignment = column.inTable + " = x." + column.inImages;
+      if (IsIndexed(info, info.fields.Find(column.name))) {
+        m_indexed.push_back(assignment);
+        comparisons += ", x." + column.inImages + " IS NOT r." + column.inTable;
+      } else {
+        m_others.push_back(assignment);
+      }
+    }
+    m_remove.emplace(connection, history.Sql("DELETE FROM $T WHERE $key = ?"));
+    m_insert.emplace(connection, history.Sql("INSERT INTO $T($key $columns) SELECT fid $values FROM $H WHERE h_id = ?",
+                                             {{"columns", columns}, {"values", values}}));
+    m_compare.emplace(connection, history.Sql("SELECT 1 $comparisons FROM $H x, $T r WHERE x.h_id = ? AND r.$key = x.fid",
+                                              {{"comparisons", comparisons}}));
+  }
+
+  // Gives the change of the table's count of rows.
+  int64_t Write(const OwnImage& row) {
+    if (row.isDeleted) return -Run(*m_remove, row.objectId, row);
+    Check(m_compare->Bind(row.image));
+    if (!m_compare->Next()) return Run(*m_insert, row.image, row);
+    Run(UpdateOfComparedRow(), row.image, row);
+    return 0;
+  }
+
+ private:
+  // An indexed column is assigned only when it has changed: else each row would rewrite a page of each index, and
+  // in a large table no two rows share one.
+  Query& UpdateOfComparedRow() {
+    std::vector<bool> changed;
+    for (size_t i = 1; i <= m_indexed.size(); ++i) changed.push_back(m_compare->Integer(static_cast<int>(i)) != 0);
+    m_compare->Reset();
+    if (const auto known = m_updates.find(changed); known != m_updates.end()) return known->second;
+    std::vector<String> assignments = m_others;
+    for (size_t i = 0; i < changed.size(); ++i) {
+      if (changed[i]) assignments.push_back(m_indexed[i]);
+    }
+    if (assignments.empty()) assignments.push_back(m_history.Sql("$key = x.fid"));
+    const String sql = m_history.Sql("UPDATE $T AS r SET $assignments FROM $H x WHERE x.h_id = ? AND r.$key = x.fid",
+                                     {{"assignments", Join(assignments, ", ")}});
+    return m_updates.try_emplace(std::move(changed), m_connection, sql).first->second;
+  }
+
+  int64_t Run(Query& statement, int64_t parameter, const OwnImage& row) {
+    if (const HRESULT result = statement.Run(parameter); Failed(result)) FailForRow(result, m_history, row.objectId);
+    return m_connection.Changes();
+  }
+
+  SqliteConnection& m_connection;
+  const ClassHistory& m_history;
+  std::vector<String> m_indexed, m_others;  // assignments
+  std::optional<Query> m_remove, m_insert, m_compare;
+  std::map<std::vector<bool>, Query> m_updates;
+};
 
 // Gives the rows that it wrote. The extent of the class has taken their shapes in when they were edited.
 IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen) {
@@ -89,9 +135,14 @@ IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t versio
   CheckReconciled(connection, history, version, chosen);
   const std::vector<OwnImage> images = ReadOwnImages(connection, history, version, chosen);
   if (images.empty()) return {};
-  state.store.Edits().NoteChange(history.id, WriteToDefault(connection, history, images), {});
+  DefaultWriter writer(connection, history, *state.store.GetCatalogue()->Find(history.id)->table);
   IdSet posted;
-  for (const OwnImage& row : images) posted.Add(row.objectId);
+  int64_t added = 0;
+  for (const OwnImage& row : images) {
+    added += writer.Write(row);
+    posted.Add(row.objectId);
+  }
+  state.store.Edits().NoteChange(history.id, added, {});
   return posted;
 }
 
