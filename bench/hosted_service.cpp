@@ -22,7 +22,9 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
       {.name = kType, .classId = orvane::kGraphicOrvaneClass.id, .capabilities = "Query,Create,Update,Delete,Editing"}};
   const auto& [type, classId, capabilities] = test::kVersionManagementServer;
   host.extensionTypes.push_back(
-      {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) { return true; }});
+      {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) {
+         return true;
+       }});
   host.services = {{.name = kName, .map = map, .properties = properties}};
   test::Must(Container::Start(host, &m_container));
   const std::vector<String> failures = m_container->Services().front().failures;
@@ -33,7 +35,8 @@ RestResponse HostedService::Ask(std::string_view operation, std::string_view inp
   return Handle(kType, {{}, "layers/0", operation, input, format});
 }
 
-RestResponse HostedService::AskVersions(std::string_view resource, std::string_view operation, std::string_view input) const {
+RestResponse HostedService::AskVersions(std::string_view resource, std::string_view operation,
+                                        std::string_view input) const {
   return Handle(test::kVersionManagementServer.type, {{}, resource, operation, input, "json"});
 }
 
@@ -43,8 +46,7 @@ RestResponse HostedService::Handle(std::string_view type, RestRequest request) c
   properties->Put("aggregate", false);
   const auto environment = MakePropertySet({{c_requestContextUrl, "http://localhost"}});
   RestResponse response;
-  test::Must(m_container->Handle(kName, type, request, environment,
-                                 &response));
+  test::Must(m_container->Handle(kName, type, request, environment, &response));
   Require(response.Status() == 200, response.body.Bytes());
   return response;
 }

@@ -87,7 +87,8 @@ bare::Window WindowAt(int number) {
 
 String WindowQuery(int number, std::string_view more) {
   const auto [west, south, east, north] = WindowAt(number);
-  return Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}%s})", west, south, east, north, more);
+  return Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}%s})", west, south, east, north,
+                more);
 }
 
 String CopySample(const TempFolder& folder) {

@@ -66,7 +66,9 @@ Reading FewEditsInALargeTable(benchmark::State& rounds) {
       version.Ask("post");
     });
   };
-  return Compare(RunInTurn(rounds, [&] { return merge(large); }, [&] { return merge(small); }), "in 10,000 rows");
+  return Compare(RunInTurn(
+                     rounds, [&] { return merge(large); }, [&] { return merge(small); }),
+                 "in 10,000 rows");
 }
 
 Reading MergeOfManyEdits(benchmark::State& rounds) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/errors.h"
+#include "networks/topology.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
 
@@ -61,6 +62,19 @@ std::map<int32_t, IdSet> GroupRowsByLayer(const std::vector<LayerRows>& rows) {
   std::map<int32_t, IdSet> byLayer;
   for (const LayerRows& ofLayer : rows) byLayer[ofLayer.layerId].AddAll(ofLayer.objectIds);
   return byLayer;
+}
+
+// Single rows would reach DEFAULT without the dirty areas and errors that belong to them.
+HRESULT RefuseRowsOfTopologies(const Operation& operation, const std::vector<LayerRows>& rows) {
+  for (const auto& [layerId, ids] : GroupRowsByLayer(rows)) {
+    ITable* const table = operation.call.server.Tables().Find(layerId);
+    const char* const refusal = !table                        ? nullptr
+                                : IsInTopology(table)         ? "The class cannot participate in a topology."
+                                : IsTopologyErrorClass(table) ? "The class cannot be an error class of a topology."
+                                                              : nullptr;
+    if (refusal) return operation.Report(E_IN_TOPOLOGY, refusal, std::to_string(layerId));
+  }
+  return S_OK;
 }
 
 // `name` begins the line of the log for a session that does not edit.
@@ -160,6 +174,7 @@ HRESULT HandleREST_PostOperation(Call& call) {
   operation.log.Begin("Begin Post");
   Parameters parameters;
   RETURN_IF_FAILED(operation.Read<kPostKeys>(&parameters));
+  RETURN_IF_FAILED(RefuseRowsOfTopologies(operation, parameters.rows));
   if (parameters.async) return operation.AnswerWithJob();
   RETURN_IF_FAILED(PrepareVersionForPost(operation, parameters.sessionId, "Post"));
 

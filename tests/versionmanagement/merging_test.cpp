@@ -1,6 +1,7 @@
 // Differences, reconcile, conflicts, restore and post.
 
 #include "geodatabase/history.h"
+#include "support/plans.h"
 #include "version_service.h"
 
 namespace kelvo::test {
@@ -170,6 +171,20 @@ TEST_F(Merging, ChosenRowsArePostedWithTheirAttachmentsAndSubscribersHearOfIt) {
   // A discard takes back the reconcile, not the posts.
   Succeeding(InSession(plan, "stopEditing", R"(, "saveEdits": false)"));
   EXPECT_EQ(Depths(Default()) + " " + Ask(plan.address).At("hasConflicts"), "20,20,30 false");
+}
+
+TEST_F(Merging, SingleRowsOfATopologyAreNotPostedNorIsAJobMadeForThem) {
+  const auto lots = data.Create(Class("lots").Polygons().History(Registration::BranchVersioned));
+  Insert(lots, {{"shape", Box(0, 0, 1, 1)}});
+  Prepare(data, R"({"topologies": [{"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})");
+  options.map = R"({"layers": [{"id": 0, "name": "Lots", "source": "lots"}]})";
+  const KnownVersion plan = Editing();
+  Succeeding(TryEdit(plan, R"("deletes": [1])"));
+  const Answer refused = InSession(plan, "post", R"(, "rows": [{"layerId": 0, "objectIds": [1]}], "async": true)");
+  EXPECT_EQ(refused.result, E_IN_TOPOLOGY);
+  EXPECT_EQ(refused.At("error/details"), R"(["0"])");
+  Succeeding(InSession(plan, "post"));
+  EXPECT_THAT(Rows(lots, "object_id"), ::testing::IsEmpty());
 }
 
 }  // namespace

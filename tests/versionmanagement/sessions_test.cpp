@@ -79,7 +79,7 @@ TEST_F(Sessions, OneWhoseLockIsPurgedKeepsItsEditsAndMakesNoMore) {
   SetDepth(plan, 1, 20);
   EXPECT_EQ(Ask("", "purgeLock", R"({"versionName": "nothing"})").result, E_NO_SUCH_VERSION);
   EXPECT_EQ(Ask("", "purgeLock", R"({"versionName": "plan"})").body, "{}");
-  EXPECT_NE(TryEdit(plan, R"("deletes": [2])").status, 200);
+  EXPECT_EQ(TryEdit(plan, R"("deletes": [2])").result, E_NO_SESSION_LOCK);
   EXPECT_EQ(InSession(plan, "stopEditing", R"(, "saveEdits": false)").result, E_NO_SESSION_LOCK);
   EXPECT_EQ(InSession(plan, "post").result, E_NO_SESSION_LOCK);
   EXPECT_EQ(InSession(plan, "differences").At("differences/0/updates"), "[1]");

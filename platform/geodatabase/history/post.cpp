@@ -64,8 +64,8 @@ bool IsIndexed(const TableInfo& info, int field) {
          std::ranges::any_of(info.indexes, has, &Index::fields);
 }
 
-// Writes images through the plain table, whose triggers write DEFAULT's own and keep its indexes. No UPSERT: the triggers
-// of older spatial indexes do not stand it.
+// Writes images through the plain table, whose triggers write DEFAULT's own and keep its indexes. No UPSERT: the
+// triggers of older spatial indexes do not stand it.
 class DefaultWriter {
  public:
   DefaultWriter(SqliteConnection& connection, const ClassHistory& history, const TableInfo& info)
@@ -86,8 +86,9 @@ class DefaultWriter {
     m_remove.emplace(connection, history.Sql("DELETE FROM $T WHERE $key = ?"));
     m_insert.emplace(connection, history.Sql("INSERT INTO $T($key $columns) SELECT fid $values FROM $H WHERE h_id = ?",
                                              {{"columns", columns}, {"values", values}}));
-    m_compare.emplace(connection, history.Sql("SELECT 1 $comparisons FROM $H x, $T r WHERE x.h_id = ? AND r.$key = x.fid",
-                                              {{"comparisons", comparisons}}));
+    m_compare.emplace(connection,
+                      history.Sql("SELECT 1 $comparisons FROM $H x, $T r WHERE x.h_id = ? AND r.$key = x.fid",
+                                  {{"comparisons", comparisons}}));
   }
 
   // Gives the change of the table's count of rows.
