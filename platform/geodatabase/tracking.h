@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "base/time.h"
 #include "com/date.h"
@@ -48,6 +49,9 @@ inline constexpr Guid kOwnershipAccessClass = "4FFA97B6-ED84-4B38-A6E7-D06C3DD6D
 
 // Whether `user` made the row, case ignored. `allowed` starts false and stays so on a failure.
 HRESULT MayAccess(IRow* row, std::string_view user, int creatorField, bool* allowed);
+
+// The time stamps that are in UTC whatever zone the other dates have.
+std::vector<String> UtcFields(const Tracking& tracking);
 
 bool IsAnonymous(std::string_view user);
 

@@ -29,7 +29,7 @@ HRESULT Simplify(Shape* shape);
 Shape Boundary(const Shape& polygon);
 // The closed loops of the lines, islands as holes.
 HRESULT Polygonise(std::span<const Shape> lines, std::vector<Shape>* faces);
-// True metres in every reference.
+// True metres, above 0, in every reference. What the shape's own reference cannot show comes in WGS 84.
 HRESULT Buffer(const Shape& shape, double metres, Shape* out);
 // Arcs become chords. 0 is no such limit. The limits give way where they would ask for millions of vertices.
 void Densify(Shape* shape, double maxLength, double maxDeviation);
@@ -47,15 +47,17 @@ bool Covers(const Shape& a, const Shape& b);
 // A piece with length lies inside.
 bool Enters(const Shape& line, const Shape& polygon);
 
-// The geometry of a query, in the reference of the class, prepared once. Belongs to the thread that made it.
+// The geometry of a query, prepared once. It means what it shows in its own reference, whichever that of the rows is.
+// Belongs to the thread that made it.
 class SpatialTest {
  public:
-  SpatialTest(const Shape& filter, SpatialRelation relation);
+  // `rows` has the reference of the rows, and perhaps a box in which most of them lie. Throws HResultError.
+  SpatialTest(const Shape& filter, SpatialRelation relation, const Envelope& rows = {});
   SpatialTest(SpatialTest&&) noexcept;
   SpatialTest& operator=(SpatialTest&&) noexcept;
   ~SpatialTest();
 
-  // Every row that matches meets this box.
+  // Every row that matches meets this box; empty when none can.
   const Envelope& Bounds() const;
   // No bytes and an empty shape match nothing; corrupt ones are E_INVALID_GEOMETRY.
   HRESULT Matches(std::string_view stored, bool* matches) noexcept;

@@ -98,6 +98,7 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
   RETURN_IF_FAILED(OpenTableAt(table, version, moment, view->table.Out()));
   RETURN_IF_FAILED(server->GetTimeReference(layerId, view->zone.Out()));
   const TableInfoPtr info = view->table->Info();
+  view->dates.Init(view->zone, UtcFields(info->tracking));
   view->published = PublishedFields(*info, *shown);
 
   const Caller& caller = CurrentCaller();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "map/map_server.h"
+#include "sql/date_zone.h"
 
 namespace kelvo {
 
@@ -16,6 +17,7 @@ struct LayerView {
   String restriction;
   // Of the stored dates; null for UTC.
   ComPtr<ITimeReference> zone;
+  DateZoneScope dates;
 };
 
 HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment, LayerView* view);

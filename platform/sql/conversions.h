@@ -24,8 +24,8 @@ HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted);
 // Below, at or above 0. Null comes first, then numbers and dates by value, then texts and blobs byte by byte.
 int CompareCells(const Cell& a, const Cell& b);
 
-// The text of a date column: "2020-05-01", then perhaps "T" or a blank and "13:45", ":00", ".250" and a zone, which is
-// not heeded. No allocation: this is on the hot road.
+// The text of a date column: "2020-05-01", then perhaps "T" or a blank and "13:45", ":00", ".250" and an offset, by
+// which it is moved to the zone of the stored dates. No allocation: this is on the hot road.
 bool ParseStoredDate(std::string_view text, Moment* moment);
 
 // "2020-05-01T13:45:00.000Z", the one form that we write: such texts sort as their moments do.

@@ -3,13 +3,44 @@
 #include <set>
 
 #include "base/text.h"
+#include "sql/date_zone.h"
+#include "sql/tree/checker.h"
 #include "sql/tree/compiled.h"
 #include "sql/tree/evaluator.h"
 #include "sql/tree/standard_text.h"
 
 namespace kelvo {
 
+namespace {
+
+using sql::Node;
+using sql::Op;
+
+void PutClock(sql::NodePtr& node, Moment now) {
+  for (sql::NodePtr& operand : node->operands) PutClock(operand, now);
+  if (node->op != Op::Current || !IsTemporal(node->type)) return;
+  sql::Scratch scratch;
+  node = MakeLiteral(Convert(Cell::OfDate(now), sql::Type::Date, node->type, scratch), node->type);
+}
+
+// The time of now as the stored dates would show it, except beside values that are in UTC.
+void PutLocalClock(sql::NodePtr& term) {
+  if (term->op == Op::And || term->op == Op::Or || term->op == Op::Not) {
+    for (sql::NodePtr& operand : term->operands) PutLocalClock(operand);
+    return;
+  }
+  bool readsClock = false, isUtc = false;
+  Walk(*term, [&](const Node& node) {
+    readsClock |= node.op == Op::Current;
+    isUtc |= node.type == sql::Type::Stamp || (node.op == Op::Field && DateZoneScope::IsUtcField(node.text));
+  });
+  if (readsClock && !isUtc) PutClock(term, DateZoneScope::FromUtc(NowMoment()));
+}
+
+}  // namespace
+
 ExpressionPtr sql::Compile(NodePtr root) {
+  if (DateZoneScope::IsActive()) PutLocalClock(root);
   std::set<int> fields;
   std::set<String, NoCaseLess> classes;
   Walk(*root, [&](const Node& node) {

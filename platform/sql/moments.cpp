@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "sql/conversions.h"
+#include "sql/date_zone.h"
 
 namespace kelvo {
 
@@ -60,7 +61,10 @@ bool ParseStoredDate(std::string_view text, Moment* moment) {
   if (ParseUsualDate(text, moment)) return true;
   const std::optional<DateParts> parts = ParseDateParts(text);
   if (!parts || !parts->hasDay) return false;
-  *moment = parts->local;
+  // "Z" says nothing: the format of the file asks for it behind every date, whatever its zone.
+  const bool namesOffset = parts->hasOffset && text.back() != 'Z';
+  *moment = namesOffset ? DateZoneScope::FromUtc(parts->local - parts->offsetMinutes * kMillisecondsPerMinute)
+                        : parts->local;
   return true;
 }
 

@@ -53,6 +53,9 @@ TEST(Encoding, OptionsShapeTheJson) {
       {{.offset = 0.5}, Line("[[0,0],[5,0.4],[10,0],[10,9]]"), Json("LineString", "[[0,0],[10,0],[10,9]]")},
       {{.offset = 0.5, .grid = Grid{}}, Line("[[1,1],[1,1],[2,1]]"), Json("LineString", "[[1,1],[0,0],[1,0]]")},
       {{.format = ShapeFormat::GeoJson}, wall, Json("MultiPolygon", "[[[[0,0],[2,0],[2,1],[0,0]]]]")},
+      {{.format = ShapeFormat::GeoJson},
+       Polygon("[[[0,0],[9,9],[9,0],[0,0]],[[5,1],[8,1],[8,4],[5,1]]]"),
+       Json("Polygon", "[[[0,0],[9,0],[9,9],[0,0]],[[5,1],[8,4],[8,1],[5,1]]]")},
       {{.multipatchOption = 4}, wall, TextOf(Box(0, 0, 2, 1))},
   };
   for (const auto& [output, shape, json] : cases) EXPECT_EQ(Encoded(output, shape), json);

@@ -209,5 +209,17 @@ TEST(Overlay, GivesUpOnACrowdOfEdgesAndGoesOn) {
   EXPECT_EQ(Area(bowTie), 32);
 }
 
+TEST(Overlay, RefusesATangleBeforeItWorksOutTheCrossings) {
+  // A star drawn in one stroke: each edge crosses nearly all others.
+  Shape star{.type = GeometryType::Polygon}, out;
+  for (int i = 0; i <= 301; ++i) star.AddVertex({std::cos(i % 301 * 150 * 2 * pi / 301), std::sin(i % 301 * 150 * 2 * pi / 301)});
+  std::vector<Shape> left, right;
+  EXPECT_THROW(SpatialTest(star, SpatialRelation::Intersects), HResultError);
+  EXPECT_THROW(SpatialTest(Boundary(star), SpatialRelation::Crosses), HResultError);
+  EXPECT_EQ(Buffer(star, 1, &out), E_INVALIDARG);
+  EXPECT_EQ(Cut(Box(0, 0, 1, 1), Boundary(star), &left, &right), E_INVALIDARG);
+  EXPECT_EQ(Simplify(&star), E_INVALIDARG);
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -17,6 +17,10 @@ HRESULT MayAccess(IRow* row, std::string_view user, int creatorField, bool* allo
   return S_OK;
 }
 
+std::vector<String> UtcFields(const Tracking& tracking) {
+  return tracking.utc ? std::vector<String>{tracking.created, tracking.edited} : std::vector<String>();
+}
+
 bool IsAnonymous(std::string_view user) { return user.empty() || EqualNoCase(user, "anonymous"); }
 
 HRESULT TrackingTime(ITable* table, Date* date) {

@@ -9,7 +9,6 @@
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/overlay.h"
-#include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
 
@@ -37,8 +36,8 @@ class ShapeTest : public RowTest {
 
 class PlaceTest final : public ShapeTest {
  public:
-  PlaceTest(const SearchedClass& searched, const Shape& place, SpatialRelation relation)
-      : ShapeTest(searched), m_test(place, relation) {}
+  PlaceTest(const SearchedClass& searched, const QueryFilter& filter, const Envelope& extent)
+      : ShapeTest(searched), m_test(*filter.geometry, filter.relation, extent) {}
 
   const Envelope& Bounds() const { return m_test.Bounds(); }
 
@@ -68,22 +67,6 @@ void AppendShapeTest(const SearchedClass& searched, std::shared_ptr<RowTest> tes
        << (searched.HasId() ? searched.IdColumn() : "-1") << ")";
 }
 
-// A box may reach beyond what the class's reference can show: a map of the world over a layer of one town.
-HRESULT ProjectPlace(const Shape& given, ISpatialReference* reference, Shape* place) {
-  *place = given;
-  const HRESULT projected = Project(place, reference);
-  RETURN_IF_FAILED(projected);
-  if (projected == S_OK || given.IsEmpty() || given.type == GeometryType::Point) return S_OK;
-  if (given.type != GeometryType::Envelope) {
-    return Refuse(E_INVALIDARG, "The search geometry cannot be projected to the spatial reference of the data.");
-  }
-  Envelope box = given.Bounds();
-  box.reference = given.reference;
-  RETURN_IF_FAILED(box.Project(reference));
-  if (!box.IsEmpty()) *place = EnvelopeShape(box);
-  return S_OK;
-}
-
 void AppendIndexed(std::string_view index, const Envelope& box, SqlText* sql) {
   *sql << "SELECT id FROM " << index << " WHERE minx <= " << Cell::OfReal(box.xMax)
        << " AND maxx >= " << Cell::OfReal(box.xMin) << " AND miny <= " << Cell::OfReal(box.yMax)
@@ -109,18 +92,20 @@ HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, Sq
   if (searched.Info().shape < 0) {
     return Refuse(E_INVALIDARG, Format("%s has no shapes to search by.", searched.entry->name));
   }
-  Shape place;
-  RETURN_IF_FAILED(ProjectPlace(*filter.geometry, searched.entry->reference, &place));
-  if (place.IsEmpty()) {
+  Envelope extent;
+  RETURN_IF_FAILED(searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry, &extent));
+  std::shared_ptr<PlaceTest> test;
+  RETURN_IF_FAILED(Guarded([&] {
+    test = std::make_shared<PlaceTest>(searched, filter, extent);
+    return S_OK;
+  }));
+  if (test->Bounds().IsEmpty()) {
     *sql << "0";
     return S_OK;
   }
-  auto test = std::make_shared<PlaceTest>(searched, place, filter.relation);
-  if (!searched.entry->spatialIndex.empty() && searched.HasId() && !filter.ids) {
-    // Where the index would give every row, it is quicker to read them in their order.
-    Envelope extent;
-    RETURN_IF_FAILED(searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry, &extent));
-    if (!test->Bounds().Contains(extent)) AppendIndexLookup(searched, test, sql);
+  // Where the index would give every row, it is quicker to read them in their order.
+  if (!searched.entry->spatialIndex.empty() && searched.HasId() && !filter.ids && !test->Bounds().Contains(extent)) {
+    AppendIndexLookup(searched, test, sql);
   }
   AppendShapeTest(searched, std::move(test), sql);
   return S_OK;

@@ -37,8 +37,6 @@ class CallTimer {
   bool m_ranOut = false;
 };
 
-constexpr char kTooIntricate[] = "The geometry is too intricate: it has too many edges that cross or crowd each other.";
-
 void InterruptWhenLate();
 
 struct ThreadContext {

@@ -11,6 +11,9 @@
 // GEOS sees x and y only, and chords in place of arcs. When it gives up, these throw HResultError with its words.
 namespace kelvo::geo {
 
+inline constexpr char kTooIntricate[] =
+    "The geometry is too intricate: it has too many edges that cross or crowd each other.";
+
 // That of the calling thread.
 GEOSContextHandle_t Geos();
 

@@ -4,7 +4,7 @@
 
 #include "com/error_info.h"
 #include "geometry/detail/arcs.h"
-#include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/outline.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 
@@ -12,7 +12,6 @@ namespace kelvo::geo {
 namespace {
 
 constexpr double kLongestEdgeMetres = 1000;
-constexpr double kMetresOfDegree = 111'319;
 
 HRESULT ProjectOrRefuse(Shape* shape, ISpatialReference* to) {
   const HRESULT result = Project(shape, to);
@@ -29,16 +28,9 @@ HRESULT ToLocal(Shape* shape) {
   // To a tenth of a degree, so that neighbours share a reference: making one takes milliseconds.
   const auto rounded = [&](size_t axis) { return centre.IsEmpty() ? 0 : std::round(centre.ordinates[axis] * 10) / 10; };
   RETURN_IF_FAILED(LocalReference(rounded(0), rounded(1), local.Out()));
-  return ProjectFinely(shape, local);
-}
-
-HRESULT ProjectFinely(Shape* shape, ISpatialReference* to) {
-  const CoordinateSystem& system = *SystemOf(shape->reference);
-  const double metresOfUnit =
-      system.kind == ReferenceKind::Geographic ? kMetresOfDegree * system.degreesOfUnit : system.linearUnit.factor;
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
-  Densify(shape, kLongestEdgeMetres / metresOfUnit, ChordDeviation(shape->reference));
-  return ProjectOrRefuse(shape, to);
+  Densify(shape, kLongestEdgeMetres * UnitsOfMetre(shape->reference), ChordDeviation(shape->reference));
+  return ProjectOrRefuse(shape, local);
 }
 
 }  // namespace kelvo::geo

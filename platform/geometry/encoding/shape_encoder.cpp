@@ -97,6 +97,7 @@ class ShapeEncoder::Pipeline {
     FitDimensions();
     if (m_shape.HasArcs() && (!m_output.curves || m_output.offset > 0)) ToChords();
     if (m_output.offset > 0 && aspect == Aspect::whole) m_thinner.Generalise(&m_shape, m_output.offset);
+    if (m_output.format == ShapeFormat::GeoJson && m_shape.type == GeometryType::Polygon) geo::OrientRings(&m_shape);
     if (m_output.grid) Quantize(*m_output.grid);
     Write(fieldNumber, out);
     return S_OK;

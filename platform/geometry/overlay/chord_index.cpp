@@ -4,12 +4,25 @@
 #include <cmath>
 
 #include "geometry/detail/arcs.h"
+#include "geometry/detail/geos.h"
 #include "geometry/detail/structure.h"
 
 namespace kelvo::geo {
 namespace {
 
 constexpr size_t kChordsOfLeaf = 8;
+// Beside so many for each chord, as a long track has them.
+constexpr int64_t kFreeCrossings = 2000, kCrossingsOfChord = 1;
+constexpr int64_t kFreeNeighbours = 10'000'000, kNeighboursOfChord = 100;
+// So few vertices cannot make a tangle.
+constexpr size_t kFewVertices = 64;
+
+bool Separates(const ChordIndex::Chord& line, const ChordIndex::Chord& other) {
+  const auto side = [&](const Vertex& point) {
+    return (line.to.x - line.from.x) * (point.y - line.from.y) - (line.to.y - line.from.y) * (point.x - line.from.x);
+  };
+  return side(other.from) * side(other.to) < 0;
+}
 
 }  // namespace
 
@@ -22,6 +35,11 @@ struct ChordIndex::Search {
     return std::hypot(std::max({box.xMin - point.x, point.x - box.xMax, 0.0}),
                       std::max({box.yMin - point.y, point.y - box.yMax, 0.0}));
   }
+};
+
+// Counts down from what is allowed.
+struct ChordIndex::Meetings {
+  int64_t crossings, neighbours;
 };
 
 ChordIndex::ChordIndex(std::span<const Shape* const> shapes) {
@@ -93,6 +111,43 @@ const ChordIndex::Chord* ChordIndex::Nearest(const Vertex& point, double reach) 
   Search search{point, reach};
   if (!m_chords.empty()) Descend(1, 0, m_chords.size(), &search);
   return search.nearest;
+}
+
+// With the chords that come later, so that each pair counts once.
+void ChordIndex::Meet(size_t chord, size_t node, size_t begin, size_t end, Meetings* meetings) const {
+  const Chord& own = m_chords[chord];
+  const Box& box = m_boxes[node];
+  if (end <= chord + 1 || (own.from.x < box.xMin && own.to.x < box.xMin) ||
+      (own.from.x > box.xMax && own.to.x > box.xMax) || (own.from.y < box.yMin && own.to.y < box.yMin) ||
+      (own.from.y > box.yMax && own.to.y > box.yMax)) {
+    return;
+  }
+  if (end - begin > kChordsOfLeaf) {
+    const size_t half = (begin + end) / 2;
+    Meet(chord, 2 * node, begin, half, meetings);
+    return Meet(chord, 2 * node + 1, half, end, meetings);
+  }
+  for (size_t i = std::max(begin, chord + 1); i < end; ++i) {
+    --meetings->neighbours;
+    meetings->crossings -= Separates(own, m_chords[i]) && Separates(m_chords[i], own);
+  }
+}
+
+bool ChordIndex::IsTangled() const {
+  const int64_t count = std::ssize(m_chords);
+  Meetings left{kFreeCrossings + kCrossingsOfChord * count, kFreeNeighbours + kNeighboursOfChord * count};
+  for (size_t chord = 0; chord < m_chords.size(); ++chord) {
+    Meet(chord, 1, 0, m_chords.size(), &left);
+    if (left.crossings < 0 || left.neighbours < 0) return true;
+  }
+  return false;
+}
+
+void RefuseTangle(const Shape& shape) {
+  const bool hasEdges = shape.type == GeometryType::Polyline || shape.type == GeometryType::Polygon;
+  if (!hasEdges || (shape.VertexCount() <= kFewVertices && !shape.HasArcs())) return;
+  if (const char* flaw = FindLayoutFlaw(shape)) throw HResultError(E_INVALIDARG, flaw);
+  if (ChordIndex(shape).IsTangled()) throw HResultError(E_INVALIDARG, kTooIntricate);
 }
 
 }  // namespace kelvo::geo

@@ -25,20 +25,29 @@ class ChordIndex {
   // Null when none lies within the reach.
   const Chord* Nearest(const Vertex& point, double reach = std::numeric_limits<double>::infinity()) const;
 
+  // Whether the chords cross each other, or share their boxes, far more often than those of any real shape.
+  bool IsTangled() const;
+
  private:
   struct Box {
     double xMin, yMin, xMax, yMax;
   };
   struct Search;
+  struct Meetings;
 
   void Add(const Shape& shape);
   void Build(size_t node, size_t begin, size_t end);
   void Descend(size_t node, size_t begin, size_t end, Search* search) const;
+  void Meet(size_t chord, size_t node, size_t begin, size_t end, Meetings* meetings) const;
 
   std::vector<Segment> m_segments;
   std::vector<Chord> m_chords;
   // A binary tree over halves of m_chords; the children of node n are 2n and 2n + 1.
   std::vector<Box> m_boxes;
 };
+
+// GEOS works out every crossing, and a few thousand edges can have millions: minutes and gigabytes, in steps that cannot
+// be interrupted. So what comes from a client is counted first. Throws E_INVALIDARG.
+void RefuseTangle(const Shape& shape);
 
 }  // namespace kelvo::geo

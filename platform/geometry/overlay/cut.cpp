@@ -177,6 +177,7 @@ HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, s
     if (dimension < kLineDimension || geo::DimensionOf(cutter) < kLineDimension) {
       return Refuse(E_INVALIDARG, "Only lines and polygons cut and can be cut.");
     }
+    geo::RefuseTangle(cutter);
     Sides sides;
     if (!(dimension == kAreaDimension ? CutPolygon : CutLine)(shape, Boundary(cutter), &sides)) {
       return Refuse(E_NO_CUT, "The cutter does not divide the geometry.");

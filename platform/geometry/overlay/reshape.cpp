@@ -61,6 +61,7 @@ Shape ValidPolygon(Shape polygon) {
     geo::OrientRings(&polygon);
     return polygon;
   }
+  geo::RefuseTangle(polygon);
   geo::Operation operation({&polygon});
   std::vector<geo::Geom> mended;
   mended.push_back(geo::Mended(std::move(geometry), false));

@@ -1,5 +1,7 @@
 #include "geometry/detail/geos.h"
+#include "geometry/detail/outline.h"
 #include "geometry/overlay.h"
+#include "geometry/overlay/chord_index.h"
 #include "geometry/stored.h"
 
 namespace kelvo {
@@ -25,49 +27,120 @@ bool IsRectangle(const Shape& shape, const Envelope& bounds) {
   return corners == 15;
 }
 
-}  // namespace
+// A filter and rows that lie in one plane.
+class PlaneTest {
+ public:
+  PlaneTest(Shape filter, SpatialRelation relation) : m_filter(std::move(filter)), m_relation(relation) {}
 
-struct SpatialTest::State {
+  const Envelope& Bounds() const { return m_bounds; }
+
   // What the boxes alone can tell.
-  std::optional<bool> Decide(const Envelope& box) const {
-    if (!bounds.Intersects(box)) return false;
-    if (relation == SpatialRelation::EnvelopeIntersects) return true;
-    if (relation == SpatialRelation::Intersects && isRectangle && bounds.Contains(box)) return true;
-    if (relation == SpatialRelation::Contains && !bounds.Contains(box)) return false;
-    if (relation == SpatialRelation::Within && !box.Contains(bounds)) return false;
+  std::optional<bool> Decide(const Envelope& box) {
+    if (!m_bounds.Intersects(box)) return false;
+    if (m_isRectangle && m_relation == SpatialRelation::EnvelopeIntersects) return true;
+    if (m_isRectangle && m_relation == SpatialRelation::Intersects && m_bounds.Contains(box)) return true;
+    if (m_relation == SpatialRelation::EnvelopeIntersects) return Holds(GEOSPreparedIntersects_r, PolygonShape(box));
+    if (m_relation == SpatialRelation::Contains && !m_bounds.Contains(box)) return false;
+    if (m_relation == SpatialRelation::Within && !box.Contains(m_bounds)) return false;
     return std::nullopt;
   }
 
-  // Most windows are decided by boxes, so the filter waits for the first row that needs it.
-  void Prepare() {
-    for (const auto& [code, function] : kPredicates) {
-      if (code == relation) predicate = function;
+  bool Relates(const Shape& row) {
+    for (const auto& [relation, predicate] : kPredicates) {
+      if (relation == m_relation) return Holds(predicate, row);
     }
-    if (!predicate) throw HResultError(E_INVALIDARG, "The spatial relation is unknown.");
-    geometry = geo::Mended(geo::ToGeos(filter), true);
-    prepared = geo::Prepare(geometry);
+    throw HResultError(E_INVALIDARG, "The spatial relation is unknown.");
   }
 
-  bool Relates() {
-    if (!prepared) Prepare();
+  bool Holds(Predicate predicate, const Shape& row) {
+    // Most windows are decided by boxes, so the filter waits for the first row that needs it.
+    if (!m_prepared) {
+      m_geometry = geo::Mended(geo::ToGeos(m_filter), true);
+      m_prepared = geo::Prepare(m_geometry);
+    }
     geo::Geom other = geo::ToGeos(row);
-    const char answer = predicate(geo::Geos(), prepared.get(), other.get());
+    const char answer = predicate(geo::Geos(), m_prepared.get(), other.get());
     if (answer != 2) return answer == 1;
     // Stored shapes need not be valid, and one that is not must not end the query.
-    return geo::IsTrue(predicate(geo::Geos(), prepared.get(), geo::Mended(std::move(other), true).get()));
+    return geo::IsTrue(predicate(geo::Geos(), m_prepared.get(), geo::Mended(std::move(other), true).get()));
   }
 
-  Shape filter;
+ private:
+  Shape m_filter;
+  SpatialRelation m_relation;
+  Envelope m_bounds = m_filter.Bounds();
+  bool m_isRectangle = IsRectangle(m_filter, m_bounds);
+  geo::Geom m_geometry;
+  geo::Prepared m_prepared;
+};
+
+}  // namespace
+
+// The filter goes to the rows' reference where it arrives whole. One that does not (a map of the world over the layer of
+// a town, a box round the pole) stays where it is, and each row is brought to it.
+struct SpatialTest::State {
+  State(Shape filter, SpatialRelation relation, const Envelope& rows) : reference(rows.reference), relation(relation) {
+    if (relation == SpatialRelation::EnvelopeIntersects) filter = EnvelopeShape(filter.Bounds());
+    geo::RefuseTangle(filter);
+    std::shared_ptr<const Projector> toRows;
+    ThrowIfFailed(Projector::Create(filter.reference, reference, &toRows));
+    if (!toRows->MovesNothing()) {
+      // Else it would lie upon itself in the other reference.
+      if (filter.Bounds().Width() > geo::WorldSpanOf(filter.reference).Width()) geo::WrapAroundWorld(&filter);
+      if (!geo::ProjectWhole(filter, *toRows, &filter)) {
+        if (filter.type != GeometryType::Point) {
+          StayInOwnReference(std::move(filter), rows);
+          return;
+        }
+        filter.Clear();
+      }
+    }
+    bounds = plane.emplace(std::move(filter), relation).Bounds();
+  }
+
+  void StayInOwnReference(Shape filter, const Envelope& rows) {
+    constexpr double kEndless = std::numeric_limits<double>::max();
+    bounds = {-kEndless, -kEndless, kEndless, kEndless};
+    ThrowIfFailed(Projector::Create(reference, filter.reference, &toFilter));
+    geo::WrapAroundWorld(&filter);
+    plane.emplace(std::move(filter), relation);
+    const bool takesAllInside = relation == SpatialRelation::Intersects || relation == SpatialRelation::Contains ||
+                                relation == SpatialRelation::EnvelopeIntersects;
+    Shape usual;
+    if (takesAllInside && !rows.IsEmpty() && geo::ProjectWhole(PolygonShape(rows), *toFilter, &usual) &&
+        plane->Holds(GEOSPreparedContainsProperly_r, usual)) {
+      inside = rows;
+    }
+  }
+
+  HRESULT Matches(std::string_view stored, bool* matches) {
+    Envelope box;
+    RETURN_IF_FAILED(StoredEnvelope(stored, &box));
+    if (toFilter) {
+      *matches = inside.Contains(box);
+      if (*matches || box.IsEmpty()) return S_OK;
+      RETURN_IF_FAILED(ReadStored(stored, reference, &row));
+      if (!geo::ProjectWhole(row, *toFilter, &row)) RETURN_IF_FAILED(toFilter->Apply(&row));
+      box = row.Bounds();
+    }
+    const std::optional<bool> decided = plane->Decide(box);
+    if (!decided && !toFilter) RETURN_IF_FAILED(ReadStored(stored, reference, &row));
+    *matches = decided ? *decided : plane->Relates(row);
+    return S_OK;
+  }
+
+  ComPtr<ISpatialReference> reference;
   SpatialRelation relation;
-  Envelope bounds = filter.Bounds();
-  bool isRectangle = IsRectangle(filter, bounds);
-  Predicate predicate = nullptr;
-  geo::Geom geometry;
-  geo::Prepared prepared;
+  std::optional<PlaneTest> plane;
+  Envelope bounds;
+  // Set when the rows are brought to the filter; those in `inside` match without that.
+  std::shared_ptr<const Projector> toFilter;
+  Envelope inside;
   Shape row;
 };
 
-SpatialTest::SpatialTest(const Shape& filter, SpatialRelation relation) : m_state(new State{filter, relation}) {}
+SpatialTest::SpatialTest(const Shape& filter, SpatialRelation relation, const Envelope& rows)
+    : m_state(std::make_unique<State>(filter, relation, rows)) {}
 SpatialTest::SpatialTest(SpatialTest&&) noexcept = default;
 SpatialTest& SpatialTest::operator=(SpatialTest&&) noexcept = default;
 SpatialTest::~SpatialTest() = default;
@@ -78,14 +151,7 @@ HRESULT SpatialTest::Matches(std::string_view stored, bool* matches) noexcept {
   if (!matches) return E_POINTER;
   *matches = false;
   if (stored.empty()) return S_OK;
-  return Guarded([&] {
-    Envelope box;
-    RETURN_IF_FAILED(StoredEnvelope(stored, &box));
-    const std::optional<bool> decided = m_state->Decide(box);
-    if (!decided) RETURN_IF_FAILED(ReadStored(stored, m_state->filter.reference, &m_state->row));
-    *matches = decided ? *decided : m_state->Relates();
-    return S_OK;
-  });
+  return Guarded([&] { return m_state->Matches(stored, matches); });
 }
 
 }  // namespace kelvo

@@ -166,13 +166,15 @@ class Translator {
   void DayRange(const Node& date, Op op, const Node& bound) {
     const Node* column = DayColumn(date);
     if (!column || bound.readsRow) return;
-    const auto writeDay = [&](std::string_view comparison, std::string_view suffix) {
-      Write(Format("%s %s substr(", QuoteName(column->text), comparison));
+    // The text of a date with an offset may begin with another day than its moment has. Beyond the calendar is no bound.
+    const int slack = column->type == Type::Date ? 2 : 0;
+    const auto writeDay = [&](std::string_view comparison, int days, std::string_view open) {
+      Write(Format("%s %s ifnull(date(substr(", QuoteName(column->text), comparison));
       Value(bound);
-      Write(Format(", 1, 10)%s AND ", suffix));
+      Write(Format(", 1, 10), '%d days'), '%s') AND ", days, open));
     };
-    if (op != Op::Less && op != Op::LessOrEqual) writeDay(">=", "");
-    if (op != Op::Greater && op != Op::GreaterOrEqual) writeDay("<", " || '~'");
+    if (op != Op::Less && op != Op::LessOrEqual) writeDay(">=", -slack, "");
+    if (op != Op::Greater && op != Op::GreaterOrEqual) writeDay("<", slack + 1, "~");
   }
 
   void PrefixRange(const Node& like) {

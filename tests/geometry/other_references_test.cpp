@@ -1,0 +1,97 @@
+// Searches and distances across references. The judge never projects an edge: it takes each point by itself.
+#include <geodesic.h>
+
+#include <cmath>
+#include <random>
+
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "geometry/shapes.h"
+
+namespace kelvo::test {
+namespace {
+
+struct Rows {
+  int32_t code;
+  Envelope box;
+};
+const Rows kGermany{25832, {200e3, 5400e3, 800e3, 6000e3}}, kFiji{32760, {600e3, 7900e3, 1100e3, 8300e3}},
+    kWorld{4326, {-180, -85, 180, 85}}, kArctic{4326, {-180, 70, 180, 90}};
+
+// Counts the random points on which the search and the judge, who sees them in `seenIn`, disagree.
+void ExpectToFind(const Shape& filter, SpatialRelation relation, const Rows& rows, ISpatialReference* seenIn,
+                  const std::function<bool(Vertex)>& isInside) {
+  Envelope extent = rows.box;
+  extent.reference = Reference(rows.code);
+  SpatialTest test(filter, relation, extent);
+  std::mt19937 random(11);
+  std::uniform_real_distribution<double> x(extent.xMin, extent.xMax), y(extent.yMin, extent.yMax);
+  int found = 0, wrong = 0;
+  for (int i = 0; i < 1500; ++i) {
+    Shape point = PointShape({x(random), y(random)}, extent.reference);
+    bool matches = false;
+    ASSERT_EQ(test.Matches(Stored(point), &matches), S_OK);
+    matches = matches && test.Bounds().Intersects(point.Bounds());
+    found += matches;
+    wrong += matches != (Project(&point, seenIn) == S_OK && isInside(point.VertexAt(0)));
+  }
+  EXPECT_GT(found, 0);
+  EXPECT_EQ(wrong, 0) << "of " << found;
+}
+
+TEST(OtherReferences, ASearchFindsWhatLiesInTheShapeAsItWasDrawn) {
+  constexpr double kEquator = 40075016.68557849;
+  const std::tuple<const char*, int32_t, double, Rows> cases[] = {
+      {"6.6,50.1,11.4,52.9", 4326, 360, kGermany},
+      {"-20,-10,40,52", 4326, 360, kGermany},
+      {"-170,-80,9,80", 4326, 360, kGermany},
+      {"-170,-80,170,80", 4326, 360, kGermany},
+      {"-400,51,400,120", 4326, 360, kGermany},
+      {"18000000,-4000000,23000000,4000000", 3857, kEquator, kWorld},
+      {"-60000000,0,60000000,4000000", 3857, kEquator, kWorld},
+      {"179,-18,181,-16", 4326, 360, kFiji},
+      {"-2000000,8000000,3000000,9900000", 32760, 0, kWorld},
+      {"-900000,-500000,700000,1200000", 3413, 0, kArctic},
+      {"0,0,700000,1200000", 3413, 0, kArctic},
+  };
+  for (const auto& [text, code, turn, rows] : cases) {
+    SCOPED_TRACE(text);
+    const Shape box = ShapeOf(text, code);
+    const Envelope bounds = box.Bounds();
+    const auto isInside = [&, turn = turn](Vertex at) {
+      if (turn > 0) at.x -= turn * std::floor((at.x - bounds.xMin) / turn);
+      return bounds.Contains({at.x, at.y, at.x, at.y});
+    };
+    ExpectToFind(box, SpatialRelation::EnvelopeIntersects, rows, box.reference, isInside);
+    ExpectToFind(PolygonShape(bounds), SpatialRelation::Contains, rows, box.reference, isInside);
+  }
+}
+
+TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
+  geod_geodesic earth;
+  geod_init(&earth, 6378137, 1 / 298.257223563);
+  // Each is a piece of a parallel; a point where it has no length.
+  const std::tuple<double, double, double, int32_t, double, Rows> cases[] = {
+      {9, 9, 52, 25832, 250e3, kGermany}, {9, 9, 52, 25832, 6000e3, kWorld}, {9, 9, 10, 3857, 15000e3, kWorld},
+      {179, 179, -17, 3857, 200e3, kFiji}, {30, 30, 85, 4326, 900e3, kArctic}, {-40, 60, 40, 4326, 2500e3, kWorld},
+  };
+  for (const auto& [west, east, latitude, code, metres, rows] : cases) {
+    SCOPED_TRACE(metres);
+    Shape shape = PointShape({west, latitude}, Reference(kWgs84)), buffer;
+    if (east > west) {
+      shape.type = GeometryType::Polyline;
+      shape.AddVertex({east, latitude});
+    }
+    ASSERT_EQ(Project(&shape, Reference(code)), S_OK);
+    ASSERT_EQ(Buffer(shape, metres, &buffer), S_OK);
+    const auto isNear = [&, west = west, east = east, latitude = latitude, metres = metres](Vertex at) {
+      double distance = 0;
+      geod_inverse(&earth, latitude, std::clamp(at.x, west, east), at.y, at.x, &distance, nullptr, nullptr);
+      return distance <= metres;
+    };
+    ExpectToFind(buffer, SpatialRelation::Intersects, rows, Reference(kWgs84), isNear);
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
