@@ -9,7 +9,10 @@ namespace {
 
 HRESULT AnswerQuery(const ViewQuery& query, String* answer) {
   if (Member<int64_t>(query.input, "lod")) return Refuse(E_INVALIDARG, "The layer has no levels of detail.");
-  if (query.input->Kind("outStatistics") == JSONKind::array) return AnswerStatistics(query, answer);
+  const std::optional<String> statistics = Member<String>(query.input, "outStatistics");
+  if (query.input->Kind("outStatistics") > JSONKind::null && statistics != "" && statistics != "null") {
+    return AnswerStatistics(query, answer);
+  }
   if (Member<bool>(query.input, "returnDistinctValues").value_or(false)) return AnswerDistinctValues(query, answer);
   return AnswerRows(query, answer);
 }
@@ -31,7 +34,7 @@ HRESULT AnswerUpdates(const ViewQuery& query, String* answer) {
 using Answerer = HRESULT (*)(const ViewQuery& query, String* answer);
 
 Answerer FindAnswerer(std::string_view operation, IJSONObject* input) {
-  if (Member<bool>(input, "returnUpdates").value_or(false)) return AnswerUpdates;
+  if (operation.empty() && Member<bool>(input, "returnUpdates") == true) return AnswerUpdates;
   if (EqualNoCase(operation, "query")) return AnswerQuery;
   if (EqualNoCase(operation, "queryAnalytic")) return AnswerAnalytics;
   if (EqualNoCase(operation, "generateRenderer")) return AnswerRenderer;

@@ -164,6 +164,8 @@ HRESULT BlobVariant(std::string_view bytes, FieldType type, ISpatialReference* r
     Shape shape;
     ComPtr<IGeometry> geometry;
     RETURN_IF_FAILED(ReadStored(bytes, reference, &shape));
+    // A collection without members has no type, and an object needs one.
+    if (shape.type == GeometryType::None) shape.type = GeometryType::Multipoint;
     RETURN_IF_FAILED(MakeGeometry(std::move(shape), geometry.Out()));
     *value = geometry;
   } else {

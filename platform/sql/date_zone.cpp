@@ -14,21 +14,22 @@ thread_local std::vector<const DateZoneScope*> t_scopes;
 DateZoneScope::~DateZoneScope() { std::erase(t_scopes, this); }
 
 void DateZoneScope::Init(ITimeReference* zone, std::vector<String> utcFields) {
-  m_zone = zone;
+  String name;
+  if (zone && (Failed(zone->GetIanaName(&name)) || (name != "UTC" && name != "Etc/UTC"))) m_zone = zone;
   m_utcFields = std::move(utcFields);
   t_scopes.push_back(this);
 }
 
-bool DateZoneScope::IsActive() { return !t_scopes.empty() && t_scopes.back()->m_zone; }
+ITimeReference* DateZoneScope::Zone() { return t_scopes.empty() ? nullptr : t_scopes.back()->m_zone.Get(); }
 
 bool DateZoneScope::IsUtcField(std::string_view name) {
   const auto isNamed = [&](const String& field) { return EqualNoCase(field, name); };
-  return !IsActive() || std::ranges::any_of(t_scopes.back()->m_utcFields, isNamed);
+  return !Zone() || std::ranges::any_of(t_scopes.back()->m_utcFields, isNamed);
 }
 
 Moment DateZoneScope::FromUtc(Moment utc) {
   Date local = 0;
-  return IsActive() && Succeeded(t_scopes.back()->m_zone->FromUtc(ToDate(utc), &local)) ? ToMoment(local) : utc;
+  return Zone() && Succeeded(Zone()->FromUtc(ToDate(utc), &local)) ? ToMoment(local) : utc;
 }
 
 }  // namespace kelvo

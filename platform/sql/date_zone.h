@@ -21,8 +21,8 @@ class DateZoneScope {
   // Null is UTC. `utcFields` are stored in UTC all the same.
   void Init(ITimeReference* zone, std::vector<String> utcFields = {});
 
-  // Whether the innermost scope has a zone.
-  static bool IsActive();
+  // Of the innermost scope; null for UTC.
+  static ITimeReference* Zone();
   static bool IsUtcField(std::string_view name);
   static Moment FromUtc(Moment utc);
 

@@ -40,7 +40,7 @@ void PutLocalClock(sql::NodePtr& term) {
 }  // namespace
 
 ExpressionPtr sql::Compile(NodePtr root) {
-  if (DateZoneScope::IsActive()) PutLocalClock(root);
+  if (DateZoneScope::Zone()) PutLocalClock(root);
   std::set<int> fields;
   std::set<String, NoCaseLess> classes;
   Walk(*root, [&](const Node& node) {

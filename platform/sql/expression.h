@@ -35,6 +35,8 @@ struct SqlEnvironment {
   // Answers CLASS_VALUE (class, field, key field, key) and CLASS_COUNT (class, key field, key); the number of arguments
   // tells which. Bytes of the result are copied at once.
   std::function<HRESULT(std::span<const Cell> arguments, Cell* result)> readClass;
+  // A result that is null only because something in it has no value is E_FIELD_VALUE.
+  bool needsValue = false;
   // Text results lie here or in the row. Clear it between rows.
   std::forward_list<String> texts;
 };

@@ -136,6 +136,7 @@ HRESULT ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, Perf
   const EditedFeaturesOptions options{edits.inputReference, m_parameters.returnServiceEditsInSourceSR,
                                       m_parameters.multipatchOption};
   request->readServiceEdits = [this, options](IWorkspace* version) {
+    if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) return S_OK;
     return EnhanceTableEditResults(m_service, version, options, &m_tables, &m_exceededTransferLimit);
   };
   return S_OK;

@@ -120,7 +120,8 @@ HRESULT AttachmentOperation::CheckLayer() const {
 
 HRESULT AttachmentOperation::ReadFeatureId(int64_t* id) const {
   const std::optional<int64_t> read = StringToInt64(ResourceId(m_call, "features"));
-  if (!read) return m_answers.RefuseWithText(404, "Wrong feature id.");
+  // To the layer such an id would mean any feature.
+  if (!read || *read <= 0) return m_answers.RefuseWithText(404, "Wrong feature id.");
   *id = *read;
   return S_OK;
 }

@@ -14,6 +14,7 @@
 #include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
+#include "rest/request_filter.h"
 #include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "sql/conversions.h"
@@ -173,11 +174,13 @@ HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
 
   String statement;
   RETURN_IF_FAILED(BuildStatement(reporter, *layer, parameters, &statement));
+  QueryFilter chosen;
+  RETURN_IF_FAILED(SetupEditFilter(parameters, *layer, call.server.info->spatialReference, &chosen));
   LogTrace(kMethod, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer->id});
   request.options.rollbackOnFailure = true;
   const auto calculate = [&](const EditOptions& options, EditOutcome* outcome) {
-    return Calculate(*layer, statement, options, outcome);
+    return Calculate(*layer, statement, chosen, options, outcome);
   };
   EditOutcome outcome;
   PerformEditResults results;

@@ -17,7 +17,7 @@ struct IWorkspace;
 // client's session and the unit of work, and saves or undoes; what is edited in between is the caller's function.
 //
 //   const auto calculate = [&](const EditOptions& options, EditOutcome* outcome) {
-//     return Calculate(layer, statement, options, outcome);
+//     return Calculate(layer, statement, chosen, options, outcome);
 //   };
 //   const PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
 //   RETURN_IF_FAILED(PerformLayerEdit(service, request, calculate, &outcome, &results));

@@ -80,19 +80,10 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 HRESULT FeatureOperation::DeleteFeatures() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  // A query ignores the time on such a layer; here the other criteria alone would delete more than was meant.
-  if (m_parameters.time && !m_layer->time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
   // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
   if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove("objectIds"));
-  int32_t maxRecordCount = 0;
-  RETURN_IF_FAILED(GetMaxRecordCount(m_service, &maxRecordCount));
-  ComPtr<IQueryFilter> made;
-  RETURN_IF_FAILED(
-      SetupQueryFilter(m_parameters, *m_layer, m_service.info->spatialReference, maxRecordCount, made.Out()));
-  // The limit of a query's answer is none for a delete.
-  QueryFilter& filter = made->Value();
-  filter.offset = 0;
-  filter.count = -1;
+  QueryFilter filter;
+  RETURN_IF_FAILED(SetupEditFilter(m_parameters, *m_layer, m_service.info->spatialReference, &filter));
 
   if (m_parameters.objectIds.empty()) {
     return Run(EditOperationKind::Delete, [&](const EditOptions& options, EditOutcome* outcome) {

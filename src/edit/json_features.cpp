@@ -113,7 +113,8 @@ HRESULT JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row)
   ComPtr<IJSONObject> attributes;
   if (feature->Get(gAttributesName, attributes.Out()) != S_OK) {
     row->properties.Reset();
-    return S_OK;
+    if (feature->Kind(gProperties) <= JSONKind::null) return S_OK;
+    return LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)");
   }
   if (!row->properties) RETURN_IF_FAILED(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();

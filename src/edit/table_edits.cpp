@@ -168,7 +168,7 @@ ChangeFeed FeedOf(std::vector<TableChanges> tables) {
 EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin) {
   if (CurrentCaller().isOwner) return {};
   const AllowedOperations allowed = ResolveAllowedCapabilities(service, ServiceCapabilities(capabilities), origin).user;
-  return {allowed.create, allowed.update, allowed.remove};
+  return {allowed.create, allowed.update, allowed.remove, allowed.query};
 }
 
 HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,

@@ -32,7 +32,7 @@ using ChangeFeed = std::function<HRESULT(const ChangeVisitor& visit)>;
 ChangeFeed FeedOf(std::vector<TableChanges> tables);
 
 struct EditRights {
-  bool create = true, update = true, remove = true;
+  bool create = true, update = true, remove = true, query = true;
 };
 // Those of the caller; the owner of the service has all.
 EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);

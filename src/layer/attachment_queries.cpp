@@ -13,10 +13,15 @@ constexpr int32_t kByAddress = static_cast<int32_t>(TransportType::Url);
 // `finish` works on each file that is kept, before the next one is read.
 HRESULT Collect(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
                 int32_t maxRecordCount, const std::function<HRESULT(Attachment&)>& finish,
-                std::vector<Attachment>* attachments) {
+                std::vector<Attachment>* attachments, bool* exceeded = nullptr) {
   std::vector<Attachment> found;
+  bool isCut = false;
+  // One file more tells that the page is not the last.
+  const int64_t page = wanted.count < 0 ? -1 : wanted.count++;
   RETURN_IF_FAILED(FindAccessibleAttachments(layer, request, {}, std::move(wanted), [&](Attachment& file) {
-    if (std::ssize(found) >= maxRecordCount) {
+    isCut = std::ssize(found) == page || std::ssize(found) >= maxRecordCount;
+    if (std::ssize(found) == page) return S_FALSE;
+    if (isCut) {
       LogWarning("GraphicFeatureLayer::QueryAttachments",
                  "MaxRecordCount limit reached; ignoring any remaining AttachmentData in the query result.");
       return S_FALSE;
@@ -26,6 +31,7 @@ HRESULT Collect(const GraphicFeatureLayer& layer, const LayerRequest& request, A
     return S_OK;
   }));
   *attachments = std::move(found);
+  if (exceeded) *exceeded = isCut;
   return S_OK;
 }
 
@@ -41,10 +47,10 @@ HRESULT MoveDataToFile(const AttachmentOutput& output, Attachment* attachment) {
 }  // namespace
 
 HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
-                         int32_t maxRecordCount, std::vector<Attachment>* infos) {
+                         int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded) {
   if (maxRecordCount < 0) return E_INVALIDARG;
   wanted.data = false;
-  return Collect(layer, request, std::move(wanted), maxRecordCount, nullptr, infos);
+  return Collect(layer, request, std::move(wanted), maxRecordCount, nullptr, infos, exceeded);
 }
 
 HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
@@ -54,7 +60,7 @@ HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerReques
   if (parents.IsEmpty()) return S_OK;
   AttachmentQuery wanted;
   wanted.parents = parents;
-  return QueryAttachments(layer, request, std::move(wanted), maxRecordCount, infos);
+  return Collect(layer, request, std::move(wanted), maxRecordCount, nullptr, infos);
 }
 
 HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query, int32_t maxRecordCount,

@@ -9,8 +9,9 @@
 namespace orvane {
 
 // Without their bytes, those of a parent together. What lies beyond `maxRecordCount` is left out and logged.
+// `exceeded` tells of that, and of files behind the page.
 HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
-                         int32_t maxRecordCount, std::vector<Attachment>* infos);
+                         int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded);
 
 // The same for these parents; none give none.
 HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,

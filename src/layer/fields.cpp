@@ -139,6 +139,7 @@ std::vector<String> SplitFieldList(std::string_view list) {
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
                          String* list) {
   std::vector<String> names;
+  outFields = Trim(outFields);
   if (outFields.empty()) {
     if (const PropertyInfo* display = FindPropertyInfo(layer, layer.description.displayPropName)) {
       names.push_back(display->name);

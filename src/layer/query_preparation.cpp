@@ -6,6 +6,7 @@
 #include "geodatabase/time_transformer.h"
 #include "layer/editor_tracking.h"
 #include "layer/fields.h"
+#include "layer/time_fields.h"
 #include "layer/query_filter.h"
 #include "layer/versioned_table.h"
 #include "module/log.h"
@@ -179,6 +180,7 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
     RETURN_IF_FAILED(
         GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
   }
+  EnterZoneOfDates(layer, &prepared->dates);
   prepared->filter = MakeFilter(std::move(filter));
   prepared->isRestricted = !ofService.empty() || !requestDefinition.empty();
   return S_OK;

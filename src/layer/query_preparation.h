@@ -5,6 +5,7 @@
 #include "geodatabase/table.h"
 #include "geometry/projection.h"
 #include "layer/graphic_feature_layer.h"
+#include "sql/date_zone.h"
 
 // The one way from what a client asks to what a layer's table is searched with. Every road that finds rows by a
 // client's words (reads, deletes, calculate) passes here: a table searched in another way shows hidden rows and fields.
@@ -47,7 +48,8 @@ constexpr QueryRules EditByIdRules(Access access) {
   return {.access = access, .definitionOnlyIfEnforced = true, .needsCriteria = false};
 }
 
-// Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows, while it lives: it holds the datum transformation.
+// Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows, while it lives: it holds the datum transformation
+// and the zone of the dates.
 struct PreparedQuery {
   // In the version and at the moment of the request.
   ComPtr<ITable> table;
@@ -55,6 +57,7 @@ struct PreparedQuery {
   // Whether ownership or a definition expression narrows the rows.
   bool isRestricted = false;
   DatumScope datum;
+  DateZoneScope dates;
 };
 
 // Checks each text against the published fields (E_INVALID_SQL, "Invalid query"), binds the user, and adds ownership,

@@ -72,16 +72,15 @@ HRESULT GroupPairs(const GraphicFeatureLayer& related, const RelatedQuery& query
   return S_OK;
 }
 
-// A page that ends with a group is not marked as exceeded, whatever follows; the record limit always is.
 std::vector<IdGroup> SelectPage(const std::vector<IdGroup>& groups, const RelatedQuery& query, bool* exceeded) {
   const bool isPaged = query.resultRecordCount > 0;
   const int64_t limit = query.options.maxRecordCount;
   const int64_t most = isPaged ? std::min(query.resultRecordCount, limit) : limit;
-  int64_t toSkip = isPaged ? std::max<int64_t>(query.resultOffset, 0) : 0, taken = 0;
+  int64_t toSkip = std::max<int64_t>(query.resultOffset, 0), taken = 0;
   std::vector<IdGroup> page;
   *exceeded = false;
   for (const IdGroup& group : groups) {
-    if (*exceeded || (isPaged && taken == query.resultRecordCount)) break;
+    if (*exceeded) break;
     const int64_t skipped = std::min<int64_t>(toSkip, std::ssize(group.related));
     const int64_t left = std::ssize(group.related) - skipped, count = std::min(left, most - taken);
     const auto first = group.related.begin() + skipped;
@@ -93,11 +92,12 @@ std::vector<IdGroup> SelectPage(const std::vector<IdGroup>& groups, const Relate
   return page;
 }
 
-void FillCounts(const std::vector<IdGroup>& page, const std::vector<IdGroup>& all, IdSet sources,
-                DataObjectGroups* answer) {
-  for (const IdGroup& group : page) answer->groups.push_back({group.source, DataObjectArray(group.related.size())});
+void FillCounts(const std::vector<IdGroup>& all, const IdSet& sources, DataObjectGroups* answer) {
   IdSet withRows;
-  for (const IdGroup& group : all) withRows.Add(group.source);
+  for (const IdGroup& group : all) {
+    answer->groups.push_back({group.source, DataObjectArray(group.related.size())});
+    withRows.Add(group.source);
+  }
   for (int64_t source : sources) {
     if (!withRows.Contains(source)) answer->groups.push_back({source, {}});
   }
@@ -164,13 +164,11 @@ HRESULT QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo&
   RETURN_IF_FAILED(relationship->Pairs(sources, relation.role, &pairs));
   RETURN_IF_FAILED(GroupPairs(related, query, pairs, &all));
 
-  const std::vector<IdGroup> page = SelectPage(all, query, exceededTransferLimit);
   if (query.returnCountOnly) {
-    // Sources without related rows have no place among the pairs: they go with the first page.
-    const bool isFirstPage = query.resultRecordCount <= 0 || query.resultOffset <= 0;
-    FillCounts(page, all, isFirstPage ? sources : IdSet(), &answer);
+    *exceededTransferLimit = false;
+    FillCounts(all, sources, &answer);
   } else {
-    RETURN_IF_FAILED(FillObjects(related, query, page, &answer));
+    RETURN_IF_FAILED(FillObjects(related, query, SelectPage(all, query, exceededTransferLimit), &answer));
   }
   *groups = std::move(answer);
   return S_OK;

@@ -17,7 +17,7 @@ struct RelatedQuery : LayerRequest {
   ComPtr<IGeoTransformation> datumTransformation{};
   // The objects are then left empty, and a source without related rows gets a group too.
   bool returnCountOnly = false;
-  // Both count pairs of source and related row, as does the record limit. Without a count there is no page.
+  // Both count pairs of source and related row, as does the record limit. Counts are cut by none of them.
   int64_t resultOffset = -1, resultRecordCount = -1;
   // But for its sub-fields and method.
   DataObjectOptions options{};

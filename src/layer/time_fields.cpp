@@ -96,4 +96,9 @@ HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& 
   return create(layer, {field}, client, TimeDirection::FromClient, transformer);
 }
 
+void EnterZoneOfDates(const GraphicFeatureLayer& layer, DateZoneScope* scope) {
+  scope->Init(layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get(),
+              UtcFields(layer.tracking.editorTrackingInfo));
+}
+
 }  // namespace orvane

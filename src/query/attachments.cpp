@@ -72,7 +72,7 @@ HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const Grap
 }
 
 HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos) {
+                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos, bool* exceeded) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
   if (request.historicMoment >= 0 && !IsAttachmentTableArchived(layer)) {
     request.historicMoment = -1;
@@ -83,7 +83,7 @@ HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer&
   int32_t limit = 0;
   RETURN_IF_FAILED(RefreshVersion(service, request.gdbVersion, request.historicMoment));
   RETURN_IF_FAILED(GetMaxRecordCount(service, &limit));
-  return QueryAttachments(layer, request, std::move(wanted), limit, infos);
+  return QueryAttachments(layer, request, std::move(wanted), limit, infos, exceeded);
 }
 
 HRESULT ReadInput(const ServerAndRestLogReporter& reporter, std::string_view input, ZRNRestParameters* parameters) {
@@ -109,13 +109,15 @@ HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   RETURN_IF_FAILED(ReadAttachmentQuery(reporter, *layer, parameters, &wanted));
 
   std::vector<Attachment> infos;
-  const HRESULT found = FindAttachments(service, *layer, parameters, std::move(wanted), &infos);
+  bool exceeded = false;
+  const HRESULT found = FindAttachments(service, *layer, parameters, std::move(wanted), &infos, &exceeded);
   if (found == E_INVALID_SQL) return AnswerError(call.response, 400);
   if (Failed(found)) return RefuseFailedRead(reporter, found, "Unable to perform queryAttachments operation.");
 
   const AttachmentAnswerOptions options{.returnUrl = parameters.returnUrl,
                                         .returnMetadata = parameters.returnMetadata && service.settings.exifInfoEnabled,
-                                        .returnDistinctKeywords = parameters.returnDistinctKeywords};
+                                        .returnDistinctKeywords = parameters.returnDistinctKeywords,
+ .exceededTransferLimit = exceeded};
   JSONWriter writer;
   RETURN_IF_FAILED(WriteQueryAttachmentsResult(*layer, infos, options, writer));
   RETURN_IF_FAILED(AnswerDocument(call.response, writer));

@@ -179,6 +179,8 @@ HRESULT FeatureResource::AnswerAttachment() {
   AttachmentDataQuery query{Request()};
   int64_t id = -1;
   RETURN_IF_FAILED(ReadId("features", kWrongFeatureId, &query.parentObjectId));
+  // To the layer such an id would mean any feature.
+  if (query.parentObjectId <= 0) return m_reporter.RefuseWithStatus(404, kWrongFeatureId);
   RETURN_IF_FAILED(ReadId("attachments", "Wrong attachment id.", &id));
   query.attachmentIds.Add(id);
   query.resizeTo = m_parameters.w;

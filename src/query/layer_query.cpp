@@ -3,7 +3,6 @@
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
-#include "layer/full_text.h"
 #include "layer/queries.h"
 #include "layer/query_filter.h"
 #include "layer/versioning.h"
@@ -68,11 +67,7 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != QueryResultFormat::GeoJson) {
     filter->outputReference = MapReferenceOf(layer);
   }
-
-  if (!IsFullTextIndexSupported(layer)) return S_OK;
-  if (Succeeded(AddFullTextSearchExpressionToQueryFilter(parameters.input, layer, filter))) return S_OK;
-  // The client's fault, and the error information has the words.
-  return E_INVALIDARG;
+  return S_OK;
 }
 
 HRESULT CheckReferences(const QueryRequest& request, ISpatialReference* output) {

@@ -6,60 +6,91 @@
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "module/log.h"
+#include "query/layer_read.h"
 #include "service/graphic_orvane.h"
+#include "sql/conversions.h"
+#include "sql/expression.h"
 #include "writers/json_serializer.h"
 
 namespace orvane {
 namespace {
 
-using Rows = std::vector<ComPtr<IRow>>;
-
 struct EditedRows {
-  Rows adds, deletes;
+  std::vector<ComPtr<IRow>> adds, deletes;
   std::vector<RowPair> updates;
 
   bool IsEmpty() const { return adds.empty() && updates.empty() && deletes.empty(); }
 };
 
-// S_FALSE when a row is left that the budget has no place for. The cursor may be null.
-HRESULT TakeRows(ICursor* cursor, int32_t* budget, Rows* rows) {
-  while (cursor) {
-    ComPtr<IRow> row;
-    const HRESULT read = cursor->Next(row.Out());
-    if (read != S_OK) return Failed(read) ? read : S_OK;
-    if (*budget < 1) return S_FALSE;
-    --*budget;
-    rows->push_back(std::move(row));
-  }
-  return S_OK;
-}
+// Sorts the edited rows of a layer by what the caller can see of them. The deleted and the former ones are in no table
+// any more, so the condition of a query is worked out here.
+class EditedRowReader {
+ public:
+  explicit EditedRowReader(int32_t budget) : m_budget(budget) {}
 
-HRESULT TakeUpdates(IEditedDataset* dataset, int32_t* budget, std::vector<RowPair>* pairs) {
-  ComPtr<ICursor> formerCursor, currentCursor;
-  RETURN_IF_FAILED(dataset->GetUpdated(formerCursor.Out(), currentCursor.Out()));
-  // A pair takes one place, so each side is read under the same budget.
-  int32_t budgetOfFormer = *budget;
-  Rows former, current;
-  if (const HRESULT taken = TakeRows(currentCursor, budget, &current); taken != S_OK) return taken;
-  const HRESULT taken = TakeRows(formerCursor, &budgetOfFormer, &former);
-  RETURN_IF_FAILED(taken);
-  if (taken != S_OK || former.size() != current.size()) {
-    return Refuse(E_FAIL, "The updated rows do not match their former states.");
+  // S_FALSE when the budget is too small.
+  HRESULT Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
+    RETURN_IF_FAILED(PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false}, &m_query));
+    RETURN_IF_FAILED(ParseSql(m_query.filter->Value().where, SqlKind::Where, m_query.table->Info()->fields, &m_condition));
+    ComPtr<ICursor> inserted, former, current, deleted;
+    RETURN_IF_FAILED(dataset->GetInserted(inserted.Out()));
+    if (const HRESULT taken = Take(nullptr, inserted); taken != S_OK) return taken;
+    RETURN_IF_FAILED(dataset->GetUpdated(former.Out(), current.Out()));
+    if (const HRESULT taken = Take(former, current); taken != S_OK) return taken;
+    RETURN_IF_FAILED(dataset->GetDeleted(deleted.Out()));
+    return Take(deleted, nullptr);
   }
-  for (size_t i = 0; i < current.size(); ++i) pairs->emplace_back(std::move(former[i]), std::move(current[i]));
-  return S_OK;
-}
 
-// S_FALSE when the budget is too small.
-HRESULT TakeEditedRows(IEditedDataset* dataset, int32_t* budget, EditedRows* rows) {
-  ComPtr<ICursor> inserted, deleted;
-  RETURN_IF_FAILED(dataset->GetInserted(inserted.Out()));
-  if (const HRESULT taken = TakeRows(inserted, budget, &rows->adds); taken != S_OK) return taken;
-  if (const HRESULT taken = TakeUpdates(dataset, budget, &rows->updates); taken != S_OK) return taken;
-  RETURN_IF_FAILED(dataset->GetDeleted(deleted.Out()));
-  return TakeRows(deleted, budget, &rows->deletes);
-}
+  const EditedRows& Rows() const { return m_rows; }
+  int32_t Budget() const { return m_budget; }
+
+ private:
+  // Either cursor may be null. A pair takes one place.
+  HRESULT Take(ICursor* former, ICursor* current) {
+    for (;;) {
+      ComPtr<IRow> before, after;
+      if (former) RETURN_IF_FAILED(former->Next(before.Out()));
+      if (current) RETURN_IF_FAILED(current->Next(after.Out()));
+      if (!before && !after) return S_OK;
+      if (former && current && (!before || !after)) {
+        return Refuse(E_FAIL, "The updated rows do not match their former states.");
+      }
+      RETURN_IF_FAILED(DropIfHidden(before));
+      RETURN_IF_FAILED(DropIfHidden(after));
+      if (!before && !after) continue;
+      if (m_budget < 1) return S_FALSE;
+      --m_budget;
+      if (before && after) {
+        m_rows.updates.emplace_back(std::move(before), std::move(after));
+      } else {
+        before ? m_rows.deletes.push_back(before) : m_rows.adds.push_back(after);
+      }
+    }
+  }
+
+  HRESULT DropIfHidden(ComPtr<IRow>& row) const {
+    if (!row || !m_condition) return S_OK;
+    const TableInfoPtr info = m_query.table->Info();
+    std::vector<Cell> cells(info->fields.Count());
+    std::vector<String> memory(cells.size());
+    for (const int field : m_condition->UsedFields()) {
+      Variant value;
+      RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(info->fields[field].name), &value));
+      RETURN_IF_FAILED(VariantToCell(value, info->fields[field].type, &memory[field], &cells[field]));
+    }
+    SqlEnvironment environment;
+    const HRESULT holds = m_condition->Holds(cells.data(), environment);
+    if (holds == S_FALSE) row.Reset();
+    return holds;
+  }
+
+  int32_t m_budget;
+  PreparedQuery m_query;
+  ExpressionPtr m_condition;
+  EditedRows m_rows;
+};
 
 HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const EditedRows& rows,
                             ISpatialReference* reference, int32_t multipatchOption, JSONWriter& writer) {
@@ -122,11 +153,11 @@ HRESULT GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialRef
   const auto edited = query<IEditedDataset>(dataset);
   if (!edited) return E_POINTER;
 
-  EditedRows rows;
-  int32_t remaining = *budget;
-  const HRESULT taken = TakeEditedRows(edited, &remaining, &rows);
+  EditedRowReader reader(*budget);
+  const HRESULT taken = reader.Read(*layer, edited);
   RETURN_IF_FAILED(taken);
-  *budget = remaining;
+  const EditedRows& rows = reader.Rows();
+  *budget = reader.Budget();
   *exceeded = taken == S_FALSE;
   if (*exceeded || rows.IsEmpty()) return S_FALSE;
 

@@ -14,6 +14,7 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "rest/request_filter.h"
 #include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
@@ -23,16 +24,7 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
-void SetShapeCriteria(const GraphicOrvane& service, const ZRNRestParameters& parameters, bool wantsFeatures,
-                      QueryFilter* filter) {
-  if (wantsFeatures && parameters.returnGeometry) filter->outputReference = parameters.outSR;
-  if (!parameters.geometry) return;
-  filter->geometry = parameters.geometry->Get();
-  filter->relation = parameters.spatialRel;
-  if (!IsUsable(filter->geometry->reference)) filter->geometry->reference = service.info->spatialReference;
-}
-
-HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& definition,
+HRESULT CreateQueryFilter(const LayerDefinition& definition,
                           const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, QueryFilter* filter) {
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter->where = definition.where;
@@ -42,7 +34,7 @@ HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& d
     filter->time = parameters.time;
     RETURN_IF_FAILED(filter->time->PutTimeReference(parameters.timeReference));
   }
-  if (!layer.IsTable()) SetShapeCriteria(service, parameters, wantsFeatures, filter);
+  if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry) filter->outputReference = parameters.outSR;
   if (parameters.resultRecordCount > 0) {
     filter->offset = std::max(parameters.resultOffset, 0);
     filter->count = parameters.resultRecordCount;
@@ -56,8 +48,8 @@ HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& d
 // The answer, layer by layer.
 class ServiceQuery {
  public:
-  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters)
-      : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters) {}
+  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters, const QueryFilter& place)
+      : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters), m_place(place) {}
 
   HRESULT Answer(const LayerDefinitions& definitions) {
     RETURN_IF_FAILED(RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment));
@@ -85,7 +77,8 @@ class ServiceQuery {
     GraphicFeatureLayer* layer = nullptr;
     RETURN_IF_FAILED(GetDataTable(m_service, id, kMethod, &layer));
     LayerQuery query{RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment)};
-    RETURN_IF_FAILED(CreateQueryFilter(m_service, definition, *layer, m_parameters, &query.filter));
+    if (!layer->IsTable()) query.filter = m_place;
+    RETURN_IF_FAILED(CreateQueryFilter(definition, *layer, m_parameters, &query.filter));
     if (m_parameters.returnCountOnly) return WriteCount(*layer, query);
     return m_parameters.returnIdsOnly ? WriteIds(*layer, query) : WriteFeatures(*layer, query);
   }
@@ -147,6 +140,7 @@ class ServiceQuery {
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter& m_reporter;
   const ZRNRestParameters& m_parameters;
+  const QueryFilter& m_place;
   JSONWriter m_writer;
   // The features that the remaining layers may still give.
   int32_t m_budget = 0;
@@ -168,8 +162,10 @@ HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   if (Failed(ParseLayerDefs(parameters.input, &definitions))) {
     return reporter.RefuseWithStatus(500, "Failed in parsing layerDefs from input JSON");
   }
+  QueryFilter place;
+  RETURN_IF_FAILED(SetupPlaceFilter(parameters, call.server.info->spatialReference, &place));
 
-  const HRESULT answered = ServiceQuery(call, reporter, parameters).Answer(definitions);
+  const HRESULT answered = ServiceQuery(call, reporter, parameters, place).Answer(definitions);
   return Failed(answered) ? RefuseFailedRead(reporter, answered, "Query request failed.") : S_OK;
 }
 

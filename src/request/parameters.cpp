@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "geometry/encoding.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
@@ -17,12 +16,7 @@ HRESULT Keep(std::optional<T> read, T* value) {
 
 }  // namespace
 
-HRESULT Take(IJSONObject* input, std::string_view key, bool* value) {
-  if (Keep(Member<bool>(input, key), value) == S_OK) return S_OK;
-  const auto code = CodeOfNoCase(boolTexts, Member<String>(input, key).value_or(""));
-  if (code) *value = *code != 0;
-  return code ? S_OK : S_FALSE;
-}
+HRESULT Take(IJSONObject* input, std::string_view key, bool* value) { return Keep(Member<bool>(input, key), value); }
 
 HRESULT Take(IJSONObject* input, std::string_view key, int64_t* value) {
   if (Keep(Member<int64_t>(input, key), value) == S_OK) return S_OK;

@@ -32,6 +32,8 @@ void AddWholeResult(IJSONObject* result, IJSONObject* document) {
 void AddAppended(IJSONObject* result, IJSONObject* document) {
   document->Put(kRecordCount, Member<int64_t>(result, kRecordCount).value_or(0));
   if (const auto name = Member<String>(result, "layerName"); name && !name->empty()) document->Put("layerName", *name);
+  if (const auto count = Member<int64_t>(result, kLeftOutCount)) document->Put(kLeftOutCount, *count);
+  if (const auto reason = Member<String>(result, kLeftOutReason)) document->Put(kLeftOutReason, *reason);
   CopyEditMoment(result, document);
 }
 

@@ -7,6 +7,9 @@
 // The jobs of the feature service.
 namespace orvane {
 
+// In the result and the status of an append that did not store all its rows.
+inline constexpr char kLeftOutCount[] = "leftOutCount", kLeftOutReason[] = "leftOutReason";
+
 // Submits the request as a job and answers {"statusUrl"}; its operation must have a row in the table of kinds. The job
 // runs on a service whose `inProcess` is set.
 HRESULT ProcessAsyncOperation(ServiceCall& call);

@@ -4,6 +4,7 @@
 
 #include "geodatabase/json_requests.h"
 #include "layer/fields.h"
+#include "layer/full_text.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/query_filter.h"
 #include "map/describe.h"
@@ -87,8 +88,31 @@ HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatu
   RETURN_IF_FAILED(SetOutputReference(parameters, fallback, criteria));
   RETURN_IF_FAILED(SetTime(parameters, criteria));
   RETURN_IF_FAILED(SetSubFields(parameters, layer, criteria));
+  // The client's fault, and the error information has the words.
+  if (Failed(AddFullTextSearchExpressionToQueryFilter(parameters.input, layer, &criteria))) return E_INVALIDARG;
   criteria.distinct = parameters.returnDistinctValues;
   return made.CopyTo(filter);
+}
+
+HRESULT SetupEditFilter(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer,
+                        ISpatialReference* fallback, QueryFilter* filter) {
+  // The other criteria alone would edit more than was meant.
+  if (parameters.time && !layer.time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
+  ComPtr<IQueryFilter> made;
+  RETURN_IF_FAILED(SetupQueryFilter(parameters, layer, fallback, 0, made.Out()));
+  *filter = std::move(made->Value());
+  filter->offset = 0;
+  filter->count = -1;
+  filter->distinct = false;
+  return S_OK;
+}
+
+HRESULT SetupPlaceFilter(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter* filter) {
+  ComPtr<IQueryFilter> read;
+  RETURN_IF_FAILED(ReadCriteria(parameters.input, read.Out()));
+  filter->geometry = std::move(read->Value().geometry);
+  filter->relation = read->Value().relation;
+  return SetGeometry(parameters, fallback, *filter);
 }
 
 }  // namespace orvane

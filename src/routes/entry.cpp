@@ -43,9 +43,8 @@ void LogRequest(const RestRequest& request) {
 }
 
 bool IsQueryOfMapService(IJSONObject* input) {
-  if (input->Kind(kOutStatistics) == JSONKind::array || Member<int32_t>(input, "lod")) return true;
-  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, "geometry") &&
-         !IsGiven(input, kOutStatistics) && !IsGiven(input, "objectIds");
+  if (IsGiven(input, kOutStatistics) || Member<int32_t>(input, "lod")) return true;
+  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, "geometry") && !IsGiven(input, "objectIds");
 }
 
 // Spares the ordinary query and the large edit a parse, which their handlers would only repeat.
@@ -53,7 +52,7 @@ bool MayBeForwarded(const RestRequest& request) {
   if (request.input.empty()) return false;
   if (EqualNoCase(request.operation, "queryAnalytic") || EqualNoCase(request.resource, "dynamicLayer")) return true;
   const auto mentions = [&](std::string_view key) { return request.input.find(key) != std::string_view::npos; };
-  return mentions(kReturnUpdates) ||
+  return (request.operation.empty() && mentions(kReturnUpdates)) ||
          (EqualNoCase(request.operation, "query") &&
           (mentions(kOutStatistics) || mentions(kReturnDistinctValues) || mentions("\"lod\"")));
 }
@@ -70,7 +69,8 @@ const Forwarding* ChooseForwarding(const GraphicOrvane& service, const RestReque
     return Member<bool>(input, c_async) == true && !service.inProcess ? nullptr : &kAnalytic;
   }
   if (EqualNoCase(request.resource, "dynamicLayer")) return &kDynamicLayer;
-  return Member<bool>(input, kReturnUpdates) == true && IsOneLayer(request.resource) ? &kUpdates : nullptr;
+  const bool describesLayer = request.operation.empty() && IsOneLayer(request.resource);
+  return describesLayer && Member<bool>(input, kReturnUpdates) == true ? &kUpdates : nullptr;
 }
 
 ComPtr<IJSONObject> FindLimitStatistic(IJSONObject* input) {

@@ -4,6 +4,7 @@
 
 #include "host/environment.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "writers/feature_set_members.h"
 
@@ -111,6 +112,7 @@ HRESULT WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<
   }
   if (openParent) EndGroup(writer);
   writer.EndArray();
+  if (options.exceededTransferLimit) writer.Write(gExceededTransferLimitName, true);
   writer.EndObject();
   return writer.Result();
 }

@@ -12,6 +12,7 @@ class GraphicFeatureLayer;
 
 struct AttachmentAnswerOptions {
   bool returnUrl = false, returnMetadata = false, returnDistinctKeywords = false;
+  bool exceededTransferLimit = false;
 };
 
 // The whole answer of queryAttachments, as one object. Neighbours with the same parent form a group. Fails outside of a

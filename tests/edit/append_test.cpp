@@ -375,8 +375,9 @@ TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
     Must(WriteWholeFile(csv, Format("k,note\n%s,new\n", given)));
     AppenderPtr appenders[1];
     Must(OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv, &appenders[0]));
+    LeftOutRows leftOut;
     const auto work = [&](EditSession& session) {
-      return PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
+      return PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session, &leftOut);
     };
     ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work));
     EXPECT_THAT(Rows(table, "note"), ElementsAre("new")) << given;
@@ -453,13 +454,51 @@ TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {
   Must(OpenPbfAppender(context, pbf, &appenders[1]));
 
   int attempts = 0;
+  LeftOutRows leftOut;
   const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(PerformAppend(appenders, {}, session));
+    RETURN_IF_FAILED(PerformAppend(appenders, {}, session, &leftOut));
     return ++attempts == 1 ? E_VERSION_REDEFINED : S_OK;
   };
   ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {1}}, work));
   EXPECT_THAT(Rows(sites.notes, "note"), ElementsAre("of csv", "of pbf"));
   EXPECT_EQ(CountRowsRead(appenders), 2);
+}
+
+TEST(Append, ASourceThatGivesNothingChangesNothing) {
+  ServedSites served;
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"code,depth\nx,100\ny,200\n", "", "No row could be appended"},
+      {"title,height\nx,1\n", "", "No column of the source"},
+      {"code,lon,breite\nx,1,2\n", kByLonLat, "no column 'lat'"},
+  };
+  for (const auto& [text, coordinates, reason] : cases) {
+    const HttpResult job = served.AppendCsv(text, {{"truncateExisting", "true"}, {"appendSourceInfo", coordinates}});
+    EXPECT_EQ(job.At("status"), "Failed") << text;
+    EXPECT_THAT(job.body, HasSubstr(reason));
+    EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara"));
+  }
+  const HttpResult partly = served.AppendCsv("code,depth\nx,100\ny,5\nz,200\n");
+  EXPECT_TRUE(Completed(partly, 3));
+  EXPECT_EQ(partly.At("leftOutCount"), "2");
+  EXPECT_THAT(partly.At("leftOutReason"), HasSubstr("'100'"));
+}
+
+TEST(Append, AnEmptyCollectionIsAnEmptyShapeAndATruncationDeletes) {
+  const Sites target(Registration::BranchVersioned);
+  const auto source = TestGeodatabase::Foreign(
+      ForeignFeatures("found", "GEOMETRY", "code TEXT") +
+      "; INSERT INTO found(code, geom) VALUES('none', x'47500011E6100000010700000000000000');");
+  TestService service(target.data, {.webhookEvents = "rowsDeleted"});
+  orvane::AppenderPtr appender;
+  ASSERT_OK(OpenGeodatabaseAppender({.targetLayerId = 0, .targetLayer = service.Service().layers.GetLayer(0)},
+                                    source.Path(), &appender));
+  orvane::LeftOutRows leftOut;
+  ASSERT_OK(PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}},
+                        [&](orvane::EditSession& session) {
+                          return PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut);
+                        }));
+  EXPECT_THAT(Rows(target.sites, "code, shape"), ElementsAre("none|null"));
+  EXPECT_EQ(service.QueuedWebhooks().size(), 1u);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ class Calculation : public EditTest {
     Insert(table, {{"a", 20}, {"creator", "ann"}});
   }
   HRESULT Run(const GraphicFeatureLayer& layer, const String& statement) {
-    return InUnit(layer, [&] { return Calculate(layer, statement, options, &outcome); });
+    return InUnit(layer, [&] { return Calculate(layer, statement, {}, options, &outcome); });
   }
 
   ComPtr<ITable> table = db.Create(Class("t")

@@ -62,6 +62,14 @@ TEST_F(CommandLine, ANameInUseIsRefusedWhateverKindOfFileHasIt) {
   }
 }
 
+TEST_F(CommandLine, AFileOfTilesIsRefusedInWords) {
+  const auto tiles = TestGeodatabase::Foreign(ForeignTable("notes", "text TEXT"));
+  tiles.Sql("UPDATE gpkg_contents SET data_type = 'tiles'");
+  RunningProgram program({tiles.Path()});
+  EXPECT_EQ(program.Stop(), 1);
+  EXPECT_THAT(program.Log(), HasSubstr("holds only tiles"));
+}
+
 TEST_F(CommandLine, SigtermAmongEditsLeavesOneFileWithAllThatWasAnswered) {
   constexpr int kClients = 6, kEditsBeforeTheSignal = 3;
   const String file = UnopenedCopy(data, "served/wells.gpkg");

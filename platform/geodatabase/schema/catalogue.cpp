@@ -63,6 +63,7 @@ class CatalogueReader {
       RETURN_IF_FAILED(ReadControllers());
     }
     RETURN_IF_FAILED(ReadUnregistered());
+    if (!m_catalogue.isOurs && m_drafts.empty()) RETURN_IF_FAILED(RefuseTiles());
     for (auto& [id, draft] : m_drafts) {
       if (!draft.entry.tableName.empty()) draft.entry.table = std::make_shared<TableInfo>(std::move(draft.info));
       m_catalogue.datasets.push_back(std::make_shared<DatasetEntry>(std::move(draft.entry)));
@@ -228,6 +229,13 @@ class CatalogueReader {
                       "SELECT rowid, table_name, identifier FROM gpkg_contents "
                       "WHERE lower(data_type) IN ('features', 'attributes', 'aspatial') ORDER BY rowid",
                       add);
+  }
+
+  HRESULT RefuseTiles() {
+    int64_t count = 0;
+    RETURN_IF_FAILED(m_connection.QueryValue(
+        "SELECT count(*) FROM gpkg_contents WHERE lower(data_type) IN ('tiles', '2d-gridded-coverage')", &count));
+    return count == 0 ? S_OK : Refuse(E_DATABASE, "The GeoPackage holds only tiles: it has no features or tables.");
   }
 
   Draft* Find(int64_t id) {

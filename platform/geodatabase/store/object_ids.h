@@ -18,6 +18,9 @@ inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
 HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t* first);
 HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
 
+// Of one reservation. Ids never come back, and many clients hold them in 32 bits.
+inline constexpr int32_t kMostReservedIds = 10'000;
+
 // As those of ITable.
 HRESULT ReserveIds(Table& table, std::string_view session, int32_t count, int64_t* first);
 HRESULT ReturnIds(Table& table, std::string_view session, int64_t first);

@@ -160,6 +160,7 @@ HRESULT Table::GetLastEdit(Date* date) noexcept {
 
 HRESULT Table::ReserveIds(std::string_view session, int32_t wanted, int64_t* first, int64_t* count) noexcept {
   if (!first || !count) return E_POINTER;
+  wanted = std::min(wanted, kMostReservedIds);
   RETURN_IF_FAILED(Guarded([&] { return kelvo::ReserveIds(*this, session, wanted, first); }));
   *count = wanted;
   return S_OK;

@@ -142,8 +142,14 @@ JSONKind JSONNode::Kind() noexcept {
 
 HRESULT JSONNode::Get(bool* value) noexcept {
   if (!value) return E_POINTER;
-  if (Kind() != JSONKind::boolean) return S_FALSE;
-  *value = m_value.Boolean();
+  if (Kind() == JSONKind::boolean) {
+    *value = m_value.Boolean();
+    return S_OK;
+  }
+  // A form leaves "True" as a text, since it may be meant as one.
+  const std::string_view text = Kind() == JSONKind::text ? m_value.Text() : "";
+  if (!EqualNoCase(text, "true") && !EqualNoCase(text, "false")) return S_FALSE;
+  *value = EqualNoCase(text, "true");
   return S_OK;
 }
 

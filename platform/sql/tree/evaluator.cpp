@@ -58,7 +58,6 @@ Cell AddMonths(Moment moment, int64_t months) {
 }
 
 Cell CalculateDate(const Node& node, const Cell& date, const Cell& other) {
-  if (date.IsNull() || other.IsNull()) return {};
   if (other.kind == Cell::Date) return Cell::OfReal(static_cast<double>(date.i - other.i) / kMillisecondsPerDay);
   const int sign = node.op == Op::Add ? 1 : -1;
   if (node[1].type == Type::Months) return AddMonths(date.i, sign * other.i);
@@ -77,6 +76,8 @@ class Evaluator {
     const Cell value = BeforeNegation(node);
     return node.negated ? Opposite(value) : value;
   }
+
+  bool LackedValue() const { return m_lackedValue; }
 
  private:
   Cell BeforeNegation(const Node& node) {
@@ -111,8 +112,7 @@ class Evaluator {
       case Op::Subtract:
       case Op::Multiply:
       case Op::Divide:
-        if (IsTemporal(node[0].type)) return CalculateDate(node, ValueOf(node[0]), ValueOf(node[1]));
-        return Calculate(node.op, ValueOf(node[0]), ValueOf(node[1]));
+        return Arithmetic(node);
       case Op::Negate:
         return Calculate(Op::Subtract, Cell::OfInt(0), ValueOf(node[0]));
       case Op::Case:
@@ -123,13 +123,30 @@ class Evaluator {
       case Op::NullIf:
         return NullIf(node);
       case Op::Cast:
-        return Convert(ValueOf(node[0]), node[0].type, node.type, m_scratch);
+        return Cast(node);
       case Op::Call:
         return Call(node);
       case Op::ReadClass:
         return ReadClass(node);
     }
     throw HResultError(E_UNEXPECTED);
+  }
+
+  // For what was worked out of operands that are not null.
+  Cell Noted(const Cell& result) {
+    m_lackedValue |= result.IsNull();
+    return result;
+  }
+
+  Cell Arithmetic(const Node& node) {
+    const Cell left = ValueOf(node[0]), right = ValueOf(node[1]);
+    if (left.IsNull() || right.IsNull()) return {};
+    return Noted(IsTemporal(node[0].type) ? CalculateDate(node, left, right) : Calculate(node.op, left, right));
+  }
+
+  Cell Cast(const Node& node) {
+    const Cell value = ValueOf(node[0]);
+    return value.IsNull() ? value : Noted(Convert(value, node[0].type, node.type, m_scratch));
   }
 
   Cell Current(Type type) {
@@ -184,11 +201,13 @@ class Evaluator {
 
   Cell Case(const Node& node) {
     const bool compares = node.op == Op::CaseOf;
+    const bool lackedBefore = m_lackedValue;
     const Cell subject = compares ? ValueOf(node[0]) : Truth(true);
-    for (size_t i = compares; i + 1 < node.operands.size(); i += 2) {
-      if (IsTrue(Compare(Op::Equal, subject, ValueOf(node[i])))) return ValueOf(node[i + 1]);
-    }
-    return ValueOf(*node.operands.back());
+    size_t when = compares;
+    while (when + 1 < node.operands.size() && !IsTrue(Compare(Op::Equal, subject, ValueOf(node[when])))) when += 2;
+    // To ask whether something has a value is no fault.
+    m_lackedValue = lackedBefore;
+    return ValueOf(node[std::min(when + 1, node.operands.size() - 1)]);
   }
 
   Cell Coalesce(const Node& node) {
@@ -212,7 +231,7 @@ class Evaluator {
       arguments[i] = ValueOf(node[i]);
       if (arguments[i].IsNull()) return {};
     }
-    return node.function->run(arguments, m_scratch);
+    return Noted(node.function->run(arguments, m_scratch));
   }
 
   Cell ReadClass(const Node& node) {
@@ -231,12 +250,18 @@ class Evaluator {
   const Cell* m_row;
   SqlEnvironment& m_environment;
   Scratch& m_scratch;
+  bool m_lackedValue = false;
 };
 
 }  // namespace
 
 Cell Evaluate(const Node& root, const Cell* row, SqlEnvironment& environment, Scratch& scratch) {
-  return ToRow(Evaluator(row, environment, scratch).ValueOf(root), root.type, scratch);
+  Evaluator evaluator(row, environment, scratch);
+  const Cell value = evaluator.ValueOf(root);
+  if (value.IsNull() && environment.needsValue && evaluator.LackedValue()) {
+    throw HResultError(E_FIELD_VALUE, "The expression has no value.");
+  }
+  return ToRow(value, root.type, scratch);
 }
 
 }  // namespace kelvo::sql

@@ -1,5 +1,7 @@
 #include "edit/append/append_engine.h"
 
+#include <algorithm>
+
 #include "base/process.h"
 #include "edit/append/upsert.h"
 #include "host/jobs.h"
@@ -11,6 +13,7 @@ namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::PerformAppend";
+constexpr char kRepeatedKey[] = "An earlier row of the source has the same key.";
 // Each report is a commit in the host's database.
 constexpr int64_t kReportMilliseconds = 250;
 
@@ -22,22 +25,43 @@ class LayerAppend {
 
   HRESULT Begin(ITimeReference* ofSource) {
     if (m_options.upsert) RETURN_IF_FAILED(m_matcher.Init(m_options.upsertMatchingField, ofSource));
+    if (!m_options.truncateExisting) return S_OK;
     EditOutcome outcome;
-    return m_options.truncateExisting ? Delete(m_layer, {}, {.where = "1=1"}, m_session.options, &outcome) : S_OK;
+    RETURN_IF_FAILED(Delete(m_layer, {}, {.where = "1=1"}, m_session.options, &outcome));
+    m_session.Record(outcome, kRowsDeleted);
+    return S_OK;
   }
 
-  HRESULT Write(const DataObjects& batch) { return m_options.upsert ? Upsert(batch) : Apply(Add, batch, false); }
+  HRESULT Write(const DataObjects& batch) {
+    m_hasRows = true;
+    m_hasValues = m_hasValues || std::ranges::any_of(batch.objects, [&](auto& row) { return HasValues(row); });
+    return m_options.upsert ? Upsert(batch) : Apply(Add, batch, false);
+  }
 
-  void LogFailedRows() const {
-    if (m_failedCount == 0) return;
-    LogError(kMethod, "%d rows could not be appended to %s. The first: %s", m_failedCount,
-             m_layer.DataSourceTypeAndName(), m_firstReason);
+  HRESULT End(LeftOutRows* leftOut) const {
+    const String name = m_layer.DataSourceTypeAndName();
+    if (m_hasRows && !m_hasValues) return Refuse(E_FAIL, Format("No column of the source matches a field of %s.", name));
+    if (m_hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
+      return Refuse(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
+    }
+    if (m_failedCount > 0) {
+      LogError(kMethod, "%d rows could not be appended to %s. The first: %s", m_failedCount, name, m_firstReason);
+    }
+    if (leftOut->count == 0) leftOut->firstReason = m_failedCount > 0 ? m_firstReason : kRepeatedKey;
+    leftOut->count += m_failedCount + m_repeatedCount;
+    return S_OK;
   }
 
  private:
+  // Every table has object ids, so those alone do not make it the source that was meant.
+  bool HasValues(const DataObject& row) const {
+    return row.geometry || row.properties->Items().size() > (row.properties->Find(m_layer.fields.oidPropName) ? 1u : 0u);
+  }
+
   HRESULT Upsert(const DataObjects& batch) {
     DataObjects updates{{}, batch.spatialReference, batch.timeReference}, inserts = updates;
     RETURN_IF_FAILED(m_matcher.Divide(batch.objects, &updates.objects, &inserts.objects));
+    m_repeatedCount += std::ssize(batch.objects) - std::ssize(updates.objects) - std::ssize(inserts.objects);
     if (!m_options.updateGeometry) {
       for (DataObject& row : updates.objects) row.geometry.Reset();
     }
@@ -51,16 +75,17 @@ class LayerAppend {
     DataObjectsSource source(rows);
     EditOutcome outcome;
     const HRESULT applied = operation(m_layer, source, options, &outcome);
-    CountFailures(outcome.results);
+    CountResults(outcome.results);
     if (Failed(applied))
       return options.rollbackOnFailure && m_failedCount > 0 ? Refuse(applied, m_firstReason) : applied;
     m_session.Record(outcome, operation == Add ? kRowsCreated : kRowsChanged);
     return S_OK;
   }
 
-  void CountFailures(const EditResults& results) {
+  void CountResults(const EditResults& results) {
     const int32_t undoneForAnother = ErrorOf(EditErrorKind::RolledBack).code;
     for (const EditResult& result : results) {
+      m_storedCount += result.succeeded;
       if (result.succeeded || result.code == undoneForAnother) continue;
       if (m_failedCount++ == 0) m_firstReason = result.description;
     }
@@ -70,13 +95,15 @@ class LayerAppend {
   const AppendOptions& m_options;
   EditSession& m_session;
   UpsertMatcher m_matcher;
-  int64_t m_failedCount = 0;
+  bool m_hasRows = false, m_hasValues = false;
+  int64_t m_storedCount = 0, m_failedCount = 0, m_repeatedCount = 0;
   String m_firstReason;
 };
 
 }  // namespace
 
-HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session) {
+HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session, LeftOutRows* leftOut) {
+  *leftOut = {};
   for (const AppenderPtr& appender : appenders) RETURN_IF_FAILED(appender->Rewind());
   int64_t nextReport = 0;
   for (const AppenderPtr& appender : appenders) {
@@ -91,7 +118,7 @@ HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOption
       nextReport = MonotonicMilliseconds() + kReportMilliseconds;
     }
     RETURN_IF_FAILED(read);
-    target.LogFailedRows();
+    RETURN_IF_FAILED(target.End(leftOut));
   }
   return S_OK;
 }

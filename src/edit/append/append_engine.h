@@ -15,10 +15,17 @@ struct AppendOptions {
   bool skipInserts = false, skipUpdates = false, updateGeometry = true;
 };
 
+// Those that failed, and those of an upsert that repeat the key of another; not those that the options skip.
+struct LeftOutRows {
+  int64_t count = 0;
+  String firstReason;
+};
+
 // The work of an edit of the kind Append: writes each source, from its start, into its layer, and reports to a job how
-// far it is. Without rollbackOnFailure rows that fail are counted in the log and left out; a source that fails always
-// fails the edit, which also undoes a truncation.
-HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session);
+// far it is. Without rollbackOnFailure rows that fail are left out. A source that fails, or of which no row is stored,
+// always fails the edit, which also undoes a truncation.
+HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session,
+                      LeftOutRows* leftOut);
 
 int64_t CountRowsRead(std::span<const AppenderPtr> appenders);
 

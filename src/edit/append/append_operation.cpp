@@ -87,6 +87,7 @@ class AppendOperation {
   std::optional<TempFolder> m_unpacked;
   path m_source;
   std::vector<AppenderPtr> m_appenders;
+  LeftOutRows m_leftOut;
 };
 
 HRESULT AppendOperation::ForLayer() {
@@ -225,7 +226,7 @@ HRESULT AppendOperation::Run(const AppendOptions& options) {
   request.usePreviousEditMoment = false;
 
   PerformEditResults results;
-  const auto append = [&](EditSession& session) { return PerformAppend(m_appenders, options, session); };
+  const auto append = [&](EditSession& session) { return PerformAppend(m_appenders, options, session, &m_leftOut); };
   const HRESULT performed = PerformEdit(m_service, request, append, &results);
   if (Succeeded(performed)) return WriteAppendSummary(results.editMoment);
   String reason;
@@ -237,6 +238,10 @@ HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) co
   const ComPtr<IJSONObject> summary = MakeJSONObject();
   summary->Put("layerName", m_appenders.back()->Target().name);
   summary->Put("recordCount", CountRowsRead(m_appenders));
+  if (m_leftOut.count > 0) {
+    summary->Put(kLeftOutCount, m_leftOut.count);
+    summary->Put(kLeftOutReason, m_leftOut.firstReason);
+  }
   if (editMoment > 0) summary->Put("editMoment", *editMoment);
   return AnswerDocument(m_call.response, summary);
 }

@@ -92,12 +92,12 @@ class CSVAppender final : public TableAppender {
   HRESULT FindCoordinates() {
     IJSONObject* info = m_context.appendSourceInfo;
     const String type = Member<String>(info, "coordinateFieldType").value_or("");
-    if (type.empty()) return S_OK;
+    if (type.empty() || Target().IsTable()) return S_OK;
     if (type == "MGRS" || type == "USNG") {
-      m_grid = FindCoordinate("coordinateFieldName");
+      RETURN_IF_FAILED(FindCoordinate("coordinateFieldName", &m_grid));
     } else {
-      m_x = FindCoordinate("longitudeFieldName");
-      m_y = FindCoordinate("latitudeFieldName");
+      RETURN_IF_FAILED(FindCoordinate("longitudeFieldName", &m_x));
+      RETURN_IF_FAILED(FindCoordinate("latitudeFieldName", &m_y));
     }
     m_reference = ParseSpatialReferenceParameter(info, "sourceSR");
     return m_reference ? S_OK : FindReference(kWgs84, 0, m_reference.Out());
@@ -105,10 +105,11 @@ class CSVAppender final : public TableAppender {
 
  private:
   // The name is that of a target field; where the target keeps no coordinates, that of the column.
-  int FindCoordinate(std::string_view key) const {
+  HRESULT FindCoordinate(std::string_view key, int* column) const {
     const String name = Member<String>(m_context.appendSourceInfo, key).value_or("");
     const auto mapped = m_fieldMap.find(name);
-    return m_info->fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
+    *column = m_info->fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
+    return *column >= 0 ? S_OK : Refuse(E_FAIL, Format("The file has no column '%s' for '%s'.", name, key));
   }
 
   HRESULT Start() override {

@@ -42,6 +42,22 @@ HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, const EditOptions& op
                                    });
 }
 
+// Under the address of another feature a file does not exist. A parent of 0 or less names none.
+HRESULT CheckParent(IAttachments* attachments, int64_t id, int64_t parent) {
+  if (parent <= 0) return S_OK;
+  AttachmentQuery wanted;
+  wanted.ids.Add(id);
+  wanted.parents.Add(parent);
+  bool isFound = false;
+  if (!wanted.ids.IsEmpty()) {
+    RETURN_IF_FAILED(attachments->Find(wanted, [&](Attachment&) {
+      isFound = true;
+      return S_FALSE;
+    }));
+  }
+  return isFound ? S_OK : Refuse(E_NO_SUCH_ROW, Format("The feature %d has no attachment %d.", parent, id));
+}
+
 HRESULT Fail(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
   *result = EditResult::Failure(ErrorOf(kind), id);
   return Refuse(failure, result->description);
@@ -100,7 +116,8 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
       return Fail(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
-    const HRESULT updated = attachments->Update(file);
+    HRESULT updated = CheckParent(attachments, file.id, file.parentId);
+    if (Succeeded(updated)) updated = attachments->Update(file);
     outcome->dataBytes += std::ssize(file.data);
     LogStep(kUpdate,
             "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
@@ -120,7 +137,8 @@ HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int6
   return EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);
-    const HRESULT deleted = attachments->Delete(id);
+    HRESULT deleted = CheckParent(attachments, id, parentObjectId);
+    if (Succeeded(deleted)) deleted = attachments->Delete(id);
     LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),
             id, layer.name);
     return Report(deleted, kDelete, EditErrorKind::AttachmentNotDeleted, id, result);

@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
+#include "layer/time_fields.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -44,6 +45,7 @@ class LayerCalculator {
         m_cells(m_fields.Count()),
         m_memory(m_fields.Count()) {
     m_environment.user = userName;
+    m_environment.needsValue = true;
   }
 
   HRESULT Parse(std::string_view statement) {
@@ -53,7 +55,7 @@ class LayerCalculator {
   }
 
   // The rows of the statement, with the fields that it reads or sets.
-  QueryFilter Filter() const {
+  QueryFilter Filter(QueryFilter chosen) const {
     std::set<int> needed;
     for (const auto& [field, value] : m_plan.targets) {
       needed.insert(field);
@@ -61,7 +63,9 @@ class LayerCalculator {
     }
     std::vector<String> names;
     for (int field : needed) names.push_back(QuoteName(m_fields[field].name));
-    return {.where = m_plan.condition ? m_plan.condition->Text() : String(), .subFields = Join(names, ", ")};
+    chosen.where = m_plan.condition ? m_plan.condition->Text() : String();
+    chosen.subFields = Join(names, ", ");
+    return chosen;
   }
 
   HRESULT Run(ICursor* rows, int64_t* count) {
@@ -115,12 +119,17 @@ class LayerCalculator {
   std::vector<String> m_memory;
 };
 
-HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const EditOptions& options,
+HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const QueryFilter& chosen, const EditOptions& options,
                      EditOutcome* outcome) {
+  DateZoneScope dates;
+  EnterZoneOfDates(layer, &dates);
   LayerCalculator calculator(layer, options.userName);
   RETURN_IF_FAILED(calculator.Parse(statement));
+  const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
+  QueryRules rules = EditByIdRules(Access::Update);
+  rules.definitionOnlyIfEnforced = chosen.ids.has_value();
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareEdit(layer, options, Access::Update, calculator.Filter(), &prepared));
+  RETURN_IF_FAILED(PrepareQuery(layer, query, rules, &prepared));
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(prepared.table->OpenForUpdate(prepared.filter, rows.Out()));
   int64_t count = 0;
@@ -132,11 +141,11 @@ HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statemen
 
 }  // namespace
 
-HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const EditOptions& options,
+HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen, const EditOptions& options,
                   EditOutcome* outcome) {
   *outcome = {};
   RETURN_IF_FAILED(CheckEditable(layer, "calculate"));
-  const HRESULT result = RunStatement(layer, updateStatement, options, outcome);
+  const HRESULT result = RunStatement(layer, updateStatement, chosen, options, outcome);
   return Failed(result) ? LogFailure(result, kMethod) : S_OK;
 }
 

@@ -24,6 +24,8 @@ class Deleter {
       m_filter.geometry = filter->geometry;
       m_filter.relation = filter->relation;
       m_filter.pattern = filter->pattern;
+      m_filter.time = filter->time;
+      m_filter.text = filter->text;
     }
     m_filter.ids.emplace().AddAll(ids);
     m_filter.subFields = QuoteName(layer.HasGlobalIDField() ? layer.fields.globalIdPropName : layer.fields.oidPropName);
@@ -84,7 +86,8 @@ class Deleter {
 
   // A client's criteria are tried only on rows that it may query: else the results would tell what hidden rows hold.
   HRESULT SearchRest(ITable* table, ICursor** rows) const {
-    if (Trim(m_filter.where).empty() && !m_filter.geometry) return table->Search(MakeFilter(m_filter), true, rows);
+    const bool hasCriteria = !Trim(m_filter.where).empty() || m_filter.geometry || m_filter.time || !m_filter.text.empty();
+    if (!hasCriteria) return table->Search(MakeFilter(m_filter), true, rows);
     PreparedQuery visible;
     RETURN_IF_FAILED(PrepareEdit(m_layer, m_options, Access::Query, m_filter, &visible));
     return visible.table->Search(visible.filter, true, rows);

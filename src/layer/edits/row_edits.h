@@ -16,8 +16,7 @@ namespace orvane {
 // field. With rollbackOnFailure the rows behind the failed one have no result.
 HRESULT Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome);
 
-// By object id, or with useGlobalIds by global id. Of several inputs for one row the last counts, and all get its
-// result.
+// By object id, or with useGlobalIds by global id. Several inputs for one row take effect in their order.
 HRESULT Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome);
 
 // All that the filter selects within the layer's definition expression and `definitionExpression`, or nothing; no

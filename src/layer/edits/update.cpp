@@ -40,12 +40,7 @@ class Updater {
     m_globalIdField = m_table->Info()->globalId;
     RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
     if (m_options.useGlobalIds) RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_table, m_keys.globalIds, &m_keys.objectIds));
-    IdSet updatable;
-    RETURN_IF_FAILED(FindUpdatableIds(m_layer, m_options, m_keys.objectIds, &updatable));
-    for (size_t input = 0; input < m_keys.objectIds.size(); ++input) {
-      if (updatable.Contains(m_keys.objectIds[input])) m_lastInput[m_keys.objectIds[input]] = input;
-    }
-    return S_OK;
+    return FindUpdatableIds(m_layer, m_options, m_keys.objectIds, &m_updatable);
   }
 
   HRESULT Run(EditSource& rows, EditOutcome* outcome) {
@@ -54,9 +49,7 @@ class Updater {
     const HRESULT applied = ApplyInputs(rows, &results);
     if (m_updated > 0) outcome->editMoment = GetEditMoment(m_table);
     for (size_t input = 0; input < results.size(); ++input) {
-      if (!IsOpen(results[input])) continue;
-      const size_t counting = InputThatCounts(input).value_or(input);
-      results[input] = IsOpen(results[counting]) ? NotUpdated(input) : results[counting];
+      if (IsOpen(results[input])) results[input] = NotUpdated(input);
     }
     if (m_options.rollbackOnFailure && m_updated < results.size() && !m_sourceFailed) {
       return RefuseAsUndone(Failed(applied) ? applied : E_FAIL, &results);
@@ -66,11 +59,6 @@ class Updater {
   }
 
  private:
-  std::optional<size_t> InputThatCounts(size_t input) const {
-    const auto last = m_lastInput.find(m_keys.objectIds[input]);
-    return last == m_lastInput.end() ? std::nullopt : std::optional(last->second);
-  }
-
   HRESULT ApplyInputs(EditSource& rows, EditResults* results) {
     DataObject object;
     for (size_t input = 0; input < results->size(); ++input) {
@@ -78,7 +66,7 @@ class Updater {
         m_sourceFailed = true;
         return Failed(read) ? read : E_UNEXPECTED;
       }
-      if (InputThatCounts(input) != input) continue;
+      if (!m_updatable.Contains(m_keys.objectIds[input])) continue;
       const HRESULT applied = Apply(m_keys.objectIds[input], object, &(*results)[input]);
       if (Succeeded(applied)) continue;
       if (m_options.rollbackOnFailure) return applied;
@@ -139,8 +127,7 @@ class Updater {
   ClientRows m_client;
   ComPtr<ITable> m_table;
   int m_globalIdField = -1;
-  // For each row that may be updated, the last input that names it.
-  std::unordered_map<int64_t, size_t> m_lastInput;
+  IdSet m_updatable;
   size_t m_updated = 0;
   bool m_sourceFailed = false;
 };
