@@ -63,8 +63,8 @@ bool ParseStoredDate(std::string_view text, Moment* moment) {
   if (!parts || !parts->hasDay) return false;
   // "Z" says nothing: the format of the file asks for it behind every date, whatever its zone.
   const bool namesOffset = parts->hasOffset && text.back() != 'Z';
-  *moment = namesOffset ? DateZoneScope::FromUtc(parts->local - parts->offsetMinutes * kMillisecondsPerMinute)
-                        : parts->local;
+  *moment =
+      namesOffset ? DateZoneScope::FromUtc(parts->local - parts->offsetMinutes * kMillisecondsPerMinute) : parts->local;
   return true;
 }
 

@@ -72,7 +72,8 @@ HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const Grap
 }
 
 HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos, bool* exceeded) {
+                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos,
+                        bool* exceeded) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
   if (request.historicMoment >= 0 && !IsAttachmentTableArchived(layer)) {
     request.historicMoment = -1;
@@ -117,7 +118,7 @@ HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   const AttachmentAnswerOptions options{.returnUrl = parameters.returnUrl,
                                         .returnMetadata = parameters.returnMetadata && service.settings.exifInfoEnabled,
                                         .returnDistinctKeywords = parameters.returnDistinctKeywords,
- .exceededTransferLimit = exceeded};
+                                        .exceededTransferLimit = exceeded};
   JSONWriter writer;
   RETURN_IF_FAILED(WriteQueryAttachmentsResult(*layer, infos, options, writer));
   RETURN_IF_FAILED(AnswerDocument(call.response, writer));

@@ -33,7 +33,8 @@ class EditedRowReader {
   // S_FALSE when the budget is too small.
   HRESULT Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
     RETURN_IF_FAILED(PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false}, &m_query));
-    RETURN_IF_FAILED(ParseSql(m_query.filter->Value().where, SqlKind::Where, m_query.table->Info()->fields, &m_condition));
+    RETURN_IF_FAILED(
+        ParseSql(m_query.filter->Value().where, SqlKind::Where, m_query.table->Info()->fields, &m_condition));
     ComPtr<ICursor> inserted, former, current, deleted;
     RETURN_IF_FAILED(dataset->GetInserted(inserted.Out()));
     if (const HRESULT taken = Take(nullptr, inserted); taken != S_OK) return taken;

@@ -20,10 +20,9 @@ HRESULT FilterEditedDatasets(const GraphicOrvane& service, std::span<const ComPt
                              std::vector<ComPtr<IDataset>>* published);
 
 // "spatialReference", "adds", "updates" and "deletes" of one edited dataset; without a usable reference in the map's.
-// Only rows that a query would show the caller: one that has left its sight is a delete, one that has entered it an add.
-// Whether the caller may query at all is not asked here.
-// Each row takes one of `budget`. S_FALSE and no object when nothing was edited, and when a row is left over, which
-// `exceeded` tells.
+// Only rows that a query would show the caller: one that has left its sight is a delete, one that has entered it an
+// add. Whether the caller may query at all is not asked here. Each row takes one of `budget`. S_FALSE and no object
+// when nothing was edited, and when a row is left over, which `exceeded` tells.
 HRESULT GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference, int32_t* budget,
                           bool* exceeded, int32_t multipatchOption, IJSONObject** features);
 

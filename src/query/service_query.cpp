@@ -24,8 +24,8 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
-HRESULT CreateQueryFilter(const LayerDefinition& definition,
-                          const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, QueryFilter* filter) {
+HRESULT CreateQueryFilter(const LayerDefinition& definition, const GraphicFeatureLayer& layer,
+                          const ZRNRestParameters& parameters, QueryFilter* filter) {
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter->where = definition.where;
   filter->distinct = parameters.returnDistinctValues;
@@ -48,7 +48,8 @@ HRESULT CreateQueryFilter(const LayerDefinition& definition,
 // The answer, layer by layer.
 class ServiceQuery {
  public:
-  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters, const QueryFilter& place)
+  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters,
+               const QueryFilter& place)
       : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters), m_place(place) {}
 
   HRESULT Answer(const LayerDefinitions& definitions) {

@@ -10,8 +10,8 @@ class GraphicFeatureLayer;
 struct ZRNRestParameters;
 
 // The filter of a layer's query or deleteFeatures, from parameters that were read: condition, ids, geometry (buffered
-// by "distance"), time, full text, distinct, fields, output reference, order and page. `fallback` (the service's reference, may be
-// null) stands in for a missing inSR or outSR. Condition and order name published fields only.
+// by "distance"), time, full text, distinct, fields, output reference, order and page. `fallback` (the service's
+// reference, may be null) stands in for a missing inSR or outSR. Condition and order name published fields only.
 HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer,
                          ISpatialReference* fallback, int32_t maxRecordCount, IQueryFilter** filter);
 

@@ -44,7 +44,8 @@ void LogRequest(const RestRequest& request) {
 
 bool IsQueryOfMapService(IJSONObject* input) {
   if (IsGiven(input, kOutStatistics) || Member<int32_t>(input, "lod")) return true;
-  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, "geometry") && !IsGiven(input, "objectIds");
+  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, "geometry") &&
+         !IsGiven(input, "objectIds");
 }
 
 // Spares the ordinary query and the large edit a parse, which their handlers would only repeat.

@@ -488,17 +488,18 @@ TEST(Append, AnEmptyCollectionIsAnEmptyShapeAndATruncationDeletes) {
   const auto source = TestGeodatabase::Foreign(
       ForeignFeatures("found", "GEOMETRY", "code TEXT") +
       "; INSERT INTO found(code, geom) VALUES('none', x'47500011E6100000010700000000000000');");
-  TestService service(target.data, {.webhookEvents = "rowsDeleted"});
+  TestService service(target.data);
   orvane::AppenderPtr appender;
   ASSERT_OK(OpenGeodatabaseAppender({.targetLayerId = 0, .targetLayer = service.Service().layers.GetLayer(0)},
                                     source.Path(), &appender));
   orvane::LeftOutRows leftOut;
-  ASSERT_OK(PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}},
-                        [&](orvane::EditSession& session) {
-                          return PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut);
-                        }));
+  const auto work = [&](orvane::EditSession& session) {
+    RETURN_IF_FAILED(PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut));
+    EXPECT_EQ(session.webhookEvents.bits, uint64_t{orvane::kRowsDeleted} | orvane::kRowsCreated);
+    return S_OK;
+  };
+  ASSERT_OK(PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}}, work));
   EXPECT_THAT(Rows(target.sites, "code, shape"), ElementsAre("none|null"));
-  EXPECT_EQ(service.QueuedWebhooks().size(), 1u);
 }
 
 }  // namespace

@@ -56,6 +56,20 @@ TEST_F(ReachTest, AnAttachmentIsOnlyAtTheAddressOfItsFeature) {
   EXPECT_EQ(service.Ask("layers/0/features/1/attachments").At("attachmentInfos/*/name"), "a.txt");
 }
 
+TEST_F(ReachTest, AnUpdateByGlobalIdDoesNotReachTheAttachmentOfAnotherFeature) {
+  const char* file = "{11111111-2222-4333-8444-555555555555}";
+  Must(town.EnableAttachments(posts)->Add(
+      1, {.globalId = file, .name = "a.txt", .contentType = "text/plain", .data = "A"}, nullptr));
+  TestService service(town);
+  for (const auto& [parent, name] : {std::pair(2, "a.txt"), std::pair(1, "b.txt")}) {
+    service.Ask("layers/0", "applyEdits",
+                Format(R"({"useGlobalIds": true, "attachments": {"updates": [
+        {"globalId": "%s", "parentGlobalId": "%s", "name": "b.txt"}]}})",
+                       file, ValueOf(posts, parent, "global_id").AsText()));
+    EXPECT_EQ(service.Ask("layers/0/features/1/attachments").At("attachmentInfos/*/name"), name);
+  }
+}
+
 TEST_F(ReachTest, AReservationIsBounded) {
   TestService service(town);
   const char* all = R"({"requestedCount": 2147483647, "sessionId": "{11111111-2222-3333-4444-555555555555}"})";
@@ -64,19 +78,20 @@ TEST_F(ReachTest, AReservationIsBounded) {
 }
 
 TEST_F(ReachTest, EditedFeaturesAreThoseThatAQueryShows) {
-  const auto signs = town.Create(Class("signs").Text("name").Integer("post").Tracked().History(Registration::BranchVersioned));
+  const auto signs =
+      town.Create(Class("signs").Text("name").Integer("post").Tracked().History(Registration::BranchVersioned));
   town.Relate("post_signs", posts, signs, "post", true);
   Insert(signs, {{"name", "mine"}, {"post", 1}, {"creator", "ann"}});
   Insert(signs, {{"name", "bob's"}, {"post", 1}, {"creator", "bob"}});
   Insert(signs, {{"name", "hidden"}, {"post", 1}, {"creator", "ann"}});
-  ServiceOptions options{
-      .map = R"({"layers": [{"id": 0, "source": "posts", "definition": "height < 9"}],
+  ServiceOptions options{.map = R"({"layers": [{"id": 0, "source": "posts", "definition": "height < 9"}],
                  "tables": [{"id": 1, "source": "signs", "definition": "name <> 'hidden'"}]})",
-      .properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}},
-      .caller = {"ann"}};
+                         .properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}},
+                         .caller = {"ann"}};
   const auto edit = [&](const char* edits) {
-    return TestService(town, options).Ask("", "applyEdits", Format(
-        R"({"returnServiceEditsOption": "originalAndCurrentFeatures", "edits": [{"id": 0, %s}]})", edits));
+    return TestService(town, options)
+        .Ask("", "applyEdits",
+             Format(R"({"returnServiceEditsOption": "originalAndCurrentFeatures", "edits": [{"id": 0, %s}]})", edits));
   };
   const Answer answer = edit(R"("deletes": [1], "updates": [{"attributes": {"object_id": 2, "height": 10}}])");
   EXPECT_EQ(answer.At("items/0/editedFeatures/deletes/*/attributes/height"), "2,1") << answer.body;

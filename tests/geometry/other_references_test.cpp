@@ -72,7 +72,7 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
   geod_init(&earth, 6378137, 1 / 298.257223563);
   // Each is a piece of a parallel; a point where it has no length.
   const std::tuple<double, double, double, int32_t, double, Rows> cases[] = {
-      {9, 9, 52, 25832, 250e3, kGermany}, {9, 9, 52, 25832, 6000e3, kWorld}, {9, 9, 10, 3857, 15000e3, kWorld},
+      {9, 9, 52, 25832, 250e3, kGermany},  {9, 9, 52, 25832, 6000e3, kWorld},  {9, 9, 10, 3857, 15000e3, kWorld},
       {179, 179, -17, 3857, 200e3, kFiji}, {30, 30, 85, 4326, 900e3, kArctic}, {-40, 60, 40, 4326, 2500e3, kWorld},
   };
   for (const auto& [west, east, latitude, code, metres, rows] : cases) {

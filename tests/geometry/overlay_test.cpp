@@ -212,7 +212,8 @@ TEST(Overlay, GivesUpOnACrowdOfEdgesAndGoesOn) {
 TEST(Overlay, RefusesATangleBeforeItWorksOutTheCrossings) {
   // A star drawn in one stroke: each edge crosses nearly all others.
   Shape star{.type = GeometryType::Polygon}, out;
-  for (int i = 0; i <= 301; ++i) star.AddVertex({std::cos(i % 301 * 150 * 2 * pi / 301), std::sin(i % 301 * 150 * 2 * pi / 301)});
+  for (int i = 0; i <= 301; ++i)
+    star.AddVertex({std::cos(i % 301 * 150 * 2 * pi / 301), std::sin(i % 301 * 150 * 2 * pi / 301)});
   std::vector<Shape> left, right;
   EXPECT_THROW(SpatialTest(star, SpatialRelation::Intersects), HResultError);
   EXPECT_THROW(SpatialTest(Boundary(star), SpatialRelation::Crosses), HResultError);

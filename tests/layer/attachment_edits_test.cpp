@@ -59,8 +59,10 @@ TEST_F(AttachmentEdits, ByObjectIdEachFileHasItsResult) {
   ASSERT_OK(Edit(AddAttachments, {{.parentId = 9, .data = "x"}, {.parentId = 1, .name = "new", .data = "345"}}));
   EXPECT_EQ(Results(), (Texts{"-1 9", "3 ok"}));
   EXPECT_EQ(outcome.dataBytes, 4);
-  ASSERT_OK(Edit(UpdateAttachments, {{.id = 9, .parentId = 1}, {.id = 2, .parentId = 1, .name = "b", .data = "B"}}));
-  EXPECT_EQ(Results(), (Texts{"9 10", "2 ok"}));
+  ASSERT_OK(
+      Edit(UpdateAttachments,
+           {{.id = 9, .parentId = 1}, {.id = 1, .parentId = 2}, {.id = 2, .parentId = 2, .name = "b", .data = "B"}}));
+  EXPECT_EQ(Results(), (Texts{"9 10", "1 10", "2 ok"}));
   ASSERT_OK(DeleteIds({-1, 9, 1}));
   EXPECT_EQ(Results(), (Texts{"-1 11", "9 11", "1 ok"}));
   EXPECT_EQ(Files(), (Texts{"1 new 345", "2 b B"}));
@@ -89,7 +91,7 @@ TEST_F(AttachmentEdits, ByGlobalIdAnyFormOfAnIdIsFound) {
   EXPECT_EQ(outcome.results[0].globalId, kGuidB);
 
   ASSERT_OK(
-      Edit(UpdateAttachments2, R"([{"globalId": "$A"}, {"globalId": "$d", "parentGlobalId": "$A", "name": "b"}])"));
+      Edit(UpdateAttachments2, R"([{"globalId": "$A"}, {"globalId": "$d", "parentGlobalId": "$b", "name": "b"}])"));
   EXPECT_EQ(Results(), (Texts{"-1 62", "2 ok"}));
   ASSERT_OK(DeleteGlobalIds({"x", "", ToLower(kGuidC), kGuidC}));
   EXPECT_EQ(Results(), (Texts{"-1 80070057", "-1 20", "1 ok", "1 ok"}));

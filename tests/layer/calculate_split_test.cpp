@@ -17,9 +17,10 @@ class Calculation : public EditTest {
     Insert(table, {{"a", 20}, {"creator", "ann"}});
   }
   HRESULT Run(const GraphicFeatureLayer& layer, const String& statement) {
-    return InUnit(layer, [&] { return Calculate(layer, statement, {}, options, &outcome); });
+    return InUnit(layer, [&] { return Calculate(layer, statement, chosen, options, &outcome); });
   }
 
+  QueryFilter chosen;
   ComPtr<ITable> table = db.Create(Class("t")
                                        .Integer("a")
                                        .Indexed()
@@ -68,10 +69,15 @@ TEST_F(Calculation, RefusesWhatDoesNotFitTheLayer) {
   }
 }
 
-TEST_F(Calculation, KeepsToOwnRowsAndAnEnforcedDefinition) {
+TEST_F(Calculation, KeepsToOwnRowsAndTheDefinition) {
   LetOnlyOwnersEdit();
   const auto layer = TableOn("t", R"("definition": "a < 10")");
   ASSERT_OK(Run(*layer, "UPDATE t SET b = 0 WHERE a > 0 OR creator = 'bob'"));
+  EXPECT_EQ(Rows(table, "b"), (Texts{"0", "6", "null"}));
+
+  // Rows named by id may lie outside it, as in other edits.
+  chosen.ids.emplace().AddAll(std::vector<int64_t>{1, 3});
+  ASSERT_OK(Run(*layer, "UPDATE t SET b = 0"));
   layer->settings.enforceDefinitionQueryDuringEdit = true;
   ASSERT_OK(Run(*layer, "UPDATE t SET b = b + 1"));
   EXPECT_EQ(Rows(table, "b"), (Texts{"1", "6", "0"}));

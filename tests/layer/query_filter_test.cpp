@@ -31,8 +31,7 @@ class QueryFilterSetUp : public ::testing::Test {
     ZRNRestParameters parameters;
     RETURN_IF_FAILED(parameters.ReadParameters(json));
     parameters.geoJsonOutput = geoJson;
-    RETURN_IF_FAILED(SetupQueryFilter(parameters, *layer, Reference(), kMaxRecordCount, filter.Out()));
-    return AddFullTextSearchExpressionToQueryFilter(parameters.input, *layer, &filter->Value());
+    return SetupQueryFilter(parameters, *layer, Reference(), kMaxRecordCount, filter.Out());
   }
 
   const QueryFilter& FilterOf(std::string_view json, bool geoJson = false) {
@@ -104,11 +103,12 @@ TEST_F(QueryFilterSetUp, RefusesHiddenFieldsAndForeignSql) {
       {R"({"orderByFields": "secret"})", E_INVALIDARG, "Invalid value for parameter: orderByFields."},
       {R"j({"orderByFields": "(SELECT 1)"})j", E_INVALIDARG, "Invalid value for parameter: orderByFields."},
       {R"({"geometry": "1,x"})", E_PARAMETER_VALUE, "Invalid value for parameter: geometry."},
-      {R"({"fullText": "gold"})", E_FAIL, "Invalid value for parameter: fullText."},
-      {R"({"fullText": [{"sqlExpression": "secret = 'gold'"}]})", E_FAIL, "Invalid value for parameter: fullText."},
-      {R"({"fullText": [{"onFields": ["note"], "searchTerms": "x"}]})", E_FAIL,
+      {R"({"fullText": "gold"})", E_INVALIDARG, "Invalid value for parameter: fullText."},
+      {R"({"fullText": [{"sqlExpression": "secret = 'gold'"}]})", E_INVALIDARG,
+       "Invalid value for parameter: fullText."},
+      {R"({"fullText": [{"onFields": ["note"], "searchTerms": "x"}]})", E_INVALIDARG,
        "Field 'note' is not full text indexed."},
-      {R"({"fullText": [{"onFields": ["SECRET"], "searchTerms": "x"}]})", E_FAIL,
+      {R"({"fullText": [{"onFields": ["SECRET"], "searchTerms": "x"}]})", E_INVALIDARG,
        "Index field name 'SECRET' is invalid. Field is either missing or is marked hidden."},
   };
   for (const auto& refused : cases) {

@@ -154,7 +154,7 @@ TEST_F(RowEdits, ASourceThatFailsFailsTheWholeCall) {
   EXPECT_EQ(Results(), (Texts{"1 4", "2 4", "3 12"}));
 }
 
-TEST_F(RowEdits, TheLastUpdateOfARowCountsAndEveryInputHasAResult) {
+TEST_F(RowEdits, UpdatesOfOneRowFollowEachOtherAndEveryInputHasAResult) {
   Fill();
   const auto layer = LayerOn("wells");
   ASSERT_OK(UpdateRows(*layer, Objects({{{"object_id", 3}, {"name", "early"}, {"depth", 30}},
@@ -165,7 +165,7 @@ TEST_F(RowEdits, TheLastUpdateOfARowCountsAndEveryInputHasAResult) {
                                         {{"object_id", 1}, {"shape", Point(7, 7)}, {"global_id", kGuidD}}})));
   EXPECT_EQ(Results(), (Texts{"3 ok", "999 12", "3 ok", "-1 26", "2 18", "1 ok"}));
   EXPECT_EQ(outcome.results[5].globalId, kGuidA);
-  EXPECT_EQ(Rows(wells, "name, depth"), (Texts{"one|1", "two|2", "late|3"}));
+  EXPECT_EQ(Rows(wells, "name, depth"), (Texts{"one|1", "two|2", "late|30"}));
   EXPECT_EQ(PlaceOf(1).x, 7);
   EXPECT_EQ(PlaceOf(3).x, 3);
 

@@ -36,7 +36,7 @@ class Attachments : public ::testing::Test {
         "fields": [{"name": "secret", "visible": false}]}], "tables": [{"id": 1, "name": "Notes", "source": "notes"}]})";
   }
 
-  // "1:a.png,b.txt 2:c.png", or the error's message.
+  // "1:a.png,b.txt 2:c.png" and "+" when more is left, or the error's message.
   static String Groups(TestService& service, std::string_view members, std::string_view layer = "layers/0") {
     const Answer answer = service.Ask(layer, "queryAttachments", Format("{%s}", members));
     if (answer.status != 200) return Format("%d %s", answer.status, answer.Error());
@@ -45,6 +45,7 @@ class Attachments : public ::testing::Test {
       groups.push_back(answer.At(Format("attachmentGroups/%d/parentObjectId", i)) + ":" +
                        answer.At(Format("attachmentGroups/%d/attachmentInfos/*/name", i)));
     }
+    if (answer.At("exceededTransferLimit") == "true") groups.push_back("+");
     return Join(groups, " ");
   }
 
@@ -64,7 +65,9 @@ TEST_F(Attachments, AreChosenByParentAndByTheirOwnFacts) {
       {R"("objectIds": "1,2", "size": "2,3")", "1:b.txt 2:c.png"},
       {R"("objectIds": "1,2", "keywords": "x' OR '1'='1")", ""},
       {R"("objectIds": "1,2", "returnDistinctKeywords": true)", "1:a.png"},
-      {R"("objectIds": "1", "orderByFields": "size DESC", "resultOffset": 1, "resultRecordCount": 1)", "1:b.txt"},
+      {R"("objectIds": "1", "orderByFields": "size DESC", "resultOffset": 1, "resultRecordCount": 1)", "1:b.txt +"},
+      {R"("objectIds": "1,2", "resultRecordCount": 3)", "1:a.png,b.txt,d.txt +"},
+      {R"("objectIds": "1,2", "resultOffset": 3, "resultRecordCount": 1)", "2:c.png"},
       {R"("definitionExpression": "1=1", "attachmentsDefinitionExpression": "size > 3")", "1:d.txt"},
   };
   for (const auto& [members, expected] : cases) EXPECT_EQ(Groups(service, members), expected) << members;

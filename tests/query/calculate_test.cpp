@@ -100,12 +100,9 @@ TEST_F(CalculateTest, RunsAsAJob) {
 TEST_F(CalculateTest, KeepsToEveryFilterAndToTheDefinition) {
   TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "wells", "definition": "name <> 'Dry'"}]})"});
   const std::pair<const char*, const char*> cases[] = {
-      {R"("objectIds": "2")", "0,1,0"},
-      {R"("objectIds": [1, 2], "where": "name = 'Old'")", "1,0,0"},
-      {R"("objectIds": "1,x")", "0,0,0"},
-      {R"("geometry": "90,40,110,60")", "0,1,0"},
-      {R"("time": 5)", "0,0,0"},
-      {R"("fullText": [{"searchTerms": "old"}])", "0,0,0"},
+      {R"("objectIds": "2")", "0,1,0"},   {R"("objectIds": [1, 2], "where": "name = 'Old'")", "1,0,0"},
+      {R"("objectIds": "1,x")", "0,0,0"}, {R"("geometry": "90,40,110,60")", "0,1,0"},
+      {R"("time": 5)", "0,0,0"},          {R"("fullText": [{"searchTerms": "old"}])", "0,0,0"},
       {R"("where": "1=1")", "1,1,0"},
   };
   for (const auto& [filter, changed] : cases) {
@@ -121,11 +118,13 @@ TEST_F(CalculateTest, AnExpressionWithoutAValueFailsUnlessItSaysWhatThen) {
     const String assignment = Format(R"({"field": "depth", "sqlExpression": "%s"})", expression);
     return service.Ask("layers/0", "calculate", Calculation(assignment)).status;
   };
-  for (const char* bad : {"CAST('seven' AS INTEGER)", "CAST(name AS INTEGER) + 1", "100 / (20 - depth)", "SQRT(15 - depth)"}) {
+  for (const char* bad :
+       {"CAST('seven' AS INTEGER)", "CAST(name AS INTEGER) + 1", "100 / (20 - depth)", "SQRT(15 - depth)"}) {
     EXPECT_EQ(status(bad), 400) << bad;
   }
   EXPECT_THAT(Rows(wells, "depth"), ElementsAre("10", "20", "20"));
-  for (const char* good : {"COALESCE(CAST(name AS INTEGER), 1)", "CASE WHEN CAST(name AS INTEGER) > 0 THEN 1 END", "1 / depth"}) {
+  for (const char* good :
+       {"COALESCE(CAST(name AS INTEGER), 1)", "CASE WHEN CAST(name AS INTEGER) > 0 THEN 1 END", "1 / depth"}) {
     EXPECT_EQ(status(good), 200) << good;
   }
 }

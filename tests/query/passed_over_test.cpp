@@ -9,27 +9,33 @@ using PassedOverTest = WellsTest;
 TEST_F(PassedOverTest, TheServiceQueryTakesTheFiltersOfALayersQuery) {
   TestService service = Start();
   const auto ask = [&](const char* filter) {
-    return service.Ask("", "query", Format(R"({"layerDefs": {"0": "1=1", "1": "1=1"}, "returnCountOnly": true, %s})", filter));
+    return service.Ask("", "query",
+                       Format(R"({"layerDefs": {"0": "1=1", "1": "1=1"}, "returnCountOnly": true, %s})", filter));
   };
   EXPECT_EQ(ask(R"("geometry": "0,0", "distance": 0.1, "units": "kelvoKilometers")").At("layers/*/count"), "2,2");
-  EXPECT_EQ(ask(R"("geometry": "0.0001,0.0001,1,1", "inSR": 4326, "spatialRel": "contains")").At("layers/*/count"), "2,2");
+  EXPECT_EQ(ask(R"("geometry": "0.0001,0.0001,1,1", "inSR": 4326, "spatialRel": "contains")").At("layers/*/count"),
+            "2,2");
   EXPECT_EQ(ask(R"("geometry": "{\"bbox\": [0, 0,")").status, 400);
 }
 
 TEST_F(PassedOverTest, WhatCannotBeHeededIsRefused) {
-  const auto foreign = TestGeodatabase::Foreign(ForeignTable("notes", "text TEXT") + "; INSERT INTO notes(text) VALUES('a');");
+  const auto foreign =
+      TestGeodatabase::Foreign(ForeignTable("notes", "text TEXT") + "; INSERT INTO notes(text) VALUES('a');");
   TestService service(foreign);
   const String words = AllRows(R"("fullText": [{"searchTerms": "b"}])");
   EXPECT_EQ(service.Ask("layers/0", "query", words).status, 400);
   EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", words).status, 400);
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outStatistics": "[{\"statisticType\": \"co")")).status, 400);
-  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outStatistics": "")")).At("features/*/attributes/text"), "a");
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outStatistics": "", "outFields": "*")"))
+                .At("features/*/attributes/text"),
+            "a");
 }
 
 TEST_F(PassedOverTest, BlanksAndCapitalsDoNotMatter) {
   TestService service = Start();
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": " * ")")).At("features/0/attributes/depth"), "10");
-  const char* distinct = R"({"layer": {"id": 0}, "outFields": "depth", "returnDistinctValues": "True", "returnCountOnly": "TRUE"})";
+  const char* distinct =
+      R"({"layer": {"id": 0}, "outFields": "depth", "returnDistinctValues": "True", "returnCountOnly": "TRUE"})";
   EXPECT_EQ(service.Ask("dynamicLayer", "query", distinct).At("count"), "2");
 }
 

@@ -65,7 +65,9 @@ TEST_F(RelatedRecords, AreGroupedOrderedPagedAndCounted) {
       {R"("resultOffset": 3, "resultRecordCount": 2)", "2:d,e +"},
       {R"("resultOffset": 1, "resultRecordCount": 2)", "1:b 2:c +"},
       {R"("resultOffset": 4, "resultRecordCount": 9)", "2:e,f"},
-      {R"("resultOffset": 4)", "1:a,b 2:c,d,e,f"},
+      {R"("resultRecordCount": 2)", "1:a,b +"},
+      {R"("resultOffset": 2, "resultRecordCount": 4)", "2:c,d,e,f"},
+      {R"("resultOffset": 4)", "2:e,f"},
       {R"("returnCountOnly": true)", "1:2 2:4 3:0"},
   };
   for (const auto& [members, expected] : cases) {
@@ -73,6 +75,7 @@ TEST_F(RelatedRecords, AreGroupedOrderedPagedAndCounted) {
   }
   TestService limited(db, Options(R"(, "maxRecordCount": 2)"));
   EXPECT_EQ(Groups(Ask(limited, R"("objectIds": "1,2")")), "1:a,b +");
+  EXPECT_EQ(Groups(Ask(limited, R"("objectIds": "1,2", "returnCountOnly": true)")), "1:2 2:4");
 }
 
 TEST_F(RelatedRecords, TwoSourcesShareOneRecordWithItsShape) {

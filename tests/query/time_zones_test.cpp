@@ -5,7 +5,9 @@
 namespace kelvo::test {
 namespace {
 
-String MapIn(const char* zone) { return Format(R"({"timeZone": "%s", "tables": [{"id": 0, "source": "visits"}]})", zone); }
+String MapIn(const char* zone) {
+  return Format(R"({"timeZone": "%s", "tables": [{"id": 0, "source": "visits"}]})", zone);
+}
 
 String CountWhere(TestService& service, std::string_view where) {
   return service.Ask("layers/0", "query", Format(R"({"where": "%s", "returnCountOnly": true})", where)).At("count");
@@ -29,16 +31,19 @@ TEST(TimeZones, TheCurrentTimeIsThatOfTheStoredDates) {
   Insert(town.Create(Class("visits").Date("seen").Tracked()), {});
   TestService service(town, {.map = MapIn("Asia/Tokyo")});
   const Moment before = NowMoment();
-  service.Ask("layers/0", "calculate", R"({"calcExpression": [{"field": "seen", "sqlExpression": "CURRENT_TIMESTAMP"}]})");
+  service.Ask("layers/0", "calculate",
+              R"({"calcExpression": [{"field": "seen", "sqlExpression": "CURRENT_TIMESTAMP"}]})");
   const Answer rows = service.Ask("layers/0", "query", AllRows(R"("outFields": "seen")"));
   const Moment seen = LeadingInteger(rows.At("features/0/attributes/seen"));
   EXPECT_TRUE(seen >= before && seen <= NowMoment()) << rows.body;
 
   // Editor tracking stays in UTC.
   for (const char* field : {"seen", "edited"}) {
-    const String isRecent = Format("%s BETWEEN CURRENT_TIMESTAMP - INTERVAL '1' HOUR AND CURRENT_TIMESTAMP + INTERVAL '1' HOUR", field);
+    const String isRecent =
+        Format("%s BETWEEN CURRENT_TIMESTAMP - INTERVAL '1' HOUR AND CURRENT_TIMESTAMP + INTERVAL '1' HOUR", field);
     EXPECT_EQ(CountWhere(service, isRecent), "1") << field;
-    const String statistic = Format(R"({"where": "%s", "outStatistics": [{"statisticType": "count", "name": "n"}]})", isRecent);
+    const String statistic =
+        Format(R"({"where": "%s", "outStatistics": [{"statisticType": "count", "name": "n"}]})", isRecent);
     EXPECT_EQ(service.Ask("layers/0", "query", statistic).At("features/0/attributes/n"), "1") << field;
   }
 }

@@ -52,6 +52,7 @@ struct ThreadContext {
   GEOSContextHandle_t handle;
   String lastError;
   CallTimer timer;
+  int joinedCalls = 0;
 };
 
 ThreadContext& Context() {
@@ -158,9 +159,16 @@ void AddMembers(const GEOSGeometry* geometry, Shape* shape) {
 GEOSContextHandle_t Geos() {
   // Every call begins by asking for the handle.
   ThreadContext& context = Context();
-  context.timer = {};
+  if (context.joinedCalls == 0) context.timer = {};
   return context.handle;
 }
+
+OneCall::OneCall() {
+  Geos();
+  ++Context().joinedCalls;
+}
+
+OneCall::~OneCall() { --Context().joinedCalls; }
 
 Geom Own(GEOSGeometry* result) {
   if (!result) GiveUp();

@@ -17,6 +17,15 @@ inline constexpr char kTooIntricate[] =
 // That of the calling thread.
 GEOSContextHandle_t Geos();
 
+// A call of GEOS is given up after some seconds. While this lives, all calls of the thread together have that time.
+class OneCall {
+ public:
+  OneCall();
+  OneCall(const OneCall&) = delete;
+  OneCall& operator=(const OneCall&) = delete;
+  ~OneCall();
+};
+
 struct GeosDeleter {
   void operator()(GEOSGeometry* geometry) const { GEOSGeom_destroy_r(Geos(), geometry); }
   void operator()(const GEOSPreparedGeometry* prepared) const { GEOSPreparedGeom_destroy_r(Geos(), prepared); }

@@ -47,6 +47,7 @@ class EdgeFollower {
       : m_move(move),
         m_out(*out),
         m_deviation(deviation),
+        m_deviationOfUnit(kDeviationOfLength * UnitsOfMetre(out->reference) / UnitsOfMetre(from)),
         m_turn(WorldSpanOf(out->reference).Width()),
         m_straight(kStraightMetres * UnitsOfMetre(from)),
         m_tear(kTearMetres * UnitsOfMetre(out->reference)) {}
@@ -66,7 +67,7 @@ class EdgeFollower {
         m_out.AddVertex(end);
         continue;
       }
-      m_edgeDeviation = std::max(m_deviation, kDeviationOfLength * Separation(m_last, end));
+      m_edgeDeviation = std::max(m_deviation, m_deviationOfUnit * Separation(shape.VertexAt(i - 1), shape.VertexAt(i)));
       if (!Follow(shape.VertexAt(i - 1), shape.VertexAt(i), end, 0)) return false;
     }
     if (kind == PartKind::outerRing && PolygonEnd(shape, part) > part + 1) {
@@ -110,7 +111,7 @@ class EdgeFollower {
 
   const Mover& m_move;
   Shape& m_out;
-  const double m_deviation, m_turn, m_straight, m_tear;
+  const double m_deviation, m_deviationOfUnit, m_turn, m_straight, m_tear;
   double m_edgeDeviation = 0;
   Vertex m_last, m_middleOfOuterRing;
   size_t m_added = 0;
@@ -142,8 +143,8 @@ WorldSpan WorldSpanOf(ISpatialReference* reference) {
 double UnitsOfMetre(ISpatialReference* reference) {
   if (!IsUsable(reference)) return 1;
   const CoordinateSystem& system = *SystemOf(reference);
-  return 1 / (system.kind == ReferenceKind::Geographic ? kMetresOfDegree * system.degreesOfUnit
-                                                       : system.linearUnit.factor);
+  return 1 /
+         (system.kind == ReferenceKind::Geographic ? kMetresOfDegree * system.degreesOfUnit : system.linearUnit.factor);
 }
 
 Mover MoverOf(const Projector& projector) {

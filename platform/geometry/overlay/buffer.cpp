@@ -8,6 +8,7 @@
 #include "geometry/detail/geos.h"
 #include "geometry/detail/outline.h"
 #include "geometry/detail/structure.h"
+#include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/overlay/chord_index.h"
 
@@ -26,10 +27,10 @@ constexpr double kReachOfPlane = 19'960'000;
 // So far from the middle of the plane, distances are wrong by a part in 10,000 at most.
 constexpr double kMetresOfRun = 150'000;
 // The sides of a zigzag cross each other, and GEOS works out every crossing.
-constexpr size_t kVerticesOfRun = 100;
+constexpr size_t kVerticesOfRun = 50;
 constexpr size_t kMostRuns = 2000;
-// Of the distance.
-constexpr double kDeviation = 1e-5;
+// How far the result may stray: a part of the distance, or of the length of a long outline.
+constexpr double kDeviationOfDistance = 1e-5, kDeviationOfLength = 1e-8;
 constexpr double kRadiansOfDegree = std::numbers::pi / 180;
 
 const geod_geodesic* Ellipsoid() {
@@ -114,12 +115,16 @@ class Bufferer {
 
   bool IsOnGlobe() const { return IsUsable(m_shape.reference); }
   bool IsArea() const { return geo::HasRings(m_shape.type); }
-  double Deviation(ISpatialReference* in) const { return kDeviation * m_metres * geo::UnitsOfMetre(in); }
-  [[noreturn]] static void RefusePlace() { throw HResultError(E_INVALIDARG, "The geometry has no place on the globe."); }
+  double Deviation(ISpatialReference* in) const { return m_deviation * geo::UnitsOfMetre(in); }
+  [[noreturn]] static void RefusePlace() {
+    throw HResultError(E_INVALIDARG, "The geometry has no place on the globe.");
+  }
 
   void DivideIntoRuns() {
     Shape outline = IsArea() ? Boundary(m_shape) : m_shape;
     Densify(&outline, IsOnGlobe() ? kMetresOfRun / 3 * geo::UnitsOfMetre(outline.reference) : 0, 0);
+    m_deviation = std::max(kDeviationOfDistance * m_metres,
+                           kDeviationOfLength * Length(outline) / geo::UnitsOfMetre(outline.reference));
     Shape places = outline;
     if (m_toGlobe->Apply(&places) != S_OK) RefusePlace();
     const bool isLine = geo::HasSegments(outline.type);
@@ -134,8 +139,8 @@ class Bufferer {
         if (spans.size() > kMostRuns) throw HResultError(E_INVALIDARG, "The geometry is too long for a buffer.");
       }
     }
-    // A few circles can afford to be round to the deviation.
-    const int chordsOfQuarter = m_metres > 1000 && spans.size() <= 16 ? 180 : 32;
+    // A few corners can afford to be round to the deviation.
+    const int chordsOfQuarter = m_metres > 1000 && m_shape.VertexCount() <= 16 && spans.size() <= 100 ? 180 : 32;
     for (const auto& [begin, end] : spans) {
       Shape run = outline.EmptyCopy();
       for (size_t i = begin; i < end; ++i) run.AddVertex(outline.VertexAt(i));
@@ -191,6 +196,7 @@ class Bufferer {
 
   Shape m_shape;
   const double m_metres;
+  double m_deviation = 0;
   ComPtr<ISpatialReference> m_globe;
   std::shared_ptr<const Projector> m_toGlobe, m_fromGlobe;
   std::vector<Run> m_runs;
@@ -204,6 +210,7 @@ HRESULT Buffer(const Shape& shape, double metres, Shape* out) {
   return Guarded([&] {
     if (const char* flaw = geo::FindLayoutFlaw(shape)) return Refuse(E_INVALIDARG, flaw);
     geo::RefuseTangle(shape);
+    const geo::OneCall limit;
     *out = Bufferer(shape, metres).Result();
     return S_OK;
   });

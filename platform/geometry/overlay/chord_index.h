@@ -46,8 +46,8 @@ class ChordIndex {
   std::vector<Box> m_boxes;
 };
 
-// GEOS works out every crossing, and a few thousand edges can have millions: minutes and gigabytes, in steps that cannot
-// be interrupted. So what comes from a client is counted first. Throws E_INVALIDARG.
+// GEOS works out every crossing, and a few thousand edges can have millions: minutes and gigabytes, in steps that
+// cannot be interrupted. So what comes from a client is counted first. Throws E_INVALIDARG.
 void RefuseTangle(const Shape& shape);
 
 }  // namespace kelvo::geo

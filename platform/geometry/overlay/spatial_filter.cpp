@@ -76,8 +76,8 @@ class PlaneTest {
 
 }  // namespace
 
-// The filter goes to the rows' reference where it arrives whole. One that does not (a map of the world over the layer of
-// a town, a box round the pole) stays where it is, and each row is brought to it.
+// The filter goes to the rows' reference where it arrives whole. One that does not (a map of the world over the layer
+// of a town, a box round the pole) stays where it is, and each row is brought to it.
 struct SpatialTest::State {
   State(Shape filter, SpatialRelation relation, const Envelope& rows) : reference(rows.reference), relation(relation) {
     if (relation == SpatialRelation::EnvelopeIntersects) filter = EnvelopeShape(filter.Bounds());

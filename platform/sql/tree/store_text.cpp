@@ -166,7 +166,8 @@ class Translator {
   void DayRange(const Node& date, Op op, const Node& bound) {
     const Node* column = DayColumn(date);
     if (!column || bound.readsRow) return;
-    // The text of a date with an offset may begin with another day than its moment has. Beyond the calendar is no bound.
+    // The text of a date with an offset may begin with another day than its moment has. Beyond the calendar is no
+    // bound.
     const int slack = column->type == Type::Date ? 2 : 0;
     const auto writeDay = [&](std::string_view comparison, int days, std::string_view open) {
       Write(Format("%s %s ifnull(date(substr(", QuoteName(column->text), comparison));

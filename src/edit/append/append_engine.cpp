@@ -40,7 +40,8 @@ class LayerAppend {
 
   HRESULT End(LeftOutRows* leftOut) const {
     const String name = m_layer.DataSourceTypeAndName();
-    if (m_hasRows && !m_hasValues) return Refuse(E_FAIL, Format("No column of the source matches a field of %s.", name));
+    if (m_hasRows && !m_hasValues)
+      return Refuse(E_FAIL, Format("No column of the source matches a field of %s.", name));
     if (m_hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
       return Refuse(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
     }
@@ -55,7 +56,8 @@ class LayerAppend {
  private:
   // Every table has object ids, so those alone do not make it the source that was meant.
   bool HasValues(const DataObject& row) const {
-    return row.geometry || row.properties->Items().size() > (row.properties->Find(m_layer.fields.oidPropName) ? 1u : 0u);
+    return row.geometry ||
+           row.properties->Items().size() > (row.properties->Find(m_layer.fields.oidPropName) ? 1u : 0u);
   }
 
   HRESULT Upsert(const DataObjects& batch) {
@@ -102,7 +104,8 @@ class LayerAppend {
 
 }  // namespace
 
-HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session, LeftOutRows* leftOut) {
+HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session,
+                      LeftOutRows* leftOut) {
   *leftOut = {};
   for (const AppenderPtr& appender : appenders) RETURN_IF_FAILED(appender->Rewind());
   int64_t nextReport = 0;

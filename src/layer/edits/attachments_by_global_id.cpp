@@ -203,7 +203,8 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
       *result = FailedEdit(EditErrorKind::AttachmentNotAccessible, E_ATTACHMENT_NOT_ACCESSIBLE, -1, globalId);
       return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::AttachmentNotAccessible, globalId));
     }
-    if (const std::optional<Guid> parent = GuidOf(parents[input]); parent && parent != GuidOf(stored->second.parentGlobalId)) {
+    if (const std::optional<Guid> parent = GuidOf(parents[input]);
+        parent && parent != GuidOf(stored->second.parentGlobalId)) {
       return RefuseMissing(globalId, E_ATTACHMENT_MISSING, result);
     }
     RETURN_IF_FAILED(rows.Store(files[input], stored->second.id, globalId, result));

@@ -119,8 +119,8 @@ class LayerCalculator {
   std::vector<String> m_memory;
 };
 
-HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const QueryFilter& chosen, const EditOptions& options,
-                     EditOutcome* outcome) {
+HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const QueryFilter& chosen,
+                     const EditOptions& options, EditOutcome* outcome) {
   DateZoneScope dates;
   EnterZoneOfDates(layer, &dates);
   LayerCalculator calculator(layer, options.userName);
@@ -141,8 +141,8 @@ HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statemen
 
 }  // namespace
 
-HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen, const EditOptions& options,
-                  EditOutcome* outcome) {
+HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
+                  const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
   RETURN_IF_FAILED(CheckEditable(layer, "calculate"));
   const HRESULT result = RunStatement(layer, updateStatement, chosen, options, outcome);
