@@ -1,0 +1,149 @@
+#include "networks/parcels/boundaries.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/deadline.h"
+
+namespace kelvo::parcels {
+namespace {
+
+PlaceIndex IndexOf(const Ledger& ledger, std::span<const Vertex> places) {
+  PlaceIndex index(ledger.Tolerance());
+  for (const Vertex& place : places) index.Add(place);
+  return index;
+}
+
+void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& models, const Guid& record,
+                   LineSet* lines) {
+  const auto add = [&](Feature line) {
+    line.Store();
+    lines->Add(std::move(line));
+  };
+  for (const Shape& bare : lines->Uncovered(parcel.shape)) {
+    for (const Feature* model : models.Along(bare)) {
+      if (!lines->Uncovered(model->shape).empty()) add(Draft(of, model->shape, record, {model}));
+    }
+  }
+  for (const Shape& bare : lines->Uncovered(parcel.shape)) {
+    for (Shape& piece : SegmentsOf(bare)) {
+      Feature line = Draft(of, std::move(piece), record);
+      line.Put(kFloorOrder, parcel[kFloorOrder]);
+      add(std::move(line));
+    }
+  }
+}
+
+}  // namespace
+
+LineSet::LineSet(const Ledger& ledger, Features lines) : m_lines(std::move(lines)), m_linework(ledger.Tolerance()) {
+  for (const Feature& line : m_lines) m_linework.Add(line.shape);
+}
+
+void LineSet::Add(Feature line) {
+  m_linework.Add(line.shape);
+  m_lines.push_back(std::move(line));
+}
+
+std::vector<const Feature*> LineSet::Along(const Shape& shape) const {
+  std::vector<const Feature*> along;
+  for (const size_t i : m_linework.ShapesAlong(shape)) along.push_back(&m_lines[i]);
+  return along;
+}
+
+Features LineSet::Along(const Features& parcels) const { return Select(parcels, true); }
+
+Features LineSet::NotAlong(const Features& parcels) const { return Select(parcels, false); }
+
+Features LineSet::Select(const Features& parcels, bool isAlong) const {
+  std::vector<bool> along(m_lines.size());
+  for (const Feature& parcel : parcels) {
+    ThrowIfFailed(CheckDeadline());
+    for (const size_t i : m_linework.ShapesAlong(parcel.shape)) along[i] = true;
+  }
+  Features selected;
+  for (size_t i = 0; i < m_lines.size(); ++i) {
+    if (along[i] == isAlong) selected.push_back(m_lines[i]);
+  }
+  return selected;
+}
+
+LineSet LinesAround(const Ledger& ledger, const FabricClass& polygons, const Features& parcels) {
+  return {ledger, ledger.Around(ledger.Partner(polygons), BoxesOf(parcels), IsCurrent)};
+}
+
+Features LinesOf(const Ledger& ledger, const Features& parcels, Choice choice) {
+  Features lines;
+  for (const auto& [polygons, own] : ByClass(parcels)) {
+    Append(LineSet(ledger, ledger.Around(ledger.Partner(*polygons), BoxesOf(own), choice)).Along(own), &lines);
+  }
+  return lines;
+}
+
+std::vector<Vertex> EndsOf(const Features& lines) {
+  std::vector<Vertex> ends;
+  for (const Feature& line : lines) std::ranges::copy(EndsOf(line.shape), std::back_inserter(ends));
+  return ends;
+}
+
+Features PointsAt(const Ledger& ledger, std::span<const Vertex> places, Choice choice) {
+  const PlaceIndex index = IndexOf(ledger, places);
+  Features points = ledger.Around(&ledger.Class(ClassRole::ParcelPoints), BoxesOf(places), choice);
+  std::erase_if(points, [&](const Feature& point) { return !index.Nearest(point.shape.VertexAt(0)); });
+  return points;
+}
+
+void EnsurePoints(const Ledger& ledger, std::span<const Vertex> places, const Guid& record) {
+  const FabricClass& points = ledger.Class(ClassRole::ParcelPoints);
+  const TableInfoPtr info = points.table->Info();
+  PlaceIndex present(ledger.Tolerance());
+  for (const Feature& point : ledger.Around(&points, BoxesOf(places), IsCurrent)) present.Add(point.shape.VertexAt(0));
+  for (Vertex place : places) {
+    if (!info->fields[info->shape].hasZ) place.z = kNoOrdinate;
+    // A height that is not set differs from none.
+    const auto isAsHigh = [&](size_t i) {
+      return !(std::abs(present.Places()[i].z - place.z) > ledger.Reference()->Tolerance().z);
+    };
+    if (std::ranges::any_of(present.Near(place), isAsHigh)) continue;
+    Draft(points, PointShape(place, ledger.Reference()), record).Store();
+    present.Add(place);
+  }
+}
+
+LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Features& models,
+                    const Guid& record) {
+  LineSet lines = LinesAround(ledger, polygons, parcels);
+  const FabricClass* of = ledger.Partner(polygons);
+  if (!of) return lines;
+  const LineSet modelSet(ledger, models);
+  for (const Feature& parcel : parcels) CoverBoundary(*of, parcel, modelSet, record, &lines);
+  EnsurePoints(ledger, EndsOf(lines.Along(parcels)), record);
+  return lines;
+}
+
+Features UnusedLines(const Ledger& ledger, const Features& lines, Choice parcels) {
+  Features unused;
+  for (const auto& [of, own] : ByClass(lines)) {
+    Append(LineSet(ledger, own).NotAlong(ledger.Around(ledger.Partner(*of), BoxesOf(own), parcels)), &unused);
+  }
+  return unused;
+}
+
+Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice) {
+  Features points = PointsAt(ledger, EndsOf(lines), choice), users;
+  for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
+    Append(ledger.Around(of, BoxesOf(points), choice), &users);
+  }
+  const PlaceIndex used = IndexOf(ledger, EndsOf(users));
+  std::erase_if(points,
+                [&](const Feature& point) { return point.IsSet(kIsFixed) || used.Nearest(point.shape.VertexAt(0)); });
+  return points;
+}
+
+void RetireUnused(const Ledger& ledger, const Features& lines, const Guid& record) {
+  const Features unused = UnusedLines(ledger, lines, IsParcel);
+  for (const Feature& line : unused) Retire(line, record);
+  for (const Feature& point : UnusedPoints(ledger, unused, IsCurrent)) Retire(point, record);
+}
+
+}  // namespace kelvo::parcels

@@ -1,0 +1,152 @@
+#include <algorithm>
+#include <set>
+
+#include "networks/parcels/boundaries.h"
+#include "networks/parcels/new_parcels.h"
+#include "networks/parcels/operations.h"
+
+namespace kelvo::parcels {
+namespace {
+
+constexpr int32_t kMostCopies = 10'000;
+
+constexpr std::string_view kMeasurements[] = {kDirection, kDistance, kRadius, kDirectionAccuracy, kDistanceAccuracy};
+constexpr std::string_view kRecords[] = {kCreatedByRecord, kRetiredByRecord};
+constexpr std::string_view kStated[] = {kStatedArea, kStatedAreaUnit};
+constexpr std::string_view kOfShape[] = {kIsSeed, kCalculatedArea, kMiscloseRatio, kMiscloseDistance};
+
+void RefuseDependents(const Ledger& ledger, const Feature& feature) {
+  const TableInfoPtr info = feature.of->table->Info();
+  for (const int32_t id : info->relationships) {
+    ComPtr<IRelationshipClass> relationship;
+    ThrowIfFailed(OpenById(ledger.Workspace(), id, relationship.Out()));
+    const RelationshipInfo& kind = relationship->Relationship();
+    if (kind.origin != info->id || !(kind.composite || kind.attachment)) continue;
+    std::vector<std::pair<int64_t, int64_t>> pairs;
+    ThrowIfFailed(relationship->Pairs({feature.row->Id()}, Role::Origin, &pairs));
+    if (!pairs.empty()) Fail(E_FAIL, "Moving %s would delete its rows of '%s'.", feature.Name(), relationship->Name());
+  }
+}
+
+// With its records.
+Feature CopyOf(const Feature& feature, const FabricClass& in, std::optional<int32_t> subtype = {}) {
+  const Feature copy = Draft(in, feature.shape, kNullGuid, {&feature, subtype});
+  CopyColumns(feature, copy, kRecords);
+  return copy;
+}
+
+// The copy takes the place and the global id of the feature.
+void MoveInto(const Ledger& ledger, const Feature& feature, const Feature& copy) {
+  RefuseDependents(ledger, feature);
+  ThrowIfFailed(copy.row->PutValue(copy.of->table->Info()->globalId, GuidText(feature.GlobalId())));
+  ThrowIfFailed(feature.row->Delete());
+  copy.Store();
+}
+
+bool AreTwins(const Feature& a, const Feature& b) {
+  const auto agree = [&](std::string_view column) { return a[column] == b[column]; };
+  return SameCoordinates(a.shape, b.shape) && std::ranges::all_of(kMeasurements, agree) &&
+         std::ranges::all_of(kRecords, agree);
+}
+
+// `users` are the parcels for which a line stays. One that was copied before is not brought a second time.
+void MoveLines(const Ledger& ledger, const Features& lines, Choice users, const FabricClass& target) {
+  const LineSet present(ledger, ledger.Around(&target, BoxesOf(lines), IsAny));
+  std::set<IRow*> unused;
+  for (const Feature& line : UnusedLines(ledger, lines, users)) unused.insert(line.row);
+  for (const Feature& line : lines) {
+    const bool hasTwin =
+        std::ranges::any_of(present.Along(line.shape), [&](auto* other) { return AreTwins(line, *other); });
+    if (!unused.contains(line.row)) {
+      if (!hasTwin) CopyOf(line, target).Store();
+    } else if (hasTwin) {
+      RefuseDependents(ledger, line);
+      ThrowIfFailed(line.row->Delete());
+    } else {
+      MoveInto(ledger, line, CopyOf(line, target));
+    }
+  }
+}
+
+void ChangeSubtype(const Feature& parcel, int32_t subtype) {
+  const TableInfoPtr info = parcel.of->table->Info();
+  if (info->subtypes.empty()) return;
+  const String& column = info->fields[info->subtypeField].name;
+  parcel.Put(column, Draft(*parcel.of, parcel.shape, kNullGuid, {.subtype = subtype})[column]);
+  parcel.Store();
+}
+
+}  // namespace
+
+void CopyLinesToParcelType(const Ledger& ledger, const Parcels& named, const Guid& record, const LineCopy& how) {
+  ledger.CheckRecord(record, how.retireParents);
+  const Features parents = ledger.FindParcels(named), lines = LinesOf(ledger, parents);
+  const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
+  const FabricClass* target = ledger.Partner(polygons);
+  if (!target) Fail(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
+  for (const Feature& line : lines) {
+    const Feature copy = Draft(*target, line.shape, record, {how.lineAttributes ? &line : nullptr});
+    CopyColumns(line, copy, kMeasurements);
+    copy.Store();
+  }
+  for (const Feature& parent : parents) {
+    const Feature seed =
+        Draft(polygons, SeedIn(parent.shape), record, {how.polygonAttributes ? &parent : nullptr, how.subtype});
+    seed.Put(kIsSeed, 1);
+    Override(seed, how.overrides);
+    seed.Store();
+    if (how.retireParents) Retire(parent, record);
+  }
+  if (how.retireParents) RetireUnused(ledger, lines, record);
+}
+
+void DuplicateParcels(const Ledger& ledger, const Parcels& named, const Guid& record, const Duplication& how) {
+  if (how.count < 1 || how.count > kMostCopies) Fail(E_INVALIDARG, "The count must be from 1 to %d.", kMostCopies);
+  ledger.CheckRecord(record, true);
+  const Features parcels = ledger.Find(named, {ClassRole::ParcelPolygons});
+  const FabricClass& target = ledger.ParcelsNamed(how.targetClass);
+  Features drafts;
+  for (const Feature& parcel : parcels) {
+    if (parcel.IsSet(kIsSeed)) Fail(E_INVALIDARG, "%s is a seed.", parcel.Name());
+    for (int64_t i = 0; i < how.count; ++i) {
+      const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, record, {&parcel, how.subtype}));
+      CopyColumns(parcel, copy, kStated);
+      for (const FieldMapEntry& entry : how.fields) {
+        const bool fits = EqualNoCase(entry.sourceLayer, parcel.of->table->Name()) &&
+                          EqualNoCase(entry.targetLayer, target.table->Name());
+        if (fits) copy.Put(entry.targetField, parcel[entry.sourceField]);
+      }
+      if (!how.updateField.empty()) copy.Put(how.updateField, how.start + i * how.increment);
+    }
+  }
+  AddParcels(ledger, drafts, LinesOf(ledger, parcels), record);
+}
+
+void ChangeParcelType(const Ledger& ledger, const Parcels& named, std::string_view targetClass, int32_t subtype) {
+  const FabricClass& target = ledger.ParcelsNamed(targetClass);
+  Features current, retired, arrived;
+  for (const Feature& parcel : ledger.Find(named, {ClassRole::ParcelPolygons})) {
+    if (parcel.of == &target) {
+      ChangeSubtype(parcel, subtype);
+      continue;
+    }
+    const Feature copy = CopyOf(parcel, target, subtype);
+    CopyColumns(parcel, copy, kStated);
+    CopyColumns(parcel, copy, kOfShape);
+    MoveInto(ledger, parcel, copy);
+    if (IsRetired(parcel)) retired.push_back(parcel);
+    if (!IsParcel(parcel)) continue;
+    current.push_back(parcel);
+    arrived.push_back(copy);
+  }
+  std::vector<Gain> gains;
+  for (size_t i = 0; i < current.size(); ++i) gains.push_back({&arrived[i], &current[i]});
+  RefuseOverlaps(ledger, gains);
+  if (const FabricClass* lines = ledger.Partner(target)) {
+    MoveLines(ledger, LinesOf(ledger, current), IsParcel, *lines);
+    MoveLines(ledger, LinesOf(ledger, retired, IsRetired), IsRetired, *lines);
+    EnsureLines(ledger, target, arrived, {}, kNullGuid);
+  }
+}
+
+}  // namespace kelvo::parcels

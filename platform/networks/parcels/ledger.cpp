@@ -1,0 +1,252 @@
+#include "networks/parcels/ledger.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/property_set.h"
+
+namespace kelvo::parcels {
+namespace {
+
+// Lines end within the tolerance of a boundary, and points lie within the tolerance of those ends.
+constexpr double kTolerancesAround = 3;
+
+constexpr std::string_view kNotInherited[] = {kCreatedByRecord, kRetiredByRecord, kIsSeed,        kStatedArea,
+                                              kStatedAreaUnit,  kCalculatedArea,  kMiscloseRatio, kMiscloseDistance};
+
+int32_t ChooseSubtype(const TableInfo& info, const Heritage& heritage) {
+  if (info.subtypes.empty()) return -1;
+  if (heritage.subtype) {
+    if (*heritage.subtype < 0 || info.FindSubtype(*heritage.subtype)) return *heritage.subtype;
+    Fail(E_INVALIDARG, "'%s' has no subtype %d.", info.name, *heritage.subtype);
+  }
+  const String& column = info.fields[info.subtypeField].name;
+  if (!heritage.source || heritage.source->row->GetFields().Find(column) < 0) return -1;
+  const Variant code = (*heritage.source)[column];
+  return code.IsInteger() && info.FindSubtype(static_cast<int32_t>(code.Integer()))
+             ? static_cast<int32_t>(code.Integer())
+             : -1;
+}
+
+void Inherit(const Feature& source, const TableInfo& info, IRow* row) {
+  for (int field = 0; field < info.fields.Count(); ++field) {
+    const String& name = info.fields[field].name;
+    const auto isThis = [&](std::string_view column) { return EqualNoCase(column, name); };
+    const bool isOwn =
+        field == info.objectId || field == info.globalId || field == info.shape || field == info.subtypeField;
+    if (isOwn || std::ranges::any_of(kNotInherited, isThis) || source.row->GetFields().Find(name) < 0) continue;
+    const Variant value = source[name];
+    if (value.IsNothing() && !info.fields[field].nullable) continue;
+    // What only the store fills, it fills anew.
+    const HRESULT put = row->PutValue(field, value);
+    put == E_FIELD_READ_ONLY ? ClearErrorInfo() : ThrowIfFailed(put);
+  }
+}
+
+}  // namespace
+
+std::optional<double> Feature::Number(std::string_view column) const {
+  const Variant value = (*this)[column];
+  return value.IsNothing() ? std::nullopt : std::optional(value.Number());
+}
+
+Guid Feature::GuidIn(std::string_view column) const { return GuidOf((*this)[column].Text()).value_or(kNullGuid); }
+
+Guid Feature::GlobalId() const {
+  const Fields& fields = row->GetFields();
+  return GuidIn(fields[fields.FindType(FieldType::GlobalID)].name);
+}
+
+String Feature::Name() const { return Format("%s of '%s'", GlobalId(), of->table->Name()); }
+
+void Feature::PutGuid(std::string_view column, const Guid& id) const {
+  Put(column, id == kNullGuid ? Variant::Null() : Variant(GuidText(id)));
+}
+
+void Feature::Reshape(Shape changed) {
+  ThrowIfFailed(row->PutShape(changed));
+  shape = std::move(changed);
+}
+
+bool IsAny(const Feature&) { return true; }
+bool IsCurrent(const Feature& feature) { return feature[kRetiredByRecord].Text().empty(); }
+bool IsRetired(const Feature& feature) { return !IsCurrent(feature); }
+bool IsParcel(const Feature& polygon) { return IsCurrent(polygon) && !polygon.IsSet(kIsSeed); }
+
+Boxes BoxesOf(const Features& features) {
+  Boxes boxes;
+  for (const Feature& feature : features) boxes.push_back(feature.shape.Bounds());
+  return boxes;
+}
+
+Boxes BoxesOf(std::span<const Vertex> places) {
+  Boxes boxes;
+  for (const Vertex& place : places) boxes.push_back({place.x, place.y, place.x, place.y});
+  return boxes;
+}
+
+std::vector<const Shape*> ShapesOf(const Features& features) {
+  std::vector<const Shape*> shapes;
+  for (const Feature& feature : features) shapes.push_back(&feature.shape);
+  return shapes;
+}
+
+std::map<const FabricClass*, Features> ByClass(const Features& features) {
+  std::map<const FabricClass*, Features> groups;
+  for (const Feature& feature : features) groups[feature.of].push_back(feature);
+  return groups;
+}
+
+void Append(Features more, Features* features) { std::ranges::move(more, std::back_inserter(*features)); }
+
+Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
+  std::vector<ControllerClass> members;
+  ThrowIfFailed(fabric->GetWorkspace(m_workspace.Out()));
+  ThrowIfFailed(fabric->GetClasses(&members));
+  for (const ControllerClass& member : members) {
+    m_classes.push_back({.role = member.role, .parcelType = member.parcelType});
+    ThrowIfFailed(OpenById(m_workspace, member.classId, m_classes.back().table.Out()));
+  }
+  ThrowIfFailed(Class(ClassRole::ParcelPoints).table->GetSpatialReference(m_reference.Out()));
+  if (!m_reference) m_reference = UnknownReference();
+}
+
+std::vector<const FabricClass*> Ledger::Classes(std::initializer_list<ClassRole> roles) const {
+  std::vector<const FabricClass*> found;
+  for (const ClassRole role : roles) {
+    for (const FabricClass& member : m_classes) {
+      if (member.role == role) found.push_back(&member);
+    }
+  }
+  return found;
+}
+
+const FabricClass& Ledger::Class(ClassRole role) const {
+  const auto found = std::ranges::find(m_classes, role, &FabricClass::role);
+  if (found == m_classes.end()) Fail(E_FAIL, "The fabric '%s' lacks a class of the role %d.", m_fabric->Name(), role);
+  return *found;
+}
+
+const FabricClass& Ledger::Named(std::string_view name) const {
+  ComPtr<ITable> table;
+  const HRESULT opened = m_workspace->OpenTable(name, table.Out());
+  if (opened != E_NOT_FOUND && opened != E_DATASET_TYPE) ThrowIfFailed(opened);
+  for (const FabricClass& member : m_classes) {
+    if (table && member.table->Id() == table->Id()) return member;
+  }
+  Fail(E_NOT_FOUND, "The fabric '%s' has no class '%s'.", m_fabric->Name(), name);
+}
+
+const FabricClass& Ledger::ParcelsNamed(std::string_view name) const {
+  const FabricClass& named = Named(name);
+  const FabricClass* polygons = named.role == ClassRole::ParcelPolygons ? &named : Partner(named);
+  if (!polygons) Fail(E_INVALIDARG, "'%s' is no parcel type.", name);
+  return *polygons;
+}
+
+const FabricClass* Ledger::Partner(const FabricClass& one) const {
+  for (const FabricClass& member : m_classes) {
+    if (one.parcelType > 0 && member.parcelType == one.parcelType && member.role != one.role) return &member;
+  }
+  return nullptr;
+}
+
+void Ledger::CheckRecord(const Guid& record, bool isNeeded) const {
+  if (isNeeded || record != kNullGuid) ThrowIfFailed(m_fabric->CheckRecord(record));
+}
+
+Features Ledger::Find(const FabricClass& in, std::span<const Guid> ids) const {
+  const TableInfoPtr info = in.table->Info();
+  QueryFilter filter{.keyField = info->fields[info->globalId].name};
+  for (const Guid& id : ids) {
+    if (id == kNullGuid) Fail(E_INVALIDARG, "A feature of '%s' is named without a valid id.", info->name);
+    filter.keys.push_back(GuidText(id));
+  }
+  std::map<Guid, Feature> present;
+  for (Feature& feature : Search(in, std::move(filter))) present[feature.GlobalId()] = feature;
+  Features found;
+  for (std::set<Guid> seen; const Guid& id : ids) {
+    if (!present.contains(id)) Fail(E_NOT_FOUND, "'%s' has no feature %s.", info->name, id);
+    if (seen.insert(id).second) found.push_back(std::move(present[id]));
+  }
+  return found;
+}
+
+Features Ledger::Find(const Parcels& named, std::initializer_list<ClassRole> roles) const {
+  if (named.empty()) Fail(E_INVALIDARG, "No feature is named.");
+  std::map<const FabricClass*, std::vector<Guid>> ids;
+  std::map<std::pair<const FabricClass*, Guid>, size_t> order;
+  for (const ParcelReference& one : named) {
+    const FabricClass& in = Named(one.layer);
+    if (std::ranges::count(roles, in.role) == 0)
+      Fail(E_INVALIDARG, "The operation takes no features of '%s'.", one.layer);
+    ids[&in].push_back(one.id);
+    order.emplace(std::pair(&in, one.id), order.size());
+  }
+  Features found(order.size());
+  for (const auto& [in, own] : ids) {
+    for (Feature& feature : Find(*in, own)) found[order.at({in, feature.GlobalId()})] = feature;
+  }
+  return found;
+}
+
+Features Ledger::FindParcels(const Parcels& named) const {
+  Features parcels = Find(named, {ClassRole::ParcelPolygons});
+  for (const Feature& parcel : parcels) {
+    if (!IsParcel(parcel)) Fail(E_INVALIDARG, "%s is %s.", parcel.Name(), IsCurrent(parcel) ? "a seed" : "retired");
+    if (parcel.shape.IsEmpty()) Fail(E_INVALIDARG, "%s has no shape.", parcel.Name());
+  }
+  return parcels;
+}
+
+Features Ledger::Search(const FabricClass& in, QueryFilter filter, Choice choice) const {
+  Features found;
+  ForEachRow(in.table, std::move(filter), [&](IRow* row) {
+    if (Feature feature{&in, row}; choice(feature)) {
+      feature.shape = ShapeIn(row);
+      found.push_back(std::move(feature));
+    }
+  });
+  return found;
+}
+
+Features Ledger::Around(const FabricClass* in, const Boxes& boxes, Choice choice) const {
+  Features found;
+  if (!in) return found;
+  for (const Window& window : GroupIntoWindows(boxes)) {
+    Append(Search(*in, InBox(Widened(window.bounds, kTolerancesAround * Tolerance())), choice), &found);
+  }
+  const auto idOf = [](const Feature& feature) { return feature.row->Id(); };
+  std::ranges::sort(found, {}, idOf);
+  found.erase(std::ranges::unique(found, {}, idOf).begin(), found.end());
+  return found;
+}
+
+Feature Draft(const FabricClass& of, Shape shape, const Guid& record, const Heritage& heritage) {
+  const TableInfoPtr info = of.table->Info();
+  Feature draft{&of};
+  ThrowIfFailed(of.table->CreateRow(draft.row.Out()));
+  if (const int32_t subtype = ChooseSubtype(*info, heritage); subtype >= 0) ThrowIfFailed(draft.row->Reset(subtype));
+  if (heritage.source) Inherit(*heritage.source, *info, draft.row);
+  draft.Reshape(std::move(shape));
+  if (record != kNullGuid) draft.PutGuid(kCreatedByRecord, record);
+  if (of.role == ClassRole::ParcelPolygons) draft.Put(kIsSeed, 0);
+  return draft;
+}
+
+void CopyColumns(const Feature& from, const Feature& to, std::span<const std::string_view> columns) {
+  for (const std::string_view column : columns) to.Put(column, from[column]);
+}
+
+void Override(const Feature& feature, IPropertySet* overrides) {
+  if (!overrides) return;
+  for (const NamedValue& item : overrides->Items()) feature.Put(item.name, item.value);
+}
+
+void Retire(const Feature& feature, const Guid& record) {
+  if (record == kNullGuid) return ThrowIfFailed(feature.row->Delete());
+  feature.PutGuid(kRetiredByRecord, record);
+  feature.Store();
+}
+
+}  // namespace kelvo::parcels

@@ -1,0 +1,112 @@
+#include <algorithm>
+#include <numbers>
+#include <set>
+
+#include "geometry/areas.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "networks/parcels/boundaries.h"
+#include "networks/parcels/operations.h"
+
+namespace kelvo::parcels {
+namespace {
+
+constexpr int32_t kLabelLeft = 1, kLabelRight = 2;
+// In tolerances: clear of a boundary that runs beside the line, and of the chords of an arc.
+constexpr double kStepAside = 3;
+
+bool LiesLeftOf(const Shape& line, const Shape& parcel, double tolerance) {
+  const std::vector<Shape> shared = SegmentsOf(Gather(StretchesAlong(line, parcel)));
+  const Shape& longest =
+      shared.empty() ? line : *std::ranges::max_element(shared, {}, [](const Shape& s) { return Length(s); });
+  // At its middle an arc runs as its chord does.
+  const Vertex before = PointAlong(longest, 0.4, true), behind = PointAlong(longest, 0.6, true);
+  const double left = std::atan2(behind.y - before.y, behind.x - before.x) + std::numbers::pi / 2;
+  return Contains(parcel, Offset(PointAlong(longest, 0.5, true), left, kStepAside * tolerance));
+}
+
+// The distances along the line at which it is cut, rising, from 0 to its length.
+std::vector<double> CutsOf(const Shape& line, const Shape& cutters, double tolerance) {
+  Shape crossings;
+  ThrowIfFailed(Intersect(line, cutters, kPointDimension, &crossings));
+  // A cutter that was clipped to the parcel may end a hair before the line.
+  std::vector<Vertex> places = EndsOf(cutters);
+  for (size_t i = 0; i < crossings.VertexCount(); ++i) places.push_back(crossings.VertexAt(i));
+  std::vector<double> cuts{0};
+  std::vector<Position> positions;
+  for (const Vertex& place : places) positions.push_back(Locate(line, place));
+  std::ranges::sort(positions, {}, &Position::along);
+  const double length = Length(line);
+  for (const Position& at : positions) {
+    if (at.distance <= tolerance && at.along - cuts.back() > tolerance && length - at.along > tolerance) {
+      cuts.push_back(at.along);
+    }
+  }
+  cuts.push_back(length);
+  return cuts;
+}
+
+bool IsStraight(const Shape& line) {
+  Shape chord = line.EmptyCopy();
+  chord.AddVertex(line.VertexAt(0));
+  chord.AddVertex(line.VertexAt(line.VertexCount() - 1));
+  return line.PartCount() == 1 && StretchesOff(line, chord).empty();
+}
+
+void AddPieces(const Feature& line, std::span<const double> cuts, const Guid& record, Features* pieces) {
+  const bool isStraight = IsStraight(line.shape);
+  const std::optional<double> distance = line.Number(kDistance);
+  for (size_t i = 1; i < cuts.size(); ++i) {
+    const Feature& piece =
+        pieces->emplace_back(Draft(*line.of, StretchOf(line.shape, cuts[i - 1], cuts[i]), record, {&line}));
+    if (!isStraight) {
+      for (const std::string_view column : {kDirection, kDistance, kRadius}) piece.Put(column, nullptr);
+    } else if (distance) {
+      piece.Put(kDistance, *distance * (cuts[i] - cuts[i - 1]) / cuts.back());
+    }
+    piece.Store();
+  }
+}
+
+}  // namespace
+
+void SetParcelLineLabelPositions(const Ledger& ledger, const Parcels& named) {
+  for (const auto& [polygons, parcels] : ByClass(ledger.FindParcels(named))) {
+    const LineSet lines = LinesAround(ledger, *polygons, parcels);
+    std::set<const Feature*> done;
+    for (const Feature& parcel : parcels) {
+      for (const Feature* line : lines.Along(parcel.shape)) {
+        if (!done.insert(line).second) continue;
+        line->Put(kLabelPosition, LiesLeftOf(line->shape, parcel.shape, ledger.Tolerance()) ? kLabelLeft : kLabelRight);
+        line->Store();
+      }
+    }
+  }
+}
+
+void SplitLines(const Ledger& ledger, std::string_view polygons, std::span<const int64_t> parents, Shape cutters,
+                const Guid& record) {
+  ledger.CheckRecord(record, false);
+  if (cutters.type != GeometryType::Polyline) Fail(E_INVALIDARG, "The cutters are no lines.");
+  ThrowIfFailed(Project(&cutters, ledger.Reference()));
+  if (cutters.IsEmpty()) Fail(E_INVALIDARG, "The cutters have no place in the fabric's spatial reference.");
+  IdSet ids;
+  ids.AddAll(parents);
+  const Features parcels = ledger.Search(ledger.ParcelsNamed(polygons), {.ids = ids});
+  for (const int64_t id : parents) {
+    if (std::ranges::none_of(parcels, [&](const Feature& parcel) { return parcel.row->Id() == id; })) {
+      Fail(E_NOT_FOUND, "'%s' has no parcel %d.", polygons, id);
+    }
+  }
+  Features pieces;
+  for (const Feature& line : LinesOf(ledger, parcels)) {
+    const std::vector<double> cuts = CutsOf(line.shape, cutters, ledger.Tolerance());
+    if (cuts.size() == 2) continue;
+    AddPieces(line, cuts, record, &pieces);
+    Retire(line, record);
+  }
+  EnsurePoints(ledger, EndsOf(pieces), record);
+}
+
+}  // namespace kelvo::parcels

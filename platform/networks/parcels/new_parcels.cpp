@@ -1,0 +1,53 @@
+#include "networks/parcels/new_parcels.h"
+
+#include "geometry/areas.h"
+#include "networks/parcels/measures.h"
+
+namespace kelvo::parcels {
+namespace {
+
+bool ShareFloor(const Feature& a, const Feature& b) {
+  return a.of == b.of && a[kFloorOrder].Integer() == b[kFloorOrder].Integer();
+}
+
+}  // namespace
+
+void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record,
+                IPropertySet* overrides) {
+  for (const auto& [polygons, own] : ByClass(drafts)) {
+    const LineSet lines = EnsureLines(ledger, *polygons, own, models, record);
+    for (const Feature& parcel : own) {
+      PutCalculatedArea(parcel);
+      PutMisclose(parcel, lines);
+      Override(parcel, overrides);
+      parcel.Store();
+    }
+  }
+}
+
+void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record,
+                    IPropertySet* overrides) {
+  const Features lines = LinesOf(ledger, parents);
+  for (const Feature& parent : parents) Retire(parent, record);
+  AddParcels(ledger, drafts, lines, record, overrides);
+  RetireUnused(ledger, lines, record);
+}
+
+void RefuseOverlaps(const Ledger& ledger, std::vector<Gain> gains) {
+  std::erase_if(gains, [](const Gain& gain) { return ShareFloor(*gain.parcel, *gain.from); });
+  if (gains.empty()) return;
+  Boxes boxes;
+  for (const Gain& gain : gains) boxes.push_back(gain.from->shape.Bounds());
+  const Features others = ledger.Around(gains.front().parcel->of, boxes, IsParcel);
+  BoxIndex index;
+  for (const Feature& other : others) index.Add(other.shape.Bounds());
+  for (const auto& [parcel, from] : gains) {
+    for (const size_t i : index.Meeting(from->shape.Bounds(), 0)) {
+      const Feature& other = others[i];
+      if (other.Is(*parcel) || !ShareFloor(other, *parcel) || PiecesInside(from->shape, other.shape).empty()) continue;
+      Fail(E_INVALIDARG, "The land of %s would overlap %s.", from->Name(), other.Name());
+    }
+  }
+}
+
+}  // namespace kelvo::parcels

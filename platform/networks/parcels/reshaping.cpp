@@ -1,0 +1,173 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "geometry/areas.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "networks/parcels/measures.h"
+#include "networks/parcels/new_parcels.h"
+#include "networks/parcels/operations.h"
+
+namespace kelvo::parcels {
+namespace {
+
+using Shapes = std::vector<Shape>;
+
+// No boundary has moved by more than the tolerance.
+bool AddsUp(double area, const Shape& whole) {
+  return std::abs(area - Area(whole)) <= TolerancesOf(whole.reference).xy * Length(whole);
+}
+
+[[noreturn]] void FailToAddUp(const Feature& parcel) {
+  Fail(E_FAIL, "The result does not add up to the land of %s. Is its shape valid?", parcel.Name());
+}
+
+Shape Unite(const Features& parcels) {
+  const Shape united = Gather(PiecesOfUnion(ShapesOf(parcels)));
+  double sum = 0;
+  for (const Feature& parcel : parcels) sum += Area(parcel.shape);
+  if (AddsUp(sum, united)) return united;
+  // They may lie on each other.
+  for (const Feature& parcel : parcels) {
+    if (!AddsUp(Area(Gather(PiecesInside(parcel.shape, united))), parcel.shape)) FailToAddUp(parcel);
+  }
+  return united;
+}
+
+// A parcel's pieces on the two sides of a polygon; none at all when that does not enter it.
+struct Parting {
+  Shapes inside, outside;
+};
+
+Parting Part(const Feature& parcel, const Shape& polygon) {
+  if (!parcel.shape.Bounds().Intersects(polygon.Bounds())) return {};
+  Parting parting{PiecesInside(parcel.shape, polygon)};
+  if (parting.inside.empty()) return parting;
+  parting.outside = PiecesOutside(parcel.shape, std::array{&polygon});
+  if (!AddsUp(Area(Gather(parting.inside)) + Area(Gather(parting.outside)), parcel.shape)) FailToAddUp(parcel);
+  return parting;
+}
+
+double SquareMetresOf(const Shapes& pieces) {
+  double sum = 0;
+  for (const Shape& piece : pieces) sum += AreaInSquareMetres(piece);
+  return sum;
+}
+
+bool IsAmong(const Feature& one, const Features& features) {
+  return std::ranges::any_of(features, [&](const Feature& other) { return other.Is(one); });
+}
+
+Features FindAny(const Ledger& ledger, const Parcels& named) {
+  return named.empty() ? Features() : ledger.FindParcels(named);
+}
+
+Shape ClipperOf(const Ledger& ledger, const Features& clippers, const Shape* drawn) {
+  std::vector<const Shape*> shapes = ShapesOf(clippers);
+  Shape polygon;
+  if (drawn && !drawn->IsEmpty()) {
+    polygon = drawn->type == GeometryType::Envelope ? PolygonShape(drawn->Bounds()) : *drawn;
+    if (polygon.type != GeometryType::Polygon) Fail(E_INVALIDARG, "The clipping geometry is no polygon.");
+    ThrowIfFailed(Project(&polygon, ledger.Reference()));
+    if (polygon.IsEmpty()) Fail(E_INVALIDARG, "The clipping geometry has no place in the fabric's spatial reference.");
+    ThrowIfFailed(Simplify(&polygon));
+    shapes.push_back(&polygon);
+  }
+  if (shapes.empty()) Fail(E_INVALIDARG, "There is nothing to clip with.");
+  return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
+}
+
+const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) {
+  const Feature* found = nullptr;
+  double longest = 0;
+  for (const Feature& target : targets) {
+    const double shared = Length(Gather(StretchesAlong(parcel.shape, target.shape)));
+    if (shared <= longest) continue;
+    longest = shared;
+    found = &target;
+  }
+  if (!found) Fail(E_INVALIDARG, "%s shares no boundary with a target.", parcel.Name());
+  return *found;
+}
+
+}  // namespace
+
+void Merge(const Ledger& ledger, const Parcels& named, const Guid& record, std::string_view targetClass,
+           const Guid& into, int32_t areaUnit, IPropertySet* overrides) {
+  ledger.CheckRecord(record, false);
+  const Features parents = ledger.FindParcels(named);
+  if (parents.size() < 2) Fail(E_INVALIDARG, "A merge needs two parcels or more.");
+  const auto heir = into == kNullGuid ? std::ranges::max_element(
+                                            parents, {}, [](const Feature& parent) { return Area(parent.shape); })
+                                      : std::ranges::find(parents, into, &Feature::GlobalId);
+  if (heir == parents.end()) Fail(E_NOT_FOUND, "%s is none of the parcels to merge.", into);
+
+  const Feature merged = Draft(ledger.ParcelsNamed(targetClass), Unite(parents), record, {&*heir});
+  std::vector<AreaShare> shares;
+  std::vector<Gain> gains;
+  for (const Feature& parent : parents) {
+    shares.push_back({&parent});
+    gains.push_back({&merged, &parent});
+  }
+  PutStatedArea(merged, shares, areaUnit);
+  ReplaceParcels(ledger, parents, {merged}, record, overrides);
+  RefuseOverlaps(ledger, gains);
+}
+
+void Clip(const Ledger& ledger, const Parcels& named, const Guid& record, const Parcels& clippers, const Shape* clipper,
+          int32_t option, int32_t areaUnit) {
+  if (option < kKeepInside || option > kKeepBoth) Fail(E_INVALIDARG, "There is no clip option %d.", option);
+  ledger.CheckRecord(record, false);
+  const Features others = FindAny(ledger, clippers);
+  const Shape polygon = ClipperOf(ledger, others, clipper);
+  Features entered, drafts;
+  for (const Feature& parent : ledger.FindParcels(named)) {
+    if (IsAmong(parent, others)) Fail(E_INVALIDARG, "%s cannot clip itself.", parent.Name());
+    const Parting parting = Part(parent, polygon);
+    if (parting.inside.empty()) continue;
+    entered.push_back(parent);
+    const double whole = SquareMetresOf(parting.inside) + SquareMetresOf(parting.outside);
+    const auto keep = [&](const Shapes& pieces) {
+      for (const Shape& piece : pieces) {
+        drafts.push_back(Draft(*parent.of, piece, record, {&parent}));
+        PutStatedArea(drafts.back(), std::array{AreaShare{&parent, AreaInSquareMetres(piece) / whole}}, areaUnit);
+      }
+    };
+    if (option != kKeepOutside) keep(parting.inside);
+    if (option != kKeepInside) keep(parting.outside);
+  }
+  if (entered.empty()) Fail(E_INVALIDARG, "The clipper enters none of the parcels.");
+  ReplaceParcels(ledger, entered, drafts, record);
+}
+
+void TransferParcel(const Ledger& ledger, const ParcelReference& named, const Parcels& sources, const Parcels& targets,
+                    const Guid& record, int32_t areaUnit) {
+  ledger.CheckRecord(record, false);
+  const Feature parcel = ledger.FindParcels({named}).front();
+  const Features givers = FindAny(ledger, sources), takers = ledger.FindParcels(targets);
+  if (IsAmong(parcel, givers) || IsAmong(parcel, takers)) {
+    Fail(E_INVALIDARG, "%s cannot be its own source or target.", parcel.Name());
+  }
+  const Feature& target = LongestNeighbour(parcel, takers);
+  if (!PiecesInside(parcel.shape, target.shape).empty()) {
+    Fail(E_INVALIDARG, "%s lies on its target %s.", parcel.Name(), target.Name());
+  }
+  const Feature grown = Draft(*target.of, Unite({target, parcel}), record, {&target});
+  PutStatedArea(grown, std::array{AreaShare{&target}, AreaShare{&parcel}}, areaUnit);
+  Features parents{target, parcel}, drafts{grown};
+  for (const Feature& source : givers) {
+    const Parting parting = Part(source, parcel.shape);
+    if (parting.inside.empty()) continue;
+    parents.push_back(source);
+    if (parting.outside.empty()) continue;
+    drafts.push_back(Draft(*source.of, Gather(parting.outside), record, {&source}));
+    const double share = SquareMetresOf(parting.inside) / AreaInSquareMetres(parcel.shape);
+    PutStatedArea(drafts.back(), std::array{AreaShare{&source}, AreaShare{&parcel, -share}}, areaUnit);
+  }
+  ReplaceParcels(ledger, parents, drafts, record);
+  RefuseOverlaps(ledger, {{&grown, &parcel}});
+}
+
+}  // namespace kelvo::parcels

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "geodatabase/work.h"
+#include "land.h"
+#include "networks/parcels.h"
+
+namespace kelvo::test {
+
+inline constexpr int32_t kSquareMetres = 109404, kSquareFeet = 9002;
+
+// A fabric with the types "tax" and "lots", in an open unit of work. Shapes are given in metres on its ground.
+class Cadastre : public PlannedGeodatabase {
+ public:
+  explicit Cadastre(const Ground& ground = {"Plain", kTestReference, {0, 0}, 1});
+
+  IParcelEditing* operator->() const { return editing; }
+
+  Guid NewRecord();
+  ParcelReference Add(std::string_view table, const Variant& shape, Values values = {});
+  // A line for each side, for which there is none yet, and the parcel that Build makes of them.
+  ParcelReference Survey(std::string_view type, const Vertices& corners, const Values& values = {});
+  Parcels Find(std::string_view table, std::string_view where = "RetiredByRecord IS NULL") const;
+  // The current polygon or point there.
+  ParcelReference At(std::string_view table, double x, double y) const;
+  Shape ShapeOf(const ParcelReference& feature) const;
+  void Set(const ParcelReference& feature, const Values& values);
+  // As Rows, of the current ones.
+  std::vector<String> Current(std::string_view table, std::string_view fields) const;
+  // Every row of the fabric.
+  std::vector<String> Everything() const;
+  std::vector<String> Errors() const { return Validated(TopologyOf(Open("tax"))); }
+
+  const Ground ground;
+  EditGuard unit;
+  ComPtr<IParcelEditing> editing;
+  Guid record;
+};
+
+inline Vertices Corners(double xMin, double yMin, double xMax, double yMax) {
+  return {{xMin, yMin}, {xMax, yMin}, {xMax, yMax}, {xMin, yMax}};
+}
+
+inline Values Stated(double area, int32_t unit = kSquareMetres) {
+  return {{"StatedArea", area}, {"StatedAreaUnit", unit}};
+}
+
+}  // namespace kelvo::test

@@ -1,0 +1,338 @@
+#include "base/property_set.h"
+#include "base/text.h"
+#include "cadastre.h"
+#include "geodatabase/attachments.h"
+#include "geometry/measure.h"
+#include "geometry/projection.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+ComPtr<IPropertySet> Overrides(std::string_view name, const Variant& value) {
+  ComPtr<IPropertySet> set;
+  Must(CreatePropertySet(set.Out()));
+  Must(set->SetProperty(name, value));
+  return set;
+}
+
+// Two tax parcels side by side: 10 x 10 and 20 x 10.
+struct Neighbours : Cadastre {
+  ParcelReference west =
+      Survey("tax", Corners(0, 0, 10, 10), {{"owner", "Ann"}, {"StatedArea", 102}, {"StatedAreaUnit", kSquareMetres}});
+  ParcelReference east =
+      Survey("tax", Corners(10, 0, 30, 10), {{"owner", "Bob"}, {"StatedArea", 210}, {"StatedAreaUnit", kSquareMetres}});
+
+  // Of tax parcels, their lines, and points.
+  String Counts(std::string_view where = "RetiredByRecord IS NULL") const {
+    return Format("%d %d %d", Find("tax", where).size(), Find("tax_lines", where).size(),
+                  Find("land_points", where).size());
+  }
+};
+
+TEST(ParcelEditing, BuildClosesLoopsWithinTheToleranceAndGrowsSeeds) {
+  Cadastre land;
+  const auto side = [&](Vertex from, Vertex to, double direction, double distance) {
+    land.Add("tax_lines", Line({from, to}), {{"Direction", direction}, {"Distance", distance}});
+  };
+  side({0, 0}, {40, 0}, 90, 40.03);
+  side({40, 30}, {40.0004, 0.0004}, 180, 29.96);
+  side({40, 30}, {0, 30}, 270, 40);
+  side({0, 30}, {0, 0}, 180, 30);
+  land.Add("tax_lines", Line({{10, 10}, {20, 10}, {20, 20}, {10, 20}, {10, 10}}));
+  land.Add("tax_lines", Line({{40.0007, 5}, {50, 5}, {50, 25}, {40.0007, 25}}));
+  land.Add("tax_lines", Line({{60, 0}, {70, 0}, {70, 10}, {60, 0.01}}));
+  const Guid earlier = land.NewRecord();
+  const ParcelReference seed = land.Add(
+      "tax", Box(1, 1, 2, 2),
+      {{"IsSeed", 1}, {"Name", "Farm"}, {"CreatedByRecord", GuidText(earlier)}, {"StatedAreaUnit", kSquareFeet}});
+  land.Add("tax", Box(66, 1, 67, 2), {{"IsSeed", 1}, {"Name", "Lost"}});
+
+  Envelope west{-1, -1, 45, 31, Reference()};
+  Must(west.Project(Reference(kWgs84)));
+  ASSERT_OK(land->Build(&west, land.record));
+  EXPECT_THAT(land.Find("tax", "IsSeed = 0"), SizeIs(2));
+  ASSERT_OK(land->Build(nullptr, land.record));
+  EXPECT_THAT(land.Current("tax", "Name, IsSeed"), ElementsAre("Farm|0", "Lost|1", "null|0", "null|0"));
+  EXPECT_EQ(land.Find("tax", Format("CreatedByRecord = '%s'", earlier)).at(0).id, seed.id);
+  const auto tax = land.Open("tax");
+  EXPECT_NEAR(ValueOf(tax, 1, "CalculatedArea").Number(), 1100 / 0.3048 / 0.3048, 0.1);
+  EXPECT_NEAR(ValueOf(tax, 1, "MiscloseDistance").Number(), 0.05, 1e-9);
+  EXPECT_NEAR(ValueOf(tax, 1, "MiscloseRatio").Number(), 139.99 / 0.05, 1e-6);
+  EXPECT_THAT(Rows(tax, "MiscloseDistance", "object_id > 1"), Each("null"));
+  EXPECT_THAT(land.Find("land_points"), SizeIs(9));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+
+  const auto before = land.Everything();
+  ASSERT_OK(land->Build(nullptr, land.record));
+  EXPECT_EQ(land.Everything(), before);
+}
+
+TEST(ParcelEditing, SeedsKeepAParcelWhileItsLinesAreRedrawn) {
+  Neighbours land;
+  ASSERT_OK(land->ShrinkToSeed({land.west}));
+  EXPECT_NEAR(Area(land.ShapeOf(land.west)), 0.01, 1e-9);
+  land.Add("tax_lines", Line({{0, 8}, {10, 8}}));
+  int32_t count = 0;
+  ASSERT_OK(land->ReconstructFromSeeds({-1, -1, 31, 11}, &count));
+  EXPECT_EQ(count, 1);
+  EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"), ElementsAre("Ann|102|80", "Bob|210|200"));
+
+  for (int twice = 0; twice < 2; ++twice) ASSERT_OK(land->CreateSeeds(nullptr, land.record));
+  EXPECT_THAT(land.Current("tax", "IsSeed"), ElementsAre("0", "0", "1"));
+  const ParcelReference second = land.Add("tax", Box(1, 9, 1.5, 9.5), {{"IsSeed", 1}});
+  const HRESULT built = land->Build(nullptr, land.record);
+  EXPECT_EQ(built, E_FAIL);
+  EXPECT_THAT(Explain(built), HasSubstr(GuidText(second.id)));
+}
+
+TEST(ParcelEditing, MergeAddsStatedAreasAndRetiresWhatLayBetween) {
+  Neighbours land;
+  ASSERT_OK(
+      land->Merge({land.west, land.east, land.west}, land.record, "tax", kNullGuid, -1, Overrides("Name", "Both")));
+  EXPECT_THAT(land.Current("tax", "Name, owner, StatedArea, CalculatedArea, CreatedByRecord"),
+              ElementsAre("Both|Bob|312|300|" + GuidText(land.record)));
+  EXPECT_EQ(land.Counts(), "1 6 6");
+  EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", land.record)), "2 1 0");
+  EXPECT_THAT(land.Errors(), IsEmpty());
+
+  // Into another type, in two parts, and without a record.
+  const ParcelReference far = land.Survey("tax", Corners(50, 0, 60, 10), Stated(1000, kSquareFeet));
+  land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}});
+  ASSERT_OK(land->Merge(land.Find("tax"), kNullGuid, "lots", far.id, kSquareMetres, nullptr));
+  EXPECT_THAT(land.Current("lots", "owner, use, CalculatedArea"), ElementsAre("null|1|400"));
+  EXPECT_NEAR(ValueOf(land.Open("lots"), 1, "StatedArea").Number(), 312 + 92.90304, 1e-9);
+  EXPECT_THAT(land.Find("lots_lines", "Distance = 10.01"), SizeIs(1));
+  EXPECT_EQ(land.Counts("1 = 1"), "2 1 10");
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, AStatedAreaThatCannotBeKnownIsNull) {
+  const std::pair<Values, int32_t> cases[] = {{{{"StatedArea", nullptr}}, kSquareMetres},
+                                              {Stated(5, kSquareFeet), -1},
+                                              {Stated(5, 4711), kSquareMetres},
+                                              {{}, 4711}};
+  for (const auto& [values, unit] : cases) {
+    Neighbours land;
+    land.Set(land.east, values);
+    ASSERT_OK(land->Merge({land.west, land.east}, land.record, "tax", kNullGuid, unit, nullptr));
+    EXPECT_THAT(land.Current("tax", "StatedArea, StatedAreaUnit, CalculatedArea"), ElementsAre("null|null|300"));
+  }
+}
+
+TEST(ParcelEditing, ClipSharesOutTheStatedAreaOfWhatItEnters) {
+  const std::pair<int32_t, std::vector<String>> cases[] = {
+      {kKeepInside, {"Ann|102|100", "Bob|52.5|50"}},
+      {kKeepOutside, {"Ann|102|100", "Bob|105|100", "Bob|52.5|50"}},
+      {kKeepBoth, {"Ann|102|100", "Bob|105|100", "Bob|52.5|50", "Bob|52.5|50"}},
+  };
+  for (const auto& [option, expected] : cases) {
+    Neighbours land;
+    const ParcelReference road = land.Survey("lots", Corners(20, -5, 25, 15));
+    const Shape graze = ShapeOf(Box(-5, 0, 0.0008, 10));
+    ASSERT_OK(land->Clip({land.west, land.east}, land.record, {road}, &graze, option, -1));
+    EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"),
+                ::testing::UnorderedElementsAreArray(expected));
+    EXPECT_EQ(land.Find("tax").front().id, land.west.id);
+    EXPECT_EQ(land.Find("lots").front().id, road.id);
+    EXPECT_THAT(land.Errors(), IsEmpty());
+  }
+}
+
+TEST(ParcelEditing, TransferTakesLandAndStatedAreaFromOneNeighbourToTheOther) {
+  Neighbours land;
+  const ParcelReference north = land.Survey("tax", Corners(10, 10, 30, 20), Stated(200));
+  const ParcelReference strip = land.Survey("lots", Corners(10, 0, 12, 10), Stated(21));
+  EXPECT_EQ(land->TransferParcel(strip, {}, {north, land.west}, land.record, -1), E_INVALIDARG);
+  ASSERT_OK(land->TransferParcel(strip, {land.east, north}, {north, land.west}, land.record, -1));
+  EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"),
+              ElementsAre("null|200|200", "Ann|123|120", "Bob|189|180"));
+  EXPECT_THAT(land.Find("lots"), IsEmpty());
+  EXPECT_THAT(land.Find("lots_lines"), IsEmpty());
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
+  Neighbours land;
+  land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}, {"FloorOrder", 3}});
+  ASSERT_OK(land->CopyLinesToParcelType({land.west, land.east}, land.record, true, false, true, "lots", 2,
+                                        Overrides("deed", "D7")));
+  EXPECT_EQ(land.Counts(), "0 0 6");
+  EXPECT_THAT(land.Current("lots_lines", "Distance, FloorOrder"),
+              ::testing::AllOf(SizeIs(7), ::testing::Contains("10.01|null")));
+  ASSERT_OK(land->Build(nullptr, kNullGuid));
+  EXPECT_THAT(land.Current("lots", "owner, deed, use, StatedArea, CalculatedArea"),
+              ElementsAre("Ann|D7|2|null|100", "Bob|D7|2|null|200"));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
+  Neighbours land;
+  ASSERT_OK(land->AssignFeaturesToRecord({land.west}, land.record, false));
+  const auto lines = land.Current("tax_lines", "global_id");
+  ASSERT_OK(land->ChangeParcelType({land.west}, "lots", 2));
+  EXPECT_THAT(land.Current("lots", "global_id, CreatedByRecord, owner, use, StatedArea"),
+              ElementsAre(Format("%s|%s|Ann|2|102", land.west.id, land.record)));
+  EXPECT_EQ(land.Counts("1 = 1"), "1 4 6");
+  EXPECT_THAT(land.Find("lots_lines"), SizeIs(4));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+
+  ASSERT_OK(land->ChangeParcelType(land.Find("lots"), "tax", -1));
+  EXPECT_THAT(land.Current("tax_lines", "global_id"), ::testing::UnorderedElementsAreArray(lines));
+  EXPECT_THAT(land.Find("lots_lines"), IsEmpty());
+
+  ComPtr<IAttachments> files;
+  Must(land.Open("tax")->GetAttachments(files.Out()));
+  Must(files->Add(2, {.name = "deed.txt", .contentType = "text/plain", .data = "mine"}, nullptr));
+  EXPECT_EQ(land->ChangeParcelType({land.east}, "lots", -1), E_FAIL);
+}
+
+TEST(ParcelEditing, DuplicatesAreNumberedAndOverlapOnlyOnOneFloor) {
+  Neighbours land;
+  const FieldMapEntry map[] = {{"tax", "owner", "lots", "deed"}, {"lots", "nothing", "tax", "owner"}};
+  ASSERT_OK(land->DuplicateParcels({land.west}, "lots", -1, 3, "FloorOrder", 10, 5, land.record, map));
+  EXPECT_THAT(land.Current("lots", "FloorOrder, deed, StatedArea"),
+              ElementsAre("10|Ann|102", "15|Ann|102", "20|Ann|102"));
+  EXPECT_THAT(land.Find("lots_lines"), SizeIs(4));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+  ASSERT_OK(land->DuplicateParcels({land.east}, "tax", -1, 1, "Name", 10, 5, land.record, {}));
+  EXPECT_THAT(Rows(land.Open("tax"), "Name", "object_id = 3"), ElementsAre("10"));
+  EXPECT_THAT(land.Errors(), ElementsAre("1 2 3 area 200.000"));
+}
+
+TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
+  Neighbours land;
+  land.Set(land.At("land_points", 0, 0), {{"IsFixed", 1}});
+  const auto before = land.Everything();
+  ASSERT_OK(land->UpdateParcelHistory({land.west}, true, land.record));
+  EXPECT_EQ(land.Counts(), "1 4 5");
+  EXPECT_THAT(land.Errors(), IsEmpty());
+
+  const Guid other = land.NewRecord();
+  ASSERT_OK(land->ReassignFeaturesToRecord(land.record, other, true));
+  EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", other)), "1 3 1");
+  EXPECT_THAT(land.Find("land_records", ""), SizeIs(1));
+  ASSERT_OK(land->UpdateParcelHistory({land.west}, false, kNullGuid));
+  EXPECT_EQ(land.Everything(), before);
+}
+
+TEST(ParcelEditing, DeletingLeavesWhatAnotherParcelOrAConnectionUses) {
+  Neighbours land;
+  land.Add("land_connections", Line({{30, 0}, {40, 0}}));
+  ASSERT_OK(land->UpdateParcelHistory({land.west}, true, land.record));
+  ASSERT_OK(land->DeleteParcels({land.east}));
+  EXPECT_EQ(land.Counts("1 = 1"), "1 4 5");
+  ASSERT_OK(land->DeleteParcels({land.west}));
+  EXPECT_EQ(land.Counts("1 = 1"), "0 0 1");
+}
+
+TEST(ParcelEditing, SplitLinesSharesOutTheDistanceOfStraightOnes) {
+  Cadastre land;
+  land.Add("tax_lines", Line({{0, 0}, {20, 0}}), {{"Direction", 90}, {"Distance", 20.2}});
+  land.Add("tax_lines", Line({{20, 0}, {20, 10}, {0, 10}, {0, 0}}), {{"Direction", 270}, {"Distance", 20}});
+  Must(land->Build(nullptr, kNullGuid));
+  const Shape cutter = ShapeOf(Line({{5, 0.0005}, {5, 12}}));
+  const int64_t parents[] = {1};
+  ASSERT_OK(land->SplitLines(query<IFeatureClass>(land.Open("tax")), parents, &cutter, land.record));
+  EXPECT_THAT(land.Current("tax_lines", "Direction, Distance"),
+              ElementsAre("90|5.05", "90|15.15", "null|null", "null|null"));
+  EXPECT_THAT(land.Find("land_points"), SizeIs(4));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, ALabelGoesToTheSideOfTheParcelNamedFirst) {
+  Neighbours land;
+  ASSERT_OK(land->SetParcelLineLabelPositions({land.east, land.west}));
+  EXPECT_THAT(land.Current("tax_lines", "LabelPosition"), ElementsAre("1", "2", "1", "1", "1", "1", "1"));
+}
+
+TEST(ParcelEditing, MergedPointsTakeLinesAndParcelsAlong) {
+  Neighbours land;
+  const auto point = [&](double x, double y) { return land.At("land_points", x, y).id; };
+  const Guid side[] = {point(10, 10), point(10, 0)}, across[] = {point(0, 0), point(30, 10)};
+  const Guid beyond[] = {point(0, 0), land.Add("land_points", Point(15, 5)).id};
+  const auto before = land.Everything();
+  PointMerge merge;
+  ASSERT_OK(land->MergeParcelPoints(beyond, beyond[1], kNullGuid, nullptr, true, true, &merge));
+  EXPECT_TRUE(merge.corrupted && !merge.collapsed);
+  EXPECT_EQ(land->MergeParcelPoints(beyond, beyond[1], kNullGuid, nullptr, true, false, &merge), E_FAIL);
+  EXPECT_EQ(land->MergeParcelPoints(side, kNullGuid, kNullGuid, nullptr, false, false, &merge), E_FAIL);
+  land.Set({across[1], "land_points"}, {{"IsFixed", 1}});
+  EXPECT_EQ(land->MergeParcelPoints(across, kNullGuid, kNullGuid, nullptr, true, false, &merge), E_INVALIDARG);
+  ASSERT_OK(land->MergeParcelPoints(side, kNullGuid, beyond[1], nullptr, true, true, &merge));
+  EXPECT_TRUE(merge.collapsed && !merge.corrupted);
+  EXPECT_THAT(merge.shapes, SizeIs(2 + 4 + 1));
+  EXPECT_EQ(land.Everything(), before);
+
+  ASSERT_OK(land->MergeParcelPoints(side, kNullGuid, beyond[1], Overrides("Name", "P9"), true, false, &merge));
+  EXPECT_THAT(land.Current("tax", "StatedArea, CalculatedArea"), ElementsAre("102|75", "210|75"));
+  EXPECT_EQ(land.Counts("1 = 1"), "2 6 6");
+  EXPECT_EQ(land.Find("land_points", "Name = 'P9'").at(0).id, side[0]);
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
+  Neighbours land;
+  const ParcelReference old = land.Survey("tax", Corners(50, 0, 60, 10)),
+                        lot = land.Survey("lots", Corners(5, 5, 15, 15));
+  const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}}),
+                        line = land.Find("tax_lines").front();
+  Must(land->UpdateParcelHistory({old}, true, land.record));
+  const Shape far = ShapeOf(Box(100, 0, 110, 10)), cutter = ShapeOf(Line({{5, -5}, {5, 15}}));
+  const Guid record = land.record, none = kNullGuid;
+  const auto merge = [&](const ParcelReference& other, const Guid& by, const char* target = "tax",
+                         IPropertySet* overrides = nullptr) {
+    return land->Merge({land.west, other}, by, target, none, -1, overrides);
+  };
+  const auto before = land.Everything();
+  const std::pair<HRESULT, HRESULT> cases[] = {
+      {merge(land.west, record), E_INVALIDARG},
+      {merge(old, record), E_INVALIDARG},
+      {merge(seed, record), E_INVALIDARG},
+      {merge(line, record), E_INVALIDARG},
+      {merge({none, "tax"}, record), E_INVALIDARG},
+      {merge({lot.id, "tax"}, record), E_NOT_FOUND},
+      {merge({lot.id, "wells"}, record), E_NOT_FOUND},
+      {merge(land.east, NewGuid()), E_NOT_FOUND},
+      {merge(land.east, record, "land_points"), E_INVALIDARG},
+      {merge(land.east, record, "lots"), E_INVALIDARG},
+      {merge(land.east, record, "tax", Overrides("colour", 1)), E_NO_SUCH_FIELD},
+      {land->Clip({land.west}, record, {}, nullptr, kKeepBoth, -1), E_INVALIDARG},
+      {land->Clip({land.west}, record, {}, &far, kKeepInside, -1), E_INVALIDARG},
+      {land->Clip({land.west}, record, {}, &cutter, kKeepBoth, -1), E_INVALIDARG},
+      {land->Clip({land.west}, record, {lot}, nullptr, 3, -1), E_INVALIDARG},
+      {land->TransferParcel(lot, {land.west}, {land.east}, record, -1), E_INVALIDARG},
+      {land->ChangeParcelType({land.west}, "lots", -1), E_INVALIDARG},
+      {land->DuplicateParcels({land.west}, "lots", 7, 1, "", 1, 1, record, {}), E_INVALIDARG},
+      {land->DuplicateParcels({land.west}, "lots", -1, 10'001, "", 1, 1, record, {}), E_INVALIDARG},
+      {land->DuplicateParcels({land.west}, "lots", -1, 1, "", 1, 1, none, {}), E_INVALIDARG},
+      {land->CopyLinesToParcelType({land.west}, none, true, true, true, "lots", -1, nullptr), E_INVALIDARG},
+      {land->UpdateParcelHistory({land.west}, true, none), E_INVALIDARG},
+      {land->ReassignFeaturesToRecord(record, none, true), E_INVALIDARG},
+      {land->ReassignFeaturesToRecord(record, record, true), E_INVALIDARG},
+      {land->DeleteParcels({land.west, {NewGuid(), "tax"}}), E_NOT_FOUND},
+      {land->AnalyzeByLeastSquares(nullptr, kFreeAdjustment, 0.001), E_FAIL},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].first, cases[i].second) << "case " << i;
+  EXPECT_EQ(land.Everything(), before);
+}
+
+TEST(ParcelEditing, OutsideAUnitOfWorkItOnlyTells) {
+  Neighbours land;
+  Must(land->ShrinkToSeed({land.west}));
+  Must(land.unit.Commit());
+  const auto before = land.Everything();
+  int32_t count = 0;
+  EXPECT_OK(land->ReconstructFromSeeds({-1, -1, 31, 11}, &count));
+  EXPECT_EQ(count, 1);
+  EXPECT_OK(land->DeleteParcels({land.east}));
+  EXPECT_EQ(land.Everything(), before);
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,188 @@
+#include <numbers>
+
+#include "base/text.h"
+#include "cadastre.h"
+#include "geometry/linework.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "networks/windows.h"
+
+// No land is lost and none is made, whatever is done with it.
+namespace kelvo::test {
+namespace {
+
+using ::testing::IsEmpty;
+
+constexpr int kSteps = 40;
+
+// A concave estate, in parcels cut on slanting sides, and the things that happen to it.
+class Estate {
+ public:
+  Estate(const Ground& ground, unsigned seed) : m_land(ground), m_random(seed) {
+    const Shape outline = ShapeOf(Polygon({{{0, 0}, {170, 23}, {201, 160}, {97, 118}, {-14, 183}}}));
+    for (const Shape& piece : CutUp(outline, 9, m_random)) {
+      for (const Shape& side : SegmentsOf(piece)) m_land.Add("tax_lines", AsValue(side));
+    }
+    Must(m_land->Build(nullptr, m_land.record));
+    for (const ParcelReference& parcel : m_land.Find("tax")) m_land.Set(parcel, Stated(Between(1000, 3000)));
+    m_outline = ground.Place(outline);
+    m_stated = StatedSum();
+  }
+
+  // Gives what it did.
+  String Step() {
+    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {
+        {"merge", &Estate::Merge},       {"merge", &Estate::Merge},       {"clip", &Estate::Clip},
+        {"clip", &Estate::Clip},         {"transfer", &Estate::Transfer}, {"change type", &Estate::ChangeType},
+        {"split lines", &Estate::Split}, {"rebuild", &Estate::Rebuild},   {"retire and revive", &Estate::Revive}};
+    const auto& [name, event] = kEvents[m_random() % std::size(kEvents)];
+    m_land.record = m_land.NewRecord();
+    SCOPED_TRACE(name);
+    (this->*event)();
+    return name;
+  }
+
+  void Judge() {
+    std::vector<Shape> shapes;
+    double sum = 0;
+    for (const ParcelReference& parcel : All()) sum += Area(shapes.emplace_back(m_land.ShapeOf(parcel)));
+    Shape united, lost;
+    Must(Union(shapes, &united));
+    Must(Difference(m_outline, united, &lost));
+    // A strip of the tolerance along the outline: under a square metre of 24,000.
+    const double slack = m_outline.reference->Tolerance().xy * Length(m_outline);
+    EXPECT_NEAR(sum, Area(m_outline), slack);
+    EXPECT_LT(Area(lost), slack);
+    EXPECT_NEAR(StatedSum(), m_stated, 1e-6);
+    EXPECT_THAT(m_land.Errors(), IsEmpty());
+  }
+
+ private:
+  double Between(double low, double high) { return std::uniform_real_distribution(low, high)(m_random); }
+  const ParcelReference& AnyOf(const Parcels& parcels) { return parcels[m_random() % parcels.size()]; }
+  static const char* OtherType(const ParcelReference& parcel) { return parcel.layer == "tax" ? "lots" : "tax"; }
+
+  Parcels All() const {
+    Parcels all = m_land.Find("tax");
+    std::ranges::copy(m_land.Find("lots"), std::back_inserter(all));
+    return all;
+  }
+
+  Parcels NeighboursOf(const ParcelReference& parcel) const {
+    const Shape shape = m_land.ShapeOf(parcel);
+    Parcels neighbours = All();
+    std::erase_if(neighbours, [&](const ParcelReference& other) {
+      return other.id == parcel.id || StretchesAlong(shape, m_land.ShapeOf(other)).empty();
+    });
+    return neighbours;
+  }
+
+  double StatedSum() const {
+    double sum = 0;
+    for (const char* type : {"tax", "lots"}) {
+      for (const String& area : m_land.Current(type, "StatedArea")) sum += std::stod(area);
+    }
+    return sum;
+  }
+
+  // A star, small enough at times to leave a hole, and at times with arcs.
+  Shape Star(const Vertex& middle) {
+    const double size = Between(2, 50) * m_land.ground.unitsOfMetre;
+    const bool isRound = m_random() % 4 == 0;
+    Vertices corners;
+    for (int i = 0; i < 8; ++i) {
+      corners.push_back(
+          Offset(middle, (i + Between(0, 0.5)) * std::numbers::pi / 4, size * Between(isRound ? 0.9 : 0.3, 1)));
+    }
+    Shape star = ShapeOf(Polygon({corners}));
+    star.reference = m_outline.reference;
+    if (isRound) star.arcs = {1, 5};
+    return star;
+  }
+
+  void Merge() {
+    const ParcelReference parcel = AnyOf(All());
+    Parcels others = m_random() % 5 ? NeighboursOf(parcel) : All();
+    std::erase_if(others, [&](const ParcelReference& other) { return other.id == parcel.id; });
+    if (others.empty()) return;
+    const Parcels parents{parcel, AnyOf(others), AnyOf(others)};
+    EXPECT_OK(m_land->Merge(parents, m_random() % 4 ? m_land.record : kNullGuid, parcel.layer, kNullGuid, -1, nullptr));
+  }
+
+  void Clip() {
+    const Shape star = Star(InteriorPoint(m_land.ShapeOf(AnyOf(All()))));
+    EXPECT_OK(m_land->Clip(All(), m_land.record, {}, &star, kKeepBoth, kSquareMetres));
+  }
+
+  // Either the parcel itself, or a copy in the other type that takes the land out of it.
+  void Transfer() {
+    ParcelReference parcel = AnyOf(All());
+    Parcels targets = NeighboursOf(parcel), sources;
+    if (targets.empty()) return;
+    if (m_random() % 2) {
+      Must(m_land->DuplicateParcels({parcel}, OtherType(parcel), -1, 1, "", 0, 0, m_land.record, {}));
+      sources = {std::exchange(parcel, m_land.Find(OtherType(parcel)).back())};
+    }
+    EXPECT_OK(m_land->TransferParcel(parcel, sources, targets, m_land.record, -1));
+  }
+
+  void ChangeType() {
+    const ParcelReference parcel = AnyOf(All());
+    EXPECT_OK(m_land->ChangeParcelType({parcel}, OtherType(parcel), -1));
+  }
+
+  void Split() {
+    const ParcelReference parcel = AnyOf(All());
+    const auto polygons = query<IFeatureClass>(m_land.Open(parcel.layer));
+    const int64_t parents[] = {std::stoll(Rows(polygons, "object_id", Format("global_id = '%s'", parcel.id))[0])};
+    const Shape cutters = Boundary(Star(InteriorPoint(m_land.ShapeOf(parcel))));
+    EXPECT_OK(m_land->SplitLines(polygons, parents, &cutters, m_land.record));
+  }
+
+  // Of a parcel that is one loop: a long line of its neighbours may run through a merged one.
+  void Rebuild() {
+    const ParcelReference parcel = AnyOf(All());
+    const Shape shape = m_land.ShapeOf(parcel);
+    for (const Shape& line : ShapesIn(m_land.Open(parcel.layer + "_lines"), "RetiredByRecord IS NULL")) {
+      for (const Shape& stretch : StretchesOff(line, shape)) {
+        if (Enters(stretch, shape)) return;
+      }
+    }
+    if (shape.OuterRingCount() > 1) return;
+    int32_t count = 0;
+    Must(m_land->ShrinkToSeed({parcel}));
+    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(shape.Bounds(), m_land.ground.unitsOfMetre), &count));
+    EXPECT_EQ(count, 1);
+  }
+
+  void Revive() {
+    const ParcelReference parcel = AnyOf(All());
+    EXPECT_OK(m_land->UpdateParcelHistory({parcel}, true, m_land.record));
+    EXPECT_THAT(m_land.Errors(), IsEmpty());
+    EXPECT_OK(m_land->UpdateParcelHistory({parcel}, false, kNullGuid));
+  }
+
+  Cadastre m_land;
+  std::mt19937 m_random;
+  Shape m_outline;
+  double m_stated = 0;
+};
+
+class ParcelSequences : public ::testing::TestWithParam<Ground> {};
+INSTANTIATE_TEST_SUITE_P(, ParcelSequences, ::testing::Values(kMetres, kFeet, kDegrees),
+                         [](const auto& info) { return info.param.name; });
+
+// --gtest_random_seed=N tries another sequence.
+TEST_P(ParcelSequences, KeepTheLandTheStatedAreasAndTheTopology) {
+  const unsigned seed = GetParam().code + GTEST_FLAG_GET(random_seed);
+  Estate estate(GetParam(), seed);
+  estate.Judge();
+  for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+    SCOPED_TRACE(Format("seed %d, step %d", seed, step));
+    SCOPED_TRACE(estate.Step());
+    estate.Judge();
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
