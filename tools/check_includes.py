@@ -10,7 +10,7 @@ ROOT = pathlib.Path(__file__).resolve().parent.parent
 # From the ground up. First the platform, then src/. Folders joined by | do not know each other.
 ORDER = """
     com base json|xml geometry sql geodatabase networks plan map host
-    module request layer service writers rest controllers assets3d query edit templates converters sync routes
+    module request layer controllers service writers rest assets3d query edit templates converters sync routes
     sibling versionmanagement|validation|parcelfabric
 """
 LEVELS = {folder: level for level, folders in enumerate(ORDER.split()) for folder in folders.split("|")}

@@ -28,7 +28,9 @@ void AddOfferedExtensions(const HostConfiguration& host, ServiceDefinition* defi
   for (const ExtensionType& type : host.extensionTypes) {
     String capabilities = type.capabilities;
     const bool isReady = isLoaded && type.offer && type.offer(map, &capabilities);
-    if (isReady || definition->extensions.empty()) definition->extensions.push_back({type.name, capabilities});
+    if (isReady || definition->extensions.empty()) {
+      definition->extensions.push_back({type.name, capabilities, type.offeredProperties});
+    }
     if (isReady || !isLoaded || type.needs.empty()) continue;
     FormattingLogger(kLogNotable, "CompleteDefinition", kHostInformationCode)
         .Log("%s is not ready for %s. That needs a writable file, prepared with %s in its plan (docs/prepare.md).",

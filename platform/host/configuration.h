@@ -31,6 +31,7 @@ struct ExtensionType {
   // For a service that names no extensions: whether its map is ready for this type, and for which capabilities. They
   // come as `capabilities` and may be changed. Without it the first type is always there, and no other.
   bool (*offer)(IMapServer* map, String* capabilities) = nullptr;
+  Settings offeredProperties;  // For such a service too.
   // What the log tells of a map that is not ready: the members of a plan that would make it so.
   String needs;
 };

@@ -7,8 +7,10 @@
 #include "geodatabase/templates.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
+#include "map/controller_types.h"
 #include "map/databases.h"
 #include "map/renderer.h"
+#include "networks/controller.h"
 
 namespace kelvo {
 namespace {
@@ -36,7 +38,8 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   std::vector<ComPtr<ITable>> shown;
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
-    if (table && !IsTemplateTable(table) && !attachmentTables.contains(table->Id())) shown.push_back(std::move(table));
+    if (!table || attachmentTables.contains(table->Id()) || IsTemplateTable(table)) continue;
+    if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);
   return shown;
@@ -67,6 +70,41 @@ ComPtr<IJSONObject> EntryOf(ITable* table) {
   return entry;
 }
 
+bool IsSublayer(ClassRole role) {
+  return IsErrorRole(role) || role == ClassRole::DirtyAreas || role == ClassRole::SystemJunctions ||
+         role == ClassRole::Records;
+}
+
+// Takes its sublayers out of `tables`.
+ComPtr<IJSONObject> EntryOf(IControllerDataset* controller, std::vector<ComPtr<ITable>>* tables) {
+  const ComPtr<IJSONArray> sublayers = MakeJSONArray();
+  std::erase_if(*tables, [&](const ComPtr<ITable>& table) {
+    const bool isOwn = IsSublayer(controller->RoleOf(table->Id()));
+    if (isOwn) sublayers->Put(EntryOf(table));
+    return isOwn;
+  });
+  ComPtr<IJSONObject> entry = MakeJSONObject();
+  entry->Put("id", controller->Id() - 1);
+  entry->Put("type", LayerTypeFor(controller->Type()));
+  entry->Put("source", controller->Name());
+  entry->Put("layers", sublayers);
+  return entry;
+}
+
+// A service has room for one network with system layers and for one fabric. The classes of others are plain layers.
+std::vector<ComPtr<IJSONObject>> ControllerEntries(const std::vector<ComPtr<IDataset>>& datasets,
+                                                   std::vector<ComPtr<ITable>>* tables) {
+  std::vector<ComPtr<IJSONObject>> entries;
+  bool hasNetwork = false, hasFabric = false;
+  for (const ComPtr<IDataset>& dataset : datasets) {
+    const auto controller = query<IControllerDataset>(dataset);
+    if (!controller || (HasSystemLayers(dataset->Type()) && std::exchange(hasNetwork, true))) continue;
+    if (dataset->Type() == DatasetType::ParcelFabric && std::exchange(hasFabric, true)) continue;
+    entries.push_back(EntryOf(controller, tables));
+  }
+  return entries;
+}
+
 }  // namespace
 
 HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* json) {
@@ -76,9 +114,12 @@ HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* j
   RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
 
   const ComPtr<IJSONArray> layers = MakeJSONArray(), tables = MakeJSONArray();
-  for (const ComPtr<ITable>& table : ShownTables(datasets)) {
+  std::vector<ComPtr<ITable>> shown = ShownTables(datasets);
+  const std::vector<ComPtr<IJSONObject>> controllers = ControllerEntries(datasets, &shown);
+  for (const ComPtr<ITable>& table : shown) {
     RETURN_IF_FAILED((query<IFeatureClass>(table) ? layers : tables)->Add(EntryOf(table)));
   }
+  for (const ComPtr<IJSONObject>& controller : controllers) layers->Put(controller);
   const ComPtr<IJSONObject> document = MakeJSONObject();
   document->Put("kelvoMap", 1);
   document->Put("name", database.stem().native());

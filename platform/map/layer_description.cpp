@@ -7,6 +7,7 @@
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/describe.h"
+#include "networks/controller.h"
 #include "xml/namespaces.h"
 
 namespace kelvo {
@@ -38,14 +39,18 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put("copyrightText", info.copyright);
 }
 
-HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
+HRESULT AddPlace(IMapLayer* layer, IJSONObject* json) {
   Envelope extent;
   if (const HRESULT found = layer->GetExtent(&extent); found != S_OK) return found;
   RETURN_IF_FAILED(AddJSONExtent(extent, "extent", json));
   RETURN_IF_FAILED(AddJSONReference(extent.reference, "spatialReference", json));
   if (String model; extent.reference && HeightModel(extent.reference, &model) == S_OK)
     ThrowIfFailed(json->AddRaw("heightModelInfo", model));
+  return S_OK;
+}
 
+HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
+  if (const HRESULT placed = AddPlace(layer, json); placed != S_OK) return placed;
   const ComPtr<IJSONObject> drawing = MakeJSONObject(), renderer = MakeJSONObject();
   layer->Definition().renderer.WriteJSON(renderer);
   drawing->Put("renderer", renderer);
@@ -115,6 +120,7 @@ void AddQueryCapabilities(IJSONObject* json) {
 
 HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
   AddIdentity(map, layer, json);
+  if (query<IControllerLayer>(layer) && Failed(AddPlace(layer, json))) ClearErrorInfo();
   ComPtr<ITable> table;
   if (Failed(layer->GetTable(table.Out()))) ClearErrorInfo();
   if (!table) return S_OK;

@@ -9,8 +9,6 @@
 namespace kelvo {
 namespace {
 
-constexpr int32_t kHighestLayerId = 499'999;
-
 constexpr const char* kLayerTypes[] = {c_FeatureLayer,
                                        names::LayerType::Annotation,
                                        names::LayerType::Dimension,
@@ -45,8 +43,8 @@ String ReadType(EntryReader& entry, const char* otherwise) {
   entry.Reject("type", "is no layer type");
 }
 
-void ReadInfo(EntryReader& entry, LayerInfo* info) {
-  if (!entry.ReadWithin("id", 0, kHighestLayerId, &info->id)) entry.Reject("id", "is missing");
+void ReadInfo(EntryReader& entry, int32_t highestId, LayerInfo* info) {
+  if (!entry.ReadWithin("id", 0, highestId, &info->id)) entry.Reject("id", "is missing");
   entry.Read("name", &info->name);
   entry.Read("description", &info->description);
   entry.Read("copyright", &info->copyright);
@@ -124,7 +122,7 @@ String EntryByItself(IJSONObject* entry, const String& database) {
 
 void ReadLayerEntry(EntryReader& entry, const EntryPlace& place, std::vector<LayerDefinition>* layers) {
   LayerDefinition layer;
-  ReadInfo(entry, &layer.info);
+  ReadInfo(entry, place.highestId, &layer.info);
   ReadPresentation(entry, &layer);
   layer.database = ReadDatabase(entry, place.folder, place.database);
   const bool hasData = entry.Read("source", &layer.source) && !layer.source.empty();

@@ -7,6 +7,9 @@
 
 namespace kelvo {
 
+// The ids above it are those of a network's system layers.
+inline constexpr int32_t kHighestLayerId = 499'999;
+
 // Where an entry stands in its document.
 struct EntryPlace {
   String folder;
@@ -14,6 +17,7 @@ struct EntryPlace {
   String database;
   int32_t parentId = -1;
   bool isTable = false;
+  int32_t highestId = kHighestLayerId;
 };
 
 // Appends the layer or table, then its children. Paths in the entry are made absolute on the way.

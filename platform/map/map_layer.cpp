@@ -4,6 +4,7 @@
 
 #include "com/error_info.h"
 #include "geodatabase/templates.h"
+#include "map/controller_types.h"
 #include "map/layer_entries.h"
 
 namespace kelvo {
@@ -45,22 +46,45 @@ HRESULT RefuseLayerOfMap() { return Refuse(E_ACCESSDENIED, "A layer of a map can
 }  // namespace
 
 bool MapLayer::Answers(const Guid& iid) {
-  const bool hasNothingToDraw = Info().isTable || (m_definition.source.empty() && !m_definition.entry.empty());
+  const DatasetType controller = ControllerShownBy(Info().type);
+  const bool isController = controller != DatasetType::AnyDataset;
+  if (std::ranges::count(IControllerLayer::kIids, iid) > 0) {
+    return isController &&
+           (iid == IidOf<IControllerLayer>() || std::ranges::count(ControllerLayerIds(controller), iid));
+  }
+  const bool hasNothingToDraw =
+      Info().isTable || isController || (m_definition.source.empty() && !m_definition.entry.empty());
   return !hasNothingToDraw || std::ranges::count(IFeatureLayer::kIids, iid) == 0;
 }
 
 HRESULT MapLayer::OpenSource() {
   if (m_table) return S_OK;
-  if (m_definition.source.empty()) return S_FALSE;
+  if (m_definition.source.empty() || Answers(IidOf<IControllerLayer>())) return S_FALSE;
   return Guarded([&] {
     ComPtr<IWorkspace> workspace;
-    RETURN_IF_FAILED(m_databases->Open(m_definition.database, workspace.Out()));
     ComPtr<ITable> table;
+    RETURN_IF_FAILED(m_databases->Open(m_definition.database, workspace.Out()));
     RETURN_IF_FAILED(workspace->OpenTable(m_definition.source, table.Out()));
     if (IsTemplateTable(table))
       return Refuse(E_DATASET_TYPE, "The tables of shared templates hold what is private, and cannot be published.");
+    if (Info().id <= kHighestLayerId && SystemServiceId(MembershipOf(table).role) != 0) {
+      return Refuse(E_DATASET_TYPE, Format("'%s' comes with the layer of its network.", table->Name()));
+    }
     m_table = table;
     return S_OK;
+  });
+}
+
+HRESULT MapLayer::GetDataset(IControllerDataset** dataset) noexcept {
+  RETURN_IF_FAILED(m_controller.CopyTo(dataset));
+  if (m_controller) return S_OK;
+  return Guarded([&] {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IDataset> opened;
+    RETURN_IF_FAILED(m_databases->Open(m_definition.database, workspace.Out()));
+    RETURN_IF_FAILED(workspace->OpenDataset(ControllerShownBy(Info().type), m_definition.source, opened.Out()));
+    m_controller = query<IControllerDataset>(opened);
+    return m_controller ? m_controller.CopyTo(dataset) : E_DATASET_TYPE;
   });
 }
 
@@ -111,6 +135,11 @@ HRESULT MapLayer::GetObjectIdField(String* name) noexcept {
 
 HRESULT MapLayer::GetExtent(Envelope* extent) noexcept {
   if (Info().isTable) return S_FALSE;
+  if (Answers(IidOf<IControllerLayer>())) {
+    ComPtr<IControllerDataset> dataset;
+    RETURN_IF_FAILED(GetDataset(dataset.Out()));
+    return dataset->GetExtent(extent);
+  }
   const HRESULT opened = OpenSource();
   return opened == S_OK ? m_table->GetExtent(extent) : opened;
 }
@@ -220,6 +249,7 @@ HRESULT MapLayer::Assign(IClone* source) noexcept {
     m_definition = other->m_definition;
     m_databases = other->m_databases;
     m_table = other->m_table;
+    m_controller = other->m_controller;
     m_fieldsSource = nullptr;
     return S_OK;
   });
@@ -248,7 +278,7 @@ HRESULT MapLayer::Load(IStream* stream) noexcept {
   if (m_owner) return RefuseLayerOfMap();
   return Guarded([&] {
     int16_t version = 0;
-    EntryPlace place;
+    EntryPlace place{.highestId = INT32_MAX};
     String text;
     ComPtr<IJSONObject> json;
     RETURN_IF_FAILED(ReadValue(stream, &version));
@@ -262,6 +292,7 @@ HRESULT MapLayer::Load(IStream* stream) noexcept {
     ReadLayerEntry(entry, place, &layers);
     m_definition = std::move(layers.front());
     m_table = nullptr;
+    m_controller = nullptr;
     m_fieldsSource = nullptr;
     return S_OK;
   });

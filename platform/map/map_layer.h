@@ -5,6 +5,7 @@
 #include "com/persist.h"
 #include "map/databases.h"
 #include "map/map.h"
+#include "networks/controller.h"
 
 namespace kelvo {
 
@@ -18,7 +19,7 @@ class LayerOwner {
   ~LayerOwner() = default;
 };
 
-class MapLayer : public Object<IMapLayer, IFeatureLayer, IMapTableTimeInfo, IClone, IPersistStream> {
+class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapTableTimeInfo, IClone, IPersistStream> {
  public:
   // Empty, to be loaded.
   MapLayer() : MapLayer({}, std::make_shared<Databases>(), nullptr) {}
@@ -47,6 +48,8 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IMapTableTimeInfo, IClo
   HRESULT PutDrawing(ILayerDrawing* drawing) noexcept override;
   HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept override;
 
+  HRESULT GetDataset(IControllerDataset** dataset) noexcept override;
+
   HRESULT get_SupportsTime(bool* supports) noexcept override;
   HRESULT get_StartTimeFieldName(String* name) noexcept override;
   HRESULT get_EndTimeFieldName(String* name) noexcept override;
@@ -66,7 +69,7 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IMapTableTimeInfo, IClo
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
 
  private:
-  // S_FALSE for a layer without data.
+  // S_FALSE for a layer without rows of its own.
   HRESULT OpenSource();
   HRESULT ChangeEntry(std::string_view key, const Variant& value);
 
@@ -74,6 +77,7 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IMapTableTimeInfo, IClo
   std::shared_ptr<Databases> m_databases;
   LayerOwner* m_owner;
   ComPtr<ITable> m_table;
+  ComPtr<IControllerDataset> m_controller;
   MapFields m_fields;
   // What m_fields were made from.
   TableInfoPtr m_fieldsSource;

@@ -1,6 +1,8 @@
 #include "map/map_object.h"
 
 #include "com/error_info.h"
+#include "map/controller_types.h"
+#include "map/layer_entries.h"
 
 namespace kelvo {
 namespace {
@@ -12,16 +14,34 @@ ComPtr<ITable> TableOrNone(IMapLayer* layer) {
   return table;
 }
 
+// None for a network that cannot be opened.
+std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
+  std::vector<LayerDefinition> layers;
+  std::vector<ControllerClass> classes;
+  ComPtr<IControllerDataset> network;
+  if (Failed(query<IControllerLayer>(networkLayer)->GetDataset(network.Out())) ||
+      Failed(network->GetClasses(&classes))) {
+    ClearErrorInfo();
+  }
+  for (const ControllerClass& member : classes) {
+    ComPtr<ITable> table;
+    if (SystemServiceId(member.role) == 0 || network->GetClass(member.role, table.Out()) != S_OK) continue;
+    const ComPtr<IJSONObject> json = MakeJSONObject();
+    json->Put("id", SystemServiceId(member.role));
+    json->Put("name", SystemLayerName(member.role));
+    json->Put("source", member.name);
+    EntryReader entry(json, "");
+    const EntryPlace place = {
+        .database = networkLayer->Definition().database, .isTable = table->Info()->shape < 0, .highestId = INT32_MAX};
+    ReadLayerEntry(entry, place, &layers);
+  }
+  return layers;
+}
+
 }  // namespace
 
 Map::Map(MapDefinition definition) : m_definition(std::move(definition)) {
-  const auto databases = std::make_shared<Databases>();
-  const auto add = [&](LayerDefinition layer) -> IMapLayer* {
-    if (layer.time.timeZone.empty()) layer.time.timeZone = m_definition.timeZone;
-    if (layer.preferredTimeZone.empty()) layer.preferredTimeZone = m_definition.preferredTimeZone;
-    const int32_t id = layer.info.id;
-    return m_byId[id] = Make<MapLayer>(std::move(layer), databases, static_cast<LayerOwner*>(this));
-  };
+  const auto add = [&](const LayerDefinition& layer) -> IMapLayer* { return m_byId[layer.info.id] = MakeLayer(layer); };
   for (const LayerDefinition& layer : m_definition.layers) {
     m_layers.push_back(add(layer));
     if (layer.info.parentId < 0) m_topLayers.push_back(m_layers.back());
@@ -30,18 +50,42 @@ Map::Map(MapDefinition definition) : m_definition(std::move(definition)) {
 }
 
 Map::~Map() {
-  for (const auto& [id, layer] : m_byId) layer->LeaveMap();
+  for (const LayersById& layers : {m_byId, m_systemLayers.value_or(LayersById())}) {
+    for (const auto& [id, layer] : layers) layer->LeaveMap();
+  }
 }
 
-MapLayer* Map::Find(int32_t id) const {
-  const auto found = m_byId.find(id);
-  return found == m_byId.end() ? nullptr : found->second.Get();
+ComPtr<MapLayer> Map::MakeLayer(LayerDefinition layer) {
+  if (layer.time.timeZone.empty()) layer.time.timeZone = m_definition.timeZone;
+  if (layer.preferredTimeZone.empty()) layer.preferredTimeZone = m_definition.preferredTimeZone;
+  return Make<MapLayer>(std::move(layer), m_databases, static_cast<LayerOwner*>(this));
+}
+
+const Map::LayersById& Map::SystemLayers() {
+  if (m_systemLayers) return *m_systemLayers;
+  LayersById& layers = m_systemLayers.emplace();
+  const auto network = std::ranges::find_if(
+      m_layers, [](IMapLayer* layer) { return HasSystemLayers(ControllerShownBy(layer->Info().type)); });
+  if (network == m_layers.end()) return layers;
+  for (LayerDefinition& layer : SystemLayersOf(*network)) {
+    const int32_t id = layer.info.id;
+    layers[id] = MakeLayer(std::move(layer));
+  }
+  return layers;
+}
+
+MapLayer* Map::Find(int32_t id) {
+  const LayersById& layers = id > kHighestLayerId ? SystemLayers() : m_byId;
+  const auto found = layers.find(id);
+  return found == layers.end() ? nullptr : found->second.Get();
 }
 
 int32_t Map::IdOfLayerShowing(IDataset* dataset) {
-  for (const auto& [id, layer] : m_byId) {
-    const ComPtr<ITable> table = TableOrNone(layer);
-    if (table && table->IsSame(dataset)) return id;
+  for (const LayersById* layers : {&std::as_const(m_byId), &SystemLayers()}) {
+    for (const auto& [id, layer] : *layers) {
+      const ComPtr<ITable> table = TableOrNone(layer);
+      if (table && table->IsSame(dataset)) return id;
+    }
   }
   return -1;
 }

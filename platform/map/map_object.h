@@ -14,8 +14,8 @@ class Map : public Object<IMap>, private LayerOwner {
   const MapDefinition& Definition() const { return m_definition; }
   // Layers and tables.
   const std::map<int32_t, ComPtr<MapLayer>>& ById() const { return m_byId; }
-  // Null for an unknown id.
-  MapLayer* Find(int32_t id) const;
+  // Null for an unknown id. This and the next know the system layers of a network too, which no list shows.
+  MapLayer* Find(int32_t id);
   int32_t IdOfLayerShowing(IDataset* dataset) override;
 
   std::span<IMapLayer* const> Children() const noexcept override { return m_topLayers; }
@@ -30,8 +30,16 @@ class Map : public Object<IMap>, private LayerOwner {
   HRESULT GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept override;
 
  private:
+  using LayersById = std::map<int32_t, ComPtr<MapLayer>>;
+
+  ComPtr<MapLayer> MakeLayer(LayerDefinition layer);
+  // Of the first utility or trace network; made at the first question.
+  const LayersById& SystemLayers();
+
   MapDefinition m_definition;
-  std::map<int32_t, ComPtr<MapLayer>> m_byId;
+  const std::shared_ptr<Databases> m_databases = std::make_shared<Databases>();
+  std::optional<LayersById> m_systemLayers;
+  LayersById m_byId;
   std::vector<IMapLayer*> m_layers, m_topLayers, m_tables;
 };
 

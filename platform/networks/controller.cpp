@@ -1,23 +1,37 @@
 #include <algorithm>
 
+#include "json/vocabulary.h"
 #include "networks/controller_object.h"
 #include "networks/making.h"
 
 namespace kelvo {
 namespace {
 
-constexpr std::pair<ClassRole, int32_t> kSystemServiceIds[] = {
-    {ClassRole::Associations, 500001},
-    {ClassRole::Subnetworks, 500002},
-    {ClassRole::Rules, 500003},
-    {ClassRole::DiagramEdges, 500004},
-    {ClassRole::DiagramJunctions, 500005},
-    {ClassRole::DiagramContainers, 500006},
-    {ClassRole::TemporaryDiagramEdges, 500007},
-    {ClassRole::TemporaryDiagramJunctions, 500008},
-    {ClassRole::TemporaryDiagramContainers, 500009},
-    {ClassRole::DirtyObjects, 500010},
+struct SystemLayer {
+  ClassRole role;
+  int32_t id;
+  std::string_view name;
 };
+
+namespace kinds = names::UtilityNetworkKind;
+
+constexpr SystemLayer kSystemLayers[] = {
+    {ClassRole::Associations, 500001, kinds::Associations},
+    {ClassRole::Subnetworks, 500002, kinds::Subnetworks},
+    {ClassRole::Rules, 500003, kinds::Rules},
+    {ClassRole::DiagramEdges, 500004, kinds::DiagramEdgeLayer},
+    {ClassRole::DiagramJunctions, 500005, kinds::DiagramJunctionLayer},
+    {ClassRole::DiagramContainers, 500006, kinds::DiagramContainerLayer},
+    {ClassRole::TemporaryDiagramEdges, 500007, kinds::TemporaryDiagramEdgeLayer},
+    {ClassRole::TemporaryDiagramJunctions, 500008, kinds::TemporaryDiagramJunctionLayer},
+    {ClassRole::TemporaryDiagramContainers, 500009, kinds::TemporaryDiagramContainerLayer},
+    {ClassRole::DirtyObjects, 500010, kinds::DirtyObjects},
+};
+
+SystemLayer SystemLayerOf(ClassRole role) {
+  const auto found = std::ranges::find(kSystemLayers, role, &SystemLayer::role);
+  return found == std::end(kSystemLayers) ? SystemLayer{role, 0, ""} : *found;
+}
 
 // The kind that each of IControllerLayer's ids asks for; those of one kind stand together.
 constexpr DatasetType kKindsOfLayerIds[std::size(IControllerLayer::kIids)] = {
@@ -102,12 +116,24 @@ HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dat
   });
 }
 
-int32_t SystemServiceId(ClassRole role) {
-  for (const auto& [served, id] : kSystemServiceIds) {
-    if (served == role) return id;
+Membership MembershipOf(ITable* table) {
+  Membership membership;
+  for (const int32_t id : ControllersOf(table)) {
+    if (membership.role > ClassRole::Member) break;
+    ComPtr<IWorkspace> workspace;
+    ThrowIfFailed(table->GetWorkspace(workspace.Out()));
+    const ControlPtr control = GetControl(workspace, id);
+    const ControllerClass* member = control->FindClass(table->Id());
+    const TableInfoPtr info = table->Info();
+    membership = {membership.role == ClassRole::None ? info->controller : info->controller2, member->role,
+                  member->usageType, member->sourceType};
   }
-  return 0;
+  return membership;
 }
+
+int32_t SystemServiceId(ClassRole role) { return SystemLayerOf(role).id; }
+
+std::string_view SystemLayerName(ClassRole role) { return SystemLayerOf(role).name; }
 
 std::span<const Guid> ControllerLayerIds(DatasetType type) {
   const auto first = std::ranges::find(kKindsOfLayerIds, type) - std::begin(kKindsOfLayerIds);

@@ -30,8 +30,18 @@ struct IControllerDataset : Extends<IDataset> {
 // The dataset of that type that controls the table, in the table's version; else S_FALSE.
 HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset);
 
+// What a class is to its controller; of a fabric and its topology, to the one that gives it a role of its own.
+struct Membership {
+  DatasetType controller = DatasetType::AnyDataset;
+  ClassRole role = ClassRole::None;
+  int32_t usageType = 0, sourceType = 0;
+};
+Membership MembershipOf(ITable* table);
+
 // The id under which a map serves such a class of a utility or trace network; 0 for none.
 int32_t SystemServiceId(ClassRole role);
+// The name that it has there; empty for none.
+std::string_view SystemLayerName(ClassRole role);
 
 // A map layer that shows a controller dataset. Each answers the first id and those of its own kind.
 struct IControllerLayer : IUnknown {

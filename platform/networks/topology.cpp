@@ -145,12 +145,6 @@ HRESULT Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<I
   return control.enabled ? MarkAllDirty(workspace, control) : S_OK;
 }
 
-ClassRole RoleInTopology(ITable* table) {
-  ComPtr<IControllerDataset> topology;
-  return FindController(table, DatasetType::Topology, topology.Out()) == S_OK ? topology->RoleOf(table->Id())
-                                                                              : ClassRole::None;
-}
-
 const KindRegistration kRegistration(
     {.type = DatasetType::Topology, .open = OpenController<Topology>, .observe = ObserveRow, .copy = CopyController});
 
@@ -183,8 +177,14 @@ const char* SublayerName(int32_t type) {
   return type >= 1 && type <= std::ssize(kSublayers) ? kSublayers[type - 1].name : nullptr;
 }
 
-bool IsInTopology(ITable* table) { return RoleInTopology(table) == ClassRole::Member; }
+bool IsInTopology(ITable* table) {
+  ComPtr<IControllerDataset> topology;
+  return FindController(table, DatasetType::Topology, topology.Out()) == S_OK &&
+         topology->RoleOf(table->Id()) == ClassRole::Member;
+}
 
-bool IsTopologyErrorClass(ITable* table) { return IsErrorRole(RoleInTopology(table)); }
+bool IsTopologyErrorClass(ITable* table) {
+  return table->Info()->controller == DatasetType::Topology && IsErrorRole(MembershipOf(table).role);
+}
 
 }  // namespace kelvo

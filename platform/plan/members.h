@@ -15,6 +15,7 @@ void MakeRelationships(Preparation& work, EntryReader& document);
 void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
 void MakeTopologies(Preparation& work, EntryReader& document);
 void MakeFabrics(Preparation& work, EntryReader& document);
+void MakeNetworks(Preparation& work, EntryReader& document);
 void MakeSharedTemplates(Preparation& work, EntryReader& document);
 
 }  // namespace kelvo::plan

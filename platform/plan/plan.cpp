@@ -30,6 +30,7 @@ constexpr MemberRow kMembers[] = {
     {.key = "attachments", .makeForTable = MakeAttachments},
     {"topologies", MakeTopologies},
     {"fabrics", MakeFabrics},
+    {"networks", MakeNetworks},
     {"sharedTemplates", MakeSharedTemplates},
 };
 

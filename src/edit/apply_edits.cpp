@@ -110,6 +110,7 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
   request.options.useGlobalIds = m_parameters.useGlobalIds;
   request.options.useObjectIdsForAdds = m_parameters.useObjectIdsForAdds;
   request.options.editingOptions = m_parameters.editingOptions;
+  request.options.utilityNetworkOptions = m_parameters.utilityNetworkOptions;
   request.options.datumTransformation = m_parameters.datumTransformation;
   if (!m_layer && m_parameters.returnServiceEditsOption != ServiceEditsOption::None) {
     RETURN_IF_FAILED(AskForServiceEdits(edits, &request));

@@ -146,7 +146,13 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
                       .adds = SourceOf(edit.adds),
                       .updates = SourceOf(edit.updates),
                       .deletes = edit.deletes.value_or(std::vector<int64_t>()),
-                      .splits = edit.splits});
+                      .splits = edit.splits,
+                      .divides = edit.divideGroupedObjects,
+                      .combines = edit.combineGroupedObjects});
+    for (const DeleteAssociationEdit& named : edit.deleteAssociations) {
+      RETURN_IF_FAILED(
+          ReadAssociation(query<IPropertySet>(named.association), &tables.back().associationDeletes.emplace_back()));
+    }
   }
   const ChangeFeed feed = FeedOf(std::move(tables));
   const EditRights rights =

@@ -1,6 +1,7 @@
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/json_features.h"
+#include "edit/network_requests.h"
 #include "geometry/encoding.h"
 #include "layer/graphic_feature_layer.h"
 #include "request/request_values.h"
@@ -8,9 +9,6 @@
 
 namespace orvane {
 namespace {
-
-// The edits of networks, which no layer of ours is part of.
-constexpr const char* kNetworkEdits[] = {"divideGroupedObjects", "combineGroupedObjects", "DeleteAssociations"};
 
 constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"adds", JSONKind::array},   {"updates", JSONKind::array},      {"deletes", JSONKind::array},
@@ -31,14 +29,6 @@ HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
     Shape shape;
     RETURN_IF_FAILED(ReadShape(*geometry, GeometryType::Any, &shape));
     RETURN_IF_FAILED(MakeGeometry(std::move(shape), splits->emplace_back(SplitEdit{*id}).geometry.Out()));
-  }
-  return S_OK;
-}
-
-HRESULT RefuseNetworkEdits(const GraphicFeatureLayer& layer, IJSONObject* members) {
-  for (const char* key : kNetworkEdits) {
-    const ComPtr<IJSONArray> edits = ArrayIn(members, key);
-    if (edits && edits->Count() > 0) return Refuse(E_FAIL, Message(Msg::OperationNotSupported, layer.name, key));
   }
   return S_OK;
 }
@@ -72,7 +62,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   changes->attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
   if (!isOfService) return S_OK;
   RETURN_IF_FAILED(ReadSplitEdits(ArrayIn(json.members, "splits"), &changes->splits));
-  return RefuseNetworkEdits(*changes->layer, json.members);
+  return ReadNetworkEdits(json.members, changes);
 }
 
 bool HasLayerEdits(const ZRNRestParameters& parameters) {

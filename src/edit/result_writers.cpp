@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "edit/network_requests.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "service/graphic_orvane.h"
@@ -115,6 +116,8 @@ void WriteEditMoment(JSONWriter& writer, std::optional<Moment> moment) {
 void WriteTableEditResults(JSONWriter& writer, const GraphicOrvane& service, Tables tables, EmptyLists emptyLists) {
   WriteRowLists(writer, service, tables, emptyLists);
   WriteSplitResults(writer, tables);
+  // Only the service's applyEdits has them, which answers table by table.
+  for (const TableEditResult& table : tables) WriteNetworkResults(writer, table);
   WriteAttachmentEditResults(writer, tables);
 }
 

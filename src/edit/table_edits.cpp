@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "layer/edits/attachment_edits.h"
+#include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
 #include "layer/edits/split.h"
 #include "layer/graphic_feature_layer.h"
@@ -45,6 +46,7 @@ class TableEditor {
   HRESULT Run() {
     RETURN_IF_FAILED(EditRows());
     RETURN_IF_FAILED(Split());
+    RETURN_IF_FAILED(EditNetwork());
     return EditAttachments();
   }
 
@@ -54,6 +56,7 @@ class TableEditor {
 
   HRESULT EditRows();
   HRESULT Split();
+  HRESULT EditNetwork();
   HRESULT EditAttachments();
   HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
                const std::function<HRESULT(EditOutcome*)>& operation);
@@ -74,12 +77,24 @@ HRESULT TableEditor::CheckRights(const EditRights& rights) const {
     LogMessage(kLogFailure, kMethod, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
     return Refuse(E_FAIL, Message(Msg::UnsupportedRequestName));
   }
-  if (m_changes.splits.empty()) return S_OK;
-  if (!m_options.rollbackOnFailure) {
-    return LogAndRefuse(E_FAIL, kMethod, "Split operation requires rollbaokOnFailure set to true.");
+  const bool mayRework = rights.create && rights.update;
+  const struct {
+    bool isAsked, isAllowed;
+    const char *name, *plural;
+  } reworks[] = {
+      {!m_changes.splits.empty(), mayRework && rights.remove, "Split", "splits"},
+      {!m_changes.divides.empty(), mayRework, "Divide", "divides"},
+      {!m_changes.combines.empty(), mayRework, "Combine", "combines"},
+      {!m_changes.associationDeletes.empty(), mayRework, "Delete associations", "delete associations"},
+  };
+  for (const auto& edit : reworks) {
+    if (!edit.isAsked) continue;
+    if (!m_options.rollbackOnFailure) {
+      return LogAndRefuse(E_FAIL, kMethod, "%s operation requires rollbaokOnFailure set to true.", edit.name);
+    }
+    if (!edit.isAllowed) return LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for %s.", edit.plural);
   }
-  if (rights.create && rights.update && rights.remove) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for splits.");
+  return S_OK;
 }
 
 // Where rows may fail alone, so may a whole operation, as long as it has written nothing and its input was sound. Its
@@ -130,6 +145,20 @@ HRESULT TableEditor::Split() {
   }
   m_session.Record(outcome, kRowsCreated | kRowsChanged);
   return S_OK;
+}
+
+HRESULT TableEditor::EditNetwork() {
+  m_result.divideGroupedObjectResults = m_changes.divides;
+  m_result.combineGroupedObjectResults = m_changes.combines;
+  const auto run = [&](auto operation, auto& edits) {
+    EditOutcome outcome;
+    RETURN_IF_FAILED(operation(m_layer, edits, m_options, &outcome));
+    m_session.Record(outcome, kRowsCreated | kRowsChanged);
+    return S_OK;
+  };
+  RETURN_IF_FAILED(run(Divide, m_result.divideGroupedObjectResults));
+  RETURN_IF_FAILED(run(Combine, m_result.combineGroupedObjectResults));
+  return run(DeleteAssociations, m_changes.associationDeletes);
 }
 
 HRESULT TableEditor::EditAttachments() {

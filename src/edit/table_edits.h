@@ -7,6 +7,7 @@
 #include "edit/engine.h"
 #include "layer/edits/edit_source.h"
 #include "module/table_edit.h"
+#include "networks/network.h"
 #include "rest/authorization.h"
 
 // The edits of several tables in one unit of work.
@@ -21,6 +22,9 @@ struct TableChanges {
   std::vector<int64_t> deletes;
   std::vector<String> deletesGlobalIds;
   std::vector<SplitEdit> splits;
+  std::vector<DivideEdit> divides;
+  std::vector<CombineEdit> combines;
+  std::vector<Association> associationDeletes;
   // With "adds", "updates" and "deletes"; may be null. Like the global ids it only counts with useGlobalIds.
   ComPtr<IJSONObject> attachments;
 };
@@ -37,8 +41,8 @@ struct EditRights {
 // Those of the caller; the owner of the service has all.
 EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
 
-// Of each table the deletes, updates, adds, splits and attachments, in this order, with one result for it. After a
-// failure `results` holds the rows that explain it, if any do.
+// Of each table the deletes, updates, adds, splits, edits of the network and attachments, in this order, with one
+// result for it. After a failure `results` holds the rows that explain it, if any do.
 HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
                                   TableEditResults* results);
 

@@ -1,6 +1,7 @@
 #include "layer/abilities.h"
 
 #include "geodatabase/work.h"
+#include "layer/membership.h"
 #include "layer/versioning.h"
 
 namespace orvane {
@@ -25,7 +26,9 @@ bool SupportsEditing(const GraphicFeatureLayer& layer) {
   return layer.source.isEditable && query<IUnitOfWork>(layer.source.workspace);
 }
 
-bool SupportsCalculate(const GraphicFeatureLayer& layer) { return SupportsEditing(layer); }
+bool SupportsCalculate(const GraphicFeatureLayer& layer) {
+  return SupportsEditing(layer) && TakesEdits(layer, EditKind::Calculate);
+}
 
 bool CanEstimateCount(const GraphicFeatureLayer& layer) { return IsNotVersionedRegistration(layer); }
 

@@ -11,6 +11,7 @@
 #include "module/com_object.h"
 #include "module/property_info.h"
 #include "module/template_info.h"
+#include "networks/controller.h"
 
 namespace orvane {
 
@@ -129,6 +130,8 @@ struct LayerVersioning {
   bool isDataVersioned = false, isChangeTracked = false;
   bool supportsRollbackOnFailureParameter = true, syncCanReturnChanges = false;
   bool supportsApplyEditsWithGlobalIds = false, supportsOidReservation = false;
+  // Set for the system layers of controller datasets that never go offline.
+  bool excludeFromSync = false;
   String versionName;
   Moment startArchivingMoment = -1;
 };
@@ -183,6 +186,8 @@ class GraphicFeatureLayer final : public ComObject<IGraphicFeatureLayer, IMapTab
   LayerTracking tracking;
   LayerVersioning versioning;
   LayerProtection protection;
+  // See layer/membership.h.
+  Membership membership;
 
   const ClassIdentity& Identity() const noexcept override {
     return IsTable() ? kDataObjectTableClass : kGraphicFeatureLayerClass;

@@ -3,6 +3,7 @@
 #include "layer/editor_tracking.h"
 #include "layer/feature_types.h"
 #include "layer/fields.h"
+#include "layer/membership.h"
 #include "layer/relations.h"
 #include "layer/templates.h"
 #include "layer/time_fields.h"
@@ -133,6 +134,7 @@ HRESULT InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   RETURN_IF_FAILED(Step(layer, layer.IsTable() ? "InitTypesAndTemplatesForTable" : "AddLayerTableTemplate",
                         AddLayerTableTemplate(layer)));
   const HRESULT versioned = Step(layer, "InitVersionAndChangeTrackingInfo", InitVersionAndChangeTrackingInfo(layer));
+  InitMembership(layer);
   return layer.settings.isUsedForPackaging && !layer.IsTable() ? S_OK : versioned;
 }
 

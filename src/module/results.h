@@ -23,5 +23,6 @@ inline constexpr HRESULT E_PARENT_NOT_ACCESSIBLE = ResultOf(0x8004007C);
 inline constexpr HRESULT E_ATTACHMENT_MISSING = ResultOf(0x8004007E);
 inline constexpr HRESULT E_ATTACHMENT_NOT_ACCESSIBLE = ResultOf(0x8004007F);
 inline constexpr HRESULT E_INVALID_RESOURCE_ID = ResultOf(0x80040501);
+inline constexpr HRESULT E_ASSOCIATION_NOT_NAMED = ResultOf(0x80043110);
 
 }  // namespace orvane

@@ -31,6 +31,7 @@ struct CombineEdit {
 };
 
 struct DeleteAssociationEdit {
+  // A property set with the columns of the associations table.
   ComPtr<IUnknown> association;
 };
 

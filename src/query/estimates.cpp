@@ -85,6 +85,10 @@ HRESULT HandleREST_GetEstimatesFromService(ServiceCall& call) {
   ComPtr<IJSONArray> list;
   RETURN_IF_FAILED(document->AddArray("layerEstimates", list.Out()));
   for (const int32_t id : ids) {
+    if (service.layers.GetControllerLayer(id)) {
+      LogError(kMethod, Msg::EstimatesNotSupported);
+      continue;
+    }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) return reporter.RefuseWithStatus(400, "Layer Id: '%d' does not exist for the service.", id);
     Estimates estimates;

@@ -1,5 +1,7 @@
 #include "query/schema_queries.h"
 
+#include <algorithm>
+
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
@@ -20,6 +22,10 @@ HRESULT FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& repo
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const std::optional<LayerIdList> list = ReadLayerIds(input);
   for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
+    if (service.layers.GetControllerLayer(id)) {
+      LogTrace(reporter.Method(), "Skipping controller layerId = %ld .", id);
+      continue;
+    }
     layers->push_back(service.layers.GetLayer(id));
     if (!layers->back()) return reporter.RefuseWithStatus(500, "Parser error: The layer doesn't exist.");
   }
@@ -33,17 +39,26 @@ DescribeOptions NamesOfService(const GraphicOrvane& service) {
     options.layerOfClass.emplace(layer->source.table->Name(), id);
     options.layerOfDataset.emplace(layer->source.table->Id(), id);
   }
+  for (const auto& [id, layer] : service.layers.controllers) options.layerOfDataset.emplace(layer.dataset->Id(), id);
   return options;
 }
 
-HRESULT AddDataElement(const GraphicFeatureLayer& layer, DescribeOptions& options, IJSONArray* list) {
+std::vector<int32_t> GetAllLayerIds(const GraphicOrvane& service) {
+  std::vector<int32_t> ids = GetDataObjectLayerIds(service);
+  for (const auto& [id, layer] : service.layers.controllers) ids.push_back(id);
+  std::ranges::sort(ids);
+  return ids;
+}
+
+HRESULT AddDataElement(int32_t id, IDataset* dataset, const Fields& published, DescribeOptions& options,
+                       IJSONArray* list) {
   options.fields.clear();
-  for (const Field& field : layer.fields.published) options.fields.push_back(field.name);
+  for (const Field& field : published) options.fields.push_back(field.name);
   ComPtr<IJSONObject> entry, element;
   RETURN_IF_FAILED(list->AddObject(entry.Out()));
-  RETURN_IF_FAILED(entry->Add("layerId", layer.id));
+  RETURN_IF_FAILED(entry->Add("layerId", id));
   RETURN_IF_FAILED(entry->AddObject("dataElement", element.Out()));
-  return layer.source.table->Describe(options, element);
+  return dataset->Describe(options, element);
 }
 
 }  // namespace
@@ -102,13 +117,17 @@ HRESULT HandleREST_QueryDataElements(ServiceCall& call) {
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> elements;
   RETURN_IF_FAILED(document->AddArray("layerDataElements", elements.Out()));
-  for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
+  for (const int32_t id : list ? list->ids : GetAllLayerIds(service)) {
+    if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
+      RETURN_IF_FAILED(AddDataElement(id, controller->dataset, {}, options, elements));
+      continue;
+    }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) {
       return reporter.RefuseWithStatus(
           400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id);
     }
-    RETURN_IF_FAILED(AddDataElement(*layer, options, elements));
+    RETURN_IF_FAILED(AddDataElement(id, layer->source.table, layer->fields.published, options, elements));
   }
   RETURN_IF_FAILED(AnswerDocument(call.response, document));
   return ApplyETag({}, call.response);

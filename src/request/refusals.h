@@ -42,6 +42,8 @@ class ServerAndRestLogReporter {
   ServerAndRestLogReporter& operator=(const ServerAndRestLogReporter&) = delete;
   ~ServerAndRestLogReporter();
 
+  std::string_view Method() const { return m_method; }
+
   // A client's text is an argument; a text without arguments is taken as it stands.
   HRESULT RefuseWithStatus(int32_t status, LogText text, const auto&... arguments) const {
     return RefuseWithText(status, text.With(arguments...));

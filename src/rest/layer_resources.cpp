@@ -1,5 +1,6 @@
 #include "rest/layer_resources.h"
 
+#include "controllers/description.h"
 #include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -40,6 +41,14 @@ HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostC
 HRESULT AnswerTagged(RestResponse& response, IJSONObject* document) {
   RETURN_IF_FAILED(AnswerDocument(response, document));
   return ApplyETag({}, response);
+}
+
+HRESULT AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
+  ComPtr<IJSONObject> description;
+  RETURN_IF_FAILED(call.server.map.server->DescribeLayer(layer.id, description.Out()));
+  RETURN_IF_FAILED(
+      WriteControllerInfo(layer, ResourceCapabilities(call.server, call.request.capabilities), description));
+  return AnswerTagged(call.response, description);
 }
 
 HRESULT AnswerRelationships(ServiceCall& call, std::string_view method) {
@@ -83,6 +92,9 @@ HRESULT HandleREST_LayerResource(ServiceCall& call) {
   ZRNRestParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  const int32_t id = StringToLong(ResourceId(call, kLayers)).value_or(-1);
+  if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id))
+    return AnswerController(call, *controller);
   RETURN_IF_FAILED(GetDataTable(call, &layer));
 
   ComPtr<IJSONObject> ofMap, description;

@@ -14,13 +14,31 @@ HRESULT OrvaneLayers::AddLayer(ComPtr<GraphicFeatureLayer> layer) {
   return S_OK;
 }
 
+void OrvaneLayers::RemoveLayer(int32_t id) {
+  controllers.erase(id);
+  for (View* view : {&m_all, &m_featureLayers, &m_tables}) view->erase(id);
+}
+
 void OrvaneLayers::Clear() {
+  controllers.clear();
   for (View* view : {&m_all, &m_featureLayers, &m_tables}) view->clear();
 }
 
 GraphicFeatureLayer* OrvaneLayers::GetLayer(int32_t id) const {
   const auto found = m_all.find(id);
   return found == m_all.end() ? nullptr : found->second.Get();
+}
+
+const OrvaneControllerLayer* OrvaneLayers::GetControllerLayer(int32_t id) const {
+  const auto found = controllers.find(id);
+  return found == controllers.end() ? nullptr : &found->second;
+}
+
+const OrvaneControllerLayer* OrvaneLayers::LookupControllerLayer(DatasetType type) const {
+  for (const auto& [id, layer] : controllers) {
+    if (layer.kind->type == type) return &layer;
+  }
+  return nullptr;
 }
 
 bool RelationshipRegistry::AddRelationship(int32_t id, RelationshipEntry entry) {

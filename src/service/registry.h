@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "controllers/controller_layer.h"
 #include "layer/graphic_feature_layer.h"
 #include "map/describe.h"
 #include "module/table_descriptions.h"
@@ -12,10 +13,11 @@ namespace orvane {
 class OrvaneLayers {
  public:
   // By ascending id: `for (const auto& [id, layer] : service.layers.GetDataObjectTables())`.
-  using View = std::map<int32_t, ComPtr<GraphicFeatureLayer>>;
+  using View = DataLayers;
 
   // E_FAIL with the reason for a negative id and for one that is taken.
   HRESULT AddLayer(ComPtr<GraphicFeatureLayer> layer);
+  void RemoveLayer(int32_t id);
   void Clear();
 
   // A feature layer or a table; null for an id that the service does not have.
@@ -25,6 +27,14 @@ class OrvaneLayers {
   const View& GetDataObjectTables() const { return m_all; }
   const View& GetGraphicFeatureLayers() const { return m_featureLayers; }
   const View& GetTables() const { return m_tables; }
+
+  // Null for an id that is no controller layer's.
+  const OrvaneControllerLayer* GetControllerLayer(int32_t id) const;
+  // The first of that kind; null when there is none.
+  const OrvaneControllerLayer* LookupControllerLayer(DatasetType type) const;
+
+  // Networks, topologies and fabrics. They have no rows, and stand in none of the views.
+  ControllerLayers controllers;
 
  private:
   View m_all, m_featureLayers, m_tables;

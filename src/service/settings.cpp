@@ -214,6 +214,7 @@ constexpr Setting kSettings[] = {
      WhenGiven},
     {"useEstimateForExceedsLimit", &S::useEstimateForExceedsLimit, WhenGiven, MapService},
     {"exposeNetworkDataset", &S::exposeNetworkDataset},
+    {"leaveOutRefusedTopologies", &S::leaveOutRefusedTopologies},
 };
 
 void ReadFlag(const Reading& reading, Flag member, Report report) {

@@ -33,6 +33,8 @@ struct ServiceSettings {
   bool allowMultiColumnRenderer = true, isUsedForPackaging = false, ensureTableColumnsOrderPreserved = true;
   bool setDefaultsToNullForNotNullFieldsInTemplates = false, sharedTemplateEditingEnabled = false;
   bool includeTopologyLayer = false, supportsMultipleTopologyLayers = false, exposeNetworkDataset = false;
+  // A topology that cannot be served is left out, and does not keep the service from starting.
+  bool leaveOutRefusedTopologies = false;
 
   // Answers.
   bool exifInfoEnabled = false, disableBase64EncodingForAttachments = false, enableDurableUrl = true;

@@ -1,10 +1,12 @@
 #include "sibling/served_tables.h"
 
+#include "networks/controller.h"
+
 namespace orvane {
 namespace {
 
 // Associations and subnetworks. No list of the map shows them.
-constexpr int32_t kNetworkTableIds[] = {500001, 500002};
+constexpr ClassRole kNetworkTables[] = {ClassRole::Associations, ClassRole::Subnetworks};
 
 }  // namespace
 
@@ -27,7 +29,8 @@ HRESULT ServedTables::Read(IMapServer* server, const MethodLog& log) {
       return log.Failure(E_FAIL, "Cannot get stand-alone table for service.");
     Add(standalone->Info().id, table);
   }
-  for (const int32_t id : kNetworkTableIds) {
+  for (const ClassRole role : kNetworkTables) {
+    const int32_t id = SystemServiceId(role);
     ComPtr<IMapLayer> layer;
     RETURN_IF_FAILED(server->GetLayer(id, layer.Out()));
     if (!layer) continue;

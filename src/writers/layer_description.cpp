@@ -1,16 +1,19 @@
 #include "writers/layer_description.h"
 
 #include "geodatabase/history.h"
+#include "geodatabase/work.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/description_members.h"
 #include "layer/editor_tracking.h"
 #include "layer/full_text.h"
+#include "layer/membership.h"
 #include "layer/versioning.h"
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
 #include "writers/description_pieces.h"
+#include "writers/system_layer_description.h"
 
 namespace orvane {
 
@@ -70,7 +73,8 @@ bool SupportsSqlExpression(D d) { return MapQueryCapability(d, "supportsSqlExpre
 String Capabilities(D d) {
   ServiceCapabilities capabilities(d.options.capabilities);
   capabilities.changeTracking |= RecordsEditMoments(d.layer.versioning.registrationType);
-  return (SupportsEditing(d.layer) ? capabilities : capabilities.ForReading()).ToString();
+  const bool isWritable = d.table->editable && query<IUnitOfWork>(d.layer.source.workspace);
+  return CapabilitiesOfMember(d.layer, isWritable ? capabilities : capabilities.ForReading()).ToString();
 }
 
 HRESULT CurrentVersion(D, std::string_view key, IJSONObject* json) {
@@ -332,7 +336,7 @@ HRESULT QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& 
                                mapDescription ? ComPtr<IJSONObject>(mapDescription) : MakeJSONObject(), options};
   const ComPtr<IJSONObject> json = MakeJSONObject();
   RETURN_IF_FAILED(WriteMembers(kDescription, described, json));
-  return json.CopyTo(description);
+  return (IsSystemLayer(layer) ? AsSystemLayerDescription(json, *described.table) : json).CopyTo(description);
 }
 
 HRESULT WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description) {

@@ -1,6 +1,8 @@
 #include "writers/layer_lists.h"
 
+#include "controllers/description.h"
 #include "json/vocabulary.h"
+#include "layer/membership.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -19,11 +21,29 @@ HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, con
   for (int32_t i = 0; mapList && i < mapList->Count(); ++i) {
     ComPtr<IJSONObject> entry, description;
     RETURN_IF_FAILED(mapList->Get(i, entry.Out()));
-    const GraphicFeatureLayer* layer = service.layers.GetLayer(Member<int32_t>(entry, "id").value_or(-1));
+    const int32_t id = Member<int32_t>(entry, "id").value_or(-1);
+    if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
+      RETURN_IF_FAILED(WriteControllerInfo(*controller, options.capabilities, entry));
+      RETURN_IF_FAILED(descriptions->Add(entry));
+    }
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) continue;
     PresentGroupAsPlain(entry);
     RETURN_IF_FAILED(QueryJSONLayer(service, *layer, entry, options, description.Out()));
     RETURN_IF_FAILED(WriteMaxRecordCounts(service, *layer, description));
+    RETURN_IF_FAILED(descriptions->Add(description));
+  }
+  return S_OK;
+}
+
+// No list of the map has them. Where layers and tables are listed apart, each stands with its kind.
+HRESULT WriteSystemLayers(const GraphicOrvane& service, bool withLayers, bool withTables,
+                          const DescriptionOptions& options, IJSONArray* descriptions) {
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    if (!IsSystemLayer(*layer) || !(layer->IsTable() ? withTables : withLayers)) continue;
+    ComPtr<IJSONObject> ofMap, description;
+    RETURN_IF_FAILED(service.map.server->DescribeLayer(id, ofMap.Out()));
+    RETURN_IF_FAILED(QueryJSONLayer(service, *layer, ofMap, options, description.Out()));
     RETURN_IF_FAILED(descriptions->Add(description));
   }
   return S_OK;
@@ -37,6 +57,7 @@ HRESULT WriteLayersAndTables(const GraphicOrvane& service, IJSONArray* mapLayers
   const ComPtr<IJSONArray> list = MakeJSONArray();
   RETURN_IF_FAILED(WriteLayerEntries(service, mapLayers, options, list));
   RETURN_IF_FAILED(WriteLayerEntries(service, mapTables, options, list));
+  RETURN_IF_FAILED(WriteSystemLayers(service, mapLayers, mapTables, options, list));
   return list.CopyTo(descriptions);
 }
 

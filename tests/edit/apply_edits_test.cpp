@@ -222,7 +222,7 @@ TEST(ApplyEdits, RefusalsChangeNothing) {
        "supportsApplyEditsWithGlobalIds is false for layer plans (with id: 3)."},
       {"", Format(R"("edits": [{"id": 0, %s}], "returnServiceEditsOption": "originalAndCurrentFeatures")", add), 500,
        "Combination of parameters rollbackOnFailure = false &"},
-      {"", Format(R"("edits": [{"id": 0, %s, "combineGroupedObjects": [{}]}])", add), 500, "does not support"},
+      {"", Format(R"("edits": [{"id": 0, %s, "combineGroupedObjects": [{}]}])", add), 500, "needs globalIds"},
       {"",
        Format(R"("edits": [{"id": 0, %s}, {"id": 1, "updates": [{"attributes": {"object_id": 9}}]}],
                      "rollbackOnFailure": true)",

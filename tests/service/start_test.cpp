@@ -114,7 +114,7 @@ TEST(StartTest, AMapWithNothingToServeDoesNotStart) {
   EXPECT_EQ(service.Ask("").status, 503);
 }
 
-TEST(StartTest, ControllerLayersAreLeftOutAndTwoKindsOfNetworkRefused) {
+TEST(StartTest, ControllerLayersWithoutDataAreLeftOutAndTwoKindsOfNetworkRefused) {
   TestGeodatabase town;
   town.Create(Class("pipes").Lines());
   constexpr char kMap[] = R"({"layers": [
@@ -122,8 +122,7 @@ TEST(StartTest, ControllerLayersAreLeftOutAndTwoKindsOfNetworkRefused) {
       {"id": 2, "type": "%s", "layers": [{"id": 3, "source": "pipes"}]}]})";
   const TestService service(town, {.map = Format(kMap, "Topology Layer")});
   EXPECT_THAT(LayerIds(service.Service()), ElementsAre(1, 3));
-  EXPECT_THAT(service.log.Texts(2),
-              Contains("Type of Layer: 'Water' is 'Utility Network Layer', which is not supported."));
+  EXPECT_THAT(service.log.Texts(2), Contains("Initialization of Layer: Water failed."));
   EXPECT_THAT(TestService(town, {.map = Format(kMap, "Trace Network Layer")}).Failure(),
               HasSubstr("Both Trace Network and Utility Network cannot be in one service."));
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "geodatabase/controllers.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/schema/schema.h"
 #include "geometry/encoding.h"
@@ -194,6 +195,40 @@ class Describer {
       ComPtr<IJSONObject> json;
       RETURN_IF_FAILED(members->AddObject(json.Out()));
       RETURN_IF_FAILED(AddMembers(json, {{"name", member->name}, {"layerId", *layer}}));
+      const ControllerClass* role = entry.control ? entry.control->FindClass(member->id) : nullptr;
+      if (role && role->sourceId > 0) RETURN_IF_FAILED(WriteSource(*entry.control, *role, json));
+    }
+    return entry.control && !entry.control->rules.empty() ? WriteTopologyRules(*entry.control, out) : S_OK;
+  }
+
+  // What a client needs to name the ends of an association.
+  static HRESULT WriteSource(const Control& control, const ControllerClass& source, IJSONObject* out) {
+    ComPtr<IJSONArray> terminals;
+    RETURN_IF_FAILED(AddMembers(
+        out, {{"sourceId", source.sourceId}, {"usageType", source.usageType}, {"sourceType", source.sourceType}}));
+    RETURN_IF_FAILED(out->AddArray("terminals", terminals.Out()));
+    for (const NetworkTerminal& terminal : control.terminals) {
+      if (terminal.sourceId != source.sourceId) continue;
+      ComPtr<IJSONObject> json;
+      RETURN_IF_FAILED(terminals->AddObject(json.Out()));
+      RETURN_IF_FAILED(AddMembers(json, {{"id", terminal.id}, {"name", terminal.name}}));
+    }
+    return S_OK;
+  }
+
+  HRESULT WriteTopologyRules(const Control& control, IJSONObject* out) const {
+    ComPtr<IJSONArray> rules;
+    RETURN_IF_FAILED(out->AddArray("topologyRules", rules.Out()));
+    for (const TopologyRule& rule : control.rules) {
+      ComPtr<IJSONObject> json;
+      RETURN_IF_FAILED(rules->AddObject(json.Out()));
+      RETURN_IF_FAILED(AddMembers(json, {{"id", rule.id}, {"kind", static_cast<int32_t>(rule.kind)}}));
+      for (const auto& [side, classId, subtype] : {std::tuple("origin", rule.classId, rule.subtype),
+                                                   std::tuple("destination", rule.otherClassId, rule.otherSubtype)}) {
+        const auto layer = classId > 0 ? LayerOf(*m_catalogue.Find(classId)) : std::nullopt;
+        if (layer) json->Put(String(side) + "LayerId", *layer);
+        if (subtype != TopologyRule::kAllSubtypes) json->Put(String(side) + "Subtype", subtype);
+      }
     }
     return S_OK;
   }

@@ -4,6 +4,7 @@
 #include "edit/append/handlers.h"
 #include "geodatabase/table.h"
 #include "layer/fields.h"
+#include "layer/membership.h"
 #include "query/layer_read.h"
 #include "request/answers.h"
 #include "request/uploads.h"
@@ -140,7 +141,7 @@ HRESULT AppendOperation::Submit() const {
 
 HRESULT AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
   RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
-  const bool isEditable = layer.source.isEditable && IsLayerExternallyEditable(layer);
+  const bool isEditable = TakesEdits(layer, EditKind::Append) && IsLayerExternallyEditable(layer);
   return isEditable ? S_OK : m_reporter.RefuseWithStatus(500, Msg::LayerNotEditable, layer.id);
 }
 

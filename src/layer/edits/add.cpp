@@ -1,6 +1,7 @@
 #include "com/error_info.h"
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
+#include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
 #include "layer/versioned_table.h"
 
@@ -16,7 +17,7 @@ class Adder {
       : m_layer(layer), m_options(options), m_client(layer, ClientRows::Purpose::Add) {}
 
   HRESULT Open(const EditSource& source) {
-    RETURN_IF_FAILED(CheckEditable(m_layer, "create"));
+    RETURN_IF_FAILED(CheckEditable(m_layer, EditKind::Create));
     RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_table.Out()));
     m_info = m_table->Info();
     if (KeepsGlobalIds() && !m_layer.HasGlobalIDField()) {
@@ -114,6 +115,11 @@ HRESULT Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOption
   DataObject object;
   HRESULT read = rows.Next(&object);
   if (read != S_OK) return Failed(read) ? read : S_OK;
+  if (IsWrittenByNetwork(layer)) {
+    RETURN_IF_FAILED(rows.Rewind());
+    const bool areSources = layer.membership.role == ClassRole::Subnetworks;
+    return (areSources ? AddSubnetSources : AddAssociations)(layer, rows, options, outcome);
+  }
 
   Adder adder(layer, options);
   RETURN_IF_FAILED(adder.Open(rows));

@@ -144,7 +144,7 @@ HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statemen
 HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
                   const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
-  RETURN_IF_FAILED(CheckEditable(layer, "calculate"));
+  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Calculate));
   const HRESULT result = RunStatement(layer, updateStatement, chosen, options, outcome);
   return Failed(result) ? LogFailure(result, kMethod) : S_OK;
 }

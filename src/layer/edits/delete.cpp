@@ -2,6 +2,7 @@
 
 #include "com/error_info.h"
 #include "layer/edits/edit_steps.h"
+#include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
 #include "layer/versioned_table.h"
 #include "sql/expression.h"
@@ -134,7 +135,10 @@ EditResult ResultWithoutRow(const String& text, int64_t objectId) {
 HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpression, QueryFilter filter,
                const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
-  RETURN_IF_FAILED(CheckEditable(layer, "delete"));
+  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Delete));
+  if (layer.membership.role == ClassRole::Associations) {
+    return Refuse(E_NOTIMPL, "Associations are deleted by their ids or by their ends, not by a condition.");
+  }
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
   PreparedQuery prepared;
   RETURN_IF_FAILED(PrepareQuery(layer, query, {.access = Access::Delete}, &prepared));
@@ -151,7 +155,7 @@ HRESULT DeleteByID(const GraphicFeatureLayer& layer, std::span<const int64_t> id
   const ElapsedTimeLogger timer(kById, "", kLogSummary, LogCode::Detail);
   *outcome = {};
   if (ids.empty()) return S_OK;
-  RETURN_IF_FAILED(CheckEditable(layer, "delete"));
+  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Delete));
   const HRESULT result = Deleter(layer, options, ids, filter).Run(outcome);
   std::erase_if(outcome->results, IsOpen);
   return result;
@@ -163,7 +167,8 @@ HRESULT DeleteByGlobalID(const GraphicFeatureLayer& layer, std::span<const Strin
   if (!layer.HasGlobalIDField() || !layer.versioning.supportsApplyEditsWithGlobalIds) return E_FAIL;
   const ElapsedTimeLogger timer(kByGlobalId, "", kLogSummary, LogCode::Detail);
   if (globalIds.empty()) return S_OK;
-  RETURN_IF_FAILED(CheckEditable(layer, "delete"));
+  if (IsWrittenByNetwork(layer)) return DeleteSourcesOrAssociations(layer, globalIds, options, outcome);
+  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Delete));
   ComPtr<ITable> table;
   RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kByGlobalId, options.gdbVersion, -1, table.Out()));
   std::vector<int64_t> ids;

@@ -18,6 +18,8 @@ class GraphicFeatureLayer;
 struct EditOptions {
   // With useObjectIdsForAdds: a row without a usable id gets a new one.
   static constexpr int64_t kNewIdWhereMissing = 1;
+  // Of utilityNetworkOptions: the network does not look at the features and rules of new associations.
+  static constexpr int64_t kUncheckedAssociations = 1;
 
   // Empty: the published version.
   String gdbVersion;
@@ -26,7 +28,7 @@ struct EditOptions {
   // The first failed input fails the call, and the successes before it are reported as undone.
   bool rollbackOnFailure = true;
   bool useGlobalIds = false, useObjectIdsForAdds = false, trueCurveClient = false;
-  int64_t editingOptions = 0;
+  int64_t editingOptions = 0, utilityNetworkOptions = 0;
   // May be null.
   ComPtr<IGeoTransformation> datumTransformation;
 };

@@ -15,8 +15,9 @@ HRESULT RefuseOperation(const GraphicFeatureLayer& layer, std::string_view opera
   return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, operation));
 }
 
-HRESULT CheckEditable(const GraphicFeatureLayer& layer, std::string_view operation) {
-  return layer.source.isEditable ? S_OK : RefuseOperation(layer, operation);
+HRESULT CheckEditable(const GraphicFeatureLayer& layer, EditKind kind) {
+  constexpr const char* kWords[] = {"create", "update", "delete", "calculate", "append"};
+  return TakesEdits(layer, kind) ? S_OK : RefuseOperation(layer, kWords[static_cast<size_t>(kind)]);
 }
 
 HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
@@ -61,6 +62,21 @@ HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds
     if (const auto row = globalId ? found.find(*globalId) : found.end(); row != found.end()) {
       (*objectIds)[i] = row->second;
     }
+  }
+  return S_OK;
+}
+
+HRESULT FindNamedRows(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, ITable* table,
+                      std::span<const String> globalIds, IdSet* objectIds) {
+  std::vector<int64_t> ids;
+  IdSet existing;
+  RETURN_IF_FAILED(MapGlobalIdsToObjectIds(table, globalIds, &ids));
+  existing.AddAll(ids);
+  RETURN_IF_FAILED(FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(access), existing, objectIds));
+  for (size_t i = 0; i < ids.size(); ++i) {
+    if (objectIds->Contains(ids[i])) continue;
+    SetErrorInfo({.description = Format("%s has no row %s.", layer.name, globalIds[i]), .iid = kEditErrorId});
+    return E_NO_SUCH_ROW;
   }
   return S_OK;
 }

@@ -5,6 +5,7 @@
 
 #include "layer/edits/edit_call.h"
 #include "layer/edits/failed_edits.h"
+#include "layer/membership.h"
 #include "layer/query_preparation.h"
 #include "module/log.h"
 
@@ -13,9 +14,9 @@ namespace orvane {
 
 LayerRequest LayerRequestOf(const EditOptions& options);
 
-// Both with the message that names the operation: "create", "update", "delete".
+// Both with the message that names the operation.
 HRESULT RefuseOperation(const GraphicFeatureLayer& layer, std::string_view operation);
-HRESULT CheckEditable(const GraphicFeatureLayer& layer, std::string_view operation);
+HRESULT CheckEditable(const GraphicFeatureLayer& layer, EditKind kind);
 
 // The table in the version of the edit, and the filter narrowed to what the user may update or delete.
 HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
@@ -26,6 +27,10 @@ HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, const EditOptions& op
 
 // An object id for each text: -1 where it is no GUID or names no row. Ownership plays no part yet.
 HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds, std::vector<int64_t>* objectIds);
+
+// The rows of all these global ids; E_NO_SUCH_ROW when one is missing or out of the user's reach.
+HRESULT FindNamedRows(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, ITable* table,
+                      std::span<const String> globalIds, IdSet* objectIds);
 
 // Empty for a row without one; `field` is its position in the row, or -1.
 String GlobalIdOfRow(IRow* row, int field);

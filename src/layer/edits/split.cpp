@@ -76,7 +76,8 @@ HRESULT SplitFeatures(const GraphicFeatureLayer& layer, std::span<SplitEdit> spl
                       EditOutcome* outcome) {
   *outcome = {};
   if (splits.empty()) return S_OK;
-  if (!layer.source.isEditable || !layer.settings.allowGeometryUpdates) return RefuseOperation(layer, "split");
+  if (!TakesEdits(layer, EditKind::Create) || !layer.settings.allowGeometryUpdates)
+    return RefuseOperation(layer, "split");
   std::vector<int64_t> ids;
   RETURN_IF_FAILED(CollectIds(splits, &ids));
   ComPtr<ITable> table;

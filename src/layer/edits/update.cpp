@@ -2,6 +2,7 @@
 #include "layer/editor_tracking.h"
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
+#include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
 #include "layer/versioned_table.h"
 
@@ -35,7 +36,7 @@ class Updater {
 
   // Who may be updated is settled before the first store, which could change the answer.
   HRESULT Open(const EditSource& source) {
-    RETURN_IF_FAILED(CheckEditable(m_layer, "update"));
+    RETURN_IF_FAILED(CheckEditable(m_layer, EditKind::Update));
     RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_table.Out()));
     m_globalIdField = m_table->Info()->globalId;
     RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
@@ -141,6 +142,7 @@ HRESULT Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOpt
   Keys keys;
   RETURN_IF_FAILED(ReadKeys(layer, rows, options.useGlobalIds, &keys));
   if (keys.objectIds.empty()) return S_OK;
+  if (IsWrittenByNetwork(layer)) return UpdateAssociations(layer, rows, options, outcome);
   Updater updater(layer, options, std::move(keys));
   RETURN_IF_FAILED(updater.Open(rows));
   return updater.Run(rows, outcome);

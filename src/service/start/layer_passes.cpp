@@ -7,15 +7,13 @@
 #include "layer/initialization.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "service/start/controller_passes.h"
 
 namespace orvane {
 namespace {
 
 constexpr char kLayersMethod[] = "GraphicOrvane::InitializeLayers";
 constexpr char kTablesMethod[] = "GraphicOrvane::InitializeStandAloneTables";
-
-constexpr std::string_view kControllerTypes[] = {c_UNLayerTypeName, c_TNLayerTypeName, c_PDLayerTypeName,
-                                                 c_TopologyLayerTypeName, c_NetworkDatasetLayerTypeName};
 
 constexpr char kLayerMethod[] = "GraphicOrvane::InitializeFeatureLayer";
 
@@ -56,6 +54,36 @@ LayerSettings SettingsForLayers(const ServiceSettings& settings) {
           .exifInfoEnabled = settings.exifInfoEnabled};
 }
 
+HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
+  const String& name = mapLayer->Info().name;
+  LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
+  if (!query<IFeatureClass>(table)) {
+    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
+  }
+  RETURN_IF_FAILED(AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check));
+  LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, "Init on Layer: %s completed. ", name);
+  return S_OK;
+}
+
+void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
+  LogError(method, message, info.name);
+}
+
+bool IsSupported(const ServiceSettings& settings, IMapLayer* mapLayer) {
+  if (mapLayer->Info().type == c_NetworkDatasetLayerTypeName) return settings.exposeNetworkDataset;
+  return query<IFeatureLayer>(mapLayer) || query<IControllerLayer>(mapLayer);
+}
+
+bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type) {
+  return std::ranges::any_of(mapLayers, [&](IMapLayer* layer) { return layer->Info().type == type; });
+}
+
+}  // namespace
+
 // The workspace is judged last and before the registry has the layer: one that is refused leaves no trace.
 HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
   LayerInit init = {.mapServer = service.map.server,
@@ -77,38 +105,6 @@ HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayer
   return service.layers.AddLayer(layer);
 }
 
-HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
-  const String& name = mapLayer->Info().name;
-  LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
-  if (!query<IFeatureClass>(table)) {
-    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
-  }
-  RETURN_IF_FAILED(AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check));
-  LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, "Init on Layer: %s completed. ", name);
-  return S_OK;
-}
-
-void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
-  const std::optional<ErrorInfo> reason = TakeErrorInfo();
-  LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
-  LogError(method, message, info.name);
-}
-
-void ReportUnsupported(const LayerInfo& info) {
-  LogWarning(kLayersMethod, Msg::LayerTypeNotSupported, info.name, info.type);
-  if (std::ranges::count(kControllerTypes, info.type) > 0) {
-    LogWarning(kLayersMethod, "Networks, topologies and parcel fabrics are not available yet.");
-  }
-}
-
-bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type) {
-  return std::ranges::any_of(mapLayers, [&](IMapLayer* layer) { return layer->Info().type == type; });
-}
-
-}  // namespace
-
 HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
   const std::span<IMapLayer* const> mapLayers = service.map.map->Layers();
   if (HasLayerOfType(mapLayers, c_UNLayerTypeName) && HasLayerOfType(mapLayers, c_TNLayerTypeName)) {
@@ -119,24 +115,29 @@ HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
   for (IMapLayer* mapLayer : mapLayers) {
     const LayerInfo& info = mapLayer->Info();
     if (info.isGroup) continue;
-    if (!query<IFeatureLayer>(mapLayer) || std::ranges::count(kControllerTypes, info.type) > 0) {
-      ReportUnsupported(info);
+    if (!IsSupported(service.settings, mapLayer)) {
+      LogWarning(kLayersMethod, Msg::LayerTypeNotSupported, info.name, info.type);
       ++unsupported;
       continue;
     }
     LogTrace(kLayersMethod, "Initializing Layer: %s of type: %s.", info.name, info.type);
     if (IsSkippedSpecialClass(service.settings, mapLayer)) {
       ++unsupported;
-    } else if (const HRESULT result = InitializeFeatureLayer(service, mapLayer, check); Failed(result)) {
+      continue;
+    }
+    const bool isController = query<IControllerLayer>(mapLayer) != nullptr;
+    const HRESULT result =
+        isController ? InitializeControllerLayer(service, mapLayer) : InitializeFeatureLayer(service, mapLayer, check);
+    if (Failed(result)) {
       ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, info);
       if (result == E_LAYER_STOPS_START) return result;
       ++failed;
-    } else {
+    } else if (!isController) {
       LogTrace(kLayersMethod, "Initialization of Layer: %s succeeded.", info.name);
     }
   }
-  LogDetail(kLayersMethod, Msg::LayerSummary, mapLayers.size(), service.layers.GetGraphicFeatureLayers().size(),
-            unsupported, failed);
+  LogDetail(kLayersMethod, Msg::LayerSummary, mapLayers.size(),
+            service.layers.GetGraphicFeatureLayers().size() + service.layers.controllers.size(), unsupported, failed);
   return S_OK;
 }
 

@@ -11,4 +11,7 @@ HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check);
 
 void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check);
 
+// One of them, or a system layer of a network.
+HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check);
+
 }  // namespace orvane

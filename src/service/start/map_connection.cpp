@@ -8,6 +8,7 @@
 #include "module/results.h"
 #include "service/response_caching.h"
 #include "service/setting_text.h"
+#include "service/start/controller_passes.h"
 #include "service/start/layer_passes.h"
 #include "service/start/relationship_passes.h"
 #include "service/start/service_description.h"
@@ -126,6 +127,7 @@ HRESULT RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
   LogDetail(kMethod, Msg::LayersInitialized, service.layers.GetGraphicFeatureLayers().size());
   InitializeStandAloneTables(service, check);
   LogDetail(kMethod, Msg::TablesInitialized, service.layers.GetTables().size());
+  RETURN_IF_FAILED(DoControllerLayerSpecificInitializations(service, check));
   if (!service.layers.GetDataObjectTables().empty()) return S_OK;
   LogError(kMethod, "Initialization failed.");
   return RefuseStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);

@@ -1,9 +1,13 @@
 #include "service/start/service_description.h"
 
+#include <algorithm>
+
 #include "geodatabase/names.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
+#include "layer/edits/edit_call.h"
+#include "layer/membership.h"
 #include "layer/versioning.h"
 #include "module/log.h"
 
@@ -21,6 +25,9 @@ constexpr ErrorTable kValidationErrorTables[] = {
 };
 
 constexpr uint64_t kSyncOptionsOfEveryService = 256 | 8192 | 32768;
+constexpr uint64_t kSyncOptionsOfUtilityNetwork = SyncDataOptions::UtilityNetworkSubset |
+                                                  SyncDataOptions::UtilityNetworkSystemTables |
+                                                  SyncDataOptions::UtilityNetwork | 4096;
 
 String ShownType(const String& type) {
   if (type == c_SubTypeGroupLayer) return c_FeatureLayer;
@@ -28,16 +35,16 @@ String ShownType(const String& type) {
 }
 
 // It names only such a parent and such sublayers as the service has.
-TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const GraphicFeatureLayer& layer) {
-  const LayerInfo& info = layer.source.mapLayer->Info();
+TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const LayerInfo& info, GeometryType geometryType) {
+  const bool hasParent = layers.GetLayer(info.parentId) || layers.GetControllerLayer(info.parentId);
   TableIdentity identity = {.id = info.id,
                             .name = info.name,
-                            .parentLayerId = layers.GetLayer(info.parentId) ? info.parentId : -1,
+                            .parentLayerId = hasParent ? info.parentId : -1,
                             .defaultVisibility = info.visible,
                             .minScale = info.minScale,
                             .maxScale = info.maxScale,
                             .layerType = ShownType(info.type),
-                            .geometryType = layer.geometry.geometryType};
+                            .geometryType = geometryType};
   std::vector<int32_t> subLayerIds = info.subLayerIds;
   if (subLayerIds.empty()) return identity;
   constexpr char kMethod[] = "GraphicOrvane::PostInitializeLayersAndTables";
@@ -58,10 +65,12 @@ TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const GraphicFeatu
 
 void ListIdentities(const OrvaneLayers& layers, ServiceFacts& info) {
   for (const auto& [id, layer] : layers.GetDataObjectTables()) {
+    if (IsSystemLayer(*layer)) continue;
     if (layer->IsTable()) {
       info.tableIdentities.push_back({.id = id, .name = layer->name});
     } else {
-      info.layerIdentities.push_back(CreateTableIdentity(layers, *layer));
+      info.layerIdentities.push_back(
+          CreateTableIdentity(layers, layer->source.mapLayer->Info(), layer->geometry.geometryType));
     }
     const String dataset = SplitTableName(layer->source.table->Name()).table;
     for (const ErrorTable& table : kValidationErrorTables) {
@@ -69,6 +78,21 @@ void ListIdentities(const OrvaneLayers& layers, ServiceFacts& info) {
       info.validationSystemLayers.push_back({.id = id, .name = Format("%sTableId", table.key)});
     }
   }
+}
+
+void ListControllers(const OrvaneLayers& layers, ServiceFacts& info) {
+  for (const auto& [id, layer] : layers.controllers) {
+    info.layerIdentities.push_back(CreateTableIdentity(layers, layer.mapLayer->Info(), GeometryType::None));
+    if (layer.kind->type == DatasetType::Topology) info.topologyLayerIds.push_back(id);
+  }
+  std::ranges::sort(info.layerIdentities, {}, &TableIdentity::id);
+  for (const auto& [type, id] : {std::pair(DatasetType::UtilityNetwork, &info.utilityNetworkLayerId),
+                                 std::pair(DatasetType::TraceNetwork, &info.traceNetworkLayerId),
+                                 std::pair(DatasetType::ParcelFabric, &info.parcelLayerId),
+                                 std::pair(DatasetType::NetworkDataset, &info.networkDatasetLayerId)}) {
+    if (const OrvaneControllerLayer* layer = layers.LookupControllerLayer(type)) *id = layer->id;
+  }
+  if (info.utilityNetworkLayerId >= 0) info.utilityNetworkOptions = EditOptions::kUncheckedAssociations;
 }
 
 // Estimates are offered when any layer has them, the others only when all do.
@@ -87,6 +111,8 @@ void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
 SyncDataOptions SupportedSyncDataOptions(const GraphicOrvane& service) {
   uint64_t bits = kSyncOptionsOfEveryService;
   if (service.data.workspace->HasCatalogue()) bits |= SyncDataOptions::ContingentValues;
+  if (service.info->utilityNetworkLayerId >= 0) bits |= kSyncOptionsOfUtilityNetwork;
+  if (service.info->parcelLayerId >= 0) bits |= SyncDataOptions::ParcelFabricAndTopology;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (layer->geometry.featureType == FeatureType::Annotation) bits |= SyncDataOptions::Annotations;
     if (layer->geometry.featureType == FeatureType::Dimension) bits |= SyncDataOptions::Dimensions;
@@ -111,6 +137,7 @@ HRESULT DescribeService(GraphicOrvane& service) {
   RETURN_IF_FAILED(InitOrvaneInfo(info, service.map.server));
   CopySettings(service.settings, info);
   ListIdentities(service.layers, info);
+  ListControllers(service.layers, info);
   ComputeServiceLayerFlags(service.layers, info);
   info.relationships = service.relationships.GetIdentities();
   info.dateFieldsTimeReference = service.time.dateFieldsTimeReference;

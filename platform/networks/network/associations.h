@@ -1,0 +1,20 @@
+#pragma once
+
+#include "networks/network/tables.h"
+
+// The rows of a network's associations table.
+namespace kelvo::network {
+
+Association AssociationIn(IRow* row);
+// All but its id.
+void PutAssociation(IRow* row, const Association& association);
+
+// `current` is the index of the one that is being looked at, so after a throw of the one that failed.
+void CheckAssociations(const Tables& tables, std::span<const Association> associations, bool thoroughly,
+                       size_t* current);
+std::vector<int64_t> InsertAssociations(const Tables& tables, std::span<const Association> associations,
+                                        size_t* current);
+void UpdateAssociation(const Tables& tables, const Guid& id, IPropertySet* attributes);
+IdSet FindAssociations(const Tables& tables, std::span<const Association> associations);
+
+}  // namespace kelvo::network

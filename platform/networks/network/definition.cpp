@@ -1,0 +1,187 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "networks/findings.h"
+#include "networks/network/tables.h"
+
+namespace kelvo {
+namespace {
+
+using namespace network;
+
+constexpr int32_t kTextLength = 2000;
+
+Field ColumnOf(Column name, FieldType type = FieldType::Integer) {
+  return {.name = String(name), .type = type, .length = type == FieldType::String ? kTextLength : 0};
+}
+
+Fields AssociationFields() {
+  Fields fields = {ColumnOf(kType)};
+  for (const EndColumns& end : kEnds) {
+    fields.Add(ColumnOf(end.source));
+    fields.Add(ColumnOf(end.feature, FieldType::GUID));
+    for (const Column name : {end.terminal, end.firstUnit, end.lastUnit}) fields.Add(ColumnOf(name));
+  }
+  fields.Add(ColumnOf(kContentVisible));
+  fields.Add(ColumnOf(kPercentAlong, FieldType::Double));
+  return fields;
+}
+
+Fields FeatureFields() { return {ColumnOf(kSourceId), ColumnOf(kFeatureId, FieldType::GUID)}; }
+
+Fields SubnetworkFields() {
+  Fields fields = FeatureFields();
+  fields.Add(ColumnOf(kTerminalId));
+  for (const auto& [name, member] : kSubnetworkTexts) fields.Add(ColumnOf(name, FieldType::String));
+  return fields;
+}
+
+Fields DiagramFields() {
+  Fields fields = FeatureFields();
+  fields.Add(ColumnOf("DIAGRAMNAME", FieldType::String));
+  return fields;
+}
+
+// The kinds of network that have a class.
+enum : unsigned { kUtility = 1, kOldUtility = 2, kTrace = 4, kDataset = 8 };
+constexpr unsigned kAnyUtility = kUtility | kOldUtility, kWithAssociations = kAnyUtility | kTrace;
+
+std::vector<std::pair<unsigned, SystemClass>> SystemClasses() {
+  using enum ClassRole;
+  constexpr GeometryType kNoShapes = GeometryType::None, kPoints = GeometryType::Point;
+  constexpr GeometryType kLines = GeometryType::Polyline, kPolygons = GeometryType::Polygon;
+  return {
+      {kWithAssociations | kDataset, FindingsClass(DirtyAreas)},
+      {kOldUtility | kTrace, FindingsClass(PointErrors)},
+      {kOldUtility | kTrace, FindingsClass(LineErrors)},
+      {kOldUtility, FindingsClass(PolygonErrors)},
+      {kWithAssociations | kDataset, {SystemJunctions, "_system_junctions", kPoints}},
+      {kWithAssociations,
+       {Associations, "_associations", kNoShapes, AssociationFields(), {kFrom.feature, kTo.feature}}},
+      {kAnyUtility, {Subnetworks, "_subnetworks", kNoShapes, SubnetworkFields(), {kFeatureId}}},
+      {kAnyUtility, {Rules, "_rules", kNoShapes, {ColumnOf(kType), ColumnOf(kFrom.source), ColumnOf(kTo.source)}}},
+      {kAnyUtility, {DirtyObjects, "_dirty_objects", kNoShapes, FeatureFields()}},
+      {kWithAssociations, {DiagramEdges, "_diagram_edges", kLines, DiagramFields()}},
+      {kWithAssociations, {DiagramJunctions, "_diagram_junctions", kPoints, DiagramFields()}},
+      {kWithAssociations, {DiagramContainers, "_diagram_containers", kPolygons, DiagramFields()}},
+      {kWithAssociations, {TemporaryDiagramEdges, "_temporary_diagram_edges", kLines, DiagramFields()}},
+      {kWithAssociations, {TemporaryDiagramJunctions, "_temporary_diagram_junctions", kPoints, DiagramFields()}},
+      {kWithAssociations, {TemporaryDiagramContainers, "_temporary_diagram_containers", kPolygons, DiagramFields()}},
+  };
+}
+
+unsigned KindOf(const NetworkDefinition& network) {
+  if (network.type != DatasetType::UtilityNetwork) return network.type == DatasetType::TraceNetwork ? kTrace : kDataset;
+  return network.generation < kSyncGeneration ? kOldUtility : kUtility;
+}
+
+class Definer {
+ public:
+  Definer(IWorkspace* workspace, const NetworkDefinition& wanted) : m_workspace(workspace), m_wanted(wanted) {}
+
+  HRESULT Run() {
+    RETURN_IF_FAILED(EnsureController(m_workspace, m_wanted.type, m_wanted.name, m_wanted.featureDataset,
+                                      m_wanted.reference, &m_network));
+    const ControlPtr before = GetControl(m_workspace, m_network->Id());
+    m_control = *before;
+    if (m_control.generation == 0) m_control.generation = m_wanted.generation;
+    if (m_control.generation != m_wanted.generation) return Refuse(E_INVALIDARG, "The generation cannot be changed.");
+    for (const NetworkDefinition::Source& source : m_wanted.sources) RETURN_IF_FAILED(AddSource(source));
+    RETURN_IF_FAILED(AddOtherClasses());
+    if (m_control != *before) {
+      m_hasChanged = true;
+      RETURN_IF_FAILED(PutControl(m_workspace, m_network->Id(), m_control));
+    }
+    if (m_control.classes.size() > before->classes.size()) RETURN_IF_FAILED(MarkAllDirty(m_workspace, m_control));
+    for (const NetworkDefinition::Rule& rule : m_wanted.rules) RETURN_IF_FAILED(AddRule(rule));
+    return m_hasChanged ? S_OK : S_FALSE;
+  }
+
+ private:
+  int32_t SourceIdOf(int32_t classId) const {
+    const ControllerClass* known = m_control.FindClass(classId);
+    return known ? known->sourceId : 0;
+  }
+
+  HRESULT AddSource(const NetworkDefinition::Source& source) {
+    int32_t id = SourceIdOf(source.table->Id());
+    if (id == 0) {
+      for (const ControllerClass& member : m_control.classes) id = std::max(id, member.sourceId);
+      ++id;
+    }
+    const ControllerClass member{.sourceId = id, .usageType = source.usageType, .sourceType = source.sourceType};
+    RETURN_IF_FAILED(TakeInClass(m_network, source.table, member, &m_control));
+    for (const String& name : source.terminals) AddTerminal(id, name);
+    return source.hasUnits ? AddUnitColumns(source.table) : S_OK;
+  }
+
+  void AddTerminal(int32_t sourceId, const String& name) {
+    int32_t last = 0;
+    for (const NetworkTerminal& terminal : m_control.terminals) {
+      if (terminal.sourceId == sourceId && terminal.name == name) return;
+      if (terminal.sourceId == sourceId) last = terminal.id;
+    }
+    m_control.terminals.push_back({sourceId, last + 1, name});
+  }
+
+  HRESULT AddUnitColumns(ITable* table) {
+    TableInfo wanted = *table->Info();
+    for (const Column name : {kFirstUnit, kLastUnit}) {
+      const int field = wanted.fields.Find(name);
+      if (field < 0) wanted.fields.Add(ColumnOf(name));
+      if (field < 0 || CellKindOf(wanted.fields[field].type) == Cell::Int) continue;
+      return Refuse(E_INVALIDARG, Format("%s of '%s' holds no whole numbers.", name, table->Name()));
+    }
+    if (wanted.fields.Count() == table->Info()->fields.Count()) return S_OK;
+    m_hasChanged = true;
+    return m_workspace->ChangeClass(table, wanted);
+  }
+
+  HRESULT AddOtherClasses() {
+    for (const auto& [kinds, wanted] : SystemClasses()) {
+      if (kinds & KindOf(m_wanted)) RETURN_IF_FAILED(EnsureSystemClass(m_network, wanted, &m_control));
+    }
+    ITable* territory = m_wanted.serviceTerritory;
+    if (!territory) return S_OK;
+    const auto features = query<IFeatureClass>(territory);
+    const ControllerClass* present = m_control.Find(ClassRole::ServiceTerritory);
+    if (!features || features->ShapeType() != GeometryType::Polygon ||
+        (present && present->classId != territory->Id())) {
+      return Refuse(E_INVALIDARG, "The service territory is one table of polygons, and cannot be changed.");
+    }
+    return TakeInClass(m_network, territory, {.role = ClassRole::ServiceTerritory}, &m_control);
+  }
+
+  HRESULT AddRule(const NetworkDefinition::Rule& rule) {
+    const int32_t from = SourceIdOf(rule.from), to = SourceIdOf(rule.to);
+    if (!m_control.Find(ClassRole::Rules)) return Refuse(E_INVALIDARG, "Only a utility network has rules.");
+    if (from == 0 || to == 0) return Refuse(E_INVALIDARG, "A rule names a table that is no source of the network.");
+    const ComPtr<ITable> rules = Tables{m_workspace, GetControl(m_workspace, m_network->Id())}.Open(ClassRole::Rules);
+    const String same = Format("%s = %d AND %s = %d AND %s = %d", kType, rule.type, kFrom.source, from, kTo.source, to);
+    int64_t count = 0;
+    RETURN_IF_FAILED(rules->Count(MakeFilter({.where = same}), &count));
+    if (count > 0) return S_OK;
+    m_hasChanged = true;
+    Row row;
+    RETURN_IF_FAILED(rules->CreateRow(row.Out()));
+    PutNumber(row, kType, static_cast<int32_t>(rule.type));
+    PutNumber(row, kFrom.source, from);
+    PutNumber(row, kTo.source, to);
+    return row->Store();
+  }
+
+  IWorkspace* const m_workspace;
+  const NetworkDefinition& m_wanted;
+  ComPtr<IControllerDataset> m_network;
+  Control m_control;
+  bool m_hasChanged = false;
+};
+
+}  // namespace
+
+HRESULT DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted) {
+  return AllOrNothing(workspace, [&] { return Definer(workspace, wanted).Run(); });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,110 @@
+#include "networks/network/edited_rows.h"
+
+#include <cmath>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "json/vocabulary.h"
+#include "networks/making.h"
+#include "networks/network/tables.h"
+
+namespace kelvo {
+namespace network {
+namespace {
+
+[[noreturn]] void RejectValue(Column column, std::string_view wanted) {
+  Reject(E_INVALIDARG, Format("%s must be %s.", column, wanted));
+}
+
+// All three leave the value alone when the row does not have the column; null is "not given".
+void Read(IPropertySet* row, Column column, std::optional<double>* number) {
+  const Variant* value = row->Find(column);
+  if (!value) return;
+  *number = value->IsNothing() ? std::nullopt : value->AsNumber();
+  if (!*number && !value->IsNothing()) RejectValue(column, "a number");
+}
+
+void Read(IPropertySet* row, Column column, int32_t* number) {
+  std::optional<double> read = *number;
+  Read(row, column, &read);
+  if (read && !(std::abs(*read) <= INT32_MAX && *read == std::trunc(*read))) RejectValue(column, "a whole number");
+  *number = static_cast<int32_t>(read.value_or(-1));
+}
+
+void Read(IPropertySet* row, Column column, Guid* id) {
+  const Variant* value = row->Find(column);
+  if (!value || value->IsNothing() || (value->IsText() && value->Text().empty())) return;
+  if (Failed(ParseGuid(value->Text(), id))) RejectValue(column, "a GUID");
+}
+
+void ReadFeature(IPropertySet* row, Column sourceColumn, int32_t* sourceId, Column featureColumn, Guid* feature) {
+  Read(row, sourceColumn, sourceId);
+  Read(row, featureColumn, feature);
+  if (*sourceId < 0) RejectValue(sourceColumn, "given");
+  if (*feature == kNullGuid) RejectValue(featureColumn, "given");
+}
+
+void ReadType(IPropertySet* row, AssociationType* type) {
+  const Variant* value = row->Find(kType);
+  if (value && value->IsText() && Succeeded(ParseAssociationType(value->Text(), type))) return;
+  int32_t number = -1;
+  Read(row, kType, &number);
+  *type = static_cast<AssociationType>(number);
+}
+
+}  // namespace
+
+void ReadChangeableColumns(IPropertySet* row, Association* association) {
+  for (const EndColumns& columns : kEnds) Read(row, columns.terminal, &(association->*columns.end).terminalId);
+  std::optional<double> visible = association->contentVisible;
+  Read(row, kContentVisible, &visible);
+  association->contentVisible = visible.value_or(0) != 0;
+  Read(row, kPercentAlong, &association->percentAlong);
+}
+
+}  // namespace network
+
+using namespace network;
+
+HRESULT ParseAssociationType(std::string_view text, AssociationType* type) {
+  const std::optional<int32_t> word = CodeOfNoCase(utilityNetworkAssociationTypes, text);
+  const int64_t code = word ? *word : ParseInteger(text).value_or(0);
+  if (!std::in_range<int32_t>(code) || !IsValid(static_cast<AssociationType>(code))) {
+    return Refuse(E_INVALIDARG, Format("'%s' is no association type.", text));
+  }
+  *type = static_cast<AssociationType>(code);
+  return S_OK;
+}
+
+HRESULT ReadAssociation(IPropertySet* row, Association* association) {
+  if (!row || !association) return E_POINTER;
+  return Guarded([&] {
+    *association = {};
+    Read(row, kGlobalIdColumn, &association->id);
+    ReadType(row, &association->type);
+    for (const EndColumns& columns : kEnds) {
+      AssociationEnd& end = association->*columns.end;
+      ReadFeature(row, columns.source, &end.sourceId, columns.feature, &end.id);
+      Read(row, columns.firstUnit, &end.firstUnit);
+      Read(row, columns.lastUnit, &end.lastUnit);
+    }
+    ReadChangeableColumns(row, association);
+    return S_OK;
+  });
+}
+
+HRESULT ReadSubnetworkSource(IPropertySet* row, SubnetworkSource* source) {
+  if (!row || !source) return E_POINTER;
+  return Guarded([&] {
+    *source = {};
+    Read(row, kGlobalIdColumn, &source->id);
+    ReadFeature(row, kSourceId, &source->sourceId, kFeatureId, &source->feature);
+    Read(row, kTerminalId, &source->terminalId);
+    for (const auto& [column, member] : kSubnetworkTexts) {
+      if (const Variant* value = row->Find(column); value && !value->IsNothing()) source->*member = value->AsText();
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

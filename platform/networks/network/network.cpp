@@ -1,0 +1,167 @@
+#include "networks/network.h"
+
+#include "base/text.h"
+#include "networks/controller_object.h"
+#include "networks/findings.h"
+#include "networks/network/associations.h"
+#include "networks/network/units.h"
+
+namespace kelvo::network {
+namespace {
+
+int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
+  const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks), features = tables.OpenSource(source.sourceId);
+  const String feature = GuidText(source.feature);
+  if (!FindRow(features, source.feature))
+    Reject(E_NOT_FOUND, Format("%s has no feature %s.", features->Name(), feature));
+  tables.CheckTerminal(source.sourceId, source.terminalId);
+  for (const Row& other : RowsWith(subnetworks, kFeatureId, {&source.feature, 1})) {
+    if (NumberOf(other, kTerminalId) != source.terminalId) continue;
+    Reject(E_INVALIDARG, Format("%s is a subnetwork source at that terminal already.", feature));
+  }
+  Row row;
+  ThrowIfFailed(subnetworks->CreateRow(row.Out()));
+  if (source.id != kNullGuid) PutInto(row, kGlobalIdColumn, GuidText(source.id));
+  PutNumber(row, kSourceId, source.sourceId);
+  PutInto(row, kFeatureId, feature);
+  PutNumber(row, kTerminalId, source.terminalId);
+  for (const auto& [column, member] : kSubnetworkTexts) {
+    if (!(source.*member).empty()) PutInto(row, column, source.*member);
+  }
+  ThrowIfFailed(row->Store());
+  return row->Id();
+}
+
+class Network final : public ControllerObject<INetwork> {
+ public:
+  using ControllerObject::ControllerObject;
+
+  int32_t SchemaGeneration() noexcept override { return GetControl()->generation; }
+
+  int32_t SourceIdOf(int32_t classId) noexcept override {
+    const ControlPtr control = GetControl();
+    const ControllerClass* found = control->FindClass(classId);
+    return found ? found->sourceId : 0;
+  }
+
+  HRESULT AddAssociations(std::span<const Association> associations, bool check, std::vector<int64_t>* objectIds,
+                          size_t* failed) noexcept override {
+    if (!objectIds || !failed) return E_POINTER;
+    objectIds->clear();
+    size_t current = 0;
+    const HRESULT result = Edit([&](const Tables& tables) {
+      CheckAssociations(tables, associations, check, &current);
+      *objectIds = InsertAssociations(tables, associations, &current);
+    });
+    *failed = current < associations.size() ? current : 0;
+    return result;
+  }
+
+  HRESULT UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept override {
+    if (!attributes) return E_POINTER;
+    return Edit([&](const Tables& tables) { network::UpdateAssociation(tables, id, attributes); });
+  }
+
+  HRESULT FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept override {
+    if (!objectIds) return E_POINTER;
+    return Guarded([&] {
+      *objectIds = network::FindAssociations({Owner(), GetControl()}, associations);
+      return S_OK;
+    });
+  }
+
+  HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept override {
+    if (!objectId) return E_POINTER;
+    return Edit([&](const Tables& tables) { *objectId = InsertSubnetworkSource(tables, source); });
+  }
+
+  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, std::vector<Guid>* divided,
+                 std::vector<Guid>* connectedEdges) noexcept override {
+    if (!divided || !connectedEdges) return E_POINTER;
+    connectedEdges->clear();
+    return Edit([&](const Tables& tables) { *divided = network::Divide(tables, sourceId, id, units, connectedEdges); });
+  }
+
+  HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept override {
+    if (!deleted) return E_POINTER;
+    return Edit([&](const Tables& tables) { *deleted = network::Combine(tables, sourceId, ids); });
+  }
+
+ private:
+  template <class Work>
+  HRESULT Edit(const Work& work) noexcept {
+    return AllOrNothing(Owner(), [&] {
+      work(Tables{Owner(), GetControl()});
+      return S_OK;
+    });
+  }
+};
+
+// The columns by which a network's own rows name a feature.
+struct Mention {
+  ClassRole role;
+  Column source, feature;
+};
+
+constexpr Mention kMentions[] = {{ClassRole::Associations, kFrom.source, kFrom.feature},
+                                 {ClassRole::Associations, kTo.source, kTo.feature},
+                                 {ClassRole::Subnetworks, kSourceId, kFeatureId}};
+
+Guid GuidAt(const Cell* row, int field) { return GuidOf(row[field].View()).value_or(kNullGuid); }
+
+// Null when it is gone.
+Row MentionedFeature(const Tables& tables, const Mention& mention, const Fields& fields, const Cell* row) {
+  const auto sourceId = static_cast<int32_t>(row[fields.Find(mention.source)].i);
+  if (!tables.FindSource(sourceId)) return nullptr;
+  return FindRow(tables.OpenSource(sourceId), GuidAt(row, fields.Find(mention.feature)));
+}
+
+// A feature takes its associations and subnetwork sources along, also those that a reconcile has brought.
+HRESULT ObserveFeature(const Tables& tables, const RowChange& change) {
+  const TableInfoPtr info = change.table->Info();
+  const Guid id = GuidAt(change.before ? change.before : change.after, info->globalId);
+  const bool isGone = IsShownAgain(change) ? !FindRow(change.table, id) : !change.after;
+  for (const Mention& mention : kMentions) {
+    if (!isGone || !tables.control->Find(mention.role)) continue;
+    for (const Row& row : RowsWith(tables.Open(mention.role), mention.feature, {&id, 1}))
+      RETURN_IF_FAILED(row->Delete());
+  }
+  const bool hasMoved = info->shape >= 0 && (IsShownAgain(change) || Changes(change, info->shape));
+  return hasMoved ? MarkDirty(tables.workspace, *tables.control, change) : S_OK;
+}
+
+// After a reconcile, which may have brought the end of one of its features.
+HRESULT DropIfLoose(const Tables& tables, ClassRole role, const RowChange& change) {
+  for (const Mention& mention : kMentions) {
+    if (mention.role != role || MentionedFeature(tables, mention, change.table->Info()->fields, change.after)) continue;
+    return change.table->DeleteRows(MakeFilter({.ids = IdSet{change.id}}));
+  }
+  return S_OK;
+}
+
+HRESULT ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
+  const Cell* row = change.after ? change.after : change.before;
+  const Row feature = MentionedFeature(tables, kMentions[2], change.table->Info()->fields, row);
+  Shape shape;
+  if (feature) RETURN_IF_FAILED(feature->GetShape(&shape));
+  return MarkDirty(tables.workspace, *tables.control, shape.Bounds());
+}
+
+HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
+  const Tables tables{workspace, GetControl(workspace, id)};
+  const ClassRole role = tables.control->FindClass(change.table->Id())->role;
+  if (role == ClassRole::Member) return ObserveFeature(tables, change);
+  if (IsShownAgain(change)) return DropIfLoose(tables, role, change);
+  return role == ClassRole::Subnetworks ? ObserveSubnetworkSource(tables, change) : S_OK;
+}
+
+constexpr DatasetKind KindOf(DatasetType type) {
+  return {.type = type, .open = OpenController<Network>, .observe = ObserveRow, .copy = CopyController};
+}
+
+const KindRegistration kRegistrations[] = {KindRegistration(KindOf(DatasetType::UtilityNetwork)),
+                                           KindRegistration(KindOf(DatasetType::TraceNetwork)),
+                                           KindRegistration(KindOf(DatasetType::NetworkDataset))};
+
+}  // namespace
+}  // namespace kelvo::network

@@ -1,0 +1,249 @@
+#include "networks/network/units.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/deadline.h"
+#include "base/text.h"
+#include "networks/network/associations.h"
+
+namespace kelvo::network {
+namespace {
+
+struct Units {
+  int32_t first = -1, last = -1;
+
+  bool IsGiven() const { return first >= 0 && first <= last; }
+  int64_t Count() const { return int64_t{last} - first + 1; }
+  friend bool operator==(const Units&, const Units&) = default;
+};
+
+Units UnitsOf(const AssociationEnd& end) { return {end.firstUnit, end.lastUnit}; }
+Units UnitsOf(IRow* row) { return {NumberOf(row, kFirstUnit), NumberOf(row, kLastUnit)}; }
+
+void SetUnits(AssociationEnd* end, Units units) {
+  std::tie(end->firstUnit, end->lastUnit) = std::tie(units.first, units.last);
+}
+
+void StoreUnits(IRow* row, Units units) {
+  PutNumber(row, kFirstUnit, units.first);
+  PutNumber(row, kLastUnit, units.last);
+  ThrowIfFailed(row->Store());
+}
+
+void Store(IRow* row, const Association& association) {
+  PutAssociation(row, association);
+  ThrowIfFailed(row->Store());
+}
+
+// A row of a source with the units that it stands for.
+struct Group {
+  Row row;
+  Guid id;
+  Units units;
+};
+
+Group FindGroup(ITable* table, const Guid& id) {
+  const Fields& fields = table->Info()->fields;
+  if (fields.Find(kFirstUnit) < 0 || fields.Find(kLastUnit) < 0) {
+    Reject(E_INVALIDARG, Format("The rows of %s have no units.", table->Name()));
+  }
+  const Row row = FindRow(table, id);
+  if (!row) Reject(E_NOT_FOUND, Format("%s has no feature %s.", table->Name(), GuidText(id)));
+  if (!UnitsOf(row).IsGiven()) Reject(E_INVALIDARG, Format("%s has no range of units.", GuidText(id)));
+  return {row, id, UnitsOf(row)};
+}
+
+const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.end ? kTo : kFrom; }
+
+class Division {
+ public:
+  Division(const Tables& tables, std::vector<Guid>* connectedEdges)
+      : m_tables(tables), m_associations(tables.Open(ClassRole::Associations)), m_connectedEdges(connectedEdges) {}
+
+  // `starts` has the first unit of every part but the first.
+  std::vector<Guid> Run(const Group& whole, const std::set<int32_t>& starts) {
+    const std::vector<Group> parts = MakeParts(whole, starts);
+    for (const EndColumns& side : kEnds) {
+      for (const Row& row : RowsWith(m_associations, side.feature, {&whole.id, 1})) ShareOut(row, side, whole, parts);
+    }
+    for (const auto& [edge, cuts] : m_edgeCuts) {
+      const Group group = FindGroup(m_tables.OpenSource(edge.first), edge.second);
+      const std::vector<Guid> pieces = Division(m_tables, nullptr).Run(group, cuts);
+      m_connectedEdges->insert(m_connectedEdges->end(), pieces.begin(), pieces.end());
+    }
+    std::vector<Guid> ids;
+    for (const Group& part : parts) ids.push_back(part.id);
+    return ids;
+  }
+
+ private:
+  static std::vector<Group> MakeParts(const Group& whole, const std::set<int32_t>& starts) {
+    std::vector<Group> parts = {whole};
+    for (const int32_t start : starts) {
+      parts.back().units.last = start - 1;
+      parts.push_back({CopyOf(whole.row), {}, {start, whole.units.last}});
+    }
+    for (Group& part : parts) {
+      StoreUnits(part.row, part.units);
+      part.id = GlobalIdOf(part.row);
+    }
+    return parts;
+  }
+
+  // Where a junction is bound unit by unit to an edge, both ends get their ranges. Gives the edge's own, or none.
+  Units BindToEdge(Association* association, const Group& junction) const {
+    if (!m_connectedEdges || association->type < AssociationType::EdgeStart || association->to.id == junction.id)
+      return {};
+    const Row edge = FindRow(m_tables.OpenSource(association->to.sourceId), association->to.id);
+    const Units ofEdge = edge ? UnitsOf(edge) : Units();
+    const Units here = UnitsOf(association->from).IsGiven() ? UnitsOf(association->from) : junction.units;
+    const Units there = UnitsOf(association->to).IsGiven() ? UnitsOf(association->to) : ofEdge;
+    if (!ofEdge.IsGiven() || here.Count() != there.Count()) return {};
+    SetUnits(&association->from, here);
+    SetUnits(&association->to, there);
+    return ofEdge;
+  }
+
+  // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut.
+  void ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts) {
+    Association original = AssociationIn(row);
+    const Units ofEdge = side.end == kFrom.end ? BindToEdge(&original, whole) : Units();
+    const Units here = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
+    bool isFirst = true;
+    for (const Group& part : parts) {
+      const Units shared = {std::max(here.first, part.units.first), std::min(here.last, part.units.last)};
+      if (here.IsGiven() && !shared.IsGiven()) continue;
+      Association share = original;
+      AssociationEnd& far = share.*Opposite(side).end;
+      (share.*side.end).id = part.id;
+      if (here.IsGiven()) SetUnits(&(share.*side.end), shared);
+      if (here.IsGiven() && there.IsGiven() && here.Count() == there.Count()) {
+        SetUnits(&far, {there.first + (shared.first - here.first), there.last - (here.last - shared.last)});
+      }
+      if (!isFirst && far.firstUnit > ofEdge.first && far.firstUnit <= ofEdge.last) {
+        m_edgeCuts[{far.sourceId, far.id}].insert(far.firstUnit);
+      }
+      Store(std::exchange(isFirst, false) ? Row(row) : CopyOf(row), share);
+    }
+  }
+
+  const Tables& m_tables;
+  const ComPtr<ITable> m_associations;
+  // Null while an edge is divided, which takes no further edges along.
+  std::vector<Guid>* const m_connectedEdges;
+  std::map<std::pair<int32_t, Guid>, std::set<int32_t>> m_edgeCuts;
+};
+
+// An association of one of the rows that are combined. One that held for the whole row has been given its units.
+struct Share {
+  Row row;
+  Association association;
+  bool wasWhole = false;
+};
+
+// Makes one of two shares that continue each other, as a division leaves them.
+bool Extend(Share* earlier, const Share& later, const EndColumns& side) {
+  Association joined = earlier->association;
+  const Association& next = later.association;
+  AssociationEnd &here = joined.*side.end, &far = joined.*Opposite(side).end;
+  const AssociationEnd &nextHere = next.*side.end, &nextFar = next.*Opposite(side).end;
+  const bool goesOn = UnitsOf(far).IsGiven() && int64_t{far.lastUnit} + 1 == nextFar.firstUnit &&
+                      UnitsOf(far).Count() == UnitsOf(here).Count() &&
+                      UnitsOf(nextFar).Count() == UnitsOf(nextHere).Count();
+  const auto facts = [](const Association& one) {
+    return std::tie(one.type, one.contentVisible, one.percentAlong, one.from.id, one.from.terminalId, one.to.id,
+                    one.to.terminalId);
+  };
+  if (facts(joined) != facts(next) || int64_t{here.lastUnit} + 1 != nextHere.firstUnit) return false;
+  if (!goesOn && UnitsOf(far) != UnitsOf(nextFar)) return false;
+  here.lastUnit = nextHere.lastUnit;
+  far.lastUnit = nextFar.lastUnit;
+  earlier->association = joined;
+  earlier->wasWhole &= later.wasWhole;
+  return true;
+}
+
+// `parts` by ascending units. Only shares that meet where two parts did are joined.
+void GatherAssociations(ITable* associations, const EndColumns& side, std::span<const Group> parts,
+                        const Group& whole) {
+  std::vector<Share> shares;
+  for (const Group& part : parts) {
+    for (const Row& row : RowsWith(associations, side.feature, {&part.id, 1})) {
+      ThrowIfFailed(CheckDeadline());
+      Share share{row, AssociationIn(row)};
+      AssociationEnd& here = share.association.*side.end;
+      here.id = whole.id;
+      share.wasWhole = !UnitsOf(here).IsGiven();
+      if (share.wasWhole) SetUnits(&here, part.units);
+      const auto takesIt = [&](Share& earlier) { return Extend(&earlier, share, side); };
+      if (here.firstUnit == part.units.first && std::ranges::any_of(shares, takesIt)) {
+        ThrowIfFailed(row->Delete());
+      } else {
+        shares.push_back(std::move(share));
+      }
+    }
+  }
+  for (Share& share : shares) {
+    AssociationEnd& here = share.association.*side.end;
+    if (share.wasWhole && UnitsOf(here) == whole.units) SetUnits(&here, {});
+    Store(share.row, share.association);
+  }
+}
+
+// Of two at one terminal the later goes with its feature.
+void GatherSubnetworkSources(ITable* subnetworks, std::span<const Guid> ids) {
+  std::set<int32_t> terminals;
+  for (const Guid& id : ids) {
+    for (const Row& row : RowsWith(subnetworks, kFeatureId, {&id, 1})) {
+      if (!terminals.insert(NumberOf(row, kTerminalId)).second || id == ids.front()) continue;
+      PutInto(row, kFeatureId, GuidText(ids.front()));
+      ThrowIfFailed(row->Store());
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id, std::span<const int32_t> counts,
+                         std::vector<Guid>* connectedEdges) {
+  const Group whole = FindGroup(tables.OpenSource(sourceId), id);
+  std::set<int32_t> starts;
+  int64_t sum = 0;
+  for (const int32_t count : counts) {
+    if (count < 1) Reject(E_INVALIDARG, "Each part needs at least one unit.");
+    if (sum > 0 && sum < whole.units.Count()) starts.insert(static_cast<int32_t>(whole.units.first + sum));
+    sum += count;
+  }
+  if (sum != whole.units.Count()) {
+    Reject(E_INVALIDARG,
+           Format("%s has %d units, but the parts add up to %d.", GuidText(id), whole.units.Count(), sum));
+  }
+  return Division(tables, connectedEdges).Run(whole, starts);
+}
+
+std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<const Guid> ids) {
+  const ComPtr<ITable> table = tables.OpenSource(sourceId);
+  if (ids.size() < 2) Reject(E_INVALIDARG, "It takes two features or more to combine them.");
+  std::vector<Group> parts;
+  for (const Guid& id : ids) parts.push_back(FindGroup(table, id));
+  Group whole = parts.front();
+  std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
+  for (size_t i = 1; i < parts.size(); ++i) {
+    const Units &before = parts[i - 1].units, &after = parts[i].units;
+    if (int64_t{before.last} + 1 == after.first) continue;
+    Reject(E_INVALIDARG,
+           Format("The units %d to %d and %d to %d do not join.", before.first, before.last, after.first, after.last));
+  }
+  whole.units = {parts.front().units.first, parts.back().units.last};
+  StoreUnits(whole.row, whole.units);
+  for (const EndColumns& side : kEnds) GatherAssociations(tables.Open(ClassRole::Associations), side, parts, whole);
+  if (tables.control->Find(ClassRole::Subnetworks)) GatherSubnetworkSources(tables.Open(ClassRole::Subnetworks), ids);
+  for (const Group& part : parts) {
+    if (part.id != whole.id) ThrowIfFailed(part.row->Delete());
+  }
+  return {ids.begin() + 1, ids.end()};
+}
+
+}  // namespace kelvo::network

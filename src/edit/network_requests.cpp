@@ -1,0 +1,127 @@
+#include "edit/network_requests.h"
+
+#include <algorithm>
+
+#include "json/writer.h"
+#include "layer/graphic_feature_layer.h"
+#include "module/results.h"
+#include "request/request_values.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kGlobalId[] = "globalId";
+
+ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
+  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+}
+
+std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
+  const std::optional<String> text = Member<String>(object, key);
+  return text ? std::optional(GuidOf(*text).value_or(kNullGuid)) : std::nullopt;
+}
+
+HRESULT ReadEdit(IJSONObject* json, DivideEdit* edit) {
+  const std::optional<Guid> id = GuidIn(json, kGlobalId);
+  const ComPtr<IJSONArray> units = ArrayIn(json, "numUnits");
+  if (!id || !units) return Refuse(E_FAIL, "A divide needs a globalId and numUnits.");
+  edit->globalId = *id;
+  for (int32_t i = 0; i < units->Count(); ++i) {
+    if (units->Get(i, &edit->numUnits.emplace_back()) != S_OK) return Refuse(E_FAIL, "numUnits must be whole numbers.");
+  }
+  return S_OK;
+}
+
+HRESULT ReadEdit(IJSONObject* json, CombineEdit* edit) {
+  const ComPtr<IJSONArray> ids = ArrayIn(json, "globalIds");
+  if (!ids) return Refuse(E_FAIL, "A combine needs globalIds.");
+  std::set<Guid> seen;
+  for (int32_t i = 0; i < ids->Count(); ++i) {
+    String text;
+    RETURN_IF_FAILED(ids->Get(i, &text));
+    const Guid id = GuidOf(text).value_or(kNullGuid);
+    if (seen.insert(id).second) edit->globalIds.push_back(id);
+  }
+  return S_OK;
+}
+
+std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
+  const auto id = GuidIn(json, side + "GlobalId");
+  const auto source = Member<int32_t>(json, side + "SourceId"), terminal = Member<int32_t>(json, side + "TerminalId");
+  return id && source && terminal ? std::optional(AssociationEnd{*id, *source, *terminal}) : std::nullopt;
+}
+
+HRESULT ReadEdit(IJSONObject* json, Association* association) {
+  const std::optional<String> id = Member<String>(json, kGlobalId), type = Member<String>(json, "associationType");
+  const auto from = EndIn(json, "from"), to = EndIn(json, "to");
+  if (id && !GuidOf(*id)) return Refuse(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
+  association->id = GuidOf(id.value_or("")).value_or(kNullGuid);
+  if (!type || !from || !to) return association->id == kNullGuid ? E_ASSOCIATION_NOT_NAMED : S_OK;
+  association->from = *from;
+  association->to = *to;
+  return ParseAssociationType(*type, &association->type);
+}
+
+template <class Edit>
+HRESULT ReadList(IJSONObject* entry, std::string_view key, std::vector<Edit>* edits) {
+  if (!IsGiven(entry, key)) return S_OK;
+  const ComPtr<IJSONArray> list = ArrayIn(entry, key);
+  if (!list) return RefuseParameter(E_INVALIDARG, key);
+  for (int32_t i = 0; i < list->Count(); ++i) {
+    ComPtr<IJSONObject> json;
+    if (list->Get(i, json.Out()) != S_OK) return RefuseParameter(E_FAIL, key);
+    RETURN_IF_FAILED(ReadEdit(json, &edits->emplace_back()));
+  }
+  return S_OK;
+}
+
+void WriteTexts(JSONWriter& writer, const char* key, const std::vector<String>& texts) {
+  writer.StartArray(key);
+  for (const String& text : texts) writer.Write({}, text);
+  writer.EndArray();
+}
+
+void WriteResult(JSONWriter& writer, const DivideEdit& edit) {
+  writer.Write(kGlobalId, GuidText(edit.globalId));
+  WriteTexts(writer, "dividedGlobalIds", edit.dividedGlobalIds.value());
+  if (edit.connectedEdgeGlobalIds) WriteTexts(writer, "connectedEdgeGlobalIds", *edit.connectedEdgeGlobalIds);
+}
+
+void WriteResult(JSONWriter& writer, const CombineEdit& edit) {
+  writer.Write("combinedGlobalId", GuidText(edit.combinedGlobalId));
+  writer.StartArray("deletedGlobalIds");
+  for (const Guid& id : edit.deletedGlobalIds.value()) writer.Write({}, GuidText(id));
+  writer.EndArray();
+}
+
+template <class Edit>
+void WriteList(JSONWriter& writer, const char* key, const std::vector<Edit>& edits) {
+  if (edits.empty()) return;
+  writer.StartArray(key);
+  for (const Edit& edit : edits) {
+    writer.StartObject();
+    WriteResult(writer, edit);
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
+}  // namespace
+
+HRESULT ReadNetworkEdits(IJSONObject* entry, TableChanges* changes) {
+  constexpr char kDeleteAssociations[] = "DeleteAssociations";
+  const GraphicFeatureLayer& layer = *changes->layer;
+  RETURN_IF_FAILED(ReadList(entry, "divideGroupedObjects", &changes->divides));
+  RETURN_IF_FAILED(ReadList(entry, "combineGroupedObjects", &changes->combines));
+  if (IsGiven(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {
+    return Refuse(E_FAIL, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
+  }
+  return ReadList(entry, kDeleteAssociations, &changes->associationDeletes);
+}
+
+void WriteNetworkResults(JSONWriter& writer, const TableEditResult& table) {
+  WriteList(writer, "divideGroupedObjectResults", table.divideGroupedObjectResults);
+  WriteList(writer, "combineGroupedObjectResults", table.combineGroupedObjectResults);
+}
+
+}  // namespace orvane

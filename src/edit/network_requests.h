@@ -1,0 +1,18 @@
+#pragma once
+
+#include "edit/table_edits.h"
+
+// The members of an applyEdits entry that only a utility network can carry out, and their results.
+namespace kelvo {
+class JSONWriter;
+}
+
+namespace orvane {
+
+// "divideGroupedObjects", "combineGroupedObjects" and "DeleteAssociations". A text that is no GUID names no row.
+HRESULT ReadNetworkEdits(IJSONObject* entry, TableChanges* changes);
+
+// Each list only when it has entries.
+void WriteNetworkResults(JSONWriter& writer, const TableEditResult& table);
+
+}  // namespace orvane

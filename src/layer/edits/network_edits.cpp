@@ -1,0 +1,148 @@
+#include "layer/edits/network_edits.h"
+
+#include "base/errors.h"
+#include "com/error_info.h"
+#include "layer/edits/edit_steps.h"
+#include "layer/queries.h"
+#include "layer/versioned_table.h"
+
+namespace orvane {
+namespace {
+
+std::vector<String> TextsOf(std::span<const Guid> ids) {
+  std::vector<String> texts;
+  for (const Guid& id : ids) texts.push_back(GuidText(id));
+  return texts;
+}
+
+// The network's own words, else those of the code.
+String ReasonOf(HRESULT failure) {
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  return reason && reason->iid == kEditErrorId ? reason->description : String(ErrorText(failure));
+}
+
+HRESULT RefuseStranger(const GraphicFeatureLayer& layer, std::string_view method) {
+  return LogAndRefuse(E_FAIL, method, "This layer does not belong to a utility network: %s.", layer.name);
+}
+
+// A layer whose rows the network divides or combines.
+struct Source {
+  HRESULT Open(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options) {
+    RETURN_IF_FAILED(CheckEditable(layer, EditKind::Update));
+    RETURN_IF_FAILED(GetVersionedUtilityNetworkCore(layer, options, &network, &table));
+    id = network->SourceIdOf(table->Id());
+    return id > 0 ? S_OK : RefuseStranger(layer, method);
+  }
+
+  ComPtr<INetwork> network;
+  ComPtr<ITable> table;
+  int32_t id = 0;
+};
+
+HRESULT DivideOne(const GraphicFeatureLayer& layer, const EditOptions& options, const Source& source,
+                  DivideEdit& edit) {
+  IdSet inReach;
+  std::vector<Guid> divided, edges;
+  RETURN_IF_FAILED(FindNamedRows(layer, options, Access::Update, source.table, TextsOf({&edit.globalId, 1}), &inReach));
+  RETURN_IF_FAILED(source.network->Divide(source.id, edit.globalId, edit.numUnits, &divided, &edges));
+  edit.dividedGlobalIds = TextsOf(divided);
+  if (!edges.empty()) edit.connectedEdgeGlobalIds = TextsOf(edges);
+  return S_OK;
+}
+
+HRESULT CombineOne(const GraphicFeatureLayer& layer, const EditOptions& options, const Source& source,
+                   CombineEdit& edit) {
+  const std::vector<String> ids = TextsOf(edit.globalIds);
+  IdSet inReach;
+  RETURN_IF_FAILED(FindNamedRows(layer, options, Access::Update, source.table, std::span(ids).first(1), &inReach));
+  RETURN_IF_FAILED(FindNamedRows(layer, options, Access::Delete, source.table, std::span(ids).subspan(1), &inReach));
+  edit.combinedGlobalId = edit.globalIds.front();
+  return source.network->Combine(source.id, edit.globalIds, &edit.deletedGlobalIds.emplace());
+}
+
+HRESULT DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
+                                const EditOptions& options, INetwork* network, ITable* table) {
+  IdSet found, inReach;
+  RETURN_IF_FAILED(network->FindAssociations(associations, &found));
+  RETURN_IF_FAILED(FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Delete), found, &inReach));
+  return inReach == found ? table->DeleteRows(MakeFilter({.ids = std::move(found)})) : E_NO_SUCH_ROW;
+}
+
+}  // namespace
+
+HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const EditOptions& options,
+                                       ComPtr<INetwork>* network, ComPtr<ITable>* table) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::GetVersionedUtilityNetworkCore";
+  const ElapsedTimeLogger timer(kMethod, "", kLogEverything, LogCode::Trace);
+  LogTrace(kMethod, "branchName='%s'", options.gdbVersion);
+  const HRESULT opened = GetTableInVersionAndMoment(layer, kMethod, options.gdbVersion, -1, table->Out());
+  if (Failed(opened)) return Logged(opened, kMethod, "IVersionedWorkspace::FindVersion(..) failed, hr=%d", opened);
+  ComPtr<IControllerDataset> controller;
+  RETURN_IF_FAILED(FindController(*table, DatasetType::UtilityNetwork, controller.Out()));
+  *network = query<INetwork>(controller);
+  return *network ? S_OK : RefuseStranger(layer, kMethod);
+}
+
+HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
+               EditOutcome* outcome) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::Divide";
+  *outcome = {};
+  if (edits.empty()) return S_OK;
+  Source source;
+  RETURN_IF_FAILED(source.Open(layer, kMethod, options));
+  for (DivideEdit& edit : edits) {
+    if (edit.globalId == kNullGuid || edit.numUnits.empty()) {
+      return LogAndRefuse(E_POINTER, kMethod,
+                          "The Divide Edits with Result array element does not contain a valid IDivideEditImpl at "
+                          "pDivideEditsWithResults[%ld].",
+                          &edit - edits.data());
+    }
+    if (const HRESULT divided = DivideOne(layer, options, source, edit); Failed(divided)) {
+      return LogAndRefuse(divided, kMethod, "The Divide operation failed with globalId [%s] in table [%s]. %s",
+                          GuidText(edit.globalId), source.table->Name(), ReasonOf(divided));
+    }
+  }
+  outcome->editMoment = GetEditMoment(source.table);
+  return S_OK;
+}
+
+HRESULT Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, const EditOptions& options,
+                EditOutcome* outcome) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::Combine";
+  *outcome = {};
+  if (edits.empty()) return S_OK;
+  Source source;
+  RETURN_IF_FAILED(source.Open(layer, kMethod, options));
+  for (CombineEdit& edit : edits) {
+    if (edit.globalIds.empty()) {
+      return LogAndRefuse(E_POINTER, kMethod,
+                          "The Combine Edits with does not contain a valid GlobalIDs at pCombineEditsWithResults[%ld].",
+                          &edit - edits.data());
+    }
+    if (const HRESULT combined = CombineOne(layer, options, source, edit); Failed(combined)) {
+      return LogAndRefuse(combined, kMethod, "The Combine operation failed in table [%s]. %s", source.table->Name(),
+                          ReasonOf(combined));
+    }
+  }
+  outcome->editMoment = GetEditMoment(source.table);
+  return S_OK;
+}
+
+HRESULT DeleteAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
+                           const EditOptions& options, EditOutcome* outcome) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::DeleteAssociations";
+  *outcome = {};
+  if (associations.empty()) return S_OK;
+  ComPtr<INetwork> network;
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Delete));
+  RETURN_IF_FAILED(GetVersionedUtilityNetworkCore(layer, options, &network, &table));
+  if (layer.membership.role != ClassRole::Associations) return RefuseOperation(layer, "DeleteAssociations");
+  if (const HRESULT deleted = DeleteFoundAssociations(layer, associations, options, network, table); Failed(deleted)) {
+    return LogAndRefuse(deleted, kMethod, "The Delete Associations operation failed. %s", ReasonOf(deleted));
+  }
+  outcome->editMoment = GetEditMoment(table);
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <span>
+
+#include "layer/edits/edit_call.h"
+#include "layer/edits/edit_source.h"
+#include "module/table_edit.h"
+#include "networks/network.h"
+
+// The edits that a utility network makes itself, in the version of the request. The first failure ends each of them.
+namespace orvane {
+
+// E_FAIL for a layer that is in no utility network.
+HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const EditOptions& options,
+                                       ComPtr<INetwork>* network, ComPtr<ITable>* table);
+
+// What Add, Update and DeleteByGlobalID do for the associations and the subnetworks table.
+HRESULT AddAssociations(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options,
+                        EditOutcome* outcome);
+HRESULT AddSubnetSources(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options,
+                         EditOutcome* outcome);
+HRESULT UpdateAssociations(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options,
+                           EditOutcome* outcome);
+HRESULT DeleteSourcesOrAssociations(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
+                                    const EditOptions& options, EditOutcome* outcome);
+
+// The first two write their results into the edits. Rows out of the user's reach count as missing.
+HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
+               EditOutcome* outcome);
+HRESULT Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, const EditOptions& options,
+                EditOutcome* outcome);
+HRESULT DeleteAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
+                           const EditOptions& options, EditOutcome* outcome);
+
+}  // namespace orvane

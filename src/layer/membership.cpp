@@ -1,0 +1,122 @@
+#include "layer/membership.h"
+
+#include <algorithm>
+
+#include "networks/network.h"
+
+namespace orvane {
+namespace {
+
+// What a class with a role of its own keeps of the service's capabilities. Uploads come with Sync.
+enum Offer : unsigned {
+  kNothing = 0,
+  kQuery = 1,
+  kCreate = 2,
+  kUpdate = 4,
+  kDelete = 8,
+  kSync = 16,
+  kEdits = kCreate | kUpdate | kDelete,
+};
+
+struct RoleRule {
+  DatasetType controller;
+  ClassRole first, last;
+  unsigned offer;
+  bool isSynchronised;
+};
+
+using enum ClassRole;
+constexpr DatasetType kUtility = DatasetType::UtilityNetwork, kTrace = DatasetType::TraceNetwork;
+
+// Every other class is an ordinary member.
+constexpr RoleRule kRoleRules[] = {
+    {DatasetType::Topology, PointErrors, DirtyAreas, kQuery, true},
+    {DatasetType::ParcelFabric, Records, Records, kQuery | kEdits | kSync, true},
+    {DatasetType::NetworkDataset, DirtyAreas, SystemJunctions, kQuery, false},
+    {kTrace, PointErrors, DirtyAreas, kQuery | kSync, false},
+    {kTrace, Associations, Associations, kSync, false},
+    {kTrace, SystemJunctions, SystemJunctions, kQuery | kSync, false},
+    {kTrace, DiagramEdges, TemporaryDiagramContainers, kQuery | kUpdate | kSync, false},
+    {kUtility, PointErrors, DirtyAreas, kQuery | kSync, false},
+    {kUtility, Associations, Associations, kQuery | kEdits | kSync, true},
+    {kUtility, Subnetworks, Rules, kQuery | kSync, true},
+    {kUtility, DirtyObjects, DirtyObjects, kSync, false},
+    {kUtility, DiagramEdges, TemporaryDiagramContainers, kQuery | kUpdate | kSync, false},
+};
+
+// Null for an ordinary layer.
+const RoleRule* RuleOf(const GraphicFeatureLayer& layer) {
+  const Membership& member = layer.membership;
+  const auto found = std::ranges::find_if(kRoleRules, [&](const RoleRule& rule) {
+    return rule.controller == member.controller && rule.first <= member.role && member.role <= rule.last;
+  });
+  return found == std::end(kRoleRules) ? nullptr : found;
+}
+
+// Subnetwork sources are declared and withdrawn through the network, though the description offers neither.
+unsigned EditsOf(const GraphicFeatureLayer& layer) {
+  const Membership& member = layer.membership;
+  if (member.role == Subnetworks) return kCreate | kDelete;
+  if (const RoleRule* rule = RuleOf(layer)) return rule->offer & kEdits;
+  const bool isKept = member.usageType >= kFirstKeptUsage && member.usageType <= kLastKeptUsage;
+  return member.controller == kUtility && (isKept || member.sourceType == kFixedSourceType) ? kNothing : kEdits;
+}
+
+// The network keeps these in UTC, whatever the zone of the service's other dates.
+void KeepNetworkDatesInUtc(GraphicFeatureLayer& layer) {
+  const Membership& member = layer.membership;
+  NameSet names;
+  if (member.role == Subnetworks || member.usageType == kSubnetworkLinesUsage) {
+    names = {"LASTUPDATESUBNETWORK", "LASTACKEXPORTSUBNETWORK"};
+  } else if (member.usageType == kFirstKeptUsage) {
+    names = {"LASTVERIFIED", "LASTEXPORTED"};
+  }
+  std::erase_if(layer.time.dateFields, [&](const String& field) { return names.contains(field); });
+}
+
+}  // namespace
+
+void InitMembership(GraphicFeatureLayer& layer) {
+  layer.membership = MembershipOf(layer.source.table);
+  const ClassRole role = layer.membership.role;
+  if (layer.membership.controller == kUtility) KeepNetworkDatesInUtc(layer);
+  if (EditsOf(layer) == kNothing) layer.source.isEditable = false;
+  const RoleRule* rule = RuleOf(layer);
+  if (!rule) return;
+  if (!IsSystemLayer(layer)) layer.settings.allowGeometryUpdates = role == Records;
+  layer.versioning.excludeFromSync = !rule->isSynchronised;
+}
+
+bool IsSystemLayer(const GraphicFeatureLayer& layer) { return SystemServiceId(layer.membership.role) != 0; }
+
+bool IsWrittenByNetwork(const GraphicFeatureLayer& layer) {
+  return layer.membership.role == Associations || layer.membership.role == Subnetworks;
+}
+
+ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const ServiceCapabilities& ofService) {
+  const RoleRule* rule = RuleOf(layer);
+  ServiceCapabilities told = rule ? ServiceCapabilities() : ofService;
+  if (!rule) {
+    if (EditsOf(layer) == kNothing)
+      told.canCreate = told.canUpdate = told.canDelete = told.editing = told.append = false;
+    return told;
+  }
+  told.changeTracking = ofService.changeTracking;
+  told.canQuery = rule->offer & kQuery;
+  told.canCreate = (rule->offer & kCreate) && ofService.canCreate;
+  told.canUpdate = (rule->offer & kUpdate) && ofService.canUpdate;
+  told.canDelete = (rule->offer & kDelete) && ofService.canDelete;
+  told.editing = ((rule->offer & kCreate) || told.canUpdate) && ofService.editing;
+  told.sync = (rule->offer & kSync) && ofService.sync;
+  told.uploads = (rule->offer & kSync) && ofService.canUpdate;
+  return told;
+}
+
+bool TakesEdits(const GraphicFeatureLayer& layer, EditKind kind) {
+  if (!layer.source.isEditable) return false;
+  if (kind == EditKind::Append) return !RuleOf(layer);
+  if (kind == EditKind::Calculate && IsWrittenByNetwork(layer)) return false;
+  return EditsOf(layer) & (kind == EditKind::Create ? kCreate : kind == EditKind::Delete ? kDelete : kUpdate);
+}
+
+}  // namespace orvane

@@ -1,0 +1,115 @@
+#include "service/start/controller_passes.h"
+
+#include "controllers/admission.h"
+#include "host/environment.h"
+#include "map/controller_types.h"
+#include "service/start/layer_passes.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::DoControllerLayerSpecificInitializations";
+
+// The dirty objects have their id, but are not served.
+HRESULT AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, const ControllerClass& member,
+                       WorkspaceCheck check) {
+  const int32_t id = SystemServiceId(member.role);
+  const std::string_view name = SystemLayerName(member.role);
+  const bool isTrace = network.kind->type == DatasetType::TraceNetwork;
+  ComPtr<IMapLayer> mapLayer;
+  RETURN_IF_FAILED(service.map.server->GetLayer(id, mapLayer.Out()));
+  if (!mapLayer)
+    return LogAndRefuse(E_FAIL, network.kind->completeMethod, "System table not found in MapServer: %s.", name);
+  const bool isTable = mapLayer->Info().isTable;
+  if (member.role != ClassRole::DirtyObjects) {
+    RETURN_IF_FAILED(
+        AddLayerOrTable(service, mapLayer, isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer, check));
+  }
+  network.layerIds[member.classId] = id;
+  if (!isTable) {
+    LogTrace(isTrace ? "GraphicOrvane::AddTNSystemLayer" : "GraphicOrvane::AddUNSystemLayer",
+             "Added System Layer: %s with TableId: %d.", name, id);
+  } else if (isTrace) {
+    LogTrace("GraphicOrvane::AddTNAssociationsTable", "Added Associations System table with TableId: %d.", id);
+  } else {
+    LogTrace("GraphicOrvane::AddUNSystemTable", "Added System table: %s with TableId: %d.", name, id);
+  }
+  return S_OK;
+}
+
+TopologyPolicy PolicyOf(const ServiceSettings& settings) {
+  return {.include = settings.includeTopologyLayer,
+          .several = settings.includeTopologyLayer && settings.supportsMultipleTopologyLayers,
+          .leaveOutRefused = settings.leaveOutRefusedTopologies,
+          .isFederated = CurrentDeployment().federated};
+}
+
+HRESULT CompleteKind(GraphicOrvane& service, DatasetType type, WorkspaceCheck check,
+                     ControllerLayerErrorList* refused) {
+  ControllerLayers& controllers = service.layers.controllers;
+  const DataLayers& layers = service.layers.GetDataObjectTables();
+  const TopologyPolicy policy = PolicyOf(service.settings);
+  for (auto& [id, controller] : controllers) {
+    if (controller.kind->type != type) continue;
+    if (type == DatasetType::ParcelFabric && AdmitFabric(controller, controllers, policy, refused) != S_OK) continue;
+    for (const ControllerClass& member : controller.classes) {
+      if (SystemServiceId(member.role) != 0) RETURN_IF_FAILED(AddSystemLayer(service, controller, member, check));
+    }
+    RETURN_IF_FAILED(FindMemberLayers(controller, layers));
+  }
+  return type == DatasetType::Topology ? AdmitTopologies(controllers, layers, policy, refused) : S_OK;
+}
+
+// Gives the reasons, one after the other.
+String RemoveRefused(OrvaneLayers& layers, const ControllerLayerErrorList& refused, int32_t level) {
+  std::vector<String> reasons;
+  for (const auto& [id, refusals] : refused) {
+    for (const LayerRefusal& refusal : refusals) {
+      LogMessage(level, kMethod, refusal.logCode, Msg::LayerDeleted, id, refusal.text);
+      if (layers.controllers.contains(id)) reasons.push_back(refusal.text);
+    }
+    layers.RemoveLayer(id);
+  }
+  return Join(reasons, " ");
+}
+
+}  // namespace
+
+HRESULT InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer) {
+  const ControllerKind& kind = *FindControllerKind(ControllerShownBy(mapLayer->Info().type));
+  if (kind.onlyOne && service.layers.LookupControllerLayer(kind.type)) return Refuse(E_FAIL, kind.onlyOne);
+  OrvaneControllerLayer layer;
+  if (const HRESULT opened = OpenControllerLayer(mapLayer, &layer); Failed(opened)) {
+    const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
+    return Refuse(opened, kind.notAdded.With(mapLayer->Info().id, reason));
+  }
+  LogTrace(kind.makeMethod, "Initialization of Layer: %s succeeded.", layer.name);
+  service.layers.controllers.emplace(mapLayer->Info().id, std::move(layer));
+  return S_OK;
+}
+
+HRESULT DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check) {
+  LogTrace(kMethod, "Starting Controller Layer Specific Initialization.");
+  ControllerLayerErrorList refused;
+  bool hasFailed = false;
+  String reasons;
+  for (const ControllerKind& kind : ControllerKinds()) {
+    if (!service.layers.LookupControllerLayer(kind.type)) continue;
+    LogTrace(kMethod, "Starting %s Specific Initialization.", kind.word);
+    const HRESULT completed = CompleteKind(service, kind.type, check, &refused);
+    LogTrace(kMethod, "%s Specific Initialization %s.", kind.word, Failed(completed) ? "failed" : "is done");
+    hasFailed |= Failed(completed);
+    if (const std::optional<ErrorInfo> info = TakeErrorInfo(); info && Failed(completed))
+      reasons += info->description + " ";
+  }
+  reasons += RemoveRefused(service.layers, refused, hasFailed ? kLogFailure : kLogDegraded);
+  LogTrace(kMethod, "Controller Layer Specific Initialization is done.");
+  if (hasFailed) {
+    LogError("GraphicOrvane::Connect2", "Controller layer Specific Initializations failed.");
+    return Refuse(E_FAIL, Trim(reasons));
+  }
+  LogTrace("GraphicOrvane::Connect2", "Controller layer Specific Initializations are done.");
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,120 @@
+#include "water.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::SizeIs;
+
+class Units : public WaterNetwork {
+ protected:
+  Answer Divide(const String& id, std::string_view counts, int layer = kValves) {
+    return Edit(layer, Format(R"("divideGroupedObjects": [{"globalId": "%s", "numUnits": [%s]}])", id, counts));
+  }
+  // Ids between commas.
+  Answer Combine(const String& ids) {
+    return Edit(kValves, Format(R"("combineGroupedObjects": [{"globalIds": ["%s"]}])", Replace(ids, ",", R"(",")")));
+  }
+  static String Parts(const Answer& divided, std::string_view key = "dividedGlobalIds") {
+    return divided.At(Format("items/0/divideGroupedObjectResults/0/%s/*", key));
+  }
+
+  std::vector<String> Valves() { return Rows(valves, "global_id, name, shape, FIRSTUNIT, LASTUNIT"); }
+  std::vector<String> Links() {
+    return Rows(associations,
+                "GLOBALID, FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT, TOGLOBALID, TOFIRSTUNIT, TOLASTUNIT");
+  }
+  std::vector<String> RangesOf(const String& from) {
+    return Rows(associations, "ASSOCIATIONTYPE, FROMFIRSTUNIT, FROMLASTUNIT, TOFIRSTUNIT, TOLASTUNIT",
+                Format("FROMGLOBALID = '%s'", from));
+  }
+};
+
+TEST_F(Units, ARowThatIsDividedAndCombinedAgainIsAsBefore) {
+  ASSERT_EQ(Associate({Link(3, kValveSource, 1, kPipeSource, 3),
+                       Link(1, kValveSource, 1, kStrandSource, 5,
+                            R"(, "FROMFIRSTUNIT": 3, "FROMLASTUNIT": 7, "TOFIRSTUNIT": 5, "TOLASTUNIT": 9)"),
+                       Link(1, kValveSource, 1, kValveSource, 2, R"(, "FROMFIRSTUNIT": 6, "FROMLASTUNIT": 7)"),
+                       Link(1, kValveSource, 1, kValveSource, 2, R"(, "FROMFIRSTUNIT": 8, "FROMLASTUNIT": 9)"),
+                       Link(2, kPipeSource, 3, kValveSource, 1)})
+                .Error(),
+            "absent");
+  const std::vector<String> valvesBefore = Valves(), linksBefore = Links();
+
+  const Answer divided = Divide(Id(1), "4, 6");
+  const std::vector<String> parts = Split(Parts(divided), ",");
+  ASSERT_THAT(parts, ElementsAre(Id(1), ::testing::_)) << divided.body;
+  EXPECT_EQ(divided.At("items/0/divideGroupedObjectResults/0/connectedEdgeGlobalIds"), "absent");
+  EXPECT_THAT(Rows(valves, "name, FIRSTUNIT, LASTUNIT", "name = 'bank'"), ElementsAre("bank|1|4", "bank|5|10"));
+  EXPECT_THAT(RangesOf(parts[0]), ElementsAre("3|null|null|null|null", "1|3|4|5|6"));
+  EXPECT_THAT(RangesOf(parts[1]),
+              ElementsAre("1|6|7|null|null", "1|8|9|null|null", "3|null|null|null|null", "1|5|7|7|9"));
+  EXPECT_THAT(Rows(associations, "TOGLOBALID", "ASSOCIATIONTYPE = 2"), ElementsAre(parts[0], parts[1]));
+
+  const Answer combined = Combine(Parts(divided));
+  EXPECT_EQ(combined.At("items/0/combineGroupedObjectResults/0/combinedGlobalId"), Id(1)) << combined.body;
+  EXPECT_EQ(combined.At("items/0/combineGroupedObjectResults/0/deletedGlobalIds/*"), parts[1]);
+  EXPECT_EQ(Valves(), valvesBefore);
+  EXPECT_EQ(Links(), linksBefore);
+}
+
+TEST_F(Units, WhatHeldForOnePartKeepsToItsUnitsAfterCombining) {
+  Insert(valves, {{"global_id", Id(4)}, {"FIRSTUNIT", 11}, {"LASTUNIT", 12}});
+  ASSERT_EQ(Associate({Link(1, kValveSource, 4, kPipeSource, 3)}).Error(), "absent");
+  ASSERT_EQ(Combine(Id(1) + "," + Id(4)).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("1|11|12|null|null"));
+}
+
+TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {
+  ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5), Link(6, kValveSource, 2, kStrandSource, 5)}).Error(),
+            "absent");
+  const Answer divided = Divide(Id(1), "2, 3, 5");
+  const auto strands = data.Open("strands");
+  EXPECT_THAT(Rows(strands, "FIRSTUNIT, LASTUNIT"), ElementsAre("1|2", "3|5", "6|10"));
+  EXPECT_EQ(Parts(divided, "connectedEdgeGlobalIds"), Join(Rows(strands, "global_id"), ","));
+  EXPECT_EQ(Join(Rows(associations, "FROMGLOBALID", "ASSOCIATIONTYPE = 4"), ","), Parts(divided));
+  for (const char* type : {"ASSOCIATIONTYPE = 4", "ASSOCIATIONTYPE = 6"}) {
+    EXPECT_EQ(Rows(associations, "TOGLOBALID", type), Rows(strands, "global_id"));
+  }
+}
+
+TEST_F(Units, WhatDoesNotFitChangesNothing) {
+  Insert(valves, {{"global_id", Id(4)}, {"FIRSTUNIT", 12}, {"LASTUNIT", 13}});
+  const std::vector<String> before = Valves();
+  const std::pair<Answer, String> cases[] = {
+      {Divide(Id(1), "4, 5"), "has 10 units, but the parts add up to 9"},
+      {Divide(Id(1), "2147483647, 2147483647, 12"), "add up to 4294967306"},
+      {Divide(Id(1), "11, -1"), "at least one unit"},
+      {Divide(Id(2), "1, 1"), "has no range of units"},
+      {Divide(Id(9), "1, 1"), "valves has no row"},
+      {Divide("no id", "4, 6"), "pDivideEditsWithResults[0]"},
+      {Divide(Id(3), "1, 1", kPipes), "The rows of pipes have no units"},
+      {Divide(Id(3), "1, 1", kZones), "This layer does not belong to a utility network: zones."},
+      {Combine(Id(1) + "," + Id(4)), "The units 1 to 10 and 12 to 13 do not join"},
+      {Combine(Id(1) + "," + Id(1)), "two features or more"},
+      {Combine(Id(1) + ",no id"), "valves has no row"},
+  };
+  for (const auto& [answer, reason] : cases) EXPECT_THAT(answer.body, HasSubstr(reason));
+  EXPECT_EQ(Valves(), before);
+}
+
+TEST_F(Units, RowsOfOtherOwnersAreOutOfReach) {
+  options.properties = {
+      {"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToUpdate", "true"}, {"allowOthersToDelete", "false"}};
+  options.caller.user = "ann";
+  const String parts = Parts(Divide(Id(1), "4, 6"));
+  Service().caller.user = "bob";
+  EXPECT_THAT(Combine(parts).body, HasSubstr("valves has no row"));
+  EXPECT_THAT(Valves(), SizeIs(3));
+  Service().caller.user = "ann";
+  EXPECT_EQ(Combine(parts).Error(), "absent");
+}
+
+TEST_F(Units, DividingTakesTheRightToCreate) {
+  options.capabilities = "Query,Update,Delete";
+  EXPECT_THAT(Divide(Id(1), "4, 6").body, HasSubstr("Insufficient capabilities for divides."));
+}
+
+}  // namespace
+}  // namespace kelvo::test
