@@ -10,3 +10,9 @@ add_library(shared_libraries INTERFACE)
 target_link_libraries(shared_libraries INTERFACE PkgConfig::protobuf Threads::Threads)
 add_library(platform_libraries INTERFACE)
 target_link_libraries(platform_libraries INTERFACE PkgConfig::platform ${CMAKE_DL_LIBS})
+
+# One source file needs it; its headers, and those of GLib, stay out of the way of all others.
+pkg_check_modules(gsf REQUIRED libgsf-1)
+list(TRANSFORM gsf_INCLUDE_DIRS PREPEND -isystem)
+set_source_files_properties(platform/base/compound_file.cpp PROPERTIES COMPILE_OPTIONS "${gsf_INCLUDE_DIRS}")
+target_link_libraries(platform_libraries INTERFACE ${gsf_LINK_LIBRARIES})

@@ -1,0 +1,33 @@
+#pragma once
+
+// Structured storage: one file that holds named streams. Layer files are such.
+
+#include <map>
+#include <string_view>
+
+#include "base/files.h"
+#include "com/stream.h"
+
+namespace kelvo {
+
+// Holds its streams in memory, so it is for small documents.
+class CompoundFile {
+ public:
+  // Starts without streams. Nothing reaches the file before Commit.
+  void Create(const path& file);
+  // E_FAIL for a file of another kind.
+  HRESULT Open(const path& file);
+
+  // Takes the place of a stream of that name.
+  HRESULT CreateStream(std::string_view name, IStream** stream);
+  // At its beginning; S_FALSE and null when there is none.
+  HRESULT OpenStream(std::string_view name, IStream** stream);
+  // The file appears whole or not at all, and replaces an older one.
+  HRESULT Commit();
+
+ private:
+  path m_path;
+  std::map<String, ComPtr<IMemoryStream>, std::less<>> m_streams;
+};
+
+}  // namespace kelvo
