@@ -67,7 +67,7 @@ struct TableInfo {
   String name, alias, modelName;
   int32_t id = 0;      // from 1, never given twice; not a layer id
   int32_t parent = 0;  // the feature dataset
-  bool registered = false, editable = true, cogo = false;
+  bool registered = false, editable = true, cogo = false, isView = false;
   Guid classId, extensionId;
   FeatureType featureType = FeatureType::Simple;
   String source;  // the table that a view shows

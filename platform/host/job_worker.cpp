@@ -129,7 +129,8 @@ HRESULT Execute(HostConfiguration host, const Job& job, String* result, String* 
                    environment, &response);
   RETURN_IF_FAILED(ParseJSON(response.body.Bytes(), json.Out()));
   if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) return (*refusal)->ToText(error);
-  if (const auto url = Member<String>(json, kResultUrl)) {
+  // Replicas and synchronisations call the address of their file "URL".
+  if (const auto url = Member<String>(json, json->Kind(kResultUrl) == JSONKind::absent ? "URL" : kResultUrl)) {
     const String base = Property<String>(environment, c_requestContextUrl).value_or("");
     RETURN_IF_FAILED(json->Add(kResultUrl, PublicUrl(*url, host, service.name, base)));
   }

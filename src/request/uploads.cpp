@@ -4,6 +4,7 @@
 
 #include "base/archive.h"
 #include "com/stream.h"
+#include "host/environment.h"
 #include "host/uploads.h"
 #include "json/document.h"
 #include "module/log.h"
@@ -35,6 +36,28 @@ HRESULT FetchUpload(std::string_view id, UploadedItemData* item) {
   *item = {.fileName = found.fileName, .localPath = file, .itemInfo = found.info, .size = found.size};
   LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "The path for the item with Upload id: %s is file: %s.", id,
            item->localPath);
+  return S_OK;
+}
+
+HRESULT FetchUploadOrUrl(std::string_view id, std::string_view extension, UploadedItemData* item) {
+  if (!IsUrl(id)) return FetchUpload(id, item);
+  constexpr char kMethod[] = "GraphicOrvaneUtil::DownloadUrlItem";
+  UploadedItemData fetched{.fileName = Format("%s.%s", NewGuid(), extension), .folder = std::make_unique<TempFolder>()};
+  fetched.localPath = fetched.folder->Path() / fetched.fileName;
+  // The query of a signed address is a secret.
+  const std::string_view address = SplitOnce(id, '?').first;
+  LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "Item ID: %s is a Url. It is in folder: %s; the format is %s.",
+           address, fetched.folder->Path().native(), extension);
+
+  String token, referer;
+  RETURN_IF_FAILED(RequestIdentity(&token, &referer));
+  LogTrace(kMethod, "Downloading Url: %s in local file: %s; referer: %s.", address, fetched.localPath, referer);
+  if (const HRESULT downloaded = DownloadUrl(id, fetched.localPath, token, referer); Failed(downloaded)) {
+    LogMessage(kLogFailure, kMethod, LogCode::DownloadFailed, Msg::DownloadFailed, address, fetched.localPath);
+    return downloaded;
+  }
+  RETURN_IF_FAILED(FileSize(fetched.localPath, &fetched.size));
+  *item = std::move(fetched);
   return S_OK;
 }
 

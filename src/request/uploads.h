@@ -26,6 +26,8 @@ struct UploadedItemData {
 
 // An upload of this service, in its place. E_FAIL for a URL, E_INVALIDARG for an unknown id.
 HRESULT FetchUpload(std::string_view id, UploadedItemData* item);
+// The same, but a URL is downloaded, as the caller, into a file with that extension. Check the caller's rights first.
+HRESULT FetchUploadOrUrl(std::string_view id, std::string_view extension, UploadedItemData* item);
 // E_INVALIDARG for an empty id, E_FAIL for an item without a usable name.
 HRESULT FetchPortalItem(std::string_view id, UploadedItemData* item);
 

@@ -50,13 +50,22 @@ struct JobKind {
   AddResult addResult = AddWholeResult;
   // Its progress begins with the number of records that it has come to.
   bool countsRecords = false;
+  // Until it is completed, it names the replica in place of a result.
+  bool isOfReplicas = false;
 };
+
+constexpr JobKind OfReplicas(const char* operation, int32_t logCode) {
+  return {.operation = operation, .logCode = logCode, .isOfReplicas = true};
+}
 
 constexpr JobKind kJobKinds[] = {
     {"applyEdits", LogCode::ApplyEditsJob},
     {"queryAnalytic", LogCode::QueryAnalyticJob},
     {"append", LogCode::AppendJob, AddAppended, true},
     {"calculate", LogCode::CalculateJob, AddCalculated},
+    OfReplicas("createReplica", LogCode::CreateReplicaJob),
+    OfReplicas("synchronizeReplica", LogCode::SynchronizeReplicaJob),
+    OfReplicas("extractChanges", LogCode::ExtractChangesJob),
 };
 
 const JobKind* FindKind(std::string_view operation) {
@@ -65,11 +74,19 @@ const JobKind* FindKind(std::string_view operation) {
   return found == std::end(kJobKinds) ? nullptr : found;
 }
 
+void AddPendingReplica(const JobInfo& job, IJSONObject* document) {
+  ComPtr<IJSONObject> input;
+  if (Failed(ParseJSON(job.request.input, input.Out()))) ClearErrorInfo();
+  document->Put(kResultUrl, "");
+  document->Put("replicaName", Member<String>(input, "replicaName").value_or(""));
+}
+
 // For a job that has failed without an answer.
 ComPtr<IJSONObject> ErrorOf(const JobInfo& job) {
+  const JobKind* kind = FindKind(job.request.operation);
   ComPtr<IJSONObject> error = MakeJSONObject();
   error->Put(c_code, 408);
-  error->Put("description", "Calverd service error.");
+  error->Put("description", kind && kind->isOfReplicas ? "Brevlin service error." : "Calverd service error.");
   // The worker's own words, which may be that the edits of an interrupted job were saved.
   if (ComPtr<IJSONArray> details; !job.error.empty() && Succeeded(error->AddArray(c_details, details.Out()))) {
     details->Put(job.error);
@@ -89,6 +106,7 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
   ComPtr<IJSONObject> document = MakeJSONObject();
   if (const JobKind* kind = FindKind(job.request.operation)) {
     kind->addResult(outcome.result, document);
+    if (kind->isOfReplicas && !outcome.result) AddPendingReplica(job, document);
     if (kind->countsRecords && outcome.state == JobState::InProgress) {
       document->Put(kRecordCount, LeadingInteger(job.progress));
     }

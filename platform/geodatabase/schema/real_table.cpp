@@ -194,6 +194,7 @@ HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableIn
   }
   RETURN_IF_FAILED(read);
   RETURN_IF_FAILED(ReadShapeColumn(connection, entry, info));
+  info->isView = entry->isView;
   info->editable = !entry->isView && info->objectId >= 0;
   info->classId = info->shape >= 0 ? kFeatureClassId : kTableClassId;
   return ReadIndexes(connection, *entry, info);

@@ -9,28 +9,57 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::InitializeSyncAndDataFlags";
 
+struct ClassCount {
+  // By whether the tables can return their changes.
+  int32_t syncable = 0, other = 0;
+};
+
+// Tables that are excluded from sync are in no class, and so decide nothing.
 struct TableCounts {
-  int32_t all = 0, replicaTracked = 0;
-  // Those that can return their changes.
-  int32_t archived = 0, versioned = 0, branched = 0;
-  // Neither versioned nor able to.
-  int32_t plain = 0;
+  int32_t views = 0, inFolder = 0, excluded = 0;
+  int32_t classified = 0, replicaTracked = 0;
+  ClassCount plain, versioned, branched;
   bool hasOrientedImagery = false;
 };
 
-TableCounts CountTables(const OrvaneLayers& layers) {
-  TableCounts counts;
-  for (const auto& [id, layer] : layers.GetDataObjectTables()) {
-    ++counts.all;
-    counts.replicaTracked += IsChangeTracked(*layer->source.table->Info());
-    counts.hasOrientedImagery |= layer->geometry.featureType == FeatureType::OrientedImagery;
-    if (layer->versioning.syncCanReturnChanges) {
-      ++(IsBranched(*layer) ? counts.branched : IsVersioned(*layer) ? counts.versioned : counts.archived);
-      continue;
-    }
-    counts.plain += !IsVersioned(*layer);
-    LogStep(kMethod, "%s, id: %d; syncCanReturnChanges =  false.", layer->name, id);
+void Classify(const GraphicFeatureLayer& layer, TableCounts& counts) {
+  const LayerVersioning& facts = layer.versioning;
+  if (facts.syncCanReturnChanges) {
+    LogTrace(kMethod, "%s, id: %d; syncCanReturnChanges =  true; excludeFromSync =  %s", layer.name, layer.id,
+             BoolText(facts.excludeFromSync));
+  } else {
+    LogStep(kMethod, "%s, id: %d; syncCanReturnChanges =  false.", layer.name, layer.id);
   }
+  if (facts.excludeFromSync) {
+    ++counts.excluded;
+    return;
+  }
+  ++counts.classified;
+  counts.replicaTracked += IsChangeTracked(*layer.source.table->Info());
+  ClassCount& kind = IsBranched(layer) ? counts.branched : IsVersioned(layer) ? counts.versioned : counts.plain;
+  ++(facts.syncCanReturnChanges ? kind.syncable : kind.other);
+}
+
+TableCounts CountTables(const GraphicOrvane& service) {
+  TableCounts counts;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    counts.hasOrientedImagery |= layer->geometry.featureType == FeatureType::OrientedImagery;
+    if (layer->source.table->Info()->isView) {
+      ++counts.views;
+    } else if (service.data.workspaceKind == WorkspaceKind::FileGeodatabase) {
+      ++counts.inFolder;
+    } else {
+      Classify(*layer, counts);
+    }
+  }
+  LogTrace(kMethod,
+           "SqlDataTablesCount: %d, FileGdbTablesCount: %d, NonVersionedSyncableTablesCount: %d, "
+           "NonVersionedNonSyncableTablesCount: %d, VersionedSyncableTablesCount: %d, "
+           "VersionedNonSyncableTablesCount: %d, BranchedSyncableTablesCount: %d, BranchedNonSyncableTablesCount: %d, "
+           "ExcludeSyncTableCount: %d, ReplicaTrackedTablesCount: %d",
+           counts.views, counts.inFolder, counts.plain.syncable, counts.plain.other, counts.versioned.syncable,
+           counts.versioned.other, counts.branched.syncable, counts.branched.other, counts.excluded,
+           counts.replicaTracked);
   return counts;
 }
 
@@ -39,22 +68,22 @@ TableCounts CountTables(const OrvaneLayers& layers) {
 void InitializeSyncAndDataFlags(GraphicOrvane& service) {
   ServiceFacts& info = *service.info;
   const ServiceSettings& settings = service.settings;
-  info.dataInGdb = true;
-  if (service.data.workspaceKind == WorkspaceKind::FileGeodatabase) return;
+  const TableCounts counts = CountTables(service);
+  info.dataInGdb = counts.views == 0;
+  if (counts.views > 0 || counts.classified == 0) return;
 
-  const TableCounts counts = CountTables(service.layers);
   if (counts.hasOrientedImagery) {
     if (settings.syncEnabled) LogError(kMethod, Msg::OrientedImageryNotSynced);
     return;
   }
-  info.supportsBiDirectionalSyncForServer = counts.replicaTracked == counts.all;
-  if (counts.archived == counts.all) {
+  info.supportsBiDirectionalSyncForServer = counts.replicaTracked == counts.classified;
+  if (counts.plain.syncable == counts.classified) {
     info.supportsPerLayerSync = true;
-  } else if (counts.versioned == counts.all) {
+  } else if (counts.versioned.syncable == counts.classified) {
     info.supportsPerReplicaSync = info.supportsDisconnectedEditing = true;
-  } else if (counts.plain == counts.all) {
+  } else if (counts.plain.other == counts.classified) {
     info.supportsDisconnectedEditing = settings.allowDisconnectedEditingForNVDataWithoutChangeTracking;
-  } else if (counts.branched > 0 && counts.archived == 0 && counts.versioned == 0) {
+  } else if (counts.branched.syncable > 0 && counts.plain.syncable == 0 && counts.versioned.syncable == 0) {
     info.supportsPerReplicaSync = true;
   } else if (settings.syncEnabled) {
     LogWarning(kMethod, Msg::TablesNotReadyForSync);

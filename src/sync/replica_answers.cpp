@@ -1,0 +1,50 @@
+#include "sync/replica_answers.h"
+
+#include "request/answers.h"
+#include "service/graphic_orvane.h"
+#include "sync/keys.h"
+#include "sync/replica_layers.h"
+#include "sync/sync_parameters.h"
+
+namespace orvane {
+
+using namespace replica_keys;
+
+std::string_view RestText(ReplicaResponseType type) { return TextOf(replicaResponseTypes, static_cast<int32_t>(type)); }
+
+void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer) {
+  const bool hasSibling = replica.target == SyncTarget::Server;
+  if (replica.model == SyncModel::PerReplica) {
+    writer.Write(kReplicaServerGen, replica.serverGen);
+    if (hasSibling) writer.Write(kReplicaServerSibGen, replica.siblingGen);
+  }
+  if (replica.model != SyncModel::PerLayer) return;
+  writer.StartArray(kLayerServerGens);
+  for (const ReplicaDataset& dataset : replica.description.datasets) {
+    if (dataset.leaveOut || !LayerShowing(service, dataset)) continue;
+    writer.StartObject();
+    writer.Write(c_id, dataset.layerId);
+    writer.Write(kServerGen, dataset.serverGen);
+    if (hasSibling) writer.Write(kServerSibGen, dataset.siblingGen);
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
+HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
+                             std::string_view url, RestResponse& response) {
+  using enum ReplicaResponseType;
+  JSONWriter writer;
+  writer.StartObject();
+  writer.Write(gTransportType, RestText(TransportType::Url));
+  writer.Write(kResponseType, RestText(type));
+  if (type == Data || type == Edits || type == NoEdits) WriteGenerations(service, replica, writer);
+  if (!replica.id.empty()) writer.Write(kReplicaId, replica.id);
+  writer.Write(kReplicaName, replica.name);
+  if (service.inProcess && !replica.id.empty()) writer.Write(kTargetType, RestText(replica.target));
+  writer.Write(kUrl, url);
+  writer.EndObject();
+  return AnswerDocument(response, writer);
+}
+
+}  // namespace orvane

@@ -1,0 +1,26 @@
+#pragma once
+
+// What the answers about a replica say of it: its name, its generations, and the address of a file.
+
+#include "geodatabase/replicas.h"
+#include "host/rest.h"
+#include "json/writer.h"
+#include "module/platform.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+enum class ReplicaResponseType : int32_t { Data, Info, Edits, ReplacementData, EditsAndData, NoEdits };
+
+std::string_view RestText(ReplicaResponseType type);
+
+// A member of the open object: "replicaServerGen", for a server also "replicaServerSibGen"; of a replica that is
+// synchronised per layer "layerServerGens", for its datasets that are layers of the service. Nothing for an extract.
+void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer);
+
+// The answer that points to a file. A job's also names the target.
+HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
+                             std::string_view url, RestResponse& response);
+
+}  // namespace orvane

@@ -1,0 +1,309 @@
+#include "sync/sync_parameters.h"
+
+#include <utility>
+
+#include "com/stream.h"
+#include "geometry/encoding.h"
+#include "module/messages.h"
+#include "sync/keys.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+using P = ZRNSyncRESTParameters;
+
+constexpr char kRefReplicaId[] = "refReplicaId";
+constexpr char kRefReplicaServerGen[] = "refReplicaServerGen";
+
+HRESULT Fault(P& p, String text) {
+  p.errorText = std::move(text);
+  return RefuseRequest(E_FAIL, p.errorText);
+}
+
+// What is wrong with the member; empty when it is a generation, or absent.
+String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation) {
+  if (!IsGiven(input, key)) return {};
+  if (Take(input, key, generation) != S_OK) return Format("%s is unreadable.", key);
+  return *generation < 0 ? Format("%s is invalid.", key) : String();
+}
+
+template <auto member>
+HRESULT Generation(P& p, std::string_view key) {
+  String fault = ReadGenerationNumber(p.input, key, &(p.*member));
+  return fault.empty() ? S_OK : Fault(p, std::move(fault));
+}
+
+HRESULT ReadReplicaName(P& p, std::string_view key) {
+  String name;
+  const HRESULT read = Take(p.input, key, &name);
+  p.replicaNameGiven = !name.empty();
+  if (p.replicaNameGiven) p.replicaName = std::move(name);
+  return read;
+}
+
+HRESULT ReadGeometryType(P& p, std::string_view key) {
+  String text;
+  RETURN_IF_FAILED(Take(p.input, key, &text));
+  return Readable(ParseType(text, &p.geometryType)) ? S_OK : S_FALSE;
+}
+
+HRESULT ReadReplicaId(P& p, std::string_view key) {
+  if (const HRESULT read = Take(p.input, key, &p.replicaID); read != S_OK) return read;
+  return GuidOf(p.replicaID) ? S_OK : Fault(p, Message(Msg::InvalidGuid, p.replicaID));
+}
+
+HRESULT ReadSyncModel(P& p, std::string_view key) {
+  const HRESULT read = Code<&P::syncModel, syncModels, Case::Ignored>(p, key);
+  if (read == S_FALSE && IsGiven(p.input, key)) p.syncModel = SyncModel::PerLayer;
+  return read;
+}
+
+HRESULT ReadDataFormat(P& p, std::string_view key) {
+  RETURN_IF_FAILED((Code<&P::dataFormat, syncDataFormats, Case::Ignored>(p, key)));
+  const bool synchronises = p.dataFormat == SyncDataFormat::SqLite || p.dataFormat == SyncDataFormat::JSON;
+  if (synchronises || p.syncModel == SyncModel::None) return S_OK;
+  const auto sent = [&](std::string_view name) { return Member<String>(p.input, name).value_or(""); };
+  return Fault(p, Format(" dataFormat: %s is not valid for syncModel: %s.", sent(key), sent(kSyncModel)));
+}
+
+HRESULT ReadSyncDirection(P& p, std::string_view key) {
+  const HRESULT read = Code<&P::syncDirection, syncDirections, Case::Ignored>(p, key);
+  if (p.syncDirection != SyncDirection::Snapshot) return read;
+  return Fault(p, Format("Direction %s is not supported", *Member<String>(p.input, key)));
+}
+
+HRESULT ReadEditsUploadId(P& p, std::string_view key) {
+  String format;
+  RETURN_IF_FAILED(Take(p.input, "editsUploadFormat", &format));
+  const HRESULT read = Take(p.input, key, &p.editsUploadId);
+  p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, names::SyncDataFormat::SqLite);
+  return read;
+}
+
+void ReadReferenceGenerations(P& p, IJSONObject* options) {
+  const auto list = Member<ComPtr<IJSONArray>>(options, "refLayerServerGens").value_or(nullptr);
+  if (!list) return;
+  p.refLayerServerGens.emplace();
+  for (int32_t i = 0; i < list->Count(); ++i) {
+    ComPtr<IJSONObject> entry;
+    if (list->Get(i, entry.Out()) != S_OK || Member<int32_t>(entry, c_id).value_or(-1) < 0) continue;
+    p.refLayerServerGens->push_back({*Member<int32_t>(entry, c_id), Member<int64_t>(entry, kServerGen).value_or(-1),
+                                     Member<int64_t>(entry, kServerSibGen).value_or(-1)});
+  }
+}
+
+HRESULT OptionsFault(P& p, std::string_view detail = {}) {
+  return Fault(p, Format("replicaOptions are unreadable.%s", detail));
+}
+
+HRESULT ReadRegisterExistingData(P& p, IJSONObject* options) {
+  const HRESULT read = Take(options, kRefReplicaId, &p.refReplicaId);
+  if (Failed(read)) return OptionsFault(p);
+  if (read == S_FALSE) return OptionsFault(p, "refReplicaId is missing in registerExistingData.");
+  if (p.refReplicaId.empty()) return OptionsFault(p, "refReplicaId is empty in registerExistingData.");
+  p.registerExistingData = true;
+  if (!IsGiven(options, kRefReplicaServerGen)) ReadReferenceGenerations(p, options);
+  const String fault = ReadGenerationNumber(options, kRefReplicaServerGen, &p.refReplicaServerGen);
+  return fault.empty() ? S_OK : OptionsFault(p, fault);
+}
+
+HRESULT ReadRegisterForServer(P& p, IJSONObject* options) {
+  p.registerReplicaForServer = true;
+  if (Failed(Take(options, kRefReplicaId, &p.refReplicaId))) return OptionsFault(p);
+  ReadGenerationNumber(options, kRefReplicaServerGen, &p.refReplicaServerGen);
+  ReadGenerationNumber(options, "refReplicaServerSibGen", &p.refReplicaServerSibGen);
+  ReadReferenceGenerations(p, options);
+  return S_OK;
+}
+
+HRESULT CheckRegistration(P& p) {
+  if (p.registerExistingData && p.registerReplicaForServer) {
+    return OptionsFault(p, "Both registerExistingData and registerReplicaForServer cannot be done together.");
+  }
+  if (p.registerExistingData && p.syncDataOptions > 0) {
+    return OptionsFault(p, "Cannot set syncDataOptions with registerExistingData.");
+  }
+  constexpr uint64_t kOfControllers = SyncDataOptions::UtilityNetworkSubset | SyncDataOptions::UtilityNetwork |
+                                      SyncDataOptions::UtilityNetworkSystemTables |
+                                      SyncDataOptions::ParcelFabricAndTopology;
+  const SyncDataOptions asked(static_cast<uint64_t>(p.syncDataOptions));
+  if (!p.registerReplicaForServer || (asked.Bits() & kOfControllers) == 0) return S_OK;
+  return OptionsFault(p, Format("Cannot use registerReplicaForServer with %s", asked.ToText()));
+}
+
+HRESULT ReadReplicaOptions(P& p, std::string_view key) {
+  const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
+  if (!options) return IsGiven(p.input, key) ? OptionsFault(p) : S_FALSE;
+  if (const auto existing = Member<ComPtr<IJSONObject>>(options, "registerExistingData")) {
+    RETURN_IF_FAILED(ReadRegisterExistingData(p, *existing));
+  }
+  if (const auto forServer = Member<ComPtr<IJSONObject>>(options, "registerReplicaForServer")) {
+    RETURN_IF_FAILED(ReadRegisterForServer(p, *forServer));
+  }
+  RETURN_IF_FAILED(Take(options, "syncDataOptions", &p.syncDataOptions));
+  p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
+  RETURN_IF_FAILED(Take(options, c_returnDurableUrl, &p.returnDurableUrl));
+  p.exportDatesInSeconds =
+      EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), names::ExportDateTimeFormat::Seconds);
+  return CheckRegistration(p);
+}
+
+HRESULT ReadLayers(P& p, std::string_view key) {
+  std::vector<int64_t> ids;
+  if (const HRESULT read = Take(p.input, key, &ids); read != S_OK) return read;
+  if (!std::ranges::all_of(ids, [](int64_t id) { return std::in_range<int32_t>(id); })) return S_FALSE;
+  p.layers.emplace(ids.begin(), ids.end());
+  return S_OK;
+}
+
+HRESULT ReadLayerQueries(P& p, std::string_view key) {
+  const auto queries = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
+  if (!queries) return S_FALSE;
+  for (int32_t i = 0; i < queries->Count(); ++i) {
+    String layer;
+    RETURN_IF_FAILED(queries->GetAt(i, &layer, nullptr));
+    const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
+    if (!query) continue;
+    p.layerQueries.emplace(layer, *query);
+    for (String& field : Split(Member<String>(*query, gFieldsName).value_or(""), ",")) {
+      p.layerQueryFields[layer].insert(std::move(field));
+    }
+  }
+  return S_OK;
+}
+
+// A piece that is no number stays a text, which the operation refuses in its own words.
+HRESULT ReadServerGens(P& p, std::string_view key) {
+  if (Take(p.input, key, &p.serverGens) == S_OK) return S_OK;
+  const auto text = Member<String>(p.input, key);
+  if (!text || !IsGiven(p.input, key)) return S_FALSE;
+  p.serverGens = MakeJSONArray();
+  for (const String& piece : Split(*text, ",")) {
+    const std::optional<int64_t> moment = ParseInteger(piece);
+    p.serverGens->Put(moment ? Variant(*moment) : Variant(piece));
+  }
+  return S_OK;
+}
+
+HRESULT ReadDatumTransformations(P& p, std::string_view key) {
+  Variant value;
+  RETURN_IF_FAILED(p.input->GetVariant(key, &value));
+  return Readable(ReadTransformations(value, &p.datumTransformations)) ? S_OK : S_FALSE;
+}
+
+HRESULT ReadOutSR(P& p, std::string_view key) {
+  if (!IsGiven(p.input, key)) return S_FALSE;
+  Variant value;
+  RETURN_IF_FAILED(p.input->GetVariant(key, &value));
+  RETURN_IF_FAILED(ReadReference(value, p.outSR.Out()));
+  if (!IsUsable(p.outSR)) p.outSR = nullptr;
+  return S_OK;
+}
+
+// Nearly all are exact: passed over, they would have the request take, write or close what the client did not mean.
+constexpr ParameterKey<P> kKeys[] = {
+    {kReplicaName, ReadReplicaName, Need::Exact},
+    {gTransportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>, Need::Exact},
+    {c_geometryType, ReadGeometryType},
+    {kReplicaId, ReadReplicaId, Need::Exact},
+    {kReplicaServerGen, Generation<&P::replicaServerGen>},
+    {kReplicaServerSibGen, Generation<&P::replicaServerSibGen>},
+    {"closeReplica", Plain<&P::closeReplica>, Need::Exact},
+    {"returnIdsForAdds", Plain<&P::returnIdsForAdds>, Need::Exact},
+    {kEdits, Plain<&P::edits>, Need::Exact},
+    {kReturnAttachments, Plain<&P::returnAttachments>, Need::Exact},
+    {"returnAttachmentsDataByUrl", Plain<&P::returnAttachmentsDataByUrl>, Need::Exact},
+    {c_async, Plain<&P::async>, Need::Exact},
+    {kSyncModel, ReadSyncModel},
+    {"dataFormat", ReadDataFormat},
+    {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>, Need::Exact},
+    {kSyncDirection, ReadSyncDirection, Need::Exact},
+    {"syncLayers", Plain<&P::syncLayers>, Need::Exact},
+    {"editsUploadId", ReadEditsUploadId, Need::Exact},
+    {"rollbackOnFailure", Plain<&P::rollbackOnFailure>, Need::Exact},
+    {kReplicaOptions, ReadReplicaOptions},
+    {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
+    {"returnHasGeometryUpdates", Plain<&P::returnHasGeometryUpdates>, Need::Exact},
+    {"fieldsToCompare", Plain<&P::fieldsToCompare>, Need::Exact},
+    {c_layers, ReadLayers, Need::Exact},
+    {"layerQueries", ReadLayerQueries, Need::Exact},
+    {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
+    {kLayerServerGens, Plain<&P::layerServerGens>, Need::Exact},
+    {"serverGens", ReadServerGens, Need::Exact},
+    {"returnIdsOnly", Plain<&P::returnIdsOnly>, Need::Exact},
+    {"returnExtentOnly", Plain<&P::returnExtentOnly>, Need::Exact},
+    {"returnInserts", Plain<&P::returnInserts>, Need::Exact},
+    {"returnUpdates", Plain<&P::returnUpdates>, Need::Exact},
+    {"datumTransformations", ReadDatumTransformations, Need::Exact},
+    {"returnDeletes", Plain<&P::returnDeletes>, Need::Exact},
+    {"returnDeletedFeatures", Plain<&P::returnDeletedFeatures>, Need::Exact},
+    {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
+    {"reconcileBranchVersion", Plain<&P::reconcileBranchVersion>, Need::Exact},
+    {"exportFieldDomainDescription", Plain<&P::exportFieldDomainDescription>, Need::Exact},
+    {c_outSR, ReadOutSR},
+};
+
+HRESULT ReadRequest(std::string_view operationInput, ComPtr<IJSONObject>* request) {
+  RETURN_IF_FAILED(ParseJSON(operationInput, request->Out()));
+  String uploadId;
+  RETURN_IF_FAILED(Take(*request, "requestUploadId", &uploadId));
+  return uploadId.empty() ? S_OK : OpenUploadedJson(uploadId, request->Out());
+}
+
+HRESULT SettleDirection(P& p, IWorkspace* workspace) {
+  if (IsGiven(p.input, kSyncDirection)) return S_OK;
+  p.syncDirection = p.targetType == SyncTarget::Server ? SyncDirection::Download : SyncDirection::Bidirectional;
+  if (!workspace || p.replicaID.empty()) return S_OK;
+  Replica replica;
+  RETURN_IF_FAILED(FindReplica(workspace, p.replicaID, &replica));
+  if (!replica.isTraditional) p.syncDirection = replica.direction;
+  return S_OK;
+}
+
+HRESULT SettleAttachments(P& p) {
+  using enum AttachmentsSyncDirection;
+  if (IsGeodatabase(p.dataFormat) || p.editsUploadIsGeodatabase) p.returnAttachmentsDataByUrl = false;
+  if (p.attachmentsSyncDirection == Unset) p.attachmentsSyncDirection = p.returnAttachments ? Bidirectional : None;
+  if (p.attachmentsSyncDirection != (p.returnAttachments ? None : Bidirectional)) return S_OK;
+  return Fault(p, "Unsupported combination of returnAttachments and attachmentsSyncDirection values");
+}
+
+}  // namespace
+
+std::string_view DataFormatToString(SyncDataFormat format) {
+  return TextOf(syncDataFormats, static_cast<int32_t>(format));
+}
+
+bool IsGeodatabase(SyncDataFormat format) {
+  return format == SyncDataFormat::FileGdb || format == SyncDataFormat::SqLite;
+}
+
+bool IsJSON(SyncDataFormat format) {
+  return format == SyncDataFormat::JSON || format == SyncDataFormat::FeatureCollection;
+}
+
+std::string_view RestText(SyncDirection direction) { return TextOf(syncDirections, static_cast<int32_t>(direction)); }
+std::string_view RestText(SyncTarget target) { return TextOf(replicaTargetTypes, static_cast<int32_t>(target)); }
+std::string_view RestText(SyncModel model) { return TextOf(syncModels, static_cast<int32_t>(model)); }
+std::string_view RestText(TransportType transport) { return TextOf(transportTypes, static_cast<int32_t>(transport)); }
+
+HRESULT ZRNSyncRESTParameters::ReadParameters(std::string_view operationInput, IWorkspace* workspace) {
+  ComPtr<IJSONObject> request;
+  RETURN_IF_FAILED(ReadRequest(operationInput, &request));
+  const HRESULT read = ReadKeys<kKeys>(request, this);
+  RETURN_IF_FAILED(read == E_PARAMETER_VALUE ? RefuseParameter(E_INVALIDARG, badKey) : read);
+  RETURN_IF_FAILED(SettleDirection(*this, workspace));
+  return SettleAttachments(*this);
+}
+
+HRESULT ZRNSyncRESTParameters::FetchUploadedEdits() {
+  if (editsUploadId.empty()) return S_OK;
+  RETURN_IF_FAILED(FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json", &editsUpload));
+  if (editsUploadIsGeodatabase) return S_OK;
+  ComPtr<IStream> file;
+  RETURN_IF_FAILED(OpenFile(editsUpload.localPath, file.Out()));
+  return ReadJSON(file, edits.Out());
+}
+
+}  // namespace orvane

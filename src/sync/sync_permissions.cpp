@@ -1,0 +1,41 @@
+#include "sync/sync_permissions.h"
+
+#include "base/caller.h"
+#include "host/environment.h"
+#include "json/vocabulary.h"
+#include "module/service_capabilities.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+
+SyncPermissions GetSyncPermissions(const ServiceCall& call) {
+  const ServiceCapabilities offered(call.request.capabilities);
+  SyncPermissions permissions{.canExtract = offered.extract, .canSync = offered.sync && offered.canQuery};
+  if (!permissions.canSync) return permissions;
+
+  const Caller& caller = CurrentCaller();
+  const bool mayEdit =
+      !caller.hasPrivileges || caller.mayEdit || (caller.mayEditIndoors && call.server.map.isIndoorsService);
+  permissions.isEditable = offered.canCreate || offered.canUpdate || offered.canDelete;
+  permissions.canUpload = caller.isOwner || (permissions.isEditable && mayEdit);
+  return permissions;
+}
+
+bool IsScalableCaller() {
+  const RequestScope* scope = RequestScope::Current();
+  return scope && Property<String>(scope->Properties(), c_callerTypeInProc) == names::CallerType::Scalable;
+}
+
+HRESULT CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,
+                                  bool timeReferenceUnknownClient) {
+  if (timeReferenceUnknownClient || !service.time.datesInUnknownTimeZone) return S_OK;
+  return reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
+}
+
+String FeatureServiceUrl() {
+  String url;
+  if (Failed(ServiceUrl("Orvane", &url))) ClearErrorInfo();
+  return url;
+}
+
+}  // namespace orvane
