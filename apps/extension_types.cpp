@@ -13,24 +13,35 @@ using namespace kelvo;
 
 namespace {
 
-// That of the lowest layer id, on which the servers beside the feature service work. Null for a map without data.
-ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
+// By layer id.
+std::map<int32_t, ComPtr<ITable>> TablesOf(IMapServer* server) {
   ComPtr<IMap> map;
-  if (server->GetMap(map.Out()) != S_OK) return nullptr;
+  if (server->GetMap(map.Out()) != S_OK) return {};
   std::map<int32_t, ComPtr<ITable>> tables;
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
       if (ComPtr<ITable> table; layer->GetTable(table.Out()) == S_OK) tables[layer->Info().id] = table;
     }
   }
+  return tables;
+}
+
+// That of the lowest layer id, on which the servers beside the feature service work. Null for a map without data.
+ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
+  const auto tables = TablesOf(server);
   ComPtr<IWorkspace> workspace;
   return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
 }
 
 bool AddWhatTheDataAllows(IMapServer* map, String* capabilities) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
-  if (query<IUnitOfWork>(workspace) && WorkspaceSupportsEditingTemplates(workspace))
-    *capabilities += ",SharedTemplateEditing";
+  const bool isWritable = query<IUnitOfWork>(workspace) != nullptr;
+  const auto tables = TablesOf(map);
+  const bool hasHistory = workspace && std::ranges::all_of(tables, [](const auto& entry) {
+                            return entry.second->Info()->registration != Registration::NotVersioned;
+                          });
+  if (hasHistory) *capabilities += isWritable ? ",Sync,ChangeTracking" : ",ChangeTracking";
+  if (isWritable && WorkspaceSupportsEditingTemplates(workspace)) *capabilities += ",SharedTemplateEditing";
   return true;
 }
 
@@ -48,7 +59,7 @@ std::vector<ExtensionType> ExtensionTypes() {
        .library = library,
        .classId = "C2B5871E-B795-4EF2-8330-C716428633C0"_guid,
        .factories = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid},
-       .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Append",
+       .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Extract,Append",
        .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid},
        .offer = AddWhatTheDataAllows,
        .offeredProperties = {{"includeTopologyLayer", "true"},

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "geodatabase/filter.h"
 #include "geodatabase/types.h"
 #include "geometry/geometry.h"
 #include "geometry/projection.h"
@@ -132,6 +133,15 @@ struct ValueTraits<Replica> {
   static constexpr Guid kIids[] = {"E2A94D17-3C58-4B60-A7F1-08D5B96C42E3"_guid};
   static const ValueType kType;  // "GPReplica", also read as "AlteredReplica"
 };
+template <>
+struct ValueTraits<std::vector<Replica>> {
+  static constexpr Guid kIids[] = {"71C4E8A2-5D39-4F06-B2E7-94A0D63C1F85"_guid};
+  static const ValueType kType;  // "ArrayOfGPReplica"
+};
+
+// For each dataset, in their order, the filter that finds the rows which a replica would take of its table now.
+HRESULT ChooseReplicaRows(IWorkspace* workspace, const ReplicaDescription& description,
+                          std::vector<QueryFilter>* filters);
 
 // By name or GUID text, case ignored. S_FALSE for an empty key; E_NO_SUCH_REPLICA; E_NOINTERFACE for a workspace that
 // cannot hold replicas.

@@ -106,6 +106,15 @@ HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date) {
   return HasLastEditTime(layer) ? layer.source.table->GetLastEdit(date) : S_OK;
 }
 
+HRESULT GetLastEditMoment(const GraphicFeatureLayer& layer, Moment* moment) {
+  Date rows = 0, attachments = 0;
+  RETURN_IF_FAILED(GetLastEditDate(layer, &rows));
+  if (layer.attachments.table) RETURN_IF_FAILED(layer.attachments.table->GetLastEdit(&attachments));
+  const Date last = std::max(rows, attachments);
+  *moment = last > 0 ? ToMoment(last) : 0;
+  return S_OK;
+}
+
 bool IsFullTextIndexSupported(const GraphicFeatureLayer& layer) { return layer.source.isRegisteredTable; }
 
 }  // namespace orvane

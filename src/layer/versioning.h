@@ -24,6 +24,8 @@ HRESULT GetEstimatedRowCount(const GraphicFeatureLayer& layer, int64_t* count);
 bool HasLastEditTime(const GraphicFeatureLayer& layer);
 // -1 where none is kept, 0 for never.
 HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date);
+// Of its rows or their attachments; 0 for never, and where none is kept.
+HRESULT GetLastEditMoment(const GraphicFeatureLayer& layer, Moment* moment);
 bool IsFullTextIndexSupported(const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

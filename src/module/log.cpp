@@ -26,7 +26,7 @@ OperationTimeLogger::~OperationTimeLogger() {
   if (t_outermostEndCode == m_endCode) t_outermostEndCode = 0;
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - m_start;
   Ignore(Guarded([&] {
-    const String text = Message(Msg::OperationCompleted, m_operation);
+    const String text = Message(m_endText, m_operation);
     ServerLogger::LogMessage(m_level, m_method, m_endCode, elapsed.count(), text);
     return S_OK;
   }));

@@ -96,12 +96,16 @@ class OperationTimeLogger {
   OperationTimeLogger& operator=(const OperationTimeLogger&) = delete;
   ~OperationTimeLogger();
 
+  // The last line then says "Add executed successfully."
+  void SetSuccessMessage() { m_endText = Msg::OperationSucceeded; }
+
  private:
   std::string_view m_method;
   std::string_view m_operation;
   int32_t m_endCode;
   int32_t m_level;
   bool m_active;
+  Msg m_endText = Msg::OperationCompleted;
   std::chrono::steady_clock::time_point m_start;
 };
 

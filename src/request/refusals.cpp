@@ -31,14 +31,14 @@ HRESULT ServerAndRestLogReporter::RefuseWithText(int32_t status, std::string_vie
   return AnswerError(m_response, status, text, more);
 }
 
-HRESULT ServerAndRestLogReporter::RefuseWithCause(std::string_view text) const {
+HRESULT ServerAndRestLogReporter::RefuseWithCause(std::string_view text, int32_t status) const {
   if (m_response.Status() >= 400) return E_ANSWERED;
   ErrorDetails more;
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) {
     String reason = info->description.empty() ? ErrorInfoText(*info) : info->description;
-    if (!reason.empty() && reason != text) more.details.push_back(std::move(reason));
+    if (!reason.empty() && text.find(reason) == text.npos) more.details.push_back(std::move(reason));
   }
-  return RefuseWithText(400, text, more);
+  return RefuseWithText(status, text, more);
 }
 
 }  // namespace orvane

@@ -49,9 +49,9 @@ class ServerAndRestLogReporter {
     return RefuseWithText(status, text.With(arguments...));
   }
   HRESULT RefuseWithText(int32_t status, std::string_view text, const ErrorDetails& more = {}) const;
-  // The last word on a failed step: a 400, unless a more precise error has been answered. What the step has said in
+  // The last word on a failed step, unless a more precise error has been answered. What the step has said in
   // words goes along as a detail.
-  HRESULT RefuseWithCause(std::string_view text) const;
+  HRESULT RefuseWithCause(std::string_view text, int32_t status = 400) const;
 
  private:
   RestResponse& m_response;

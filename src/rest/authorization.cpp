@@ -184,8 +184,9 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
   return refusal ? Report(*refusal, operation, origin) : S_OK;
 }
 
-HRESULT AuthorizeRoute(ServiceCall& call) {
-  const std::string_view operation = call.route.rule.word;
+HRESULT AuthorizeRoute(ServiceCall& call) { return AuthorizeOperation(call, call.route.rule.word); }
+
+HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation) {
   const Refusal* refusal = FindRefusal(call, operation);
   return refusal ? AnswerRefusal(call, *refusal, operation) : S_OK;
 }

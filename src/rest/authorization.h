@@ -39,6 +39,8 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
 
 // The gate of the routes: the same for the word of the rule, with a refusal answered.
 HRESULT AuthorizeRoute(ServiceCall& call);
+// For a route whose parameters decide that it needs more than its rule says.
+HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation);
 // For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
 // a job that was not found.
 HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation);

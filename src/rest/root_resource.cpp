@@ -48,25 +48,16 @@ void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description
                }));
 }
 
-// The last edit of its rows or their attachments; 0 for never.
-HRESULT GetServerGeneration(const GraphicFeatureLayer& layer, Moment* generation) {
-  Date rows = 0, attachments = 0;
-  RETURN_IF_FAILED(GetLastEditDate(layer, &rows));
-  if (layer.attachments.table) RETURN_IF_FAILED(layer.attachments.table->GetLastEdit(&attachments));
-  const Date last = std::max(rows, attachments);
-  *generation = last > 0 ? ToMoment(last) : 0;
-  return S_OK;
-}
-
 HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
   const auto generations = MakeJSONArray();
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (!HasLastEditTime(*layer)) continue;
     Moment generation = 0;
-    RETURN_IF_FAILED(GetServerGeneration(*layer, &generation));
+    RETURN_IF_FAILED(GetLastEditMoment(*layer, &generation));
     const auto entry = MakeJSONObject();
     entry->Put("id", id);
-    entry->Put("serverGen", generation);
+    // Rows from before the history have no moment from which changes could be told.
+    entry->Put("serverGen", std::max(generation, layer->source.table->Info()->historySince));
     generations->Put(entry);
   }
   if (generations->Count() == 0) return S_OK;

@@ -18,6 +18,9 @@
 #include "rest/jobs.h"
 #include "rest/layer_resources.h"
 #include "rest/root_resource.h"
+#include "sync/changes/extract_changes.h"
+#include "sync/creation/create_replica.h"
+#include "sync/replica_resources.h"
 #include "templates/handlers.h"
 
 namespace orvane {
@@ -75,6 +78,20 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "sharedTemplates", "json"},
     {"sharedTemplates", "delete", HandleREST_SharedTemplatesDeleteOperation, Editors("sharedTemplateEditing"),
      "globalIds", "json"},
+
+    // Replicas and changes. Which capability a new replica needs, Sync or Extract, depends on its model.
+    {"", "createReplica", HandleREST_CreateReplicaOperation, Readers("extract"),
+     "replicaName,layers,layerQueries,geometry,geometryType,transportType,inSR,returnAttachments,"
+     "returnAttachmentsDataByUrl,syncModel,replicaOptions,async,attachmentsSyncDirection,targetType",
+     "json"},
+    {"", "unregisterReplica", HandleREST_UnregisterReplicaOperation, Readers("unregisterReplica"), "replicaID", "json"},
+    {"replicas", "", HandleREST_ReplicasResource, Readers("replicas")},
+    {"replicas/*", "", HandleREST_ReplicaResource, Readers("replica")},
+    {"", "extractChanges", HandleREST_ExtractChanges, Readers("extractChanges"),
+     "layers,layerQueries,geometry,geometryType,inSR,outSR,gdbVersion,returnInserts,returnUpdates,returnDeletes,"
+     "layerServerGens,returnIdsOnly,returnExtentOnly,returnAttachments,returnAttachmentsDataByUrl,transportType,"
+     "dataFormat,changesExtentGridCell,returnHasGeometryUpdates,fieldsToCompare",
+     "json"},
 
     // Its layers.
     {"layers", "", HandleREST_LayersResource, kEverybody},

@@ -7,6 +7,8 @@
 #include "rest/errors.h"
 #include "routes/soap_elements.h"
 #include "service/graphic_orvane.h"
+#include "sync/packages/replication.h"
+#include "xml/namespaces.h"
 
 namespace orvane {
 namespace {
@@ -28,6 +30,10 @@ constexpr SoapElement kTables =
 constexpr SoapElement kOutSR = Element<&A::outSR>("OutSR", Need::Dispensable, "SpatialReference");
 constexpr SoapElement kOutTR = Element<&A::outTR>("OutTR", Need::Dispensable, "TimeReference");
 
+constexpr SoapElement kTransport = Element<&A::transport>("TransportType", Need::Required);
+constexpr SoapElement kReplicaName = Element<&A::replicaName>("ReplicaName", Need::Required);
+constexpr SoapElement kExportOptions = Element<&A::exportOptions>("ExportOptions", Need::Filled, "GDSExportOptions");
+
 constexpr SoapElement Ids(const char* name, Need need = Need::Required) {
   return Element<&A::ids>(name, need, "ArrayOfInt");
 }
@@ -35,6 +41,8 @@ constexpr SoapElement Ids(const char* name, Need need = Need::Required) {
 struct SoapCall : SoapArguments {
   GraphicOrvane& service;
   std::string_view capabilities;
+  // -1 for a request in an unknown namespace.
+  int32_t documentVersion;
   IXMLSerializeData& response;
 
   // Calls a method whose last parameter is its out value, which becomes the response's "Result".
@@ -65,6 +73,25 @@ HRESULT RunQueryAttachmentData(SoapCall& c) {
   if (!transport) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "TransportType"));
   return c.Answer(&IGraphicOrvane2::QueryAttachmentData, c.version, c.layer, c.ids,
                   static_cast<TransportType>(*transport));
+}
+
+// The right to edit is enough to make a replica here, but not to be given rows.
+HRESULT RunCreateReplica(SoapCall& c) {
+  RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
+  const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
+  if (!transport || c.documentVersion < 0) return E_INVALIDARG;
+  GeoData package;
+  RETURN_IF_FAILED(CreateReplica(c.service,
+                                 {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
+                                  c.exportOptions->Value(), GeoDataTransport{*transport}, c.documentVersion},
+                                 &package));
+  return c.AddResult(MakeObject(std::move(package)));
+}
+
+HRESULT RunGetReplicas(SoapCall& c) {
+  std::vector<Replica> replicas;
+  RETURN_IF_FAILED(GetReplicas(c.service, &replicas));
+  return c.AddResult(MakeObject(std::move(replicas)));
 }
 
 struct SoapOperation {
@@ -144,7 +171,7 @@ constexpr SoapOperation kOperations[] = {
     {"QueryAttachmentData",
      LogCode::QueryAttachmentDataBegin,
      LogCode::QueryAttachmentDataEnd,
-     {kLayer, Ids("AttachmentIDs"), Element<&A::transport>("TransportType", Need::Required), kVersion},
+     {kLayer, Ids("AttachmentIDs"), kTransport, kVersion},
      RunQueryAttachmentData},
     {"QueryAttachmentInfos",
      LogCode::QueryAttachmentInfosBegin,
@@ -191,6 +218,25 @@ constexpr SoapOperation kOperations[] = {
      LogCode::UpdateAttachmentsEnd,
      {kLayer, kAttachments, kRollback, kVersion},
      [](SoapCall& c) { return c.Answer(&Second::UpdateAttachments, c.version, c.layer, c.attachments, c.rollback); }},
+
+    // Replicas.
+    {"CreateReplica",
+     LogCode::CreateReplicaBegin,
+     LogCode::CreateReplicaEnd,
+     {kReplicaName, Element<&A::replicaDescription>("ReplicaDescription", Need::Filled, "ZRNReplicaDescription"),
+      Element<&A::replicaOptions>("ReplicaOptions", Need::Filled, "GPReplicaOptions"), kExportOptions, kTransport},
+     RunCreateReplica},
+    {"GetReplicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd, {}, RunGetReplicas},
+    {"UnregisterReplica",
+     LogCode::UnregisterReplicaBegin,
+     LogCode::UnregisterReplicaEnd,
+     {kReplicaName},
+     [](SoapCall& c) { return UnregisterReplica(c.service, c.replicaName); }},
+    {"AlterReplica",
+     LogCode::AlterReplicaBegin,
+     LogCode::AlterReplicaEnd,
+     {Element<&A::replica>("AlteredReplica", Need::Filled, "AlteredReplica")},
+     [](SoapCall& c) { return AlterReplica(c.service, c.replica->Value()); }},
 };
 
 HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string_view method,
@@ -235,7 +281,8 @@ HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, c
   RETURN_IF_FAILED(CheckOperationCapability(service, capabilities, request.name, RequestOrigin::Message));
   for (const SoapOperation& operation : kOperations) {
     if (!EqualNoCase(operation.name, request.name)) continue;
-    RETURN_IF_FAILED(Run(operation, request, {{}, service, capabilities, *response.parameters}));
+    RETURN_IF_FAILED(
+        Run(operation, request, {{}, service, capabilities, VersionOf(request.xmlNamespace), *response.parameters}));
     response.name = Format("%sResponse", operation.name);
     return S_OK;
   }

@@ -3,6 +3,7 @@
 #include <span>
 #include <string_view>
 
+#include "geodatabase/replicas.h"
 #include "rest/interfaces.h"
 #include "xml/serialize.h"
 
@@ -24,6 +25,11 @@ struct SoapArguments {
   ComPtr<IGeometry> geometry;
   ComPtr<ISpatialReference> outSR;
   ComPtr<ITimeReference> outTR;
+  String replicaName;
+  ComPtr<IValueObject<ZRNReplicaDescription>> replicaDescription;
+  ComPtr<IValueObject<ReplicaOptions>> replicaOptions;
+  ComPtr<IValueObject<ExportOptions>> exportOptions;
+  ComPtr<IValueObject<Replica>> replica;
 };
 
 enum class Need {

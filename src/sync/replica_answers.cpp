@@ -32,7 +32,7 @@ void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSON
 }
 
 HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             std::string_view url, RestResponse& response) {
+                             bool withTargetType, std::string_view url, RestResponse& response) {
   using enum ReplicaResponseType;
   JSONWriter writer;
   writer.StartObject();
@@ -41,7 +41,7 @@ HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replic
   if (type == Data || type == Edits || type == NoEdits) WriteGenerations(service, replica, writer);
   if (!replica.id.empty()) writer.Write(kReplicaId, replica.id);
   writer.Write(kReplicaName, replica.name);
-  if (service.inProcess && !replica.id.empty()) writer.Write(kTargetType, RestText(replica.target));
+  if (withTargetType) writer.Write(kTargetType, RestText(replica.target));
   writer.Write(kUrl, url);
   writer.EndObject();
   return AnswerDocument(response, writer);

@@ -19,8 +19,8 @@ std::string_view RestText(ReplicaResponseType type);
 // synchronised per layer "layerServerGens", for its datasets that are layers of the service. Nothing for an extract.
 void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer);
 
-// The answer that points to a file. A job's also names the target.
+// The answer that points to a file.
 HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             std::string_view url, RestResponse& response);
+                             bool withTargetType, std::string_view url, RestResponse& response);
 
 }  // namespace orvane

@@ -11,7 +11,12 @@ namespace orvane {
 
 GraphicFeatureLayer* LayerShowing(const GraphicOrvane& service, const ReplicaDataset& dataset) {
   GraphicFeatureLayer* layer = service.layers.GetLayer(dataset.layerId);
-  return layer && EqualNoCase(layer->source.table->Name(), dataset.datasetName) ? layer : nullptr;
+  if (!layer) return nullptr;
+  // In a delivered file, each further layer on a class has a table of its own.
+  const String& name = layer->source.table->Name();
+  const bool isShown = EqualNoCase(dataset.datasetName, name) ||
+                       EqualNoCase(dataset.datasetName, Format("%s_%d", name, dataset.layerId));
+  return isShown ? layer : nullptr;
 }
 
 GraphicFeatureLayer* FindLayerOfTable(const GraphicOrvane& service, std::string_view name) {
@@ -38,7 +43,8 @@ HRESULT SetupSyncGeoTransformations::Init(const GraphicOrvane& service, const Re
 
     const auto& candidates = description.transformations;
     const auto fitting = std::ranges::find_if(candidates, [&](IGeoTransformation* candidate) {
-      return IsUsable(from) && IsUsable(description.reference) && Joins(candidate, from, description.reference, nullptr);
+      return IsUsable(from) && IsUsable(description.reference) &&
+             Joins(candidate, from, description.reference, nullptr);
     });
     RETURN_IF_FAILED(SetupGeoTransformation(*layer, from, description.reference,
                                             fitting == candidates.end() ? nullptr : fitting->Get(),

@@ -9,16 +9,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kWorkFolders[] = "_opx_work";
-
-// A folder is locked before it is made, and a lock ends with its process.
-void RemoveAbandonedFolders(const path& parent) {
-  std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator(parent, ignored)) {
-    if (NamedLock lock; lock.Take(entry.path().native(), 0) == S_OK) std::filesystem::remove_all(entry, ignored);
-  }
-}
-
 HRESULT CopyToOutputStore(const GraphicOrvane& service, const path& file, std::string_view key) {
   constexpr char kMethod[] = "GraphicOrvane::GetResponseForTransportURLOutputStore";
   if (!exists(file)) {
@@ -42,25 +32,14 @@ HRESULT GetOutputStore(const GraphicOrvane& service, IStore** store) {
   return stores ? stores->GetOutputStore(store) : E_UNEXPECTED;
 }
 
-ResultFiles::ResultFiles(GraphicOrvane& service) : m_service(service) {
-  const path parent = std::filesystem::absolute(PathOf(service.map.outputDirectory)) / kWorkFolders;
-  RemoveAbandonedFolders(parent);
-  m_folder = CreateUniqueFilePath(parent.native(), "", "");
-  ThrowIfFailed(m_lock.Take(m_folder.native(), -1));
-  ThrowIfFailed(CreateFolder(m_folder));
-}
-
-ResultFiles::~ResultFiles() {
-  std::error_code ignored;
-  std::filesystem::remove_all(m_folder, ignored);
-}
+ResultFiles::ResultFiles(GraphicOrvane& service) : m_service(service), m_folder(service.map.outputDirectory) {}
 
 path ResultFiles::NewFile(std::string_view prefix, std::string_view extension) const {
-  return CreateUniqueFilePath(m_folder.native(), prefix, extension);
+  return CreateUniqueFilePath(Folder().native(), prefix, extension);
 }
 
 GeoDataServer ResultFiles::MakeGeoDataServer() const {
-  return GeoDataServer(m_service.data.workspace, m_folder.native(), m_service.map.virtualOutputDirectory,
+  return GeoDataServer(m_service.data.workspace, Folder().native(), m_service.map.virtualOutputDirectory,
                        UploadFolder());
 }
 

@@ -1,17 +1,14 @@
 #pragma once
 
 // The files that a request hands out. They are made in a folder of the request's own and put where clients find them
-// only when they are whole, so a request that fails leaves none. What a killed process has left, the next request
-// clears away.
+// only when they are whole, so a request that fails leaves none.
 
 #include <string_view>
 #include <vector>
 
-#include "base/files.h"
-#include "base/process.h"
 #include "geodatabase/sync.h"
 #include "host/stores.h"
-#include "module/platform.h"
+#include "request/work_folder.h"
 
 namespace orvane {
 
@@ -25,12 +22,8 @@ class ResultFiles {
  public:
   // Throws HResultError when the folder cannot be made.
   explicit ResultFiles(GraphicOrvane& service);
-  ResultFiles(const ResultFiles&) = delete;
-  ResultFiles& operator=(const ResultFiles&) = delete;
-  // Takes the folder along, with all that was not delivered.
-  ~ResultFiles();
 
-  const path& Folder() const { return m_folder; }
+  const path& Folder() const { return m_folder.Path(); }
   // A name in the folder that nobody can guess. The file is not made.
   path NewFile(std::string_view prefix, std::string_view extension) const;
   // Makes replicas and deltas in the folder; its LocalFile finds them there.
@@ -50,9 +43,7 @@ class ResultFiles {
   HRESULT Publish(const path& file, const String& key);
 
   GraphicOrvane& m_service;
-  path m_folder;
-  // Tells other requests, of whatever process, that the folder is in use.
-  NamedLock m_lock;
+  WorkFolder m_folder;
   std::vector<path> m_companions;
 };
 

@@ -8,21 +8,12 @@
 #include "geodatabase/filter.h"
 #include "json/writer.h"
 #include "module/data_object.h"
+#include "writers/edited_row_writer.h"
 #include "writers/feature_options.h"
 
 namespace orvane {
 
 class GraphicFeatureLayer;
-
-// What the lists of edited rows share.
-struct EditedRowOptions {
-  // The rows are projected into it; null leaves them in the data's.
-  ComPtr<ISpatialReference> spatialReference;
-  // The zone of the dates written; null leaves them as they are stored.
-  ComPtr<ITimeReference> timeReference;
-  // The service's applyScaleToFloatingPointFieldsInJSONServiceEdits.
-  bool applyScale = false;
-};
 
 // A row as it was, and as it is.
 using RowPair = std::pair<ComPtr<IRow>, ComPtr<IRow>>;

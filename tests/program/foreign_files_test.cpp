@@ -97,12 +97,12 @@ TEST_F(ForeignFile, IsDescribed) {
       {kSoundings, "extent/bbox", "[9,0,10,50]"},
       {kStations, "objectIdField", ""},
       {kView, "objectIdField", "fid"},
-      {kView, "capabilities", "Query"},
-      {kStations, "capabilities", "Query"},
+      {kView, "capabilities", "Query,Extract"},
+      {kStations, "capabilities", "Query,Extract"},
       {kKinds, "fields/11/editable", "false"},
-      {"/layers", "layers/3/capabilities", "Query"},
-      {kSoundings, "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Append"},
-      {"/", "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Append"},
+      {"/layers", "layers/3/capabilities", "Query,Extract"},
+      {kSoundings, "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append"},
+      {"/", "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append"},
   };
   for (const auto& [layer, path, expected] : cases) EXPECT_EQ(At(client.Get(layer), path), expected) << layer << path;
   EXPECT_EQ(Replace(At(client.Get(kKinds), "fields/*/type"), "kelvoFieldType", ""),
@@ -269,8 +269,8 @@ TEST_F(ForeignFile, AMapOverItOffersNoEditsWhenItIsReadOnly) {
                       R"({"kelvoMap": 1, "database": "survey.gpkg", "layers": [{"id": 0, "source": "soundings"}]})"));
   const RunningProgram fixed({map});
   HttpClient reader = fixed.Service("fixed");
-  EXPECT_EQ(reader.Get("/").At("capabilities"), "Query");
-  EXPECT_EQ(reader.Get("/layers/0").At("capabilities"), "Query");
+  EXPECT_EQ(reader.Get("/").At("capabilities"), "Query,Extract");
+  EXPECT_EQ(reader.Get("/layers/0").At("capabilities"), "Query,Extract");
   EXPECT_EQ(reader.Get("/layers/0").At("supportsCalculate"), "false");
 }
 

@@ -1,3 +1,4 @@
+#include "geodatabase/sync.h"
 #include "host/configuration_factories.h"
 #include "host/container.h"
 #include "host/environment.h"
@@ -129,6 +130,21 @@ TEST_F(RemovalTest, AHostedServiceTakesItsTablesAlongAndAViewNothing) {
   RemoveScalable("town", "", kLayers);
   EXPECT_THAT(Datasets(), ElementsAre("roads"));
   EXPECT_THAT(log.Texts(2), IsEmpty());
+}
+
+TEST_F(RemovalTest, AHostedServiceTakesItsOwnReplicasAlong) {
+  town.Create(Class("notes").Text("note").History(Registration::ArchivingOnly));
+  GeoDataServer server(town.Get(), state.Path().native(), "", "");
+  for (const char* name : {"town", "village"}) {
+    const ReplicaDescription description{
+        .datasets = {{.datasetName = "notes"}},
+        .serviceUrl = Format("https://maps.example/gis/rest/services/%s/Orvane", name)};
+    String id;
+    Must(server.RegisterReplica("", name, "", description, {}, 0, 0, &id));
+  }
+  host.publicUrl = "https://maps.example/gis";
+  RemoveScalable("town", "", R"("layerIds": ["0"], "layers": {"0": {"adminLayerInfo": {"tableName": "notes"}}})");
+  EXPECT_THAT(town.Sql("SELECT name FROM kelvo_replica"), ElementsAre("village"));
 }
 
 TEST_F(RemovalTest, ABrokenEntryIsToldAndIsNoSuccess) {

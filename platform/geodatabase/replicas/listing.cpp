@@ -61,6 +61,8 @@ constexpr ValueMember kReplicaMembers[] = {
     MemberOf<&Replica::description>("ReplicaDescription"),
 };
 
+constexpr ValueMember kListElements[] = {ElementsOf<std::vector<Replica>>("GPReplica")};
+
 constexpr ValueType kAlteredReplicaType = {"A3D61F52-7E04-4C89-B5A7-6F19C2E8D340"_guid, "AlteredReplica",
                                            kReplicaMembers};
 
@@ -78,6 +80,8 @@ constinit const ValueType ValueTraits<ReplicaDescription>::kType = {"72477E3C-85
                                                                     "GPReplicaDescription", kDescriptionMembers};
 constinit const ValueType ValueTraits<Replica>::kType = {"6E15C9D3-28F7-4B0A-A64E-D93B7F150C82"_guid, "GPReplica",
                                                          kReplicaMembers};
+constinit const ValueType ValueTraits<std::vector<Replica>>::kType = {"C58A1F36-D204-47B9-8E63-2B7F90D4A1E5"_guid,
+                                                                      "ArrayOfGPReplica", kListElements};
 
 namespace {
 
@@ -86,8 +90,12 @@ ClassInfo RowOf() {
   return {type.classId, type.xmlType, nullptr, type.xmlType, true, CreateValueObject<T, type>};
 }
 
-const ClassInfo kClasses[] = {RowOf<ReplicaOptions>(), RowOf<ExportOptions>(), RowOf<GeoData>(), RowOf<Replica>(),
-                              RowOf<Replica, kAlteredReplicaType>()};
+const ClassInfo kClasses[] = {RowOf<ReplicaOptions>(),
+                              RowOf<ExportOptions>(),
+                              RowOf<GeoData>(),
+                              RowOf<Replica>(),
+                              RowOf<Replica, kAlteredReplicaType>(),
+                              RowOf<std::vector<Replica>>()};
 const ClassRegistration kRegistration(kClasses);
 
 ComPtr<IJSONObject> Summary(const Replica& replica, bool withVersion, bool withLastSync) {

@@ -56,7 +56,7 @@ class Planner {
     if (AttachmentLinkOf(m_catalogue, *share.entry)) share.kind = Share::Kind::Attachments;
     share.fields = share.Info().fields;
     share.follows = share.kind != Share::Kind::Class || dataset.rows == RowChoice::None;
-    if (share.kind == Share::Kind::Class) {
+    if (share.kind != Share::Kind::Attachments) {
       share.KeepFields(dataset.fields);
       share.filter = FilterOf(dataset, share.Info());
     }
@@ -173,7 +173,9 @@ void Share::KeepFields(const std::vector<String>& names) {
   if (names.empty()) return;
   Fields kept;
   for (const Field& field : fields) {
-    const bool isKey = field.type == FieldType::OID || field.type == FieldType::GlobalID;
+    const bool isKey = field.type == FieldType::OID || field.type == FieldType::GlobalID ||
+                       (kind == Kind::Pairs && (field.name == entry->relationship->originForeignKey ||
+                                                field.name == entry->relationship->destinationForeignKey));
     const auto isIt = [&](const String& name) { return EqualNoCase(name, field.name); };
     if (isKey || field.type == FieldType::Geometry || std::ranges::any_of(names, isIt)) kept.Add(field);
   }

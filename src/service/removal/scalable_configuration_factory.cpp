@@ -2,7 +2,9 @@
 #include <set>
 
 #include "base/process.h"
+#include "geodatabase/replicas.h"
 #include "geodatabase/table.h"
+#include "host/configuration.h"
 #include "host/environment.h"
 #include "host/server_object.h"
 #include "json/document.h"
@@ -200,6 +202,20 @@ HRESULT RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONObject* defin
   return kHostedRemover.DeleteDatasets(workspace, names, Member<bool>(definition, "uniqueDomains") == true);
 }
 
+HRESULT UnregisterReplicas(IWorkspace* workspace, IPropertySet* configuration) {
+  const std::optional<String> name = SettingText(configuration, kServiceNameKey);
+  if (!name) {
+    LogTrace(kRemover.method, "Error looking for 'CfgName' property.");
+    return E_UNEXPECTED;
+  }
+  // Behind a proxy the addresses of services may begin with a path of its own.
+  const HostConfiguration* host = RequestScope::Host();
+  const HRESULT result =
+      UnregisterReplicasOf(workspace, (host ? host->publicUrl : "") + ServiceUrlPath(*name, "Orvane"));
+  if (Failed(result)) LogTrace(kRemover.method, "Error unregistering all replicas for configName='%s'.", *name);
+  return result;
+}
+
 HRESULT RemoveService(IUnknown* host, IPropertySet* configuration) {
   if (const std::optional<String> name = SettingText(configuration, kServiceNameKey)) {
     LogMessage(kLogEverything, kRemover.method, LogCode::Detail, "Processing service: %1.", *name);
@@ -218,6 +234,7 @@ HRESULT RemoveService(IUnknown* host, IPropertySet* configuration) {
     left = RemoveOwnedDatasets(workspace, definition);
   } else if (!Member<bool>(definition, "isView").value_or(false)) {
     RETURN_IF_FAILED(RemoveDatasetsForHostedService(workspace, definition, &left));
+    RETURN_IF_FAILED(UnregisterReplicas(workspace, configuration));
   }
   kRemover.LogFinished(left);
   return S_OK;

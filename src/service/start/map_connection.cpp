@@ -6,6 +6,7 @@
 #include "module/com_object.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "request/work_folder.h"
 #include "service/response_caching.h"
 #include "service/setting_text.h"
 #include "service/start/controller_passes.h"
@@ -33,6 +34,7 @@ HRESULT ReadMapFacts(ServiceMap& map) {
   RETURN_IF_FAILED(map.server->GetOutputFolder(&folder, &url));
   map.outputDirectory = WithSeparator(folder);
   map.virtualOutputDirectory = WithSeparator(url);
+  if (!folder.empty()) RemoveAbandonedWorkFolders(folder);
   map.isIndoorsService = map.server->IsIndoors();
   LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
   map.allowsSyncUploadByPrivilege = map.server->AllowsSyncUploadByPrivilege();

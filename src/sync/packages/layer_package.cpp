@@ -107,7 +107,8 @@ HRESULT ReadPackage(const PackageReceiver& receiver, const path& archive, bool f
   if (outputFolder.empty()) return E_INVALIDARG;
 
   std::map<String, String> datasets;
-  for (const GFLayerTableDataMapping& entry : content.associations) datasets[entry.layerOrTableName] = entry.datasetName;
+  for (const GFLayerTableDataMapping& entry : content.associations)
+    datasets[entry.layerOrTableName] = entry.datasetName;
   RETURN_IF_FAILED(CreateFolder(outputFolder));
   for (IMapLayer* layer : content.layers) {
     const auto dataset = datasets.find(layer->Info().name);

@@ -1,0 +1,39 @@
+#pragma once
+
+// Layers in the formats of other programs. A converter reads the rows where they are, and only those of the filters
+// that it is given: they hold all that the service keeps from the caller.
+
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "geodatabase/filter.h"
+#include "geodatabase/table.h"
+#include "module/platform.h"
+
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+struct ExportedLayer {
+  const GraphicFeatureLayer* layer = nullptr;
+  ComPtr<ITable> table;
+  // Condition, area, fields and output reference. The datum transformations are in force while Convert runs.
+  ComPtr<IQueryFilter> filter;
+};
+
+struct Conversion {
+  // One of names::SyncDataFormat.
+  std::string_view format;
+  std::vector<ExportedLayer> layers{};
+  // The converter's own, for its result and whatever else it needs; the caller removes it.
+  path folder;
+  bool datesInSeconds = false;
+  // Coded values are written by their names.
+  bool domainDescriptions = false;
+};
+
+// Gives the one file to hand out, which lies in the folder. E_NOTIMPL for a format without a converter.
+HRESULT Convert(const Conversion& conversion, path* file);
+
+}  // namespace orvane

@@ -1,0 +1,195 @@
+#include "sync/changes/changed_rows.h"
+
+#include "base/time.h"
+#include "geodatabase/history.h"
+#include "module/log.h"
+#include "service/graphic_orvane.h"
+#include "sync/keys.h"
+#include "sync/result_files.h"
+#include "sync/row_documents.h"
+#include "writers/edited_row_writer.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+constexpr char kMethod[] = "GraphicOrvane::ExtractChanges";
+
+// One list of "features" and of "attachments".
+struct ChangeList {
+  const char* key;
+  Change kind;
+  bool hasGlobalIdsOnly = false;
+};
+
+std::vector<ChangeList> RequestedLists(const ZRNSyncRESTParameters& parameters) {
+  std::vector<ChangeList> lists;
+  if (parameters.returnInserts) lists.push_back({gAdds, Change::Insert});
+  if (parameters.returnUpdates) lists.push_back({gUpdates, Change::Update});
+  if (parameters.returnDeletedFeatures) {
+    lists.push_back({kDeletes, Change::Delete});
+  } else if (parameters.returnDeletes) {
+    lists.push_back({kDeleteIds, Change::Delete, true});
+  }
+  return lists;
+}
+
+const IdSet& IdsOf(const DifferenceIds& ids, Change kind) {
+  return kind == Change::Insert ? ids.inserts : kind == Change::Update ? ids.updates : ids.deletes;
+}
+
+// Writes the elements of "edits".
+class ChangesWriter {
+ public:
+  ChangesWriter(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, ResultFiles& files,
+                JSONWriter& writer)
+      : m_service(service), m_parameters(parameters), m_files(files), m_writer(writer) {}
+
+  HRESULT WriteLayer(const LayerGenerationRange& range) {
+    const GraphicFeatureLayer& layer = *m_service.layers.GetLayer(range.layerId);
+    PreparedQuery query;
+    RETURN_IF_FAILED(PrepareChanges(
+        layer, m_parameters, m_parameters.outSR ? m_parameters.outSR : m_service.info->spatialReference, &query));
+    m_writer.StartObject();
+    m_writer.Write(c_id, layer.id);
+    if (const HRESULT written = WriteFeatures(layer, query, range); Failed(written)) {
+      return Logged(written, kMethod, "Failed to generate extract changes response for layer %ld.", layer.id);
+    }
+    if (const HRESULT written = WriteAttachments(layer, query, range); Failed(written)) {
+      return Logged(written, kMethod, "Failed to generate extract changes attachment response for layer %ld.",
+                    layer.id);
+    }
+    m_writer.EndObject();
+    LogDetail(kMethod,
+              layer.versioning.isDataVersioned
+                  ? "IBranchTableImplPtr::BranchDifferences(..) for dataset %s was Successful."
+                  : "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s was Successfull.",
+              query.table->Name());
+    return S_OK;
+  }
+
+  bool HasChanges() const { return m_hasChanges; }
+
+ private:
+  HRESULT WriteFeatures(const GraphicFeatureLayer& layer, const PreparedQuery& query,
+                        const LayerGenerationRange& range) {
+    EditedRowOptions options{.spatialReference = query.filter->Value().outputReference};
+    RETURN_IF_FAILED(CreateTimeReference("UTC", options.timeReference.Out()));
+    EditedRowWriter features;
+    RETURN_IF_FAILED(features.Init(m_writer, layer, {.returnZ = true, .returnM = true}, options));
+    m_writer.StartObject(gFeaturesName);
+    for (const ChangeList& list : m_lists) {
+      ComPtr<IDifferenceCursor> changes;
+      RETURN_IF_FAILED(
+          OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out()));
+      m_writer.StartArray(list.key);
+      RETURN_IF_FAILED(WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features));
+      m_writer.EndArray();
+    }
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  // Without `features`, their global ids.
+  HRESULT WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features) {
+    for (;;) {
+      ComPtr<IRow> row;
+      if (const HRESULT next = changes->Next(nullptr, row.Out(), nullptr); next != S_OK) return next;
+      m_hasChanges = true;
+      if (features) {
+        RETURN_IF_FAILED(features->Write(row));
+        continue;
+      }
+      Variant globalId;
+      RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName), &globalId));
+      m_writer.Write({}, globalId);
+    }
+  }
+
+  HRESULT WriteAttachments(const GraphicFeatureLayer& layer, const PreparedQuery& query,
+                           const LayerGenerationRange& range) {
+    if (!m_parameters.returnAttachments || !layer.attachments.hasAttachments) return S_OK;
+    ComPtr<IAttachments> attachments;
+    ComPtr<ITable> table;
+    DifferenceIds changed;
+    RETURN_IF_FAILED(query.table->GetAttachments(attachments.Out()));
+    RETURN_IF_FAILED(attachments->GetTable(table.Out(), nullptr));
+    // Attachments may have come to the layer after the range began; there were none before.
+    const Moment from = std::max<Moment>(range.fromGen, table->Info()->historySince);
+    if (from <= range.toGen) RETURN_IF_FAILED(GetDifferenceIds(table, from, range.toGen, &changed));
+
+    m_writer.StartObject(kAttachments);
+    for (const ChangeList& list : m_lists) {
+      m_writer.StartArray(list.key);
+      RETURN_IF_FAILED(WriteAttachmentsAt(list.kind == Change::Delete ? from : range.toGen, layer, query,
+                                          IdsOf(changed, list.kind), list.hasGlobalIdsOnly));
+      m_writer.EndArray();
+    }
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  // Those whose parents the caller could see at that moment.
+  HRESULT WriteAttachmentsAt(Moment moment, const GraphicFeatureLayer& layer, const PreparedQuery& query,
+                             const IdSet& ids, bool globalIdsOnly) {
+    if (ids.IsEmpty()) return S_OK;
+    ComPtr<ITable> parents;
+    ComPtr<IAttachments> attachments;
+    RETURN_IF_FAILED(OpenTableAt(query.table, {}, moment, parents.Out()));
+    RETURN_IF_FAILED(parents->GetAttachments(attachments.Out()));
+    const AttachmentQuery wanted{.ids = ids, .parentWhere = query.filter->Value().where, .data = !globalIdsOnly};
+    return attachments->Find(wanted, [&](const Attachment& attachment) {
+      m_hasChanges = true;
+      ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
+      if (!globalIdsOnly) return WriteAttachment(layer, attachment, byAddress, m_writer);
+      m_writer.Write({}, attachment.globalId);
+      return S_OK;
+    });
+  }
+
+  const GraphicOrvane& m_service;
+  const ZRNSyncRESTParameters& m_parameters;
+  const std::vector<ChangeList> m_lists = RequestedLists(m_parameters);
+  ResultFiles& m_files;
+  JSONWriter& m_writer;
+  bool m_hasChanges = false;
+};
+
+}  // namespace
+
+HRESULT ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                       std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
+  if (parameters.transportType == TransportType::Embedded) {
+    LogDetail(kMethod,
+              "ExtractChanges does not support returning features in embedded response. Switching transport type to "
+              "url.");
+  }
+  // Who has asked for nothing gets no generations to go on from.
+  if (RequestedLists(parameters).empty()) ranges = {};
+
+  ResultFiles files(service);
+  ResultDocument document;
+  RETURN_IF_FAILED(document.Open(files, true));
+  JSONWriter& writer = document.Writer();
+  ChangesWriter changes(service, parameters, files, writer);
+  writer.StartObject();
+  writer.StartArray(kEdits);
+  for (const LayerGenerationRange& range : ranges) RETURN_IF_FAILED(changes.WriteLayer(range));
+  writer.EndArray();
+  WriteLayerServerGens(ranges, writer);
+  writer.Write(gTransportType, RestText(TransportType::Url));
+  writer.EndObject();
+
+  String url;
+  RETURN_IF_FAILED(document.Finish());
+  RETURN_IF_FAILED(files.Deliver(document.File(), &url));
+  answer.StartObject();
+  answer.Write(kResponseType, changes.HasChanges() ? std::string_view(names::kelvoDataChangesResponseType::Edits)
+                                                   : names::kelvoDataChangesResponseType::NoEdits);
+  answer.Write("resultUrl", url);
+  answer.EndObject();
+  return S_OK;
+}
+
+}  // namespace orvane

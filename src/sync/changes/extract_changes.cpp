@@ -1,0 +1,106 @@
+#include "sync/changes/extract_changes.h"
+
+#include <algorithm>
+
+#include "query/layer_ids.h"
+#include "request/answers.h"
+#include "rest/jobs.h"
+#include "service/graphic_orvane.h"
+#include "sync/changes/change_ids.h"
+#include "sync/changes/changed_rows.h"
+#include "sync/keys.h"
+#include "sync/sync_permissions.h"
+
+namespace orvane {
+namespace {
+
+using Reporter = ServerAndRestLogReporter;
+using Ranges = std::vector<LayerGenerationRange>;
+
+constexpr char kUnreadableMoments[] = "Failed to read moments from 'serverGens' parameter.";
+
+int32_t CountServerGens(const ZRNSyncRESTParameters& parameters) {
+  return parameters.serverGens ? parameters.serverGens->Count() : 0;
+}
+
+// Null when nothing is wrong.
+const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
+  const int32_t moments = CountServerGens(p);
+  if (moments > 0 && p.layerServerGens) {
+    return "Invalid request. 'extractChanges' cannot include both 'serverGens' and 'layerServerGens' parameters.";
+  }
+  if (moments > 2) {
+    return "Invalid 'serverGens' parameter. 'serverGens' accepts generation range in the form of [fromMoment, "
+           "toMoment].";
+  }
+  for (int32_t i = 0; i < moments; ++i) {
+    if (Moment moment = 0; p.serverGens->Get(i, &moment) != S_OK) return kUnreadableMoments;
+  }
+  if (moments == 0 && !p.layers) return "The 'layers' field is required";
+  if (moments == 0 && !p.layerServerGens) return "The 'layerServerGens' field is required";
+  if (p.returnExtentOnly) {
+    return "Only 'returnExtentOnly=false' is currently supported for the 'extractChanges' operation.";
+  }
+  if (!p.returnUpdates && p.returnHasGeometryUpdates) {
+    return "returnUpdates=false and returnHasGeometryUpdates=true is incompatible.";
+  }
+  if (!p.returnUpdates && p.fieldsToCompare) return "returnUpdates=false and fieldsToCompare is incompatible.";
+  if (!inProcess && !p.returnIdsOnly && p.async == false) {
+    return "Unable to extract changes. Extract changes with async=false is only supported with returnIdsOnly=true.";
+  }
+  return nullptr;
+}
+
+HRESULT ReadCommonRange(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, Ranges* ranges) {
+  Moment from = -1, to = -1;
+  RETURN_IF_FAILED(parameters.serverGens->Get(0, &from));
+  RETURN_IF_FAILED(parameters.serverGens->Get(1, &to));
+  const bool namesLayers = parameters.layers && !parameters.layers->empty();
+  for (const int32_t id : namesLayers ? *parameters.layers : GetDataObjectLayerIds(service)) {
+    ranges->push_back({id, from, to});
+  }
+  return S_OK;
+}
+
+HRESULT ReadLayerRanges(const Reporter& reporter, const ZRNSyncRESTParameters& parameters, Ranges* ranges) {
+  std::map<int32_t, Moment> given;
+  for (int32_t i = 0; i < parameters.layerServerGens->Count(); ++i) {
+    ComPtr<IJSONObject> entry;
+    RETURN_IF_FAILED(parameters.layerServerGens->Get(i, entry.Out()));
+    const auto id = Member<int32_t>(entry, c_id);
+    const auto generation = Member<int64_t>(entry, replica_keys::kServerGen);
+    if (!id || !generation) return RefuseParameter(E_INVALIDARG, replica_keys::kLayerServerGens);
+    if (std::ranges::count(*parameters.layers, *id) == 0) {
+      return reporter.RefuseWithStatus(500, "serverGen specified for layer %ld that is not in the layer list.", *id);
+    }
+    given[*id] = *generation;
+  }
+  for (const int32_t id : *parameters.layers) {
+    if (!given.contains(id)) return reporter.RefuseWithStatus(500, "serverGen not specified for layer %ld .", id);
+    if (std::ranges::count(*ranges, id, &LayerGenerationRange::layerId) == 0) ranges->push_back({id, given[id]});
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT HandleREST_ExtractChanges(ServiceCall& call) {
+  const Reporter reporter(call, "GraphicOrvane::HandleREST_ExtractChanges");
+  GraphicOrvane& service = call.server;
+  ZRNSyncRESTParameters parameters;
+  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient));
+  if (const char* fault = FindFault(parameters, service.inProcess)) return reporter.RefuseWithText(400, fault);
+  if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) return ProcessAsyncOperation(call);
+
+  Ranges ranges;
+  RETURN_IF_FAILED(CountServerGens(parameters) > 0 ? ReadCommonRange(service, parameters, &ranges)
+                                                   : ReadLayerRanges(reporter, parameters, &ranges));
+  RETURN_IF_FAILED(SettleRanges(service, &ranges));
+  JSONWriter answer;
+  RETURN_IF_FAILED(parameters.returnIdsOnly ? ExtractChangesIDs(service, parameters, ranges, answer)
+                                            : ExtractChanges(service, parameters, ranges, answer));
+  return AnswerDocument(call.response, answer);
+}
+
+}  // namespace orvane

@@ -1,0 +1,64 @@
+#include "sync/changes/ranges.h"
+
+#include "base/caller.h"
+#include "host/rest.h"
+#include "layer/versioning.h"
+#include "module/log.h"
+#include "service/graphic_orvane.h"
+#include "sync/keys.h"
+
+namespace orvane {
+namespace {
+
+HRESULT CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment now) {
+  const TableInfoPtr info = layer.source.table->Info();
+  if (!RecordsEditMoments(info->registration)) {
+    LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
+    const HRESULT refused = Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported));
+    AddErrorRecord(E_DETAIL, Format("%s needs \"history\" in a plan.", layer.DataSourceTypeAndName()));
+    return refused;
+  }
+  if (range.fromGen < info->historySince) {
+    return RefuseRequest(E_HISTORY_MISSING, Format("The history of layer %d begins with the generation %d.", layer.id,
+                                                   info->historySince));
+  }
+  if (range.fromGen > now) {
+    return RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id));
+  }
+  return range.toGen < range.fromGen ? Refuse(E_INVALIDARG, "The first moment lies after the second.") : S_OK;
+}
+
+}  // namespace
+
+HRESULT SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange>* ranges) {
+  std::erase_if(*ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
+  Moment now = 0;
+  RETURN_IF_FAILED(service.data.workspace->GetMoment(&now));
+  for (LayerGenerationRange& range : *ranges) {
+    if (range.toGen <= 0 || range.toGen > now) range.toGen = now;
+    RETURN_IF_FAILED(CheckRange(*service.layers.GetLayer(range.layerId), range, now));
+  }
+  return S_OK;
+}
+
+HRESULT PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
+                       ISpatialReference* outputReference, PreparedQuery* prepared) {
+  LayerQuery query;
+  query.gdbVersion = parameters.gdbVersion;
+  query.userName = CurrentCaller().user;
+  query.filter.outputReference = outputReference;
+  return PrepareQuery(layer, query, {.needsCriteria = false}, prepared);
+}
+
+void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer) {
+  writer.StartArray(replica_keys::kLayerServerGens);
+  for (const LayerGenerationRange& range : ranges) {
+    writer.StartObject();
+    writer.Write(c_id, range.layerId);
+    writer.Write(replica_keys::kServerGen, range.toGen);
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
+}  // namespace orvane

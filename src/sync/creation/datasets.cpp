@@ -1,0 +1,242 @@
+#include "sync/creation/datasets.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "base/quoting.h"
+#include "layer/query_preparation.h"
+#include "module/log.h"
+#include "service/graphic_orvane.h"
+#include "sync/creation/layer_checks.h"
+#include "sync/creation/rule_layers.h"
+#include "sync/keys.h"
+#include "sync/replica_layers.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::GenerateDatasetsForReplication";
+
+// Rows of it are taken only where they belong to rows that are.
+ReplicaDataset DependentDataset(IDataset* dataset, int32_t layerId, bool includeRelated) {
+  return {.layerId = layerId,
+          .datasetId = dataset->Id(),
+          .datasetType = dataset->Type(),
+          .datasetName = dataset->Name(),
+          .rows = RowChoice::None,
+          .useGeometry = false,
+          .includeRelated = includeRelated};
+}
+
+// The condition and the fields that the caller would get by querying the layer with `where`.
+HRESULT RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, ReplicaDataset* dataset) {
+  LayerQuery query;
+  query.userName = CurrentCaller().user;
+  query.filter.where = where;
+  PreparedQuery prepared;
+  if (const HRESULT checked = PrepareQuery(layer, query, {.needsCriteria = false}, &prepared); Failed(checked)) {
+    return LogFailure(checked, kMethod);
+  }
+  dataset->where = prepared.filter->Value().where;
+  dataset->geometryType = prepared.filter->Value().geometryType;
+  for (const Field& field : layer.fields.published) dataset->fields.push_back(field.name);
+  return S_OK;
+}
+
+bool IsObjectId(ITable* table, std::string_view field) {
+  const TableInfoPtr info = table->Info();
+  return info->objectId >= 0 && EqualNoCase(info->fields[info->objectId].name, field);
+}
+
+HRESULT RefuseObjectIdLink(IRelationshipClass* link) {
+  ComPtr<ITable> origin, destination;
+  RETURN_IF_FAILED(link->GetOriginClass(origin.Out()));
+  RETURN_IF_FAILED(link->GetDestinationClass(destination.Out()));
+  const RelationshipInfo& keys = link->Relationship();
+  if (!IsObjectId(origin, keys.originKey) && !IsObjectId(destination, keys.destinationKey)) return S_OK;
+  return LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported.");
+}
+
+// Without a query a layer gives what lies in the area, and a table what is related to rows that are taken.
+DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& layer) {
+  const auto flag = [&](std::string_view key) {
+    bool value = true;
+    if (query) Ignore(Take(query, key, &value));
+    return value;
+  };
+  const String option = Member<String>(query, "queryOption").value_or("");
+  const String where = Member<String>(query, "where").value_or("");
+  const bool useGeometry = !layer.IsTable() && flag("useGeometry");
+  if (option.empty()) {
+    return {where.empty() && !useGeometry ? RowChoice::None : RowChoice::Filtered, useGeometry, flag("includeRelated"),
+            where};
+  }
+  if (EqualNoCase(option, names::QueryOption::None)) {
+    return {.rows = RowChoice::None, .includeRelated = flag("includeRelated")};
+  }
+  if (EqualNoCase(option, names::QueryOption::UseFilter)) return {.useGeometry = useGeometry, .where = where};
+  return {.rows = RowChoice::All, .useGeometry = false};
+}
+
+// Unlike a synchronisation, a new replica has no attachments unless they are asked for.
+HRESULT ChooseAttachments(const ZRNSyncRESTParameters& parameters, ReplicaOptions* options) {
+  using enum AttachmentsSyncDirection;
+  options->returnAttachments =
+      parameters.returnAttachments && IsGiven(parameters.input, replica_keys::kReturnAttachments);
+  options->attachments = options->returnAttachments ? Bidirectional : None;
+  if (!IsGiven(parameters.input, replica_keys::kAttachmentsSyncDirection)) return S_OK;
+
+  const String text = Member<String>(parameters.input, replica_keys::kAttachmentsSyncDirection).value_or("");
+  if (!CodeOfNoCase(attachmentsSyncDirections, text)) {
+    return LogAndRefuse(E_FAIL, kMethod, "Unrecognized value for attachmentsSyncDirection");
+  }
+  options->attachments = parameters.attachmentsSyncDirection;
+  if (options->attachments != (options->returnAttachments ? None : Bidirectional)) return S_OK;
+  return LogAndRefuse(E_FAIL, kMethod, "Incompatible values for returnAttachment and attachmentsSyncDirection");
+}
+
+// The requested layers, and those that they cannot do without.
+HRESULT ListLayers(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data,
+                   std::vector<int32_t>* ids) {
+  if (!parameters.layers) return LogAndRefuse(E_FAIL, kMethod, "Missing layers.");
+  if (parameters.layers->empty()) return LogAndRefuse(E_FAIL, kMethod, "Layer list is empty.");
+  *ids = *parameters.layers;
+  return AddLayersOfAttributeRules(service, data, ids);
+}
+
+HRESULT AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data,
+                 int32_t id, ReplicaDatasets& datasets) {
+  const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  if (!layer) return S_FALSE;
+  if (const FeatureType type = layer->geometry.featureType; !data.Allows(type)) {
+    const Msg reason = type == FeatureType::Annotation ? Msg::AnnotationLayerExcluded : Msg::DimensionLayerExcluded;
+    LogMessage(kLogStep, kMethod, LogCode::LayerExcludedFromReplica, reason, layer->name, id);
+    return S_FALSE;
+  }
+  const auto query = parameters.layerQueries.find(std::to_string(id));
+  const bool hasQuery = query != parameters.layerQueries.end();
+  return datasets.AddReplicaDataset(*layer, ParseQueryOption(hasQuery ? query->second.Get() : nullptr, *layer));
+}
+
+void TraceDatasets(std::span<const ReplicaDataset> datasets) {
+  if (!WillLog(kLogEverything)) return;
+  std::vector<String> texts;
+  for (const ReplicaDataset& dataset : datasets) {
+    texts.push_back(Format("%s (layer %d, rows: %s)", dataset.datasetName, dataset.layerId,
+                           TextOf(queryOptions, static_cast<int32_t>(dataset.rows))));
+  }
+  LogTrace(kMethod, "ReplicaDatasets: %s", Join(texts, ", "));
+}
+
+}  // namespace
+
+HRESULT ReplicaDatasets::AddReplicaDataset(const GraphicFeatureLayer& layer, const DatasetChoice& choice) {
+  ITable* const table = layer.source.table;
+  ReplicaDataset dataset{.layerId = layer.id,
+                         .datasetId = table->Id(),
+                         .datasetType = table->Type(),
+                         .layerName = layer.name,
+                         .datasetName = table->Name(),
+                         .rows = choice.rows,
+                         .useGeometry = choice.useGeometry,
+                         .includeRelated = choice.includeRelated,
+                         .hasAttachments = layer.attachments.hasAttachments && m_options.returnAttachments};
+  RETURN_IF_FAILED(RestrictToLayer(layer, choice.where, &dataset));
+  m_description.datasets.push_back(std::move(dataset));
+  return AddAttachments(layer);
+}
+
+HRESULT ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
+  const bool isWanted = m_options.returnAttachments || m_options.attachments != AttachmentsSyncDirection::None;
+  if (!layer.attachments.hasAttachments || !isWanted) return S_OK;
+  if (!layer.attachments.relatedByGlobalId && !allowObjectIdLinks) {
+    return LogAndRefuse(E_FAIL, kMethod, "ObjectID-based attachments are not supported.");
+  }
+  ComPtr<ITable> files;
+  ComPtr<IRelationshipClass> link;
+  RETURN_IF_FAILED(layer.attachments.manager->GetTable(files.Out(), link.Out()));
+  if (Has(link->Id())) return S_OK;
+
+  m_description.datasets.push_back(DependentDataset(files, layer.id, false));
+  m_description.datasets.back().isAttachmentTable = true;
+  LogTrace(kMethod, "Added attachment table: %s for layerId: %d to replica datasets.", files->Name(), layer.id);
+  m_description.datasets.push_back(DependentDataset(link, layer.id, true));
+  LogTrace(kMethod, "Added attachment relationship: %s datasets.", link->Name());
+  return S_OK;
+}
+
+HRESULT ReplicaDatasets::AddRelationships() {
+  // By position, since the list grows.
+  for (size_t i = 0, count = m_description.datasets.size(); i < count; ++i) {
+    const GraphicFeatureLayer* layer = LayerShowing(m_service, m_description.datasets[i]);
+    if (!layer) continue;
+    for (const RelateInfo& relation : layer->relations) {
+      RETURN_IF_FAILED(AddRelationship(*layer, relation, m_description.datasets[i].includeRelated));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT ReplicaDatasets::AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation,
+                                         bool includeRelated) {
+  ComPtr<IRelationshipClass> link;
+  RETURN_IF_FAILED(layer.source.workspace->OpenRelationshipClass(relation.className, link.Out()));
+  if (!allowObjectIdLinks) RETURN_IF_FAILED(RefuseObjectIdLink(link));
+  if (relation.role != Role::Destination || !Has(link->Relationship().origin) || Has(link->Id())) return S_OK;
+
+  ReplicaDataset dataset = DependentDataset(link, -1, includeRelated);
+  dataset.layerName = relation.name;
+  if (const GraphicFeatureLayer* published = m_service.layers.GetLayer(relation.tableId)) {
+    dataset.layerId = published->id;
+    RETURN_IF_FAILED(RestrictToLayer(*published, {}, &dataset));
+  }
+  LogTrace(kMethod, "Added relationship: %s with layerId: %d to datasets.", link->Name(), dataset.layerId);
+  m_description.datasets.push_back(std::move(dataset));
+  return S_OK;
+}
+
+bool ReplicaDatasets::Has(int32_t datasetId) const {
+  return std::ranges::count(m_description.datasets, datasetId, &ReplicaDataset::datasetId) > 0;
+}
+
+std::vector<int32_t> ReplicaDatasets::LayerIds() const {
+  std::vector<int32_t> ids;
+  for (const ReplicaDataset& dataset : m_description.datasets) {
+    if (LayerShowing(m_service, dataset)) ids.push_back(dataset.layerId);
+  }
+  return ids;
+}
+
+HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                                       ReplicaDescription* description, ReplicaOptions* options,
+                                       std::vector<int32_t>* layerIds) {
+  std::vector<int32_t> wanted;
+  RETURN_IF_FAILED(ListLayers(service, parameters, description->data, &wanted));
+  RETURN_IF_FAILED(ChooseAttachments(parameters, options));
+
+  ReplicaDatasets datasets(service, *options, description);
+  datasets.allowObjectIdLinks = !IsGeodatabase(parameters.dataFormat) && !IsJSON(parameters.dataFormat);
+  for (const int32_t id : wanted) RETURN_IF_FAILED(AddLayer(service, parameters, description->data, id, datasets));
+  if (parameters.syncModel != SyncModel::None) {
+    RETURN_IF_FAILED(FindSharedRegistration(service, datasets.LayerIds(), &description->registration));
+  }
+  RETURN_IF_FAILED(datasets.AddRelationships());
+  TraceDatasets(description->datasets);
+  *layerIds = datasets.LayerIds();
+  return S_OK;
+}
+
+String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer) {
+  const auto named = parameters.layerQueryFields.find(std::to_string(layer.id));
+  std::vector<String> names;
+  for (const Field& field : layer.fields.published) {
+    const bool isKey =
+        field.type == FieldType::OID || field.type == FieldType::Geometry || field.type == FieldType::GlobalID;
+    if (isKey || named == parameters.layerQueryFields.end() || named->second.contains(field.name)) {
+      names.push_back(QuoteName(field.name));
+    }
+  }
+  return Join(names, ",");
+}
+
+}  // namespace orvane

@@ -1,0 +1,177 @@
+#include "sync/creation/durable_output.h"
+
+#include <algorithm>
+
+#include "base/hash.h"
+#include "host/environment.h"
+#include "json/writer.h"
+#include "layer/editor_tracking.h"
+#include "layer/versioning.h"
+#include "service/graphic_orvane.h"
+#include "sql/expression.h"
+#include "sync/result_files.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::Extract";
+constexpr char kGenerated[] = "lastGeneratedTime";
+constexpr char kContent[] = "content";
+constexpr int64_t kLockMilliseconds = 60'000;
+
+struct Extensions {
+  const char *ofOneLayer, *ofSeveral;
+};
+
+// In the order of SyncDataFormat.
+constexpr Extensions kExtensions[] = {
+    {".zip", ".zip"},  {".geodatabase", ".geodatabase"}, {".json", ".json"}, {".csv", ".zip"},
+    {".zip", ".zip"},  {".geojson", ".geojson"},         {".kmz", ".zip"},   {".xlsx", ".xlsx"},
+    {".json", ".json"}};
+
+// 0 for a layer that keeps none.
+Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
+  Moment moment = 0;
+  return Readable(GetLastEditMoment(*service.layers.GetLayer(id), &moment)) ? moment : 0;
+}
+
+bool NamesUser(std::string_view condition) {
+  String bound;
+  return !Readable(BindUser(condition, {}, &bound)) || bound != condition;
+}
+
+bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {
+  const GraphicFeatureLayer& layer = *request.call.server.layers.GetLayer(id);
+  if (!AllowOthersToQuery(layer) || NamesUser(layer.source.definitionExpression)) return true;
+  const auto query = request.parameters.layerQueries.find(std::to_string(id));
+  return query != request.parameters.layerQueries.end() &&
+         NamesUser(Member<String>(query->second, "where").value_or(""));
+}
+
+String IdsWhere(const ReplicaPlan& plan, const std::function<bool(int32_t)>& holds) {
+  std::vector<String> ids;
+  for (const int32_t id : plan.layerIds) {
+    if (holds(id)) ids.push_back(std::to_string(id));
+  }
+  return Join(ids, ", ");
+}
+
+// Empty when nothing stands in the way.
+String FindObstacle(const ReplicaRequest& request, const ReplicaPlan& plan) {
+  const ZRNSyncRESTParameters& parameters = request.parameters;
+  const String timeless = IdsWhere(plan, [&](int32_t id) { return LastEditOf(request.call.server, id) == 0; });
+  if (!timeless.empty()) return Format("Last edit time not enabled for layers: %s.", timeless);
+  // One address for all would hand one user's rows to the next.
+  const String personal = IdsWhere(plan, [&](int32_t id) { return RowsDependOnCaller(request, id); });
+  if (!personal.empty()) return Format("The rows depend on who asks for layers: %s.", personal);
+  if (!IsJSON(parameters.dataFormat)) return {};
+  if (parameters.transportType == TransportType::Embedded) return "The document is part of the answer.";
+  const bool hasCompanions = parameters.returnAttachmentsDataByUrl && plan.options.returnAttachments;
+  return hasCompanions ? "The addresses of attachments do not last." : "";
+}
+
+// A map that has come to hide rows or fields must not be answered with a file from before.
+String ContentOf(const ReplicaPlan& plan) {
+  std::vector<String> choices;
+  for (const ReplicaDataset& dataset : plan.description.datasets) {
+    choices.push_back(Format("%s\n%s\n%s", dataset.datasetName, dataset.where, Join(dataset.fields, ",")));
+  }
+  return Sha256Hex(Join(choices, "\n"));
+}
+
+}  // namespace
+
+bool IsDurableRequest(const ReplicaRequest& request, const ReplicaPlan& plan) {
+  if (!request.parameters.returnDurableUrl || !request.call.server.settings.enableDurableUrl) return false;
+  const String obstacle = FindObstacle(request, plan);
+  if (!obstacle.empty()) LogTrace(kMethod, "Durable URL cannot be generated. %s", obstacle);
+  return obstacle.empty();
+}
+
+HRESULT DurableOutput::Name(Guid* digest) {
+  String text;
+  ComPtr<IJSONObject> input;
+  RETURN_IF_FAILED(m_request.parameters.input->ToText(&text));
+  RETURN_IF_FAILED(ParseJSON(text, input.Out()));
+  RETURN_IF_FAILED(input->Remove(c_async));
+  RETURN_IF_FAILED(input->ToText(&text));
+
+  Md5 hash;
+  hash.Update(Format("%s_%s", ServiceName(), text));
+  const Extensions& extensions = kExtensions[static_cast<size_t>(m_request.parameters.dataFormat)];
+  m_name = hash.Hex() + (m_plan.layerIds.size() == 1 ? extensions.ofOneLayer : extensions.ofSeveral);
+  *digest = hash.AsGuid();
+  return S_OK;
+}
+
+HRESULT DurableOutput::Lock() {
+  const GraphicOrvane& service = m_request.call.server;
+  const ServerAndRestLogReporter& reporter = m_request.reporter;
+  if (!IsCloudDeployment()) {
+    m_store = MakeFolderStore(PathOf(service.map.outputDirectory), {});
+  } else if (Failed(GetOutputStore(service, m_store.Out()))) {
+    return reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store.");
+  }
+  Guid digest;
+  String database;
+  RETURN_IF_FAILED(Name(&digest));
+  RETURN_IF_FAILED(service.data.workspace->GetPath(&database));
+  RETURN_IF_FAILED(service.data.workspace->GetMoment(&m_generated));
+
+  const HRESULT taken = m_lock.Take(database + GuidText(digest), kLockMilliseconds);
+  if (Failed(taken)) {
+    return reporter.RefuseWithStatus(500, "Could not acquire lock for extract output file : '%s' for durable URL.",
+                                     m_name);
+  }
+  if (taken == S_FALSE) {
+    return reporter.RefuseWithStatus(
+        500, "Extract output file : '%s' is locked for extraction by another process requesting for durable URL.",
+        m_name);
+  }
+  LogTrace(kMethod, "Acquired a lock for extract output file : '%s' for durable URL.", m_name);
+  return S_OK;
+}
+
+bool DurableOutput::IsCurrent() const {
+  bool exists = false;
+  ComPtr<IStream> stream;
+  ComPtr<IJSONObject> side;
+  if (!Readable(m_store->Exists(Key(), &exists)) || !exists ||
+      !Readable(m_store->Open(SideFileKey(), false, stream.Out())) || !Readable(ReadJSON(stream, side.Out()))) {
+    return false;
+  }
+  const Moment generated = Member<int64_t>(side, kGenerated).value_or(-1);
+  return Member<String>(side, kContent) == ContentOf(m_plan) && std::ranges::all_of(m_plan.layerIds, [&](int32_t id) {
+           const Moment edited = LastEditOf(m_request.call.server, id);
+           return edited > 0 && edited <= generated;
+         });
+}
+
+String DurableOutput::Key() const { return Format("%s/%s", kDurableFolder, m_name); }
+
+HRESULT DurableOutput::Replace(const path& file, ResultFiles& files, String* url) {
+  RETURN_IF_FAILED(m_store->Remove(SideFileKey()));
+  RETURN_IF_FAILED(files.Deliver(file, url, Key()));
+  if (Succeeded(WriteSideFile())) return S_OK;
+  return m_request.reporter.RefuseWithStatus(
+      500, "Sidecar file creation failed for extract output file : '%s' for durable URL.", m_name);
+}
+
+HRESULT DurableOutput::WriteSideFile() const {
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(m_store->Open(SideFileKey(), true, stream.Out()));
+  JSONWriter writer(stream);
+  writer.StartObject();
+  writer.Write(kGenerated, m_generated);
+  writer.Write(kContent, ContentOf(m_plan));
+  writer.EndObject();
+  RETURN_IF_FAILED(writer.Finish());
+  return stream->Commit();
+}
+
+void DurableOutput::Unlock() {
+  m_lock.Release();
+  LogTrace(kMethod, "Released lock on extract output file : '%s' for durable URL.", m_name);
+}
+
+}  // namespace orvane

@@ -1,0 +1,23 @@
+#include "sync/creation/exported_layers.h"
+
+#include "service/graphic_orvane.h"
+#include "sync/creation/datasets.h"
+
+namespace orvane {
+
+HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& plan,
+                             std::vector<ExportedLayer>* layers) {
+  const GraphicOrvane& service = request.call.server;
+  std::vector<QueryFilter> filters;
+  RETURN_IF_FAILED(ChooseReplicaRows(service.data.workspace, plan.description, &filters));
+  for (size_t i = 0; i < filters.size(); ++i) {
+    const GraphicFeatureLayer* layer = LayerShowing(service, plan.description.datasets[i]);
+    if (!layer) continue;
+    filters[i].subFields = GetFieldsToInclude(request.parameters, *layer);
+    if (!layer->IsTable()) filters[i].outputReference = plan.description.reference;
+    layers->push_back({layer, layer->source.table, MakeFilter(std::move(filters[i]))});
+  }
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,11 @@
+#pragma once
+
+// The road of createReplica that makes a replica which can be synchronised, or registers one that a server holds.
+
+#include "sync/creation/replica_request.h"
+
+namespace orvane {
+
+HRESULT CreateReplicaREST(ReplicaRequest& request);
+
+}  // namespace orvane

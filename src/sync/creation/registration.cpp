@@ -1,0 +1,114 @@
+#include "sync/creation/registration.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "request/answers.h"
+#include "rest/jobs.h"
+#include "service/graphic_orvane.h"
+#include "sync/keys.h"
+#include "sync/replica_answers.h"
+#include "sync/result_files.h"
+#include "sync/row_documents.h"
+#include "sync/sync_permissions.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+HRESULT FindReference(const ReplicaRequest& request, Replica* reference) {
+  const GraphicOrvane& service = request.call.server;
+  const String& id = request.parameters.refReplicaId;
+  // By name anybody could guess it; the id is known only to those who have the file.
+  if (!GuidOf(id) || !Readable(FindReplica(service.data.workspace, id, reference))) {
+    return request.reporter.RefuseWithStatus(404, "Reference Replica with GUID (%s) does not exist on the server.", id);
+  }
+  const bool ignoreDomain = service.settings.ignoreServiceDomainForReferenceReplicaValidation || IsScalableCaller();
+  if (SameService(reference->serviceUrl, FeatureServiceUrl(), ignoreDomain)) return S_OK;
+  return request.reporter.RefuseWithStatus(404, "Replica with GUID (%s) does not exist on the server.", id);
+}
+
+// Layers that are not named take no part. Attachments carry their layer's id, and so go with it.
+void TakeLayerGenerations(std::span<const LayerGenerations> given, ReplicaDescription& description) {
+  for (ReplicaDataset& dataset : description.datasets) {
+    const auto own = std::ranges::find(given, dataset.layerId, &LayerGenerations::id);
+    if (own != given.end()) dataset.serverGen = own->serverGen;
+    dataset.leaveOut |= own == given.end() && dataset.layerId >= 0;
+  }
+}
+
+ReplicaDescription DescribeLike(const ReplicaRequest& request, const Replica& reference) {
+  const ZRNSyncRESTParameters& parameters = request.parameters;
+  ReplicaDescription description = reference.description;
+  description.direction = Uploads(reference.direction) ? request.direction : SyncDirection::Download;
+  description.serviceUrl = FeatureServiceUrl();
+  description.user = CurrentCaller().user;
+  if (parameters.refReplicaServerGen > 0) {
+    for (ReplicaDataset& dataset : description.datasets) dataset.serverGen = parameters.refReplicaServerGen;
+  }
+  if (reference.model == SyncModel::PerLayer && parameters.refLayerServerGens) {
+    TakeLayerGenerations(*parameters.refLayerServerGens, description);
+  }
+  return description;
+}
+
+void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JSONWriter& writer) {
+  writer.StartObject();
+  writer.Write(kReplicaName, replica.name);
+  writer.Write(kReplicaId, replica.id);
+  writer.Write(gTransportType, RestText(request.parameters.transportType));
+  writer.Write(kResponseType, RestText(ReplicaResponseType::Info));
+  writer.Write(kSyncModel, RestText(replica.model));
+  WriteGenerations(request.call.server, replica, writer);
+  writer.EndObject();
+}
+
+}  // namespace
+
+HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
+  Replica reference;
+  RETURN_IF_FAILED(FindReference(request, &reference));
+  if (request.WantsJob()) return ProcessAsyncOperation(request.call);
+  SetDefaultReplicaName(request);
+
+  const ReplicaDescription description = DescribeLike(request, reference);
+  request.direction = description.direction;
+  String version, id;
+  ReplicaSteps steps;
+  if (reference.model == SyncModel::PerReplica) RETURN_IF_FAILED(PrepareVersion(request, &version, &steps));
+
+  const ZRNSyncRESTParameters& parameters = request.parameters;
+  const ReplicaOptions options{
+      .model = reference.model, .returnAttachments = reference.withAttachments, .attachments = reference.attachments};
+  ResultFiles files(request.call.server);
+  const HRESULT registered =
+      files.MakeGeoDataServer().RegisterReplica(version, parameters.replicaName, reference.id, description, options,
+                                                parameters.refReplicaServerGen, -1, &id, steps);
+  if (Failed(registered)) return request.reporter.RefuseWithCause("Failed to register replica on the server.", 500);
+  return AnswerRegistration(request, id, files);
+}
+
+HRESULT AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files) {
+  const GraphicOrvane& service = request.call.server;
+  RegistrationGuard registration(service, replicaId);
+  Replica replica;
+  ResultDocument document;
+  RETURN_IF_FAILED(FindReplica(service.data.workspace, replicaId, &replica));
+  RETURN_IF_FAILED(document.Open(files, request.parameters.transportType == TransportType::Url));
+  WriteRegistration(request, replica, document.Writer());
+  RETURN_IF_FAILED(document.Finish());
+
+  if (document.File().empty()) {
+    RETURN_IF_FAILED(AnswerDocument(request.call.response, document.Writer().TakeText()));
+  } else {
+    String url;
+    RETURN_IF_FAILED(files.Deliver(document.File(), &url));
+    RETURN_IF_FAILED(
+        WriteReplicaResponse(service, replica, ReplicaResponseType::Info, false, url, request.call.response));
+  }
+  registration.Keep();
+  return S_OK;
+}
+
+}  // namespace orvane

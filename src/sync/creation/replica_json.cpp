@@ -1,0 +1,89 @@
+#include "sync/creation/replica_json.h"
+
+#include "service/graphic_orvane.h"
+#include "sync/creation/datasets.h"
+#include "sync/keys.h"
+#include "sync/replica_answers.h"
+#include "sync/row_documents.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+constexpr char kMethod[] = "GraphicOrvane::GetGDSDataOutputIntoJSONWriter";
+
+void WriteHead(const ReplicaRequest& request, const Replica& replica, JSONWriter& writer) {
+  const GraphicOrvane& service = request.call.server;
+  const bool isExtract = replica.model == SyncModel::None;
+  LogTrace(kMethod, "replicaName='%s', replicaID='%s'", replica.name, replica.id);
+  writer.Write(kReplicaName, replica.name);
+  writer.Write(kReplicaId, replica.id);
+  if (!isExtract) writer.Write(kTargetType, RestText(replica.target));
+  writer.Write(gTransportType, RestText(request.parameters.transportType));
+  writer.Write(kResponseType, RestText(ReplicaResponseType::Data));
+  if (!isExtract) writer.Write(kSyncModel, RestText(replica.model));
+  if (isExtract && !service.info->supportsPerLayerSync) writer.Write(kReplicaServerGen, replica.serverGen);
+  WriteGenerations(service, replica, writer);
+}
+
+HRESULT SerializeDataObjects(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table,
+                             JSONWriter& writer) {
+  LogTrace("GraphicOrvane::SerializeDataObjects", "Begin GraphicOrvane.SerializeDataObjects method.");
+  const auto filter = MakeFilter({.subFields = GetFieldsToInclude(request.parameters, layer)});
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->GetSpatialReference(filter->Value().outputReference.Out()));
+  RETURN_IF_FAILED(table->Search(filter, true, rows.Out()));
+  writer.StartArray(gFeaturesName);
+  RETURN_IF_FAILED(WriteFeatures(layer, rows, filter->Value(), writer));
+  writer.EndArray();
+  return S_OK;
+}
+
+HRESULT SerializeAttachments(const GraphicFeatureLayer& layer, ITable* table, ResultFiles* files, JSONWriter& writer) {
+  ComPtr<IAttachments> attachments;
+  RETURN_IF_FAILED(table->GetAttachments(attachments.Out()));
+  if (!attachments) return S_OK;
+  writer.StartArray(kAttachments);
+  RETURN_IF_FAILED(attachments->Find(
+      {.data = true}, [&](const Attachment& attachment) { return WriteAttachment(layer, attachment, files, writer); }));
+  writer.EndArray();
+  return S_OK;
+}
+
+HRESULT WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table, ResultFiles& files,
+                   JSONWriter& writer) {
+  writer.StartObject();
+  writer.Write(c_id, layer.id);
+  if (const HRESULT written = SerializeDataObjects(request, layer, table, writer); Failed(written)) {
+    return Logged(written, kMethod, "Failed to serialize objects of %s.", layer.DataSourceTypeAndName());
+  }
+  ResultFiles* const byAddress = request.parameters.returnAttachmentsDataByUrl ? &files : nullptr;
+  if (const HRESULT written = SerializeAttachments(layer, table, byAddress, writer); Failed(written)) {
+    return Logged(written, kMethod, "Failed to serialize attachments of %s.", layer.DataSourceTypeAndName());
+  }
+  writer.EndObject();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
+                         JSONWriter& writer) {
+  LogTrace(kMethod, "Begin GraphicOrvane.GetGDSDataOutputIntoJSONWriter method.");
+  writer.StartObject();
+  WriteHead(request, replica, writer);
+  writer.StartArray(c_layers);
+  for (const ReplicaDataset& dataset : replica.description.datasets) {
+    const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
+    if (!layer) continue;
+    ComPtr<ITable> table;
+    RETURN_IF_FAILED(file->OpenTable(dataset.datasetName, table.Out()));
+    RETURN_IF_FAILED(WriteLayer(request, *layer, table, files, writer));
+  }
+  writer.EndArray();
+  writer.EndObject();
+  return writer.Result();
+}
+
+}  // namespace orvane

@@ -1,0 +1,149 @@
+#include "sync/creation/replica_request.h"
+
+#include "base/caller.h"
+#include "geometry/encoding.h"
+#include "host/host_log.h"
+#include "service/graphic_orvane.h"
+#include "sync/creation/datasets.h"
+#include "sync/creation/replica_version.h"
+#include "sync/sync_permissions.h"
+
+namespace orvane {
+namespace {
+
+// Clients know the refusals of the two kinds of replica by their own words.
+struct Wording {
+  const char *method, *badInputReference, *badReplicaReference, *badDatasets;
+};
+
+constexpr Wording kOfSyncReplica = {"GraphicOrvane::CreateSyncReplicaREST", "Failed to create inSR from input JSON.",
+                                    "Failed to create replicaSR from input JSON.",
+                                    "Failed to create table descriptions from input. %s"};
+constexpr Wording kOfExtractOrTraditional = {
+    "GraphicOrvane::PrepareGPReplicaDescription", "Failed to create spatial reference from input JSON",
+    "Failed to create replicaSR from input JSON", "Failed to create table descriptions from input JSON. %s"};
+
+constexpr char kInputReference[] = "inSR";
+
+// `otherwise` for none and for the unknown one.
+HRESULT ReadReplicaSpatialReference(IJSONObject* input, std::string_view key, ISpatialReference* otherwise,
+                                    ComPtr<ISpatialReference>* reference) {
+  if (IsGiven(input, key)) {
+    Variant value;
+    RETURN_IF_FAILED(input->GetVariant(key, &value));
+    RETURN_IF_FAILED(ReadReference(value, reference->Out()));
+  }
+  if (!IsUsable(*reference)) *reference = otherwise;
+  return S_OK;
+}
+
+HRESULT ReadArea(const ReplicaRequest& request, const Wording& wording, ISpatialReference* inputReference,
+                 IGeometry** area) {
+  const ZRNSyncRESTParameters& parameters = request.parameters;
+  const bool isOptional =
+      parameters.syncModel == SyncModel::None || request.call.server.layers.GetGraphicFeatureLayers().empty();
+  if (isOptional && !IsGiven(parameters.input, c_geometry)) return S_OK;
+
+  Shape shape;
+  if (ReadShapeParameter(parameters.input, c_geometry, parameters.geometryType, &shape) != S_OK) {
+    return Refuse(E_INVALIDARG, "Failed to parse geometry from input JSON");
+  }
+  const bool hasInputReference = IsGiven(parameters.input, kInputReference);
+  if (IsUsable(shape.reference)) {
+    LogTrace(wording.method, "Geometry has spatial reference.%s",
+             hasInputReference ? " The provided value of the parameter inSR is being ignored." : "");
+  } else {
+    LogTrace(wording.method, "Geometry does not have Spatial Reference. Using %s",
+             hasInputReference ? "the value of the parameter inSR." : "the service' spatial reference.");
+    shape.reference = inputReference;
+  }
+  return MakeGeometry(std::move(shape), area);
+}
+
+HRESULT ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription* description) {
+  const GraphicOrvane& service = request.call.server;
+  ComPtr<ISpatialReference> ofService = service.info->spatialReference, ofInput;
+  if (!ofService && !service.layers.GetGraphicFeatureLayers().empty()) {
+    return Refuse(E_INVALIDARG, "Failed to create replica. Spatial reference is needed.");
+  }
+  IJSONObject* const input = request.parameters.input;
+  if (Failed(ReadReplicaSpatialReference(input, kInputReference, ofService, &ofInput))) {
+    return Refuse(E_INVALIDARG, wording.badInputReference);
+  }
+  RETURN_IF_FAILED(ReadArea(request, wording, ofInput, description->area.Out()));
+  if (Failed(ReadReplicaSpatialReference(input, "replicaSR", ofService, &description->reference))) {
+    return Refuse(E_INVALIDARG, wording.badReplicaReference);
+  }
+  if (!IsUsable(description->reference)) description->reference = nullptr;
+  return S_OK;
+}
+
+HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure) {
+  return reporter.RefuseWithText(failure == E_NO_PERMISSION ? 403 : 400, TakeFailureText(failure));
+}
+
+}  // namespace
+
+bool ReplicaRequest::WantsJob() const { return parameters.async == true && !call.server.inProcess; }
+
+HRESULT PlanReplica(const ReplicaRequest& request, ReplicaPlan* plan) {
+  const GraphicOrvane& service = request.call.server;
+  const ZRNSyncRESTParameters& parameters = request.parameters;
+  const bool isSyncReplica = parameters.syncModel != SyncModel::None && !service.data.hasTraditionalVersionedData;
+  const Wording& wording = isSyncReplica ? kOfSyncReplica : kOfExtractOrTraditional;
+
+  ReplicaDescription& description = plan->description;
+  description.transformations = parameters.datumTransformations;
+  description.direction = request.direction;
+  description.target = parameters.targetType;
+  description.data = request.data;
+  description.serviceUrl = FeatureServiceUrl();
+  description.user = CurrentCaller().user;
+  description.sortByRelationships = service.settings.canUseTopologicalSortForRelationshipOrdering;
+  plan->options.model = parameters.syncModel;
+  RETURN_IF_FAILED(ReadPlace(request, wording, &description));
+
+  const HRESULT chosen =
+      GenerateDatasetsForReplication(service, parameters, &description, &plan->options, &plan->layerIds);
+  if (Failed(chosen)) return Refuse(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
+  if (plan->layerIds.empty()) return Refuse(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
+  return plan->transformations.Init(service, description);
+}
+
+void SetDefaultReplicaName(ReplicaRequest& request) {
+  String& name = request.parameters.replicaName;
+  const bool isReserved = EqualNoCase(name, names::ReplicaNamePrefix::Reserved);
+  if (request.parameters.replicaNameGiven && !isReserved) return;
+  const char* prefix = isReserved ? names::ReplicaNamePrefix::Reserved : names::ReplicaNamePrefix::Default;
+  if (!Readable(UniqueReplicaName(request.call.server.data.workspace, prefix, &name))) name = prefix;
+  LogTrace(kOfSyncReplica.method, "Replica Name is missing in the user input. Generated a unique replica name: '%s'.",
+           name);
+}
+
+HRESULT PrepareVersion(const ReplicaRequest& request, String* source, ReplicaSteps* steps) {
+  ReplicaVersion version;
+  const HRESULT found = GetVersionNameForReplica(request.call.server, request.direction, &version);
+  if (Failed(found)) return RefuseVersion(request.reporter, found);
+  *source = version.source;
+  if (!version.isWanted) return S_OK;
+  steps->makeVersion = [&request](Moment generation, String* name) {
+    const HRESULT made = CreateReplicaVersion(request.call.server, generation, name);
+    return Failed(made) ? RefuseVersion(request.reporter, made) : S_OK;
+  };
+  return S_OK;
+}
+
+RegistrationGuard::RegistrationGuard(const GraphicOrvane& service, String replicaId)
+    : m_service(service), m_replicaId(std::move(replicaId)) {}
+
+RegistrationGuard::~RegistrationGuard() {
+  if (m_replicaId.empty()) return;
+  std::optional<ErrorInfo> cause = TakeErrorInfo();
+  const HRESULT undone =
+      Guarded([&] { return UnregisterReplica(m_service.data.workspace, m_replicaId, FeatureServiceUrl(), true); });
+  if (Failed(undone)) Ignore(LogFailure(undone, "GraphicOrvane::UnregisterReplica"));
+  ClearErrorInfo();
+  if (cause) SetErrorInfo(std::move(*cause));
+}
+
+}  // namespace orvane

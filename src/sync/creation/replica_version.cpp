@@ -1,0 +1,129 @@
+#include "sync/creation/replica_version.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "base/time.h"
+#include "geodatabase/versions.h"
+#include "host/environment.h"
+#include "module/log.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::GetVersionNameForReplica";
+constexpr int32_t kMostAttempts = 100;
+
+// Characters of the user's and the service's name together, and of the user's alone.
+constexpr size_t kPerUserLength = 29, kLongestUser = 28;
+constexpr size_t kPerDownloadLength = 15, kPerDownloadUser = 14;
+
+String UserName() { return CurrentCaller().user.empty() ? "anonymous" : CurrentCaller().user; }
+
+// Names are cut, and so may meet; the description tells for whom a version was made.
+String DescriptionText() { return Message(Msg::ReplicaVersionDescription, ServiceName(), UserName()); }
+
+String NameStem(size_t userLength, size_t length) {
+  const String user(FirstChars(UserName(), userLength));
+  const String service = PathOf(ServiceName()).filename();
+  String stem = Format("%s_%s", user, FirstChars(service, length - CountChars(user)));
+  std::ranges::replace_if(
+      stem,
+      [](const char& letter) {
+        return HasInvalidVersionNameChars({&letter, 1});
+      },
+      '_');
+  return String(Trim(stem));
+}
+
+// `attempt` counts from 0.
+String GenerateVersionNameForReplica(VersionCreationRule rule, int32_t attempt) {
+  if (rule == VersionCreationRule::PerDownloadedMap) {
+    return Format("%s_%I64d", NameStem(kPerDownloadUser, kPerDownloadLength), NowMoment() + attempt);
+  }
+  const String stem = NameStem(kLongestUser, kPerUserLength);
+  return attempt == 0 ? stem : Format("%s_%d", stem, attempt + 1);
+}
+
+String VersionInfoToString(const VersionInfo& version) {
+  return Format("Name: %s; Access: %s; Description: %s; Parent: %s", version.name,
+                TextOf(versionAccesses, version.access), version.description, kDefaultVersionName);
+}
+
+HRESULT FindVersionOfUser(IVersion* published, ReplicaVersion* version) {
+  if (const size_t length = CountChars(UserName()); length > kLongestUser) {
+    const String text =
+        Format("Username: %s with %d character is too big for the service' version creation rule.", UserName(), length);
+    LogMessage(kLogStep, kMethod, LogCode::VersionCreated, text);
+    return Refuse(E_FAIL, text);
+  }
+  std::vector<VersionInfo> versions;
+  const String name = GenerateVersionNameForReplica(VersionCreationRule::PerUser, 0);
+  RETURN_IF_FAILED(published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true}, &versions));
+  for (const VersionInfo& info : versions) {
+    if (!EqualNoCase(info.owner, UserName()) || !EqualNoCase(info.description, DescriptionText())) continue;
+    LogMessage(kLogStep, kMethod, LogCode::ExistingVersionUsed, Msg::ReplicaVersionReused, VersionInfoToString(info));
+    *version = {.source = info.name};
+    break;
+  }
+  return S_OK;
+}
+
+HRESULT CreateUnderFreeName(const GraphicOrvane& service, Moment moment, IVersion** made) {
+  const auto published = query<IVersion>(service.data.workspace);
+  const String description = DescriptionText();
+  for (int32_t attempt = 0; attempt < kMostAttempts; ++attempt) {
+    const String name = GenerateVersionNameForReplica(GetSyncVersionCreationRule(service), attempt);
+    const HRESULT created = published->CreateVersion({name, moment, description}, made);
+    if (Succeeded(created)) {
+      LogTrace(kMethod, "Created version: %s in %d attempt(s).", name, attempt + 1);
+      return S_OK;
+    }
+    if (created == E_NO_PERMISSION) {
+      LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::MayNotCreateVersion, UserName());
+      return Refuse(created, Message(Msg::MayNotCreateVersion, UserName()));
+    }
+    if (created != E_VERSION_EXISTS) {
+      LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::ReplicaVersionNotCreated, name);
+      return created;
+    }
+    ClearErrorInfo();
+    LogMessage(kLogStep, kMethod, LogCode::VersionNotCreated, "%s i = %d.",
+               Message(Msg::ReplicaVersionNotCreated, name), attempt);
+  }
+  LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::NoFreeVersionName, kMostAttempts);
+  return Refuse(E_FAIL, Message(Msg::NoFreeVersionName, kMostAttempts));
+}
+
+}  // namespace
+
+HRESULT GetVersionNameForReplica(const GraphicOrvane& service, SyncDirection direction, ReplicaVersion* version) {
+  *version = {.source = service.data.versionName};
+  const auto published = query<IVersion>(service.data.workspace);
+  if (!published || !service.data.hasVersionedData) return S_OK;
+
+  const VersionCreationRule rule = GetSyncVersionCreationRule(service);
+  version->isWanted =
+      Uploads(direction) && (rule == VersionCreationRule::PerUser || rule == VersionCreationRule::PerDownloadedMap);
+  if (!version->isWanted) {
+    LogMessage(kLogSummary, kMethod, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, version->source);
+    return S_OK;
+  }
+  return rule == VersionCreationRule::PerUser ? FindVersionOfUser(published, version) : S_OK;
+}
+
+HRESULT CreateReplicaVersion(const GraphicOrvane& service, Moment moment, String* name) {
+  ComPtr<IVersion> version;
+  VersionInfo info;
+  RETURN_IF_FAILED(CreateUnderFreeName(service, moment, version.Out()));
+  RETURN_IF_FAILED(version->SetForReplica(true));
+  RETURN_IF_FAILED(version->GetInfo(&info));
+  LogMessage(kLogStep, kMethod, LogCode::VersionCreated, Msg::ReplicaVersionCreated, VersionInfoToString(info));
+  LogTrace(kMethod, "Service has editing capabilities. Service Version name: %s. Replica Version name: %s.",
+           service.data.versionName, info.name);
+  *name = info.name;
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,86 @@
+#include "sync/creation/rule_layers.h"
+
+#include <algorithm>
+#include <set>
+
+#include "module/log.h"
+#include "service/graphic_orvane.h"
+#include "sql/expression.h"
+#include "sync/replica_layers.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "AttributeRulesExpansionHelper::GetLayersReferencedInAttributeRules";
+
+HRESULT AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields& fields, const AttributeRule& rule,
+                        std::set<int32_t>* read) {
+  LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
+  const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
+  ExpressionPtr expression;
+  if (const HRESULT parsed = ParseRule(rule.expression, kind, fields, &expression); Failed(parsed)) {
+    return Logged(parsed, kMethod, "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId,
+                  rule.name);
+  }
+  if (!expression) return S_OK;
+  for (const String& table : expression->UsedClasses()) {
+    const GraphicFeatureLayer* other = FindLayerOfTable(service, table);
+    if (!other) {
+      LogError(kMethod,
+               "Attribute rule expansion failed. Attribute rule: '%s' in layerID: '%d' references feature class "
+               "outside the scope of the service.",
+               rule.name, layerId);
+      return Refuse(E_FAIL, MessageFormat(Msg::RuleLayersMissing));
+    }
+    read->insert(other->id);
+  }
+  return S_OK;
+}
+
+HRESULT GetLayersReferencedInAttributeRules(const GraphicOrvane& service, int32_t id, SyncDataOptions data,
+                                            std::set<int32_t>* read) {
+  const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  if (!layer) {
+    return LogAndRefuse(E_INVALIDARG, kMethod, "Failed to process attribute rules expansion for layerId: '%d'", id);
+  }
+  LogTrace(kMethod, "Check layer '%d' for attribute rules expansion.", id);
+  const TableInfoPtr info = layer->source.table->Info();
+  for (const AttributeRule& rule : info->rules) {
+    if (TravelsWith(rule, data)) {
+      RETURN_IF_FAILED(AddLayersOfRule(service, id, info->fields, rule, read));
+    } else {
+      LogTrace(kMethod, "Skip attribute rule: '%s', as it is one of the unsupported types.", rule.name);
+    }
+  }
+  if (read->empty()) return S_OK;
+  std::vector<String> texts;
+  for (const int32_t other : *read) texts.push_back(std::to_string(other));
+  LogTrace(kMethod, "Result of layer Id: '%d' expansion. Layers referenced: '%s'", id, Join(texts, ", "));
+  return S_OK;
+}
+
+// A second layer on the same table would have the replica refused.
+bool ListsTableOf(const GraphicOrvane& service, std::span<const int32_t> ids, int32_t id) {
+  return std::ranges::any_of(ids, [&](int32_t listed) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(listed);
+    return layer && layer->source.table->IsSame(service.layers.GetLayer(id)->source.table);
+  });
+}
+
+}  // namespace
+
+HRESULT AddLayersOfAttributeRules(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>* layerIds) {
+  if (!data.Has(SyncDataOptions::AttributeRules)) return S_FALSE;
+  std::vector<int32_t> ids = *layerIds;
+  for (size_t next = 0; next < ids.size(); ++next) {
+    std::set<int32_t> read;
+    RETURN_IF_FAILED(GetLayersReferencedInAttributeRules(service, ids[next], data, &read));
+    for (const int32_t id : read) {
+      if (!ListsTableOf(service, ids, id)) ids.push_back(id);
+    }
+  }
+  *layerIds = std::move(ids);
+  return S_OK;
+}
+
+}  // namespace orvane

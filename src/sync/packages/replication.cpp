@@ -1,0 +1,166 @@
+#include "sync/packages/replication.h"
+
+#include <algorithm>
+
+#include "base/archive.h"
+#include "base/caller.h"
+#include "geodatabase/names.h"
+#include "service/graphic_orvane.h"
+#include "sync/creation/datasets.h"
+#include "sync/creation/layer_checks.h"
+#include "sync/creation/replica_request.h"
+#include "sync/packages/layer_file.h"
+#include "sync/packages/layer_package.h"
+#include "sync/result_files.h"
+#include "sync/sync_permissions.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kCreate[] = "GraphicOrvane::CreateReplicaImpl";
+// From this document version on, the data is an archive of its own inside the package.
+constexpr int32_t kZippedDataVersion = 5;
+
+using Layers = std::vector<const GraphicFeatureLayer*>;
+
+HRESULT AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription& wanted, ReplicaDatasets& datasets,
+                       Layers* layers) {
+  for (const ZRNTableDescription& table : wanted.tableDescriptions.value_or(ZRNTableDescriptions())) {
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(table.id);
+    if (!layer) {
+      LogMessage(kLogStep, kCreate, LogCode::Trace, "The layer or table (%d) does not exist in this service.",
+                 table.id);
+      continue;
+    }
+    RETURN_IF_FAILED(
+        datasets.AddReplicaDataset(*layer, {.useGeometry = !layer->IsTable(), .where = table.definitionExpression}));
+    layers->push_back(layer);
+  }
+  return layers->empty() ? Refuse(E_INVALIDARG, "Failed to create replica. Input layer list is empty.") : S_OK;
+}
+
+// With the rows that belong to rows taken, at every depth. What the service does not publish stays out.
+HRESULT AddRelatedLayers(const GraphicOrvane& service, Layers layers, ReplicaDatasets& datasets) {
+  for (size_t next = 0; next < layers.size(); ++next) {
+    for (const RelateInfo& relation : layers[next]->relations) {
+      const GraphicFeatureLayer* related = service.layers.GetLayer(relation.relatedId);
+      if (!related || relation.role != Role::Origin) continue;
+      const auto showsSame = [&](auto* layer) { return layer->source.table->IsSame(related->source.table); };
+      if (std::ranges::any_of(layers, showsSame)) continue;
+      RETURN_IF_FAILED(datasets.AddReplicaDataset(*related, {.rows = RowChoice::None, .useGeometry = false}));
+      layers.push_back(related);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT PlanPackage(const GraphicOrvane& service, const PackageRequest& request, ReplicaPlan* plan, Layers* layers) {
+  plan->options = {.model = request.options.model,
+                   .returnAttachments = request.options.returnAttachments,
+                   .attachments = request.options.attachments};
+  if (!plan->options.returnAttachments && plan->options.attachments == AttachmentsSyncDirection::Unset) {
+    plan->options.attachments = AttachmentsSyncDirection::None;
+  }
+  ReplicaDescription& description = plan->description;
+  description.serviceUrl = FeatureServiceUrl();
+  description.user = CurrentCaller().user;
+  if (IGeometry* area = request.description.queryGeometry) {
+    Shape shape = area->Get();
+    if (!IsUsable(shape.reference)) shape.reference = service.info->spatialReference;
+    RETURN_IF_FAILED(MakeGeometry(std::move(shape), description.area.Out()));
+  }
+
+  ReplicaDatasets datasets(service, plan->options, &description);
+  RETURN_IF_FAILED(AddNamedLayers(service, request.description, datasets, layers));
+  RETURN_IF_FAILED(AddRelatedLayers(service, *layers, datasets));
+  RETURN_IF_FAILED(datasets.AddRelationships());
+  plan->layerIds = datasets.LayerIds();
+  if (ListsDatasetTwice(service, plan->layerIds)) return Refuse(E_INVALIDARG, kLayersShareDataset);
+  RETURN_IF_FAILED(FindSharedRegistration(service, plan->layerIds, &description.registration));
+  RETURN_IF_FAILED(CheckRelationshipKeyFieldsVisibility(service, plan->layerIds));
+  return ValidateDatasets(service, plan->layerIds, description, plan->options.returnAttachments);
+}
+
+HRESULT WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& folder) {
+  GFLayerTableDataMappings associations;
+  RETURN_IF_FAILED(CreateFolder(folder / kPackageLayersFolder));
+  for (const GraphicFeatureLayer* layer : layers) {
+    associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
+    if (layer->IsTable()) continue;
+    const path file = LayerFilePath(folder / kPackageLayersFolder, Format("%s%d", layer->name, layer->id));
+    RETURN_IF_FAILED(SaveLayerFile(file, documentVersion, layer->source.mapLayer));
+  }
+  return SaveAssociations(folder, std::move(associations), documentVersion);
+}
+
+HRESULT AddData(const path& data, bool zipped, const path& folder) {
+  const path target = folder / kPackageDataFolder / "GdsData";
+  RETURN_IF_FAILED(CreateFolder(target.parent_path()));
+  if (!zipped) {
+    std::filesystem::rename(data, path(target).replace_extension(data.extension()));
+    return S_OK;
+  }
+  const HRESULT packed = Zip(path(target).replace_extension("zip"), {&data, 1});
+  return Failed(packed) ? Logged(packed, kCreate, "Failed to compress.") : S_OK;
+}
+
+}  // namespace
+
+HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package) {
+  if (request.transport != GeoDataTransport::Url)
+    return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "TransportType"));
+  const ExportFormat format = request.form.format;
+  if (!request.form.compressed || (format != ExportFormat::Sqlite && format != ExportFormat::FolderGeodatabase)) {
+    return Refuse(E_FAIL, Message(Msg::InvalidValue, "ExportOptions"));
+  }
+  ReplicaPlan plan;
+  Layers layers;
+  RETURN_IF_FAILED(PlanPackage(service, request, &plan, &layers));
+
+  ResultFiles files(service);
+  const path content = files.Folder() / "Result";
+  RETURN_IF_FAILED(WriteLayerPart(layers, request.documentVersion, content));
+  GeoDataServer server = files.MakeGeoDataServer();
+  Replica replica;
+  GeoData copy;
+  const HRESULT created = server.CreateReplica({}, request.replicaName, plan.description, plan.options,
+                                               {.format = format}, &replica, &copy);
+  if (created == E_REPLICA_EXISTS) LogError(kCreate, "Replica with same name: %s already exists.", request.replicaName);
+  if (Failed(created)) return LogFailure(created, kCreate);
+
+  RegistrationGuard registration(service, replica.id);
+  const path archive = files.Folder() / Format("_opx_Qvrp%s.zip", GuidText(NewGuid(), false));
+  String data;
+  RETURN_IF_FAILED(server.LocalFile(copy, {}, &data));
+  RETURN_IF_FAILED(AddData(data, request.documentVersion >= kZippedDataVersion, content));
+  RETURN_IF_FAILED(Zip(archive, {&content, 1}));
+  *package = {.transport = GeoDataTransport::Url, .compressed = true};
+  RETURN_IF_FAILED(files.Deliver(archive, &package->address));
+  registration.Keep();
+  return S_OK;
+}
+
+HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas) {
+  const HRESULT listed = ListReplicas(service.data.workspace, replicas);
+  if (Failed(listed)) return LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, "GraphicOrvane::get_Replicas");
+  const String url = FeatureServiceUrl();
+  std::erase_if(*replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
+  return S_OK;
+}
+
+HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
+  constexpr char kMethod[] = "GraphicOrvane::UnregisterReplica";
+  if (replicaName.empty()) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
+  const HRESULT unregistered = kelvo::UnregisterReplica(service.data.workspace, replicaName, FeatureServiceUrl(), true);
+  if (unregistered != E_NO_SUCH_REPLICA) return Failed(unregistered) ? LogFailure(unregistered, kMethod) : S_OK;
+  ClearErrorInfo();
+  LogWarning(kMethod, Msg::NoSuchReplica, replicaName);
+  return S_OK;
+}
+
+HRESULT AlterReplica(const GraphicOrvane& service, const Replica& altered) {
+  const HRESULT changed = kelvo::AlterReplica(service.data.workspace, altered, FeatureServiceUrl());
+  return Failed(changed) ? LogFailure(changed, "GraphicOrvane::AlterReplica") : S_OK;
+}
+
+}  // namespace orvane

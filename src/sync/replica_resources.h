@@ -1,0 +1,13 @@
+#pragma once
+
+// The replicas that a caller has with the service: their list, each one's description, and their end.
+
+#include "service/service_call.h"
+
+namespace orvane {
+
+HRESULT HandleREST_ReplicasResource(ServiceCall& call);
+HRESULT HandleREST_ReplicaResource(ServiceCall& call);
+HRESULT HandleREST_UnregisterReplicaOperation(ServiceCall& call);
+
+}  // namespace orvane

@@ -1,0 +1,47 @@
+#include "sync/row_documents.h"
+
+#include "layer/graphic_feature_layer.h"
+#include "module/log.h"
+#include "sync/result_files.h"
+#include "writers/row_layout.h"
+
+namespace orvane {
+
+HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer) {
+  RowLayout layout;
+  RETURN_IF_FAILED(LayOutRows(layer, rows, filter, {.returnZ = true, .returnM = true}, &layout));
+  FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
+  for (const Cell* row = nullptr;;) {
+    const HRESULT stepped = rows->Step(&row, nullptr);
+    if (stepped != S_OK) return Failed(stepped) ? stepped : writer.Result();
+    if (const HRESULT written = features.Write(row); Failed(written)) return rows->Blame(written);
+  }
+}
+
+HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
+                        JSONWriter& writer) {
+  if (!files) return layer.attachments.manager->WriteJSON(attachment, {}, {}, writer);
+  const path file = files->NewCompanion("_opx_qvRep_attach", ExtensionOf(attachment.contentType));
+  return layer.attachments.manager->WriteJSON(attachment, file.native(), files->UrlOf(file.filename().native()),
+                                              writer);
+}
+
+HRESULT ResultDocument::Open(ResultFiles& files, bool asFile) {
+  if (!asFile) {
+    m_writer.emplace();
+    return S_OK;
+  }
+  m_file = files.NewFile("_opx_qv", "json");
+  if (const HRESULT created = CreateFile(m_file.native(), m_stream.Out()); Failed(created)) {
+    return Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native());
+  }
+  m_writer.emplace(m_stream);
+  return S_OK;
+}
+
+HRESULT ResultDocument::Finish() {
+  RETURN_IF_FAILED(m_writer->Finish());
+  return m_stream ? m_stream->Commit() : S_OK;
+}
+
+}  // namespace orvane

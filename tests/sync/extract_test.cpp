@@ -1,0 +1,112 @@
+// Layers that are handed out once, and under lasting addresses.
+
+#include "base/archive.h"
+#include "host/jobs.h"
+#include "support/gdal.h"
+#include "well_field.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+
+constexpr char kDurable[] =
+    R"("syncModel": "none", "dataFormat": "json", "replicaOptions": {"returnDurableUrl": true})";
+
+TEST(Extract, NeedsNeitherHistoryNorGlobalIdsAndRegistersNothing) {
+  const auto data =
+      TestGeodatabase::Foreign(ForeignFeatures("spots", "POINT", "name TEXT") +
+                               Format("INSERT INTO spots(geom, name) VALUES (%s, 'Süd')", ShapeLiteral(Point(9, 53))));
+  OfflineService service(data, {}, "Query,Extract", "");
+  const path file = AsGeoPackage(service.FileOf(service.CreateReplica(R"("syncModel": "none", "geometry": null)")));
+  EXPECT_EQ(GdalComplaints(file), "");
+  EXPECT_THAT(Gdal({"ogrinfo", "-al", "-spat", "8", "52", "10", "54", file, "spots"}), HasSubstr("Süd"));
+  EXPECT_THAT(data.Sql("SELECT count(*) FROM sqlite_master WHERE name LIKE 'kelvo%'"), ElementsAre("0"));
+}
+
+TEST(Extract, ComesAsAZippedFolderOrAsJSON) {
+  const WellField data;
+  OfflineService service(data);
+  const TempFolder folder;
+  Must(Unzip(service.FileOf(service.CreateReplica(R"("syncModel": "none", "dataFormat": "filegdb")")), folder.Path(),
+             1 << 24));
+  std::vector<path> entries;
+  ComPtr<IWorkspace> copy;
+  ComPtr<ITable> wells;
+  Must(ListFolder(folder.Path(), &entries));
+  Must(OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native(), copy.Out()));
+  Must(copy->OpenTable("wells", wells.Out()));
+  EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Other"));
+
+  const Answer answer = service.CreateReplica(R"("syncModel": "none", "dataFormat": "featureCollection")");
+  EXPECT_EQ(KeysOf(answer.json), "transportType,responseType,replicaName,URL");
+  const Answer document = service.DocumentAt(service.FileOf(answer));
+  EXPECT_EQ(KeysOf(document.json), "replicaName,replicaID,transportType,responseType,replicaServerGen,layers");
+  EXPECT_EQ(document.At("layers/0/features/*/attributes/name"), "Near,Other");
+  EXPECT_EQ(service.Ask("replicas").body, "[]");
+  EXPECT_EQ(service.OutputFiles().size(), 2u);
+}
+
+TEST(DurableExtract, KeepsItsAddressAndIsMadeAnewOnlyAfterEditsOfItsLayers) {
+  WellField data;
+  OfflineService service(data);
+  const String request = Format(R"(%s, "returnAttachments": true, "returnAttachmentsDataByUrl": false)", kDurable);
+  const String url = service.CreateReplica(request).At("URL");
+  ASSERT_THAT(url, MatchesRegex(".*/DurableUrl/[0-9a-f]{32}\\.json"));
+  // The generation in the document tells each making from the others.
+  const auto fetch = [&] {
+    Insert(data.trees, {{"name", "Elm"}});
+    EXPECT_EQ(service.CreateReplica(request).At("URL"), url);
+    return service.BytesAt(service.FileAt(url));
+  };
+  const String first = service.BytesAt(service.FileAt(url));
+  EXPECT_EQ(fetch(), first);
+
+  Update(data.wells, 1, {{"name", "Renamed"}});
+  EXPECT_THAT(fetch(), HasSubstr("Renamed"));
+  Must(data.photos->Add(1, {.name = "second.png", .data = "x"}, nullptr));
+  const String withPhoto = fetch();
+  EXPECT_THAT(withPhoto, HasSubstr("second.png"));
+  Must(RemoveTree(service.FileAt(url + ".meta.json")));
+  EXPECT_NE(fetch(), withPhoto);
+
+  const String statusUrl = service.CreateReplica(request + R"(, "async": true)").At("statusUrl");
+  ASSERT_OK(RunJobs(service.Host(), 0));
+  EXPECT_EQ(service.Ask(statusUrl.substr(statusUrl.find("jobs/"))).At("resultUrl"), url);
+  EXPECT_EQ(service.OutputFiles().size(), 2u);
+}
+
+TEST(DurableExtract, IsNotReusedOnceTheMapHidesMore) {
+  const WellField data;
+  OfflineService open(data, {}, kOfflineCapabilities, R"({"layers": [{"id": 0, "source": "wells"}]})"), closed(data);
+  const path before = open.FileOf(open.CreateReplica(kDurable));
+  ASSERT_THAT(open.BytesAt(before), HasSubstr("hush"));
+  std::filesystem::copy(before.parent_path(), closed.Host().OutputFolder("test") / "DurableUrl");
+  const path after = closed.FileOf(closed.CreateReplica(kDurable));
+  EXPECT_EQ(after.filename(), before.filename());
+  EXPECT_THAT(closed.BytesAt(after), Not(HasSubstr("hush")));
+}
+
+TEST(DurableExtract, IsNotGivenWhereRowsDependOnWhoAsks) {
+  const struct {
+    Settings properties;
+    const char *map, *members;
+  } cases[] = {
+      {OnlyOwnRows(), WellField::kMap, ""},
+      {{}, R"({"layers": [{"id": 0, "source": "wells", "definition": "creator = CURRENT_USER"}]})", ""},
+      {{}, WellField::kMap, R"(, "layerQueries": {"0": {"where": "creator = current_user"}})"},
+      {{{"enableDurableUrl", "false"}}, WellField::kMap, ""},
+  };
+  const WellField data;
+  for (const auto& [properties, map, members] : cases) {
+    OfflineService service(data, properties, kOfflineCapabilities, map);
+    const path file = service.FileOf(service.CreateReplica(String(kDurable) + members));
+    EXPECT_THAT(file.native(), Not(HasSubstr("DurableUrl"))) << map << members;
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test

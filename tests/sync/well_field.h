@@ -1,0 +1,139 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "base/url_text.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/history.h"
+#include "support/test_service.h"
+
+namespace kelvo::test {
+
+// Wells with visits and a photo each, and trees. Every value of "secret" begins with "hush".
+//
+//   well     at      a  b  creator
+//   Near     1, 1    1  2  ada
+//   Other    2, 2    0  2  ben
+//   Unshown  3, 3    1  0  ada       outside the layer's definition
+//   Far      50, 50  1  2  ada
+class WellField : public TestGeodatabase {
+ public:
+  static constexpr char kMap[] = R"({"spatialReference": 3857,
+    "layers": [{"id": 0, "source": "wells", "definition": "b = 2", "fields": [{"name": "secret", "visible": false}]},
+               {"id": 1, "source": "trees"}],
+    "tables": [{"id": 3, "source": "visits"}]})";
+
+  explicit WellField(Registration history = Registration::BranchVersioned) {
+    wells = Create(Class("wells").Points().Text("name").Integer("a").Integer("b").Text("secret").Tracked());
+    trees = Create(Class("trees").Points().Text("name"));
+    visits = Create(Class("visits").Add("well", FieldType::GUID).Text("note"));
+    Relate("well_visits", wells, visits, "well");
+    photos = EnableAttachments(wells);
+    for (const char* table : {"wells", "trees", "visits"}) {
+      if (history != Registration::NotVersioned) Must(MakeHistory(Get(), table, history));
+    }
+    AddWell("Near", 1, 1, 2, "ada");
+    AddWell("Other", 2, 0, 2, "ben");
+    AddWell("Unshown", 3, 1, 0, "ada");
+    AddWell("Far", 50, 1, 2, "ada");
+    Insert(trees, {{"name", "Oak"}, {"shape", Point(4, 4)}});
+    Insert(visits, {{"note", "nowhere"}});
+  }
+
+  int64_t AddWell(const String& name, double at, int32_t a, int32_t b, const String& creator) {
+    const int64_t id = Insert(wells, {{"name", name},
+                                      {"a", a},
+                                      {"b", b},
+                                      {"secret", "hush" + name},
+                                      {"creator", creator},
+                                      {"shape", Point(at, at)}});
+    Insert(visits, {{"well", ValueOf(wells, id, "global_id")}, {"note", "at " + name}});
+    Must(photos->Add(id, {.name = name + ".png", .contentType = "image/png", .data = PhotoOf(name)}, nullptr));
+    return id;
+  }
+
+  static String PhotoOf(const String& name) { return String("\0\xFF", 2) + "photo of " + name; }
+
+  ComPtr<ITable> wells, trees, visits;
+  ComPtr<IAttachments> photos;
+};
+
+inline constexpr char kOfflineCapabilities[] = "Query,Create,Update,Delete,Uploads,Sync,Extract";
+
+inline Settings OnlyOwnRows() {
+  return {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+}
+
+// A service that offers replicas, and the files that it has handed out.
+class OfflineService : public TestService {
+ public:
+  explicit OfflineService(const TestGeodatabase& data, Settings properties = {},
+                          String capabilities = kOfflineCapabilities, String map = WellField::kMap)
+      : TestService(data, {.map = std::move(map),
+                           .capabilities = std::move(capabilities),
+                           .properties = std::move(properties),
+                           .caller = {.user = "ada"}}) {}
+
+  // Of the wells between 0 and 10, unless the members say otherwise.
+  Answer CreateReplica(std::string_view members = "") {
+    ComPtr<IJSONObject> request, given;
+    Must(ParseJSON(R"({"layers": "0", "geometry": "0,0,10,10"})", request.Out()));
+    Must(ParseJSON(Format("{%s}", members), given.Out()));
+    String key, text;
+    Variant value;
+    for (int32_t i = 0; i < given->Count(); ++i) {
+      Must(given->GetAt(i, &key, &value));
+      request->Put(key, value);
+    }
+    Must(request->ToText(&text));
+    return Ask("", "createReplica", text);
+  }
+
+  path FileAt(std::string_view url) const {
+    const std::string_view name = SplitOnce(url, "/output/test/").second;
+    if (name.empty()) throw std::runtime_error(Format("'%s' is no address of a file.", url));
+    return Host().OutputFolder("test") / PercentDecode(name, false);
+  }
+
+  path FileOf(const Answer& answer) const {
+    if (answer.status != 200) throw std::runtime_error(answer.body);
+    return FileAt(answer.At("URL"));
+  }
+
+  String BytesAt(const path& file) const {
+    String bytes;
+    Must(ReadWholeFile(file, &bytes));
+    return bytes;
+  }
+
+  Answer DocumentAt(const path& file) const {
+    Answer document{.body = BytesAt(file)};
+    Must(ParseJSON(document.body, document.json.Out()));
+    return document;
+  }
+
+  // At every depth of the output folder.
+  std::vector<String> OutputFiles() const {
+    std::vector<String> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(Host().OutputFolder("test"))) {
+      if (entry.is_regular_file()) names.push_back(entry.path().filename());
+    }
+    return names;
+  }
+};
+
+// GDAL goes by the extension.
+inline path AsGeoPackage(const path& file) {
+  const path copy = path(file).replace_extension(".gpkg");
+  copy_file(file, copy);
+  return copy;
+}
+
+// The keys of an object, in order, with commas between them.
+inline String KeysOf(IJSONObject* object) {
+  std::vector<String> keys(static_cast<size_t>(object->Count()));
+  for (int32_t i = 0; i < object->Count(); ++i) Must(object->GetAt(i, &keys[static_cast<size_t>(i)], nullptr));
+  return Join(keys, ",");
+}
+
+}  // namespace kelvo::test
