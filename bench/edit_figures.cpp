@@ -4,35 +4,12 @@
 
 #include "figure.h"
 #include "hosted_service.h"
-#include "json/writer.h"
 #include "memory_watch.h"
 #include "site_file.h"
 #include "support/running_program.h"
 
 namespace kelvo::bench {
 namespace {
-
-String AddsOf(std::span<const bare::Site> sites) {
-  JSONWriter writer;
-  writer.StartArray();
-  for (const bare::Site& site : sites) {
-    writer.StartObject();
-    writer.StartObject("attributes");
-    writer.Write("name", site.name);
-    writer.Write("category", site.category);
-    writer.Write("note", site.note);
-    writer.Write("rating", site.rating);
-    writer.Write("visitors", site.visitors);
-    writer.Write("height", site.height);
-    writer.Write("price", site.price);
-    writer.Write("opened", site.opened);
-    writer.EndObject();
-    writer.WriteRaw("geometry", Format(R"({"type":"Point","coordinates":[%.2f,%.2f]})", site.x, site.y));
-    writer.EndObject();
-  }
-  writer.EndArray();
-  return writer.TakeText();
-}
 
 String InputOf(std::span<const bare::Site> sites) { return R"({"adds":)" + AddsOf(sites) + "}"; }
 

@@ -18,8 +18,9 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
   HostConfiguration host;
   host.state = m_state.Path();
   host.workers = workers;
-  host.extensionTypes = {
-      {.name = kType, .classId = orvane::kGraphicOrvaneClass.id, .capabilities = "Query,Create,Update,Delete,Editing"}};
+  host.extensionTypes = {{.name = kType,
+                          .classId = orvane::kGraphicOrvaneClass.id,
+                          .capabilities = "Query,Create,Update,Delete,Editing,Sync"}};
   const auto& [type, classId, capabilities] = test::kVersionManagementServer;
   host.extensionTypes.push_back(
       {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) {
@@ -33,6 +34,10 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
 
 RestResponse HostedService::Ask(std::string_view operation, std::string_view input, std::string_view format) const {
   return Handle(kType, {{}, "layers/0", operation, input, format});
+}
+
+RestResponse HostedService::AskRoot(std::string_view operation, std::string_view input) const {
+  return Handle(kType, {{}, "", operation, input, "json"});
 }
 
 RestResponse HostedService::AskVersions(std::string_view resource, std::string_view operation,

@@ -12,6 +12,8 @@ class HostedService {
 
   // An operation of layer 0, through Container::Handle and from any thread. Throws unless the status is 200.
   RestResponse Ask(std::string_view operation, std::string_view input, std::string_view format = "json") const;
+  // The same of the service itself.
+  RestResponse AskRoot(std::string_view operation, std::string_view input) const;
   // The same of its version management server.
   RestResponse AskVersions(std::string_view resource, std::string_view operation, std::string_view input) const;
 

@@ -2,6 +2,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "json/writer.h"
 #include "support/paths.h"
 
 namespace kelvo::bench {
@@ -89,6 +90,29 @@ String WindowQuery(int number, std::string_view more) {
   const auto [west, south, east, north] = WindowAt(number);
   return Format(R"({"outFields": "*", "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}%s})", west, south, east, north,
                 more);
+}
+
+String AddsOf(std::span<const bare::Site> sites, bool withGlobalIds) {
+  JSONWriter writer;
+  writer.StartArray();
+  for (const bare::Site& site : sites) {
+    writer.StartObject();
+    writer.StartObject("attributes");
+    if (withGlobalIds) writer.Write("global_id", GuidText(NewGuid()));
+    writer.Write("name", site.name);
+    writer.Write("category", site.category);
+    writer.Write("note", site.note);
+    writer.Write("rating", site.rating);
+    writer.Write("visitors", site.visitors);
+    writer.Write("height", site.height);
+    writer.Write("price", site.price);
+    writer.Write("opened", site.opened);
+    writer.EndObject();
+    writer.WriteRaw("geometry", Format(R"({"type":"Point","coordinates":[%.2f,%.2f]})", site.x, site.y));
+    writer.EndObject();
+  }
+  writer.EndArray();
+  return writer.TakeText();
 }
 
 String CopySample(const TempFolder& folder) {

@@ -39,6 +39,9 @@ bare::Window WindowAt(int number);
 // The input of a query for it. `more` are further members, each with a comma before it.
 String WindowQuery(int number, std::string_view more = "");
 
+// As the array of features that a client sends.
+String AddsOf(std::span<const bare::Site> sites, bool withGlobalIds = false);
+
 // A copy of the sample; gives the path of its map.
 String CopySample(const TempFolder& folder);
 

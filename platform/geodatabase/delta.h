@@ -15,6 +15,8 @@ namespace kelvo {
 inline constexpr std::string_view kDeltaExtension = ".geodatabase";
 // A column of uploaded rows: a JSON array of the fields that the client set; null or absent for all.
 inline constexpr std::string_view kChangedFields = "kelvo_changed";
+// The column of the tables of deletes.
+inline constexpr std::string_view kDeletedGlobalId = "GlobalID";
 
 struct DeltaHeader {
   String replica;

@@ -24,14 +24,13 @@ struct ReplicaSteps {
   std::function<HRESULT(Moment generation, String* version)> makeVersion;
 };
 
-// One table in one synchronisation. Tables without one take no part, but the pairs of a relationship go with its
-// origin.
+// One table in one synchronisation. Tables without one take no part.
 struct SyncLayer {
   int32_t layerId = -1;
   String table;
-  DatasetType datasetType = DatasetType::Table;
   bool isAttachmentTable = false;
-  Moment serverGen = -1, siblingGen = -1;  // count for replicas that synchronise per layer
+  bool takesInserts = true, takesUpdates = true, takesDeletes = true;  // by its kind, whoever asks
+  Moment serverGen = -1, siblingGen = -1;                              // count for replicas that synchronise per layer
   SyncDirection direction = SyncDirection::Bidirectional;
   String where;  // the layer's definition as it is now
   OwnershipAccess access;
@@ -61,13 +60,12 @@ struct UploadSummary {
   int64_t dropped = 0;  // edits of other owners' rows, and of rows that are gone
 };
 
-// Files go to the output folder and are named by its address; files that come in lie there or in the upload folder.
+// Files go to the output folder and are named by its address.
 // A call that fails leaves none, but a killed one does: give it a folder that clients do not see.
 // `version` is a name or GUID text, empty for that of the workspace.
 class GeoDataServer {
  public:
-  GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl,
-                std::string_view uploadFolder);
+  GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl);
 
   // Registers the replica here and in the file, all or nothing. E_REPLICA_EXISTS: the name is taken.
   // E_INVALIDARG: a class without global ids, or a relationship by object id.
@@ -97,14 +95,14 @@ class GeoDataServer {
   HRESULT ExportChanges(std::string_view replica, SyncOptions options, const ExportOptions& form, GeoData* file);
   HRESULT ImportChanges(SyncOptions options, ReconcilePolicy policy, UploadSummary* upload, bool* conflicts);
 
-  // Embedded bytes are written to a new file, an address is mapped. E_ACCESSDENIED outside the two folders.
+  // Embedded bytes are written to a new file, an address is mapped. E_ACCESSDENIED outside the output folder.
   HRESULT LocalFile(const GeoData& data, std::string_view extension, String* file);
 
  private:
   GeoData HandOut(const path& file, bool compressed) const;
 
   ComPtr<IWorkspace> m_workspace;
-  String m_outputFolder, m_outputUrl, m_uploadFolder;
+  String m_outputFolder, m_outputUrl;
 };
 
 }  // namespace kelvo

@@ -85,6 +85,7 @@ enum class Msg : int32_t {
   JsonPropertiesMissing = 7086,
   JsonPropertiesInvalid = 7087,
   NoFreeVersionName = 7088,
+  UploadNotDeserialized = 7089,
   TimeZoneNotCreated = 7090,
   DateFieldsTimeZone = 7091,
   DateFields = 7092,

@@ -20,6 +20,7 @@
 #include "rest/root_resource.h"
 #include "sync/changes/extract_changes.h"
 #include "sync/creation/create_replica.h"
+#include "sync/exchange/synchronize_replica.h"
 #include "sync/replica_resources.h"
 #include "templates/handlers.h"
 
@@ -83,6 +84,11 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
     {"", "createReplica", HandleREST_CreateReplicaOperation, Readers("extract"),
      "replicaName,layers,layerQueries,geometry,geometryType,transportType,inSR,returnAttachments,"
      "returnAttachmentsDataByUrl,syncModel,replicaOptions,async,attachmentsSyncDirection,targetType",
+     "json"},
+    {"", "synchronizeReplica", HandleREST_SynchronizeReplicaOperation, Editors(""),
+     "replicaID,replicaServerGen,replicaServerSibGen,syncLayers,syncDirection,edits,editsUploadId,editsUploadFormat,"
+     "returnIdsForAdds,rollbackOnFailure,reconcileBranchVersion,returnAttachmentsDataByUrl,transportType,dataFormat,"
+     "async",
      "json"},
     {"", "unregisterReplica", HandleREST_UnregisterReplicaOperation, Readers("unregisterReplica"), "replicaID", "json"},
     {"replicas", "", HandleREST_ReplicasResource, Readers("replicas")},

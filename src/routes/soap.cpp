@@ -7,6 +7,7 @@
 #include "rest/errors.h"
 #include "routes/soap_elements.h"
 #include "service/graphic_orvane.h"
+#include "sync/exchange/package_changes.h"
 #include "sync/packages/replication.h"
 #include "xml/namespaces.h"
 
@@ -86,6 +87,25 @@ HRESULT RunCreateReplica(SoapCall& c) {
                                   c.exportOptions->Value(), GeoDataTransport{*transport}, c.documentVersion},
                                  &package));
   return c.AddResult(MakeObject(std::move(package)));
+}
+
+HRESULT RunExportChanges(SoapCall& c) {
+  RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
+  const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
+  if (!transport || c.documentVersion < 0) return E_INVALIDARG;
+  GeoData changes;
+  RETURN_IF_FAILED(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(),
+                                            GeoDataTransport{*transport}, c.documentVersion, &changes));
+  return c.AddResult(MakeObject(std::move(changes)));
+}
+
+HRESULT RunImportChanges(SoapCall& c) {
+  const std::optional<int32_t> policy = CodeOfNoCase(reconcilePolicies, c.reconcilePolicy);
+  if (!policy || !CodeOfNoCase(replicaImportSources, c.sourceType) || c.documentVersion < 0) return E_INVALIDARG;
+  bool hasConflicts = false;
+  RETURN_IF_FAILED(
+      ImportReplicaDataChanges(c.service, c.capabilities, ReconcilePolicy{*policy}, c.geoData->Value(), &hasConflicts));
+  return c.AddResult(hasConflicts);
 }
 
 HRESULT RunGetReplicas(SoapCall& c) {
@@ -232,6 +252,18 @@ constexpr SoapOperation kOperations[] = {
      LogCode::UnregisterReplicaEnd,
      {kReplicaName},
      [](SoapCall& c) { return UnregisterReplica(c.service, c.replicaName); }},
+    {"ExportReplicaDataChanges",
+     LogCode::ExportReplicaDataChangesBegin,
+     LogCode::ExportReplicaDataChangesEnd,
+     {kReplicaName, kExportOptions, kTransport},
+     RunExportChanges},
+    {"ImportReplicaDataChanges",
+     LogCode::ImportReplicaDataChangesBegin,
+     LogCode::ImportReplicaDataChangesEnd,
+     {Element<&A::sourceType>("SourceType", Need::Required),
+      Element<&A::reconcilePolicy>("ReconcilePolicy", Need::Required),
+      Element<&A::geoData>("Data", Need::Filled, "GDSData")},
+     RunImportChanges},
     {"AlterReplica",
      LogCode::AlterReplicaBegin,
      LogCode::AlterReplicaEnd,

@@ -25,7 +25,8 @@ struct SoapArguments {
   ComPtr<IGeometry> geometry;
   ComPtr<ISpatialReference> outSR;
   ComPtr<ITimeReference> outTR;
-  String replicaName;
+  String replicaName, sourceType, reconcilePolicy;
+  ComPtr<IValueObject<GeoData>> geoData;
   ComPtr<IValueObject<ZRNReplicaDescription>> replicaDescription;
   ComPtr<IValueObject<ReplicaOptions>> replicaOptions;
   ComPtr<IValueObject<ExportOptions>> exportOptions;

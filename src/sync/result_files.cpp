@@ -39,8 +39,7 @@ path ResultFiles::NewFile(std::string_view prefix, std::string_view extension) c
 }
 
 GeoDataServer ResultFiles::MakeGeoDataServer() const {
-  return GeoDataServer(m_service.data.workspace, Folder().native(), m_service.map.virtualOutputDirectory,
-                       UploadFolder());
+  return GeoDataServer(m_service.data.workspace, Folder().native(), m_service.map.virtualOutputDirectory);
 }
 
 String ResultFiles::UrlOf(std::string_view key) const {

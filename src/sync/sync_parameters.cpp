@@ -21,13 +21,6 @@ HRESULT Fault(P& p, String text) {
   return RefuseRequest(E_FAIL, p.errorText);
 }
 
-// What is wrong with the member; empty when it is a generation, or absent.
-String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation) {
-  if (!IsGiven(input, key)) return {};
-  if (Take(input, key, generation) != S_OK) return Format("%s is unreadable.", key);
-  return *generation < 0 ? Format("%s is invalid.", key) : String();
-}
-
 template <auto member>
 HRESULT Generation(P& p, std::string_view key) {
   String fault = ReadGenerationNumber(p.input, key, &(p.*member));
@@ -270,6 +263,12 @@ HRESULT SettleAttachments(P& p) {
 }
 
 }  // namespace
+
+String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation) {
+  if (!IsGiven(input, key)) return {};
+  if (Take(input, key, generation) != S_OK) return Format("%s is unreadable.", key);
+  return *generation < 0 ? Format("%s is invalid.", key) : String();
+}
 
 std::string_view DataFormatToString(SyncDataFormat format) {
   return TextOf(syncDataFormats, static_cast<int32_t>(format));

@@ -30,6 +30,9 @@ std::string_view RestText(SyncTarget target);
 std::string_view RestText(SyncModel model);
 std::string_view RestText(TransportType transport);
 
+// What is wrong with the member; empty when it is a generation, or absent.
+String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation);
+
 // An element of "refLayerServerGens".
 struct LayerGenerations {
   int32_t id = -1;

@@ -84,7 +84,7 @@ class Copy : public ::testing::Test {
 
   TestGeodatabase m_town;
   TempFolder m_output;
-  GeoDataServer m_server{m_town.Get(), m_output.Path().native(), "http://host/out", ""};
+  GeoDataServer m_server{m_town.Get(), m_output.Path().native(), "http://host/out"};
   ComPtr<ITable> m_wells, m_readings, m_crews;
   ReplicaDescription m_description;
   Replica m_replica;
@@ -132,7 +132,8 @@ TEST_F(Copy, IsThatOfItsGenerationWhateverIsEditedMeanwhile) {
   FieldCopy copy(File());
   EXPECT_EQ(copy.Value("SELECT depth FROM wells"), "2");
   UploadSummary upload;
-  ASSERT_OK(m_server.Synchronize(m_replica.id, {.serverGen = copy.Generation(), .layers = {{.table = "wells"}}},
+  ASSERT_OK(m_server.Synchronize(m_replica.id,
+                                 {.serverGen = copy.Generation(), .layers = {{.layerId = 0, .table = "wells"}}},
                                  &m_data, &upload, &m_replica));
   copy.Apply(File());
   EXPECT_EQ(copy.Value("SELECT depth FROM wells"), "50");

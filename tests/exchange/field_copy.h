@@ -20,6 +20,10 @@ class FieldCopy {
 
   String Id() const { return Value("SELECT replica FROM kelvo_delta"); }
   Moment Generation() const { return std::stoll(Value("SELECT server_gen FROM kelvo_delta")); }
+  String SyncLayers() const {
+    return Value(R"(SELECT json_group_array(json_object('id', layer_id, 'serverGen', server_gen))
+                    FROM kelvo_delta_table WHERE parent = '')");
+  }
 
   // By the two scripts.
   path MakeUpload();

@@ -21,7 +21,7 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
 constexpr char kReadingWords[] =
     "query get has generateRenderer validateSQL extract versionInfos startReading stopReading "
     // A reader takes a copy that only downloads.
-    "createReplica synchronizeReplica unregisterReplica";
+    "createReplica unregisterReplica";
 
 struct RouteOfServer {
   String type, address, operation, callers, word;
@@ -77,7 +77,8 @@ TEST(CallRules, HoldOnEveryRouteOfEveryServer) {
     const auto beginsWith = [&](const String& word) { return route.operation.starts_with(word); };
     const bool reads = route.operation.empty() || std::ranges::any_of(Split(kReadingWords, " "), beginsWith);
     EXPECT_TRUE(reads || route.callers == "editors");
-    EXPECT_TRUE(route.callers == "everybody" || !route.word.empty());
+    // What a synchronisation needs depends on its direction, so its handler is its own gate.
+    EXPECT_TRUE(route.callers == "everybody" || !route.word.empty() || route.operation == "synchronizeReplica");
 
     EXPECT_EQ(ask("closed", nullptr).status, 401);
     const HttpResult ofReader = ask("open", "reader"), ofEditor = ask("open", "editor"), ofBare = ask("bare", "editor");

@@ -60,9 +60,9 @@ constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE tabl
     ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0);
 )";
 
-// The server has this row of ours, though its answer never came: from here on only changed fields go up.
+// The server has or had this row of ours, though its answer never came: from here on only changed fields go up.
 constexpr std::string_view kForgetInserts = R"(DELETE FROM main.kelvo_change AS c WHERE table_id = $id AND field = '*'
-  AND global_id IN (SELECT $g FROM delta.$rows) AND NOT EXISTS (SELECT 1 FROM main.kelvo_change d
+  AND global_id IN (SELECT $column FROM delta.$rows) AND NOT EXISTS (SELECT 1 FROM main.kelvo_change d
     WHERE d.table_id = c.table_id AND d.global_id = c.global_id AND d.field = '');
 )";
 
@@ -105,13 +105,13 @@ struct TableSql {
   String operator()(std::string_view sql, history::Placeholders values = {}) const {
     const TableInfo& info = share.Info();
     return Fill(sql, values,
-                {{"T", QuoteName(info.name)},
-                 {"name", QuoteText(ToUpper(info.name))},
+                {{"T", QuoteName(share.name)},
+                 {"name", QuoteText(ToUpper(share.name))},
                  {"g", QuoteName(share.GlobalIdName())},
                  {"key", QuoteName(info.fields[info.objectId].name)},
                  {"id", id}});
   }
-  String Changes(Change kind) const { return QuoteName(ChangeTableName(share.entry->name, kind)); }
+  String Changes(Change kind) const { return QuoteName(ChangeTableName(share.name, kind)); }
 
   const Share& share;
   String id;
@@ -136,7 +136,7 @@ String UploadOf(const TableSql& sql, int32_t srsId) {
   Fields ofUpdates = share.fields;
   ofUpdates.Add({.name = String(kChangedFields), .type = FieldType::String});
   const auto table = [&](Change kind, const Fields& fields) {
-    return ChangeTableSql("delta", ChangeTableName(share.entry->name, kind), fields, srsId);
+    return ChangeTableSql("delta", ChangeTableName(share.name, kind), fields, srsId);
   };
   return table(Change::Insert, share.fields) + table(Change::Update, ofUpdates) +
          table(Change::Delete, FieldsOfDeletes()) +
@@ -168,8 +168,8 @@ String WriteRows(const TableSql& sql, Change kind) {
 }
 
 TableSql SqlOf(const ScriptTable& table) {
-  return {*table.share, Format("(SELECT id FROM main.kelvo_delta_table WHERE name = %s)",
-                               QuoteText(ToUpper(table.share->entry->name)))};
+  return {*table.share,
+          Format("(SELECT id FROM main.kelvo_delta_table WHERE name = %s)", QuoteText(ToUpper(table.share->name)))};
 }
 
 bool Has(const ScriptTable& table, Change kind) { return std::ranges::count(table.kinds, kind) > 0; }
@@ -177,14 +177,17 @@ bool Has(const ScriptTable& table, Change kind) { return std::ranges::count(tabl
 String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   const TableSql sql = SqlOf(table);
   String script;
-  if (table.from > 0 && table.share->kind == Share::Kind::Class) {
+  if (table.from > 0 && table.share->kind != Share::Kind::Attachments) {
     const String holder =
         replica.model == SyncModel::PerLayer ? sql("kelvo_delta_table WHERE name = $name") : "kelvo_delta";
     script += Format("INSERT INTO kelvo_check SELECT 1, server_gen BETWEEN %d AND %d FROM main.%s;\n", table.from,
                      table.to, holder);
   }
   if (table.lastChange > 0) script += sql(kForget, {{"last", std::to_string(table.lastChange)}});
-  if (Has(table, Change::Insert)) script += sql(kForgetInserts, {{"rows", sql.Changes(Change::Insert)}});
+  for (const Change kind : {Change::Insert, Change::Delete}) {
+    const String column = kind == Change::Delete ? QuoteName(kDeletedGlobalId) : sql("$g");
+    if (Has(table, kind)) script += sql(kForgetInserts, {{"column", column}, {"rows", sql.Changes(kind)}});
+  }
   return script;
 }
 
@@ -203,13 +206,14 @@ String Apply(const ScriptTable& table) {
 }  // namespace
 
 DeltaTable RecordOf(const Share& share, const Replica& replica) {
-  const Share& owner = share.kind == Share::Kind::Class ? share : *share.links[0].other;
+  const bool isLayer = share.kind != Share::Kind::Attachments;
+  const Share& owner = isLayer ? share : *share.links[0].other;
   const ReplicaDataset& dataset = replica.description.datasets[owner.dataset];
-  return {.name = share.entry->name,
-          .parent = &owner == &share ? "" : owner.entry->name,
+  return {.name = share.name,
+          .parent = isLayer ? "" : owner.name,
           .datasetType = share.entry->type,
           .layerId = dataset.layerId,
-          .isAttachment = share.kind == Share::Kind::Attachments,
+          .isAttachment = !isLayer,
           .serverGen = dataset.serverGen,
           .siblingGen = dataset.siblingGen};
 }
@@ -227,7 +231,7 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     WriteTableRecord(connection, record);
     const TableSql sql{share, std::to_string(id)};
     Check(connection.Execute(LogTriggers(sql)));
-    script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.entry->name)->srsId);
+    script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
             script + "COMMIT;\n");

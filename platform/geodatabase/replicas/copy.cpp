@@ -91,8 +91,9 @@ class Copier {
 
   void AddClass(const Share& share) {
     TableInfo copy = DescribeCopy(share, m_description.data, m_synchronises);
-    copy.name = FreeName(copy.name, DatasetOf(share).layerId);
-    if (copy.name != share.entry->name && m_synchronises) {
+    copy.name = FreeName(share.name, DatasetOf(share).layerId);
+    const bool isSecond = share.name != share.entry->name;
+    if (m_synchronises && (copy.name != share.name || (isSecond && !m_options.manyLayersPerClass))) {
       Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
     }
     copy.parent = CopyOfParent(copy.parent);

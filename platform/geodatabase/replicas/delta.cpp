@@ -1,6 +1,7 @@
 #include "geodatabase/delta.h"
 
 #include <map>
+#include <set>
 
 #include "com/error_info.h"
 #include "geodatabase/replicas/bulk_rows.h"
@@ -21,6 +22,20 @@ namespace {
 
 // As the file numbers them.
 constexpr Change kKinds[] = {Change::Insert, Change::Update, Change::Delete};
+
+// Rows that would not be found must not pass for none.
+void CheckAllIsListed(Store& store, std::span<const DeltaTable> tables) {
+  std::set<String, NoCaseLess> listed;
+  for (const DeltaTable& table : tables) {
+    for (const Change kind : kKinds) listed.insert(ChangeTableName(table.name, kind));
+  }
+  Query names(store.Connection(),
+              "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND upper(name) GLOB 'T_*'");
+  while (names.Next()) {
+    if (listed.contains(names.Text(0)) && store.GetCatalogue()->Find(names.Text(0))) continue;
+    Fail(E_INVALIDARG, Format("The delta does not list its table %s.", names.Text(0)));
+  }
+}
 
 }  // namespace
 
@@ -120,6 +135,7 @@ HRESULT DeltaReader::Open(std::string_view place) {
                           static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
                           rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
     }
+    CheckAllIsListed(OwnWorkspace(m_workspace).GetStore(), m_tables);
     return S_OK;
   });
 }
@@ -134,11 +150,8 @@ HRESULT DeltaReader::GetRows(std::string_view table, Change kind, ITable** rows)
   *rows = nullptr;
   return Guarded([&] {
     const String name = ChangeTableName(table, kind);
-    Store& store = OwnWorkspace(m_workspace).GetStore();
-    if (!schema::HasTable(store.Connection(), name)) return S_FALSE;
-    // Rows that cannot be read must not pass for none.
-    if (!store.GetCatalogue()->Find(name)) return Refuse(E_INVALIDARG, Format("The delta does not list %s.", name));
-    return m_workspace->OpenTable(name, rows);
+    return OwnWorkspace(m_workspace).GetStore().GetCatalogue()->Find(name) ? m_workspace->OpenTable(name, rows)
+                                                                           : S_FALSE;
   });
 }
 

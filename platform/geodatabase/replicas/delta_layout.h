@@ -6,8 +6,6 @@
 // The tables of a delta as SQL, for our own writer and for the script by which a replica file makes its upload.
 namespace kelvo::replicas {
 
-inline constexpr std::string_view kDeletedGlobalId = "GlobalID";
-
 // In these `schema` is "main" or "delta".
 String HeadTablesSql(std::string_view schema);
 String ResultTableSql(std::string_view schema);

@@ -47,14 +47,14 @@ class ChangeFinder {
   ChangeFinder(Scope& scope, Moment moment, bool sendMovedOut)
       : m_scope(scope), m_moment(moment), m_sendMovedOut(sendMovedOut) {}
 
-  Changes Find(const Participant& participant, bool corrects) {
+  Changes Find(const Participant& participant) {
     Changes changes;
     if (participant.downloads) {
       const Movement& movement = MovementOf(*participant.share, participant.generation);
       FindRows(participant, movement, &changes);
       FindDeletes(participant, movement, &changes);
     }
-    if (corrects) FindCorrections(participant, &changes);
+    if (participant.hearsBack) FindCorrections(participant, &changes);
     return changes;
   }
 
@@ -194,7 +194,7 @@ bool Download(Scope& scope, std::span<const Participant> participants, const Rep
   std::optional<DeltaWriter> delta;
   std::vector<ScriptTable> script;
   for (const Participant& participant : participants) {
-    const Changes changes = finder.Find(participant, Downloads(replica.direction));
+    const Changes changes = finder.Find(participant);
     ScriptTable& table =
         script.emplace_back(ScriptTable{.share = participant.share, .lastChange = participant.lastChange});
     if (participant.namesGeneration) table.from = table.to = participant.generation;

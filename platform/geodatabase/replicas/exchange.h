@@ -13,9 +13,10 @@ namespace kelvo::replicas {
 // A share that takes part, and what its upload has left to tell the client.
 struct Participant {
   const Share* share = nullptr;
-  const SyncLayer* layer = nullptr;  // its own; pairs have none
-  const SyncLayer* owner = nullptr;  // that of the class which it is, or goes with
+  const SyncLayer* layer = nullptr;
+  const SyncLayer* owner = nullptr;  // the same, but of attachments that of their class
   bool uploads = false, downloads = false;
+  bool hearsBack = false;  // its replica downloads at all, if not this time
   Moment generation = -1;  // as the client names it, else as the registry knows it
   bool namesGeneration = false;
 

@@ -149,9 +149,8 @@ void MakeOwnVersion(Workspace& version, const ReplicaSteps& steps, Replica* repl
 
 }  // namespace
 
-GeoDataServer::GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl,
-                             std::string_view uploadFolder)
-    : m_workspace(workspace), m_outputFolder(outputFolder), m_outputUrl(outputUrl), m_uploadFolder(uploadFolder) {
+GeoDataServer::GeoDataServer(IWorkspace* workspace, std::string_view outputFolder, std::string_view outputUrl)
+    : m_workspace(workspace), m_outputFolder(outputFolder), m_outputUrl(outputUrl) {
   if (!m_outputUrl.ends_with('/')) m_outputUrl += '/';
 }
 
@@ -262,8 +261,6 @@ HRESULT GeoDataServer::LocalFile(const GeoData& data, std::string_view extension
       Check(WriteWholeFile(written.Path(), data.bytes));
       written.Keep();
       local = written.Path();
-    } else if (data.transport == GeoDataTransport::Upload) {
-      Check(ResolveInside(m_uploadFolder, data.address, &local));
     } else if (data.address.starts_with(m_outputUrl)) {
       Check(ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false), &local));
     } else {

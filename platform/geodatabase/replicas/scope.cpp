@@ -38,7 +38,7 @@ class Planner {
     for (size_t place = 0; place < m_description.datasets.size(); ++place) Read(place);
     while (TakeNext([&](Share& share) { return Link(&share) && HasAllOrigins(share); }) ||
            TakeNext([&](Share& share) { return Link(&share); }) ||
-           TakeNext([](Share& share) { return share.kind == Share::Kind::Class; })) {
+           TakeNext([&](Share& share) { return StandsAlone(&share); })) {
     }
   }
 
@@ -54,6 +54,11 @@ class Planner {
     }
     if (!share.entry->table) return;
     if (AttachmentLinkOf(m_catalogue, *share.entry)) share.kind = Share::Kind::Attachments;
+    share.name = share.entry->name;
+    const auto isSame = [&](const Share& other) { return other.entry == share.entry; };
+    if (std::ranges::any_of(m_shares, isSame) || std::ranges::any_of(m_waiting, isSame)) {
+      share.name += Format("_%d", dataset.layerId);
+    }
     share.fields = share.Info().fields;
     share.follows = share.kind != Share::Kind::Class || dataset.rows == RowChoice::None;
     if (share.kind != Share::Kind::Attachments) {
@@ -82,6 +87,16 @@ class Planner {
     m_shares.push_back(std::move(*next));
     m_waiting.erase(next);
     return true;
+  }
+
+  // Pairs that are asked for without both their sides are a table like any other.
+  bool StandsAlone(Share* share) const {
+    const ReplicaDataset& dataset = m_description.datasets[share->dataset];
+    if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0 && dataset.rows != RowChoice::None) {
+      share->kind = Share::Kind::Class;
+      share->follows = false;
+    }
+    return share->kind == Share::Kind::Class;
   }
 
   // Of a class that is listed for several layers, the share of that layer.
@@ -156,6 +171,10 @@ class Planner {
         return other.entry == share->entry && other.links[0].other == parent;
       };
       if (std::ranges::none_of(m_shares, hasFiles)) AddLink(share, files.originForeignKey, parent, files.originKey);
+      if (parent && parent->name != parent->entry->name)
+        share->name = parent->name + "_attachments";
+      else
+        share->name = share->entry->name;
     }
     return !share->links.empty();
   }

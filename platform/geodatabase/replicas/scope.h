@@ -25,10 +25,11 @@ struct Share {
   size_t dataset = 0;  // its place in the description
   Kind kind = Kind::Class;
   DatasetEntryPtr entry;
+  String name;         // of its table in the replica and in deltas
   Fields fields;       // those that travel
   QueryFilter filter;  // what a row must meet by itself
-  // With `follows` a row also needs a related row in a link's share, a pair in all of them. The first link of
-  // attachments and pairs leads to the row that they go with.
+  // With `follows` a row also needs a related row in a link's share, a pair in all of them. The one link of
+  // attachments leads to their class.
   bool follows = false;
   std::vector<Link> links;
 };

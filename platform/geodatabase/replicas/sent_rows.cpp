@@ -21,7 +21,7 @@ constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 
 SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
     : m_share(share), m_kind(kind) {
-  if (Check(delta.GetRows(share.entry->name, kind, m_table.Out())) == S_FALSE) return;
+  if (Check(delta.GetRows(share.name, kind, m_table.Out())) == S_FALSE) return;
   Table& table = history::OwnTable(m_table);
   const DatasetEntryPtr entry = table.Entry();
   m_reference = IsUsable(entry->reference) ? entry->reference.Get()

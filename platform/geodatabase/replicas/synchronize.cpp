@@ -133,8 +133,10 @@ class Synchronisation {
   }
 
   const SyncLayer* LayerOf(const Share& share) const {
-    const auto found = std::ranges::find_if(
-        m_options.layers, [&](const SyncLayer& layer) { return EqualNoCase(layer.table, share.entry->name); });
+    const int32_t layerId = m_replica.description.datasets[share.dataset].layerId;
+    const auto found = std::ranges::find_if(m_options.layers, [&](const SyncLayer& layer) {
+      return EqualNoCase(layer.table, share.entry->name) && layer.layerId == layerId;
+    });
     return found == m_options.layers.end() ? nullptr : &*found;
   }
 
@@ -150,17 +152,19 @@ class Synchronisation {
 
   void Join(Share& share) {
     Participant participant{.share = &share, .layer = LayerOf(share)};
-    participant.owner = share.kind == Share::Kind::Class ? participant.layer : LayerOf(*share.links[0].other);
-    if (!participant.owner || (!participant.layer && share.kind != Share::Kind::Pairs)) return;
-    if (share.kind == Share::Kind::Class) Narrow(share, *participant.layer);
-    const SyncLayer& layer = participant.layer ? *participant.layer : *participant.owner;
+    const bool isAttachments = share.kind == Share::Kind::Attachments;
+    participant.owner = isAttachments ? LayerOf(*share.links[0].other) : participant.layer;
+    if (!participant.layer || !participant.owner) return;
+    const SyncLayer& layer = *participant.layer;
+    if (!isAttachments) Narrow(share, layer);
     participant.uploads = Uploads(layer.direction);
     participant.downloads = Downloads(layer.direction);
-    if (share.kind == Share::Kind::Attachments) {
+    if (isAttachments) {
       participant.uploads &= m_replica.attachments != AttachmentsSyncDirection::None;
       participant.downloads &= m_replica.attachments != AttachmentsSyncDirection::None &&
                                m_replica.attachments != AttachmentsSyncDirection::Upload;
     }
+    participant.hearsBack = Downloads(m_replica.direction) || participant.downloads;
     participant.generation = m_replica.model == SyncModel::PerLayer ? layer.serverGen : m_options.serverGen;
     participant.namesGeneration = true;
     m_participants.push_back(std::move(participant));
@@ -269,7 +273,7 @@ HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy
     options.rollbackOnFailure = true;
     Synchronisation exchange(OwnWorkspace(m_workspace), delta.Header().replica, options);
     exchange.TakeGenerations([&](const Participant& each) {
-      const DeltaTable* record = delta.Find(each.share->entry->name);
+      const DeltaTable* record = delta.Find(each.share->name);
       return record && exchange.GetReplica().model == SyncModel::PerLayer ? record->serverGen
                                                                           : delta.Header().serverGen;
     });

@@ -73,6 +73,8 @@ class TableUpload {
   void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
     SentRows rows(delta, m_share, kind, reference);
     for (SentRow row; rows.Next(&row);) {
+      // A row that was added and then changed stands twice in the upload of a file.
+      if (kind == Change::Update && m_outcome.refusedAdds.contains(row.globalId)) continue;
       try {
         if (row.flaw) throw Refusal{*row.flaw};
         kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
@@ -80,13 +82,13 @@ class TableUpload {
         ClearErrorInfo();
         m_own.results.push_back({row.globalId, -1, refusal.error.code, std::move(refusal.error.text), kind});
         m_outcome.hasRefusals = true;
-        if (kind == Change::Insert) m_outcome.refusedAdds.insert(row.globalId);
+        if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
       }
     }
   }
 
  private:
-  bool IsClass() const { return m_share.kind == Share::Kind::Class; }
+  bool HoldsAttachments() const { return m_share.kind == Share::Kind::Attachments; }
 
   void PrepareHistoryLookup() {
     if (m_info.registration == Registration::NotVersioned) return;
@@ -122,8 +124,7 @@ class TableUpload {
   void NoteEvent(Change kind) {
     constexpr int kFirstOfAttachments = 3;
     const int bit = kind == Change::Insert ? 0 : kind == Change::Update ? 1 : 2;
-    if (m_share.kind == Share::Kind::Pairs) return;
-    m_outcome.summary.events |= uint64_t{1} << (IsClass() ? bit : kFirstOfAttachments + bit);
+    m_outcome.summary.events |= uint64_t{1} << (HoldsAttachments() ? kFirstOfAttachments + bit : bit);
   }
 
   static void Judge(HRESULT result, Change kind, EditError error = {}) {
@@ -135,16 +136,18 @@ class TableUpload {
 
   // To attach or detach is to change the row that it is done to, and a delete of that row takes its attachments along.
   void CheckKindIsAllowed(Change kind) const {
-    const bool isAllowed = kind == Change::Insert   ? m_options.mayInsert
-                           : kind == Change::Delete ? m_options.mayDelete
-                                                    : false;
-    if (isAllowed || (m_options.mayUpdate && (kind == Change::Update || !IsClass()))) return;
+    const SyncLayer& layer = *m_own.owner;
+    const bool mayUpdate = m_options.mayUpdate && layer.takesUpdates;
+    const bool isAllowed = kind == Change::Insert   ? m_options.mayInsert && layer.takesInserts
+                           : kind == Change::Delete ? m_options.mayDelete && layer.takesDeletes
+                                                    : mayUpdate;
+    if (isAllowed || (mayUpdate && HoldsAttachments())) return;
     throw Refusal{RefusalOf(kind, "The service does not allow this kind of edit.")};
   }
 
-  const Share& OwnerShare() const { return IsClass() ? m_share : *m_share.links[0].other; }
+  const Share& OwnerShare() const { return HoldsAttachments() ? *m_share.links[0].other : m_share; }
 
-  // The row that an attachment or a pair goes with; null when it is gone.
+  // The row that an attachment goes with; null when it is gone.
   ComPtr<IRow> ParentWith(const Variant& key) const {
     const Share::Link& link = m_share.links[0];
     QueryFilter filter{.keyField = link.other->Info().fields[link.others].name};
@@ -154,7 +157,7 @@ class TableUpload {
   }
 
   ComPtr<IRow> OwnerOf(IRow* row) const {
-    return IsClass() ? ComPtr(row) : ParentWith(ValueIn(row, m_share.links[0].own));
+    return HoldsAttachments() ? ParentWith(ValueIn(row, m_share.links[0].own)) : ComPtr(row);
   }
 
   bool MayTouch(IRow* owner, Change kind) const {
@@ -162,8 +165,9 @@ class TableUpload {
     const OwnershipAccess& access = m_own.owner->access;
     const TableInfo& info = OwnerShare().Info();
     const int creator = info.tracking.enabled ? info.fields.Find(info.tracking.creator) : -1;
-    const bool othersMay = kind != Change::Delete ? access.othersMayUpdate
-                                                  : access.othersMayDelete && (IsClass() || access.othersMayUpdate);
+    const bool othersMay = kind != Change::Delete
+                               ? access.othersMayUpdate
+                               : access.othersMayDelete && (!HoldsAttachments() || access.othersMayUpdate);
     bool isOwn = false;
     if (!access.enabled || othersMay || creator < 0) return true;
     Check(MayAccess(owner, CurrentCaller().user, creator, &isOwn));
@@ -205,9 +209,8 @@ class TableUpload {
     }
     IRow* const stored = kind == Change::Update ? row : nullptr;
     EditError error;
-    const bool hasOwnWay = m_own.layer && m_own.layer->write;
-    const HRESULT written = hasOwnWay ? m_own.layer->write(stored, m_attributes, shape, row, &error)
-                                      : WritePlainly(stored, shape, row, &error);
+    const HRESULT written = m_own.layer->write ? m_own.layer->write(stored, m_attributes, shape, row, &error)
+                                               : WritePlainly(stored, shape, row, &error);
     Judge(written, kind, std::move(error));
     return written == S_OK;
   }
@@ -221,9 +224,9 @@ class TableUpload {
   }
 
   void StoreRow(IRow* row, IRow* owner, Change kind) {
-    if (m_share.kind == Share::Kind::Attachments) CompleteAttachment(row, owner);
+    if (HoldsAttachments()) CompleteAttachment(row, owner);
     std::optional<AtomicChange> undo;
-    if (IsClass() && EnforcesDefinition()) Check(undo.emplace(m_store).Start());
+    if (!HoldsAttachments() && EnforcesDefinition()) Check(undo.emplace(m_store).Start());
     Judge(row->Store(), kind);
     if (undo) {
       CheckDefinition(row);
@@ -242,7 +245,7 @@ class TableUpload {
 
   void Add(const SentRow& sent) {
     ComPtr<IRow> parent;
-    if (!IsClass()) {
+    if (HoldsAttachments()) {
       const auto key = std::ranges::find(sent.values, m_share.links[0].own, &SentRow::Value::field);
       if (key == sent.values.end() || key->value.IsNothing()) throw Refusal{GetEditError(kParentMissing)};
       parent = ParentWith(key->value);
@@ -278,7 +281,7 @@ class TableUpload {
     const Moment first = FirstSeen(sent.globalId);
     const bool isRepeated = first > std::max<Moment>(m_own.generation, 0);
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
-    if (!row) return isRepeated && m_own.downloads ? Drop(sent) : Add(sent);
+    if (!row) return isRepeated && m_own.hearsBack ? Drop(sent) : Add(sent);
     if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
     if (Revise(sent, row)) NoteAdded(sent, row);
   }
@@ -295,15 +298,15 @@ class TableUpload {
 
   void Update(SentRow& sent) {
     const ComPtr<IRow> row = Find(sent.globalId);
-    if (!row && !m_outcome.refusedAdds.contains(sent.globalId)) Drop(sent);
+    if (!row) Drop(sent);
     if (row && !m_own.added.Contains(row->Id())) Revise(sent, row);
   }
 
-  // False when the edit is dropped. Attachments and pairs stay with their row.
+  // False when the edit is dropped. Attachments stay with their row.
   bool Revise(SentRow& sent, IRow* row) {
     const ComPtr<IRow> owner = OwnerOf(row);
     std::erase_if(sent.values, [&](const SentRow::Value& value) {
-      const bool isFixed = !IsClass() && value.field == m_share.links[0].own;
+      const bool isFixed = HoldsAttachments() && value.field == m_share.links[0].own;
       if (isFixed && !Holds(row, value)) m_own.toCorrect.insert(sent.globalId);
       return isFixed || Holds(row, value);
     });
@@ -384,7 +387,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
   UploadOutcome outcome;
   std::deque<TableUpload> tables;
   for (Participant* participant : ParentsFirst(*scope.Version().GetStore().GetCatalogue(), participants)) {
-    const DeltaTable* record = delta.Find(participant->share->entry->name);
+    const DeltaTable* record = delta.Find(participant->share->name);
     if (!record || !participant->uploads) continue;
     participant->lastChange = record->lastChange;
     Check(delta.GetResults(record->name, &participant->results));

@@ -31,6 +31,13 @@ HRESULT RefuseLogs(const String& file) {
   return S_OK;
 }
 
+// SQLite sees that whole pages are missing, but reads the rest of a last one as zeros.
+HRESULT RefusePartOfPage(SqliteConnection& connection, uint64_t fileSize) {
+  uint64_t pageSize = 1;
+  RETURN_IF_FAILED(connection.QueryValue("PRAGMA page_size", &pageSize));
+  return fileSize % pageSize == 0 ? S_OK : Refuse(E_DATABASE, "The file is cut off, or no database.");
+}
+
 // SQLite unfolds a view before it refuses to run it, and that alone can take all memory.
 HRESULT RefuseViewsInCatalogue(SqliteConnection& connection) {
   int found = 0;
@@ -56,7 +63,8 @@ HRESULT Confine(SqliteConnection& connection, const String& file, int64_t* steps
   }
   RETURN_IF_FAILED(SqliteResult(sqlite3_drop_modules(handle, nullptr), handle));
   RETURN_IF_FAILED(connection.Execute("PRAGMA cell_size_check = ON"));
-  return RefuseViewsInCatalogue(connection);
+  RETURN_IF_FAILED(RefuseViewsInCatalogue(connection));
+  return RefusePartOfPage(connection, size);
 }
 
 }  // namespace kelvo

@@ -65,7 +65,7 @@ HRESULT ClientRows::Init(std::string_view method, ITable* table, const EditSourc
   if (!m_layer.IsTable()) {
     RETURN_IF_FAILED(SetupInputReference(m_layer, method, source.spatialReference, options, &how.reference, &m_datum));
   }
-  RETURN_IF_FAILED(SetupDates(table, source.timeReference, &how));
+  if (!options.datesAsStored) RETURN_IF_FAILED(SetupDates(table, source.timeReference, &how));
   return m_mapper.Init(table, how);
 }
 

@@ -28,6 +28,8 @@ struct EditOptions {
   // The first failed input fails the call, and the successes before it are reported as undone.
   bool rollbackOnFailure = true;
   bool useGlobalIds = false, useObjectIdsForAdds = false, trueCurveClient = false;
+  // The dates come from a replica, which has them in the zone in which they are stored.
+  bool datesAsStored = false;
   int64_t editingOptions = 0, utilityNetworkOptions = 0;
   // May be null.
   ComPtr<IGeoTransformation> datumTransformation;

@@ -1,0 +1,3 @@
+#include "replica_service.h"
+
+void kelvo::Feed(std::string_view bytes) { ReplicaService::Get().SendFile(bytes, "json"); }

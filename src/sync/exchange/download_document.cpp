@@ -1,0 +1,237 @@
+#include "sync/exchange/download_document.h"
+
+#include <algorithm>
+
+#include "module/edit_result.h"
+#include "service/graphic_orvane.h"
+#include "sync/exchange/edit_lists.h"
+#include "sync/keys.h"
+#include "sync/replica_answers.h"
+#include "sync/row_documents.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+constexpr char kMethod[] = "ReplicationJSONSerializer::WriteEditsOfLayerOrTable";
+
+void TraceBegin(std::string_view step) {
+  if (!WillLog(kLogEverything)) return;
+  LogTrace(Format("ReplicationJSONSerializer::%s", step), "Begin ReplicationJSONSerializer.%s method.", step);
+}
+
+// How the log speaks of a kind of change.
+struct KindWords {
+  const char *extracted, *serialized, *ofFeatures, *ofAttachments, *results;
+};
+
+const KindWords& WordsOf(Change kind) {
+  static constexpr KindWords kInserts = {"insert", "add", "WriteAdds", "WriteAttachmentAddsOrUpdates", "addResults"};
+  static constexpr KindWords kUpdates = {"update", "update", "WriteUpdatesToJSON", "WriteAttachmentAddsOrUpdates",
+                                         "updateResults"};
+  static constexpr KindWords kDeletes = {"deletes", "deletes", "WriteDeletesToJSON", "WriteAttachmentDeletes",
+                                         "deleteResults"};
+  return kind == Change::Insert ? kInserts : kind == Change::Update ? kUpdates : kDeletes;
+}
+
+HRESULT ForEachRow(ICursor* rows, const std::function<HRESULT(const Cell* cells, int64_t id)>& visit) {
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT stepped = S_OK;
+  while ((stepped = rows->Step(&cells, &id)) == S_OK) RETURN_IF_FAILED(visit(cells, id));
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+Attachment AttachmentOf(const Fields& fields, const Cell* cells, int64_t id) {
+  const auto text = [&](AttachmentRole role) { return String(cells[RoleOf(fields, role)].View()); };
+  Attachment file{.id = id,
+                  .globalId = text(AttachmentRole::GlobalId),
+                  .parentGlobalId = text(AttachmentRole::ParentKey),
+                  .name = text(AttachmentRole::Name),
+                  .contentType = text(AttachmentRole::ContentType),
+                  .keywords = text(AttachmentRole::Keywords),
+                  .exifInfo = text(AttachmentRole::ExifInfo),
+                  .data = text(AttachmentRole::Data)};
+  file.size = std::ssize(file.data);
+  return file;
+}
+
+class ReplicationJSONSerializer {
+ public:
+  ReplicationJSONSerializer(const DownloadDocument& document, JSONWriter& writer)
+      : m_document(document), m_writer(writer) {
+    for (const DeltaTable& table : document.delta.Tables()) {
+      const GraphicFeatureLayer* layer = document.service.layers.GetLayer(table.layerId);
+      if (!layer) continue;
+      auto changed = std::ranges::find(m_layers, layer, &ChangedLayer::layer);
+      if (changed == m_layers.end()) changed = m_layers.insert(changed, {layer, table.serverGen});
+      (table.isAttachment ? changed->attachments : changed->features) = &table;
+    }
+  }
+
+  HRESULT Write() {
+    TraceBegin("SerializeDeltaGDB");
+    const TransportType transport = m_document.parameters.transportType;
+    m_writer.StartObject();
+    if (transport == TransportType::Embedded) m_writer.Write(gTransportType, RestText(transport));
+    m_writer.Write(kReplicaId, m_document.replica.id);
+    WriteGenerations();
+    m_writer.Write(kResponseType, RestText(ReplicaResponseType::Edits));
+    TraceBegin("WriteEdits");
+    m_writer.StartArray(kEdits);
+    for (const ChangedLayer& changed : m_layers) {
+      const HRESULT written = WriteEditsOfLayerOrTable(changed);
+      if (Failed(written))
+        return Logged(written, "ReplicationJSONSerializer::SerializeDeltaGDB", "Failed to write edits to JSON");
+    }
+    m_writer.EndArray();
+    m_writer.EndObject();
+    return m_writer.Result();
+  }
+
+ private:
+  struct ChangedLayer {
+    const GraphicFeatureLayer* layer;
+    Moment serverGen;
+    const DeltaTable *features = nullptr, *attachments = nullptr;
+  };
+
+  bool IsPerLayer() const { return m_document.replica.model == SyncModel::PerLayer; }
+
+  void WriteGenerations() {
+    if (!IsPerLayer()) return m_writer.Write(kReplicaServerGen, m_document.replica.serverGen);
+    m_writer.StartArray(kLayerServerGens);
+    for (const ChangedLayer& changed : m_layers) {
+      m_writer.StartObject();
+      WriteIdAndGeneration(changed);
+      m_writer.EndObject();
+    }
+    m_writer.EndArray();
+  }
+
+  void WriteIdAndGeneration(const ChangedLayer& changed) {
+    m_writer.Write(c_id, changed.layer->id);
+    if (IsPerLayer()) m_writer.Write(kServerGen, changed.serverGen);
+  }
+
+  HRESULT WriteEditsOfLayerOrTable(const ChangedLayer& changed) {
+    if (changed.features)
+      LogTrace("ReplicationJSONSerializer::WriteEdits", "Modified layer or table (%s)", changed.features->name);
+    TraceBegin("WriteEditsOfLayerOrTable");
+    m_writer.StartObject();
+    WriteIdAndGeneration(changed);
+    RETURN_IF_FAILED(WriteTable(*changed.layer, changed.features, false));
+    if (changed.layer->attachments.hasAttachments)
+      RETURN_IF_FAILED(WriteTable(*changed.layer, changed.attachments, true));
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  // `table` is null when the delta has nothing of it.
+  HRESULT WriteTable(const GraphicFeatureLayer& layer, const DeltaTable* table, bool isAttachments) {
+    TraceBegin(isAttachments ? "WriteAttachmentEdits" : "WriteFeatureEdits");
+    const char* const member = isAttachments ? kAttachments : gFeaturesName;
+    m_writer.StartObject(member);
+    std::vector<DeltaResult> results;
+    if (table) {
+      for (const auto& [kind, key] : kEditLists) RETURN_IF_FAILED(WriteList(layer, *table, kind, key));
+      if (const HRESULT read = m_document.delta.GetResults(table->name, &results); Failed(read)) {
+        return Logged(read, kMethod, "Failed to serialize edit results of %s to JSON for (%s)", member, table->name);
+      }
+    }
+    WriteTableEditResults({layer.id, isAttachments}, std::move(results));
+    m_writer.EndObject();
+    return S_OK;
+  }
+
+  HRESULT WriteList(const GraphicFeatureLayer& layer, const DeltaTable& table, Change kind, const char* key) {
+    const KindWords& words = WordsOf(kind);
+    ComPtr<ITable> rows;
+    if (const HRESULT found = m_document.delta.GetRows(table.name, kind, rows.Out()); Failed(found)) {
+      return Logged(found, kMethod, "Failed to extract data changes of type %s for (%s)", words.extracted, table.name);
+    }
+    TraceBegin(table.isAttachment ? words.ofAttachments : words.ofFeatures);
+    if (!rows) return S_OK;
+    m_writer.StartArray(key);
+    if (const HRESULT written = WriteRows(layer, rows, kind, table.isAttachment); Failed(written)) {
+      return Logged(written, kMethod, "Failed to serialize %s %s to JSON for (%s)", words.serialized,
+                    table.isAttachment ? kAttachments : gFeaturesName, table.name);
+    }
+    m_writer.EndArray();
+    return S_OK;
+  }
+
+  HRESULT WriteRows(const GraphicFeatureLayer& layer, ITable* table, Change kind, bool isAttachments) {
+    const auto filter = MakeFilter();
+    ComPtr<ICursor> rows;
+    RETURN_IF_FAILED(table->GetSpatialReference(filter->Value().outputReference.Out()));
+    RETURN_IF_FAILED(table->Search(filter, true, rows.Out()));
+    if (kind == Change::Delete) {
+      const int globalId = rows->Find(kDeletedGlobalId);
+      return ForEachRow(rows, [&](const Cell* cells, int64_t) {
+        m_writer.Write({}, cells[globalId].View());
+        return S_OK;
+      });
+    }
+    if (!isAttachments) return WriteFeatures(layer, rows, filter->Value(), m_writer);
+    ResultFiles* const byAddress = m_document.parameters.returnAttachmentsDataByUrl ? &m_document.files : nullptr;
+    return ForEachRow(rows, [&](const Cell* cells, int64_t id) {
+      return WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer);
+    });
+  }
+
+  // Refusals come first. A list is there, be it empty, when the client's document had that table or those updates.
+  void WriteTableEditResults(UploadedTables::key_type table, std::vector<DeltaResult> results) {
+    TraceBegin("WriteTableEditResults");
+    std::ranges::stable_partition(results, &DeltaResult::IsRefusal);
+    const auto uploaded = m_document.uploaded.find(table);
+    for (const auto& [kind, key] : kEditLists) {
+      const bool isAwaited = uploaded != m_document.uploaded.end() &&
+                             (kind == Change::Insert || (kind == Change::Update && uploaded->second));
+      if (!isAwaited && std::ranges::count(results, kind, &DeltaResult::kind) == 0) continue;
+      m_writer.StartArray(WordsOf(kind).results);
+      for (const DeltaResult& result : results) {
+        if (result.kind == kind) WriteResult(result);
+      }
+      m_writer.EndArray();
+    }
+  }
+
+  void WriteResult(const DeltaResult& result) {
+    m_writer.StartObject();
+    WriteEditResultMembers(
+        m_writer, {result.objectId, result.globalId, !result.IsRefusal(), result.code, result.description}, true);
+    m_writer.EndObject();
+  }
+
+  const DownloadDocument& m_document;
+  JSONWriter& m_writer;
+  std::vector<ChangedLayer> m_layers;
+};
+
+}  // namespace
+
+HRESULT SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer) {
+  return ReplicationJSONSerializer(document, writer).Write();
+}
+
+HRESULT GetErrorResultsForSync(const DeltaReader& delta, IJSONArray** infos) {
+  const ComPtr<IJSONArray> list = MakeJSONArray();
+  for (const DeltaTable& table : delta.Tables()) {
+    std::vector<DeltaResult> results;
+    RETURN_IF_FAILED(delta.GetResults(table.name, &results));
+    for (const DeltaResult& result : results) {
+      const ComPtr<IJSONObject> info = MakeJSONObject();
+      info->Put("errorCode", result.code);
+      info->Put("description", result.description);
+      if (!result.globalId.empty()) info->Put("objectGUID", result.globalId);
+      info->Put("layerId", table.layerId);
+      info->Put("objectType", int32_t{table.isAttachment});
+      list->Put(info);
+    }
+  }
+  return list.CopyTo(infos);
+}
+
+}  // namespace orvane

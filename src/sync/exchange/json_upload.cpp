@@ -1,0 +1,263 @@
+#include "sync/exchange/json_upload.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "edit/json_features.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/delta.h"
+#include "geometry/stored.h"
+#include "json/writer.h"
+#include "layer/edits/client_rows.h"
+#include "layer/edits/failed_edits.h"
+#include "module/log.h"
+#include "request/uploads.h"
+#include "service/graphic_orvane.h"
+#include "sql/conversions.h"
+#include "sync/exchange/edit_lists.h"
+#include "sync/keys.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::DeserializeJSONToDeltaGdb";
+
+// Writes the rows of one table of the service into its tables in the delta.
+class ChangeTables {
+ public:
+  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer)
+      : m_delta(delta),
+        m_record{.name = table->Name(),
+                 .datasetType = table->Type(),
+                 .layerId = layer.layerId,
+                 .isAttachment = layer.isAttachmentTable},
+        m_fields(table->Info()->fields) {
+    m_fields.Add({.name = String(kChangedFields), .type = FieldType::String});
+    ThrowIfFailed(table->GetSpatialReference(m_reference.Out()));
+    m_cells.resize(m_fields.Count());
+    m_memory.resize(m_fields.Count());
+  }
+
+  HRESULT Refuse(Change kind, std::string_view globalId, EditError error) {
+    return m_delta.AddResult(m_record, {String(globalId), -1, error.code, std::move(error.text), kind});
+  }
+
+  // Begins a row, unless the document has had it before: S_FALSE. Without a global id it is refused later.
+  HRESULT Begin(Change kind, std::string_view text) {
+    const std::optional<Guid> id = GuidOf(text);
+    m_globalId = id ? GuidText(*id) : String();
+    if (id && !m_seen[kind].insert(*id).second) {
+      if (kind == Change::Insert) RETURN_IF_FAILED(Refuse(kind, m_globalId, {0, Message(Msg::DuplicateRow)}));
+      return S_FALSE;
+    }
+    std::ranges::fill(m_cells, Cell());
+    m_changed.clear();
+    return S_OK;
+  }
+  const String& GlobalId() const { return m_globalId; }
+
+  // What does not fit its field goes in as a value of another kind, and is refused where every upload is judged.
+  void Put(std::string_view name, const Variant& value) {
+    const int field = m_fields.Find(name);
+    const FieldType type = field < 0 ? FieldType::OID : m_fields[field].type;
+    if (type == FieldType::OID || type == FieldType::GlobalID || type == FieldType::Geometry) return;
+    if (Failed(VariantToCell(value, type, &m_memory[field], &m_cells[field]))) PutMisfit(field);
+    NoteChanged(field);
+  }
+
+  void PutShape(Shape shape) {
+    const int field = m_fields.FindType(FieldType::Geometry);
+    if (Project(&shape, m_reference) == S_OK && Succeeded(WriteStored(shape, 0, &m_memory[field]))) {
+      m_cells[field] = Cell::OfBlob(m_memory[field]);
+    } else {
+      PutMisfit(field);
+    }
+    NoteChanged(field);
+  }
+
+  HRESULT Finish(Change kind) {
+    m_changed += m_changed.empty() ? "[]" : "]";
+    m_cells[m_fields.FindType(FieldType::GlobalID)] = Cell::OfText(m_globalId);
+    m_cells.back() = Cell::OfText(m_changed);
+    const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
+    DeltaRows*& rows = m_rows[kind];
+    if (!rows) RETURN_IF_FAILED(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
+    return rows->Add(kind == Change::Delete ? ofDelete : m_cells.data());
+  }
+
+ private:
+  void PutMisfit(int field) {
+    ClearErrorInfo();
+    m_cells[field] = CellKindOf(m_fields[field].type) == Cell::Blob ? Cell::OfText("?") : Cell::OfBlob("?");
+  }
+
+  void NoteChanged(int field) {
+    m_changed += m_changed.empty() ? '[' : ',';
+    AppendJSONText(&m_changed, m_fields[field].name);
+  }
+
+  DeltaWriter& m_delta;
+  const DeltaTable m_record;
+  Fields m_fields;
+  ComPtr<ISpatialReference> m_reference;
+  std::map<Change, DeltaRows*> m_rows;
+  std::map<Change, std::unordered_set<Guid>> m_seen;
+  // Of the row at hand.
+  String m_globalId, m_changed;
+  std::vector<Cell> m_cells;
+  std::vector<String> m_memory;
+};
+
+using WriteElement = std::function<HRESULT(IJSONObject* element, Change kind)>;
+
+// Elements of another kind are passed over.
+HRESULT WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& write) {
+  for (const auto& [kind, key] : kEditLists) {
+    const ComPtr<IJSONArray> list = Member<ComPtr<IJSONArray>>(edits, key).value_or(nullptr);
+    for (int32_t i = 0; list && i < list->Count(); ++i) {
+      ComPtr<IJSONObject> element;
+      String globalId;
+      if (kind != Change::Delete && list->Get(i, element.Out()) == S_OK) RETURN_IF_FAILED(write(element, kind));
+      if (kind != Change::Delete || list->Get(i, &globalId) != S_OK) continue;
+      if (tables.Begin(kind, globalId) == S_OK) RETURN_IF_FAILED(tables.Finish(kind));
+    }
+  }
+  return S_OK;
+}
+
+// `reference` is that of shapes which name none.
+HRESULT WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* reference, IJSONObject* edits,
+                          ChangeTables& tables) {
+  JSONFeatureReader reader(layer);
+  DataObject object;
+  return WriteLists(edits, tables, [&](IJSONObject* feature, Change kind) {
+    RETURN_IF_FAILED(reader.Read(feature, &object));
+    if (!object.properties) return tables.Refuse(kind, "", ErrorOf(EditErrorKind::GlobalIdMissing));
+    if (const HRESULT begun = tables.Begin(kind, GetGlobalIdValue(layer, object)); begun != S_OK) return begun;
+    for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
+    if (object.geometry) {
+      Shape shape = object.geometry->Get();
+      if (!IsUsable(shape.reference)) shape.reference = reference;
+      tables.PutShape(std::move(shape));
+    }
+    return tables.Finish(kind);
+  });
+}
+
+constexpr std::pair<AttachmentRole, const char*> kAttachmentKeys[] = {{AttachmentRole::Name, "name"},
+                                                                      {AttachmentRole::ContentType, "contentType"},
+                                                                      {AttachmentRole::Keywords, "keywords"},
+                                                                      {AttachmentRole::ExifInfo, "exifInfo"},
+                                                                      {AttachmentRole::Data, "data"}};
+
+// A row of the attachment table with the element's description and bytes, or why there is none.
+std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* element, Change kind, IRow* row) {
+  std::optional<String> uploaded;
+  if (const String id = Member<String>(element, "uploadId").value_or(""); !id.empty()) {
+    UploadedItemData item;
+    if (Failed(FetchUpload(id, &item)) || Failed(ReadWholeFile(item.localPath, &uploaded.emplace()))) {
+      return Msg::AttachmentNotInUpload;
+    }
+  }
+  if (kind == Change::Insert && !GuidOf(Member<String>(element, gParentGlobalId).value_or(""))) {
+    return Msg::ParentGlobalIdMissing;
+  }
+  // Not as an insert, which would look for a parent that this very upload may bring.
+  const bool lacksData = kind == Change::Insert && !uploaded && element->Kind("data") != JSONKind::text;
+  const std::string_view bytes = uploaded ? std::string_view(*uploaded) : std::string_view();
+  if (lacksData || Failed(attachments->FillRow(element, false, bytes, row))) return Msg::RowNotPopulated;
+  return std::nullopt;
+}
+
+HRESULT WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject* edits, ChangeTables& tables) {
+  const TableInfoPtr info = table->Info();
+  return WriteLists(edits, tables, [&](IJSONObject* element, Change kind) {
+    if (const HRESULT begun = tables.Begin(kind, Member<String>(element, gGlobalId).value_or("")); begun != S_OK)
+      return begun;
+    if (tables.GlobalId().empty()) return tables.Finish(kind);
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(table->CreateRow(row.Out()));
+    if (const std::optional<Msg> flaw = ReadAttachment(attachments, element, kind, row)) {
+      ClearErrorInfo();
+      const auto failed =
+          kind == Change::Insert ? EditErrorKind::AttachmentNotAdded : EditErrorKind::AttachmentNotUpdated;
+      return tables.Refuse(kind, tables.GlobalId(), {ErrorOf(failed).code, Message(*flaw)});
+    }
+    for (const auto& [role, key] : kAttachmentKeys) {
+      Variant value;
+      const int field = RoleOf(info->fields, role);
+      RETURN_IF_FAILED(row->GetValue(field, &value));
+      const bool isCleared = role != AttachmentRole::Data && element->Kind(key) == JSONKind::null;
+      if (isCleared || !value.IsNothing()) tables.Put(info->fields[field].name, value);
+    }
+    if (kind == Change::Insert) {
+      tables.Put(info->fields[RoleOf(info->fields, AttachmentRole::ParentKey)].name,
+                 *Member<String>(element, gParentGlobalId));
+    }
+    return tables.Finish(kind);
+  });
+}
+
+class UploadWriter {
+ public:
+  UploadWriter(const GraphicOrvane& service, const Replica& replica, std::span<const SyncLayer> layers,
+               DeltaWriter& delta, UploadedTables& uploaded)
+      : m_service(service), m_replica(replica), m_layers(layers), m_delta(delta), m_uploaded(uploaded) {}
+
+  HRESULT WriteLayer(IJSONObject* element) {
+    const std::optional<int32_t> id = Member<int32_t>(element, c_id);
+    if (!id) return Refuse(E_FAIL, "An element of the edits has no id.");
+    const GraphicFeatureLayer* layer = m_service.layers.GetLayer(*id);
+    if (!layer) return LogAndRefuse(E_FAIL, kMethod, "Layer: %d not found", *id);
+    for (const SyncLayer& own : m_layers) {
+      if (own.layerId == *id && Uploads(own.direction)) RETURN_IF_FAILED(WriteTable(*layer, own, element));
+    }
+    return S_OK;
+  }
+
+ private:
+  HRESULT WriteTable(const GraphicFeatureLayer& layer, const SyncLayer& own, IJSONObject* element) {
+    const auto edits =
+        Member<ComPtr<IJSONObject>>(element, own.isAttachmentTable ? replica_keys::kAttachments : gFeaturesName);
+    if (!edits) return S_OK;
+    const std::pair key(layer.id, own.isAttachmentTable);
+    const auto updates = Member<ComPtr<IJSONArray>>(*edits, gUpdates);
+    m_uploaded[key] |= updates && (*updates)->Count() > 0;
+
+    ComPtr<ITable> table = layer.source.table;
+    if (own.isAttachmentTable) RETURN_IF_FAILED(layer.attachments.manager->GetTable(table.Out(), nullptr));
+    ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own).first->second;
+    if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);
+    ISpatialReference* const reference = m_replica.description.reference;
+    return WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);
+  }
+
+  const GraphicOrvane& m_service;
+  const Replica& m_replica;
+  const std::span<const SyncLayer> m_layers;
+  DeltaWriter& m_delta;
+  UploadedTables& m_uploaded;
+  // A layer may stand twice in a document.
+  std::map<UploadedTables::key_type, ChangeTables> m_tables;
+};
+
+}  // namespace
+
+HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
+                                  std::span<const SyncLayer> layers, IJSONArray* edits, const path& file,
+                                  UploadedTables* tables) {
+  LogTrace(kMethod, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
+  DeltaWriter delta;
+  RETURN_IF_FAILED(delta.Create(file.native(),
+                                {.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target}));
+  UploadWriter writer(service, replica, layers, delta, *tables);
+  for (int32_t i = 0; i < edits->Count(); ++i) {
+    ComPtr<IJSONObject> element;
+    if (edits->Get(i, element.Out()) != S_OK) continue;
+    const HRESULT written = writer.WriteLayer(element);
+    if (Failed(written)) return Logged(written, kMethod, "Failed to deserialize layers.");
+  }
+  return delta.Close();
+}
+
+}  // namespace orvane

@@ -1,0 +1,23 @@
+#pragma once
+
+// The edits that a client sends as JSON become a delta, so that every upload is applied and judged in one way.
+
+#include <map>
+
+#include "geodatabase/sync.h"
+#include "module/platform.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+// The tables that a document has edits for, by layer id and "is its attachment table": whether it has updates.
+using UploadedTables = std::map<std::pair<int32_t, bool>, bool>;
+
+// Rows that cannot even be written are refused in the delta's results. Elements for layers that do not upload are
+// passed over. A failure leaves no file.
+HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
+                                  std::span<const SyncLayer> layers, IJSONArray* edits, const path& file,
+                                  UploadedTables* tables);
+
+}  // namespace orvane

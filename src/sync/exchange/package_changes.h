@@ -1,0 +1,21 @@
+#pragma once
+
+// The two halves of a synchronisation as methods of the SOAP interface, for replicas that went out as packages.
+
+#include "geodatabase/sync.h"
+#include "module/platform.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+// The changes since the generation that the replica's last import has named. Without any, the address is empty.
+// `documentVersion` is that of the request's namespace; from 5 on only an address can be asked for.
+HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::string_view capabilities, std::string_view replicaName,
+                                 const ExportOptions& form, GeoDataTransport transport, int32_t documentVersion,
+                                 GeoData* data);
+// All of a delta, or nothing. `hasConflicts`: it edits rows that have changed on the server since its generation.
+HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::string_view capabilities, ReconcilePolicy policy,
+                                 const GeoData& data, bool* hasConflicts);
+
+}  // namespace orvane

@@ -1,0 +1,233 @@
+#include "sync/exchange/sync_layers.h"
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "edit/engine.h"
+#include "edit/table_edits.h"
+#include "geodatabase/attachments.h"
+#include "layer/edits/client_rows.h"
+#include "layer/membership.h"
+#include "service/graphic_orvane.h"
+#include "sql/expression.h"
+#include "sync/keys.h"
+#include "sync/replica_layers.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+constexpr char kMethod[] = "GraphicOrvane::GetSyncLayersForGPSyncReplica";
+
+// Brings uploaded rows into a layer by the way that the rows of any edit take.
+class UploadedRows {
+ public:
+  UploadedRows(const GraphicFeatureLayer& layer, bool knowsCurves) : m_layer(layer), m_knowsCurves(knowsCurves) {}
+
+  HRESULT Write(IRow* stored, IPropertySet* attributes, IGeometry* shape, IRow* row, EditError* error) {
+    std::optional<ClientRows>& client = stored ? m_updates : m_adds;
+    if (!client) RETURN_IF_FAILED(Open(stored ? ClientRows::Purpose::Update : ClientRows::Purpose::Add, &client));
+    DataObject object;
+    object.properties = attributes;
+    object.geometry = shape;
+    RETURN_IF_FAILED(client->Validate(&object, stored, error));
+    RETURN_IF_FAILED(client->Write(object, row, error));
+    const int shapeField = row->GetFields().FindType(FieldType::Geometry);
+    const bool clearsShape = shapeField >= 0 && attributes->Find(row->GetFields()[shapeField].name);
+    return clearsShape && m_layer.settings.allowGeometryUpdates ? row->PutValue(shapeField, Variant::Null()) : S_OK;
+  }
+
+ private:
+  // The platform has brought the shapes into the reference of the data.
+  HRESULT Open(ClientRows::Purpose purpose, std::optional<ClientRows>* client) const {
+    const DataObjects none;
+    DataObjectsSource source(none);
+    source.spatialReference = m_layer.geometry.spatialReference;
+    const HRESULT opened = client->emplace(m_layer, purpose)
+                               .Init("GraphicOrvane::SynchronizeReplica", m_layer.source.table, source,
+                                     {.trueCurveClient = m_knowsCurves, .datesAsStored = true});
+    if (Failed(opened)) client->reset();
+    return opened;
+  }
+
+  const GraphicFeatureLayer& m_layer;
+  const bool m_knowsCurves;
+  std::optional<ClientRows> m_adds, m_updates;
+};
+
+// Adds the layer and its attachment table with the direction and the generations of `own`.
+HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurves, std::vector<SyncLayer>* layers) {
+  own.layerId = layer.id;
+  SyncLayer files = own;
+  own.table = layer.source.table->Name();
+  const bool isOpen = IsLayerExternallyEditable(layer) && !IsWrittenByNetwork(layer);
+  own.takesInserts = isOpen && TakesEdits(layer, EditKind::Create);
+  own.takesUpdates = isOpen && TakesEdits(layer, EditKind::Update);
+  own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);
+  RETURN_IF_FAILED(BindUser(Trim(layer.source.definitionExpression), CurrentCaller().user, &own.where));
+  if (!CurrentCaller().isOwner) own.access = layer.tracking.ownershipBasedAccessControl;
+  for (const Field& field : layer.fields.published) own.fields.push_back(field.name);
+  own.write = std::bind_front(&UploadedRows::Write, std::make_shared<UploadedRows>(layer, knowsCurves));
+  layers->push_back(std::move(own));
+  if (!layer.attachments.hasAttachments) return S_OK;
+
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(layer.attachments.manager->GetTable(table.Out(), nullptr));
+  files.table = table->Name();
+  files.isAttachmentTable = true;
+  layers->push_back(std::move(files));
+  return S_OK;
+}
+
+HRESULT AddLayersOfReplica(const GraphicOrvane& service, const Replica& replica, const SyncLayer& like,
+                           bool knowsCurves, std::vector<SyncLayer>* layers) {
+  for (const ReplicaDataset& dataset : replica.description.datasets) {
+    const GraphicFeatureLayer* layer = dataset.leaveOut ? nullptr : LayerShowing(service, dataset);
+    if (layer) RETURN_IF_FAILED(AddLayer(*layer, like, knowsCurves, layers));
+  }
+  return S_OK;
+}
+
+struct LayerEntry {
+  ComPtr<IJSONObject> json;
+  int32_t id = -1;
+  // None: the policy leaves the layer out.
+  std::optional<SyncDirection> direction;
+};
+
+HRESULT ReadDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy, LayerEntry* entry) {
+  using enum InvalidSyncDirectionPolicy;
+  entry->direction = parameters.syncDirection;
+  if (!IsGiven(entry->json, kSyncDirection)) return S_OK;
+  String text;
+  RETURN_IF_FAILED(Take(entry->json, kSyncDirection, &text));
+  if (const std::optional<int32_t> code = CodeOfNoCase(syncDirections, text)) {
+    entry->direction = SyncDirection{*code};
+    if (entry->direction != SyncDirection::Snapshot) return S_OK;
+    return Refuse(E_FAIL, Format("Direction %s is not supported. Failed to process Layer %d", text, entry->id));
+  }
+  if (policy == Fail)
+    return Refuse(E_FAIL, Format("Direction %s is invalid. Failed to process Layer %d.", text, entry->id));
+  if (policy == UseBidirectional) entry->direction = SyncDirection::Bidirectional;
+  if (policy == IgnoreLayers) entry->direction.reset();
+  return S_OK;
+}
+
+HRESULT ReadEntries(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
+                    std::vector<LayerEntry>* entries) {
+  for (int32_t i = 0; parameters.syncLayers && i < parameters.syncLayers->Count(); ++i) {
+    LayerEntry entry;
+    if (parameters.syncLayers->Get(i, entry.json.Out()) != S_OK || Take(entry.json, c_id, &entry.id) != S_OK) continue;
+    RETURN_IF_FAILED(ReadDirection(parameters, policy, &entry));
+    entries->push_back(std::move(entry));
+  }
+  return S_OK;
+}
+
+// One that the direction does not need may be unreadable.
+HRESULT ReadGeneration(const LayerEntry& entry, std::string_view key, bool isNeeded, Moment* generation) {
+  const String fault = ReadGenerationNumber(entry.json, key, generation);
+  if (isNeeded) return fault.empty() ? S_OK : LogAndRefuse(E_FAIL, kMethod, "In Layer %d, %s", entry.id, fault);
+  if (IsGiven(entry.json, key)) {
+    LogTrace(kMethod, "SyncDirection is %s - Ignoring %s for Layer %d.", RestText(*entry.direction), key, entry.id);
+  }
+  return S_OK;
+}
+
+HRESULT AddNamedLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
+                       SyncDirection granted, std::vector<SyncLayer>* layers) {
+  if (!parameters.syncLayers) return LogAndRefuse(E_POINTER, kMethod, "Missing syncLayers.");
+  if (parameters.syncLayers->Count() == 0) return LogAndRefuse(E_FAIL, kMethod, "Empty syncLayers.");
+  std::vector<LayerEntry> entries;
+  RETURN_IF_FAILED(ReadEntries(parameters, service.settings.invalidLayerSyncDirectionPolicy, &entries));
+  std::vector<String> excluded;
+  for (const LayerEntry& entry : entries) {
+    if (!entry.direction) {
+      excluded.push_back(std::to_string(entry.id));
+      continue;
+    }
+    SyncLayer own{.serverGen = parameters.replicaServerGen,
+                  .direction = granted == SyncDirection::Bidirectional ? *entry.direction : granted};
+    RETURN_IF_FAILED(ReadGeneration(entry, kServerGen, Downloads(own.direction), &own.serverGen));
+    if (replica.target == SyncTarget::Server) {
+      own.siblingGen = parameters.replicaServerSibGen;
+      RETURN_IF_FAILED(ReadGeneration(entry, kServerSibGen, Uploads(own.direction), &own.siblingGen));
+    }
+    const GraphicFeatureLayer* layer = service.layers.GetLayer(entry.id);
+    if (!layer) return LogAndRefuse(E_INVALIDARG, kMethod, Msg::InvalidLayerId, entry.id);
+    // The answer has no generation for a layer that the replica lacks.
+    const auto showsIt = [&](const ReplicaDataset& dataset) {
+      return !dataset.leaveOut && LayerShowing(service, dataset) == layer;
+    };
+    if (std::ranges::none_of(replica.description.datasets, showsIt)) continue;
+    RETURN_IF_FAILED(AddLayer(*layer, own, parameters.editsUploadIsGeodatabase, layers));
+  }
+  if (!excluded.empty())
+    LogTrace(kMethod, "Ids of excluded layers due to invalid syncDirection: %s", Join(excluded, ", "));
+  return S_OK;
+}
+
+HRESULT CheckReplicaGenerations(const Replica& replica, const ZRNSyncRESTParameters& parameters,
+                                SyncDirection direction) {
+  constexpr char kClassic[] = "GraphicOrvane::GetSyncLayersForGPReplica";
+  if (parameters.replicaServerGen < 0 && replica.isTraditional) {
+    return LogAndRefuse(E_FAIL, kClassic, "Invalid or missing replicaServerGen");
+  }
+  if (parameters.replicaServerGen < 0 && Downloads(direction)) {
+    return LogAndRefuse(E_FAIL, kMethod, Msg::InvalidParameterValue, kReplicaServerGen, parameters.replicaServerGen);
+  }
+  const bool needsSibling = replica.isTraditional && replica.target == SyncTarget::Server && Uploads(direction);
+  if (!needsSibling || parameters.replicaServerSibGen >= 0) return S_OK;
+  return LogAndRefuse(E_FAIL, kClassic, Msg::InvalidParameterValue, kReplicaServerSibGen,
+                      parameters.replicaServerSibGen);
+}
+
+}  // namespace
+
+HRESULT ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
+                               SyncDirection* direction) {
+  std::vector<LayerEntry> entries;
+  RETURN_IF_FAILED(ReadEntries(parameters, policy, &entries));
+  std::optional<SyncDirection> common;
+  for (const LayerEntry& entry : entries) {
+    if (entry.direction) common = !common || common == entry.direction ? entry.direction : SyncDirection::Bidirectional;
+  }
+  *direction = common.value_or(parameters.syncDirection);
+  return S_OK;
+}
+
+HRESULT GetSyncLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
+                      SyncDirection granted, std::vector<SyncLayer>* layers) {
+  if (replica.model == SyncModel::PerLayer) {
+    RETURN_IF_FAILED(AddNamedLayers(service, replica, parameters, granted, layers));
+  } else {
+    RETURN_IF_FAILED(CheckReplicaGenerations(replica, parameters, granted));
+    const SyncLayer like{.serverGen = parameters.replicaServerGen, .direction = granted};
+    RETURN_IF_FAILED(AddLayersOfReplica(service, replica, like, parameters.editsUploadIsGeodatabase, layers));
+  }
+  return layers->empty() ? LogAndRefuse(E_FAIL, kMethod, "No valid layers to process.") : S_OK;
+}
+
+HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, std::vector<SyncLayer>* layers) {
+  return AddLayersOfReplica(service, replica, {}, true, layers);
+}
+
+SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin) {
+  const EditRights may = RightsOfCaller(service, capabilities, origin);
+  return {.mayInsert = may.create,
+          .mayUpdate = may.update,
+          .mayDelete = may.remove,
+          .sendMovedOut = service.settings.syncRowsMovedOutsideFilter,
+          .enforceWhere = service.settings.enforceDefinitionQueryDuringEdit};
+}
+
+// What the service's own listeners have heard includes rows that were undone.
+void SendSyncWebhookEvents(GraphicOrvane& service, const UploadSummary& upload) {
+  service.webhooks.Clear();
+  if (upload.events == 0 || !service.webhooks.HasConfiguredEditEvents()) return;
+  Ignore(service.webhooks.SetEditEvents({upload.events}));
+  Ignore(service.webhooks.SendEventMessageToServerQueue({upload.first, upload.last}, upload.moment));
+}
+
+}  // namespace orvane

@@ -1,0 +1,31 @@
+#pragma once
+
+// The layers of a replica as one synchronisation takes them: in which direction, from which generation, and under
+// which of the service's rules.
+
+#include "geodatabase/sync.h"
+#include "rest/authorization.h"
+#include "service/settings.h"
+#include "sync/sync_parameters.h"
+
+namespace orvane {
+
+class GraphicOrvane;
+
+// What the entries of "syncLayers" ask for together; without any, the request's own direction.
+HRESULT ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
+                               SyncDirection* direction);
+
+// No layer goes in a direction beyond `granted`. A failure leaves words for the client.
+HRESULT GetSyncLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
+                      SyncDirection granted, std::vector<SyncLayer>* layers);
+// All layers of the replica that the service still publishes, for an exchange of packages.
+HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, std::vector<SyncLayer>* layers);
+
+// The kinds of edit that the caller may upload, and what the service's settings say of any synchronisation.
+SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
+
+// After an upload, whatever came of it.
+void SendSyncWebhookEvents(GraphicOrvane& service, const UploadSummary& upload);
+
+}  // namespace orvane

@@ -1,0 +1,296 @@
+#include "sync/exchange/synchronize_replica.h"
+
+#include <algorithm>
+
+#include "host/host_log.h"
+#include "request/answers.h"
+#include "rest/jobs.h"
+#include "rest/metering.h"
+#include "service/graphic_orvane.h"
+#include "sync/exchange/download_document.h"
+#include "sync/exchange/sync_layers.h"
+#include "sync/keys.h"
+#include "sync/replica_answers.h"
+#include "sync/replica_layers.h"
+#include "sync/row_documents.h"
+#include "sync/sync_permissions.h"
+
+namespace orvane {
+namespace {
+
+using namespace replica_keys;
+
+constexpr char kHandler[] = "GraphicOrvane::HandleREST_SynchronizeReplicaOperation";
+constexpr char kMethod[] = "GraphicOrvane::SynchronizeReplica";
+constexpr char kUnreadable[] = "Parser error: Some parameters could not be recognized.%s.";
+
+// One request, from its checks to its answer.
+class SynchronizeRequest {
+ public:
+  SynchronizeRequest(ServiceCall& call, const ServerAndRestLogReporter& reporter)
+      : m_call(call), m_service(call.server), m_reporter(reporter) {}
+
+  HRESULT Run() {
+    RETURN_IF_FAILED(ReadRequest());
+    RETURN_IF_FAILED(CheckRights());
+    RETURN_IF_FAILED(FindOwnReplica());
+    RETURN_IF_FAILED(m_datum.Init(m_service, m_replica.description));
+    RETURN_IF_FAILED(SetOptions());
+    if (m_parameters.async.value_or(false)) return ProcessAsyncOperation(m_call);
+
+    ResultFiles files(m_service);
+    RETURN_IF_FAILED(PrepareUpload(files));
+    RETURN_IF_FAILED(Synchronize(files));
+    AddEditedObjectCount(m_service, static_cast<int64_t>(m_parameters.editsUpload.size));
+    return S_OK;
+  }
+
+ private:
+  HRESULT RefuseParameters(HRESULT failure) const {
+    const String detail = TakeFailureText(failure);
+    return m_reporter.RefuseWithText(400, Format(kUnreadable, m_parameters.errorText), {.details = {detail}});
+  }
+
+  HRESULT RefuseUnknownReplica() const {
+    ClearErrorInfo();
+    LogError(kHandler, "Replica with GUID (%s) does not exist on the server.", m_parameters.replicaID);
+    return AnswerError(m_call.response, RestErrorKind::InvalidArgs,
+                       "Replica with this GUID does not exist on the server");
+  }
+
+  HRESULT ReadRequest() {
+    const HRESULT read = m_parameters.ReadParameters(m_call.request.input, m_service.data.workspace);
+    if (read == E_NO_SUCH_REPLICA || read == E_NOINTERFACE) return RefuseUnknownReplica();
+    if (Failed(read)) return RefuseParameters(read);
+    m_direction = m_parameters.syncDirection;
+    if (!m_service.info->supportsPerLayerSync) return S_OK;
+    const HRESULT settled =
+        ReadLayerSyncDirection(m_parameters, m_service.settings.invalidLayerSyncDirectionPolicy, &m_direction);
+    if (Succeeded(settled)) return S_OK;
+    String detail = TakeFailureText(settled);
+    if (detail.ends_with('.')) detail.pop_back();
+    return m_reporter.RefuseWithStatus(400, kUnreadable, detail);
+  }
+
+  // Data without history can only be uploaded to, which needs no more than the right to each kind of edit.
+  HRESULT CheckRights() const {
+    const SyncPermissions may = GetSyncPermissions(m_call);
+    const bool isPlain = IsNonVersionedWithoutChangeTracking(m_service);
+    if (!may.canSync && (isPlain ? Downloads(m_direction) : m_direction == SyncDirection::Download)) {
+      return AnswerError(m_call.response, RestErrorKind::CapabilityError);
+    }
+    RETURN_IF_FAILED(CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient));
+    if (!Uploads(m_direction)) return S_OK;
+    if (!may.canUpload) {
+      return isPlain && !IsScalableCaller() ? S_OK : AnswerError(m_call.response, RestErrorKind::PrivilegesError);
+    }
+    const bool takesEdits = may.isEditable || IsScalableCaller() || m_service.settings.allowSyncUploadToServiceOwner;
+    return takesEdits ? S_OK : AnswerError(m_call.response, RestErrorKind::CapabilityError);
+  }
+
+  HRESULT FindOwnReplica() {
+    if (FindReplica(m_service.data.workspace, m_parameters.replicaID, &m_replica) != S_OK)
+      return RefuseUnknownReplica();
+    if (!MaySynchronize(m_replica, FeatureServiceUrl())) {
+      return m_reporter.RefuseWithStatus(401, "No permission to sync replica: %s.", m_parameters.replicaID);
+    }
+    if (Allows(m_direction)) return S_OK;
+    return m_reporter.RefuseWithStatus(400,
+                                       "Replica syncDirection is %s, which doesn't support requested syncDirection %s.",
+                                       RestText(m_replica.direction), RestText(m_direction));
+  }
+
+  // What a client may do depends on its rights at the time; a server is held to what it was registered for.
+  bool Allows(SyncDirection direction) const {
+    return m_replica.target != SyncTarget::Server || m_replica.direction == SyncDirection::Bidirectional ||
+           m_replica.direction == direction;
+  }
+
+  HRESULT SetOptions() {
+    if (m_parameters.rollbackOnFailure && m_service.info->supportsPerLayerSync) {
+      return m_reporter.RefuseWithStatus(
+          400, "rollbackOnFailure parameter set to true. Service does not support rollbackOnFailure.");
+    }
+    m_options = ServiceSyncOptions(m_service, m_call.request.capabilities, RequestOrigin::Rest);
+    const HRESULT listed = GetSyncLayers(m_service, m_replica, m_parameters, m_direction, &m_options.layers);
+    if (Failed(listed)) return AnswerError(m_call.response, 400, TakeFailureText(listed));
+    m_options.serverGen = m_parameters.replicaServerGen;
+    m_options.siblingGen = m_parameters.replicaServerSibGen;
+    m_options.returnIdsForAdds = m_parameters.returnIdsForAdds;
+    m_options.reconcileVersion = m_parameters.reconcileBranchVersion && !m_replica.isTraditional;
+    m_options.rollbackOnFailure = m_parameters.rollbackOnFailure;
+    if (!IsNonVersionedWithoutChangeTracking(m_service)) {
+      m_options.rollbackOnFailure = m_service.info->supportsPerReplicaSync;
+      LogStep(
+          kMethod,
+          "Regardless of the user provided value, internally enforcing the service behavior of rollbackOnFailure = %s",
+          BoolText(m_options.rollbackOnFailure));
+    }
+    if (m_options.sendMovedOut) LogTrace(kMethod, "syncRowsMovedOutsideFilter flag is enabled.");
+    return S_OK;
+  }
+
+  HRESULT PrepareUpload(const ResultFiles& files) {
+    if (!Uploads(m_direction)) return S_OK;
+    if (const HRESULT fetched = m_parameters.FetchUploadedEdits(); Failed(fetched)) return RefuseParameters(fetched);
+    if (m_parameters.editsUploadIsGeodatabase && !m_parameters.editsUploadId.empty()) {
+      m_options.deltaPath = m_parameters.editsUpload.localPath;
+      return S_OK;
+    }
+    if (!m_parameters.edits) DownloadInstead();
+    if (!m_parameters.edits || m_parameters.edits->Count() == 0) return S_OK;
+    const path delta = files.NewFile("_opx_qv", kDeltaExtension.substr(1));
+    m_options.deltaPath = delta;
+    if (Succeeded(DeserializeJSONToDeltaGdb(m_service, m_replica, m_options.layers, m_parameters.edits, delta,
+                                            &m_uploaded))) {
+      return S_OK;
+    }
+    return m_reporter.RefuseWithCause(Message(Msg::UploadNotDeserialized, delta.filename().native(), m_replica.name),
+                                      500);
+  }
+
+  // As far as the caller may download at all, and has named a generation to start from.
+  void DownloadInstead() {
+    LogTrace(kMethod, "No edits provided; changing Sync direction to download.");
+    if (!Allows(SyncDirection::Download) || !GetSyncPermissions(m_call).canSync) return;
+    for (SyncLayer& layer : m_options.layers) {
+      if (layer.serverGen > 0 && m_direction == SyncDirection::Upload) layer.direction = SyncDirection::Download;
+    }
+  }
+
+  HRESULT Synchronize(ResultFiles& files) {
+    GeoDataServer server = files.MakeGeoDataServer();
+    GeoData changes;
+    UploadSummary upload;
+    Replica after;
+    const HRESULT result = server.Synchronize(m_replica.id, m_options, &changes, &upload, &after);
+    const String cause = Failed(result) ? TakeFailureText(result) : String();
+    SendSyncWebhookEvents(m_service, upload);
+    if (upload.dropped > 0) {
+      LogDetail(kMethod, "%d uploaded edits of replica %s were dropped: their rows are gone or belong to others.",
+                upload.dropped, m_replica.name);
+    }
+    String delta;
+    if (!changes.address.empty()) RETURN_IF_FAILED(server.LocalFile(changes, {}, &delta));
+    if (Failed(result)) return delta.empty() ? ReportSyncError(result, cause) : ReportRollback(delta, cause);
+
+    for (ReplicaDataset& dataset : after.description.datasets) {
+      dataset.leaveOut |= std::ranges::count(m_options.layers, dataset.layerId, &SyncLayer::layerId) == 0;
+    }
+    m_replica = std::move(after);
+    const bool asFile = m_parameters.dataFormat == SyncDataFormat::SqLite;
+    const HRESULT answered = asFile          ? AnswerWithDelta(files, delta)
+                             : delta.empty() ? WriteSyncResponseJSON()
+                                             : GetSyncResponseInJSON(files, delta);
+    if (Succeeded(answered)) return S_OK;
+    return m_reporter.RefuseWithCause(asFile ? "Failed to generate response." : "Failed to generate sync response.",
+                                      500);
+  }
+
+  // Generations are checked before the upload is applied, and the client must not think that its edits have arrived.
+  HRESULT ReportSyncError(HRESULT failure, const String& cause) const {
+    String text = "Failed to synchronize.";
+    ErrorDetails more{.code = failure, .details = {cause}};
+    if (failure == E_HISTORY_MISSING) {
+      text += " Could not download changes due to missing history from a Dataset's archive.";
+      if (!m_options.deltaPath.empty())
+        more.details.emplace_back("Nothing was uploaded. The edits can be sent with syncDirection=upload.");
+    }
+    LogError(kMethod, cause);
+    return m_reporter.RefuseWithText(500, text, more);
+  }
+
+  HRESULT ReportRollback(const String& file, const String& cause) const {
+    LogError(kMethod, "Failed to synchronize.");
+    DeltaReader delta;
+    ComPtr<IJSONArray> infos;
+    if (const HRESULT opened = delta.Open(file); Failed(opened)) {
+      return Logged(opened, "GraphicOrvaneUtil::GetErrorResultsForSync",
+                    "Failed to initialize delta data changes init object with (%s).", file);
+    }
+    RETURN_IF_FAILED(GetErrorResultsForSync(delta, infos.Out()));
+    return AnswerError(m_call.response, RestErrorKind::OperationRolledBack, "Failed to import changes.",
+                       {.details = {cause}, .infos = infos});
+  }
+
+  HRESULT AnswerWithDelta(ResultFiles& files, const String& delta) const {
+    String url;
+    if (!delta.empty()) RETURN_IF_FAILED(files.Deliver(delta, &url));
+    const auto type = delta.empty() ? ReplicaResponseType::NoEdits : ReplicaResponseType::Edits;
+    return WriteReplicaResponse(m_service, m_replica, type, m_service.inProcess, url, m_call.response);
+  }
+
+  HRESULT WriteSyncResponseJSON() const {
+    const bool byAddress = m_parameters.transportType == TransportType::Url;
+    JSONWriter writer;
+    writer.StartObject();
+    writer.Write(kReplicaId, m_replica.id);
+    writer.Write(gTransportType, RestText(m_parameters.transportType));
+    writer.Write(kResponseType, RestText(ReplicaResponseType::NoEdits));
+    WriteGenerations(m_service, m_replica, writer);
+    if (m_service.inProcess) {
+      writer.Write(kReplicaName, m_replica.name);
+      writer.Write(kTargetType, RestText(m_replica.target));
+    }
+    writer.WriteRaw(byAddress ? kUrl : kEdits, byAddress ? R"("")" : "[]");
+    writer.EndObject();
+    return AnswerDocument(m_call.response, writer);
+  }
+
+  HRESULT GetSyncResponseInJSON(ResultFiles& files, const String& file) const {
+    DeltaReader delta;
+    if (Failed(delta.Open(file)))
+      return m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500);
+    ResultDocument document;
+    RETURN_IF_FAILED(document.Open(files, m_parameters.transportType == TransportType::Url));
+    if (Failed(SerializeDeltaGDB({m_service, m_parameters, m_replica, delta, m_uploaded, files}, document.Writer())) ||
+        Failed(document.Finish())) {
+      return m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500);
+    }
+    if (document.File().empty()) {
+      RETURN_IF_FAILED(files.DeliverCompanions());
+      return AnswerDocument(m_call.response, document.Writer().TakeText());
+    }
+    String url;
+    RETURN_IF_FAILED(files.Deliver(document.File(), &url));
+    return AnswerWithAddress(url);
+  }
+
+  HRESULT AnswerWithAddress(const String& url) const {
+    const auto answer = MakeJSONObject();
+    answer->Put(gTransportType, RestText(TransportType::Url));
+    answer->Put(kResponseType, RestText(ReplicaResponseType::Edits));
+    if (m_service.inProcess) {
+      const auto [whole, afterOwner] = SplitOnce(m_replica.name, '.');
+      answer->Put(kReplicaName, afterOwner.data() ? afterOwner : whole);
+      answer->Put(kReplicaId, m_replica.id);
+      answer->Put(kTargetType, RestText(m_replica.target));
+    }
+    answer->Put(kUrl, url);
+    return AnswerDocument(m_call.response, answer);
+  }
+
+  ServiceCall& m_call;
+  GraphicOrvane& m_service;
+  const ServerAndRestLogReporter& m_reporter;
+  ZRNSyncRESTParameters m_parameters;
+  SyncDirection m_direction = SyncDirection::Bidirectional;
+  Replica m_replica;
+  SetupSyncGeoTransformations m_datum;
+  SyncOptions m_options;
+  UploadedTables m_uploaded;
+};
+
+}  // namespace
+
+HRESULT HandleREST_SynchronizeReplicaOperation(ServiceCall& call) {
+  const ServerAndRestLogReporter reporter(call, kHandler);
+  OperationTimeLogger timer(kHandler, kHandler, LogCode::RestSynchronizeReplicaBegin,
+                            LogCode::RestSynchronizeReplicaEnd);
+  call.server.Meter().category = "edit";
+  RETURN_IF_FAILED(SynchronizeRequest(call, reporter).Run());
+  timer.SetSuccessMessage();
+  return S_OK;
+}
+
+}  // namespace orvane

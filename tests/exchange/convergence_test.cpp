@@ -1,0 +1,241 @@
+// Field workers and an editor at the server edit at random, while answers get lost, requests are repeated and the
+// server is killed. In the end every copy equals the server, and every edit stands once.
+
+#include <gmock/gmock.h>
+
+#include <deque>
+#include <future>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "base/caller.h"
+#include "exchange/field_copy.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/versions.h"
+#include "geodatabase/work.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+constexpr int kWorkers = 3, kEditor = kWorkers, kRounds = 45;
+
+struct Setting {
+  const char* name;
+  Registration history;
+  const char* model;
+  bool hasOwnVersions = false;
+};
+
+void PrintTo(const Setting& setting, std::ostream* out) { *out << setting.name; }
+
+// Each of the four has a column of the wells to itself, whose last value must stand. All write "note".
+class Convergence : public ::testing::TestWithParam<Setting> {
+ protected:
+  Convergence() {
+    const Registration history = GetParam().history;
+    const auto wells = m_data.Create(
+        Class("wells").Points().Integer("by0").Integer("by1").Integer("by2").Integer("by3").Text("note").History(
+            history));
+    const auto readings =
+        m_data.Create(Class("readings").Add("well", FieldType::GUID).Integer("level").History(history));
+    m_data.Relate("well_readings", wells, readings, "well", true);
+    m_data.EnableAttachments(wells);
+    while (m_lastId < 6) {
+      Insert(wells, {{"global_id", Id(++m_lastId)}});
+      m_wells[Id(m_lastId)];
+    }
+    Must(WriteWholeFile(
+        m_host,
+        Format(R"({"state": "state", "services": [{"name": "field", "map": "test.gpkg", "extensions": {"Orvane": {
+        "capabilities": "Query,Create,Update,Delete,Editing,Uploads,Sync", "properties": {"syncBranchVersionCreationRule": "%s"}}}}]})",
+               GetParam().hasOwnVersions ? "versionPerDownloadedMap" : "none")));
+    Start();
+    for (int worker = 0; worker < kWorkers; ++worker) {
+      const HttpResult made = Client().Post(
+          "/createReplica", {{"layers", "0,1"},
+                             {"syncModel", GetParam().model},
+                             {"geometry", "0,0,9,9"},
+                             {"returnAttachments", "true"},
+                             {"layerQueries", R"({"0": {"queryOption": "all"}, "1": {"queryOption": "all"}})"}});
+      m_copies.emplace_back(Fetch(made));
+    }
+  }
+
+  void Start() { m_program.emplace(std::vector<String>{m_host}); }
+  HttpClient Client() const { return m_program->Service("field"); }
+  int Below(int limit) { return static_cast<int>(m_random() % static_cast<unsigned>(limit)); }
+
+  // Empty when the answer has no file.
+  path Fetch(const HttpResult& answer) {
+    if (answer.status != 200) throw std::runtime_error(answer.body);
+    if (answer.At("URL").empty()) return {};
+    const path file = m_data.Folder() / Format("fetched%d", ++m_fetches);
+    Must(WriteWholeFile(file, HttpClient().Get(answer.At("URL")).body));
+    return file;
+  }
+
+  // The editor writes straight into the served file, as another program would.
+  void Run(int actor, std::string_view sql) { actor == kEditor ? void(m_data.Sql(sql)) : m_copies[actor].Run(sql); }
+  std::vector<String> Read(int actor, std::string_view sql) const {
+    return actor == kEditor ? m_data.Sql(sql) : m_copies[actor].Rows(sql);
+  }
+
+  void Edit(int actor) {
+    const std::vector<String> seen = Read(actor, "SELECT global_id FROM wells ORDER BY 1");
+    const int choice = seen.empty() ? 0 : Below(12), value = ++m_lastId;
+    const String well = choice < 3 ? Id(value) : seen[Below(static_cast<int>(seen.size()))];
+    Well& model = m_wells[well];
+    const auto run = [&](const char* sql) {
+      Run(actor,
+          Format(sql, QuoteText(well), value, actor, Quoted(value), ShapeLiteral(Point(value, actor), kTestReference)));
+    };
+    if (choice < 3) {
+      run("INSERT INTO wells(global_id, by%3, shape) VALUES(%1, %2, %5)");
+    } else if (choice < 8) {
+      run("UPDATE wells SET by%3 = %2, note = 'n%2', shape = CASE WHEN %2 & 1 THEN %5 ELSE shape END WHERE global_id = "
+          "%1");
+    } else if (choice == 8) {
+      run("INSERT INTO readings(global_id, well, level) VALUES(%4, %1, %2)");
+      model.parts.insert(Id(value));
+    } else if (choice == 9) {
+      run("INSERT INTO wells_attachments(global_id, parent_global_id, name, data) VALUES(%4, %1, 'f%2', "
+          "randomblob(9))");
+      model.parts.insert(Id(value));
+    } else if (choice == 10) {
+      run("UPDATE readings SET level = %2 WHERE well = %1");
+    } else {
+      run("DELETE FROM wells WHERE global_id = %1");
+      if (actor == kEditor) run("DELETE FROM wells_attachments WHERE parent_global_id = %1");
+      model.isDeleted = true;
+    }
+    if (choice < 8) model.values[actor] = std::to_string(value);
+  }
+
+  Parameters RequestOf(FieldCopy& copy, const char* direction, bool reconciles) {
+    String bytes;
+    Must(ReadWholeFile(copy.MakeUpload(), &bytes));
+    return {{"replicaID", copy.Id()},
+            {"replicaServerGen", std::to_string(copy.Generation())},
+            {"syncLayers", copy.SyncLayers()},
+            {"syncDirection", direction},
+            {"reconcileBranchVersion", reconciles ? "true" : "false"},
+            {"editsUploadFormat", "sqlite"},
+            {"editsUploadId", Client().PostFile("/uploads/upload", {"file", "up.gpkg", "", bytes}).At("item/itemID")}};
+  }
+
+  path Ask(const Parameters& request) {
+    const auto start = std::chrono::steady_clock::now();
+    const HttpResult answer = Client().Post("/synchronizeReplica", request);
+    m_usualTime = std::chrono::steady_clock::now() - start;
+    return Fetch(answer);
+  }
+
+  void KillDuring(const Parameters& request) {
+    auto answer = std::async(std::launch::async,
+                             [&, client = Client()]() mutable { client.Post("/synchronizeReplica", request); });
+    std::this_thread::sleep_for(m_usualTime * Below(100) / 100);
+    m_program->Stop(SIGKILL);
+    answer.wait();
+    Start();
+  }
+
+  void SynchroniseWithMishaps(int worker) {
+    constexpr const char* kDirections[] = {"upload", "download", "bidirectional", "bidirectional"};
+    const char* const direction = kDirections[Below(4)];
+    const Parameters request = RequestOf(m_copies[worker], direction, Below(2));
+    const int mishap = Below(8);
+    if (mishap == 0) return KillDuring(request);
+    path download = Ask(request);
+    if (mishap <= 2) return;
+    if (mishap == 3) {
+      Edit(kEditor);
+      download = Ask(request);
+    }
+    for (int edits = Below(3); edits > 0; --edits) Edit(worker);
+    for (int times = mishap == 4 ? 2 : 1; times > 0 && !download.empty(); --times) m_copies[worker].Apply(download);
+  }
+
+  void Synchronise(int worker) {
+    const path download = Ask(RequestOf(m_copies[worker], "bidirectional", true));
+    if (!download.empty()) m_copies[worker].Apply(download);
+  }
+
+  void Post(int worker) {
+    if (!GetParam().hasOwnVersions) return;
+    SetCaller({.isOwner = true});
+    ComPtr<IVersion> version;
+    Must(query<IVersion>(m_data.Get())
+             ->FindVersion(m_copies[worker].Value("SELECT version FROM kelvo_replica"), version.Out()));
+    EditGuard edit(query<IWorkspace>(version));
+    bool hasConflicts = false;
+    Must(edit.Start());
+    Must(version->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
+    Must(version->Post(kDefaultVersionName));
+    Must(edit.Commit());
+    SetCaller({});
+  }
+
+  void CheckAgainstModel() const {
+    const std::vector<String> parts =
+        m_data.Sql("SELECT global_id FROM readings UNION ALL SELECT global_id FROM wells_attachments");
+    for (const auto& [id, well] : m_wells) {
+      const std::vector<String> stored =
+          m_data.Sql("SELECT by0, by1, by2, by3 FROM wells WHERE global_id = " + QuoteText(id));
+      // In a conflict of versions an update brings a deleted row back.
+      if (well.isDeleted && GetParam().hasOwnVersions) continue;
+      EXPECT_EQ(stored, well.isDeleted ? std::vector<String>() : std::vector{Join(well.values, "|")}) << id;
+      if (well.isDeleted) continue;
+      EXPECT_THAT(parts, testing::IsSupersetOf(well.parts)) << id;
+    }
+  }
+
+  struct Well {
+    std::vector<String> values = std::vector<String>(kWorkers + 1, "null");
+    std::set<String> parts;
+    bool isDeleted = false;
+  };
+
+  TestGeodatabase m_data;
+  const path m_host = m_data.Folder() / "host.json";
+  std::optional<RunningProgram> m_program;
+  std::deque<FieldCopy> m_copies;
+  std::map<String, Well> m_wells;
+  // --gtest_shuffle --gtest_repeat=N tries other runs.
+  std::mt19937 m_random{
+      static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
+  std::chrono::steady_clock::duration m_usualTime{};
+  int m_lastId = 0, m_fetches = 0;
+};
+
+TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
+  for (int round = 0; round < kRounds; ++round) {
+    for (int edits = 0; edits < 4; ++edits) Edit(Below(kWorkers + 1));
+    SynchroniseWithMishaps(Below(kWorkers));
+    if (Below(4) == 0) Post(Below(kWorkers));
+  }
+  for (int worker = 0; worker < kWorkers; ++worker) {
+    Synchronise(worker);
+    Post(worker);
+  }
+  for (int worker = 0; worker < kWorkers; ++worker) {
+    Synchronise(worker);
+    for (const char* sql : {"SELECT global_id, by0, by1, by2, by3, note, hex(shape) FROM wells ORDER BY 1",
+                            "SELECT global_id, well, level FROM readings ORDER BY 1",
+                            "SELECT global_id, parent_global_id, name, hex(data) FROM wells_attachments ORDER BY 1"}) {
+      EXPECT_EQ(Read(worker, sql), Read(kEditor, sql)) << "worker " << worker;
+    }
+    EXPECT_THAT(Read(worker, "SELECT * FROM kelvo_change"), testing::IsEmpty());
+  }
+  CheckAgainstModel();
+}
+
+INSTANTIATE_TEST_SUITE_P(, Convergence,
+                         ::testing::Values(Setting{"PerReplica", Registration::BranchVersioned, "perReplica"},
+                                           Setting{"PerLayer", Registration::ArchivingOnly, "perLayer"},
+                                           Setting{"OwnVersions", Registration::BranchVersioned, "perReplica", true}),
+                         [](const auto& test) { return test.param.name; });
+
+}  // namespace
+}  // namespace kelvo::test

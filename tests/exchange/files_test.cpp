@@ -1,0 +1,329 @@
+// Synchronising a replica file that is edited with plain SQL.
+
+#include "base/caller.h"
+#include "exchange/synced_service.h"
+#include "geodatabase/versions.h"
+#include "support/gdal.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+String AddWell(int id, std::string_view name, double at = 5) {
+  return Format("INSERT INTO wells(global_id, name, b, shape) VALUES(%s, %s, 2, %s);", Quoted(id), QuoteText(name),
+                ShapeLiteral(Point(at, at), kTestReference));
+}
+
+TEST(FileSync, TakesEditsUpAndBringsChangesDownOnEveryKindOfHistory) {
+  for (const Registration history :
+       {Registration::Versioned, Registration::VersionedWithArchiving, kPerLayer, Registration::BranchVersioned}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    WellField data(history);
+    SyncedService service(data);
+    FieldCopy copy = service.TakeOffline();
+    // Traditional versions give each replica one of its own.
+    ComPtr<ITable> wells, visits;
+    const String version = copy.Value("SELECT version FROM kelvo_replica");
+    const auto open = [&](const ComPtr<ITable>& table, ComPtr<ITable>* opened) {
+      SetCaller({.user = "ada"});
+      Must(OpenTableAt(table, version, 0, opened->Out()));
+    };
+    open(data.wells, &wells);
+    Update(wells, 1, {{"a", 7}});
+    Insert(wells, {{"name", "Theirs"}, {"b", 2}, {"shape", Point(6, 6)}});
+    copy.Run(AddWell(1, "Mine") +
+             "UPDATE wells SET name = 'Nearer' WHERE name = 'Near'; DELETE FROM wells WHERE name = 'Other';" +
+             Format("INSERT INTO wells_attachments(parent_global_id, name, data) VALUES(%s, 'new.txt', x'0102')",
+                    Quoted(1)));
+
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    open(data.visits, &visits);
+    EXPECT_THAT(Rows(wells, "name, a, creator", "b = 2"),
+                UnorderedElementsAre("Nearer|7|ada", "Far|1|ada", "Theirs|null|ada", "Mine|null|ada"));
+    EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Nearer|7", "Theirs|null", "Mine|null"));
+    EXPECT_THAT(copy.Rows("SELECT name, length(data) FROM wells_attachments"),
+                UnorderedElementsAre("Near.png|15", "new.txt|2"));
+    EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+    EXPECT_EQ(service.SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+    SetCaller({});
+  }
+}
+
+TEST(FileSync, KeepsEditsMadeWhileTheAnswerIsOnItsWayAndTakesNoDownloadOutOfTurn) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline(), other = service.TakeOffline();
+  copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  Update(data.wells, 1, {{"name", "Renamed"}});
+  Update(data.wells, 2, {{"a", 9}});
+  const path first = service.FileOf(service.SendUpload(copy));
+  copy.Run("UPDATE wells SET a = 6 WHERE name = 'Near'; DELETE FROM wells WHERE name = 'Other'");
+  EXPECT_ANY_THROW(other.Apply(first));
+  copy.Apply(first);
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), ElementsAre("Renamed|6"));
+
+  service.Synchronize(copy);
+  EXPECT_THAT(Rows(data.wells, "name, a", "b = 2"), ElementsAre("Renamed|6", "Far|1"));
+  EXPECT_ANY_THROW(copy.Apply(first));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), ElementsAre("Renamed|6"));
+}
+
+TEST(FileSync, RepeatsAnUploadWhoseAnswerWasLostWithoutUndoingAnybodysWork) {
+  WellField data(kPerLayer);
+  SyncedService service(data, {}, "Query,Create,Sync,Uploads");
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(AddWell(1, "Changed") + AddWell(2, "Deleted") + AddWell(3, "Left") +
+           "UPDATE wells SET a = 3 WHERE name = 'Left'");
+  ASSERT_EQ(service.SendUpload(copy).status, 200);
+  Update(data.wells, 5, {{"a", 8}});
+  Delete(data.wells, 6);
+
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a", "object_id > 4"), ElementsAre("Changed|8", "Left|3"));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells WHERE object_id > 2"), ElementsAre("Changed|8", "Left|3"));
+}
+
+TEST(FileSync, FollowsRowsIntoAndOutOfTheFilterWithAllThatHangsOnThem) {
+  for (const bool sendsMovedOut : {false, true}) {
+    WellField data;
+    SyncedService service(data, {{"syncRowsMovedOutsideFilter", sendsMovedOut ? "true" : "false"}});
+    FieldCopy copy = service.TakeOffline(R"("replicaSR": 4326, "inSR": 3857)");
+    Update(data.wells, 4, {{"shape", Point(9, 9)}});
+    Update(data.wells, 1, {{"shape", Point(70, 70)}});
+    Update(data.wells, 3, {{"name", "Still unshown"}});
+    Delete(data.wells, data.AddWell("Passing", 80, 1, 2, "ada"));
+    const path download = service.FileOf(service.SendUpload(copy));
+    copy.Apply(download);
+
+    const auto expected = [&](std::string_view form) {
+      std::vector<String> names = {Format(form, "Other"), Format(form, "Far")};
+      if (!sendsMovedOut) names.push_back(Format(form, "Near"));
+      return testing::UnorderedElementsAreArray(names);
+    };
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells"), expected("%s"));
+    EXPECT_THAT(copy.Rows("SELECT note FROM visits"), expected("at %s"));
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells_attachments"), expected("%s.png"));
+    EXPECT_THAT(service.BytesAt(download), testing::Not(testing::AnyOf(HasSubstr("hush"), HasSubstr("unshown"))));
+    if (sendsMovedOut) continue;
+    EXPECT_EQ(GdalComplaints(FieldCopy(download).Path()), "");
+    EXPECT_THAT(Gdal({"ogrinfo", "-q", copy.Path(), "wells", "-where", "name = 'Far'"}), HasSubstr("POINT (0.0000808"));
+  }
+}
+
+TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
+  WellField data(kPerLayer);
+  TableInfo wells = *data.wells->Info();
+  wells.fields[wells.fields.Find("a")].domain = Range("small", 0, 9);
+  wells.rules.push_back(
+      {.name = "named", .kind = RuleKind::Constraint, .expression = "name <> 'Nameless'", .message = "Name it."});
+  Must(data->ChangeClass(data.wells, wells));
+  SyncedService service(data, {{"enforceDefinitionQueryDuringEdit", "true"}}, "Query,Create,Update,Sync,Uploads");
+  FieldCopy copy = service.TakeOffline();
+
+  const std::pair<const char*, const char*> kFaults[] = {
+      {"a = 10", "outside the domain"},
+      {"a = 'many'", "does not fit its type"},
+      {"name = '<script>x</script>'", "name"},
+      {"name = CAST(x'FF' AS TEXT)", "does not fit its type"},
+      {"name = 'Nameless'", "Name it."},
+      {"shape = x'00'", "does not fit its type"},
+      {"b = 3", "not accessible"},
+  };
+  int id = 0;
+  std::vector<testing::Matcher<String>> expected = {
+      testing::AllOf(HasSubstr(GlobalIdOf(data.wells, 2)), HasSubstr("kind of edit"))};
+  for (const auto& [fault, words] : kFaults) {
+    copy.Run(AddWell(++id, "Bad"));
+    copy.Run(Format("UPDATE wells SET %s WHERE global_id = %s", fault, Quoted(id)));
+    expected.push_back(testing::AllOf(HasSubstr(Id(id)), HasSubstr(words)));
+  }
+  copy.Run(AddWell(20, "Good") + "DELETE FROM wells WHERE name = 'Other'");
+  EXPECT_THAT(service.Synchronize(copy), testing::UnorderedElementsAreArray(expected));
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Near", "Other", "Unshown", "Far", "Good"));
+
+  copy.Run("UPDATE wells SET a = 9 WHERE a = 10");
+  EXPECT_EQ(service.Synchronize(copy).size(), expected.size() - 1);
+  EXPECT_THAT(Rows(data.wells, "global_id", "a = 9"), ElementsAre(Id(1)));
+}
+
+TEST(FileSync, OfAWholeReplicaIsUndoneByOneRefusalWhichTheErrorNames) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(AddWell(1, "Good") + AddWell(2, "Bad") + "UPDATE wells SET a = 'x' WHERE name = 'Bad'");
+  const size_t files = service.OutputFiles().size();
+  const Answer answer = service.SendUpload(copy);
+  EXPECT_EQ(answer.status, 400);
+  EXPECT_EQ(answer.Error(), "Failed to import changes.");
+  EXPECT_EQ(answer.At("error/infos/*/objectGUID"), Id(2)) << answer.body;
+  EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
+  EXPECT_EQ(service.OutputFiles().size(), files);
+}
+
+TEST(FileSync, TakesNothingOfOtherOwnersAndNothingHiddenWhateverTheFileSays) {
+  WellField data(kPerLayer);
+  SyncedService service(data, {{"enableOwnershipBasedAccessControl", "true"}, {"allowGeometryUpdates", "false"}});
+  FieldCopy copy = service.TakeOffline();
+  const std::vector<String> before = copy.Rows("SELECT name, hex(shape) FROM wells");
+  copy.Run(Format("UPDATE wells SET name = 'Taken' WHERE name = 'Other'; DELETE FROM wells_attachments WHERE name = "
+                  "'Other.png';"
+                  "UPDATE wells SET shape = %s WHERE name = 'Near';"
+                  "INSERT INTO wells_attachments(parent_global_id, name, data) VALUES('%s', 'planted', x'00');",
+                  ShapeLiteral(Point(8, 8), kTestReference), GlobalIdOf(data.wells, 2)) +
+           AddWell(1, "Mine"));
+  const int64_t bens = data.AddWell("Bens", 60, 1, 2, "ben");
+  const path upload = copy.MakeUpload();
+  RunInFile(upload, Format(R"(
+      ALTER TABLE T_WELLS_Inserts ADD COLUMN secret TEXT;
+      UPDATE T_WELLS_Inserts SET secret = 'forged', creator = 'ben', created = '2001-01-01T00:00:00Z';
+      INSERT INTO T_WELLS_Inserts(global_id, name, creator) VALUES('%1', 'Stolen', 'ada');
+      INSERT INTO T_WELLS_Deletes VALUES(NULL, '%1'), (NULL, 'x'') OR (''1''=''1');
+      INSERT INTO T_WELLS_Updates(global_id, creator, kelvo_changed) VALUES('%2', 'ben', '["creator"]');)",
+                           GlobalIdOf(data.wells, bens), GlobalIdOf(data.wells, 4)));
+  const Answer answer =
+      service.Request(copy, Format(R"("editsUploadFormat": "sqlite", "editsUploadId": "%s", "syncDirection": "upload")",
+                                   service.Upload(upload)));
+  copy.Apply(service.FileOf(answer));
+
+  EXPECT_THAT(Rows(data.wells, "name, creator, secret"),
+              ElementsAre("Near|ada|hushNear", "Other|ben|hushOther", "Unshown|ada|hushUnshown", "Far|ada|hushFar",
+                          "Bens|ben|hushBens", "Mine|ada|null"));
+  EXPECT_THAT(Rows(data.wells, "name", "created < TIMESTAMP '2002-01-01 00:00:00'"), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT count(*) FROM wells_attachments"), ElementsAre("5"));
+  // An upload alone puts the copy right, too: no later download would.
+  EXPECT_EQ(copy.Rows("SELECT name, hex(shape) FROM wells WHERE name <> 'Mine'"), before);
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells_attachments"), UnorderedElementsAre("Near.png", "Other.png"));
+}
+
+TEST(FileSync, GivesNobodyTheChangesOfRowsThatOnlyTheirOwnersMaySee) {
+  WellField data;
+  FieldCopy copy = SyncedService(data).TakeOffline();
+  SyncedService service(data, OnlyOwnRows());
+  data.AddWell("Bens", 5, 1, 2, "ben");
+  data.AddWell("Adas", 6, 1, 2, "ada");
+  Update(data.wells, 2, {{"name", "Bens too"}});
+  const String download = service.BytesAt(service.FileOf(service.SendUpload(copy)));
+  EXPECT_THAT(download, HasSubstr("photo of Adas"));
+  EXPECT_THAT(download, testing::Not(HasSubstr("Bens")));
+}
+
+TEST(FileSync, NeverAnswersNoChangesForWhatCannotBeDone) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline(), other = service.TakeOffline();
+  copy.Run(AddWell(1, "Mine"));
+  const TempFolder folder;
+  const path upload = copy.MakeUpload();
+  const auto file = [&](std::string_view bytes) {
+    Must(WriteWholeFile(folder.Path() / "upload", bytes));
+    return service.Upload(folder.Path() / "upload");
+  };
+  const auto changed = [&](std::string_view sql) {
+    const FieldCopy damaged(upload);
+    damaged.Run(sql);
+    return service.Upload(damaged.Path());
+  };
+  const String bytes = service.BytesAt(upload), sound = service.Upload(upload);
+  const struct {
+    String id, more;
+    const char* words;
+  } cases[] = {
+      {sound, R"(, "replicaServerGen": 0)", "missing history"},
+      {sound, R"(, "replicaServerGen": 1000)", "missing history"},
+      {sound, R"(, "replicaServerGen": 99999999999999)", "future"},
+      {sound, R"(, "editsUploadFormat": "json")", "Parser error"},
+      {"0123456789abcdef0123456789abcdef", "", "Parser error"},
+      {file(""), "", "Failed to synchronize."},
+      {file("no database, though long enough to have a head"), "", "Failed to synchronize."},
+      {file(bytes.substr(0, bytes.size() / 2)), "", "Failed to synchronize."},
+      {file(bytes.substr(0, bytes.size() - 100)), "", "Failed to synchronize."},
+      {service.Upload(copy.Path()), "", "Send the delta"},
+      {service.Upload(other.MakeUpload()), "", "another replica"},
+      {changed("DELETE FROM gpkg_contents"), "", "does not list"},
+      {changed("DELETE FROM kelvo_delta_table"), "", "does not list"},
+  };
+  for (const auto& [id, more, words] : cases) {
+    const Answer answer =
+        service.Request(copy, Format(R"("editsUploadFormat": "sqlite", "editsUploadId": "%s"%s)", id, more));
+    EXPECT_GE(answer.status, 400) << words;
+    EXPECT_THAT(answer.body, HasSubstr(words));
+  }
+  EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
+}
+
+TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
+  WellField data;
+  SyncedService service(data, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}});
+  FieldCopy copy = service.TakeOffline();
+  copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  Update(data.wells, 1, {{"name", "Renamed"}});
+  service.Synchronize(copy);
+  EXPECT_EQ(copy.Value("SELECT name, a FROM wells"), "Near|5");
+  service.Synchronize(copy, R"("reconcileBranchVersion": true)");
+  EXPECT_EQ(copy.Value("SELECT name, a FROM wells"), "Renamed|5");
+  EXPECT_EQ(Rows(data.wells, "name, a").at(0), "Renamed|1");
+
+  SetCaller({.user = "ada"});
+  ComPtr<IVersion> own;
+  Moment start = 0;
+  Must(query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"), own.Out()));
+  Must(query<IBranchSessions>(own)->Start(NewGuid()));
+  Must(query<IBranchSessions>(own)->StartSessionEditing(&start));
+  SetCaller({});
+  EXPECT_EQ(service.Request(copy, R"("syncDirection": "download")").result, E_LOCK_CONFLICT);
+}
+
+TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
+  TestGeodatabase data;
+  const auto history = Registration::BranchVersioned;
+  const auto roads = data.Create(Class("roads")
+                                     .Lines()
+                                     .Measures()
+                                     .Date("built")
+                                     .Add("day", FieldType::DateOnly)
+                                     .Add("hour", FieldType::TimeOnly)
+                                     .Add("stamp", FieldType::TimestampOffset)
+                                     .Add("width", FieldType::Single)
+                                     .Add("big", FieldType::BigInteger)
+                                     .Add("plan", FieldType::Blob)
+                                     .Add("twin", FieldType::GUID)
+                                     .Text("the \"name\"")
+                                     .History(history));
+  const auto crews = data.Create(Class("crews").Text("name").History(history));
+  Must(data->CreateRelationshipClass(
+      "care",
+      {.origin = roads->Id(), .destination = crews->Id(), .cardinality = Cardinality::ManyToMany, .byGlobalId = true},
+      ComPtr<IRelationshipClass>().Out()));
+  Insert(crews, {{"global_id", Id(9)}, {"name", "North"}});
+  SyncedService service(
+      data, {}, kOfflineCapabilities,
+      R"({"layers": [{"id": 0, "source": "roads"}], "tables": [{"id": 3, "source": "crews"}, {"id": 4, "source": "care"}]})");
+  const char* const all = R"("layerQueries": {"0": {"queryOption": "all"}})";
+  FieldCopy sender = service.TakeOffline(all), receiver = service.TakeOffline(all);
+  sender.Run(
+      Format(R"(INSERT INTO roads(global_id, shape, built, day, hour, stamp, width, big, plan, twin, "the ""name""")
+      VALUES(%1, %3, '2020-05-01T13:45:00.250Z', '2020-05-02', '13:45:10', '2020-05-01T13:45:00+02:00', 2.5,
+             9007199254740993, x'00FF', %2, 'O''Neill');
+      INSERT INTO care(origin_id, destination_id) VALUES(%1, %2))",
+             Quoted(1), Quoted(9), ShapeLiteral(Line({{0, 0}, {3, 4}}), kTestReference)));
+  EXPECT_THAT(service.Synchronize(sender), IsEmpty());
+  service.Synchronize(receiver);
+  const char* const values =
+      R"(SELECT built, day, hour, stamp, width, big, hex(plan), twin, "the ""name""" FROM roads)";
+  EXPECT_EQ(receiver.Rows(values), sender.Rows(values));
+  EXPECT_THAT(receiver.Rows("SELECT shape_length, big, name FROM roads r, care, crews c WHERE origin_id = r.global_id "
+                            "AND destination_id = c.global_id"),
+              ElementsAre("5.0|9007199254740993|North"));
+
+  receiver.Run("DELETE FROM care; UPDATE roads SET shape = NULL");
+  service.Synchronize(receiver);
+  service.Synchronize(sender);
+  EXPECT_THAT(sender.Rows("SELECT shape, (SELECT count(*) FROM care) FROM roads"), ElementsAre("null|0"));
+}
+
+}  // namespace
+}  // namespace kelvo::test

@@ -1,0 +1,271 @@
+// synchronizeReplica: who may, what it takes as JSON, and what it answers.
+
+#include "exchange/synced_service.h"
+#include "xml/namespaces.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+String Feature(std::string_view globalId, std::string_view attributes, std::string_view more = "") {
+  return Format(R"({"attributes": {"global_id": "%s", %s}%s})", globalId, attributes, more);
+}
+
+constexpr char kAtFive[] = R"(, "geometry": {"type": "Point", "coordinates": [5, 5]})";
+
+String KeysAt(const Answer& answer, std::string_view path) {
+  ComPtr<IJSONObject> object;
+  Must(ParseJSON(answer.At(path), object.Out()));
+  return KeysOf(object);
+}
+
+TEST(JSONSync, AppliesEachListAndAnswersWithWhatTheClientLacks) {
+  WellField data;
+  SyncedService service(data);
+  const FieldCopy copy = service.TakeOffline();
+  data.AddWell("Theirs", 6, 1, 2, "ben");
+  Update(data.wells, 1, {{"a", 7}});
+  const String near = ToLower(GlobalIdOf(data.wells, 1).substr(1, 36));
+  const String edits =
+      Format(R"([7, {"id": 0, "features": {"adds": [%s], "updates": [%s, %s], "deleteIds": [1, "%s"]}},
+      {"id": 0, "attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s", "name": "a.txt", "data": "YWJj"}]}},
+      {"id": 1, "features": {"adds": [%s]}}])",
+             Feature(Id(1), R"("name": "Mine", "b": 2, "secret": "forged", "creator": "ben")", kAtFive),
+             Feature(near, R"("name": "Nearer")"), Feature(near, R"("name": "Second")"), GlobalIdOf(data.wells, 2),
+             Id(2), Id(1), Feature(Id(3), R"("name": "Not in the replica")"));
+  const Answer answer =
+      service.Exchange(copy, edits, R"("returnIdsForAdds": true, "returnAttachmentsDataByUrl": false)");
+
+  EXPECT_THAT(
+      Rows(data.wells, "name, a, creator, secret", "b = 2"),
+      ElementsAre("Nearer|7|ada|hushNear", "Far|1|ada|hushFar", "Theirs|1|ben|hushTheirs", "Mine|null|ada|null"));
+  EXPECT_THAT(data.Sql("SELECT parent_object_id, size FROM wells_attachments WHERE name = 'a.txt'"),
+              ElementsAre("6|3"));
+  EXPECT_THAT(Rows(data.trees, "name"), ElementsAre("Oak"));
+
+  ASSERT_EQ(KeysOf(answer.json), "transportType,replicaID,replicaServerGen,responseType,edits") << answer.body;
+  EXPECT_EQ(answer.At("edits/*/id"), "0,3");
+  EXPECT_EQ(KeysAt(answer, "edits/0/features"), "adds,updates,addResults,updateResults");
+  EXPECT_EQ(answer.At("edits/0/features/adds/*/attributes/name"), "Theirs");
+  EXPECT_EQ(answer.At("edits/0/features/adds/0/geometry/coordinates"), "[6,6]");
+  EXPECT_EQ(answer.At("edits/0/features/updates/*/attributes/a"), "7");
+  EXPECT_EQ(answer.At("edits/0/features/addResults"),
+            Format(R"([{"objectId":6,"globalId":"%s","success":true}])", Id(1)));
+  EXPECT_EQ(answer.At("edits/0/attachments/adds/*/data"), EncodeBase64(WellField::PhotoOf("Theirs")));
+  // That of the well which the client deleted.
+  EXPECT_EQ(answer.At("edits/0/attachments/deleteIds/*"),
+            copy.Value("SELECT global_id FROM wells_attachments WHERE name = 'Other.png'"));
+  EXPECT_THAT(answer.body, testing::Not(HasSubstr("hush")));
+
+  const Answer next = service.Exchange(copy, "[]", Format(R"("replicaServerGen": %s)", answer.At("replicaServerGen")));
+  EXPECT_EQ(KeysOf(next.json), "replicaID,transportType,responseType,replicaServerGen,edits");
+  EXPECT_EQ(next.At("responseType") + next.At("edits"), "kelvoReplicaResponseTypeNoEdits[]");
+}
+
+TEST(JSONSync, ReportsRefusedRowsAlsoWhenTheServerHasNoChanges) {
+  WellField data(kPerLayer);
+  SyncedService service(data);
+  const FieldCopy copy = service.TakeOffline();
+  const String good = Feature(Id(1), R"("name": "Good", "b": 2)", kAtFive);
+  const Answer answer = service.Exchange(
+      copy,
+      Format(R"([{"id": 0,
+      "features": {"adds": [%s, %s, {}, %s, %s], "updates": [%s]},
+      "attachments": {"adds": [{"globalId": "%s", "data": ""}, {"globalId": "%s", "parentGlobalId": "%s", "uploadId": "http://x/y"},
+                               {"globalId": "%s", "parentGlobalId": "%s", "data": ""}]}}])",
+             good, good, Feature("x') OR ('1'='1", R"("a": 1)"), Feature(Id(2), R"("a": "many")"),
+             Feature(GlobalIdOf(data.wells, 1), R"("name": "<script>x</script>")"), Id(5), Id(6), Id(1), Id(7), Id(2)));
+
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Near", "Other", "Unshown", "Far", "Good"));
+  EXPECT_EQ(answer.At("edits/0/features/addResults/*/error/description"),
+            "Duplicate row.,The globalId is missing or cannot be read.,The globalId is empty.,"
+            "The value for the field 'a' does not fit its type.")
+      << answer.body;
+  EXPECT_EQ(answer.At("edits/0/features/addResults/3/globalId"), Id(2));
+  EXPECT_EQ(answer.At("edits/0/features/updateResults/*/success"), "false");
+  EXPECT_EQ(answer.At("edits/0/attachments/addResults/*/error/description"),
+            "Missing parent globalId.,Failed to get attachment from upload item.,"
+            "The parentGlobalId is missing or invalid, or its feature does not exist.");
+}
+
+TEST(JSONSync, GivesALayerOneObjectForItsRowsAndItsAttachments) {
+  WellField data(kPerLayer);
+  SyncedService service(data);
+  const FieldCopy copy = service.TakeOffline();
+  Must(data.photos->Add(1, {.name = "new.txt", .contentType = "text/plain", .data = "abc"}, nullptr));
+  const Answer onlyFiles = service.Exchange(copy, "[]");
+  EXPECT_EQ(KeysAt(onlyFiles, "edits/0"), "id,serverGen,features,attachments");
+  EXPECT_EQ(onlyFiles.At("edits/*/features") + onlyFiles.At("layerServerGens/*/id"), "{}0");
+  EXPECT_EQ(service.BytesAt(service.FileAt(onlyFiles.At("edits/0/attachments/adds/0/url"))), "abc");
+
+  Update(data.wells, 1, {{"a", 7}});
+  const Answer byAddress = service.Request(copy, R"("dataFormat": "json")");
+  EXPECT_EQ(KeysOf(byAddress.json), "transportType,responseType,URL");
+  const Answer both = service.DocumentAt(service.FileOf(byAddress));
+  EXPECT_EQ(both.At("edits/*/features/updates/0/attributes/a") + both.At("edits/*/attachments/adds/0/name"),
+            "7new.txt");
+}
+
+TEST(Sync, TakesEachLayerInItsOwnDirectionAndFromItsOwnGeneration) {
+  WellField data(kPerLayer);
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const Moment first = copy.Generation();
+  copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'; UPDATE visits SET note = 'mine' WHERE note = 'at Near'");
+  Update(data.wells, 2, {{"a", 9}});
+  Update(data.visits, 2, {{"note", "theirs"}});
+  service.Synchronize(copy, Format(R"("syncLayers": [{"id": 0, "syncDirection": "upload", "serverGen": "?"},
+                                                     {"id": 3, "syncDirection": "download", "serverGen": %d}])",
+                                   first));
+  EXPECT_THAT(data.Sql("SELECT a FROM wells WHERE object_id = 1 UNION ALL SELECT note FROM visits WHERE object_id = 1"),
+              ElementsAre("5", "at Near"));
+  EXPECT_THAT(copy.Rows("SELECT a FROM wells UNION ALL SELECT note FROM visits"),
+              ElementsAre("5", "0", "mine", "theirs"));
+  EXPECT_THAT(copy.Rows(Format("SELECT layer_id, server_gen > %d FROM kelvo_delta_table WHERE parent = ''", first)),
+              ElementsAre("0|0", "3|1"));
+
+  service.Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT a FROM wells"), ElementsAre("5", "9"));
+  EXPECT_EQ(Rows(data.visits, "note").at(0), "mine");
+}
+
+TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
+  const WellField branched, layered(kPerLayer);
+  const FieldCopy whole = SyncedService(branched).TakeOffline(), perLayer = SyncedService(layered).TakeOffline();
+  const FieldCopy ofServer =
+      SyncedService(layered).TakeOffline(R"("targetType": "server", "syncDirection": "download")");
+  const Settings strict = {{"invalidLayerSyncDirectionPolicy", "failSyncOperation"}};
+  const Settings ignoring = {{"invalidLayerSyncDirectionPolicy", "ignoreLayersWithInvalidSyncDirections"}};
+  const char* const sideways = R"("syncLayers": [{"id": 0, "syncDirection": "sideways"}])";
+  const struct {
+    const FieldCopy& copy;
+    const char* members;
+    int32_t status;
+    const char* words;
+    const char* capabilities = kOfflineCapabilities;
+    TestCaller caller = {.user = "ada"};
+    Settings properties = {};
+  } cases[] = {
+      {whole, R"("syncDirection": "download")", 403, "not supported", "Query,Update"},
+      {whole, "", 403, "privileges", "Query,Sync"},
+      {whole, "", 403, "privileges", kOfflineCapabilities, {.user = "ada", .privileges = ""}},
+      {whole, "", 403, "not supported", "Query,Sync", {.user = "ada", .isOwner = true}},
+      {whole,
+       "",
+       200,
+       "NoEdits",
+       "Query,Sync",
+       {.user = "ada", .isOwner = true},
+       {{"allowSyncUploadToServiceOwner", "true"}}},
+      {whole, R"("syncDirection": "download")", 200, "NoEdits", "Query,Sync"},
+      {perLayer, R"("syncDirection": "download", "syncLayers": [{"id": 0, "syncDirection": "upload"}])", 403,
+       "privileges", "Query,Sync"},
+      {whole, "", 401, "No permission to sync replica", kOfflineCapabilities, {.user = "ben"}},
+      {whole, R"("replicaID": "{00000000-0000-0000-0000-000000000001}")", 400, "does not exist on the server"},
+      {whole, R"("replicaServerGen": null)", 400, "replicaServerGen = -1 is invalid"},
+      {whole, R"("edits": [{"id": 9}])", 500, "Layer: 9 not found"},
+      {whole, R"("edits": [{"features": {}}])", 500, "Failed to deserialize input JSON"},
+      {whole, R"("edits": "[{")", 400, "edits"},
+      {ofServer, R"("syncDirection": "upload")", 400,
+       "Replica syncDirection is download, which doesn't support requested syncDirection upload."},
+      {perLayer, R"("rollbackOnFailure": true)", 400,
+       "rollbackOnFailure parameter set to true. Service does not support rollbackOnFailure."},
+      {perLayer, R"("syncLayers": null)", 400, "Missing syncLayers."},
+      {perLayer, R"("syncLayers": [])", 400, "Empty syncLayers."},
+      {perLayer, R"("syncLayers": [{"id": 9}])", 400, "Invalid Layer or Table ID: 9."},
+      {perLayer, R"("syncLayers": [{"id": 0, "serverGen": "x"}])", 400, "In Layer 0, serverGen is unreadable."},
+      {perLayer,
+       sideways,
+       400,
+       "Direction sideways is invalid. Failed to process Layer 0.",
+       kOfflineCapabilities,
+       {.user = "ada"},
+       strict},
+      {perLayer, sideways, 400, "No valid layers to process.", kOfflineCapabilities, {.user = "ada"}, ignoring},
+  };
+  for (const auto& [copy, members, status, words, capabilities, caller, properties] : cases) {
+    SyncedService service(&copy == &whole ? branched : layered, properties, capabilities);
+    service.caller = caller;
+    const Answer answer = service.Request(copy, members);
+    EXPECT_EQ(answer.status, status) << members << answer.body;
+    EXPECT_THAT(answer.body, HasSubstr(words)) << members;
+  }
+}
+
+TEST(Sync, TellsSubscribersOfAnUploadThatStands) {
+  WellField data;
+  const FieldCopy copy = SyncedService(data).TakeOffline();
+  TestService service(data, {.map = WellField::kMap,
+                             .capabilities = kOfflineCapabilities,
+                             .caller = {.user = "ada"},
+                             .webhookEvents = "rowsCreated,rowsChanged,rowsDeleted"});
+  const auto upload = [&](std::string_view features) {
+    return service.Ask("", "synchronizeReplica",
+                       Format(R"({"replicaID": "%s", "syncDirection": "upload", "edits": [{"id": 0, "features": %s}]})",
+                              copy.Id(), features));
+  };
+  EXPECT_EQ(upload(Format(R"({"adds": [%s, %s]})", Feature(Id(1), R"("a": 1)"), Feature(Id(2), R"("a": "x")"))).status,
+            400);
+  EXPECT_THAT(service.QueuedWebhooks(), IsEmpty());
+  EXPECT_TRUE(upload(Format(R"({"deleteIds": ["%s"]})", GlobalIdOf(data.wells, 1))).meter.edited);
+  ASSERT_EQ(service.QueuedWebhooks().size(), 1u);
+  EXPECT_EQ(JsonAt(service.QueuedWebhooks()[0], "events"), R"(["rowsDeleted"])");
+}
+
+class PackageSync : public ::testing::Test {
+ protected:
+  String Send(std::string_view name, std::string_view elements) {
+    return m_service
+        .Send(Format(R"(<Envelope xmlns:xsi="i"><Body><%1 xmlns="%3">%2</%1></Body></Envelope>)", name, elements,
+                     PresentNamespace()))
+        .body;
+  }
+  String Import(std::string_view policy) {
+    return Send("ImportReplicaDataChanges",
+                Format("<SourceType>kelvoReplicaImportSourceDeltaFileGdb</"
+                       "SourceType><ReconcilePolicy>kelvoReconcilePolicy%s</ReconcilePolicy>"
+                       "<Data><TransportType>0</TransportType><EmbeddedData>%s</EmbeddedData></Data>",
+                       policy, EncodeBase64(m_service.BytesAt(m_copy.MakeUpload()))));
+  }
+  String Export(std::string_view transport = "Url") {
+    return Send("ExportReplicaDataChanges",
+                Format("<ReplicaName>north</ReplicaName><ExportOptions><Compressed>false</Compressed></ExportOptions>"
+                       "<TransportType>kelvoGDSTransportType%s</TransportType>",
+                       transport));
+  }
+  void ApplyExport() { m_copy.Apply(m_service.FileAt(SplitOnce(SplitOnce(Export(), "<URL>").second, '<').first)); }
+
+  WellField m_data;
+  SyncedService m_service{m_data, {{"enableOwnershipBasedAccessControl", "true"}}};
+  FieldCopy m_copy = m_service.TakeOffline(R"("replicaName": "north")");
+};
+
+TEST_F(PackageSync, ImportsTheCallersEditsAndExportsTheServersChanges) {
+  m_copy.Run("DELETE FROM wells; INSERT INTO visits(note) VALUES('new')");
+  m_data.AddWell("Theirs", 6, 1, 2, "ben");
+  EXPECT_THAT(Import("None"), HasSubstr("<Result>false</Result>"));
+  EXPECT_THAT(Rows(m_data.wells, "name"), ElementsAre("Other", "Unshown", "Far", "Theirs"));
+  ApplyExport();
+  EXPECT_THAT(m_copy.Rows("SELECT name FROM wells WHERE name <> 'Other'"), ElementsAre("Theirs"));
+  EXPECT_THAT(m_copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+
+  EXPECT_THAT(Export("Embedded"), HasSubstr("Fault"));
+  m_service.caller.user = "ben";
+  EXPECT_THAT(Export(), HasSubstr("No permission"));
+  EXPECT_THAT(Import("None"), HasSubstr("No permission"));
+}
+
+TEST_F(PackageSync, LetsThePolicySayWhoWinsAConflict) {
+  m_copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  Update(m_data.wells, 1, {{"a", 7}});
+  for (const auto& [policy, value] : {std::pair("ServerWins", "7"), std::pair("ClientWins", "5")}) {
+    EXPECT_THAT(Import(policy), HasSubstr("<Result>true</Result>"));
+    EXPECT_EQ(Rows(m_data.wells, "a").at(0), value);
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
