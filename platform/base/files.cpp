@@ -6,6 +6,7 @@
 
 #include "base/process.h"
 #include "base/text.h"
+#include "base/text_limits.h"
 #include "com/error_info.h"
 #include "com/stream.h"
 
@@ -71,12 +72,7 @@ HRESULT ResolveInside(const path& folder, std::string_view name, path* result) {
 String SafeFileName(std::string_view text) {
   constexpr size_t kLongestName = 200;
   constexpr std::string_view kForbidden = "/\\<>:\"|?*\x7F";
-  text = WithoutDotsAndBlanks(text);
-  if (text.size() > kLongestName) {
-    size_t end = kLongestName;
-    while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-    text = WithoutDotsAndBlanks(text.substr(0, end));
-  }
+  text = WithoutDotsAndBlanks(FirstBytes(WithoutDotsAndBlanks(text), kLongestName));
   String name(text.empty() ? "_" : text);
   std::ranges::replace_if(
       name, [&](char c) { return static_cast<unsigned char>(c) < ' ' || kForbidden.find(c) != kForbidden.npos; }, '_');

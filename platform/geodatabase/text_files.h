@@ -12,6 +12,8 @@
 // are written as "DateTimeFormat" in the table's section of "schema.ini" says.
 namespace kelvo {
 
+struct Cell;
+
 inline constexpr Guid kTextFolderFactory = "72CE59EC-0BE8-11D4-AE03-00C04FA33A15"_guid;
 
 // Answered by the cursors of such tables.
@@ -20,6 +22,14 @@ struct ITextRecord : IUnknown {
 
   // A value of the present row as the file spells it: "1.10", where its cell holds 1.1. Good until the next step.
   virtual std::string_view Spelling(int field) noexcept = 0;
+};
+
+// Answered by their insert cursors.
+struct ITextInsert : IUnknown {
+  static constexpr Guid kIids[] = {"D94A7E13-2C65-4B8F-9E07-A1F35C6B82D4"_guid};
+
+  // As Insert, without a row object between: one cell for each field.
+  virtual HRESULT InsertCells(const Cell* row) noexcept = 0;
 };
 
 }  // namespace kelvo

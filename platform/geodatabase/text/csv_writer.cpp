@@ -10,6 +10,8 @@
 #include "base/text.h"
 #include "com/stream.h"
 #include "geodatabase/text/text_row.h"
+#include "geodatabase/text_files.h"
+#include "sql/cell_text.h"
 #include "sql/conversions.h"
 
 namespace kelvo {
@@ -19,7 +21,8 @@ constexpr size_t kBlockSize = 64 << 10;
 constexpr std::string_view kLineEnd = "\r\n";
 
 void AppendText(std::string_view text, String* line) {
-  if (!text.empty() && text.find_first_of(",\"\r\n") == text.npos) {
+  const auto needsQuotes = [](char letter) { return letter == ',' || letter == '"' || letter == '\r' || letter == '\n'; };
+  if (!text.empty() && std::ranges::none_of(text, needsQuotes)) {
     *line += text;
   } else {
     *line += '"' + Replace(text, "\"", "\"\"") + '"';
@@ -48,14 +51,19 @@ String FormatDate(Date date, std::string_view format) {
       {"HH", &Calendar::hour},   {"mm", &Calendar::minute}, {"ss", &Calendar::second}};
   Calendar calendar;
   if (format.empty() || !ToCalendar(date, &calendar)) return DateText(date);
-  String text(format);
-  for (const auto& [letters, part] : kParts) {
-    text = Replace(text, letters, Format(letters.size() == 4 ? "%04d" : "%02d", calendar.*part));
+  String text;
+  while (!format.empty()) {
+    const auto* part = std::ranges::find_if(kParts, [&](const auto& row) { return format.starts_with(row.first); });
+    const bool isPart = part != std::end(kParts);
+    const size_t size = isPart ? part->first.size() : 1;
+    // Behind the leading 1 stand the zeros that fill the number up.
+    text += isPart ? std::to_string(10'000 + calendar.*part->second).substr(5 - size) : String(1, format[0]);
+    format.remove_prefix(size);
   }
   return text;
 }
 
-class CsvWriter final : public Object<IInsertCursor> {
+class CsvWriter final : public Object<IInsertCursor, ITextInsert> {
  public:
   CsvWriter(TextTable& table, bool buffered) : m_table(&table), m_info(table.Info()), m_buffered(buffered) {}
   ~CsvWriter() {
@@ -80,10 +88,21 @@ class CsvWriter final : public Object<IInsertCursor> {
   HRESULT Insert(IRow* row, int64_t* id) noexcept override {
     if (!row) return E_POINTER;
     return Guarded([&] {
-      RETURN_IF_FAILED(m_state);
-      RETURN_IF_FAILED(AppendRow(row));
-      ++m_unflushedRows;
+      std::vector<Cell> cells(m_info->fields.Count());
+      std::vector<String> memory(cells.size());
+      RETURN_IF_FAILED(ReadCells(row, memory.data(), cells.data()));
+      RETURN_IF_FAILED(InsertCells(cells.data()));
       if (id) *id = m_table->RowCount() + m_unflushedRows;
+      return S_OK;
+    });
+  }
+
+  HRESULT InsertCells(const Cell* row) noexcept override {
+    if (!row) return E_POINTER;
+    return Guarded([&] {
+      RETURN_IF_FAILED(m_state);
+      AppendRow(row);
+      ++m_unflushedRows;
       if (!m_buffered) return Flush();
       return m_pending.size() >= kBlockSize ? WritePending() : S_OK;
     });
@@ -100,32 +119,34 @@ class CsvWriter final : public Object<IInsertCursor> {
  private:
   HRESULT Failure() const { return FileFailure(errno, m_table->File().native()); }
 
-  HRESULT AppendRow(IRow* given) {
+  HRESULT ReadCells(IRow* given, String* memory, Cell* cells) {
     ComPtr<IRow> row(given);
     if (&given->GetFields() != &m_info->fields) {
       row = Make<TextRow>(m_table.Get());
       RETURN_IF_FAILED(row->CopyFrom(given));
     }
-    m_line.clear();
     for (int i = 0; i < m_info->fields.Count(); ++i) {
       Variant value;
       RETURN_IF_FAILED(row->GetValue(i, &value));
-      if (i > 0) m_line += ',';
-      RETURN_IF_FAILED(AppendValue(value, m_info->fields[i].type));
+      RETURN_IF_FAILED(VariantToCell(value, m_info->fields[i].type, &memory[i], &cells[i]));
     }
-    // An empty line would be no row.
-    m_pending.append(m_line.empty() ? "\"\"" : m_line).append(kLineEnd);
     return S_OK;
   }
 
-  HRESULT AppendValue(const Variant& value, FieldType type) {
-    Cell cell;
-    RETURN_IF_FAILED(VariantToCell(value, type, &m_memory, &cell));
-    if (cell.kind == Cell::Int) m_line += std::to_string(cell.i);
-    if (cell.kind == Cell::Real) m_line += NumberText(cell.r);
-    if (cell.kind == Cell::Text) AppendText(cell.View(), &m_line);
-    if (cell.kind == Cell::Date) AppendText(FormatDate(ToDate(cell.i), m_dateFormat), &m_line);
-    return S_OK;
+  void AppendRow(const Cell* row) {
+    m_line.clear();
+    for (int i = 0; i < m_info->fields.Count(); ++i) {
+      if (i > 0) m_line += ',';
+      AppendValue(row[i], m_info->fields[i].type);
+    }
+    // An empty line would be no row.
+    m_pending.append(m_line.empty() ? std::string_view("\"\"") : m_line).append(kLineEnd);
+  }
+
+  void AppendValue(const Cell& cell, FieldType type) {
+    if (cell.kind == Cell::Text) return AppendText(cell.View(), &m_line);
+    if (cell.kind == Cell::Date) return AppendText(FormatDate(ToDate(cell.i), m_dateFormat), &m_line);
+    AppendCellText(cell, type, &m_line);
   }
 
   HRESULT WritePending() {
@@ -155,7 +176,7 @@ class CsvWriter final : public Object<IInsertCursor> {
   off_t m_flushedSize = 0;
   int64_t m_unflushedRows = 0;
   HRESULT m_state = S_OK;
-  String m_pending, m_line, m_memory;
+  String m_pending, m_line;
 };
 
 }  // namespace

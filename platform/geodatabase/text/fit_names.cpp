@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "base/text_limits.h"
 #include "geodatabase/dataset.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/text/text_workspace.h"
@@ -32,9 +33,12 @@ String WordOf(std::string_view name, std::string_view prefix) {
   return word.empty() || IsDigit(word[0]) ? String(prefix) + word : word;
 }
 
-String Claim(const String& word, Names* taken) {
-  String name = word;
-  for (int number = 1; !taken->insert(name).second; ++number) name = Format("%s_%d", word, number);
+String Claim(const String& word, Names* taken, size_t mostBytes = String::npos) {
+  String name(FirstBytes(word, mostBytes));
+  for (int number = 1; !taken->insert(name).second; ++number) {
+    const String suffix = Format("_%d", number);
+    name = String(FirstBytes(word, mostBytes - suffix.size())) + suffix;
+  }
   return name;
 }
 
@@ -76,13 +80,18 @@ HRESULT FitTableName(IWorkspace* target, std::string_view name, String* fit) {
 HRESULT FitFields(IWorkspace* target, const Fields& fields, Fields* fit) {
   if (!target || !fit) return E_POINTER;
   *fit = fields;
+  FitFieldNames(String::npos, fit);
+  return S_OK;
+}
+
+void FitFieldNames(size_t mostBytes, Fields* fields) {
   Names taken;
   std::vector<Field*> misfits;
-  for (Field& field : *fit) {
-    if (WordOf(field.name, "F_") != field.name || !taken.insert(field.name).second) misfits.push_back(&field);
+  for (Field& field : *fields) {
+    const bool isValid = field.name.size() <= mostBytes && WordOf(field.name, "F_") == field.name;
+    if (!isValid || !taken.insert(field.name).second) misfits.push_back(&field);
   }
-  for (Field* field : misfits) field->name = Claim(WordOf(field->name, "F_"), &taken);
-  return S_OK;
+  for (Field* field : misfits) field->name = Claim(WordOf(field->name, "F_"), &taken, mostBytes);
 }
 
 }  // namespace kelvo

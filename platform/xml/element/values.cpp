@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/text.h"
+#include "base/text_limits.h"
 #include "base/time.h"
 
 namespace kelvo {
@@ -36,14 +37,6 @@ std::optional<Variant> ParseFloating(std::string_view text, VARTYPE type) {
   return std::isfinite(*number) ? ChangedType(*number, VT_R4) : Variant(static_cast<float>(*number));
 }
 
-// 0 when XML has no place for what stands at the front.
-size_t CarriableSize(std::string_view text) {
-  const auto first = static_cast<unsigned char>(text.front());
-  if (first < 0x80) return first >= ' ' || first == '\t' || first == '\n' || first == '\r';
-  const std::string_view character = text.substr(0, first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4);
-  return IsUtf8(character) && character != "\xEF\xBF\xBE" && character != "\xEF\xBF\xBF" ? character.size() : 0;
-}
-
 }  // namespace
 
 std::string_view SchemaTypeOf(VARTYPE type) {
@@ -58,17 +51,6 @@ std::optional<VARTYPE> VariantTypeOf(std::string_view schemaType) {
     if (row.name == schemaType) return row.type;
   }
   return std::nullopt;
-}
-
-String CarriableText(std::string_view text) {
-  String carriable;
-  carriable.reserve(text.size());
-  while (!text.empty()) {
-    const size_t size = CarriableSize(text);
-    carriable += size ? text.substr(0, size) : "\xEF\xBF\xBD";
-    text.remove_prefix(size ? size : 1);
-  }
-  return carriable;
 }
 
 std::optional<String> SchemaText(const Variant& value) {

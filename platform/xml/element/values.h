@@ -17,7 +17,4 @@ std::optional<String> SchemaText(const Variant& value);
 // Nothing unless the whole text is such a value.
 std::optional<Variant> ParseSchemaText(std::string_view text, VARTYPE type);
 
-// What XML cannot carry, control characters and bytes that are no UTF-8, becomes U+FFFD.
-String CarriableText(std::string_view text);
-
 }  // namespace kelvo

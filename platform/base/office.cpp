@@ -1,0 +1,122 @@
+#include "base/office.h"
+
+#include <xlsxwriter.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "base/text_limits.h"
+#include "com/error_info.h"
+
+namespace kelvo {
+namespace {
+
+// The built-in number formats of the file format, in the order of CellStyle.
+constexpr uint8_t kNumberFormats[] = {0, 0, 1, 2, 22};
+
+constexpr int64_t kLargestExactInteger = int64_t{1} << 53;
+constexpr double kLargestNumber = 9.99999999999999e307;
+// 1900-03-01 and 10000-01-01. Spreadsheets take 1900 for a leap year, so earlier days would come out wrong.
+constexpr Date kFirstDate = 61, kEndOfDates = 2'958'466;
+
+HRESULT Checked(lxw_error error) {
+  return error == LXW_NO_ERROR ? S_OK : Refuse(E_FAIL, Format("Workbook: %s", lxw_strerror(error)));
+}
+
+String ValidSheetName(std::string_view wanted, std::string_view suffix) {
+  constexpr std::string_view kForbidden = "[]:*?/\\\t\r\n";
+  String name = CarriableText(FirstChars(wanted.empty() ? "_" : wanted, Workbook::kMostNameCharacters - suffix.size()));
+  name += suffix;
+  std::ranges::replace_if(name, [&](char letter) { return kForbidden.find(letter) != kForbidden.npos; }, '_');
+  for (char* end : {&name.front(), &name.back()}) {
+    if (*end == '\'') *end = '_';
+  }
+  return name;
+}
+
+}  // namespace
+
+HRESULT Workbook::Sheet::SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style) {
+  lxw_format* const format = m_book.FormatOf(style);
+  if (text.empty()) return Checked(worksheet_write_blank(m_sheet, row, column, format));
+  const std::string_view kept = FirstChars(text, kMostTextCharacters);
+  RETURN_IF_FAILED(Checked(worksheet_write_string(m_sheet, row, column, CarriableText(kept).c_str(), format)));
+  return kept.size() == text.size() ? S_OK : S_FALSE;
+}
+
+HRESULT Workbook::Sheet::SetNumber(uint32_t row, uint16_t column, double number, CellStyle style) {
+  // One infinite number would make the whole file unreadable.
+  if (!(std::abs(number) <= kLargestNumber)) return SetText(row, column, NumberText(number), style);
+  return Checked(worksheet_write_number(m_sheet, row, column, number, m_book.FormatOf(style)));
+}
+
+HRESULT Workbook::Sheet::SetInteger(uint32_t row, uint16_t column, int64_t number, CellStyle style) {
+  const bool isExact = number >= -kLargestExactInteger && number <= kLargestExactInteger;
+  return isExact ? SetNumber(row, column, static_cast<double>(number), style)
+                 : SetText(row, column, std::to_string(number), style);
+}
+
+HRESULT Workbook::Sheet::SetDate(uint32_t row, uint16_t column, Date date, CellStyle style) {
+  return date >= kFirstDate && date < kEndOfDates ? SetNumber(row, column, date, style)
+                                                  : SetText(row, column, DateText(date), style);
+}
+
+Workbook::~Workbook() {
+  if (!m_book) return;
+  // The library closes these only when it saves.
+  for (const Sheet& sheet : m_sheets) std::fclose(std::exchange(sheet.m_sheet->optimize_tmpfile, nullptr));
+  lxw_workbook_free(m_book);
+}
+
+HRESULT Workbook::Create(const path& file) {
+  m_file = absolute(file);
+  m_unfinished = m_file.native() + ".part";
+  String folder = m_file.parent_path();
+  RETURN_IF_FAILED(CreateFolder(folder));
+  lxw_workbook_options options{};
+  options.constant_memory = LXW_TRUE;
+  options.tmpdir = folder.data();
+  m_book = workbook_new_opt(m_unfinished.c_str(), &options);
+  if (!m_book) return E_OUTOFMEMORY;
+
+  for (size_t style = 0; style < m_formats.size(); ++style) {
+    lxw_format* const format = m_formats[style] = workbook_add_format(m_book);
+    if (!format) return E_OUTOFMEMORY;
+    format_set_font_name(format, "Courier New");
+    format_set_font_size(format, 10);
+    format_set_num_format_index(format, kNumberFormats[style]);
+  }
+  format_set_bold(FormatOf(CellStyle::heading));
+  return S_OK;
+}
+
+bool Workbook::HasSheet(std::string_view name) const {
+  return std::ranges::any_of(m_sheets, [&](const Sheet& sheet) { return EqualNoCase(sheet.m_sheet->name, name); });
+}
+
+HRESULT Workbook::AddSheet(std::string_view name, Sheet** sheet) {
+  if (!m_book) return E_UNEXPECTED;
+  String valid = ValidSheetName(name, "");
+  for (int number = 1; HasSheet(valid); ++number) valid = ValidSheetName(name, Format("_%d", number));
+  lxw_worksheet* const added = workbook_add_worksheet(m_book, valid.c_str());
+  if (!added) return Refuse(E_FAIL, Format("Workbook: the sheet '%s' cannot be added.", valid));
+  *sheet = &m_sheets.emplace_back(*this, added);
+  return S_OK;
+}
+
+HRESULT Workbook::Save() {
+  if (m_sheets.empty()) return Refuse(E_FAIL, "A workbook needs a sheet.");
+  for (const Sheet& sheet : m_sheets) {
+    // The library does not look at what came of writing its rows.
+    FILE* const rows = sheet.m_sheet->optimize_tmpfile;
+    if (std::fflush(rows) != 0 || std::ferror(rows)) return Refuse(E_FAIL, "Workbook: the rows could not be written.");
+  }
+  m_sheets.clear();
+  HRESULT saved = Checked(workbook_close(std::exchange(m_book, nullptr)));
+  if (Succeeded(saved)) saved = MoveReplacing(m_unfinished, m_file);
+  if (Failed(saved)) Ignore(RemoveTree(m_unfinished));
+  return saved;
+}
+
+}  // namespace kelvo

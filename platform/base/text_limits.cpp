@@ -1,0 +1,39 @@
+#include "base/text_limits.h"
+
+#include "base/text.h"
+
+namespace kelvo {
+namespace {
+
+// 0 when XML has no place for what stands at the front.
+size_t CarriableSize(std::string_view text) {
+  const auto first = static_cast<unsigned char>(text.front());
+  if (first < 0x80) return first >= ' ' || first == '\t' || first == '\n' || first == '\r';
+  const std::string_view character = text.substr(0, first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4);
+  return IsUtf8(character) && character != "\xEF\xBF\xBE" && character != "\xEF\xBF\xBF" ? character.size() : 0;
+}
+
+}  // namespace
+
+String CarriableText(std::string_view text) {
+  String carriable;
+  size_t copied = 0;
+  for (size_t position = 0; position < text.size();) {
+    const size_t size = CarriableSize(text.substr(position));
+    if (size == 0) {
+      carriable.append(text, copied, position - copied).append("\xEF\xBF\xBD");
+      copied = position + 1;
+    }
+    position += size ? size : 1;
+  }
+  carriable.append(text, copied);
+  return carriable;
+}
+
+std::string_view FirstBytes(std::string_view text, size_t count) noexcept {
+  if (count >= text.size()) return text;
+  while (count > 0 && (text[count] & 0xC0) == 0x80) --count;
+  return text.substr(0, count);
+}
+
+}  // namespace kelvo

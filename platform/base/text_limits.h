@@ -1,0 +1,16 @@
+#pragma once
+
+// Texts for formats that cannot hold every text.
+
+#include <string_view>
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+// What XML cannot carry, control characters and bytes that are no UTF-8, becomes U+FFFD.
+String CarriableText(std::string_view text);
+// At most that many bytes; no character is split.
+std::string_view FirstBytes(std::string_view text, size_t count) noexcept;
+
+}  // namespace kelvo

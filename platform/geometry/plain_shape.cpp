@@ -1,0 +1,19 @@
+#include "geometry/plain_shape.h"
+
+#include "geometry/detail/structure.h"
+#include "geometry/overlay.h"
+#include "geometry/stored.h"
+
+namespace kelvo {
+
+HRESULT ReadPlainShape(std::string_view stored, const Projector* projector, Shape* shape) {
+  shape->Clear();
+  if (stored.empty()) return S_OK;
+  RETURN_IF_FAILED(ReadStored(stored, shape->reference, shape));
+  if (projector) RETURN_IF_FAILED(projector->Apply(shape));
+  if (shape->HasArcs()) Densify(shape, 0, 0);
+  if (shape->type == GeometryType::Polygon) geo::OrientRings(shape);
+  return S_OK;
+}
+
+}  // namespace kelvo
