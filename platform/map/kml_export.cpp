@@ -40,12 +40,13 @@ void AddColor(xml_node style, const String& color) {
 void AddStyle(xml_node parent, size_t number, const Symbol& symbol, GeometryType type) {
   xml_node style = parent.append_child("Style");
   style.append_attribute("id") = Format("style%d", number).c_str();
-  if (type == GeometryType::Point || type == GeometryType::Multipoint) {
+  const bool isPoints = type == GeometryType::Point || type == GeometryType::Multipoint;
+  if (isPoints || type == GeometryType::Any) {
     const xml_node icon = style.append_child("IconStyle");
     AddColor(icon, symbol.color);
     if (symbol.size > 0) AddText(icon, "scale", NumberText(symbol.size / kPlainIconSize));
-    return;
   }
+  if (isPoints) return;
   const bool isLine = type == GeometryType::Polyline;
   const xml_node line = style.append_child("LineStyle");
   AddColor(line, isLine || symbol.outline.empty() ? symbol.color : symbol.outline);

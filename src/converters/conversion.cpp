@@ -2,10 +2,24 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "converters/format_converter.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
+namespace {
 
-HRESULT Convert(const Conversion& conversion, path*) {
+constexpr std::pair<std::string_view, decltype(&ConvertToCSV)> kConverters[] = {
+    {names::SyncDataFormat::CSV, ConvertToCSV},         {names::SyncDataFormat::SHAPEFILE, ConvertToShapefiles},
+    {names::SyncDataFormat::GeoJson, ConvertToGeoJson}, {names::SyncDataFormat::KML, ConvertToKML},
+    {names::SyncDataFormat::Excel, ConvertToExcel},
+};
+
+}  // namespace
+
+HRESULT Convert(const Conversion& conversion, path* file) {
+  for (const auto& converter : kConverters) {
+    if (converter.first == conversion.format) return Guarded([&] { return converter.second(conversion, file); });
+  }
   return Refuse(E_NOTIMPL, Format("There is no converter for the dataFormat %s.", conversion.format));
 }
 

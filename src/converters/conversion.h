@@ -3,10 +3,12 @@
 // Layers in the formats of other programs. A converter reads the rows where they are, and only those of the filters
 // that it is given: they hold all that the service keeps from the caller.
 
+#include <set>
 #include <string_view>
 #include <vector>
 
 #include "base/files.h"
+#include "base/text.h"
 #include "geodatabase/filter.h"
 #include "geodatabase/table.h"
 #include "module/platform.h"
@@ -20,12 +22,17 @@ struct ExportedLayer {
   ComPtr<ITable> table;
   // Condition, area, fields and output reference. The datum transformations are in force while Convert runs.
   ComPtr<IQueryFilter> filter;
+  // The names of those fields.
+  std::set<String, NoCaseLess> fields;
 };
 
 struct Conversion {
   // One of names::SyncDataFormat.
   std::string_view format;
+  // At least one.
   std::vector<ExportedLayer> layers{};
+  // The output reference of them all; null for none.
+  ComPtr<ISpatialReference> reference;
   // The converter's own, for its result and whatever else it needs; the caller removes it.
   path folder;
   bool datesInSeconds = false;

@@ -125,6 +125,9 @@ HRESULT CheckRegistration(P& p) {
   return OptionsFault(p, Format("Cannot use registerReplicaForServer with %s", asked.ToText()));
 }
 
+// A parameter of its own, or one of the options.
+constexpr char kExportFieldDomainDescription[] = "exportFieldDomainDescription";
+
 HRESULT ReadReplicaOptions(P& p, std::string_view key) {
   const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!options) return IsGiven(p.input, key) ? OptionsFault(p) : S_FALSE;
@@ -137,6 +140,7 @@ HRESULT ReadReplicaOptions(P& p, std::string_view key) {
   RETURN_IF_FAILED(Take(options, "syncDataOptions", &p.syncDataOptions));
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
   RETURN_IF_FAILED(Take(options, c_returnDurableUrl, &p.returnDurableUrl));
+  RETURN_IF_FAILED(Take(options, kExportFieldDomainDescription, &p.exportFieldDomainDescription));
   p.exportDatesInSeconds =
       EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), names::ExportDateTimeFormat::Seconds);
   return CheckRegistration(p);
@@ -233,7 +237,7 @@ constexpr ParameterKey<P> kKeys[] = {
     {"returnDeletedFeatures", Plain<&P::returnDeletedFeatures>, Need::Exact},
     {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
     {"reconcileBranchVersion", Plain<&P::reconcileBranchVersion>, Need::Exact},
-    {"exportFieldDomainDescription", Plain<&P::exportFieldDomainDescription>, Need::Exact},
+    {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>, Need::Exact},
     {c_outSR, ReadOutSR},
 };
 

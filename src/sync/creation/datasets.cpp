@@ -226,16 +226,22 @@ HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSy
   return S_OK;
 }
 
-String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer) {
+std::vector<String> ChooseFields(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer) {
   const auto named = parameters.layerQueryFields.find(std::to_string(layer.id));
   std::vector<String> names;
   for (const Field& field : layer.fields.published) {
     const bool isKey =
         field.type == FieldType::OID || field.type == FieldType::Geometry || field.type == FieldType::GlobalID;
     if (isKey || named == parameters.layerQueryFields.end() || named->second.contains(field.name)) {
-      names.push_back(QuoteName(field.name));
+      names.push_back(field.name);
     }
   }
+  return names;
+}
+
+String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer) {
+  std::vector<String> names = ChooseFields(parameters, layer);
+  for (String& name : names) name = QuoteName(name);
   return Join(names, ",");
 }
 

@@ -55,7 +55,8 @@ HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSy
                                        std::vector<int32_t>* layerIds);
 
 // The published fields that "layerQueries" names for the layer, with its ids and its shape; all where it names none.
-// As the sub-fields of a filter.
+std::vector<String> ChooseFields(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer);
+// The same as the sub-fields of a filter.
 String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

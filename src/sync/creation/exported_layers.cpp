@@ -15,7 +15,8 @@ HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& p
     if (!layer) continue;
     filters[i].subFields = GetFieldsToInclude(request.parameters, *layer);
     if (!layer->IsTable()) filters[i].outputReference = plan.description.reference;
-    layers->push_back({layer, layer->source.table, MakeFilter(std::move(filters[i]))});
+    const std::vector<String> fields = ChooseFields(request.parameters, *layer);
+    layers->push_back({layer, layer->source.table, MakeFilter(std::move(filters[i])), {fields.begin(), fields.end()}});
   }
   return S_OK;
 }

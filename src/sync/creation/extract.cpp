@@ -1,6 +1,7 @@
 #include "sync/creation/extract.h"
 
 #include "converters/conversion.h"
+#include "geodatabase/snapshot.h"
 #include "host/host_log.h"
 #include "request/output_files.h"
 #include "rest/jobs.h"
@@ -32,12 +33,17 @@ HRESULT ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan
                           DurableOutput* durable) {
   const ZRNSyncRESTParameters& parameters = request.parameters;
   Conversion conversion{.format = DataFormatToString(parameters.dataFormat),
+                        .reference = plan.description.reference,
                         .folder = files.Folder(),
                         .datesInSeconds = parameters.exportDatesInSeconds,
                         .domainDescriptions = parameters.exportFieldDomainDescription};
   path file;
-  RETURN_IF_FAILED(ChooseExportedLayers(request, plan, &conversion.layers));
-  RETURN_IF_FAILED(Convert(conversion, &file));
+  {
+    Snapshot snapshot;
+    RETURN_IF_FAILED(snapshot.Take(request.call.server.data.workspace));
+    RETURN_IF_FAILED(ChooseExportedLayers(request, plan, &conversion.layers));
+    RETURN_IF_FAILED(Convert(conversion, &file));
+  }
 
   LogTrace(kMethod, "Generating JSON response for extracted data.");
   // A converter names its file after a layer, so a folder gives it an address that nobody can guess.

@@ -75,7 +75,9 @@ HRESULT ReadPlace(const ReplicaRequest& request, const Wording& wording, Replica
     return Refuse(E_INVALIDARG, wording.badReplicaReference);
   }
   if (!IsUsable(description->reference)) description->reference = nullptr;
-  return S_OK;
+  // KML knows no other, and the request's datum transformations are chosen by where they lead.
+  if (request.parameters.dataFormat != SyncDataFormat::KML) return S_OK;
+  return FindReference(kWgs84, 0, description->reference.Out());
 }
 
 HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure) {

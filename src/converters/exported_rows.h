@@ -1,0 +1,42 @@
+#pragma once
+
+// The rows of one layer as a converter writes them: the chosen fields in the order of their table.
+
+#include <functional>
+#include <optional>
+
+#include "converters/coded_values.h"
+#include "converters/conversion.h"
+
+namespace orvane {
+
+class ExportedRows {
+ public:
+  struct Options {
+    // Fields with coded values, and the subtype field, become texts with the names of their codes.
+    bool describeCodes = false;
+    bool withBlobs = false;
+  };
+  // One cell for each field, good during the call.
+  using Visit = std::function<HRESULT(const Cell* row)>;
+
+  HRESULT Open(const ExportedLayer& layer, const Options& options);
+
+  const Fields& GetFields() const { return m_fields; }
+  // Shapes are the stored bytes. This brings them into Reference; null where they are there already.
+  const std::shared_ptr<const Projector>& GetProjector() const { return m_cursor->GetProjector(); }
+  ISpatialReference* Reference() const { return m_reference; }
+
+  // Once, to the last row or the first failure.
+  HRESULT ForEach(const Visit& visit);
+
+ private:
+  ComPtr<ICursor> m_cursor;
+  ComPtr<ISpatialReference> m_reference;
+  Fields m_fields;
+  // Of each field among the cursor's.
+  std::vector<int> m_positions;
+  std::optional<CodedValueDomainFieldHelper> m_codes;
+};
+
+}  // namespace orvane

@@ -1,0 +1,51 @@
+// One FeatureCollection that holds the features of all layers, one layer after the other.
+
+#include "converters/exported_rows.h"
+#include "converters/format_converter.h"
+#include "geodatabase/feature_writers.h"
+#include "json/writer.h"
+#include "module/log.h"
+#include "request/output_files.h"
+#include "writers/row_layout.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GeoJsonFormatConverter::Convert";
+
+HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer) {
+  ExportedRows rows;
+  const HRESULT opened = rows.Open(layer, {.describeCodes = conversion.domainDescriptions, .withBlobs = true});
+  if (Failed(opened)) return Logged(opened, kMethod, "Failed to get cursor for dataset: %s", layer.table->Name());
+
+  FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, {.returnZ = true}, rows.Reference()), .writeBlobs = true};
+  format.shape.format = ShapeFormat::GeoJson;
+  format.shape.projector = rows.GetProjector();
+  FeatureJSON features(writer, rows.GetFields(), format);
+  const HRESULT written = rows.ForEach([&](const Cell* row) { return features.Write(row); });
+  return Failed(written) ? Logged(written, kMethod, "Failed to write row for dataset: %s", layer.table->Name()) : S_OK;
+}
+
+}  // namespace
+
+HRESULT ConvertToGeoJson(const Conversion& conversion, path* file) {
+  *file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson");
+  ComPtr<IStream> stream;
+  if (const HRESULT created = CreateFile(file->native(), stream.Out()); Failed(created)) {
+    return Logged(created, kMethod, "Failed to create geoJson file: %s", file->native());
+  }
+  JSONWriter writer(stream);
+  writer.StartObject();
+  writer.Write(gFieldType, "FeatureCollection");
+  ISpatialReference* const reference = conversion.reference;
+  if (!reference || reference->CurrentCode() != kWgs84) AppendCrs(reference, writer.Raw("crs"));
+  writer.StartArray(gFeaturesName);
+  RETURN_IF_FAILED(ForEachLayer(
+      conversion, [&](const ExportedLayer& layer, size_t) { return WriteFeatures(conversion, layer, writer); }));
+  writer.EndArray();
+  writer.EndObject();
+  RETURN_IF_FAILED(writer.Finish());
+  return stream->Commit();
+}
+
+}  // namespace orvane

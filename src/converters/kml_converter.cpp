@@ -1,0 +1,42 @@
+// One ".kmz" file for each layer, drawn as the map draws it; of several layers a zip. Tables are left out.
+
+#include <algorithm>
+
+#include "com/persist.h"
+#include "converters/format_converter.h"
+#include "layer/graphic_feature_layer.h"
+#include "map/kml_export.h"
+
+namespace orvane {
+namespace {
+
+HRESULT ExportLayer(const ExportedLayer& layer, const path& file) {
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
+  const auto drawn = query<IMapLayer>(copy);
+  RETURN_IF_FAILED(drawn->PutDataSource(layer.table));
+  return ExportKmz(drawn, layer.filter, file.native());
+}
+
+}  // namespace
+
+HRESULT ConvertToKML(const Conversion& conversion, path* file) {
+  if (std::ranges::all_of(conversion.layers, &GraphicFeatureLayer::IsTable, &ExportedLayer::layer)) {
+    return Refuse(E_FAIL, "KML holds only layers with shapes.");
+  }
+  const bool isSeveral = conversion.layers.size() > 1;
+  OutputFolder folder;
+  RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Kml_", &folder));
+  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
+    if (layer.layer->IsTable()) return S_OK;
+    String name;
+    RETURN_IF_FAILED(GetValidName(folder, layer, &name));
+    // Clients know these names with their blank.
+    if (isSeveral) name += Format("_ %d", layer.layer->id);
+    *file = folder.place / (name + ".kmz");
+    return ExportLayer(layer, *file);
+  }));
+  return isSeveral ? ZipFolder(folder, file) : S_OK;
+}
+
+}  // namespace orvane
