@@ -2,8 +2,8 @@
 
 #include "base/errors.h"
 #include "base/text.h"
-#include "xml/element/element.h"
 #include "base/text_limits.h"
+#include "xml/element/element.h"
 #include "xml/element/values.h"
 
 namespace kelvo {

@@ -12,8 +12,8 @@ constexpr char kSchemaFile[] = "schema.ini";
 
 HRESULT WriteSchema(const Conversion& conversion, const OutputFolder& folder, const String& name) {
   return WriteWholeFile(folder.place / kSchemaFile,
-                        Format("[%s.csv]\r\nFormat=CSVDelimited\r\nColNameHeader=True\r\nCharacterSet=65001\r\n%s", name,
-                               conversion.datesInSeconds ? "DateTimeFormat=yyyy-MM-ddTHH:mm:ss\r\n" : ""));
+                        Format("[%s.csv]\r\nFormat=CSVDelimited\r\nColNameHeader=True\r\nCharacterSet=65001\r\n%s",
+                               name, conversion.datesInSeconds ? "DateTimeFormat=yyyy-MM-ddTHH:mm:ss\r\n" : ""));
 }
 
 HRESULT WriteTable(const Conversion& conversion, const ExportedLayer& layer, const OutputFolder& folder,

@@ -16,7 +16,8 @@ namespace {
 // "road_map_2_20240219T101500Z.xlsx" for two layers, the first of which is "road map".
 String WorkbookName(const Conversion& conversion) {
   String name = SafeFileName(conversion.layers.front().layer->name);
-  std::ranges::replace_if(name, [](char letter) { return letter == ' ' || letter == '.'; }, '_');
+  std::ranges::replace_if(
+      name, [](char letter) { return letter == ' ' || letter == '.'; }, '_');
   if (conversion.layers.size() > 1) name += Format("_%d", conversion.layers.size());
   Calendar now;
   ToCalendar(Now(), &now);
@@ -41,7 +42,8 @@ CellStyle StyleOf(FieldType type) {
 // The sheets of one layer.
 class LayerSheets {
  public:
-  LayerSheets(Workbook& book, const String& name, const Fields& fields) : m_book(book), m_name(name), m_fields(fields) {}
+  LayerSheets(Workbook& book, const String& name, const Fields& fields)
+      : m_book(book), m_name(name), m_fields(fields) {}
 
   HRESULT StartSheet() {
     RETURN_IF_FAILED(m_book.AddSheet(SheetName(m_name), &m_sheet));

@@ -154,6 +154,14 @@ HRESULT ReadLayers(P& p, std::string_view key) {
   return S_OK;
 }
 
+// Names between commas, or an array of them: passed over, it would have all fields handed out.
+HRESULT ReadFieldNames(IJSONObject* query, std::vector<String>* names) {
+  const auto list = Member<ComPtr<IJSONArray>>(query, gFieldsName).value_or(nullptr);
+  if (!list) *names = Split(Member<String>(query, gFieldsName).value_or(""), ",");
+  for (int32_t i = 0; list && i < list->Count(); ++i) RETURN_IF_FAILED(list->Get(i, &names->emplace_back()));
+  return S_OK;
+}
+
 HRESULT ReadLayerQueries(P& p, std::string_view key) {
   const auto queries = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!queries) return S_FALSE;
@@ -163,9 +171,9 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     if (!query) continue;
     p.layerQueries.emplace(layer, *query);
-    for (String& field : Split(Member<String>(*query, gFieldsName).value_or(""), ",")) {
-      p.layerQueryFields[layer].insert(std::move(field));
-    }
+    std::vector<String> fields;
+    RETURN_IF_FAILED(ReadFieldNames(*query, &fields));
+    if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return S_OK;
 }

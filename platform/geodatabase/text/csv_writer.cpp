@@ -21,7 +21,9 @@ constexpr size_t kBlockSize = 64 << 10;
 constexpr std::string_view kLineEnd = "\r\n";
 
 void AppendText(std::string_view text, String* line) {
-  const auto needsQuotes = [](char letter) { return letter == ',' || letter == '"' || letter == '\r' || letter == '\n'; };
+  const auto needsQuotes = [](char letter) {
+    return letter == ',' || letter == '"' || letter == '\r' || letter == '\n';
+  };
   if (!text.empty() && std::ranges::none_of(text, needsQuotes)) {
     *line += text;
   } else {

@@ -1,0 +1,85 @@
+// The limits of the writers that no request reaches in a moment.
+
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "base/office.h"
+#include "exports.h"
+#include "geodatabase/shapefile.h"
+
+namespace kelvo::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// No file of the process grows beyond that size while it lives.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t bytes) {
+    getrlimit(RLIMIT_FSIZE, &m_before);
+    const rlimit limit{bytes, m_before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &m_before);
+    std::signal(SIGXFSZ, m_handler);
+  }
+
+ private:
+  rlimit m_before{};
+  const sighandler_t m_handler = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+TEST(Workbook, MakesTheNamesOfSheetsValidAndUnique) {
+  const TempFolder folder;
+  Workbook book;
+  Workbook::Sheet* sheet = nullptr;
+  ASSERT_OK(book.Create(folder.Path() / "a.xlsx"));
+  for (const String& name : {String("'Öl/Gas'"), String("_öl?gas_"), String(40, 'x'), String(41, 'x')}) {
+    ASSERT_OK(book.AddSheet(name, &sheet));
+    ASSERT_OK(sheet->SetNumber(0, 0, 1, CellStyle::whole));
+  }
+  EXPECT_EQ(sheet->SetNumber(Workbook::kMostRows, 0, 1, CellStyle::whole), E_FAIL);
+  ASSERT_OK(book.Save());
+  EXPECT_THAT(ReadWorkbook(folder.Path() / "a.xlsx"),
+              ElementsAre("# _Öl_Gas_", "1", "# _öl_gas__1", "1", "# " + String(31, 'x'), "1",
+                          "# " + String(29, 'x') + "_1", "1"));
+}
+
+TEST(Workbook, IsAbsentWhenTheDiskIsFull) {
+  const TempFolder folder;
+  HRESULT saved = S_OK;
+  {
+    const FullDisk disk(20'000);
+    Workbook book;
+    Workbook::Sheet* sheet = nullptr;
+    Must(book.Create(folder.Path() / "a.xlsx"));
+    Must(book.AddSheet("a", &sheet));
+    for (uint32_t row = 0; row < 1000; ++row) Must(sheet->SetNumber(row, 0, 1, CellStyle::whole));
+    saved = book.Save();
+  }
+  std::vector<path> files;
+  Must(ListFolder(folder.Path(), &files));
+  EXPECT_TRUE(Failed(saved));
+  EXPECT_THAT(files, IsEmpty());
+}
+
+TEST(ShapefileWriter, RefusesTooManyColumnsAndSeesAFullDiskWhenItCloses) {
+  const TempFolder folder;
+  Fields fields;
+  for (int i = 0; i < 256; ++i) fields.Add({.name = Format("f%d", i)});
+  ShapefileWriter writer;
+  EXPECT_THAT(Explain(writer.Create(folder.Path() / "a.shp", fields, nullptr)), HasSubstr("at most 255 columns"));
+
+  ASSERT_OK(writer.Create(folder.Path() / "a.shp", {{.name = "note", .type = FieldType::String}}, nullptr));
+  const Cell note = Cell::OfText("a");
+  ASSERT_OK(writer.Write(&note));
+  const HRESULT closed = (FullDisk(100), writer.Close());
+  EXPECT_TRUE(Failed(closed));
+}
+
+}  // namespace
+}  // namespace kelvo::test
