@@ -16,26 +16,27 @@ namespace {
 
 using A = SoapArguments;
 
-constexpr SoapElement kLayer = Element<&A::layer>("LayerOrTableID", Need::Required);
+constexpr SoapElement kLayer = Element<&A::layer>("LayerOrTableID", Presence::Required);
 constexpr SoapElement kVersion = Element<&A::version>("GdbVersion");
 constexpr SoapElement kRollback = Element<&A::rollback>("RollbackOnFailure");
 constexpr SoapElement kWhere = Element<&A::where>("DefinitionExpression");
 constexpr SoapElement kOffset = Element<&A::offset>("MaximumAllowableOffset");
-constexpr SoapElement kFilter = Element<&A::filter>("QueryFilter", Need::Required, "QueryFilter");
-constexpr SoapElement kOptions = Element<&A::options>("ServiceDataOptions", Need::Required, "ServiceDataOptions");
-constexpr SoapElement kObjects = Element<&A::objects>("DataObjects", Need::Filled, "DataObjects");
+constexpr SoapElement kFilter = Element<&A::filter>("QueryFilter", Presence::Required, "QueryFilter");
+constexpr SoapElement kOptions = Element<&A::options>("ServiceDataOptions", Presence::Required, "ServiceDataOptions");
+constexpr SoapElement kObjects = Element<&A::objects>("DataObjects", Presence::Filled, "DataObjects");
 constexpr SoapElement kAttachments =
-    Element<&A::attachments>("AttachmentDataArray", Need::Filled, "ArrayOfAttachmentData");
+    Element<&A::attachments>("AttachmentDataArray", Presence::Filled, "ArrayOfAttachmentData");
 constexpr SoapElement kTables =
-    Element<&A::tables>("LayerOrTableDescriptions", Need::Required, "ArrayOfZRNTableDescription");
-constexpr SoapElement kOutSR = Element<&A::outSR>("OutSR", Need::Dispensable, "SpatialReference");
-constexpr SoapElement kOutTR = Element<&A::outTR>("OutTR", Need::Dispensable, "TimeReference");
+    Element<&A::tables>("LayerOrTableDescriptions", Presence::Required, "ArrayOfZRNTableDescription");
+constexpr SoapElement kOutSR = Element<&A::outSR>("OutSR", Presence::Dispensable, "SpatialReference");
+constexpr SoapElement kOutTR = Element<&A::outTR>("OutTR", Presence::Dispensable, "TimeReference");
 
-constexpr SoapElement kTransport = Element<&A::transport>("TransportType", Need::Required);
-constexpr SoapElement kReplicaName = Element<&A::replicaName>("ReplicaName", Need::Required);
-constexpr SoapElement kExportOptions = Element<&A::exportOptions>("ExportOptions", Need::Filled, "GDSExportOptions");
+constexpr SoapElement kTransport = Element<&A::transport>("TransportType", Presence::Required);
+constexpr SoapElement kReplicaName = Element<&A::replicaName>("ReplicaName", Presence::Required);
+constexpr SoapElement kExportOptions =
+    Element<&A::exportOptions>("ExportOptions", Presence::Filled, "GDSExportOptions");
 
-constexpr SoapElement Ids(const char* name, Need need = Need::Required) {
+constexpr SoapElement Ids(const char* name, Presence need = Presence::Required) {
   return Element<&A::ids>(name, need, "ArrayOfInt");
 }
 
@@ -139,7 +140,7 @@ constexpr SoapOperation kOperations[] = {
     {"ApplyEdits",
      LogCode::ApplyEditsBegin,
      LogCode::ApplyEditsEnd,
-     {Element<&A::edits>("TableEdits", Need::Filled, "ArrayOfTableEdit"), kRollback, kVersion},
+     {Element<&A::edits>("TableEdits", Presence::Filled, "ArrayOfTableEdit"), kRollback, kVersion},
      RunApplyEdits},
     {"Delete",
      LogCode::DeleteBegin,
@@ -151,7 +152,7 @@ constexpr SoapOperation kOperations[] = {
     {"DeleteAttachments",
      LogCode::DeleteAttachmentsBegin,
      LogCode::DeleteAttachmentsEnd,
-     {kLayer, Ids("IDsOfAttachmentsToDelete", Need::Filled), kRollback, kVersion},
+     {kLayer, Ids("IDsOfAttachmentsToDelete", Presence::Filled), kRollback, kVersion},
      [](SoapCall& c) { return c.Answer(&Second::DeleteAttachments, c.version, c.layer, c.ids, c.rollback); }},
     {"DeleteByID",
      LogCode::DeleteByIDBegin,
@@ -176,12 +177,12 @@ constexpr SoapOperation kOperations[] = {
     {"GetServiceObjectCount",
      LogCode::GetServiceObjectCountBegin,
      LogCode::GetServiceObjectCountEnd,
-     {kTables, Element<&A::geometry>("Geometry", Need::Dispensable, "Geometry"), kVersion},
+     {kTables, Element<&A::geometry>("Geometry", Presence::Dispensable, "Geometry"), kVersion},
      [](SoapCall& c) { return c.Answer(&Second::GetServiceObjectCount, c.version, c.tables, c.geometry); }},
     {"GetTables",
      LogCode::GetTablesBegin,
      LogCode::GetTablesEnd,
-     {Element<&A::ignoreLayers>("IgnoreLayers", Need::Required)},
+     {Element<&A::ignoreLayers>("IgnoreLayers", Presence::Required)},
      [](SoapCall& c) { return c.Answer(&IGraphicOrvane::GetTables, c.ignoreLayers); }},
     {"Query",
      LogCode::QueryBegin,
@@ -201,7 +202,7 @@ constexpr SoapOperation kOperations[] = {
     {"QueryFromService",
      LogCode::QueryFromServiceBegin,
      LogCode::QueryFromServiceEnd,
-     {kTables, Element<&A::geometry>("Geometry", Need::Optional, "Geometry"), kOutSR, kOutTR, kOptions, kVersion,
+     {kTables, Element<&A::geometry>("Geometry", Presence::Optional, "Geometry"), kOutSR, kOutTR, kOptions, kVersion,
       kOffset},
      [](SoapCall& c) {
        return c.Answer(&Second::QueryFromService, c.version, c.tables, c.geometry, c.outSR, c.outTR, c.offset,
@@ -220,10 +221,10 @@ constexpr SoapOperation kOperations[] = {
     {"QueryRelatedObjects",
      LogCode::QueryRelatedObjectsBegin,
      LogCode::QueryRelatedObjectsEnd,
-     {Element<&A::layer>("SourceLayerOrTableID", Need::Required), Ids("ObjectIDsInSource"),
-      Element<&A::relationship>("RelationshipID", Need::Required), Element<&A::where>("TargetDefinitionExpression"),
-      Element<&A::fields>("TargetTableProps", Need::Required),
-      Element<&A::grouped>("GroupBySourceOIDs", Need::Required), kOutSR, kOutTR, kOptions, kVersion, kOffset},
+     {Element<&A::layer>("SourceLayerOrTableID", Presence::Required), Ids("ObjectIDsInSource"),
+      Element<&A::relationship>("RelationshipID", Presence::Required), Element<&A::where>("TargetDefinitionExpression"),
+      Element<&A::fields>("TargetTableProps", Presence::Required),
+      Element<&A::grouped>("GroupBySourceOIDs", Presence::Required), kOutSR, kOutTR, kOptions, kVersion, kOffset},
      [](SoapCall& c) {
        return c.Answer(&Second::QueryRelatedObjects, c.version, c.layer, c.ids, c.relationship, c.where, c.fields,
                        c.grouped, c.outSR, c.outTR, c.offset, c.options);
@@ -243,8 +244,8 @@ constexpr SoapOperation kOperations[] = {
     {"CreateReplica",
      LogCode::CreateReplicaBegin,
      LogCode::CreateReplicaEnd,
-     {kReplicaName, Element<&A::replicaDescription>("ReplicaDescription", Need::Filled, "ZRNReplicaDescription"),
-      Element<&A::replicaOptions>("ReplicaOptions", Need::Filled, "GPReplicaOptions"), kExportOptions, kTransport},
+     {kReplicaName, Element<&A::replicaDescription>("ReplicaDescription", Presence::Filled, "ZRNReplicaDescription"),
+      Element<&A::replicaOptions>("ReplicaOptions", Presence::Filled, "GPReplicaOptions"), kExportOptions, kTransport},
      RunCreateReplica},
     {"GetReplicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd, {}, RunGetReplicas},
     {"UnregisterReplica",
@@ -260,14 +261,14 @@ constexpr SoapOperation kOperations[] = {
     {"ImportReplicaDataChanges",
      LogCode::ImportReplicaDataChangesBegin,
      LogCode::ImportReplicaDataChangesEnd,
-     {Element<&A::sourceType>("SourceType", Need::Required),
-      Element<&A::reconcilePolicy>("ReconcilePolicy", Need::Required),
-      Element<&A::geoData>("Data", Need::Filled, "GDSData")},
+     {Element<&A::sourceType>("SourceType", Presence::Required),
+      Element<&A::reconcilePolicy>("ReconcilePolicy", Presence::Required),
+      Element<&A::geoData>("Data", Presence::Filled, "GDSData")},
      RunImportChanges},
     {"AlterReplica",
      LogCode::AlterReplicaBegin,
      LogCode::AlterReplicaEnd,
-     {Element<&A::replica>("AlteredReplica", Need::Filled, "AlteredReplica")},
+     {Element<&A::replica>("AlteredReplica", Presence::Filled, "AlteredReplica")},
      [](SoapCall& c) { return AlterReplica(c.service, c.replica->Value()); }},
 };
 
@@ -275,13 +276,13 @@ HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string
              SoapArguments& arguments) {
   int32_t index = -1;
   RETURN_IF_FAILED(message.Find(element.name, &index));
-  if (index < 0) return element.need < Need::Required ? S_OK : RefuseMissingParameter(element.name, method);
+  if (index < 0) return element.need < Presence::Required ? S_OK : RefuseMissingParameter(element.name, method);
   const HRESULT result = element.read(message, index, element.type, arguments);
-  if (element.need == Need::Dispensable && Failed(result)) {
+  if (element.need == Presence::Dispensable && Failed(result)) {
     ClearErrorInfo();
     return S_OK;
   }
-  return element.need == Need::Filled && result == S_FALSE ? E_POINTER : result;
+  return element.need == Presence::Filled && result == S_FALSE ? E_POINTER : result;
 }
 
 HRESULT Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {

@@ -33,7 +33,7 @@ struct SoapArguments {
   ComPtr<IValueObject<Replica>> replica;
 };
 
-enum class Need {
+enum class Presence {
   Optional,
   // Also when it cannot be read.
   Dispensable,
@@ -47,7 +47,7 @@ struct SoapElement {
   const char* name;
   // S_FALSE when the element is empty, E_POINTER for an object of another kind.
   HRESULT (*read)(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments);
-  Need need;
+  Presence need;
   // Of an object whose element names none.
   const char* type;
 };
@@ -67,7 +67,7 @@ HRESULT ReadElement(IXMLSerializeData& message, int32_t index, const char* type,
 }
 
 template <auto member>
-constexpr SoapElement Element(const char* name, Need need = Need::Optional, const char* type = "") {
+constexpr SoapElement Element(const char* name, Presence need = Presence::Optional, const char* type = "") {
   return {name, ReadElement<member>, need, type};
 }
 
