@@ -6,6 +6,7 @@
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
 #include "map/map_server.h"
+#include "networks/controller.h"
 
 namespace orvane {
 
@@ -50,6 +51,14 @@ bool HasWritableBranches(IMapServer* map, String*) {
   return query<IBranchSessions>(workspace) && query<IUnitOfWork>(workspace);
 }
 
+bool HasWritableFabric(IMapServer* server, String* capabilities) {
+  ComPtr<IMap> map;
+  std::vector<ComPtr<IMapLayer>> fabrics;
+  return HasWritableBranches(server, capabilities) && server->GetMap(map.Out()) == S_OK &&
+         Succeeded(map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front(), true, &fabrics)) &&
+         !fabrics.empty();
+}
+
 }  // namespace
 
 std::vector<ExtensionType> ExtensionTypes() {
@@ -74,6 +83,15 @@ std::vector<ExtensionType> ExtensionTypes() {
                        "restoreRows,diagnostics",
        .offer = HasWritableBranches,
        .needs = R"("history": "branches")"},
+      {.name = "ParcelFabricServer",
+       .library = library,
+       .classId = "4CA2E744-B796-4F49-B3DA-A13D03A6EF2D"_guid,
+       .capabilities = "build,merge,clip,divide,copyLinesToParcelType,changeParcelType,duplicateParcels,deleteParcels,"
+                       "assignFeaturesToRecord,reassignFeaturesToRecord,updateParcelHistory,createSeeds,"
+                       "analyzeByLeastSquaresAdjustment,applyLeastSquaresAdjustment,reconstructFromSeeds,"
+                       "transferParcel,setParcelLineLabelPosition,shrinkToSeed,mergeParcelPoints",
+       .offer = HasWritableFabric,
+       .needs = R"("history": "branches" and "fabrics")"},
   };
 }
 

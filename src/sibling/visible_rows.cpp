@@ -15,21 +15,6 @@ namespace {
 
 constexpr char kFeatureServiceType[] = "Orvane";
 
-// Null for a service without one. It is the feature service that tells the map whose rows may be seen, so one that
-// has not started shows nothing.
-HRESULT FindFeatureService(IMapServer* map, const GraphicOrvane** service) {
-  const ServiceDefinition* definition = RequestScope::Service();
-  const ExtensionDefinition* extension = definition ? definition->FindExtension(kFeatureServiceType) : nullptr;
-  const auto siblings = query<IServerExtensionLookup>(map);
-  if (!extension || !siblings) return S_OK;
-  ComPtr<IUnknown> found;
-  RETURN_IF_FAILED(siblings->FindExtension(kFeatureServiceType, found.Out()));
-  *service = dynamic_cast<const GraphicOrvane*>(found.Get());
-  if (CurrentCaller().isOwner || (*service && HasCapability(extension->capabilities.value_or(""), "Query")))
-    return S_OK;
-  return Refuse(E_OPERATION_NOT_ENABLED, "The rows of this service cannot be queried.");
-}
-
 HRESULT MakeHook(const GraphicOrvane* service, const LayerView& view, RowHook* hook) {
   const GraphicFeatureLayer* layer = service ? service->layers.GetLayer(view.layer->Info().id) : nullptr;
   if (!layer) return MakeResultHook(view, std::vector(view.published.begin(), view.published.end()), hook);
@@ -50,11 +35,24 @@ HRESULT ChooseTransformation(IMapServer* server, ITable* table, ISpatialReferenc
 
 }  // namespace
 
+// It is the feature service that tells the map whose rows may be seen, so one that has not started shows nothing.
+HRESULT FindFeatureService(IMapServer* map, IUnknown** service) {
+  const ServiceDefinition* definition = RequestScope::Service();
+  const ExtensionDefinition* extension = definition ? definition->FindExtension(kFeatureServiceType) : nullptr;
+  const auto siblings = query<IServerExtensionLookup>(map);
+  *service = nullptr;
+  if (!extension || !siblings) return S_OK;
+  RETURN_IF_FAILED(siblings->FindExtension(kFeatureServiceType, service));
+  if (CurrentCaller().isOwner || (*service && HasCapability(extension->capabilities.value_or(""), "Query")))
+    return S_OK;
+  return Refuse(E_OPERATION_NOT_ENABLED, "The rows of this service cannot be queried.");
+}
+
 HRESULT VisibleRows::Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference) {
-  const GraphicOrvane* service = nullptr;
-  RETURN_IF_FAILED(FindFeatureService(map, &service));
+  ComPtr<IUnknown> service;
+  RETURN_IF_FAILED(FindFeatureService(map, service.Out()));
   RETURN_IF_FAILED(OpenLayerView(map, layerId, {}, -1, &m_view));
-  RETURN_IF_FAILED(MakeHook(service, m_view, &m_hook));
+  RETURN_IF_FAILED(MakeHook(dynamic_cast<const GraphicOrvane*>(service.Get()), m_view, &m_hook));
   const TableInfoPtr info = m_view.table->Info();
   if (info->shape < 0) return S_OK;
   m_format.shape.curves = true;

@@ -11,11 +11,15 @@
 // fields and the ownership of rows hold, and values come out as the feature service writes them.
 namespace orvane {
 
+// Null for a service without one. E_OPERATION_NOT_ENABLED where it lets the caller query nothing.
+HRESULT FindFeatureService(IMapServer* map, IUnknown** service);
+
 class VisibleRows {
  public:
   // `outputReference` may be null. E_OPERATION_NOT_ENABLED where the feature service lets the caller query nothing.
   HRESULT Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference);
 
+  const LayerView& View() const { return m_view; }
   // The visible rows with their visible fields, in whatever state of the layer's table it is used.
   QueryFilter Filter() const;
   // The same rows with their object ids alone.

@@ -1,0 +1,160 @@
+#include "parcelfabric/divide/division.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+
+#include "base/text.h"
+#include "geometry/areas.h"
+#include "geometry/measure.h"
+#include "geometry/overlay.h"
+#include "geometry/snapping.h"
+#include "parcelfabric/divide/sweep.h"
+
+namespace orvane::parcelfabric {
+namespace {
+
+using Stretch = Sweep::Stretch;
+
+// Of the XY tolerance: what the grid of the overlay may move a vertex.
+constexpr double kGridShare = 0.1;
+
+// One polygon under one sweep. Lines and pieces are made in its own reference, whatever plane the sweep measures in:
+// only there do they meet the neighbours' boundaries.
+class Divider {
+ public:
+  Divider(const Shape& polygon, const DivideValues& values)
+      : m_polygon(polygon),
+        m_values(values),
+        m_sweep(polygon, values.angle, values.leftSide),
+        m_area(m_sweep.AreaBefore(m_sweep.Extent())),
+        m_roundingArea(kGridShare * m_sweep.Tolerance() * m_sweep.Perimeter()) {}
+
+  HRESULT Divide(Division* division) const {
+    std::vector<Stretch> lines;
+    const bool byWidth = m_values.method == DivideMethod::EqualWidth;
+    for (const double mark : byWidth ? Offsets() : Areas()) {
+      const std::optional<Stretch> line = byWidth ? LineAt(mark) : FindCutLineByArea(mark);
+      if (!line) return S_FALSE;
+      lines.push_back(*line);
+    }
+    if (lines.empty()) return S_OK;
+    std::vector<Shape> pieces = PiecesBetween(lines);
+    if (pieces.size() != lines.size() + 1) return Refuse(E_INVALIDARG, "A part would be thinner than the tolerance.");
+    RETURN_IF_FAILED(CheckSum(pieces));
+    const double rest = m_sweep.AreaOf(pieces.back());
+    *division = {PolylineOf(lines), std::move(pieces), rest};
+    return S_OK;
+  }
+
+ private:
+  // Of the lines between strips.
+  std::vector<double> Offsets() const {
+    const double width = m_values.size, extent = m_sweep.Extent(), tolerance = m_sweep.Tolerance();
+    std::vector<double> offsets;
+    for (int32_t strips = 1; strips <= m_values.count && strips * width < extent - tolerance; ++strips)
+      offsets.push_back(strips * width);
+    if (!m_values.distributeRemainder || offsets.empty()) return offsets;
+    // A last piece of the full width stands by itself only as one of the strips that were asked for.
+    const double narrowest = std::ssize(offsets) < m_values.count ? width - tolerance : width + tolerance;
+    if (extent - offsets.back() < narrowest) offsets.pop_back();
+    return offsets;
+  }
+
+  // What lies before each line. Counted from the start, so that errors do not pile up in the last part.
+  std::vector<double> Areas() const {
+    const bool isProportional = m_values.method == DivideMethod::ProportionalArea;
+    const double part = isProportional ? m_area / m_values.count : m_values.size;
+    const double most = isProportional ? m_area : m_sweep.AreaBefore(m_sweep.Extent() - m_sweep.Tolerance());
+    std::vector<double> areas;
+    for (int32_t parts = 1; parts <= m_values.count - isProportional && parts * part < most; ++parts)
+      areas.push_back(parts * part);
+    return areas;
+  }
+
+  std::optional<Stretch> LineAt(double offset) const {
+    const std::vector<Stretch> stretches = m_sweep.StretchesAt(offset);
+    return stretches.size() == 1 ? std::optional(stretches.front()) : std::nullopt;
+  }
+
+  // The sweep's answer is checked on the real piece, and corrected for as long as that helps: in degrees the stored
+  // line is not the straight one of the plane.
+  std::optional<Stretch> FindCutLineByArea(double area) const {
+    std::optional<Stretch> best;
+    double leastError = std::numeric_limits<double>::infinity();
+    for (double aim = area;;) {
+      const std::optional<Stretch> line = LineAt(m_sweep.OffsetOfArea(aim));
+      const std::vector<Shape> sides = line ? PiecesBetween({&*line, 1}) : std::vector<Shape>();
+      if (sides.size() != 2) return std::nullopt;
+      const double error = m_sweep.AreaOf(sides.front()) - area;
+      if (std::abs(error) <= kGridShare * m_sweep.Tolerance() * line->length) return line;
+      if (std::abs(error) >= leastError) break;
+      best = line;
+      leastError = std::abs(error);
+      aim -= error;
+    }
+    if (best && leastError <= m_sweep.Tolerance() * best->length + m_roundingArea) return best;
+    throw HResultError(E_FAIL, "No line cuts off that area within the tolerance.");
+  }
+
+  Shape PolylineOf(std::span<const Stretch> lines) const {
+    Shape polyline = m_polygon.EmptyCopy();
+    polyline.type = GeometryType::Polyline;
+    for (const Stretch& line : lines) {
+      polyline.StartPart(PartKind::path);
+      polyline.AddVertex(line.from);
+      polyline.AddVertex(line.to);
+    }
+    return polyline;
+  }
+
+  // In the order of the sweep. All are cut at once: cut after cut, the rounded corners would drift off the boundary.
+  std::vector<Shape> PiecesBetween(std::span<const Stretch> lines) const {
+    const Shape cutter = PolylineOf(lines);
+    const std::vector<Shape> snapped = SnapTogether(std::array{&m_polygon, &cutter});
+    std::vector<Shape> faces, right;
+    const HRESULT cut = snapped[1].IsEmpty() ? E_NO_CUT : Cut(snapped[0], snapped[1], &faces, &right);
+    if (cut != E_NO_CUT) ThrowIfFailed(cut);
+    ClearErrorInfo();
+    std::ranges::move(right, std::back_inserter(faces));
+    std::multimap<double, Shape> byOffset;
+    for (const Shape& face : faces) {
+      for (Shape& piece : ThickPieces(face)) {
+        const double offset = m_sweep.OffsetOf(InteriorPoint(piece));
+        byOffset.emplace(offset, std::move(piece));
+      }
+    }
+    std::vector<Shape> pieces;
+    for (auto& [offset, piece] : byOffset) pieces.push_back(std::move(piece));
+    return pieces;
+  }
+
+  HRESULT CheckSum(std::span<const Shape> pieces) const {
+    double missing = m_area;
+    for (const Shape& piece : pieces) missing -= m_sweep.AreaOf(piece);
+    if (std::abs(missing) <= m_sweep.Tolerance() * m_sweep.Perimeter() / 2) return S_OK;
+    return Refuse(E_FAIL, "The parts do not add up to the parcel.");
+  }
+
+  const Shape& m_polygon;
+  const DivideValues& m_values;
+  const Sweep m_sweep;
+  const double m_area, m_roundingArea;
+};
+
+}  // namespace
+
+HRESULT ComputeDivideLines(const Shape& polygon, const DivideValues& values, Division* division) {
+  *division = {};
+  if (values.count > kMostParts)
+    return Refuse(E_INVALIDARG, Format("A parcel is divided into at most %d parts at once.", kMostParts));
+  const bool hasSize = values.method == DivideMethod::ProportionalArea || values.size > 0;
+  if (polygon.type != GeometryType::Polygon || values.count < 1 || !hasSize) return S_OK;
+  Shape valid = polygon;
+  RETURN_IF_FAILED(Simplify(&valid));
+  if (valid.OuterRingCount() > 1) return Refuse(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
+  return valid.IsEmpty() ? S_OK : Guarded([&] { return Divider(valid, values).Divide(division); });
+}
+
+}  // namespace orvane::parcelfabric

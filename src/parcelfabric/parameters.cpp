@@ -1,0 +1,250 @@
+#include "parcelfabric/parameters.h"
+
+#include "geometry/encoding.h"
+#include "json/serialize.h"
+#include "json/vocabulary.h"
+
+namespace orvane::parcelfabric {
+namespace {
+
+using P = Parameters;
+using Key = ParameterKey<P>;
+using enum Need;
+
+template <auto member>
+HRESULT Filled(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) ? Plain<member>(parameters, key) : S_FALSE;
+}
+
+template <auto member>
+HRESULT Record(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) ? ReadRecord(parameters.input, key, &(parameters.*member)) : S_FALSE;
+}
+
+// A text of the table in any case; all others mean `otherwise`.
+template <auto member, const auto& table, auto otherwise>
+HRESULT Choice(P& parameters, std::string_view key) {
+  String text;
+  const HRESULT read = Take(parameters.input, key, &text);
+  if (read != S_OK) return read;
+  const std::optional<int32_t> code = CodeOfNoCase(table, text);
+  parameters.*member = code ? static_cast<decltype(otherwise)>(*code) : otherwise;
+  return S_OK;
+}
+
+HRESULT ReadDivideOption(P& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return S_FALSE;
+  return Choice<&P::divideOption, divideOptions, DivideMethod::EqualWidth>(parameters, key);
+}
+
+// A text that is no GUID names no parcel.
+HRESULT ReadDivideParcelGuid(P& parameters, std::string_view key) {
+  Ignore(Take(parameters.input, key, &parameters.divideParcel.id));
+  return IsGiven(parameters.input, key) ? S_OK : S_FALSE;
+}
+
+HRESULT ReadDivideParcelType(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) ? Take(parameters.input, key, &parameters.divideParcel.layer) : S_FALSE;
+}
+
+template <auto member>
+HRESULT ParcelList(P& parameters, std::string_view key) {
+  ComPtr<IJSONArray> array;
+  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
+  Parcels parcels(array->Count());
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    ComPtr<IJSONObject> element;
+    if (array->Get(i, element.Out()) != S_OK) return E_PARAMETER_MISSING;
+    RETURN_IF_FAILED(ReadParcel(element, &parcels[i]));
+  }
+  parameters.*member = std::move(parcels);
+  return S_OK;
+}
+
+HRESULT ReadTransferParcel(P& parameters, std::string_view key) {
+  ComPtr<IJSONObject> object;
+  if (Take(parameters.input, key, &object) != S_OK) return S_FALSE;
+  return ReadParcel(object, &parameters.transferParcelFeature.emplace());
+}
+
+HRESULT ReadFieldMap(P& parameters, std::string_view key) {
+  ComPtr<IJSONArray> array;
+  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (ComPtr<IJSONObject> element; array->Get(i, element.Out()) == S_OK)
+      RETURN_IF_FAILED(ReadFieldMapEntry(element, &parameters.parcelFieldMap.emplace_back()));
+  }
+  return S_OK;
+}
+
+// What is no GUID becomes the null one, which the fabric refuses.
+HRESULT ReadPoints(P& parameters, std::string_view key) {
+  ComPtr<IJSONArray> array;
+  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    String text;
+    RETURN_IF_FAILED(array->Get(i, &text));
+    parameters.points.push_back(GuidOf(text).value_or(kNullGuid));
+  }
+  return S_OK;
+}
+
+HRESULT ReadOverrides(P& parameters, std::string_view key) {
+  ComPtr<IJSONObject> object;
+  if (Take(parameters.input, key, &object) != S_OK) return S_FALSE;
+  RETURN_IF_FAILED(CreatePropertySet(parameters.attributeOverrides.Out()));
+  return FromJSON(object, nullptr, parameters.attributeOverrides);
+}
+
+HRESULT ReadExtent(P& parameters, std::string_view key) {
+  if (ComPtr<IJSONObject> object; Take(parameters.input, key, &object) == S_OK)
+    return ReadEnvelope(object, &parameters.extent.emplace());
+  Shape box;
+  const HRESULT read = Take(parameters.input, key, &box);
+  if (read == S_OK) parameters.extent = box.Bounds();
+  return read;
+}
+
+constexpr Key kCommon[] = {
+    {c_gdbVersion, Filled<&P::gdbVersion>, Required},
+    {c_sessionId, Filled<&P::sessionId>, Required},
+    {c_usePreviousEditMoment, Plain<&P::usePreviousEditMoment>},
+    {c_returnServiceEditsInSourceSR, Plain<&P::returnServiceEditsInSourceSR>},
+    {c_async, Plain<&P::async>},
+    {c_updateFeatures, Plain<&P::updateFeatures>, Exact},
+};
+
+// Whatever chooses land is Exact: passed over, it would have the operation do more than was asked.
+constexpr Key kRecord = {c_record, Record<&P::record>, Exact};
+constexpr Key kRequiredRecord = {c_record, Record<&P::record>, Required};
+constexpr Key kParents = {c_parentParcels, ParcelList<&P::parcels>, Required};
+constexpr Key kParcels = {c_parcels, ParcelList<&P::parcels>, Required};
+constexpr Key kParcelFeatures = {c_parcelFeatures, ParcelList<&P::parcels>, Required};
+constexpr Key kTargetType = {c_targetParcelType, Plain<&P::targetParcelType>, Required};
+constexpr Key kTargetSubtype = {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Required};
+constexpr Key kAreaUnit = {c_defaultAreaUnit, Plain<&P::defaultAreaUnit>, Exact};
+constexpr Key kOverrides = {c_attributeOverrides, ReadOverrides, Exact};
+
+constexpr Key kBuild[] = {{c_buildExtent, ReadExtent, Exact}, kRecord};
+constexpr Key kMerge[] = {
+    kParents, kRecord, kTargetType, {c_mergeInto, Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
+};
+constexpr Key kClip[] = {
+    kParents,
+    kRecord,
+    {c_clippingParcels, ParcelList<&P::clippingParcels>, Required},
+    {c_clippingGeometry, Plain<&P::clippingGeometry>, Exact},
+    {c_clipOption, Choice<&P::clipOption, clipOptions, kKeepBoth>, Exact},
+    kAreaUnit,
+};
+constexpr Key kDivide[] = {
+    {c_divideParcelGuid, ReadDivideParcelGuid, Required},
+    {c_divideParcelType, ReadDivideParcelType, Required},
+    kRequiredRecord,
+    {c_divideOption, ReadDivideOption, Required},
+    {c_divideNumberOfParts, Plain<&P::divideNumberOfParts>, Required},
+    {c_dividePartAreaOrWidth, Plain<&P::dividePartAreaOrWidth>, Required},
+    {c_divideLineBearing, Plain<&P::divideLineBearing>, Required},
+    {c_divideLeftSide, Plain<&P::divideLeftSide>, Required},
+    {c_divideDistributeRemainder, Plain<&P::divideDistributeRemainder>, Required},
+    {c_defaultAreaUnit, Plain<&P::defaultAreaUnit>, Required},
+    {c_divideCogoLineBearing, Plain<&P::divideCogoLineBearing>, Exact},
+    {c_divideAssociatedLines, Plain<&P::divideAssociatedLines>, Exact},
+};
+constexpr Key kCopyLines[] = {
+    kParents,
+    kRecord,
+    {c_markParentAsHistoric, Plain<&P::markParentAsHistoric>, Exact},
+    {c_useSourceLineAttributes, Plain<&P::useSourceLineAttributes>, Exact},
+    {c_useSourcePolygonAttributes, Plain<&P::useSourcePolygonAttributes>, Exact},
+    kTargetType,
+    {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Exact},
+    kOverrides,
+};
+constexpr Key kChangeType[] = {kParcels, kTargetType, kTargetSubtype};
+constexpr Key kDuplicate[] = {
+    kParcels,
+    {c_parcelFieldMap, ReadFieldMap, Exact},
+    kTargetType,
+    kTargetSubtype,
+    {c_repeatCount, Plain<&P::repeatCount>},
+    {c_updateField, Plain<&P::updateField>},
+    {c_startValue, Plain<&P::startValue>},
+    {c_incrementValue, Plain<&P::incrementValue>},
+    kRequiredRecord,
+};
+constexpr Key kDelete[] = {kParcels};
+constexpr Key kAssign[] = {kParcelFeatures, kRecord, {c_writeAttribute, Plain<&P::writeAttribute>, Required}};
+constexpr Key kReassign[] = {
+    {c_sourceRecord, Record<&P::sourceRecord>, Required},
+    {c_targetRecord, Record<&P::targetRecord>, Required},
+    {c_deleteSourceRecord, Plain<&P::deleteSourceRecord>},
+};
+constexpr Key kHistory[] = {kParcelFeatures, {c_setAsHistoric, Plain<&P::setAsHistoric>, Required}, kRecord};
+constexpr Key kCreateSeeds[] = {{c_extent, ReadExtent, Exact}, kRecord};
+constexpr Key kAnalyze[] = {
+    {c_analysisType, Choice<&P::analysisType, parcelAnalysisTypes, kWeightedAdjustment>, Required},
+    {c_convergenceTolerance, Plain<&P::convergenceTolerance>, Required},
+    {c_parcelFeatures, ParcelList<&P::parcels>, Exact},
+};
+constexpr Key kApply[] = {
+    {c_movementTolerance, Plain<&P::movementTolerance>, Required},
+    {c_updateAttributes, Plain<&P::updateAttributes>},
+};
+constexpr Key kReconstruct[] = {{c_extent, ReadExtent, Required}};
+constexpr Key kTransfer[] = {
+    {c_transferParcelFeature, ReadTransferParcel, Required},
+    {c_sourceParcelFeatures, ParcelList<&P::sourceParcelFeatures>},
+    {c_targetParcelFeatures, ParcelList<&P::parcels>, Required},
+    kRecord,
+    kAreaUnit,
+};
+constexpr Key kFeatures[] = {kParcelFeatures};
+constexpr Key kMergePoints[] = {
+    {c_points, ReadPoints, Required},
+    {c_preservePointGuid, Plain<&P::preservePointGuid>, Exact},
+    {c_locationPointGuid, Plain<&P::locationPointGuid>, Exact},
+    {c_updateFeatures, Plain<&P::updateFeatures>, Required},
+    {c_removeLines, Plain<&P::removeLines>, Required},
+    kOverrides,
+};
+
+template <const auto& rows>
+constexpr Keys kKeysOf = {rows, ReadKeys<rows, P>};
+
+HRESULT ReadNamingKey(const Keys& keys, IJSONObject* input, Parameters* parameters) {
+  const HRESULT read = keys.read(input, parameters);
+  if (read != E_PARAMETER_MISSING && read != E_PARAMETER_VALUE) return read;
+  const std::string_view key = parameters->badKey;
+  if (read == E_PARAMETER_VALUE && std::ranges::find(keys.rows, key, &Key::name)->need != Required)
+    return RefuseParameter(read, key);
+  return Refuse(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
+}
+
+}  // namespace
+
+constinit const Keys kBuildKeys = kKeysOf<kBuild>, kMergeKeys = kKeysOf<kMerge>, kClipKeys = kKeysOf<kClip>,
+                     kDivideKeys = kKeysOf<kDivide>, kCopyLinesKeys = kKeysOf<kCopyLines>,
+                     kChangeTypeKeys = kKeysOf<kChangeType>, kDuplicateKeys = kKeysOf<kDuplicate>,
+                     kDeleteKeys = kKeysOf<kDelete>, kAssignKeys = kKeysOf<kAssign>, kReassignKeys = kKeysOf<kReassign>,
+                     kHistoryKeys = kKeysOf<kHistory>, kCreateSeedsKeys = kKeysOf<kCreateSeeds>,
+                     kAnalyzeKeys = kKeysOf<kAnalyze>, kApplyKeys = kKeysOf<kApply>,
+                     kReconstructKeys = kKeysOf<kReconstruct>, kTransferKeys = kKeysOf<kTransfer>,
+                     kFeaturesKeys = kKeysOf<kFeatures>, kMergePointsKeys = kKeysOf<kMergePoints>;
+
+HRESULT Keys::Read(IJSONObject* input, Parameters* parameters) const {
+  RETURN_IF_FAILED(ReadNamingKey(kKeysOf<kCommon>, input, parameters));
+  return ReadNamingKey(*this, input, parameters);
+}
+
+String Keys::Names() const {
+  std::vector<String> names;
+  for (const std::span<const Key> keys : {std::span<const Key>(kCommon), rows}) {
+    for (const Key& key : keys) {
+      if (std::ranges::count(names, key.name) == 0) names.emplace_back(key.name);
+    }
+  }
+  return Join(names, ",");
+}
+
+}  // namespace orvane::parcelfabric

@@ -1,0 +1,105 @@
+#include "parcelfabric/parcel_server.h"
+
+#include "parcelfabric/method_trace.h"
+#include "sibling/controller_layers.h"
+
+namespace orvane::parcelfabric {
+namespace {
+
+template <class Work>
+HRESULT Traced(std::string_view method, Work&& work) noexcept {
+  return Guarded([&] {
+    const MethodTrace trace(Format("ParcelFabricServer::%s", method));
+    return work();
+  });
+}
+
+// The input as the log may have it: without tokens. What is no JSON cannot be searched for them.
+String RedactedInput(std::string_view text) {
+  ComPtr<IJSONObject> input;
+  if (Succeeded(ParseJSON(text, input.Out()))) return RedactedText(input);
+  ClearErrorInfo();
+  return "";
+}
+
+}  // namespace
+
+HRESULT ParcelServer::Init(IServerObjectHelper* helper) noexcept {
+  return Traced("Init", [&] { return SiblingServer::Init(helper); });
+}
+
+HRESULT ParcelServer::Construct(IPropertySet* properties) noexcept {
+  return Traced("Construct", [&] { return SiblingServer::Construct(properties); });
+}
+
+HRESULT ParcelServer::Shutdown() noexcept {
+  m_layer.Reset();
+  return Traced("Shutdown", [&] { return SiblingServer::Shutdown(); });
+}
+
+// It announces no events, so it needs no queue of webhooks.
+HRESULT ParcelServer::Activate() noexcept {
+  return Traced("Activate", [] { return S_OK; });
+}
+
+HRESULT ParcelServer::Deactivate() noexcept {
+  return Traced("Deactivate", [] { return S_OK; });
+}
+
+HRESULT ParcelServer::GetSchema(String* schema) noexcept {
+  return Traced("GetSchema", [&] { return SiblingServer::GetSchema(schema); });
+}
+
+HRESULT ParcelServer::HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept {
+  return Guarded([&] {
+    const MethodTrace trace("ParcelFabricServer::HandleRESTRequest");
+    if (WillLog(kLogEverything)) {
+      trace.Log(
+          "capabilities=%s;resourceName=%s;operationName=%s;operationInput=%s;outputFormat=%s;requestProperties=%s",
+          request.capabilities, request.resource, request.operation, RedactedInput(request.input), request.format,
+          RedactedText(request.properties));
+    }
+    return SiblingServer::HandleRESTRequest(request, response);
+  });
+}
+
+HRESULT ParcelServer::ConnectMore(const MethodLog&) {
+  constexpr char kMethod[] = "ParcelFabricServer::Construct";
+  m_layer.Reset();
+  ComPtr<IMap> map;
+  RETURN_IF_FAILED(Map()->GetMap(map.Out()));
+  std::vector<ComPtr<IMapLayer>> layers;
+  const HRESULT listed = map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front(), true, &layers);
+  if (Failed(listed) || layers.empty()) {
+    return ReportHResult(kMethod, Failed(listed) ? listed : Refuse(E_FAIL, "The map has no parcel fabric layer."),
+                         "Cannot get Parcel Layer");
+  }
+  m_layer = query<IControllerLayer>(layers.front());
+  if (layers.size() > 1)
+    LogMessage(kLogDegraded, kMethod, LogCode::ParcelWarning, "Multiple Parcel layers found. Using the first one.");
+  return S_OK;
+}
+
+HRESULT ParcelServer::GetPublishedFabric(IControllerDataset** fabric) const {
+  return m_layer ? m_layer->GetDataset(fabric) : E_LAYER_MISSING;
+}
+
+HRESULT ParcelServer::GetWorkspace(IWorkspace** workspace) const {
+  const MethodTrace trace("ParcelFabricServer::GetWorkspace");
+  ComPtr<IControllerDataset> fabric;
+  RETURN_IF_FAILED(trace.Report(GetPublishedFabric(fabric.Out()), "Cannot get Parcel Dataset"));
+  return Tables().GetWorkspace(workspace);
+}
+
+HRESULT ParcelServer::GetParcelDataset(IWorkspace* version, IParcelFabric** fabric) const {
+  const MethodTrace trace("ParcelFabricServer::GetParcelDataset");
+  ComPtr<IControllerDataset> published, opened;
+  RETURN_IF_FAILED(GetPublishedFabric(published.Out()));
+  RETURN_IF_FAILED(trace.Report(OpenControllerIn(version, published, opened.Out()),
+                                       "Cannot get the parcel fabric dataset by name"));
+  const auto found = query<IParcelFabric>(opened);
+  RETURN_IF_FAILED(found ? found->Prepare() : E_UNEXPECTED);
+  return found.CopyTo(fabric);
+}
+
+}  // namespace orvane::parcelfabric

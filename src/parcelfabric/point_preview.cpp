@@ -1,0 +1,55 @@
+#include "parcelfabric/point_preview.h"
+
+#include "geodatabase/features.pb.h"
+#include "geometry/encoding.h"
+#include "json/vocabulary.h"
+#include "rest/interfaces.h"
+#include "sibling/visible_rows.h"
+
+namespace orvane::parcelfabric {
+namespace {
+
+// S_FALSE when the layer does not show the row.
+HRESULT CheckVisible(IMapServer* map, int32_t layerId, const ChangedShape& changed) {
+  VisibleRows rows;
+  RETURN_IF_FAILED(rows.Open(map, layerId, nullptr));
+  QueryFilter filter = rows.IdFilter();
+  filter.ids = IdSet{changed.objectId};
+  int64_t count = 0;
+  RETURN_IF_FAILED(changed.table->Count(MakeFilter(std::move(filter)), &count));
+  return count > 0 ? S_OK : S_FALSE;
+}
+
+HRESULT Encode(const ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
+  if (layerId >= 0) edit->set_layer_id(layerId);
+  kelvoPBuffer::LayerHeader* header = edit->mutable_header();
+  header->set_has_z(false);
+  header->set_has_m(false);
+  WriteReference(changed.shape.reference, header->mutable_spatial_reference());
+  const TableInfoPtr info = changed.table->Info();
+  edit->add_fields(info->fields[info->objectId].name);
+  kelvoPBuffer::KelvoTypes_Feature* feature = edit->add_adds();
+  feature->add_values()->set_integer(changed.objectId);
+  ShapeEncoder encoder({.format = ShapeFormat::Compact, .curves = true, .reference = changed.shape.reference});
+  return encoder.Append(changed.shape, feature->mutable_compact_shape());
+}
+
+}  // namespace
+
+HRESULT AddPreview(IMapServer* map, const PointMerge& merge, IJSONObject* answer) {
+  ComPtr<IUnknown> found;
+  RETURN_IF_FAILED(FindFeatureService(map, found.Out()));
+  const auto service = query<IOrvaneReturnServiceEdits>(found);
+  kelvoPBuffer::LayerEditCollection edits;
+  for (const ChangedShape& changed : merge.shapes) {
+    int32_t layerId = -1;
+    if (service) RETURN_IF_FAILED(service->GetLayerIdOfDataset(changed.table, &layerId));
+    const HRESULT visible = layerId < 0 ? S_OK : CheckVisible(map, layerId, changed);
+    RETURN_IF_FAILED(visible == S_OK ? Encode(changed, layerId, edits.add_layer_edits()) : visible);
+  }
+  answer->Put(c_featuresCollapsed, merge.collapsed);
+  answer->Put(c_geometriesCorrupted, merge.corrupted);
+  return answer->Add(c_pbfResponse, Variant::FromBytes(edits.SerializeAsString()));
+}
+
+}  // namespace orvane::parcelfabric

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "map/map_server.h"
+#include "module/platform.h"
+#include "networks/parcels.h"
+
+namespace orvane::parcelfabric {
+
+// What a merge of points would do: adds its two flags, and as "pbfResponse" a LayerEditCollection with one layer edit
+// for each new shape. Rows that a query would hide from the caller are left out.
+HRESULT AddPreview(IMapServer* map, const PointMerge& merge, IJSONObject* answer);
+
+}  // namespace orvane::parcelfabric
