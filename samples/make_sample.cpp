@@ -1,10 +1,11 @@
-// Writes the sample geodatabase: Lindwell, an invented market town. Its plan lies beside it.
-// Usage: make_sample samples/town.gpkg
+// Writes a sample geodatabase: Lindwell, an invented market town, or its cadastre. The plan lies beside the file.
+// Usage: make_sample samples/town.gpkg, make_sample samples/cadastre.gpkg
 
 #include <cstdio>
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "cadastre.h"
 #include "com/error_info.h"
 #include "geodatabase/workspace.h"
 #include "plan/plan.h"
@@ -31,8 +32,12 @@ HRESULT WriteSample(std::string_view file) {
   RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, file, workspace.Out()));
   std::vector<String> made;
   RETURN_IF_FAILED(ApplyPlan(workspace, plan, &made));
-  town::AddRows(workspace, OpenClasses(workspace));
-  town::AddTemplates(workspace, OpenClasses(workspace));
+  if (path(file).stem() == "cadastre") {
+    cadastre::AddRows(workspace);
+  } else {
+    town::AddRows(workspace, OpenClasses(workspace));
+    town::AddTemplates(workspace, OpenClasses(workspace));
+  }
   return workspace->Seal();
 }
 

@@ -95,8 +95,8 @@ HRESULT ParcelServer::GetParcelDataset(IWorkspace* version, IParcelFabric** fabr
   const MethodTrace trace("ParcelFabricServer::GetParcelDataset");
   ComPtr<IControllerDataset> published, opened;
   RETURN_IF_FAILED(GetPublishedFabric(published.Out()));
-  RETURN_IF_FAILED(trace.Report(OpenControllerIn(version, published, opened.Out()),
-                                       "Cannot get the parcel fabric dataset by name"));
+  RETURN_IF_FAILED(
+      trace.Report(OpenControllerIn(version, published, opened.Out()), "Cannot get the parcel fabric dataset by name"));
   const auto found = query<IParcelFabric>(opened);
   RETURN_IF_FAILED(found ? found->Prepare() : E_UNEXPECTED);
   return found.CopyTo(fabric);

@@ -80,7 +80,8 @@ TEST(Divide, MeasuresInTheUnitOfTheFabric) {
   const ParcelReference parent = land.Survey("tax", Corners(0, 0, 30 * 0.3048, 35 * 0.3048), Stated(1050, kSquareFeet));
   land.Do("divide", land.Dividing(parent, "EqualArea", 1, 300, R"("divideLeftSide": false, "defaultAreaUnit": 9002)"));
   EXPECT_EQ(Heights(land), "10 25");
-  EXPECT_THAT(land.Now("tax", "StatedAreaUnit", "abs(StatedArea - CalculatedArea) < 0.01"), ElementsAre("9002", "9002"));
+  EXPECT_THAT(land.Now("tax", "StatedAreaUnit", "abs(StatedArea - CalculatedArea) < 0.01"),
+              ElementsAre("9002", "9002"));
   land.Do("divide", land.Dividing(land.ParcelsNow("tax").back(), "any other word", 2, 10));
   EXPECT_EQ(Heights(land), "10 10 10 5");
 }

@@ -54,7 +54,8 @@ TEST(Division, CutsAlongEdgesThroughCornersAndAcrossArcs) {
   for (const auto& row : kCases) {
     SCOPED_TRACE(row.name);
     Division division;
-    EXPECT_EQ(ComputeDivideLines(kMetres.Place(row.polygon), row.values, &division), row.areas.empty() ? S_FALSE : S_OK);
+    EXPECT_EQ(ComputeDivideLines(kMetres.Place(row.polygon), row.values, &division),
+              row.areas.empty() ? S_FALSE : S_OK);
     std::vector<double> areas;
     for (const Shape& piece : division.pieces) {
       areas.push_back(Area(piece));
@@ -133,8 +134,8 @@ class RandomDivides : public ::testing::TestWithParam<Ground> {
 
   const Ground& ground = GetParam();
   Registry land{ground};
-  std::mt19937 random{static_cast<unsigned>(ground.code + ::testing::UnitTest::GetInstance()->random_seed() *
-                                                              GTEST_FLAG_GET(shuffle))};
+  std::mt19937 random{
+      static_cast<unsigned>(ground.code + ::testing::UnitTest::GetInstance()->random_seed() * GTEST_FLAG_GET(shuffle))};
 };
 
 TEST_P(RandomDivides, KeepTheLandAndTheTopology) {

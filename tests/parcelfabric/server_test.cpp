@@ -38,9 +38,10 @@ TEST_F(ParcelServer, DescribesItself) {
   EXPECT_EQ(root.body, R"({"name":"Parcel Fabric Server","type":"Map Server Extension","ParcelFabricLayers":1})");
   EXPECT_EQ(JsonAt(root.properties, "Content-Type"), "text/plain");
   EXPECT_EQ(land.Ask("parcelFabricLayers/7").status, 200);
-  for (const auto& [resource, words] : {std::pair{"jobs", "Resource: jobs is not supported. Resource: job is supported."},
-                                        {"jobs/", "Missing job id."},
-                                        {"jobs/17", "Error while obtaining job status."}}) {
+  for (const auto& [resource, words] :
+       {std::pair{"jobs", "Resource: jobs is not supported. Resource: job is supported."},
+        {"jobs/", "Missing job id."},
+        {"jobs/17", "Error while obtaining job status."}}) {
     EXPECT_EQ(land.Ask(resource).status, 403);
     EXPECT_EQ(land.Ask(resource).Error(), words);
   }
@@ -55,8 +56,8 @@ TEST(ParcelServerWithoutFabric, DoesNotStart) {
 
 TEST_F(ParcelServer, RefusesAndChangesNothing) {
   const String both = Format(R"("parcels": %s)", land.List({west, east}));
-  const String mixed = Format(R"("parentParcels": [%s, {"id": "%s", "layerId": "0%s"}])", land.Named(west), east.id,
-                              land.Layer("tax"));
+  const String mixed =
+      Format(R"("parentParcels": [%s, {"id": "%s", "layerId": "0%s"}])", land.Named(west), east.id, land.Layer("tax"));
   const struct {
     const char* operation;
     String members;
@@ -118,7 +119,8 @@ TEST_F(ParcelServer, EditsAndPreviewsNeedTheRightToEditAndToWriteTheVersion) {
   const auto versions = [&](const String& resource, const char* operation, const char* input) {
     return land.Service().AskSibling(kVersionManagementServer.type, resource, operation, input);
   };
-  versions("versions/" + versions("", "", "").At("defaultVersionGuid"), "alter", R"({"accessPermission": "protected"})");
+  versions("versions/" + versions("", "", "").At("defaultVersionGuid"), "alter",
+           R"({"accessPermission": "protected"})");
   EXPECT_EQ(ask(bob, R"("gdbVersion": "DEFAULT")"), E_ACCESSDENIED);
   EXPECT_EQ(land.Everything(), published);
   EXPECT_EQ(land.EverythingNow(), before);
@@ -169,14 +171,12 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
 }
 
 TEST_F(ParcelServer, SavesAnEditOfMoreRowsThanItLists) {
-  land.options.map = Format(R"({"maxRecordCount": 3, "layers": [{"id": %s, "source": "tax"},
-      {"id": 900, "type": "Parcel Fabric Layer", "source": "land"}]})",
-                            land.Layer("tax"));
-  EXPECT_EQ(land.Do("merge", Merging()).At("exceededTransferLimit"), "false");
-  const Answer answer = land.Do("divide", land.Dividing(land.ParcelsNow("tax").at(0), "ProportionalArea", 4, 0));
+  const Answer answer =
+      land.Do("divide", land.Dividing(west, "ProportionalArea", 500, 0, R"("divideLineBearing": 71)"));
   EXPECT_EQ(MembersOf(answer), "moment,exceededTransferLimit,success");
   EXPECT_EQ(answer.At("exceededTransferLimit"), "true");
-  EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(4));
+  EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(501));
+  EXPECT_THAT(land.ErrorsNow(), IsEmpty());
 }
 
 TEST_F(ParcelServer, ShowsNoRowsWhereTheyCannotBeQueried) {
@@ -258,7 +258,8 @@ TEST_F(ParcelServer, KeepsRecordsAndHistory) {
   const auto records = [&] { return land.Now("tax", "CreatedByRecord, RetiredByRecord", "").at(0); };
   land.Do("assignFeaturesToRecord", features + R"(, "writeAttribute": "")");
   EXPECT_EQ(records(), Format("%s|null", land.record));
-  land.Do("assignFeaturesToRecord", features + Format(R"(, "writeAttribute": "retiredbyrecord", "record": "%s")", other));
+  land.Do("assignFeaturesToRecord",
+          features + Format(R"(, "writeAttribute": "retiredbyrecord", "record": "%s")", other));
   EXPECT_EQ(records(), Format("%s|%s", land.record, other));
   land.Do("updateParcelHistory", features + R"(, "setAsHistoric": false)");
   land.Do("reassignFeaturesToRecord",

@@ -8,9 +8,9 @@ namespace {
 constexpr char kName[] = "DivideParcelImpl";
 constexpr int32_t kProfileEvent = 2;
 constexpr size_t kLabelWidth = 50;
-constexpr const char* kStepLabels[] = {"Calculate divide lines timer:", "Split parcel lines timer:",
-                                       "Retire parcel timer:",          "Add parcels from geometries timer:",
-                                       "Add lines and points timer:",   "Update area timer:"};
+constexpr const char* kStepLabels[] = {
+    "Calculate divide lines timer:",      "Split parcel lines timer:",   "Retire parcel timer:",
+    "Add parcels from geometries timer:", "Add lines and points timer:", "Update area timer:"};
 
 // "1:02:05.500"
 String FormatElapsedTime(std::chrono::milliseconds elapsed) {

@@ -106,7 +106,8 @@ double Sweep::OffsetOfArea(double area) const {
   return high;
 }
 
-// In the direction of the line, which lies inside between the first and the second, the third and the fourth, and so on.
+// In the direction of the line, which lies inside between the first and the second, the third and the fourth, and so
+// on.
 std::vector<Sweep::Corner> Sweep::CrossingsAt(double offset, bool touchingCountsAsBefore) const {
   const auto beyond = [&](const Corner& corner) {
     const double distance = corner.offset - m_start - offset;
