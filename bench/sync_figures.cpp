@@ -132,6 +132,27 @@ Reading FewChanges(benchmark::State& rounds) {
       .Ratio();
 }
 
+// The ids come at once, the rows from a job. Both find the changes in the same way.
+Reading ExtractFewChanges(benchmark::State& rounds) {
+  constexpr int kChanges = 100, kFewRows = 10'000;
+  OfflineSites few(kFewRows), &many = MillionOffline();
+  const auto extract = [](OfflineSites& sites, int rows) {
+    const RestResponse root = sites.Service().AskRoot("", R"({"returnUpdates": true})");
+    const String input = Format(R"({"serverGens": [%d], "returnIdsOnly": true, "returnHasGeometryUpdates": true,
+                                    "returnInserts": true, "returnUpdates": true, "returnDeletes": true})",
+                                LeadingInteger(SplitOnce(root.body.Bytes(), R"("serverGen":)").second));
+    sites.Update(kChanges, rows);
+    return ProcessorTime([&] {
+      const RestResponse answer = sites.Service().AskRoot("extractChanges", input);
+      const auto ids = SplitOnce(SplitOnce(answer.body.Bytes(), R"("updates":[)").second, ']').first;
+      Require(Occurrences(ids, ",") == kChanges - 1, "Changes are missing.");
+    });
+  };
+  return RunInTurn(
+             rounds, [&] { return extract(many, bare::kSites); }, [&] { return extract(few, kFewRows); })
+      .Ratio();
+}
+
 Reading Upload(benchmark::State& rounds) {
   constexpr int kRows = 10'000;
   OfflineSites synchronised(0), edited(0);
@@ -159,6 +180,7 @@ const Figures kFigures = {
     {"replica/memory", Bound::atMost, 80, "MB", MemoryOfCopy, 1},
     {"replica/edits-meanwhile", Bound::atMost, 2, "times", EditsDuringCopy, 3},
     {"sync/few-changes", Bound::atMost, 1.5, "times", FewChanges},
+    {"sync/extract-changes", Bound::atMost, 1.5, "times", ExtractFewChanges},
     {"sync/upload", Bound::atMost, 1.5, "times", Upload, 5},
 };
 

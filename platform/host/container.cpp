@@ -125,9 +125,9 @@ bool Container::EndsInOperation(std::string_view service, std::string_view type,
   return running && running->EndsInOperation(type, path);
 }
 
-bool Container::Edits(std::string_view service, std::string_view type, const RestRequest& request) const {
+bool Container::Changes(std::string_view service, std::string_view type, const RestRequest& request) const {
   const std::shared_ptr<RunningService> running = Find(service);
-  return running && running->Edits(type, request);
+  return running && running->Changes(type, request);
 }
 
 std::shared_ptr<RunningService> Container::Find(std::string_view name) const {

@@ -52,8 +52,8 @@ class Container {
   std::shared_ptr<const ServiceDefinition> FindService(std::string_view name) const;
   // Whether the last element of the path is an operation of the resource before it.
   bool EndsInOperation(std::string_view service, std::string_view type, std::span<const String> path) const;
-  // Whether the route of that resource and operation is one for editors.
-  bool Edits(std::string_view service, std::string_view type, const RestRequest& request) const;
+  // Whether the route of that resource and operation is one for editors or holders.
+  bool Changes(std::string_view service, std::string_view type, const RestRequest& request) const;
 
   const HostConfiguration& Configuration() const { return m_configuration; }
 

@@ -9,7 +9,7 @@ namespace kelvo {
 namespace {
 
 // In the order of Callers.
-constexpr const char* kCallerNames[] = {"everybody", "readers", "editors"};
+constexpr const char* kCallerNames[] = {"everybody", "readers", "holders", "editors"};
 
 std::map<String, String> IdsOf(std::span<const std::string_view> pattern, std::span<const std::string_view> elements) {
   std::map<String, String> ids;

@@ -22,7 +22,10 @@ enum class Callers {
   Everybody,
   // Whoever may reach the service, where its capabilities allow the word.
   Readers,
-  // The same, if the caller also has the privilege to change data.
+  // The same, for calls that change no data but what the server keeps for its clients. As with edits, foreign pages
+  // and HEAD are kept out.
+  Holders,
+  // Readers who also have the privilege to change data.
   Editors,
 };
 
@@ -38,6 +41,7 @@ struct CallRule {
 inline constexpr CallRule kEverybody(Callers::Everybody, "");
 constexpr CallRule Describers(const char* word) { return {Callers::Everybody, word}; }
 constexpr CallRule Readers(const char* word) { return {Callers::Readers, word}; }
+constexpr CallRule Holders(const char* word) { return {Callers::Holders, word}; }
 constexpr CallRule Editors(const char* word) { return {Callers::Editors, word}; }
 
 // A row of the table without its handler. In the path `*` is the id of an item of the collection before it; the

@@ -69,8 +69,9 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   if (!handler || Failed(handler->GetSchema(&text)) || Failed(ParseJSON(text, schema.Out()))) return;
   const auto list = Member<ComPtr<IJSONArray>>(schema, "routes");
   for (int32_t i = 0; list && (*list)->Get(i, route.Out()) == S_OK; ++i) {
+    const auto callers = Member<String>(route, "callers");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
-                      Member<String>(route, "operation").value_or(""), Member<String>(route, "callers") == "editors"});
+                      Member<String>(route, "operation").value_or(""), callers == "editors", callers == "editors" || callers == "holders"});
   }
 }
 
@@ -87,15 +88,20 @@ bool RunningService::EndsInOperation(std::string_view type, std::span<const Stri
   return isOperation;
 }
 
-bool RunningService::Edits(std::string_view type, const RestRequest& request) const {
+const RunningService::Route* RunningService::FindRoute(std::string_view type, const RestRequest& request) const {
   const auto routes = m_routes.find(type);
-  if (routes == m_routes.end()) return false;
+  if (routes == m_routes.end()) return nullptr;
   const std::vector<std::string_view> path = SplitRoutePath(request.resource);
   // They stand in the dispatcher's order: the first that fits counts.
   const auto found = std::ranges::find_if(routes->second, [&](const Route& route) {
     return FitsRoute(route.path, path) && EqualNoCase(route.operation, request.operation);
   });
-  return found != routes->second.end() && found->edits;
+  return found == routes->second.end() ? nullptr : &*found;
+}
+
+bool RunningService::Changes(std::string_view type, const RestRequest& request) const {
+  const Route* route = FindRoute(type, request);
+  return route && route->changes;
 }
 
 template <class Work>
@@ -118,7 +124,8 @@ void RunningService::Serve(std::string_view type, const RestRequest& request, bo
 
 void RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
                             RestResponse* response) {
-  Serve(type, request, Edits(type, request), environment, response,
+  const Route* route = FindRoute(type, request);
+  Serve(type, request, route && route->edits, environment, response,
         [&](ServiceInstance& instance, RequestMeter* meter) {
           instance.Handle(type, request, environment, response, meter);
         });

@@ -17,7 +17,7 @@ class RunningService {
 
   const ServiceStatus& Status() const { return m_status; }
   bool EndsInOperation(std::string_view type, std::span<const String> path) const;
-  bool Edits(std::string_view type, const RestRequest& request) const;
+  bool Changes(std::string_view type, const RestRequest& request) const;
 
   void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response);
   void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
@@ -30,9 +30,10 @@ class RunningService {
   struct Route {
     std::vector<String> path;
     String operation;
-    bool edits;
+    bool edits = false, changes = false;
   };
 
+  const Route* FindRoute(std::string_view type, const RestRequest& request) const;
   std::unique_ptr<ServiceInstance> BuildInstance();
   void Survey(ServiceInstance& instance, const String& type);
   template <class Work>

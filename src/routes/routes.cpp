@@ -81,7 +81,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "globalIds", "json"},
 
     // Replicas and changes. Which capability a new replica needs, Sync or Extract, depends on its model.
-    {"", "createReplica", HandleREST_CreateReplicaOperation, Readers("extract"),
+    {"", "createReplica", HandleREST_CreateReplicaOperation, Holders("extract"),
      "replicaName,layers,layerQueries,geometry,geometryType,transportType,inSR,returnAttachments,"
      "returnAttachmentsDataByUrl,syncModel,replicaOptions,async,attachmentsSyncDirection,targetType",
      "json"},
@@ -90,7 +90,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "returnIdsForAdds,rollbackOnFailure,reconcileBranchVersion,returnAttachmentsDataByUrl,transportType,dataFormat,"
      "async",
      "json"},
-    {"", "unregisterReplica", HandleREST_UnregisterReplicaOperation, Readers("unregisterReplica"), "replicaID", "json"},
+    {"", "unregisterReplica", HandleREST_UnregisterReplicaOperation, Holders("unregisterReplica"), "replicaID", "json"},
     {"replicas", "", HandleREST_ReplicasResource, Readers("replicas")},
     {"replicas/*", "", HandleREST_ReplicaResource, Readers("replica")},
     {"", "extractChanges", HandleREST_ExtractChanges, Readers("extractChanges"),

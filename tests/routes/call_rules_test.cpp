@@ -17,11 +17,9 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
-// An operation that begins otherwise changes something, and must be for editors.
+// An operation that begins otherwise changes something, and must be for editors or holders.
 constexpr char kReadingWords[] =
-    "query get has generateRenderer validateSQL extract versionInfos startReading stopReading "
-    // A reader takes a copy that only downloads.
-    "createReplica unregisterReplica";
+    "query get has generateRenderer validateSQL extract versionInfos startReading stopReading";
 
 struct RouteOfServer {
   String type, address, operation, callers, word;
@@ -76,7 +74,7 @@ TEST(CallRules, HoldOnEveryRouteOfEveryServer) {
     };
     const auto beginsWith = [&](const String& word) { return route.operation.starts_with(word); };
     const bool reads = route.operation.empty() || std::ranges::any_of(Split(kReadingWords, " "), beginsWith);
-    EXPECT_TRUE(reads || route.callers == "editors");
+    EXPECT_TRUE(reads || route.callers == "editors" || route.callers == "holders");
     // What a synchronisation needs depends on its direction, so its handler is its own gate.
     EXPECT_TRUE(route.callers == "everybody" || !route.word.empty() || route.operation == "synchronizeReplica");
 

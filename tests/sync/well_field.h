@@ -64,6 +64,15 @@ inline Settings OnlyOwnRows() {
   return {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
 }
 
+// Their names, at every depth.
+inline std::vector<String> FilesBelow(const path& folder) {
+  std::vector<String> names;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    if (entry.is_regular_file()) names.push_back(entry.path().filename());
+  }
+  return names;
+}
+
 // A service that offers replicas, and the files that it has handed out.
 class OfflineService : public TestService {
  public:
@@ -112,14 +121,7 @@ class OfflineService : public TestService {
     return document;
   }
 
-  // At every depth of the output folder.
-  std::vector<String> OutputFiles() const {
-    std::vector<String> names;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(Host().OutputFolder("test"))) {
-      if (entry.is_regular_file()) names.push_back(entry.path().filename());
-    }
-    return names;
-  }
+  std::vector<String> OutputFiles() const { return FilesBelow(Host().OutputFolder("test")); }
 };
 
 // GDAL goes by the extension.

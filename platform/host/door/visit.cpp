@@ -119,7 +119,7 @@ HRESULT Visit::CallRest(Path path) {
   RETURN_IF_FAILED(m_parameters.TakeInput(&input));
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
-  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Edits(m_service->name, type, request)))
+  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request)))
     return RefuseEdit();
   return isUpload ? CallUploads(type, request)
                   : m_container.Handle(m_service->name, type, request, m_environment, &m_response);
