@@ -71,7 +71,8 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   for (int32_t i = 0; list && (*list)->Get(i, route.Out()) == S_OK; ++i) {
     const auto callers = Member<String>(route, "callers");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
-                      Member<String>(route, "operation").value_or(""), callers == "editors", callers == "editors" || callers == "holders"});
+                      Member<String>(route, "operation").value_or(""), callers == "editors",
+                      callers == "editors" || callers == "holders"});
   }
 }
 

@@ -77,7 +77,8 @@ TEST_F(ReplicasOverHttp, EditsAreFetchedFromAnAddressOnlyWhereTheHostAllowsIt) {
                                             {"editsUploadFormat", "json"}});
     EXPECT_EQ(answer.status == 200, isAllowed) << answer.body;
     const String version = client.Get("/replicas/" + made.At("replicaID").substr(1, 36)).At("replicaVersion");
-    EXPECT_EQ(client.Get("/1/query", {{"where", "name = 'Elm'"}, {"returnCountOnly", "true"}, {"gdbVersion", version}}).At("count"),
+    EXPECT_EQ(client.Get("/1/query", {{"where", "name = 'Elm'"}, {"returnCountOnly", "true"}, {"gdbVersion", version}})
+                  .At("count"),
               isAllowed ? "1" : "0");
   }
 }
