@@ -18,7 +18,10 @@ size_t CarriableSize(std::string_view text) {
 String CarriableText(std::string_view text) {
   String carriable;
   size_t copied = 0;
-  for (size_t position = 0; position < text.size();) {
+  // Most texts are printable ASCII to their end.
+  const char *plain = text.data(), *const end = plain + text.size();
+  while (plain != end && *plain >= ' ' && *plain <= '~') ++plain;
+  for (size_t position = plain - text.data(); position < text.size();) {
     const size_t size = CarriableSize(text.substr(position));
     if (size == 0) {
       carriable.append(text, copied, position - copied).append("\xEF\xBF\xBD");

@@ -47,9 +47,17 @@ int CloseAndNote(SAFile handle) {
   return result;
 }
 
+// shapelib seeks before every record, which would empty the buffer each time.
+SAOffset SeekIfElsewhere(SAFile handle, SAOffset offset, int whence) {
+  auto* const file = reinterpret_cast<FILE*>(handle);
+  const auto place = static_cast<long>(offset);
+  return whence == SEEK_SET && std::ftell(file) == place ? 0 : std::fseek(file, place, whence);
+}
+
 SAHooks Hooks() {
   SAHooks hooks;
   SASetupDefaultHooks(&hooks);
+  hooks.FSeek = SeekIfElsewhere;
   hooks.FClose = CloseAndNote;
   hooks.Error = [](const char*) {};
   return hooks;
