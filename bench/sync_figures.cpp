@@ -74,12 +74,14 @@ OfflineSites& MillionOffline() {
 // The same table and the index that makes its global ids unique.
 void CopyWithSql(const String& source) {
   const TempFolder folder;
+  const path copy = folder.Path() / "copy";
+  test::Must(WriteWholeFile(copy, ""));
   bare::Database database(source);
   database.Execute(Format(R"(ATTACH '%s' AS copy;
       PRAGMA copy.journal_mode = OFF; PRAGMA copy.synchronous = OFF;
       CREATE TABLE copy.sites AS SELECT * FROM main.sites;
       CREATE UNIQUE INDEX copy.ids ON sites(global_id))",
-                          (folder.Path() / "copy").native()));
+                          copy.native()));
 }
 
 Reading Copy(benchmark::State& rounds) {
