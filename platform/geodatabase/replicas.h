@@ -104,7 +104,6 @@ struct Replica {
   SyncModel model = SyncModel::PerReplica;
   SyncDirection direction = SyncDirection::Bidirectional;
   SyncTarget target = SyncTarget::Client;
-  int32_t role = 0;
   bool withAttachments = false;
   AttachmentsSyncDirection attachments = AttachmentsSyncDirection::Unset;
   Moment created = 0, synced = 0;

@@ -277,6 +277,20 @@ TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
   EXPECT_EQ(service.Request(copy, R"("syncDirection": "download")").result, E_LOCK_CONFLICT);
 }
 
+TEST(FileSync, KeepsTwoLayersOfOneClassApart) {
+  WellField data(Registration::VersionedWithArchiving);
+  SyncedService service(data, {}, "Query,Sync", R"({"layers": [
+      {"id": 0, "source": "wells", "definition": "a = 1", "fields": [{"name": "secret", "visible": false}]},
+      {"id": 3, "source": "wells", "definition": "a = 0"}]})");
+  FieldCopy copy = service.TakeOffline();
+  data.AddWell("One", 5, 1, 2, "ada");
+  data.AddWell("Zero", 6, 0, 2, "ada");
+  copy.Apply(service.FileOf(service.Request(copy, R"("syncDirection": "download")")));
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near", "Unshown", "One"));
+  EXPECT_THAT(copy.Rows("SELECT secret FROM wells_3"), ElementsAre("hushOther", "hushZero"));
+  EXPECT_THAT(service.BytesAt(copy.Path()), testing::Not(HasSubstr("hushOne")));
+}
+
 TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   TestGeodatabase data;
   const auto history = Registration::BranchVersioned;

@@ -1,5 +1,6 @@
 // synchronizeReplica: who may, what it takes as JSON, and what it answers.
 
+#include "base/archive.h"
 #include "exchange/synced_service.h"
 #include "xml/namespaces.h"
 
@@ -195,6 +196,22 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   }
 }
 
+TEST(Sync, OfDataWithoutHistoryOnlyUploadsAndRollsBackWhenAsked) {
+  const WellField data(Registration::NotVersioned);
+  SyncedService service(data);
+  const Answer registered = service.CreateReplica(Format(R"("transportType": "kelvoTransportTypeEmbedded", "dataFormat": "json",
+      "targetType": "server", "syncDirection": "upload", "replicaOptions": {"registerReplicaForServer": {"refReplicaId": "%s"}})", Id(9)));
+  ASSERT_EQ(registered.status, 200) << registered.body;
+  const auto upload = [&](bool rollsBack) {
+    return service.Ask("", "synchronizeReplica", Format(R"({"replicaID": "%s", "rollbackOnFailure": %s, "edits": [{"id": 0, "features": {"adds": [%s, %s]}}]})",
+        Id(9), rollsBack ? "true" : "false", Feature(Id(1), R"("name": "Good")"), Feature(Id(2), R"("a": "x")")));
+  };
+  EXPECT_EQ(upload(true).Error(), "Failed to import changes.");
+  EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
+  for (int repeated = 0; repeated < 2; ++repeated) EXPECT_EQ(upload(false).status, 200);
+  EXPECT_THAT(Rows(data.wells, "name", "object_id > 4"), ElementsAre("Good"));
+}
+
 TEST(Sync, TellsSubscribersOfAnUploadThatStands) {
   WellField data;
   const FieldCopy copy = SyncedService(data).TakeOffline();
@@ -230,13 +247,13 @@ class PackageSync : public ::testing::Test {
                        "<Data><TransportType>0</TransportType><EmbeddedData>%s</EmbeddedData></Data>",
                        policy, EncodeBase64(m_service.BytesAt(m_copy.MakeUpload()))));
   }
-  String Export(std::string_view transport = "Url") {
+  String Export(std::string_view transport = "Url", std::string_view compressed = "false") {
     return Send("ExportReplicaDataChanges",
-                Format("<ReplicaName>north</ReplicaName><ExportOptions><Compressed>false</Compressed></ExportOptions>"
+                Format("<ReplicaName>north</ReplicaName><ExportOptions><Compressed>%s</Compressed></ExportOptions>"
                        "<TransportType>kelvoGDSTransportType%s</TransportType>",
-                       transport));
+                       compressed, transport));
   }
-  void ApplyExport() { m_copy.Apply(m_service.FileAt(SplitOnce(SplitOnce(Export(), "<URL>").second, '<').first)); }
+  path FileOf(std::string_view answer) const { return m_service.FileAt(SplitOnce(SplitOnce(answer, "<URL>").second, '<').first); }
 
   WellField m_data;
   SyncedService m_service{m_data, {{"enableOwnershipBasedAccessControl", "true"}}};
@@ -248,7 +265,7 @@ TEST_F(PackageSync, ImportsTheCallersEditsAndExportsTheServersChanges) {
   m_data.AddWell("Theirs", 6, 1, 2, "ben");
   EXPECT_THAT(Import("None"), HasSubstr("<Result>false</Result>"));
   EXPECT_THAT(Rows(m_data.wells, "name"), ElementsAre("Other", "Unshown", "Far", "Theirs"));
-  ApplyExport();
+  m_copy.Apply(FileOf(Export()));
   EXPECT_THAT(m_copy.Rows("SELECT name FROM wells WHERE name <> 'Other'"), ElementsAre("Theirs"));
   EXPECT_THAT(m_copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 
@@ -256,6 +273,22 @@ TEST_F(PackageSync, ImportsTheCallersEditsAndExportsTheServersChanges) {
   m_service.caller.user = "ben";
   EXPECT_THAT(Export(), HasSubstr("No permission"));
   EXPECT_THAT(Import("None"), HasSubstr("No permission"));
+}
+
+TEST_F(PackageSync, TakesAndGivesArchives) {
+  m_copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  const TempFolder folder;
+  const path upload = m_copy.MakeUpload(), archive = folder.Path() / "up.zip";
+  Must(Zip(archive, {&upload, 1}));
+  EXPECT_THAT(Send("ImportReplicaDataChanges", Format("<SourceType>kelvoReplicaImportSourceDeltaFileGdb</SourceType>"
+      "<ReconcilePolicy>kelvoReconcilePolicyNone</ReconcilePolicy><Data><Compressed>true</Compressed><TransportType>2</TransportType><URL>%s</URL></Data>", m_service.Upload(archive))),
+      HasSubstr("<Result>false</Result>"));
+  EXPECT_EQ(Rows(m_data.wells, "a").at(0), "5");
+
+  const TempFolder unpacked;
+  Must(Unzip(FileOf(Export("Url", "true")), unpacked.Path(), 1 << 24));
+  m_copy.Apply(*std::filesystem::directory_iterator(unpacked.Path()));
+  EXPECT_THAT(m_copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 }
 
 TEST_F(PackageSync, LetsThePolicySayWhoWinsAConflict) {

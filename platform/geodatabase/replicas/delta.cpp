@@ -1,5 +1,6 @@
 #include "geodatabase/delta.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 

@@ -39,7 +39,6 @@ void ListMembers(auto& member, Replica& replica) {
   member("model", replica.model);
   member("direction", replica.direction);
   member("target", replica.target);
-  member("role", replica.role);
   member("withAttachments", replica.withAttachments);
   member("attachments", replica.attachments);
   member("serverGen", replica.serverGen);

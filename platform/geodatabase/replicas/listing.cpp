@@ -1,5 +1,7 @@
 // Replicas as clients see them: in JSON, and as the value objects of SOAP.
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "com/class_table.h"
 #include "geodatabase/replicas.h"

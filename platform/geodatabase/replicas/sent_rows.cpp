@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/history/opened_table.h"

@@ -22,6 +22,7 @@ using namespace replica_keys;
 
 constexpr char kHandler[] = "GraphicOrvane::HandleREST_SynchronizeReplicaOperation";
 constexpr char kMethod[] = "GraphicOrvane::SynchronizeReplica";
+constexpr int32_t kInputLogCode = 90015;
 constexpr char kUnreadable[] = "Parser error: Some parameters could not be recognized.%s.";
 
 // One request, from its checks to its answer.
@@ -60,6 +61,9 @@ class SynchronizeRequest {
 
   HRESULT ReadRequest() {
     const HRESULT read = m_parameters.ReadParameters(m_call.request.input, m_service.data.workspace);
+    if (m_parameters.input && WillLog(kLogEverything)) {
+      LogMessage(kLogEverything, kHandler, kInputLogCode, RedactedText(m_parameters.input));
+    }
     if (read == E_NO_SUCH_REPLICA || read == E_NOINTERFACE) return RefuseUnknownReplica();
     if (Failed(read)) return RefuseParameters(read);
     m_direction = m_parameters.syncDirection;
