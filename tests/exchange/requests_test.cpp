@@ -199,12 +199,17 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
 TEST(Sync, OfDataWithoutHistoryOnlyUploadsAndRollsBackWhenAsked) {
   const WellField data(Registration::NotVersioned);
   SyncedService service(data);
-  const Answer registered = service.CreateReplica(Format(R"("transportType": "kelvoTransportTypeEmbedded", "dataFormat": "json",
-      "targetType": "server", "syncDirection": "upload", "replicaOptions": {"registerReplicaForServer": {"refReplicaId": "%s"}})", Id(9)));
+  const Answer registered =
+      service.CreateReplica(Format(R"("transportType": "kelvoTransportTypeEmbedded", "dataFormat": "json",
+      "targetType": "server", "syncDirection": "upload", "replicaOptions": {"registerReplicaForServer": {"refReplicaId": "%s"}})",
+                                   Id(9)));
   ASSERT_EQ(registered.status, 200) << registered.body;
   const auto upload = [&](bool rollsBack) {
-    return service.Ask("", "synchronizeReplica", Format(R"({"replicaID": "%s", "rollbackOnFailure": %s, "edits": [{"id": 0, "features": {"adds": [%s, %s]}}]})",
-        Id(9), rollsBack ? "true" : "false", Feature(Id(1), R"("name": "Good")"), Feature(Id(2), R"("a": "x")")));
+    return service.Ask(
+        "", "synchronizeReplica",
+        Format(R"({"replicaID": "%s", "rollbackOnFailure": %s, "edits": [{"id": 0, "features": {"adds": [%s, %s]}}]})",
+               Id(9), rollsBack ? "true" : "false", Feature(Id(1), R"("name": "Good")"),
+               Feature(Id(2), R"("a": "x")")));
   };
   EXPECT_EQ(upload(true).Error(), "Failed to import changes.");
   EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
@@ -253,7 +258,9 @@ class PackageSync : public ::testing::Test {
                        "<TransportType>kelvoGDSTransportType%s</TransportType>",
                        compressed, transport));
   }
-  path FileOf(std::string_view answer) const { return m_service.FileAt(SplitOnce(SplitOnce(answer, "<URL>").second, '<').first); }
+  path FileOf(std::string_view answer) const {
+    return m_service.FileAt(SplitOnce(SplitOnce(answer, "<URL>").second, '<').first);
+  }
 
   WellField m_data;
   SyncedService m_service{m_data, {{"enableOwnershipBasedAccessControl", "true"}}};
@@ -280,9 +287,12 @@ TEST_F(PackageSync, TakesAndGivesArchives) {
   const TempFolder folder;
   const path upload = m_copy.MakeUpload(), archive = folder.Path() / "up.zip";
   Must(Zip(archive, {&upload, 1}));
-  EXPECT_THAT(Send("ImportReplicaDataChanges", Format("<SourceType>kelvoReplicaImportSourceDeltaFileGdb</SourceType>"
-      "<ReconcilePolicy>kelvoReconcilePolicyNone</ReconcilePolicy><Data><Compressed>true</Compressed><TransportType>2</TransportType><URL>%s</URL></Data>", m_service.Upload(archive))),
-      HasSubstr("<Result>false</Result>"));
+  EXPECT_THAT(Send("ImportReplicaDataChanges",
+                   Format("<SourceType>kelvoReplicaImportSourceDeltaFileGdb</SourceType>"
+                          "<ReconcilePolicy>kelvoReconcilePolicyNone</ReconcilePolicy><Data><Compressed>true</"
+                          "Compressed><TransportType>2</TransportType><URL>%s</URL></Data>",
+                          m_service.Upload(archive))),
+              HasSubstr("<Result>false</Result>"));
   EXPECT_EQ(Rows(m_data.wells, "a").at(0), "5");
 
   const TempFolder unpacked;
