@@ -7,6 +7,7 @@
 #include "networks/topology.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
+#include "versionmanagement/restoring.h"
 
 namespace orvane::versions {
 namespace {
@@ -159,8 +160,8 @@ HRESULT HandleREST_RestoreRowsOperation(Call& call) {
   for (const auto& [layerId, ids] : parameters.rows) {
     ComPtr<ITable> table;
     RETURN_IF_FAILED(OpenLayer(operation, layerId, table.Out()));
-    RETURN_IF_FAILED(operation.Check(RestoreRows(table, ids), "RestoreRows failure (table name: %s, layerId: %d)",
-                                     table->Name(), layerId));
+    RETURN_IF_FAILED(operation.Check(RestoreCallersRows(call.server.Map(), layerId, table, ids),
+                                     "RestoreRows failure (table name: %s, layerId: %d)", table->Name(), layerId));
   }
   Moment moment = 0;
   RETURN_IF_FAILED(operation.Check(edit.Commit(&moment), "StopEditing failure"));

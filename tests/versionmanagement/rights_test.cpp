@@ -73,6 +73,47 @@ TEST_F(Rights, FollowPrivilegesAndTheAccessOfTheVersion) {
   EXPECT_EQ(purge(), S_OK);
 }
 
+// Ann has changed her well 1, deleted her well 2 and added well 4. Bob, who has changed his well 3, now edits.
+class OwnedRows : public VersionService {
+ protected:
+  void Begin(const char* othersMayUpdate) {
+    options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToUpdate", othersMayUpdate}};
+    data.Sql("UPDATE wells SET creator = iif(object_id = 3, 'bob', 'ann')");
+    plan = Editing();
+    SetDepth(plan, 1, 20);
+    Succeeding(TryEdit(plan, R"("deletes": [2], "adds": [{"attributes": {"depth": 40}}])"));
+    Succeeding(InSession(plan, "stopEditing", R"(, "saveEdits": true)"));
+    Succeeding(InSession(plan, "stopReading"));
+    Service().caller.user = "bob";
+    for (const char* operation : {"startReading", "startEditing"}) Succeeding(InSession(plan, operation));
+    SetDepth(plan, 3, 30);
+  }
+
+  HRESULT Restore(const char* ids) {
+    return InSession(plan, "restoreRows", Format(R"(, "rows": [{"layerId": 0, "objectIds": [%s]}])", ids)).result;
+  }
+
+  KnownVersion plan;
+};
+
+TEST_F(OwnedRows, AreRestoredByTheirOwnersAndAdministratorsAlone) {
+  Begin("false");
+  for (const char* ids : {"1", "2", "4", "2, 3"}) EXPECT_EQ(Restore(ids), E_ACCESSDENIED) << ids;
+  EXPECT_EQ(Depths(plan), "20,30,40");
+  EXPECT_EQ(Restore("3, 99"), S_OK);
+  EXPECT_EQ(Depths(plan), "20,10,40");
+  Service().caller.isOwner = true;
+  EXPECT_EQ(Restore("1, 2, 4"), S_OK);
+  EXPECT_EQ(Depths(plan), "10,10,10");
+}
+
+TEST_F(OwnedRows, AreNotTakenAwayByWhoMayOnlyUpdateThem) {
+  Begin("true");
+  EXPECT_EQ(Restore("4"), E_ACCESSDENIED);
+  EXPECT_EQ(Restore("1, 2"), S_OK);
+  EXPECT_EQ(Depths(plan), "10,10,30,40");
+}
+
 // Each well has a conflict; well 2 is outside the definition, and well 3 is Bob's.
 class VisibleRows : public VersionService {
  protected:
