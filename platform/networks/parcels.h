@@ -75,10 +75,8 @@ struct FieldMapEntry {
 
 // {"id": "{GUID}", "layerId": "3"}. A text that is no GUID gives the null GUID, which every operation refuses.
 HRESULT ReadParcel(IJSONObject* json, ParcelReference* parcel);
-void WriteParcel(const ParcelReference& parcel, IJSONObject* json);
 // {"sourceLayerId", "sourceField", "targetLayerId", "targetField"}
 HRESULT ReadFieldMapEntry(IJSONObject* json, FieldMapEntry* entry);
-void WriteFieldMapEntry(const FieldMapEntry& entry, IJSONObject* json);
 // Absent, null or empty: S_FALSE and the null GUID. Anything else that is no record's id is E_INVALIDARG: without a
 // record parcels are deleted, not retired, and a typing error must not do that.
 HRESULT ReadRecord(IJSONObject* input, std::string_view key, Guid* record);

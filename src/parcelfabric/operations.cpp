@@ -1,5 +1,7 @@
 #include "parcelfabric/operations.h"
 
+#include <algorithm>
+
 #include "parcelfabric/layer_ids.h"
 #include "parcelfabric/point_preview.h"
 

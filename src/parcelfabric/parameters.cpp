@@ -1,5 +1,7 @@
 #include "parcelfabric/parameters.h"
 
+#include <algorithm>
+
 #include "geometry/encoding.h"
 #include "json/serialize.h"
 #include "json/vocabulary.h"

@@ -1,5 +1,7 @@
 #include "parcelfabric/runner.h"
 
+#include <algorithm>
+
 #include "base/errors.h"
 #include "geodatabase/edits.h"
 #include "networks/topology.h"

@@ -130,6 +130,18 @@ TEST(Divide, SplitsTheParcelsOwnLinesWhenAskedAndMakesNoPointTwice) {
   EXPECT_THAT(land.ErrorsNow(), IsEmpty());
 }
 
+TEST(Divide, LeavesNoErrorOnAnArc) {
+  Registry land(kMetres);
+  Shape bend = test::ShapeOf(Line({{-30, 0}, {30, 0}}));
+  bend.AddArc({0, 30}, {-30, 0});
+  land.Add("tax_lines", AsValue(bend));
+  Must(land->Build(nullptr, kNullGuid));
+  land.Do("divide", land.Dividing(land.Find("tax").at(0), "ProportionalArea", 5, 0,
+                                  R"("divideLineBearing": 20, "divideAssociatedLines": true)"));
+  EXPECT_THAT(land.Now("tax", "Name", "abs(CalculatedArea - 282.743) < 0.01"), SizeIs(5));
+  EXPECT_THAT(land.ErrorsNow(), IsEmpty());
+}
+
 TEST(Divide, RefusesWhatWouldLoseLandAndChangesNothing) {
   Registry land;
   const ParcelReference square = land.Survey("tax", Corners(0, 0, 20, 20));
@@ -191,6 +203,30 @@ TEST(Divide, ServesCallersInTheProcessAndRetiresNothingThatItCannotDivide) {
   EXPECT_OK(divide(5, true));
   EXPECT_EQ(Area(land.ShapeOf(land.At("tax", 1, 1))), 100);
   EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(Divide, CarriesHeightsIntoTheClassesThatKeepThem) {
+  TestGeodatabase data;
+  data.Create(Class("lots").Shapes(GeometryType::Polygon, kTestReference, true));
+  data.Create(Class("land_points").Shapes(GeometryType::Point, kTestReference, true));
+  Prepare(data, R"({"history": "branches", "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
+  const auto lots = data.Open("lots"), records = data.Open("land_records");
+  Shape slope = ShapeOf(Box(0, 0, 10, 20));
+  slope.SetDimensions(true, false);
+  for (size_t i = 0; i < slope.VertexCount(); ++i)
+    slope.PutVertex(i, {slope.VertexAt(i).x, slope.VertexAt(i).y, 100 + slope.VertexAt(i).y});
+  const auto idOf = [](ITable* table, int64_t row) { return GuidOf(ValueOf(table, row, "global_id").Text()).value(); };
+  const ParcelReference parent = {idOf(lots, Insert(lots, {{"shape", AsValue(slope)}})), "lots"};
+  ComPtr<IControllerDataset> fabric;
+  Must(FindController(lots, DatasetType::ParcelFabric, fabric.Out()));
+
+  ASSERT_OK(Create<IParcelServerFunctions>(kParcelFabricServerClassId)
+                ->DivideParcel(query<IParcelFabric>(fabric), parent, idOf(records, Insert(records, {})), 0, 2, 0, 90,
+                               90, true, -1, false, false, true));
+  EXPECT_THAT(Rows(lots, "shape", "RetiredByRecord IS NULL"),
+              ::testing::AllOf(SizeIs(2), Each(HasSubstr("[0,10,110]"))));
+  EXPECT_THAT(Rows(data.Open("lots_lines"), "shape"), ElementsAre(HasSubstr("[[0,10],[10,10]]")));
+  EXPECT_THAT(Rows(data.Open("land_points"), "shape"), ElementsAre(HasSubstr("[0,10,110]"), HasSubstr("[10,10,110]")));
 }
 
 TEST(EditingServerFunctions, DivideOneAreaOfSeveralAndCopyAParcelWithoutItsAreas) {

@@ -3,6 +3,8 @@
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"
 #include "registry.h"
+#include "support/gdal.h"
+#include "support/paths.h"
 #include "support/running_program.h"
 
 namespace kelvo::test {
@@ -52,6 +54,16 @@ TEST(ParcelServerWithoutFabric, DoesNotStart) {
   TestService service(data, {.siblings = {ParcelFabricSibling()}});
   EXPECT_EQ(service.AskSibling(ParcelFabricSibling().type, "").status, 503);
   EXPECT_THAT(service.log.Texts(1), Contains(StartsWith("Cannot get Parcel Layer. HRESULT = 0x80004005")));
+}
+
+TEST(SampleCadastre, FollowsItsPlanAndHasNoErrors) {
+  const path file = testing_paths::SamplesFolder() / "cadastre.gpkg";
+  const TestGeodatabase sample = TestGeodatabase::CopyOf(file);
+  String plan;
+  Must(ReadWholeFile(path(file).replace_extension(".plan.json"), &plan));
+  EXPECT_THAT(Prepare(sample, plan), IsEmpty());
+  EXPECT_THAT(ErrorsOf(TopologyOf(sample.Open("parcels"))), IsEmpty());
+  EXPECT_EQ(GdalComplaints(file), "");
 }
 
 TEST_F(ParcelServer, RefusesAndChangesNothing) {

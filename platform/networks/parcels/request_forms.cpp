@@ -27,19 +27,10 @@ HRESULT ReadParcel(IJSONObject* json, ParcelReference* parcel) {
   return ReadText(json, kLayerKey, &parcel->layer);
 }
 
-void WriteParcel(const ParcelReference& parcel, IJSONObject* json) {
-  json->Put(kIdKey, GuidText(parcel.id));
-  json->Put(kLayerKey, parcel.layer);
-}
-
 HRESULT ReadFieldMapEntry(IJSONObject* json, FieldMapEntry* entry) {
   if (!json || !entry) return E_POINTER;
   for (const auto& [key, member] : kFieldMapMembers) RETURN_IF_FAILED(ReadText(json, key, &(entry->*member)));
   return S_OK;
-}
-
-void WriteFieldMapEntry(const FieldMapEntry& entry, IJSONObject* json) {
-  for (const auto& [key, member] : kFieldMapMembers) json->Put(key, entry.*member);
 }
 
 HRESULT ReadRecord(IJSONObject* input, std::string_view key, Guid* record) {

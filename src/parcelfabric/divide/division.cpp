@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "geometry/areas.h"
+#include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/snapping.h"
@@ -43,8 +44,10 @@ class Divider {
     std::vector<Shape> pieces = PiecesBetween(lines);
     if (pieces.size() != lines.size() + 1) return Refuse(E_INVALIDARG, "A part would be thinner than the tolerance.");
     RETURN_IF_FAILED(CheckSum(pieces));
+    const Shape polyline = PolylineOf(lines);
+    RETURN_IF_FAILED(CheckBoundaries(pieces, polyline));
     const double rest = m_sweep.AreaOf(pieces.back());
-    *division = {PolylineOf(lines), std::move(pieces), rest};
+    *division = {polyline, std::move(pieces), rest};
     return S_OK;
   }
 
@@ -135,6 +138,15 @@ class Divider {
     for (const Shape& piece : pieces) missing -= m_sweep.AreaOf(piece);
     if (std::abs(missing) <= m_sweep.Tolerance() * m_sweep.Perimeter() / 2) return S_OK;
     return Refuse(E_FAIL, "The parts do not add up to the parcel.");
+  }
+
+  // Beside an edge that runs a millimetre or two from a line, snapping may pull a piece away from both.
+  HRESULT CheckBoundaries(std::span<const Shape> pieces, const Shape& lines) const {
+    Linework drawn(TolerancesOf(m_polygon.reference).xy);
+    drawn.Add(m_polygon);
+    drawn.Add(lines);
+    if (std::ranges::all_of(pieces, [&](const Shape& piece) { return drawn.Uncovered(piece).empty(); })) return S_OK;
+    return Refuse(E_INVALIDARG, "A dividing line would run too close to the boundary.");
   }
 
   const Shape& m_polygon;

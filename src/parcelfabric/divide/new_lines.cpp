@@ -1,5 +1,6 @@
 #include "parcelfabric/divide/new_lines.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 

@@ -1,5 +1,7 @@
 #include "parcelfabric/divide/new_parcels.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "networks/parcels.h"
 #include "networks/windows.h"

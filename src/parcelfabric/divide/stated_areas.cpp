@@ -1,5 +1,6 @@
 #include "parcelfabric/divide/stated_areas.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "geometry/measure.h"
