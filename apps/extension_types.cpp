@@ -2,11 +2,13 @@
 
 #include "base/process.h"
 #include "geodatabase/templates.h"
+#include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
 #include "map/map_server.h"
 #include "networks/controller.h"
+#include "networks/topology.h"
 
 namespace orvane {
 
@@ -59,6 +61,13 @@ bool HasWritableFabric(IMapServer* server, String* capabilities) {
          !fabrics.empty();
 }
 
+bool HasSomethingToValidate(IMapServer* map, String*) {
+  const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
+  const auto isInTopology = [](const auto& entry) { return IsInTopology(entry.second); };
+  return query<IUnitOfWork>(workspace) &&
+         (query<IValidation>(workspace) || std::ranges::any_of(TablesOf(map), isInTopology));
+}
+
 }  // namespace
 
 std::vector<ExtensionType> ExtensionTypes() {
@@ -92,6 +101,12 @@ std::vector<ExtensionType> ExtensionTypes() {
                        "transferParcel,setParcelLineLabelPosition,shrinkToSeed,mergeParcelPoints",
        .offer = HasWritableFabric,
        .needs = R"("history": "branches" and "fabrics")"},
+      {.name = "ValidationServer",
+       .library = library,
+       .classId = "70746902-C61E-4522-A30C-46A6CA91A9F5"_guid,
+       .capabilities = "evaluate,updateErrors,writeErrors",
+       .offer = HasSomethingToValidate,
+       .needs = R"("validation": true or "topologies")"},
   };
 }
 

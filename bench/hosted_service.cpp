@@ -21,11 +21,12 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
   host.extensionTypes = {{.name = kType,
                           .classId = orvane::kGraphicOrvaneClass.id,
                           .capabilities = "Query,Create,Update,Delete,Editing,Sync"}};
-  const auto& [type, classId, capabilities] = test::kVersionManagementServer;
-  host.extensionTypes.push_back(
-      {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) {
-         return true;
-       }});
+  for (const auto& [type, classId, capabilities] : {test::kVersionManagementServer, test::kValidationServer}) {
+    host.extensionTypes.push_back(
+        {.name = type, .classId = classId, .capabilities = capabilities, .offer = [](IMapServer*, String*) {
+           return true;
+         }});
+  }
   host.services = {{.name = kName, .map = map, .properties = properties}};
   test::Must(Container::Start(host, &m_container));
   const std::vector<String> failures = m_container->Services().front().failures;
@@ -43,6 +44,10 @@ RestResponse HostedService::AskRoot(std::string_view operation, std::string_view
 RestResponse HostedService::AskVersions(std::string_view resource, std::string_view operation,
                                         std::string_view input) const {
   return Handle(test::kVersionManagementServer.type, {{}, resource, operation, input, "json"});
+}
+
+RestResponse HostedService::Evaluate(std::string_view input) const {
+  return Handle(test::kValidationServer.type, {{}, "", "evaluate", input, "json"});
 }
 
 RestResponse HostedService::Handle(std::string_view type, RestRequest request) const {

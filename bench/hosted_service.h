@@ -16,6 +16,8 @@ class HostedService {
   RestResponse AskRoot(std::string_view operation, std::string_view input) const;
   // The same of its version management server.
   RestResponse AskVersions(std::string_view resource, std::string_view operation, std::string_view input) const;
+  // And of its validation server.
+  RestResponse Evaluate(std::string_view input) const;
 
  private:
   RestResponse Handle(std::string_view type, RestRequest request) const;

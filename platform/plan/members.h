@@ -16,6 +16,7 @@ void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
 void MakeTopologies(Preparation& work, EntryReader& document);
 void MakeFabrics(Preparation& work, EntryReader& document);
 void MakeNetworks(Preparation& work, EntryReader& document);
+void MakeValidation(Preparation& work, EntryReader& document);
 void MakeSharedTemplates(Preparation& work, EntryReader& document);
 
 }  // namespace kelvo::plan

@@ -31,6 +31,7 @@ constexpr MemberRow kMembers[] = {
     {"topologies", MakeTopologies},
     {"fabrics", MakeFabrics},
     {"networks", MakeNetworks},
+    {"validation", MakeValidation},
     {"sharedTemplates", MakeSharedTemplates},
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/validation.h"
 #include "networks/network.h"
 
 namespace orvane {
@@ -56,6 +57,7 @@ const RoleRule* RuleOf(const GraphicFeatureLayer& layer) {
 // Subnetwork sources are declared and withdrawn through the network, though the description offers neither.
 unsigned EditsOf(const GraphicFeatureLayer& layer) {
   const Membership& member = layer.membership;
+  if (IsValidationErrorTable(layer)) return kNothing;
   if (member.role == Subnetworks) return kCreate | kDelete;
   if (const RoleRule* rule = RuleOf(layer)) return rule->offer & kEdits;
   const bool isKept = member.usageType >= kFirstKeptUsage && member.usageType <= kLastKeptUsage;
@@ -89,13 +91,21 @@ void InitMembership(GraphicFeatureLayer& layer) {
 
 bool IsSystemLayer(const GraphicFeatureLayer& layer) { return SystemServiceId(layer.membership.role) != 0; }
 
+bool IsValidationErrorTable(const GraphicFeatureLayer& layer) {
+  return layer.source.table && ErrorTypeOfTable(layer.source.table->Name());
+}
+
 bool IsWrittenByNetwork(const GraphicFeatureLayer& layer) {
   return layer.membership.role == Associations || layer.membership.role == Subnetworks;
 }
 
 ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const ServiceCapabilities& ofService) {
   const RoleRule* rule = RuleOf(layer);
-  ServiceCapabilities told = rule ? ServiceCapabilities() : ofService;
+  ServiceCapabilities told = rule || IsValidationErrorTable(layer) ? ServiceCapabilities() : ofService;
+  if (IsValidationErrorTable(layer)) {
+    told.canQuery = ofService.canQuery;
+    told.sync = ofService.sync;
+  }
   if (!rule) {
     if (EditsOf(layer) == kNothing)
       told.canCreate = told.canUpdate = told.canDelete = told.editing = told.append = false;

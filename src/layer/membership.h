@@ -12,6 +12,8 @@ void InitMembership(GraphicFeatureLayer& layer);
 
 // One that comes with a utility or trace network under a fixed id, and that the service's root does not list.
 bool IsSystemLayer(const GraphicFeatureLayer& layer);
+// Only the validation server writes its rows.
+bool IsValidationErrorTable(const GraphicFeatureLayer& layer);
 // Whether its rows are associations or subnetwork sources, which only the network writes.
 bool IsWrittenByNetwork(const GraphicFeatureLayer& layer);
 

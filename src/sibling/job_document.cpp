@@ -33,6 +33,10 @@ HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view
   writer.Write(c_status, StateText(outcome.state));
   writer.Write(c_submissionTime, job.submitted);
   writer.Write(c_lastUpdatedTime, outcome.lastUpdated);
+  if (outcome.state == JobState::InProgress && job.percent >= 0) {
+    writer.Write(c_percentComplete, job.percent);
+    writer.Write(c_progressMessage, job.progress);
+  }
   if (outcome.state == JobState::Failed)
     WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
   writer.EndObject();

@@ -39,12 +39,12 @@ HRESULT ReadMarks(InspectParameters* parameters) {
   if (parameters->inspectAll && parameters->input->Kind(c_conflicts) == JSONKind::absent) return S_OK;
   std::string_view& key = parameters->badKey;
   std::vector<ComPtr<IJSONObject>> layers;
-  RETURN_IF_FAILED(TakeObjects(parameters->input, key = c_conflicts, &layers));
+  RETURN_IF_FAILED(TakeList(parameters->input, key = c_conflicts, &layers));
   for (const ComPtr<IJSONObject>& layer : layers) {
     Mark mark;
     std::vector<ComPtr<IJSONObject>> features;
     RETURN_IF_FAILED(TakeMember(layer, key = c_layerId, &mark.layerId));
-    RETURN_IF_FAILED(TakeObjects(layer, key = c_features, &features));
+    RETURN_IF_FAILED(TakeList(layer, key = c_features, &features));
     for (const ComPtr<IJSONObject>& feature : features) {
       RETURN_IF_FAILED(TakeMember(feature, key = c_objectId, &mark.objectId));
       RETURN_IF_FAILED(TakeMember(feature, key = c_note, &mark.note));

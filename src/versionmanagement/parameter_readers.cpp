@@ -14,29 +14,16 @@ HRESULT TakeLayerIds(IJSONObject* input, std::string_view key, std::vector<int32
   return S_OK;
 }
 
-HRESULT TakeObjects(IJSONObject* element, std::string_view key, std::vector<ComPtr<IJSONObject>>* objects) {
-  ComPtr<IJSONArray> list;
-  RETURN_IF_FAILED(TakeMember(element, key, &list));
-  for (int32_t i = 0; i < list->Count(); ++i) {
-    if (list->Get(i, objects->emplace_back().Out()) != S_OK) return E_PARAMETER_VALUE;
-  }
-  return S_OK;
-}
-
 HRESULT TakeRows(IJSONObject* input, std::string_view key, std::vector<LayerRows>* rows) {
   std::vector<ComPtr<IJSONObject>> elements;
-  RETURN_IF_FAILED(TakeObjects(input, key, &elements));
+  RETURN_IF_FAILED(TakeList(input, key, &elements));
   for (const ComPtr<IJSONObject>& element : elements) {
     LayerRows ofLayer;
-    ComPtr<IJSONArray> ids;
+    std::vector<int64_t> ids;
     RETURN_IF_FAILED(TakeMember(element, c_layerId, &ofLayer.layerId));
-    RETURN_IF_FAILED(TakeMember(element, c_objectIds, &ids));
-    for (int32_t i = 0; i < ids->Count(); ++i) {
-      int64_t id = 0;
-      if (ids->Get(i, &id) != S_OK) return E_PARAMETER_VALUE;
-      ofLayer.objectIds.Add(id);
-    }
-    if (ids->Count() > 0) rows->push_back(std::move(ofLayer));
+    RETURN_IF_FAILED(TakeList(element, c_objectIds, &ids));
+    ofLayer.objectIds.AddAll(ids);
+    if (!ids.empty()) rows->push_back(std::move(ofLayer));
   }
   return S_OK;
 }

@@ -3,21 +3,15 @@
 #include <vector>
 
 #include "geodatabase/versions.h"
-#include "request/parameters.h"
+#include "sibling/members.h"
 
-// Readers for the tables of keys, beside those of request/parameters.h.
+// Readers for the tables of keys, beside those of request/parameters.h and sibling/members.h.
 namespace orvane::versions {
 
 // What most operations of a version begin with.
 struct SessionParameters : RequestParameters {
   Guid sessionId;
 };
-
-// A word of a code table, in any case; another text is E_PARAMETER_VALUE.
-template <auto member, const auto& table, class Parameters>
-HRESULT Word(Parameters& parameters, std::string_view key) {
-  return Code<member, table, Case::Ignored, E_PARAMETER_VALUE>(parameters, key);
-}
 
 // 0 stays 0, which is "not given". Any other number is a moment after it, so that none before 1970 reads as "now".
 template <auto member, class Parameters>
@@ -55,17 +49,5 @@ template <auto member, class Parameters>
 HRESULT Rows(Parameters& parameters, std::string_view key) {
   return TakeRows(parameters.input, key, &(parameters.*member));
 }
-
-// A member of an element of a list, which must be there (E_PARAMETER_MISSING) and of that type (E_PARAMETER_VALUE).
-template <class T>
-HRESULT TakeMember(IJSONObject* element, std::string_view key, T* value) {
-  if (element->Kind(key) == JSONKind::absent) return E_PARAMETER_MISSING;
-  std::optional<T> read = Member<T>(element, key);
-  if (read) *value = std::move(*read);
-  return read ? S_OK : E_PARAMETER_VALUE;
-}
-
-// A member of that kind whose elements are all objects.
-HRESULT TakeObjects(IJSONObject* element, std::string_view key, std::vector<ComPtr<IJSONObject>>* objects);
 
 }  // namespace orvane::versions

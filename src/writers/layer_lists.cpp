@@ -4,6 +4,7 @@
 #include "json/vocabulary.h"
 #include "layer/membership.h"
 #include "service/graphic_orvane.h"
+#include "service/start/map_connection.h"
 
 namespace orvane {
 
@@ -27,7 +28,7 @@ HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, con
       RETURN_IF_FAILED(descriptions->Add(entry));
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-    if (!layer) continue;
+    if (!layer || (IsValidationErrorTable(*layer) && IsInPublishingTools())) continue;
     PresentGroupAsPlain(entry);
     RETURN_IF_FAILED(QueryJSONLayer(service, *layer, entry, options, description.Out()));
     RETURN_IF_FAILED(WriteMaxRecordCounts(service, *layer, description));

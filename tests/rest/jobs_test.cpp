@@ -86,15 +86,6 @@ TEST(Jobs, RunAsTheirCaller) {
   EXPECT_EQ(Rows(notes, "note, creator"), std::vector<String>{"mine|ada"});
 }
 
-HttpResult AwaitEnd(const String& statusUrl) {
-  HttpClient client;
-  for (const int64_t start = MonotonicMilliseconds();; SleepFor(10)) {
-    HttpResult polled = client.Get(statusUrl);
-    const String status = polled.At("status");
-    if ((status != "Pending" && status != "InProgress") || MonotonicMilliseconds() - start > 60'000) return polled;
-  }
-}
-
 TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
   const Wells data;
   const path other = data.Folder() / "other.map.json";
@@ -110,11 +101,11 @@ TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
 
   const String good = submit("depth"), bad = submit("nothing");
   ASSERT_THAT(good, StartsWith(program.Url() + "/rest/services/test/Orvane/jobs/"));
-  const HttpResult completed = AwaitEnd(good);
+  const HttpResult completed = AwaitJob(good);
   ASSERT_EQ(completed.At("status"), "Completed") << completed.body << program.Log();
   EXPECT_EQ(HttpClient().Get(completed.At("resultUrl")).At("features/2/attributes/total"), "50");
 
-  const HttpResult failed = AwaitEnd(bad);
+  const HttpResult failed = AwaitJob(bad);
   EXPECT_EQ(failed.At("status"), "Failed");
   EXPECT_EQ(failed.At("error/code"), "400") << failed.body;
 
@@ -140,7 +131,7 @@ TEST(Jobs, WaitingEditsAreAppliedOnceAfterTheServerWasKilled) {
     first.Stop(SIGKILL);
   }
   const RunningProgram program(arguments);
-  const HttpResult completed = AwaitEnd(program.Url() + "/rest/services/test/Orvane/" + job);
+  const HttpResult completed = AwaitJob(program.Url() + "/rest/services/test/Orvane/" + job);
   ASSERT_EQ(completed.At("status"), "Completed") << completed.body << program.Log();
   // The new server has another port.
   const String result = completed.At("resultUrl");

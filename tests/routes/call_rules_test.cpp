@@ -13,7 +13,7 @@ namespace kelvo::test {
 namespace {
 
 // On which every server starts.
-constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
+constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "validation": true,
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 

@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "base/process.h"
+#include "base/time.h"
 #include "host/configuration.h"
 #include "support/geodatabase.h"
 #include "support/paths.h"
@@ -79,6 +81,15 @@ bool RunningProgram::HasEnded(int options) {
     m_exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
   }
   return m_exitCode.has_value();
+}
+
+HttpResult AwaitJob(const String& statusUrl) {
+  HttpClient client;
+  for (const int64_t start = MonotonicMilliseconds();; SleepFor(10)) {
+    HttpResult polled = client.Get(statusUrl);
+    const String status = polled.At("status");
+    if ((status != "Pending" && status != "InProgress") || MonotonicMilliseconds() - start > 60'000) return polled;
+  }
 }
 
 }  // namespace kelvo::test

@@ -42,4 +42,7 @@ class RunningProgram {
   std::optional<int> m_exitCode;
 };
 
+// The last answer of a job: once it has ended, or after a minute.
+HttpResult AwaitJob(const String& statusUrl);
+
 }  // namespace kelvo::test

@@ -60,6 +60,9 @@ inline const Sibling kVersionManagementServer = {
     "create,delete,versionInfos,lockInfos,purgeLock,startEditing,stopEditing,startReading,stopReading,"
     "deleteForwardEdits,alter,differences,reconcile,conflicts,inspectConflicts,post,restoreRows,diagnostics"};
 
+inline const Sibling kValidationServer = {"ValidationServer", "70746902-C61E-4522-A30C-46A6CA91A9F5"_guid,
+                                          "evaluate,updateErrors,writeErrors"};
+
 struct ServiceOptions {
   // A map definition, in which "kelvoMap" and "database" may be left out. Empty: all datasets, numbered from 0 in the
   // order in which they were made.

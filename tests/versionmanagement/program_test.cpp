@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "base/process.h"
 #include "support/geodatabase.h"
 #include "support/running_program.h"
 
@@ -14,12 +13,7 @@ using ::testing::StartsWith;
 
 constexpr char kType[] = "VersionManagementServer";
 
-HttpResult Await(const HttpResult& submitted) {
-  for (;; SleepFor(20)) {
-    HttpResult job = HttpClient(submitted.At("statusUrl")).Get("");
-    if (job.At("status") != "Pending" && job.At("status") != "InProgress") return job;
-  }
-}
+HttpResult Await(const HttpResult& submitted) { return AwaitJob(submitted.At("statusUrl")); }
 
 TEST(VersionProgram, IsOfferedWhereTheDataHasBranchesUnlessAConfigurationNamesOthers) {
   TestGeodatabase branches, archive;

@@ -8,7 +8,7 @@
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/validation/validating_workspace.h"
 
 namespace kelvo {
 
@@ -33,7 +33,7 @@ HRESULT Answer(T* out, F&& read) noexcept {
 }
 
 // What a workspace answers beyond its tables. All it knows is in the file, so it cannot go stale.
-class Version : public Object<Workspace, IVersion, IBranchSessions> {
+class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
  public:
   using Object::Object;
   using Workspace::Start;
@@ -42,7 +42,7 @@ class Version : public Object<Workspace, IVersion, IBranchSessions> {
   bool Answers(const Guid& iid) override {
     const Catalogue& catalogue = *GetStore().GetCatalogue();
     if (IsIidOf<IVersion>(iid)) return catalogue.isOurs;
-    if (!IsIidOf<IBranchSessions>(iid)) return Workspace::Answers(iid);
+    if (!IsIidOf<IBranchSessions>(iid)) return ValidatingWorkspace::Answers(iid);
     return std::any_of(catalogue.datasets.begin(), catalogue.datasets.end(), [](const DatasetEntryPtr& entry) {
       return entry->table && entry->table->registration == Registration::BranchVersioned;
     });

@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "geodatabase/controllers.h"
 #include "geodatabase/store/row_writer.h"
+#include "geodatabase/validation.h"
 
 namespace kelvo {
 namespace {
@@ -68,6 +69,7 @@ HRESULT ShowAgain(Table& table, const IdSet& ids) {
 }
 
 bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry) {
+  if (ErrorTypeOfTable(entry.name)) return true;
   return std::ranges::any_of(entry.controllers, [&](int32_t id) {
     const ClassRole role = catalogue.Find(id)->control->FindClass(entry.id)->role;
     return role == ClassRole::DirtyAreas || role == ClassRole::DirtyObjects || IsErrorRole(role);

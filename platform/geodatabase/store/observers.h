@@ -11,7 +11,7 @@ HRESULT ObserveAround(Table& table, const IdSet& ids, const std::function<void()
 // Shows a version's rows again, as it has them and as the default version has them.
 HRESULT ShowAgain(Table& table, const IdSet& ids);
 
-// The dirty areas and the errors of a controller: they are written down by it, not edited by anybody.
+// The dirty areas and the errors of a controller, and the error tables: they are written down by checks.
 bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry);
 // The classes in which edits of this one leave their marks.
 HRESULT OpenDirtyAreas(Table& table, std::vector<ComPtr<ITable>>* areas);

@@ -28,34 +28,6 @@ HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell, 
                                          field.name, domain.name));
 }
 
-// CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
-class ClassReader {
- public:
-  explicit ClassReader(Workspace& workspace) : m_workspace(workspace) {}
-
-  HRESULT Read(std::span<const Cell> arguments, Cell* result) {
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(m_workspace.OpenTable(arguments[0].View(), table.Out()));
-    const ComPtr<IQueryFilter> filter = MakeFilter();
-    filter->Value() = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
-    if (arguments.size() == 3) {
-      *result = Cell::OfInt(0);
-      return table->Count(filter, &result->i);
-    }
-    filter->Value().subFields = QuoteName(arguments[1].View());
-    filter->Value().count = 1;
-    RETURN_IF_FAILED(table->Search(filter, false, m_cursor.Out()));
-    const Cell* row = nullptr;
-    RETURN_IF_FAILED(m_cursor->Step(&row, nullptr));
-    *result = row ? row[0] : Cell();
-    return S_OK;
-  }
-
- private:
-  Workspace& m_workspace;
-  ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
-};
-
 HRESULT Calculate(const WritePlan::Rule& rule, const Cell& result, RowEdit* row) {
   const Field& field = row->entry->table->fields[rule.rule->field];
   Variant value;
@@ -126,22 +98,47 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
   return S_OK;
 }
 
+RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) {
+  user = CurrentCaller().user;
+  readClass = [this](std::span<const Cell> arguments, Cell* result) { return ReadClass(arguments, result); };
+  ThrowIfFailed(workspace.GetStore().History().GetMoment(&now));
+}
+
+// CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
+HRESULT RuleEnvironment::ReadClass(std::span<const Cell> arguments, Cell* result) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(m_workspace.OpenTable(arguments[0].View(), table.Out()));
+  const ComPtr<IQueryFilter> filter = MakeFilter();
+  filter->Value() = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
+  if (arguments.size() == 3) {
+    *result = Cell::OfInt(0);
+    return table->Count(filter, &result->i);
+  }
+  filter->Value().subFields = QuoteName(arguments[1].View());
+  filter->Value().count = 1;
+  RETURN_IF_FAILED(table->Search(filter, false, m_cursor.Out()));
+  const Cell* row = nullptr;
+  RETURN_IF_FAILED(m_cursor->Step(&row, nullptr));
+  *result = row ? row[0] : Cell();
+  return S_OK;
+}
+
+bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row) {
+  return rule.subtype < 0 || rule.subtype == SubtypeOf(info, row);
+}
+
 HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row) {
   if (plan.rules.empty()) return S_OK;
-  ClassReader reader(table.Owner());
-  SqlEnvironment environment;
-  environment.user = CurrentCaller().user;
-  environment.readClass = [&](std::span<const Cell> arguments, Cell* result) { return reader.Read(arguments, result); };
-  RETURN_IF_FAILED(table.GetStore().History().GetMoment(&environment.now));
+  RuleEnvironment environment(table.Owner());
   for (const WritePlan::Rule& step : plan.rules) {
     const AttributeRule& rule = *step.rule;
-    if (!(rule.events & event)) continue;
-    if (rule.subtype >= 0 && rule.subtype != SubtypeOf(plan.Info(), row->cells.data())) continue;
+    const bool isDue = (rule.events & event) || (row->recalculates && rule.kind == RuleKind::Calculation);
+    if (!isDue || !AppliesTo(rule, plan.Info(), row->cells.data())) continue;
     Cell result;
     RETURN_IF_FAILED(step.expression->Evaluate(row->cells.data(), environment, &result));
     if (rule.kind == RuleKind::Calculation) {
       RETURN_IF_FAILED(Calculate(step, result, row));
-    } else if (result.kind == Cell::Int && result.i == 0) {
+    } else if (IsFalse(result)) {
       return RefuseRow(E_FIELD_VALUE,
                        rule.message.empty() ? Format("The rule '%s' refuses the row.", rule.name) : rule.message);
     }

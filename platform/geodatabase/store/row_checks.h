@@ -5,6 +5,8 @@
 // What stands between a caller's values and the table.
 namespace kelvo {
 
+class Workspace;
+
 // Refuse, with the label of a row that was refused on its way into a table.
 HRESULT RefuseRow(HRESULT code, std::string_view text);
 // E_INVALID_GEOMETRY for stored bytes that cannot be read.
@@ -14,6 +16,25 @@ HRESULT RefuseStoredShape(std::string_view className, int64_t id);
 HRESULT CheckLength(const Field& field, const Cell& cell);
 // Nulls, lengths, subtype and domains. Of a stored row (`before`) only what changes: old faults hinder no edit.
 HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
+
+// What the expression of a rule may ask for: the user, the moment of the edit, other classes. Making it may throw.
+class RuleEnvironment : public SqlEnvironment {
+ public:
+  explicit RuleEnvironment(Workspace& workspace);
+  RuleEnvironment(const RuleEnvironment&) = delete;
+  RuleEnvironment& operator=(const RuleEnvironment&) = delete;
+
+ private:
+  HRESULT ReadClass(std::span<const Cell> arguments, Cell* result);
+
+  Workspace& m_workspace;
+  ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
+};
+
+// Whether the row is of the rule's subtype.
+bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row);
+// Only this breaks a rule: a condition that is unknown does not.
+inline bool IsFalse(const Cell& condition) { return condition.kind == Cell::Int && condition.i == 0; }
 
 // The calculations and constraints for that event, in their order.
 HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row);

@@ -290,6 +290,7 @@ void RowEdit::MoveTo(const DatasetEntryPtr& changed) {
     moved.origins[field] = origins[old];
   }
   moved.memory = std::move(memory);
+  moved.recalculates = recalculates;
   *this = std::move(moved);
 }
 

@@ -32,6 +32,8 @@ struct RowEdit {
   std::vector<Origin> origins;
   std::forward_list<String> memory;
   RowValues stored;
+  // Every calculation runs, whatever its events.
+  bool recalculates = false;
 };
 
 // A global id and tracking values that are given stay. The object id stays only with `keepId`.

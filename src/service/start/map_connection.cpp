@@ -112,12 +112,9 @@ HRESULT CheckEditorTrackingZones(const GraphicOrvane& service) {
 
 // Tools that only describe a map put up with data from several workspaces.
 WorkspaceCheck ChooseWorkspaceCheck(IPropertySet* mapProperties) {
-  ComPtr<IPropertySet> environment;
-  if (Failed(GetServerEnvironment(environment.Out()))) ClearErrorInfo();
   const bool isGenerator =
       Says(SettingText(mapProperties, "CallingContext"), names::CallingContext::DefinitionGenerator);
-  const bool isTool = (isGenerator && !ServerLogger::IsRunningInServer()) ||
-                      Says(SettingText(environment, c_inPublishingTools), "true");
+  const bool isTool = (isGenerator && !ServerLogger::IsRunningInServer()) || IsInPublishingTools();
   return isTool ? WorkspaceCheck::Tolerant : WorkspaceCheck::Strict;
 }
 
@@ -151,6 +148,12 @@ const char* DescribeVersioning(const DataFacts& data) {
 }
 
 }  // namespace
+
+bool IsInPublishingTools() {
+  ComPtr<IPropertySet> environment;
+  if (Failed(GetServerEnvironment(environment.Out()))) ClearErrorInfo();
+  return Says(SettingText(environment, c_inPublishingTools), "true");
+}
 
 HRESULT RefuseStart(HRESULT failure, Msg message) {
   constexpr Guid kObjectConstructId = IServerObjectExtension::kIids[1];

@@ -12,4 +12,7 @@ HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties);
 // The failure, with the message as the error information of the start.
 HRESULT RefuseStart(HRESULT failure, Msg message);
 
+// Whether the host only wants the service described, in order to publish it.
+bool IsInPublishingTools();
+
 }  // namespace orvane

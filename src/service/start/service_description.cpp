@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "geodatabase/names.h"
 #include "geodatabase/templates.h"
+#include "geodatabase/validation.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
 #include "layer/edits/edit_call.h"
@@ -13,16 +13,6 @@
 
 namespace orvane {
 namespace {
-
-struct ErrorTable {
-  const char *name, *key;
-};
-constexpr ErrorTable kValidationErrorTables[] = {
-    {"GDB_ValidationObjectErrors", names::ValidationErrorTable::Object},
-    {"GDB_ValidationPointErrors", names::ValidationErrorTable::Point},
-    {"GDB_ValidationLineErrors", names::ValidationErrorTable::Line},
-    {"GDB_ValidationPolygonErrors", names::ValidationErrorTable::Polygon},
-};
 
 constexpr uint64_t kSyncOptionsOfEveryService = 256 | 8192 | 32768;
 constexpr uint64_t kSyncOptionsOfUtilityNetwork = SyncDataOptions::UtilityNetworkSubset |
@@ -72,10 +62,9 @@ void ListIdentities(const OrvaneLayers& layers, ServiceFacts& info) {
       info.layerIdentities.push_back(
           CreateTableIdentity(layers, layer->source.mapLayer->Info(), layer->geometry.geometryType));
     }
-    const String dataset = SplitTableName(layer->source.table->Name()).table;
-    for (const ErrorTable& table : kValidationErrorTables) {
-      if (!EqualNoCase(dataset, table.name)) continue;
-      info.validationSystemLayers.push_back({.id = id, .name = Format("%sTableId", table.key)});
+    if (const auto type = ErrorTypeOfTable(layer->source.table->Name())) {
+      const std::string_view key = TextOf(validationErrorTables, static_cast<int32_t>(*type));
+      info.validationSystemLayers.push_back({.id = id, .name = Format("%sTableId", key)});
     }
   }
 }

@@ -1,0 +1,175 @@
+#include "geodatabase/validation/error_tables.h"
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/names.h"
+#include "geodatabase/workspace.h"
+#include "geometry/overlay.h"
+#include "geometry/projection.h"
+#include "geometry/stored.h"
+#include "json/vocabulary.h"
+
+namespace kelvo {
+namespace {
+
+using namespace errorTables;
+
+// By ErrorType.
+constexpr struct {
+  std::string_view name, alias;
+  GeometryType shapes;
+} kTables[] = {
+    {"GDB_ValidationObjectErrors", "Object errors", GeometryType::None},
+    {"GDB_ValidationPointErrors", "Point errors", GeometryType::Point},
+    {"GDB_ValidationLineErrors", "Line errors", GeometryType::Polyline},
+    {"GDB_ValidationPolygonErrors", "Polygon errors", GeometryType::Polygon},
+};
+
+// By Column.
+constexpr struct {
+  std::string_view name;
+  FieldType type;
+} kColumns[] = {
+    {"object_id", FieldType::OID},
+    {"GlobalID", FieldType::GlobalID},
+    {c_fnValidationErrorsErrorStatus, FieldType::Integer},
+    {c_fnValidationErrorsFeatureClassID, FieldType::Integer},
+    {"FeatureObjectID", FieldType::BigInteger},
+    {"FeatureGlobalID", FieldType::GUID},
+    {c_fnValidationErrorsRuleID, FieldType::Integer},
+    {"RuleType", FieldType::Integer},
+    {c_fnValidationErrorsIsException, FieldType::Integer},
+    {"Severity", FieldType::Integer},
+    {"ErrorMessage", FieldType::String},
+    {"LEVEL_ID", FieldType::String},
+    {"shape", FieldType::Geometry},
+};
+
+int ColumnCount(ErrorType type) { return type == ErrorType::Object ? kShape : kShape + 1; }
+
+// Whether it differed.
+bool PutIfOther(IRow* row, Column column, const Variant& value) {
+  Variant present;
+  ThrowIfFailed(row->GetValue(column, &present));
+  if (present.AsText() == value.AsText()) return false;
+  ThrowIfFailed(row->PutValue(column, value));
+  return true;
+}
+
+// Those values that may change while an error stays the same.
+bool PutWording(IRow* row, const Finding& finding) {
+  bool changed = PutIfOther(row, kSeverity, finding.severity);
+  changed |= PutIfOther(row, kErrorMessage, finding.message);
+  changed |= PutIfOther(row, kFeatureGlobalId, finding.globalId.empty() ? Variant::Null() : finding.globalId);
+  if (finding.shape.type == GeometryType::None) return changed;
+  Shape present;
+  ThrowIfFailed(row->GetShape(&present));
+  if (SameCoordinates(present, finding.shape)) return changed;
+  ThrowIfFailed(row->PutShape(finding.shape));
+  return true;
+}
+
+}  // namespace
+
+std::string_view ErrorTableName(ErrorType type) { return kTables[static_cast<size_t>(type)].name; }
+
+std::optional<ErrorType> ErrorTypeOfTable(std::string_view name) {
+  const String table = SplitTableName(name).table;
+  for (const ErrorType type : kErrorTypes) {
+    if (EqualNoCase(table, ErrorTableName(type))) return type;
+  }
+  return std::nullopt;
+}
+
+TableInfo ErrorTableDefinition(ErrorType type) {
+  const auto& table = kTables[static_cast<size_t>(type)];
+  TableInfo info{.name = String(table.name), .alias = String(table.alias)};
+  for (const auto& column : std::span(kColumns).first(ColumnCount(type)))
+    info.fields.Add({.name = String(column.name), .type = column.type});
+  if (type != ErrorType::Object) info.fields[kShape].geometryType = table.shapes;
+  info.indexes.push_back({.fields = {kFeatureObjectId}});
+  return info;
+}
+
+namespace errorTables {
+
+std::string_view NameOf(Column column) { return kColumns[column].name; }
+
+bool HasColumns(const TableInfo& info, ErrorType type) {
+  for (int column = 0; column < ColumnCount(type); ++column) {
+    if (info.fields.Find(kColumns[column].name) != column) return false;
+  }
+  return true;
+}
+
+ErrorType ErrorTypeOf(GeometryType shapes) {
+  if (shapes == GeometryType::Point || shapes == GeometryType::Multipoint) return ErrorType::Point;
+  if (shapes == GeometryType::Polygon || shapes == GeometryType::MultiPatch) return ErrorType::Polygon;
+  return shapes == GeometryType::Polyline ? ErrorType::Line : ErrorType::Object;
+}
+
+ErrorTables::ErrorTables(IWorkspace* workspace) {
+  for (const ErrorType type : kErrorTypes)
+    ThrowIfFailed(workspace->OpenTable(ErrorTableName(type), m_tables[static_cast<size_t>(type)].Out()));
+  ThrowIfFailed((*this)[ErrorType::Point]->GetSpatialReference(m_reference.Out()));
+}
+
+Shape ErrorTables::Fit(Shape shape) const {
+  if (shape.IsEmpty()) return {};
+  if (shape.type == GeometryType::Envelope) shape = PolygonShape(shape.Bounds());
+  if (shape.type == GeometryType::Multipoint) shape = PointShape(shape.VertexAt(0), shape.reference);
+  if (shape.type == GeometryType::MultiPatch) ThrowIfFailed(Footprint(Shape(shape), &shape));
+  shape.SetDimensions(false, false);
+  ThrowIfFailed(Project(&shape, m_reference));
+  return shape.IsEmpty() || ErrorTypeOf(shape.type) == ErrorType::Object ? Shape() : shape;
+}
+
+void ErrorTables::Describe(const TableInfo& info, const PublishedClass& published, ISpatialReference* reference,
+                           const Cell* row, Finding* finding) const {
+  finding->classId = info.id;
+  finding->objectId = row[info.objectId].i;
+  finding->globalId = info.globalId >= 0 && published.showsGlobalId ? row[info.globalId].View() : "";
+  Shape shape;
+  const bool hasShape = info.shape >= 0 && published.showsShape && !row[info.shape].IsNull();
+  // A malformed shape has no place, and must not hide what else is wrong with its row.
+  if (hasShape && Failed(ReadStored(row[info.shape].View(), reference, &shape))) {
+    ClearErrorInfo();
+    shape = {};
+  }
+  finding->shape = Fit(std::move(shape));
+}
+
+ComPtr<IRow> ErrorTables::Insert(const Finding& finding) const {
+  ComPtr<IRow> row;
+  ThrowIfFailed((*this)[ErrorTypeOf(finding.shape.type)]->CreateRow(row.Out()));
+  const std::pair<Column, Variant> values[] = {
+      {kErrorStatus, names::ValidationErrorStatus::Open},
+      {kFeatureClassId, finding.classId},
+      {kFeatureObjectId, finding.objectId ? Variant(*finding.objectId) : Variant::Null()},
+      {kRuleId, finding.ruleId},
+      {kRuleType, static_cast<int32_t>(finding.ruleKind)},
+      {kIsException, 0}};
+  for (const auto& [column, value] : values) ThrowIfFailed(row->PutValue(column, value));
+  PutWording(row, finding);
+  ThrowIfFailed(row->Store());
+  return row;
+}
+
+void ErrorTables::Renew(int64_t errorId, const Finding& finding) const {
+  ComPtr<IRow> row;
+  ThrowIfFailed((*this)[ErrorTypeOf(finding.shape.type)]->GetRow(errorId, row.Out()));
+  if (PutWording(row, finding)) ThrowIfFailed(row->Store());
+}
+
+void ForEachStep(ITable* table, QueryFilter filter, const std::function<void(const Cell* row, int64_t id)>& visit) {
+  ComPtr<ICursor> cursor;
+  ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
+  const Cell* row = nullptr;
+  int64_t id = -1;
+  HRESULT stepped = S_OK;
+  while ((stepped = cursor->Step(&row, &id)) == S_OK) visit(row, id);
+  ThrowIfFailed(stepped);
+}
+
+}  // namespace errorTables
+}  // namespace kelvo

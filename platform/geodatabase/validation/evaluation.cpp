@@ -1,0 +1,216 @@
+// Runs the rules of classes over their stored rows.
+
+#include <algorithm>
+
+#include "base/caller.h"
+#include "base/deadline.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/store/row_checks.h"
+#include "geodatabase/store/table_object.h"
+#include "geodatabase/validation/known_errors.h"
+#include "geodatabase/validation/operations.h"
+#include "sql/conversions.h"
+
+namespace kelvo::errorTables {
+namespace {
+
+constexpr int64_t kBatchRows = 2000;
+
+// One class in one run.
+struct Visit {
+  const PublishedClass& published;
+  ComPtr<ITable> table;
+  TableInfoPtr info;
+  QueryFilter filter;
+  int64_t rows = 0;
+};
+
+int64_t CountRules(const TableInfo& info, RuleKind kind) {
+  return std::ranges::count_if(info.rules,
+                               [&](const AttributeRule& rule) { return rule.enabled && rule.kind == kind; });
+}
+
+// With those that it has deleted, whose errors are to go.
+IdSet ChangedInBranch(Workspace& workspace, ITable* table) {
+  if (!IsVersioned(table->Info()->registration)) return {};
+  Moment now = 0;
+  DifferenceIds ids;
+  ThrowIfFailed(workspace.GetMoment(&now));
+  ThrowIfFailed(GetDifferenceIds(table, 0, now, &ids));
+  ids.inserts.AddAll(ids.updates);
+  ids.inserts.AddAll(ids.deletes);
+  return std::move(ids.inserts);
+}
+
+QueryFilter VisitedRows(Workspace& workspace, const Evaluation& what, const PublishedClass& published, ITable* table) {
+  QueryFilter filter{.where = published.where};
+  if (table->Info()->shape >= 0) filter.geometry = what.area;
+  if (!what.selections.empty()) filter.ids.emplace();
+  for (const Selection& selection : what.selections) {
+    if (selection.table->Id() == table->Id()) filter.ids->AddAll(selection.ids);
+  }
+  if (!what.changesOnly) return filter;
+  IdSet changed;
+  for (const int64_t id : ChangedInBranch(workspace, table)) {
+    if (!filter.ids || filter.ids->Contains(id)) changed.Add(id);
+  }
+  filter.ids = std::move(changed);
+  return filter;
+}
+
+std::vector<WritePlan::Rule> ValidationRules(const TableInfo& info) {
+  std::vector<WritePlan::Rule> rules;
+  for (const AttributeRule& rule : info.rules) {
+    if (!rule.enabled || rule.kind != RuleKind::Validation) continue;
+    ExpressionPtr expression;
+    ThrowIfFailed(ParseRule(rule.expression, SqlKind::Where, info.fields, &expression));
+    if (expression) rules.push_back({&rule, std::move(expression)});
+  }
+  return rules;
+}
+
+// Lets the database pass over the sound rows, which are nearly all. It cannot where a rule reads another class.
+String SuspectRows(std::span<const WritePlan::Rule> rules) {
+  std::vector<String> broken;
+  for (const WritePlan::Rule& rule : rules) {
+    if (!rule.expression->UsedClasses().empty()) return {};
+    broken.push_back(Format("NOT (%s)", rule.expression->Text()));
+  }
+  String condition;
+  ThrowIfFailed(BindUser(Join(broken, " OR "), CurrentCaller().user, &condition));
+  return condition;
+}
+
+class Run {
+ public:
+  Run(Workspace& workspace, const Evaluation& what) : m_workspace(workspace), m_what(what), m_errors(&workspace) {}
+
+  EvaluationResult Go() {
+    for (const PublishedClass& published : m_what.classes) Plan(published);
+    // A rule may read what is calculated in another class.
+    if (Asks(RuleKind::Calculation)) ForEachVisit(RuleKind::Calculation, &Run::Calculate);
+    if (Asks(RuleKind::Validation)) ForEachVisit(RuleKind::Validation, &Run::Validate);
+    return m_result;
+  }
+
+ private:
+  bool Asks(RuleKind kind) const { return std::ranges::count(m_what.kinds, kind) > 0; }
+
+  // Also a class without rules that run: it may have errors of one that is switched off.
+  void Plan(const PublishedClass& published) {
+    Visit visit{published};
+    ThrowIfFailed(m_workspace.OpenTable(published.name, visit.table.Out()));
+    visit.info = visit.table->Info();
+    if (visit.info->rules.empty() || visit.info->objectId < 0) return;
+    visit.filter = VisitedRows(m_workspace, m_what, published, visit.table);
+    if (visit.filter.ids && visit.filter.ids->IsEmpty()) return;
+    int64_t passes = 0;
+    for (const RuleKind kind : {RuleKind::Calculation, RuleKind::Validation}) {
+      const int64_t rules = Asks(kind) ? CountRules(*visit.info, kind) : 0;
+      m_result.rules += rules;
+      passes += rules > 0;
+    }
+    if (passes > 0) ThrowIfFailed(visit.table->Count(MakeFilter(visit.filter), &visit.rows));
+    m_result.rows += visit.rows;
+    m_steps += passes * visit.rows;
+    m_visits.push_back(std::move(visit));
+  }
+
+  void ForEachVisit(RuleKind kind, void (Run::*work)(const Visit&)) {
+    for (const Visit& visit : m_visits) {
+      const int64_t end = m_done + (CountRules(*visit.info, kind) > 0 ? visit.rows : 0);
+      (this->*work)(visit);
+      m_done = end;
+      Tell();
+    }
+  }
+
+  void Step() {
+    if (++m_done % kBatchRows == 0) Tell();
+  }
+
+  void Tell() const {
+    ThrowIfFailed(CheckDeadline());
+    if (m_what.afterBatch && m_steps > 0) ThrowIfFailed(m_what.afterBatch(std::min(m_done, m_steps), m_steps));
+  }
+
+  // A row whose values come out as they are is not written: it keeps its editor, and is no change of its version.
+  void Calculate(const Visit& visit) {
+    if (CountRules(*visit.info, RuleKind::Calculation) == 0) return;
+    Table& table = *Table::From(visit.table);
+    std::shared_ptr<const WritePlan> plan;
+    ThrowIfFailed(table.GetWritePlan(&plan));
+    std::vector<int64_t> stale;
+    ForEachStep(visit.table, visit.filter, [&](const Cell* stored, int64_t id) {
+      RowEdit trial = Recalculation(table);
+      std::copy_n(stored, trial.cells.size(), trial.cells.begin());
+      Blame(visit, id, RunRules(table, *plan, kOnNoEvent, &trial));
+      const auto same = [](const Cell& a, const Cell& b) { return CompareCells(a, b) == 0; };
+      std::equal(trial.cells.begin(), trial.cells.end(), stored, same) ? Step() : stale.push_back(id);
+    });
+    for (const int64_t id : stale) {
+      RowEdit row = Recalculation(table);
+      Blame(visit, id, UpdateRow(table, id, &row));
+      Step();
+    }
+  }
+
+  static RowEdit Recalculation(Table& table) {
+    RowEdit row(table.Entry());
+    row.recalculates = true;
+    return row;
+  }
+
+  static void Blame(const Visit& visit, int64_t id, HRESULT result) {
+    if (result != E_FIELD_VALUE && result != DISP_E_OVERFLOW) return ThrowIfFailed(result);
+    const String reason = TakeErrorInfo().value_or(ErrorInfo{.description = "A number is too large."}).description;
+    throw HResultError(E_EVALUATION_REFUSED, Format("Row %d of %s: %s", id, visit.info->name, reason));
+  }
+
+  void Validate(const Visit& visit) {
+    KnownErrors known(m_errors, visit.table, visit.filter);
+    if (const auto rules = ValidationRules(*visit.info); !rules.empty()) FindErrors(visit, rules, &known);
+    known.DeleteMended();
+  }
+
+  void FindErrors(const Visit& visit, std::span<const WritePlan::Rule> rules, KnownErrors* known) {
+    ComPtr<ISpatialReference> reference;
+    ThrowIfFailed(visit.table->GetSpatialReference(reference.Out()));
+    RuleEnvironment environment(m_workspace);
+    QueryFilter suspects = visit.filter;
+    suspects.where = And(suspects.where, SuspectRows(rules));
+    ForEachStep(visit.table, std::move(suspects), [&](const Cell* row, int64_t id) {
+      std::optional<Finding> finding;
+      for (const auto& [rule, expression] : rules) {
+        if (!AppliesTo(*rule, *visit.info, row)) continue;
+        Cell result;
+        Blame(visit, id, expression->Evaluate(row, environment, &result));
+        if (!IsFalse(result)) continue;
+        if (!finding) m_errors.Describe(*visit.info, visit.published, reference, row, &finding.emplace());
+        finding->ruleId = rule->id;
+        finding->severity = rule->severity;
+        finding->message = rule->message.empty() ? rule->name : rule->message;
+        known->Found(*finding);
+        ++m_result.errorsIdentified;
+      }
+      environment.texts.clear();
+      Step();
+    });
+  }
+
+  static constexpr int32_t kOnNoEvent = 0;
+
+  Workspace& m_workspace;
+  const Evaluation& m_what;
+  ErrorTables m_errors;
+  std::vector<Visit> m_visits;
+  int64_t m_done = 0, m_steps = 0;
+  EvaluationResult m_result;
+};
+
+}  // namespace
+
+EvaluationResult Evaluate(Workspace& workspace, const Evaluation& what) { return Run(workspace, what).Go(); }
+
+}  // namespace kelvo::errorTables

@@ -1,0 +1,53 @@
+#include "validation/published_classes.h"
+
+#include <algorithm>
+
+namespace orvane::validation {
+
+HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validation) {
+  ComPtr<ITable> errors;
+  ComPtr<ISpatialReference> reference;
+  RETURN_IF_FAILED(validation->GetErrorTable(ErrorType::Point, errors.Out()));
+  RETURN_IF_FAILED(errors->GetSpatialReference(reference.Out()));
+  for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
+    if (ErrorTypeOfTable(table->Name())) continue;
+    RETURN_IF_FAILED(m_layers.emplace_front().Open(server.Map(), layerId, reference));
+    Add(m_layers.front().View());
+  }
+  return S_OK;
+}
+
+void PublishedClasses::Add(const LayerView& view) {
+  const String& name = view.table->Name();
+  auto published = std::ranges::find(m_classes, name, &PublishedClass::name);
+  if (published == m_classes.end()) {
+    published = m_classes.insert(published, {name, view.restriction});
+  } else if (published->where.empty() || view.restriction.empty()) {
+    published->where.clear();
+  } else {
+    published->where = Format("(%s) OR (%s)", published->where, view.restriction);
+  }
+  published->showsShape &= view.published.FindType(FieldType::Geometry) >= 0;
+  published->showsGlobalId &= view.published.FindType(FieldType::GlobalID) >= 0;
+
+  const String& floorField = view.layer->Info().floorField;
+  const bool isFirst = std::ranges::count(m_floorFields, name, &std::pair<String, String>::first) == 0;
+  if (isFirst && !floorField.empty() && view.published.Find(floorField) >= 0)
+    m_floorFields.emplace_back(name, floorField);
+}
+
+const PublishedClass* PublishedClasses::Find(std::string_view name) const {
+  const auto found = std::ranges::find(m_classes, name, &PublishedClass::name);
+  return found == m_classes.end() ? nullptr : &*found;
+}
+
+HRESULT PublishedClasses::GetFloorLayers(IWorkspace* version, std::vector<FloorLayer>* layers) const {
+  for (const auto& [name, field] : m_floorFields) {
+    FloorLayer& layer = layers->emplace_back();
+    RETURN_IF_FAILED(version->OpenTable(name, layer.table.Out()));
+    layer.floorField = layer.table->Info()->fields.Find(field);
+  }
+  return S_OK;
+}
+
+}  // namespace orvane::validation

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <forward_list>
+#include <vector>
+
+#include "geodatabase/validation.h"
+#include "sibling/sibling_server.h"
+#include "sibling/visible_rows.h"
+
+namespace orvane::validation {
+
+// The classes of the map as the caller may see them: errors are about nothing else. While it lives, the map's datum
+// transformations hold between each class and the error tables.
+class PublishedClasses {
+ public:
+  HRESULT Read(const SiblingServer& server, IValidation* validation);
+
+  // Each once, with the rows of all its layers and the fields that none of them hides.
+  const std::vector<PublishedClass>& All() const { return m_classes; }
+  // Null when no layer shows it.
+  const PublishedClass* Find(std::string_view name) const;
+  // Those whose first layer with a floor field shows that field, opened in `version`.
+  HRESULT GetFloorLayers(IWorkspace* version, std::vector<FloorLayer>* layers) const;
+
+ private:
+  void Add(const LayerView& view);
+
+  std::forward_list<VisibleRows> m_layers;  // the last first, as their scopes must end
+  std::vector<PublishedClass> m_classes;
+  std::vector<std::pair<String, String>> m_floorFields;  // class and field
+};
+
+}  // namespace orvane::validation

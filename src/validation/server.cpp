@@ -1,0 +1,74 @@
+// The validation server: its routes, who may call them, and the class that a host creates. It keeps nothing between
+// requests; errors and dirty areas are rows of the geodatabase.
+
+#include "module/com_object.h"
+#include "module/object_map.h"
+#include "sibling/job_document.h"
+#include "sibling/rights.h"
+#include "validation/handlers.h"
+
+namespace orvane::validation {
+namespace {
+
+constexpr const char* kSupported[] = {"supportsTopologyValidation", "supportsTopologyErrorModification",
+                                      "supportsWriteErrors", "supportsWriteErrorsWithSketchGeometries"};
+
+HRESULT HandleREST_RootResource(Call& call) {
+  const auto root = MakeJSONObject(), capabilities = MakeJSONObject();
+  for (const char* name : kSupported) capabilities->Put(name, true);
+  root->Put(c_name, "Validation Server");
+  root->Put(c_type, "Map Server Extension");
+  root->Put(c_capabilities, capabilities);
+  return AnswerDocument(call.response, root);
+}
+
+HRESULT HandleREST_JobResource(Call& call) {
+  return AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Validation Tools");
+}
+
+// Path, operation, handler, who may call it; then parameters and formats, which only describe.
+constexpr Route<SiblingServer> kRoutes[] = {
+    {"", "", HandleREST_RootResource, kEverybody},
+    {"jobs", "", Unsupported<kNoJobs>, kEverybody},
+    {"jobs/*", "", HandleREST_JobResource, kEverybody},
+    {"", c_updateErrors, HandleREST_UpdateErrorsOperation, Editors(c_updateErrors),
+     "gdbVersion,sessionId,errorFeatures,returnEdits", "json"},
+    {"", c_evaluate, HandleREST_EvaluateOperation, Editors(c_evaluate),
+     "gdbVersion,sessionId,evaluationArea,changesInVersion,selection,evaluationType,returnEdits,async", "json"},
+    {"", c_writeErrors, HandleREST_WriteErrorsOperation, Editors(c_writeErrors),
+     "category,gdbVersion,sessionId,errors,returnEdits", "json"},
+};
+
+HRESULT CheckCapabilities(Call& call) {
+  const HRESULT judged = CheckCallRule(call.route.rule, call.server.Capabilities());
+  return Failed(judged) ? Operation(call).Report(judged, "CheckCapabilities failure") : S_OK;
+}
+
+struct IValidationServer : IUnknown {
+  static constexpr Guid kIids[] = {"78CFAFB9-6542-4EDC-BF3F-A5E1CF02C87D"_guid};
+
+  // Learns the layers of a map server, which must outlive it.
+  virtual HRESULT Connect(IUnknown* mapServer) noexcept = 0;
+};
+
+constexpr ClassIdentity kValidationServerClass = {"70746902-C61E-4522-A30C-46A6CA91A9F5"_guid, "ValidationServer",
+                                                  nullptr, "\"kelvoVedrix.ValidationServer\""};
+
+class ValidationServer final : public ComObject<SiblingServer, IValidationServer> {
+ public:
+  ValidationServer()
+      : ComObject(kValidationServerClass.name, "Evaluate",
+                  RestDispatcher(static_cast<SiblingServer&>(*this), kRoutes, CheckCapabilities)) {}
+
+  const ClassIdentity& Identity() const noexcept override { return kValidationServerClass; }
+
+  HRESULT Connect(IUnknown* mapServer) noexcept override {
+    return Guarded([&] { return ConnectTo(query<IMapServer>(mapServer)); });
+  }
+};
+
+constexpr ObjectMapEntry kClasses[] = {EntryOf<ValidationServer>(kValidationServerClass)};
+const ObjectMapRegistration kRegistration(kClasses);
+
+}  // namespace
+}  // namespace orvane::validation

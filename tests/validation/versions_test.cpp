@@ -1,0 +1,127 @@
+// Errors and dirty areas live in the version in which they came about.
+
+#include "sibling/rights.h"
+#include "validation_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::IsEmpty;
+
+constexpr char kOverlaps[] = "land_polygon_errors", kDirty[] = "land_dirty_areas";
+
+class Versions : public ValidationService {
+ protected:
+  void AddLot(int left, int right) {
+    Edit("lots", Format(R"("adds": [{"geometry": {"type": "Polygon",
+      "coordinates": [[[%1, 0], [%2, 0], [%2, 10], [%1, 10], [%1, 0]]]}}])",
+                        left, right));
+  }
+  Answer Validate(std::string_view more = "") { return Evaluate(more, "topology"); }
+  void Post() {
+    Manage("reconcile");
+    Manage("post");
+  }
+};
+
+TEST_F(Versions, AVersionsOwnChangesAreEvaluatedAndItsErrorsStayInIt) {
+  for (int x = 1; x <= 4; ++x) AddWell(x, x == 1 || x == 4 ? 0 : 5);
+  Evaluate(R"(, "selection": [{"id": 0, "objectIds": [4]}])");
+  WorkIn("plan");
+  Edit("wells", R"("updates": [{"attributes": {"object_id": 2, "depth": -1}}], "deletes": [4],
+                   "adds": [{"attributes": {"depth": 3}, "geometry": {"type": "Point", "coordinates": [9, 0]}}])");
+
+  const Answer answer = Evaluate(R"(, "changesInVersion": true, "returnEdits": true)");
+  EXPECT_THAT(answer.body, ::testing::HasSubstr(R"("rowsEvaluated":2,"rulesEvaluated":2,"errorsIdentified":2,)"
+                                                R"("exceededTransferLimit":false,"serviceEdits":[{"id":)"));
+  EXPECT_EQ(answer.At("serviceEdits/*/id"), std::to_string(IdOf(kPointErrors)));
+  EXPECT_EQ(answer.At("serviceEdits/0/editedFeatures/adds/*/attributes/FeatureObjectID"), "2,5");
+  EXPECT_EQ(answer.At("serviceEdits/0/editedFeatures/deletes/*/attributes/FeatureObjectID"), "4");
+  EXPECT_EQ(Column(kPointErrors, "FeatureObjectID"), "2,5");
+  EXPECT_EQ(Join(Rows(data.Open(kPointErrors), "FeatureObjectID"), ","), "4");
+
+  EXPECT_EQ(Manage("").At("evaluationDate"), answer.At("moment"));
+  const String byGlobalId = Format(R"("selection": [{"id": 0, "globalIds": ["%s"]}])", GuidText(NewGuid()));
+  EXPECT_EQ(Ask("evaluate", R"("evaluationType": ["validationRules"], "changesInVersion": true, )" + byGlobalId).result,
+            ResultOf(0x80043728));
+}
+
+TEST_F(Versions, TwoThatValidatedTheSameGroundHaveNoConflictAndEndWithEachErrorOnce) {
+  AddWell(1, 0);
+  Evaluate();
+  AddWell(2, 0);
+  AddLot(0, 10);
+  AddLot(8, 20);
+  WorkIn("first");
+  WorkIn("second");
+  // They cut the dirty areas differently, and one deletes an error that the other marks.
+  Validate(R"(, "evaluationArea": {"bbox": [-1, -1, 15, 11]})");
+  Evaluate();
+  Succeeding(Mark(Query(kOverlaps).At("features/0/attributes/GLOBALID"), R"({"IsException": 1})",
+                  R"("ruleType": "topologyRules", "errorType": "polygon")"));
+  for (const char* error : {"features/0/attributes/GlobalID", "features/1/attributes/GlobalID"})
+    Succeeding(Mark(Query(kPointErrors).At(error), R"({"IsException": 1})"));
+  WorkIn("first");
+  Edit("wells", R"("updates": [{"attributes": {"object_id": 1, "depth": 9}}])");
+  Validate(R"(, "evaluationArea": {"bbox": [5, -1, 21, 11]})");
+  Evaluate();
+  Post();
+
+  WorkIn("second");
+  EXPECT_EQ(Manage("reconcile").At("hasConflicts"), "false");
+  Validate();
+  Evaluate();
+  EXPECT_EQ(Column(kOverlaps, "IsException"), "1");
+  EXPECT_EQ(Column(kPointErrors, "FeatureObjectID") + " " + Column(kPointErrors, "IsException"), "2 1");
+  Post();
+  EXPECT_THAT(Rows(data.Open(kDirty), "object_id"), IsEmpty());
+  EXPECT_EQ(Join(Rows(data.Open(kOverlaps), "IsException"), ","), "1");
+}
+
+TEST_F(Versions, TwoEditsThatAreSoundAloneAreFoundToOverlapAfterTheReconcile) {
+  WorkIn("first");
+  WorkIn("second");
+  AddLot(8, 20);
+  Validate();
+  EXPECT_EQ(Column(kOverlaps, "object_id") + Column(kDirty, "object_id"), "");
+  WorkIn("first");
+  AddLot(0, 10);
+  Validate();
+  Post();
+
+  WorkIn("second");
+  Manage("reconcile");
+  const Answer answer = Validate(R"(, "returnEdits": true)");
+  EXPECT_EQ(answer.At("serviceEdits/*/id"), Format("%d,%d", IdOf(kDirty), IdOf(kOverlaps)));
+  EXPECT_THAT(answer.At("validatedArea/bbox"), ::testing::MatchesRegex(R"(\[-?0.*,20.*,10.*\])"));
+  EXPECT_EQ(Column(kOverlaps, "OriginId") + " " + Column(kOverlaps, "DestinationId"), "1 2");
+  EXPECT_THAT(Rows(data.Open(kOverlaps), "object_id"), IsEmpty());
+}
+
+TEST_F(Versions, OnlyWhoMayWriteTheVersionEvaluatesOrMarks) {
+  AddWell(1, 0);
+  WorkIn("plan");
+  const auto refusals = [&](std::string_view where) {
+    std::vector<HRESULT> results;
+    for (const auto& [operation, members] : {std::pair("evaluate", R"("evaluationType": ["validationRules"])"),
+                                             {"updateErrors", R"("errorFeatures": [])"},
+                                             {"writeErrors", R"("category": "features", "errors": [])"}}) {
+      results.push_back(Ask(operation, members + String(where)).result);
+    }
+    return results;
+  };
+  using ::testing::Each;
+  version = "";
+  EXPECT_THAT(refusals(Format(R"(, "gdbVersion": "plan", "sessionId": "%s")", kSession)), Each(ResultOf(0x8004026F)));
+  EXPECT_THAT(refusals(R"(, "gdbVersion": "plan")"), Each(E_LOCK_CONFLICT));
+  Service().caller = {.user = "bob"};
+  EXPECT_THAT(refusals(R"(, "gdbVersion": "ann.plan")"), Each(E_NO_SUCH_VERSION));
+  Service().caller.privileges = "";
+  EXPECT_THAT(refusals(""), Each(orvane::E_OPERATION_NOT_PERMITTED));
+  EXPECT_THAT(Rows(data.Open(kPointErrors), "object_id"), IsEmpty());
+  Service().caller.privileges = "edit";
+  EXPECT_THAT(refusals(Format(R"(, "sessionId": "%s")", kSession)), Each(S_OK));
+}
+
+}  // namespace
+}  // namespace kelvo::test
