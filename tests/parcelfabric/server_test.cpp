@@ -253,6 +253,7 @@ TEST_F(ParcelServer, CopiesMovesAndDeletesParcels) {
                                      land.List({west}), toLots, land.Layer("tax"), land.Layer("lots")));
   EXPECT_THAT(land.Now("lots", "Name, use, deed", Format("CreatedByRecord = '%s'", land.record)),
               ElementsAre("10|2|Miller", "15|2|Miller", "20|2|Miller"));
+  EXPECT_THAT(land.ErrorsNow(), SizeIs(3)) << "each pair of copies overlaps";
   land.Do("deleteParcels", Format(R"("parcels": %s)", land.List(land.ParcelsNow("lots"))));
   land.Do("changeParcelType", Format(R"("parcels": %s, %s)", land.List({east}), toLots));
   EXPECT_THAT(land.Now("lots", "global_id, use", ""), ElementsAre(GuidText(east.id) + "|2"));
