@@ -134,7 +134,7 @@ TEST_F(RemovalTest, AHostedServiceTakesItsTablesAlongAndAViewNothing) {
 
 TEST_F(RemovalTest, AHostedServiceTakesItsOwnReplicasAlong) {
   town.Create(Class("notes").Text("note").History(Registration::ArchivingOnly));
-  GeoDataServer server(town.Get(), state.Path().native(), "", "");
+  GeoDataServer server(town.Get(), state.Path().native(), "");
   for (const char* name : {"town", "village"}) {
     const ReplicaDescription description{
         .datasets = {{.datasetName = "notes"}},
