@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/edits.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 
@@ -18,6 +19,9 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
     {ResultOf(0x80040502), 403}, {ResultOf(0x80040505), 403}, {E_NO_SUCH_LAYER, 404},      {ResultOf(0x80040501), 404},
     {E_NO_SUCH_VERSION, 404},    {E_HISTORY_MISSING, 400},
 };
+
+// The kinds of GetEditError that tell of a wrong request for assets.
+constexpr int32_t kAssetRequestErrors[] = {48, 50, 51, 52, 54, 57};
 
 // The label of error information that blames the request.
 constexpr Guid kRequestErrorId = "5D0F3C52-7A1E-4B69-9C34-E2B81F6A47D0"_guid;
@@ -62,6 +66,7 @@ String ErrorDocument(int32_t status, HRESULT result, std::string_view given, con
   writer.Write(c_message, message);
   writer.StartArray(c_details);
   for (const String& detail : more.details) writer.Write({}, detail);
+  if (more.detailObjects) writer.Fail(more.detailObjects->WriteContent(&writer));
   if (info && given.empty()) WriteExplanations(*info, message, more.details, writer);
   writer.EndArray();
   if (more.infos) writer.Write("infos", more.infos);
@@ -169,6 +174,9 @@ HRESULT RefuseRequest(HRESULT code, std::string_view text) {
 int32_t StatusOfResult(HRESULT failure) {
   for (const auto& [result, status] : kStatusByResult) {
     if (result == failure) return status;
+  }
+  for (const int32_t kind : kAssetRequestErrors) {
+    if (GetEditError(kind).code == failure) return 400;
   }
   return 500;
 }

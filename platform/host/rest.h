@@ -61,7 +61,8 @@ struct ErrorDetails {
   HRESULT code = S_OK;
   std::vector<String> details;
   IJSONArray* infos = nullptr;
-  const ResultFile* job = nullptr;  // The document goes into that file, and the answer names its address.
+  const ResultFile* job = nullptr;      // The document goes into that file, and the answer names its address.
+  IJSONArray* detailObjects = nullptr;  // Further elements of "details".
 };
 
 // Write {"error": {"code", "extendedCode", "message", "details"}} and return E_ANSWERED, a failure, so that callers

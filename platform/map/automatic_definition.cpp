@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/objects3d.h"
 #include "geodatabase/table.h"
 #include "geodatabase/templates.h"
 #include "json/document.h"
@@ -38,7 +39,7 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   std::vector<ComPtr<ITable>> shown;
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
-    if (!table || attachmentTables.contains(table->Id()) || IsTemplateTable(table)) continue;
+    if (!table || attachmentTables.contains(table->Id()) || IsTemplateTable(table) || IsAssetTable(table)) continue;
     if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);

@@ -4,6 +4,7 @@
 
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "geodatabase/objects3d.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/describe.h"
@@ -104,6 +105,14 @@ ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
   return indexes;
 }
 
+void Add3DFormats(IJSONObject* json) {
+  const ComPtr<IJSONObject> info = MakeJSONObject();
+  const ComPtr<IJSONArray> formats = MakeJSONArray();
+  for (const String& format : ConvertibleFormats()) formats->Put(format);
+  info->Put("formats", formats);
+  json->Put("infoFor3D", info);
+}
+
 void AddQueryCapabilities(IJSONObject* json) {
   const ComPtr<IJSONObject> advanced = MakeJSONObject(), analytic = MakeJSONObject();
   const ComPtr<IJSONArray> types = MakeJSONArray();
@@ -134,6 +143,7 @@ HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
   RETURN_IF_FAILED(layer->GetFields(&shown));
   json->Put("indexes", Indexes(*info, *shown));
   AddQueryCapabilities(json);
+  if (Is3DObjectClass(table)) Add3DFormats(json);
   return S_OK;
 }
 

@@ -13,6 +13,7 @@ void ReadDomains(Preparation& work, EntryReader& document);
 void MakeTables(Preparation& work, EntryReader& document);
 void MakeRelationships(Preparation& work, EntryReader& document);
 void MakeAttachments(Preparation& work, ITable* table, std::string_view place);
+void MakeObjects3D(Preparation& work, ITable* table, std::string_view place);
 void MakeTopologies(Preparation& work, EntryReader& document);
 void MakeFabrics(Preparation& work, EntryReader& document);
 void MakeNetworks(Preparation& work, EntryReader& document);

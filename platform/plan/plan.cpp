@@ -28,6 +28,7 @@ constexpr MemberRow kMembers[] = {
     {"tables", MakeTables},
     {"relationships", MakeRelationships},
     {.key = "attachments", .makeForTable = MakeAttachments},
+    {.key = "objects3d", .makeForTable = MakeObjects3D},
     {"topologies", MakeTopologies},
     {"fabrics", MakeFabrics},
     {"networks", MakeNetworks},

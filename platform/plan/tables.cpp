@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/objects3d.h"
 #include "geodatabase/templates.h"
 #include "plan/domains.h"
 #include "plan/members.h"
@@ -29,15 +30,16 @@ struct TablePlan {
   bool changes = false;
 };
 
-// The ids of the tables that the plan's own history does not reach. Those of attachments and relationships follow their
-// origins.
+// The ids of the tables that the plan's own history does not reach. Those of attachments, asset maps and relationships
+// follow their origins.
 std::set<int32_t> TablesWithoutPlanHistory(const Preparation& work) {
   std::set<int32_t> ids;
   for (const ComPtr<IDataset>& dataset : work.Datasets()) {
     const auto link = query<IRelationshipClass>(dataset);
     const auto table = query<ITable>(dataset);
     if (link && link->Relationship().attachment) ids.insert(link->Relationship().destination);
-    if (link || (table && (!table->Info()->editable || IsTemplateTable(table)))) ids.insert(dataset->Id());
+    if (link || (table && (!table->Info()->editable || IsTemplateTable(table) || IsAssetTable(table))))
+      ids.insert(dataset->Id());
   }
   return ids;
 }

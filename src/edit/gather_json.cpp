@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"adds", JSONKind::array},   {"updates", JSONKind::array},      {"deletes", JSONKind::array},
-    {"splits", JSONKind::array}, {"attachments", JSONKind::object},
+    {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {gAssetMaps, JSONKind::object},
 };
 
 ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
@@ -43,6 +43,14 @@ HRESULT CheckForms(IJSONObject* members, bool isOfService) {
   return S_OK;
 }
 
+// Asset maps go with their feature, or make room for others: they cannot be deleted.
+HRESULT ReadAssetMaps(IJSONObject* members, ComPtr<IJSONObject>* edits) {
+  *edits = Member<ComPtr<IJSONObject>>(members, gAssetMaps).value_or(nullptr);
+  if (!*edits) return S_OK;
+  const ComPtr<IJSONArray> deletes = ArrayIn(*edits, "deletes");
+  return deletes && deletes->Count() > 0 ? RefuseParameter(E_INVALIDARG, gAssetMaps) : CheckForms(*edits, true);
+}
+
 HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChanges* changes) {
   const bool isOfService = !call.layer;
   changes->layer = call.layer;
@@ -60,6 +68,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   RETURN_IF_FAILED(CheckDeletes(call, *changes));
 
   changes->attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
+  RETURN_IF_FAILED(ReadAssetMaps(json.members, &changes->assetMaps));
   if (!isOfService) return S_OK;
   RETURN_IF_FAILED(ReadSplitEdits(ArrayIn(json.members, "splits"), &changes->splits));
   return ReadNetworkEdits(json.members, changes);

@@ -57,10 +57,11 @@ HRESULT ReadSplits(const ApplyEditsCall& call, const LayerEdit& edit, const Laye
   return S_OK;
 }
 
-HRESULT AddFiles(const char* key, const RepeatedPtrField<kelvoPBuffer::Attachment>& files, IJSONObject* edits) {
+template <class File>
+HRESULT AddFiles(const char* key, const RepeatedPtrField<File>& files, IJSONObject* edits) {
   ComPtr<IJSONArray> array;
   RETURN_IF_FAILED(edits->AddArray(key, array.Out()));
-  for (const kelvoPBuffer::Attachment& file : files) {
+  for (const File& file : files) {
     ComPtr<IJSONObject> object;
     RETURN_IF_FAILED(array->AddObject(object.Out()));
     RETURN_IF_FAILED(ToJSON(file, object));
@@ -82,6 +83,13 @@ HRESULT ReadAttachmentEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
   return S_OK;
 }
 
+HRESULT ReadAssetMapEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
+  if (edit.added_asset_maps_size() + edit.updated_asset_maps_size() == 0) return S_OK;
+  *edits = MakeJSONObject();
+  RETURN_IF_FAILED(AddFiles(gAdds, edit.added_asset_maps(), *edits));
+  return AddFiles(gUpdates, edit.updated_asset_maps(), *edits);
+}
+
 HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
                     TableChanges* changes) {
   RETURN_IF_FAILED(FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1, &changes->layer));
@@ -92,6 +100,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const Lay
   changes->deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
   RETURN_IF_FAILED(CheckDeletes(call, *changes));
   RETURN_IF_FAILED(ReadSplits(call, edit, header, &changes->splits));
+  RETURN_IF_FAILED(ReadAssetMapEdits(edit, &changes->assetMaps));
   return call.parameters.useGlobalIds ? ReadAttachmentEdits(edit, &changes->attachments) : S_OK;
 }
 

@@ -30,6 +30,11 @@ constexpr ResultList<AttachmentEditsResults> kAttachmentLists[] = {
     {gUpdateResults, &AttachmentEditsResults::updateResults},
 };
 
+constexpr ResultList<AssetMapsEditsResults> kAssetMapLists[] = {
+    {gAddResults, &AssetMapsEditsResults::addResults},
+    {gUpdateResults, &AssetMapsEditsResults::updateResults},
+};
+
 void WriteRows(JSONWriter& writer, const EditResults& results, bool withGlobalId) {
   for (const EditResult& result : results) {
     writer.StartObject();
@@ -86,14 +91,16 @@ void WriteSplitResults(JSONWriter& writer, Tables tables) {
   writer.EndArray();
 }
 
-void WriteAttachmentEditResults(JSONWriter& writer, Tables tables) {
-  if (std::all_of(tables.begin(), tables.end(), [](const auto& table) { return !table.attachmentEditsResults; }))
-    return;
-  writer.StartObject("attachments");
-  for (const ResultList<AttachmentEditsResults>& list : kAttachmentLists) {
+// What became of the attachments or of the asset maps; nothing where none were sent.
+template <class Results, size_t count>
+void WriteFileResults(JSONWriter& writer, Tables tables, const char* key,
+                      std::optional<Results> TableEditResult::*member, const ResultList<Results> (&lists)[count]) {
+  if (std::all_of(tables.begin(), tables.end(), [&](const auto& table) { return !(table.*member); })) return;
+  writer.StartObject(key);
+  for (const ResultList<Results>& list : lists) {
     writer.StartArray(list.key);
     for (const TableEditResult& table : tables) {
-      if (const auto& files = table.attachmentEditsResults) WriteRowsOrError(writer, list.key, *files.*list.rows, true);
+      if (const auto& files = table.*member) WriteRowsOrError(writer, list.key, *files.*list.rows, true);
     }
     writer.EndArray();
   }
@@ -118,7 +125,8 @@ void WriteTableEditResults(JSONWriter& writer, const GraphicOrvane& service, Tab
   WriteSplitResults(writer, tables);
   // Only the service's applyEdits has them, which answers table by table.
   for (const TableEditResult& table : tables) WriteNetworkResults(writer, table);
-  WriteAttachmentEditResults(writer, tables);
+  WriteFileResults(writer, tables, "attachments", &TableEditResult::attachmentEditsResults, kAttachmentLists);
+  WriteFileResults(writer, tables, gAssetMaps, &TableEditResult::assetMapsEditsResults, kAssetMapLists);
 }
 
 }  // namespace orvane

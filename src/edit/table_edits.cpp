@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "assets3d/asset_map_edits.h"
 #include "base/caller.h"
+#include "geodatabase/objects3d.h"
 #include "layer/edits/attachment_edits.h"
 #include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
@@ -43,11 +45,12 @@ class TableEditor {
 
   HRESULT CheckRights(const EditRights& rights) const;
 
-  HRESULT Run() {
+  HRESULT Run(const EditRights& rights) {
     RETURN_IF_FAILED(EditRows());
     RETURN_IF_FAILED(Split());
     RETURN_IF_FAILED(EditNetwork());
-    return EditAttachments();
+    RETURN_IF_FAILED(EditAttachments());
+    return PerformAssetMapsEdits(rights);
   }
 
  private:
@@ -58,6 +61,7 @@ class TableEditor {
   HRESULT Split();
   HRESULT EditNetwork();
   HRESULT EditAttachments();
+  HRESULT PerformAssetMapsEdits(const EditRights& rights);
   HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
                const std::function<HRESULT(EditOutcome*)>& operation);
 
@@ -67,13 +71,16 @@ class TableEditor {
   const EditOptions& m_options;
   TableEditResult& m_result;
   ComPtr<IJSONArray> m_fileAdds, m_fileUpdates, m_fileDeletes;
+  const ComPtr<IJSONArray> m_assetAdds = FilledArray(m_changes.assetMaps, gAdds);
+  const ComPtr<IJSONArray> m_assetUpdates = FilledArray(m_changes.assetMaps, gUpdates);
 };
 
 HRESULT TableEditor::CheckRights(const EditRights& rights) const {
   const bool mayEditRows =
       (!HasDeletes() || rights.remove) && (!m_changes.updates || rights.update) && (!m_changes.adds || rights.create);
   const bool mayEditFiles = rights.update || (!m_fileUpdates && !m_fileDeletes && (!m_fileAdds || rights.create));
-  if (!mayEditRows || !mayEditFiles) {
+  const bool mayEditAssets = rights.update || (!m_assetUpdates && (!m_assetAdds || rights.create));
+  if (!mayEditRows || !mayEditFiles || !mayEditAssets) {
     LogMessage(kLogFailure, kMethod, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
     return Refuse(E_FAIL, Message(Msg::UnsupportedRequestName));
   }
@@ -178,6 +185,21 @@ HRESULT TableEditor::EditAttachments() {
               [&](EditOutcome* outcome) { return AddAttachments2(m_layer, m_fileAdds, m_options, outcome); });
 }
 
+HRESULT TableEditor::PerformAssetMapsEdits(const EditRights& rights) {
+  if (!m_changes.assetMaps) return S_OK;
+  if (!Is3DObjectClass(m_layer.source.table)) {
+    return m_assetAdds || m_assetUpdates ? LogAndRefuse(E_INVALIDARG, kMethod, Msg::Not3DObjectLayer) : S_OK;
+  }
+  const auto apply = [&](IJSONArray* edits, std::optional<EditResults>* results) {
+    return Step(edits != nullptr, kRowsChanged, results, [&](EditOutcome* outcome) {
+      return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, outcome);
+    });
+  };
+  AssetMapsEditsResults& results = m_result.assetMapsEditsResults.emplace();
+  RETURN_IF_FAILED(apply(m_assetUpdates, &results.updateResults));
+  return apply(m_assetAdds, &results.addResults);
+}
+
 HRESULT PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
   const String name = layer.DataSourceTypeAndName();
   const String reason = Format("%s is not editable.", name);
@@ -211,7 +233,7 @@ HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& righ
 
     TableEditor editor(changes, session, result);
     const HRESULT allowed = editor.CheckRights(rights);
-    if (Succeeded(allowed)) return editor.Run();
+    if (Succeeded(allowed)) return editor.Run(rights);
     // Rows that failed in earlier tables are not why the request does.
     results->clear();
     return allowed;

@@ -27,6 +27,8 @@ struct TableChanges {
   std::vector<Association> associationDeletes;
   // With "adds", "updates" and "deletes"; may be null. Like the global ids it only counts with useGlobalIds.
   ComPtr<IJSONObject> attachments;
+  // With "adds" and "updates"; may be null.
+  ComPtr<IJSONObject> assetMaps;
 };
 
 // Hands the changes to `visit` in their order, from the first each time it is called, and ends with its first failure.
@@ -41,8 +43,8 @@ struct EditRights {
 // Those of the caller; the owner of the service has all.
 EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
 
-// Of each table the deletes, updates, adds, splits, edits of the network and attachments, in this order, with one
-// result for it. After a failure `results` holds the rows that explain it, if any do.
+// Of each table the deletes, updates, adds, splits, edits of the network, attachments and asset maps, in this order,
+// with one result for it. After a failure `results` holds the rows that explain it, if any do.
 HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
                                   TableEditResults* results);
 

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "geometry/overlay.h"
+#include "layer/asset_mappings.h"
 #include "layer/fields.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/output_encoding.h"
@@ -60,6 +61,7 @@ class Collector {
     DataObject& object = m_objects.emplace_back();
     object.state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
     RETURN_IF_FAILED(ReadProperties(row, object));
+    if (m_has3DObjects) RETURN_IF_FAILED(ReadAssetMappings(row, object));
     return m_readsShape ? ReadGeometry(row, object) : S_OK;
   }
 
@@ -126,8 +128,25 @@ class Collector {
     return MakeGeometry(std::move(shape), object.geometry.Out());
   }
 
+  // The row knows the state in which it was read, but need not show its global id.
+  HRESULT ReadAssetMappings(IRow* row, DataObject& object) const {
+    if (row->Id() < 0) return S_OK;
+    ComPtr<ITable> table;
+    ComPtr<IRow> whole;
+    Variant globalId;
+    Objects3D objects;
+    RETURN_IF_FAILED(row->GetTable(table.Out()));
+    if (const HRESULT opened = objects.Init(table); opened != S_OK) return Failed(opened) ? opened : S_OK;
+    RETURN_IF_FAILED(table->GetRow(row->Id(), whole.Out()));
+    RETURN_IF_FAILED(whole->GetValue(table->Info()->globalId, &globalId));
+    const String owner(globalId.Text());
+    const String format = m_options.formatOf3DObjects.empty() ? kAnyFormat : m_options.formatOf3DObjects;
+    return CollectAssetsForFeatures(m_layer, objects, format, {&owner, 1}, &object.assetMappings.emplace());
+  }
+
   const GraphicFeatureLayer& m_layer;
   const DataObjectOptions& m_options;
+  const bool m_has3DObjects = Is3DObjectClass(m_layer.source.table);
   TimeTransformers m_time;
   std::vector<Column> m_columns;
   bool m_readsShape = false;

@@ -22,6 +22,8 @@ struct DataObjectOptions {
   bool densifyTrueCurves = false;
   double maxAllowableOffset = 0;
   MultipatchOption multipatchOption = MultipatchOption::EmbedMaterials;
+  // Which files of their models the features of a layer of 3D objects name. Empty: all.
+  String formatOf3DObjects;
 };
 
 // Replaces `objects` by at most maxRecordCount of them; `exceeded` tells that a row was left. A failed fetch fails the

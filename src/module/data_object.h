@@ -6,7 +6,7 @@
 
 #include "base/property_set.h"
 #include "base/time.h"
-#include "geodatabase/objects3d.h"
+#include "geodatabase/asset_mapping.h"
 #include "geometry/geometry.h"
 #include "geometry/reference.h"
 #include "module/property_info.h"

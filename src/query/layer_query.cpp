@@ -1,10 +1,12 @@
 #include "query/layer_query.h"
 
+#include "geodatabase/objects3d.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
 #include "layer/queries.h"
 #include "layer/query_filter.h"
+#include "layer/versioned_table.h"
 #include "layer/versioning.h"
 #include "module/results.h"
 #include "query/execution.h"
@@ -151,10 +153,25 @@ FeatureOptions OptionsOf(const ZRNRestParameters& parameters) {
   return options;
 }
 
+// Asset maps name their features by global id, so that comes along with them.
+HRESULT AskForAssetMaps(const QueryRequest& request, LayerQuery* query, FeatureOptions* options) {
+  const GraphicFeatureLayer& layer = request.layer;
+  if (!Is3DObjectClass(layer.source.table)) return S_OK;
+  options->formatOf3DObjects = request.parameters.formatOf3DObjects;
+  String& fields = query->filter.subFields;
+  const String& globalId = layer.fields.globalIdPropName;
+  const bool lacksGlobalId = !fields.empty() && fields != "*" && !IsInSubFields(fields, globalId);
+  if (lacksGlobalId && !options->formatOf3DObjects.empty() && !query->filter.distinct)
+    fields += "," + QuoteName(globalId);
+  return GetTableInVersionAndMoment(layer, request.method, query->gdbVersion, query->historicMoment,
+                                    options->objectClass.Out());
+}
+
 HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer* answer) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   QueryFilter& filter = query.filter;
   FeatureOptions options = OptionsOf(parameters);
+  RETURN_IF_FAILED(AskForAssetMaps(request, &query, &options));
   // The grid's extent is projected as the shapes are.
   DatumScope datum;
   if (parameters.quantizationParameters) {

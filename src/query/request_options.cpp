@@ -20,6 +20,7 @@ DataObjectOptions DataObjectOptionsOf(const ZRNRestParameters& parameters, int32
   options.densifyTrueCurves = !parameters.returnTrueCurves;
   options.maxAllowableOffset = parameters.maxAllowableOffset;
   options.multipatchOption = parameters.multipatchOption;
+  options.formatOf3DObjects = parameters.formatOf3DObjects;
   return options;
 }
 

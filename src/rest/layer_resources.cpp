@@ -51,11 +51,11 @@ HRESULT AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) 
   return AnswerTagged(call.response, description);
 }
 
-HRESULT AnswerRelationships(ServiceCall& call, std::string_view method) {
+HRESULT AnswerRelationships(ServiceCall& call, std::string_view method, bool includeAll) {
   const ServerAndRestLogReporter reporter(call, method);
   RETURN_IF_FAILED(ZRNRestParameters().ReadParameters(call.request.input));
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteServiceRelationships(call.server, document));
+  RETURN_IF_FAILED(WriteServiceRelationships(call.server, document, includeAll));
   return AnswerTagged(call.response, document);
 }
 
@@ -107,11 +107,11 @@ HRESULT HandleREST_LayerResource(ServiceCall& call) {
 }
 
 HRESULT HandleREST_RelationshipsResource(ServiceCall& call) {
-  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource");
+  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource", false);
 }
 
 HRESULT HandleREST_RelationshipsFor3DResource(ServiceCall& call) {
-  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource");
+  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource", true);
 }
 
 HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary, std::string_view capabilities,

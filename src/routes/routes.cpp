@@ -1,5 +1,6 @@
 #include "routes/routes.h"
 
+#include "assets3d/handlers.h"
 #include "edit/append/handlers.h"
 #include "edit/calculate.h"
 #include "edit/handlers.h"
@@ -153,6 +154,18 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "sessionId,requestedCount", "json"},
     {"layers/*", "returnObjectIds", HandleREST_ReturnObjectIds, Editors("returnObjectIds"), "sessionId,startingId",
      "json"},
+
+    // The assets of its 3D objects.
+    {"layers/*", "hasAssets", HandleREST_HasAssetsOperation, Readers("hasAssets"), "assetHashes", "json"},
+    {"layers/*", "queryAssets", HandleREST_QueryAssetsOperation, Readers("queryAssets"), "transportType,assetHashes",
+     "json"},
+    {"layers/*", "convert3D", HandleREST_Convert3DOperation, Editors("convert3D"), "transportType,targetFormat,assets",
+     "json"},
+    {"layers/*", "uploadAssets", HandleREST_UploadAssetsOperation, Editors("uploadAssets"), "assets", "json"},
+    {"layers/*", "cleanupAssets", HandleREST_CleanupAssetsOperation, Editors("cleanupAssets"),
+     "retentionPeriod,retentionPeriodUnits", "json"},
+    {"layers/*/assets", "", Unsupported<kNoAssets>, kEverybody},
+    {"layers/*/assets/*", "", HandleREST_AssetResource, Readers("query")},
 
     // Features.
     {"layers/*/features", "", Unsupported<kNoFeatures>, kEverybody},

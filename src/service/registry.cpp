@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/objects3d.h"
 
 namespace orvane {
 
@@ -41,9 +42,15 @@ const OrvaneControllerLayer* OrvaneLayers::LookupControllerLayer(DatasetType typ
   return nullptr;
 }
 
+bool LeadsToAssets(const RelationshipEntry& entry) {
+  ComPtr<ITable> destination;
+  if (Failed(entry.relationship->GetDestinationClass(destination.Out()))) ClearErrorInfo();
+  return IsAssetTable(destination);
+}
+
 bool RelationshipRegistry::AddRelationship(int32_t id, RelationshipEntry entry) {
   if (!entry.relationship || m_entries.contains(id)) return false;
-  m_identities.push_back({.id = id, .name = entry.relationship->Name()});
+  if (!LeadsToAssets(entry)) m_identities.push_back({.id = id, .name = entry.relationship->Name()});
   m_entries.emplace(id, std::move(entry));
   return true;
 }

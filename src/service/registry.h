@@ -42,6 +42,9 @@ class OrvaneLayers {
 
 using RelationshipEntry = RelationshipClassWithLayerIDs;
 
+// Whether it ties 3D objects to their asset maps. Only "relationshipsFor3D" lists such a one.
+bool LeadsToAssets(const RelationshipEntry& entry);
+
 // The relationship classes whose both ends the service publishes.
 class RelationshipRegistry {
  public:

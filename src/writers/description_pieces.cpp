@@ -1,6 +1,7 @@
 #include "writers/description_pieces.h"
 
 #include "geodatabase/json_requests.h"
+#include "geodatabase/objects3d.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
 #include "layer/description_members.h"
@@ -158,6 +159,9 @@ HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes) {
 
 HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
   for (const RelateInfo& relation : described.layer.relations) {
+    const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
+    if (entry && IsForClients(described) && Is3DObjectClass(described.layer.source.table) && LeadsToAssets(*entry))
+      continue;
     const ComPtr<IJSONObject> json = AppendObject(relationships);
     json->Put("id", relation.id);
     json->Put("name", relation.name);
@@ -166,7 +170,6 @@ HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relation
     json->Put("role", TextOf(relationshipRoles, static_cast<int32_t>(relation.role)));
     json->Put("keyField", relation.keyField);
     json->Put("composite", relation.composite);
-    const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
     const Guid catalogId = entry ? entry->relationship->CatalogId() : kNullGuid;
     if (catalogId != kNullGuid && IsForClients(described)) json->Put("catalogID", GuidText(catalogId));
     if (relation.tableId < 0) continue;

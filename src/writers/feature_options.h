@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "geodatabase/table.h"
 #include "geometry/encoding.h"
 #include "geometry/projection.h"
 #include "module/platform.h"
@@ -34,6 +35,9 @@ struct FeatureOptions {
   // limit.
   int64_t resultLimit = 0;
   bool returnFeaturesIfExceededFlagSet = true;
+  // Of a layer of 3D objects: its class in the state that was read. With a format the answer has "assetMaps".
+  ComPtr<ITable> objectClass;
+  String formatOf3DObjects;
 };
 
 }  // namespace orvane

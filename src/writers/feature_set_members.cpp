@@ -34,6 +34,12 @@ void WriteAnswerField(JSONWriter& writer, const Field& field) {
   writer.EndObject();
 }
 
+void WriteAssetMappings(JSONWriter& writer, const char* key, std::span<const AssetMapping> mappings) {
+  writer.StartArray(key);
+  for (const AssetMapping& mapping : mappings) WriteJSON(mapping, writer);
+  writer.EndArray();
+}
+
 std::string_view GetFieldTypeName(FieldType type) { return TextOf(fieldTypes, static_cast<int32_t>(type)); }
 
 IGeometry* FirstGeometry(const DataObjectArray& objects) {

@@ -19,6 +19,7 @@ void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const
 void WriteDatumTransformation(JSONWriter& writer, const FeatureOptions& options);
 // One element of "fields".
 void WriteAnswerField(JSONWriter& writer, const Field& field);
+void WriteAssetMappings(JSONWriter& writer, const char* key, std::span<const AssetMapping> mappings);
 
 std::string_view GetFieldTypeName(FieldType type);
 // Null when no object has a geometry.

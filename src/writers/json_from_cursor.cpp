@@ -1,3 +1,4 @@
+#include "layer/asset_mappings.h"
 #include "layer/fields.h"
 #include "module/log.h"
 #include "writers/feature_set_members.h"
@@ -30,6 +31,19 @@ void WriteCursorFields(JSONWriter& writer, const GraphicFeatureLayer& layer, con
   writer.EndArray();
 }
 
+void WriteAssetMapFields(JSONWriter& writer, const Objects3D& objects) {
+  writer.StartArray(gAssetMapFields);
+  for (const Field& field : objects.AssetMapFields()) {
+    writer.StartObject();
+    writer.Write(gFieldName, field.name);
+    writer.Write(gFieldType, GetFieldTypeName(field.type));
+    writer.Write(gFieldAlias, field.alias);
+    if (field.type == FieldType::String) writer.Write(gFieldLength, field.length);
+    writer.EndObject();
+  }
+  writer.EndArray();
+}
+
 void WriteExceeded(JSONWriter& writer, const GraphicFeatureLayer& layer, int64_t limit, bool geoJson) {
   LogMessage(kLogEverything, "JSONSerializerZRN::WriteInnerJSONFromCursor", LogCode::Warning,
              "Result limit: %d reached; ignoring any remaining objects in the query result for %s: %s.", limit,
@@ -48,6 +62,11 @@ HRESULT JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const Query
   RowLayout layout;
   RETURN_IF_FAILED(LayOutRows(m_layer, cursor, filter, m_options, &layout));
   FeatureFormat& format = layout.format;
+  Objects3D objects;
+  if (m_options.objectClass) RETURN_IF_FAILED(objects.Init(m_options.objectClass));
+  const bool writesAssetMaps = m_options.objectClass && !m_options.formatOf3DObjects.empty();
+  format.collectGlobalIds = writesAssetMaps;
+  if (writesAssetMaps && format.geometryType == GeometryType::MultiPatch) format.geometryType = GeometryType::Envelope;
   if (m_options.geoJson) {
     format.shape.format = ShapeFormat::GeoJson;
     WriteFeatureCollectionHeader(m_writer, format.shape.reference);
@@ -58,7 +77,10 @@ HRESULT JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const Query
 
   const Cell* row = nullptr;
   HRESULT stepped = cursor->Step(&row, nullptr);
-  if (stepped == S_OK && format.recordLimit != 0 && !m_options.geoJson) WriteCursorFields(m_writer, m_layer, format);
+  if (stepped == S_OK && format.recordLimit != 0 && !m_options.geoJson) {
+    WriteCursorFields(m_writer, m_layer, format);
+    if (m_options.objectClass) WriteAssetMapFields(m_writer, objects);
+  }
 
   // A mark keeps the text from a stream, so it is only set where the features may have to be taken back.
   const bool mayDrop = !format.keepFeaturesWhenExceeded;
@@ -71,6 +93,13 @@ HRESULT JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const Query
   }
   RETURN_IF_FAILED(stepped);
   m_writer.EndArray();
+
+  if (writesAssetMaps) {
+    std::vector<AssetMapping> mappings;
+    RETURN_IF_FAILED(
+        CollectAssetsForFeatures(m_layer, objects, m_options.formatOf3DObjects, features.GlobalIds(), &mappings));
+    WriteAssetMappings(m_writer, gAssetMaps, mappings);
+  }
 
   const bool exceeded = stepped == S_OK;
   if (mayDrop && exceeded) m_writer.Rewind(mark);

@@ -36,6 +36,7 @@ class ObjectWriter {
     m_writer.StartObject(gAttributesName);
     for (const NamedValue& attribute : Attributes(object)) WriteAttribute(attribute);
     m_writer.EndObject();
+    if (object.assetMappings) WriteAssetMappings(m_writer, gAssetMappings, *object.assetMappings);
     m_writer.EndObject();
     return m_writer.Result();
   }

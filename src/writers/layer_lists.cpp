@@ -62,9 +62,10 @@ HRESULT WriteLayersAndTables(const GraphicOrvane& service, IJSONArray* mapLayers
   return list.CopyTo(descriptions);
 }
 
-HRESULT WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json) {
+HRESULT WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json, bool includeAll) {
   const ComPtr<IJSONArray> list = MakeJSONArray();
   for (const auto& [id, relationship] : service.relationships.GetRelationships()) {
+    if (!includeAll && LeadsToAssets(relationship)) continue;
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     RETURN_IF_FAILED(QueryRelationship(id, relationship, entry));
     RETURN_IF_FAILED(list->Add(entry));

@@ -9,7 +9,7 @@ namespace orvane {
 HRESULT WriteLayersAndTables(const GraphicOrvane& service, IJSONArray* mapLayers, IJSONArray* mapTables,
                              const DescriptionOptions& options, IJSONArray** descriptions);
 
-// Adds "relationships": those of the service, by ascending id.
-HRESULT WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json);
+// Adds "relationships": those of the service, by ascending id; those that lead to asset maps only with `includeAll`.
+HRESULT WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json, bool includeAll = false);
 
 }  // namespace orvane

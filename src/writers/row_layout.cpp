@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/objects3d.h"
 #include "layer/fields.h"
 #include "layer/output_encoding.h"
 #include "request/request_codes.h"
@@ -83,7 +84,9 @@ HRESULT LayOutRows(const GraphicFeatureLayer& layer, ICursor* cursor, const Quer
   format.presentedFields = PresentedFields(layer, fields);
   format.objectIdField = layer.fields.oidPropName;
   format.globalIdField = layer.fields.globalIdPropName;
-  format.writeBlobs = format.applyScale = true;
+  // The bytes of assets have addresses of their own.
+  format.writeBlobs = !IsAssetTable(layer.source.table);
+  format.applyScale = true;
   format.recordLimit = RecordLimit(filter, options.resultLimit);
   format.keepFeaturesWhenExceeded = options.returnFeaturesIfExceededFlagSet;
 

@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
@@ -231,9 +232,11 @@ void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   CreateEvictionTriggers(connection, history);
 }
 
-// The class, its attachment table, and the relationship tables in which it has a role.
+// The class, its attachment table, its asset maps, and the relationship tables in which it has a role.
 std::vector<int32_t> ClassWithDependents(const Catalogue& catalogue, const DatasetEntry& entry) {
   std::vector<int32_t> datasets{entry.id};
+  const DatasetEntryPtr assetMaps = objects3d::FindAssetTables(catalogue, entry).maps;
+  if (assetMaps && assetMaps->table->registration == Registration::NotVersioned) datasets.push_back(assetMaps->id);
   for (const int32_t id : entry.table->relationships) {
     const DatasetEntryPtr link = catalogue.Find(id);
     if (!link || !link->relationship) continue;

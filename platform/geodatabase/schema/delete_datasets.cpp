@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
@@ -23,6 +24,8 @@ void Collect(const Catalogue& catalogue, const DatasetEntryPtr& entry, Doomed* d
   if (entry->relationship && entry->relationship->attachment) {
     Collect(catalogue, catalogue.Find(entry->relationship->destination), doomed);
   }
+  const objects3d::AssetTables files = objects3d::FindAssetTables(catalogue, *entry);
+  for (const DatasetEntryPtr& table : {files.assets, files.maps}) Collect(catalogue, table, doomed);
   for (const DatasetEntryPtr& member : catalogue.datasets) {
     if (member->parent == entry->id) Collect(catalogue, member, doomed);
   }

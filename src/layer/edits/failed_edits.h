@@ -8,6 +8,7 @@ namespace orvane {
 
 // Why an edit failed: the kinds of GetEditError.
 enum class EditErrorKind : int32_t {
+  Unreadable = 0,
   RolledBack = 4,
   AttachmentParentNotAccessible = 8,
   AttachmentNotAdded = 9,
@@ -34,6 +35,18 @@ enum class EditErrorKind : int32_t {
   AssociationNotDeleted = 38,
   SubnetworkSourceNotDeleted = 39,
   AssociationNotUpdated = 40,
+  NoObjects3D = 48,
+  Object3DNotStored = 49,
+  AssetNameMissing = 50,
+  AssetHashMissing = 51,
+  AssetMissing = 52,
+  NoMainAsset = 54,
+  SecondMainAsset = 55,
+  NotConverted = 57,
+  AssetNotFetched = 58,
+  AssetDataMissing = 59,
+  AssetNoObject = 60,
+  AssetTypeMissing = 61,
   AttachmentMissing = 62,
   AttachmentNotAccessible = 63,
   NotAccessible = 64,

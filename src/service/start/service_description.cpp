@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/objects3d.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/validation.h"
 #include "geodatabase/workspace.h"
@@ -57,7 +58,7 @@ void ListIdentities(const OrvaneLayers& layers, ServiceFacts& info) {
   for (const auto& [id, layer] : layers.GetDataObjectTables()) {
     if (IsSystemLayer(*layer)) continue;
     if (layer->IsTable()) {
-      info.tableIdentities.push_back({.id = id, .name = layer->name});
+      if (!IsAssetTable(layer->source.table)) info.tableIdentities.push_back({.id = id, .name = layer->name});
     } else {
       info.layerIdentities.push_back(
           CreateTableIdentity(layers, layer->source.mapLayer->Info(), layer->geometry.geometryType));

@@ -1,0 +1,11 @@
+#pragma once
+
+// What keeps a hostile model from harming the machine. Both throw what they cannot bring about.
+namespace kelvo::models {
+
+// Memory, time and the size of the answer.
+void LimitResources();
+// From now on the process can compute and write to the files that it has open, and nothing else.
+void GiveUpSystemCalls();
+
+}  // namespace kelvo::models

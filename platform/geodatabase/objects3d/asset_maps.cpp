@@ -1,0 +1,182 @@
+// The table of asset maps, and their JSON form.
+#include <algorithm>
+
+#include "geodatabase/controllers.h"
+#include "geodatabase/objects3d/layout.h"
+#include "geodatabase/workspace.h"
+#include "json/vocabulary.h"
+#include "json/writer.h"
+
+namespace kelvo {
+
+using namespace objects3d;
+
+namespace {
+
+enum class Need { Nothing, Text, Guid };
+
+struct TextMember {
+  const char* key;
+  String AssetMapping::*value;
+  Need need = Need::Nothing;
+};
+
+constexpr TextMember kTexts[] = {
+    {gGlobalId, &AssetMapping::globalId, Need::Guid},
+    {gParentGlobalId, &AssetMapping::parentGlobalId, Need::Guid},
+    {gAssetName, &AssetMapping::assetName, Need::Text},
+    {gAssetHash, &AssetMapping::assetHash, Need::Text},
+    {gAssetType, &AssetMapping::assetType},
+    {gAssetURL, &AssetMapping::url},
+    {gConversionStatus, &AssetMapping::conversionStatus},
+    {gSourceHash, &AssetMapping::sourceHash},
+};
+
+constexpr std::pair<const char*, int32_t AssetMapping::*> kNumbers[] = {{gFlags, &AssetMapping::flags},
+                                                                        {gSize, &AssetMapping::size},
+                                                                        {gSeqNo, &AssetMapping::seqNo},
+                                                                        {gComplexity, &AssetMapping::complexity}};
+
+bool IsAbsent(JSONKind kind) { return kind == JSONKind::absent || kind == JSONKind::null; }
+
+bool ReadText(IJSONObject* json, const TextMember& member, String* text) {
+  const JSONKind kind = json->Kind(member.key);
+  if (kind == JSONKind::text) *text = Member<String>(json, member.key).value_or("");
+  if (member.need == Need::Guid) return GuidOf(*text).has_value();
+  return member.need == Need::Text ? !text->empty() : kind == JSONKind::text || IsAbsent(kind);
+}
+
+// Missing columns stay empty.
+AssetMapping FromRow(const Fields& fields, const Cell* row) {
+  AssetMapping mapping;
+  ForEachMapColumn(mapping, [&]<class T>(const char* name, FieldType, T& value) {
+    const int position = fields.Find(name);
+    if (position < 0) return;
+    if constexpr (std::same_as<T, String>) {
+      value = row[position].View();
+    } else if (row[position].kind == Cell::Int) {
+      value = static_cast<T>(row[position].i);
+    }
+  });
+  return mapping;
+}
+
+HRESULT StoreMapping(const AssetMapping& mapping, IRow* row) {
+  HRESULT result = S_OK;
+  ForEachMapColumn(mapping, [&](const char* name, FieldType type, const Variant& value) {
+    if (Failed(result) || (type == FieldType::GlobalID && row->Id() >= 0)) return;
+    result = row->PutValue(row->GetFields().Find(name), value.IsText() && value.Text().empty() ? nullptr : value);
+  });
+  return Failed(result) ? result : row->Store();
+}
+
+AssetMapping MappingOf(const Asset& asset, const String& owner, const Asset& main) {
+  return {.globalId = asset.globalId,
+          .parentGlobalId = owner,
+          .assetName = asset.name,
+          .assetHash = asset.hash,
+          .assetType = asset.type,
+          .sourceHash = asset.isGenerated ? main.hash : "",
+          .flags = (asset.flags & AssetMapping::kFlagsOfClient) | (asset.isGenerated ? AssetMapping::kGenerated : 0),
+          .size = static_cast<int32_t>(asset.data->size())};
+}
+
+// By global id. A generated file takes over the row of the one that it replaces, so that to the history it is the same.
+HRESULT TakeOverRows(ITable* maps, const String& owner, AssetList* assets, std::map<String, ComPtr<IRow>>* kept) {
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owner}}), false, cursor.Out()));
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT stepped;
+  while ((stepped = cursor->Step(&cells, &id)) == S_OK) {
+    const AssetMapping stored = FromRow(cursor->GetFields(), cells);
+    const auto heir = std::ranges::find_if(*assets, [&](const Asset& asset) {
+      return asset.globalId.empty() ? stored.IsGenerated() && asset.type == stored.assetType
+                                    : GuidOf(asset.globalId) == GuidOf(stored.globalId);
+    });
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(maps->GetRow(id, row.Out()));
+    if (heir == assets->end()) {
+      RETURN_IF_FAILED(row->Delete());
+      continue;
+    }
+    heir->globalId = stored.globalId;
+    (*kept)[stored.globalId] = row;
+  }
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+HRESULT ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
+  const auto main = std::ranges::find_if(*assets, &Asset::IsMain);
+  if (main == assets->end()) return E_INVALIDARG;
+  std::map<String, ComPtr<IRow>> kept;
+  RETURN_IF_FAILED(TakeOverRows(maps, owner, assets, &kept));
+  for (Asset& asset : *assets) {
+    if (asset.globalId.empty()) asset.globalId = GuidText(NewGuid());
+    // A second asset with the same id is inserted, which the table refuses.
+    ComPtr<IRow> row = std::exchange(kept[asset.globalId], nullptr);
+    if (!row) RETURN_IF_FAILED(maps->CreateRow(row.Out()));
+    RETURN_IF_FAILED(StoreMapping(MappingOf(asset, owner, *main), row));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey) {
+  const auto refuse = [&](const char* key) {
+    *failedKey = key;
+    return E_INVALIDARG;
+  };
+  for (const TextMember& member : kTexts) {
+    if (!ReadText(json, member, &(mapping->*member.value))) return refuse(member.key);
+  }
+  for (const auto& [key, number] : kNumbers) {
+    if (!IsAbsent(json->Kind(key)) && json->Get(key, &(mapping->*number)) != S_OK) return refuse(key);
+  }
+  return S_OK;
+}
+
+void WriteJSON(const AssetMapping& mapping, JSONWriter& writer) {
+  writer.StartObject();
+  for (const TextMember& member : kTexts) {
+    if (const String& text = mapping.*member.value; !text.empty()) writer.Write(member.key, text);
+  }
+  for (const auto& [key, number] : kNumbers) writer.Write(key, mapping.*number);
+  writer.EndObject();
+}
+
+Fields Objects3D::AssetMapFields() const {
+  const TableInfoPtr info = m_maps->Info();
+  Fields fields;
+  const AssetMapping any;
+  ForEachMapColumn(any, [&](const char* name, FieldType, const auto&) {
+    if (const int position = info->fields.Find(name); position >= 0) fields.Add(info->fields[position]);
+  });
+  return fields;
+}
+
+HRESULT Objects3D::GetAssetMaps(std::span<const String> owners, std::vector<AssetMapping>* mappings) const {
+  mappings->clear();
+  if (owners.empty()) return S_OK;
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(m_maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owners.begin(), owners.end()}}),
+                                  true, cursor.Out()));
+  const Cell* row = nullptr;
+  HRESULT stepped;
+  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) mappings->push_back(FromRow(cursor->GetFields(), row));
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+HRESULT Objects3D::WriteObject(const String& owner, AssetList* assets) const {
+  AssetList generated;
+  std::ranges::copy_if(*assets, std::back_inserter(generated), &Asset::isGenerated);
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(m_maps->GetWorkspace(workspace.Out()));
+  return AllOrNothing(workspace, [&] {
+    RETURN_IF_FAILED(StoreAssets(generated));
+    return ReplaceMaps(m_maps, owner, assets);
+  });
+}
+
+}  // namespace kelvo

@@ -1,0 +1,128 @@
+#include "geodatabase/objects3d/layout.h"
+
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/controllers.h"
+#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/workspace_object.h"
+
+namespace kelvo {
+
+using namespace objects3d;
+
+namespace {
+
+constexpr char kAssetsSuffix[] = "__assets", kMapsSuffix[] = "__assetmaps", kRelationshipSuffix[] = "__has_assetmaps";
+constexpr char kAngleColumn[] = "kelvo3do_angle";
+
+String NameBeside(const String& features, const char* suffix) { return Replace(features, ".", "_") + suffix; }
+
+bool IsMultipatchClass(const TableInfo& info) {
+  return info.shape >= 0 && info.fields[info.shape].geometryType == GeometryType::MultiPatch;
+}
+
+TableInfo WithPlacement(TableInfo info) {
+  Placement any;
+  ForEachPlacementColumn(any, [&](const String& name, double&) {
+    if (info.fields.Find(name) < 0) info.fields.Add({.name = name, .type = FieldType::Double});
+  });
+  return info;
+}
+
+// The bytes come last, so that a search without them does not touch their pages.
+TableInfo AssetsClass(const TableInfo& features) {
+  TableInfo info{.name = NameBeside(features.name, kAssetsSuffix),
+                 .fields = {{.name = "ObjectId", .type = FieldType::OID},
+                            {.name = kGlobalId, .type = FieldType::GlobalID},
+                            {.name = kAssetHash, .type = FieldType::String, .nullable = false},
+                            {.name = kAssetType, .type = FieldType::String},
+                            {.name = kStored, .type = FieldType::Date},
+                            {.name = kAssetData, .type = FieldType::Blob}}};
+  info.indexes = {{.fields = {info.fields.Find(kAssetHash)}, .unique = true}};
+  return info;
+}
+
+TableInfo MapsClass(const TableInfo& features) {
+  TableInfo info{.name = NameBeside(features.name, kMapsSuffix),
+                 .fields = {{.name = "ObjectId", .type = FieldType::OID}},
+                 .registration = features.registration};
+  const AssetMapping any;
+  ForEachMapColumn(
+      any, [&](const char* name, FieldType type, const auto&) { info.fields.Add({.name = name, .type = type}); });
+  return info;
+}
+
+HRESULT MakeTables(IWorkspace* workspace, ITable* features) {
+  RETURN_IF_FAILED(workspace->ChangeClass(features, WithPlacement(*features->Info())));
+  const TableInfoPtr info = features->Info();
+  ComPtr<ITable> assets, maps;
+  ComPtr<IRelationshipClass> relationship;
+  RETURN_IF_FAILED(workspace->CreateClass(AssetsClass(*info), nullptr, assets.Out()));
+  RETURN_IF_FAILED(workspace->CreateClass(MapsClass(*info), nullptr, maps.Out()));
+  return workspace->CreateRelationshipClass(NameBeside(info->name, kRelationshipSuffix),
+                                            {.origin = info->id,
+                                             .destination = maps->Id(),
+                                             .originForeignKey = kParentGlobalId,
+                                             .composite = true,
+                                             .byGlobalId = true},
+                                            relationship.Out());
+}
+
+}  // namespace
+
+void objects3d::ForEachPlacementColumn(Placement& placement,
+                                       const std::function<void(const String& name, double& value)>& visit) {
+  const std::pair<char, Vector3D*> vectors[] = {
+      {'o', &placement.origin}, {'t', &placement.translation}, {'s', &placement.scale}, {'a', &placement.axis}};
+  for (const auto& [letter, vector] : vectors) {
+    for (size_t axis = 0; axis < vector->size(); ++axis) {
+      visit(Format("kelvo3do_%c%c", letter, "xyz"[axis]), (*vector)[axis]);
+    }
+  }
+  visit(kAngleColumn, placement.angle);
+}
+
+AssetTables objects3d::FindAssetTables(const Catalogue& catalogue, const DatasetEntry& features) {
+  if (!features.table || !IsMultipatchClass(*features.table) || features.table->fields.Find(kAngleColumn) < 0)
+    return {};
+  AssetTables tables{catalogue.Find(NameBeside(features.name, kAssetsSuffix)),
+                     catalogue.Find(NameBeside(features.name, kMapsSuffix))};
+  const auto isTable = [](const DatasetEntryPtr& entry) { return entry && entry->table; };
+  return isTable(tables.assets) && isTable(tables.maps) ? tables : AssetTables();
+}
+
+HRESULT Make3DObjectClass(ITable* features) {
+  if (Is3DObjectClass(features)) return S_FALSE;
+  if (!IsMultipatchClass(*features->Info())) {
+    return Refuse(E_INVALIDARG, Format("'%s' cannot hold 3D objects: it is no MultiPatch table.", features->Name()));
+  }
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(features->GetWorkspace(workspace.Out()));
+  return AllOrNothing(workspace, [&] { return MakeTables(workspace, features); });
+}
+
+bool Is3DObjectClass(ITable* table) {
+  Table* own = Table::From(table);
+  return own && FindAssetTables(*own->GetStore().GetCatalogue(), *own->Entry());
+}
+
+bool IsAssetTable(ITable* table) {
+  Table* own = Table::From(table);
+  if (!own || !(EndsWithNoCase(own->Name(), kAssetsSuffix) || EndsWithNoCase(own->Name(), kMapsSuffix))) return false;
+  const Catalogue& catalogue = *own->GetStore().GetCatalogue();
+  return std::ranges::any_of(catalogue.datasets, [&](const DatasetEntryPtr& entry) {
+    const AssetTables tables = FindAssetTables(catalogue, *entry);
+    return tables && (tables.assets->id == own->Id() || tables.maps->id == own->Id());
+  });
+}
+
+HRESULT Objects3D::Init(ITable* features) {
+  Table* own = Table::From(features);
+  const AssetTables tables = own ? FindAssetTables(*own->GetStore().GetCatalogue(), *own->Entry()) : AssetTables();
+  if (!tables) return S_FALSE;
+  RETURN_IF_FAILED(own->GetStore().At({})->OpenTable(tables.assets->name, m_assets.Out()));
+  return own->Owner().OpenTable(tables.maps->name, m_maps.Out());
+}
+
+}  // namespace kelvo

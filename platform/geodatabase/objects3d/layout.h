@@ -1,0 +1,41 @@
+#pragma once
+
+#include "geodatabase/objects3d.h"
+#include "geodatabase/schema/catalogue.h"
+
+// The tables and columns of a class of 3D objects.
+namespace kelvo::objects3d {
+
+// Of <class>__assets.
+inline constexpr char kAssetHash[] = "AssetHash", kAssetType[] = "AssetType", kStored[] = "Stored",
+                      kAssetData[] = "AssetData";
+// Of <class>__assetmaps; all of them stand in ForEachMapColumn.
+inline constexpr char kGlobalId[] = "GlobalId", kParentGlobalId[] = "ParentGlobalId";
+
+void ForEachMapColumn(auto& mapping, auto&& visit) {
+  visit(kGlobalId, FieldType::GlobalID, mapping.globalId);
+  visit(kParentGlobalId, FieldType::GUID, mapping.parentGlobalId);
+  visit("AssetName", FieldType::String, mapping.assetName);
+  visit(kAssetType, FieldType::String, mapping.assetType);
+  visit("Flags", FieldType::Integer, mapping.flags);
+  visit("ConversionStatus", FieldType::String, mapping.conversionStatus);
+  visit("Size", FieldType::Integer, mapping.size);
+  visit("Complexity", FieldType::Integer, mapping.complexity);
+  visit("SourceHash", FieldType::String, mapping.sourceHash);
+  visit(kAssetHash, FieldType::String, mapping.assetHash);
+  visit("SeqNo", FieldType::Integer, mapping.seqNo);
+}
+
+// Of the class itself.
+void ForEachPlacementColumn(Placement& placement, const std::function<void(const String& name, double& value)>& visit);
+
+struct AssetTables {
+  explicit operator bool() const { return assets != nullptr; }
+
+  DatasetEntryPtr assets, maps;
+};
+
+// Both null for a dataset that is no class of 3D objects.
+AssetTables FindAssetTables(const Catalogue& catalogue, const DatasetEntry& features);
+
+}  // namespace kelvo::objects3d

@@ -1,0 +1,222 @@
+#include "assets3d/asset_map_edits.h"
+
+#include <algorithm>
+
+#include "assets3d/asset_request.h"
+#include "geodatabase/controllers.h"
+#include "layer/edits/edit_steps.h"
+#include "layer/versioned_table.h"
+
+namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "C3DObjectUtilities::ApplyAssetMapsEdits";
+
+constexpr std::pair<std::string_view, EditErrorKind> kKindOfKey[] = {
+    {gGlobalId, EditErrorKind::GlobalIdMissing},
+    {gParentGlobalId, EditErrorKind::ParentGlobalIdMissing},
+    {gAssetName, EditErrorKind::AssetNameMissing},
+    {gAssetHash, EditErrorKind::AssetHashMissing},
+};
+
+EditResult Unreadable(std::string_view key, HRESULT cause, const AssetMapping& mapping) {
+  const auto row = std::ranges::find(kKindOfKey, key, [](const auto& entry) { return entry.first; });
+  const EditErrorKind kind = row == std::end(kKindOfKey) ? EditErrorKind::Unreadable : row->second;
+  return FailedEdit(kind, cause, -1, key == gGlobalId ? "" : mapping.globalId);
+}
+
+EditResult Refused(EditErrorKind kind, const String& globalId, IJSONArray* details = nullptr) {
+  EditResult result = EditResult::Failure(ErrorOf(kind), -1, globalId);
+  result.details = details;
+  return result;
+}
+
+EditResult Stored(const Asset& asset) {
+  const ComPtr<IJSONObject> facts = MakeJSONObject();
+  facts->Put(gAssetHash, asset.hash);
+  facts->Put(gAssetName, asset.name);
+  facts->Put(gAssetType, asset.type);
+  EditResult result = EditResult::Success(-1, asset.globalId);
+  result.details = MakeJSONArray();
+  result.details->Put(facts);
+  return result;
+}
+
+// A feature and its new asset maps.
+struct Group {
+  int64_t objectId = -1;
+  String globalId;
+  std::vector<AssetMapping> mappings;
+};
+
+String FindSupplied3DAssetGlobalId(const Group& group) {
+  for (const AssetMapping& mapping : group.mappings) {
+    if (Is3DAssetType(mapping.assetType) && !mapping.IsGenerated()) return mapping.globalId;
+  }
+  return group.globalId;
+}
+
+class AssetMapEditor {
+ public:
+  AssetMapEditor(const GraphicFeatureLayer& layer, const EditOptions& options, bool mayReplace)
+      : m_layer(layer), m_options(options), m_mayReplace(mayReplace) {}
+
+  HRESULT Apply(IJSONArray* edits, EditOutcome* outcome) {
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_features.Out()));
+    RETURN_IF_FAILED(m_features->GetWorkspace(workspace.Out()));
+    if (const HRESULT opened = m_objects.Init(m_features); opened != S_OK) return Failed(opened) ? opened : E_FAIL;
+    RETURN_IF_FAILED(Scan(edits));
+    RETURN_IF_FAILED(FindParents());
+    for (const ComPtr<IJSONObject>& edit : m_edits) RETURN_IF_FAILED(Accept(edit));
+    RETURN_IF_FAILED(AllOrNothing(workspace, [&] {
+      for (const Group& group : m_groups) RETURN_IF_FAILED(Build(group));
+      return S_OK;
+    }));
+    if (std::ranges::any_of(m_results, &EditResult::succeeded)) outcome->editMoment = GetEditMoment(m_features);
+    outcome->results = std::move(m_results);
+    return S_OK;
+  }
+
+ private:
+  HRESULT Scan(IJSONArray* edits);
+  HRESULT FindParents();
+  HRESULT Accept(IJSONObject* edit);
+  HRESULT Build(const Group& group);
+  HRESULT Load(const Group& group, AssetList* assets);
+  HRESULT Place(const Group& group, ConvertedObject* object) const;
+  void Abandon(const Group& group, const AssetMapping* culprit, EditErrorKind kind);
+
+  const GraphicFeatureLayer& m_layer;
+  const EditOptions& m_options;
+  const bool m_mayReplace;
+  ComPtr<ITable> m_features;
+  Objects3D m_objects;
+  std::vector<ComPtr<IJSONObject>> m_edits;
+  std::vector<String> m_parents;
+  // The features that the user may change, in the order of the edits, and their places by global id as it is stored.
+  std::vector<Group> m_groups;
+  std::map<String, size_t> m_groupOf;
+  EditResults m_results;
+};
+
+HRESULT AssetMapEditor::Scan(IJSONArray* edits) {
+  for (int32_t i = 0; i < edits->Count(); ++i) {
+    ComPtr<IJSONObject>& edit = m_edits.emplace_back();
+    if (edits->Get(i, edit.Out()) != S_OK) return Refuse(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
+    const std::optional<String> parent = TextMember(edit, gParentGlobalId);
+    if (!parent) continue;
+    if (!GuidOf(*parent)) return Refuse(E_INVALIDARG, Message(Msg::InvalidGuid, *parent));
+    m_parents.push_back(GuidText(*GuidOf(*parent)));
+  }
+  return S_OK;
+}
+
+HRESULT AssetMapEditor::FindParents() {
+  std::vector<int64_t> ids;
+  IdSet updatable;
+  RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_features, m_parents, &ids));
+  RETURN_IF_FAILED(FindUpdatableIds(m_layer, m_options, ids, &updatable));
+  for (size_t i = 0; i < ids.size(); ++i) {
+    if (!updatable.Contains(ids[i]) || !m_groupOf.emplace(m_parents[i], m_groups.size()).second) continue;
+    m_groups.push_back({ids[i], m_parents[i]});
+  }
+  return S_OK;
+}
+
+// Puts the edit into the group of its feature, or gives it its result.
+HRESULT AssetMapEditor::Accept(IJSONObject* edit) {
+  AssetMapping mapping;
+  String failedKey;
+  if (const HRESULT read = ReadJSON(edit, &mapping, &failedKey); Failed(read)) {
+    m_results.push_back(Unreadable(failedKey, read, mapping));
+    return S_OK;
+  }
+  if (mapping.assetType.empty()) mapping.assetType = AssetTypeOf(mapping.assetName);
+  const auto group = m_groupOf.find(mapping.parentGlobalId);
+  const HRESULT found = m_objects.GetAssetSize(mapping.assetHash, &mapping.size);
+  RETURN_IF_FAILED(found);
+  if (group == m_groupOf.end()) {
+    m_results.push_back(Refused(EditErrorKind::ParentGlobalIdMissing, mapping.globalId));
+  } else if (found == S_FALSE) {
+    m_results.push_back(Refused(EditErrorKind::AssetMissing, mapping.globalId));
+  } else {
+    m_groups[group->second].mappings.push_back(std::move(mapping));
+  }
+  return S_OK;
+}
+
+// Without a culprit all asset maps of the group are.
+void AssetMapEditor::Abandon(const Group& group, const AssetMapping* culprit, EditErrorKind kind) {
+  for (const AssetMapping& mapping : group.mappings) {
+    const bool isCulprit = !culprit || culprit == &mapping;
+    m_results.push_back(Refused(isCulprit ? kind : EditErrorKind::Object3DNotStored, mapping.globalId));
+  }
+}
+
+// S_FALSE for a feature that was abandoned.
+HRESULT AssetMapEditor::Load(const Group& group, AssetList* assets) {
+  std::vector<AssetMapping> present;
+  if (!m_mayReplace) RETURN_IF_FAILED(m_objects.GetAssetMaps({&group.globalId, 1}, &present));
+  if (!present.empty()) {
+    Abandon(group, nullptr, EditErrorKind::SecondMainAsset);
+    return S_FALSE;
+  }
+  for (const AssetMapping& mapping : group.mappings) {
+    Asset asset;
+    const HRESULT loaded = LoadNamedAsset(m_objects, mapping.assetHash, mapping.assetName, &asset);
+    RETURN_IF_FAILED(loaded);
+    if (loaded == S_FALSE || (asset.IsMain() && std::ranges::any_of(*assets, &Asset::IsMain))) {
+      Abandon(group, &mapping, loaded == S_FALSE ? EditErrorKind::Unreadable : EditErrorKind::SecondMainAsset);
+      return S_FALSE;
+    }
+    asset.globalId = mapping.globalId;
+    asset.flags = mapping.flags;
+    assets->push_back(std::move(asset));
+  }
+  return S_OK;
+}
+
+// A box that has no place is the fault of this object alone.
+HRESULT AssetMapEditor::Place(const Group& group, ConvertedObject* object) const {
+  ComPtr<IRow> feature;
+  RETURN_IF_FAILED(m_features->GetRow(group.objectId, feature.Out()));
+  const HRESULT placed = Place3DObject(feature, object->bounds);
+  if (placed == E_INVALID_GEOMETRY) object->errors = ErrorList(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
+  return placed;
+}
+
+// A model with errors is not written: it would take the place of a good one.
+HRESULT AssetMapEditor::Build(const Group& group) {
+  if (group.mappings.empty()) return S_OK;
+  AssetList assets;
+  if (const HRESULT loaded = Load(group, &assets); loaded != S_OK) return loaded;
+  if (std::ranges::none_of(assets, &Asset::IsMain)) {
+    m_results.push_back(Refused(EditErrorKind::NoMainAsset, group.globalId));
+  }
+
+  ConvertedObject object;
+  HRESULT built = ConvertObject(assets, ConversionFormats(), &object);
+  if (Succeeded(built)) built = Place(group, &object);
+  if (object.errors) {
+    ClearErrorInfo();
+    constexpr EditErrorKind kKind = EditErrorKind::Object3DNotStored;
+    m_results.push_back(Refused(kKind, FindSupplied3DAssetGlobalId(group), object.errors));
+    for (const Asset& asset : assets) m_results.push_back(Refused(kKind, asset.globalId, object.errors));
+    return S_OK;
+  }
+  RETURN_IF_FAILED(built);
+  RETURN_IF_FAILED(m_objects.WriteObject(group.globalId, &object.outputs));
+  for (const Asset& asset : object.outputs) m_results.push_back(Stored(asset));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ApplyAssetMapsEdits(const GraphicFeatureLayer& layer, IJSONArray* edits, bool mayReplace,
+                            const EditOptions& options, EditOutcome* outcome) {
+  *outcome = {};
+  return edits ? AssetMapEditor(layer, options, mayReplace).Apply(edits, outcome) : E_POINTER;
+}
+
+}  // namespace orvane

@@ -1,0 +1,68 @@
+#include "assets3d/asset_request.h"
+
+#include "json/writer.h"
+#include "layer/asset_mappings.h"
+#include "layer/graphic_feature_layer.h"
+#include "request/answers.h"
+#include "rest/lookup.h"
+
+namespace orvane {
+
+HRESULT AssetRequest::Begin(std::optional<HRESULT> withoutObjects) {
+  if (!call.request.input.empty()) RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+  if (const HRESULT found = objects.Init(layer->source.table); found != S_FALSE) return found;
+  constexpr EditErrorKind kKind = EditErrorKind::NoObjects3D;
+  return withoutObjects ? RefuseRequest(*withoutObjects, ErrorOf(kKind).text) : ReportAssetsError(kKind);
+}
+
+HRESULT AssetRequest::RequireList(std::string_view key) const {
+  return parameters.assets ? S_OK : RefuseParameter(E_FAIL, key);
+}
+
+std::vector<String> AssetRequest::ListedTexts() const {
+  std::vector<String> texts;
+  for (int32_t i = 0; i < parameters.assets->Count(); ++i) {
+    if (String text; parameters.assets->Get(i, &text) == S_OK) texts.push_back(std::move(text));
+  }
+  return texts;
+}
+
+HRESULT AssetRequest::ReportAssetsError(EditErrorKind kind, IJSONArray* details) const {
+  const EditError error = ErrorOf(kind);
+  return AnswerError(call.response, error.code, error.text, {.detailObjects = details});
+}
+
+HRESULT AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
+                                             const std::map<String, String>& names) const {
+  const bool isEmbedded = parameters.transportType == TransportType::Embedded;
+  const String baseUrl = GetAssetsBaseUrl(*layer);
+  AssetList assets;
+  RETURN_IF_FAILED(objects.GetAssets(hashes, isEmbedded, &assets));
+  writer.StartArray(gAssets);
+  for (const Asset& asset : assets) {
+    writer.StartObject();
+    writer.Write(gAssetHash, asset.hash);
+    writer.Write(gContentType, AssetContentTypeOf(asset.type));
+    if (const auto name = names.find(asset.hash); name != names.end()) writer.Write(gAssetName, name->second);
+    writer.Write(isEmbedded ? gAssetData : gAssetURL, isEmbedded ? EncodeBase64(*asset.data) : baseUrl + asset.hash);
+    writer.EndObject();
+  }
+  writer.EndArray();
+  writer.EndObject();
+  return AnswerDocument(call.response, writer);
+}
+
+std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
+  return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
+}
+
+HRESULT LoadNamedAsset(const Objects3D& objects, const String& hash, const String& name, Asset* asset) {
+  AssetList found;
+  RETURN_IF_FAILED(objects.GetAssets({&hash, 1}, true, &found));
+  if (found.empty()) return S_FALSE;
+  *asset = {.name = name, .type = AssetTypeOf(name), .hash = hash, .data = found.front().data};
+  return S_OK;
+}
+
+}  // namespace orvane

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "geodatabase/objects3d.h"
+#include "layer/edits/failed_edits.h"
+#include "request/refusals.h"
+#include "rest/rest_parameters.h"
+#include "service/service_call.h"
+
+// What the handlers of assets share.
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// One request to the assets of a layer; it writes the begin and end lines of the trace.
+struct AssetRequest {
+  AssetRequest(ServiceCall& call, std::string_view method) : call(call), method(method), reporter(call, method) {}
+
+  // Reads the parameters and finds the layer and its assets. Where it has none, the request is answered with
+  // NoObjects3D, or fails with `withoutObjects` when that is given.
+  HRESULT Begin(std::optional<HRESULT> withoutObjects = {});
+  // E_FAIL when there is no list of assets or hashes.
+  HRESULT RequireList(std::string_view key) const;
+  // The elements of that list that are texts.
+  std::vector<String> ListedTexts() const;
+
+  // Answers with the code and the words of the kind. `details` may be null.
+  HRESULT ReportAssetsError(EditErrorKind kind, IJSONArray* details = nullptr) const;
+  // Adds "assets" to the open root object, closes it and answers. Of the hashes, those that are stored are listed, each
+  // with its bytes or its address, and with its name where `names` has one.
+  HRESULT GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
+                                 const std::map<String, String>& names = {}) const;
+
+  ServiceCall& call;
+  const std::string_view method;
+  const ServerAndRestLogReporter reporter;
+  ZRNRestParameters parameters;
+  GraphicFeatureLayer* layer = nullptr;
+  Objects3D objects;
+};
+
+// None for a member that is no text; Member would also take a number.
+std::optional<String> TextMember(IJSONObject* object, std::string_view key);
+
+// The stored bytes under the name that a client gives them, which decides about their type. S_FALSE when there are
+// none.
+HRESULT LoadNamedAsset(const Objects3D& objects, const String& hash, const String& name, Asset* asset);
+
+}  // namespace orvane

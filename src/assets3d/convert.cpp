@@ -1,0 +1,85 @@
+// convert3D: stored assets in another format.
+#include "assets3d/asset_request.h"
+#include "assets3d/handlers.h"
+#include "json/writer.h"
+#include "layer/asset_mappings.h"
+#include "layer/graphic_feature_layer.h"
+
+namespace orvane {
+namespace {
+
+HRESULT LoadInputs(const AssetRequest& request, AssetList* inputs) {
+  IJSONArray* listed = request.parameters.assets;
+  for (int32_t i = 0; i < listed->Count(); ++i) {
+    ComPtr<IJSONObject> input;
+    if (listed->Get(i, input.Out()) != S_OK) return request.ReportAssetsError(EditErrorKind::NoMainAsset);
+    const std::optional<String> hash = TextMember(input, gAssetHash), name = TextMember(input, gAssetName);
+    if (!hash) return request.ReportAssetsError(EditErrorKind::AssetHashMissing);
+    if (!name) return request.ReportAssetsError(EditErrorKind::AssetNameMissing);
+    const HRESULT loaded = LoadNamedAsset(request.objects, *hash, *name, &inputs->emplace_back());
+    RETURN_IF_FAILED(loaded);
+    if (loaded == S_FALSE) return request.ReportAssetsError(EditErrorKind::AssetMissing);
+  }
+  return S_OK;
+}
+
+HRESULT ConvertAndStore(const AssetRequest& request, const AssetList& inputs, ConvertedObject* converted) {
+  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, converted);
+  if (Succeeded(result)) result = request.objects.StoreAssets(converted->outputs);
+  if (Succeeded(result)) return S_OK;
+  if (!converted->errors) Ignore(LogFailure(result, request.method));
+  return request.ReportAssetsError(EditErrorKind::NotConverted, converted->errors);
+}
+
+// A model does not know where it stands, so all that there is to tell is the way from its metres to the layer's units.
+void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
+  if (unitsPerMetre == 1) return;
+  const Placement neutral{.scale = {unitsPerMetre, unitsPerMetre, unitsPerMetre}};
+  const std::pair<const char*, const Vector3D&> vectors[] = {{"origin", neutral.origin},
+                                                             {"translation", neutral.translation},
+                                                             {"scale", neutral.scale},
+                                                             {"rotation", neutral.axis}};
+  writer.StartObject(gTransform);
+  for (const auto& [name, vector] : vectors) {
+    for (size_t axis = 0; axis < vector.size(); ++axis) writer.Write(String(name) + "XYZ"[axis], vector[axis]);
+  }
+  writer.Write("rotationDeg", neutral.angle);
+  writer.EndObject();
+}
+
+}  // namespace
+
+HRESULT HandleREST_Convert3DOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation");
+  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.RequireList(gAssets));
+  JSONWriter writer;
+  writer.StartObject();
+  const String& target = request.parameters.targetFormat;
+  if (target.empty()) return request.GenerateAssetsResponse(writer, request.ListedTexts());
+
+  AssetList inputs;
+  ConvertedObject converted;
+  RETURN_IF_FAILED(LoadInputs(request, &inputs));
+  RETURN_IF_FAILED(ConvertAndStore(request, inputs, &converted));
+
+  // A model that has the format already is its own result.
+  const bool hasFormat = EqualNoCase(converted.referenceFormat, target);
+  std::vector<String> hashes;
+  std::map<String, String> names;
+  String normalized;
+  for (const Asset& output : converted.outputs) {
+    if (IsNormalizedAssetName(output.name)) {
+      normalized = output.name;
+    } else if (output.isGenerated == hasFormat) {
+      continue;
+    }
+    hashes.push_back(output.hash);
+    names.emplace(output.hash, output.name);
+  }
+  WriteTransform(writer, 1 / GetMetersPerUnit(request.layer->geometry.spatialReference));
+  if (!normalized.empty()) writer.Write(gNormalized, normalized);
+  return request.GenerateAssetsResponse(writer, hashes, names);
+}
+
+}  // namespace orvane

@@ -1,0 +1,99 @@
+// uploadAssets and cleanupAssets.
+#include <variant>
+
+#include "assets3d/asset_request.h"
+#include "assets3d/handlers.h"
+#include "base/caller.h"
+#include "json/writer.h"
+#include "request/answers.h"
+#include "request/uploads.h"
+
+namespace orvane {
+namespace {
+
+using Upload = std::variant<Asset, EditErrorKind>;
+
+// The bytes come in Base64, or else as an upload.
+Upload ReadUpload(IJSONObject* input, std::string_view method) {
+  if (!input) return EditErrorKind::AssetNoObject;
+  String name = gAsset, bytes;
+  const std::optional<String> data = TextMember(input, gAssetData);
+  if (!data || Failed(DecodeBase64(*data, &bytes))) {
+    const std::optional<String> id = TextMember(input, gAssetUploadId);
+    if (!id) return EditErrorKind::AssetDataMissing;
+    UploadedItemData item;
+    if (Failed(FetchUpload(*id, &item))) return EditErrorKind::AssetNotFetched;
+    if (const HRESULT read = ReadWholeFile(item.localPath, &bytes); Failed(read)) {
+      Ignore(LogFailure(read, method));
+      return EditErrorKind::NotConverted;
+    }
+    name = item.fileName;
+  }
+  const std::optional<String> type = TextMember(input, gAssetType);
+  if (!type) return EditErrorKind::AssetTypeMissing;
+  const String extension = AssetExtensionOf(*type);
+  return MakeAsset(EndsWithNoCase(name, extension) ? name : name + extension, std::move(bytes));
+}
+
+void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
+  const Asset* asset = std::get_if<Asset>(&upload);
+  writer.StartObject();
+  writer.Write(c_success, asset != nullptr);
+  if (asset) {
+    writer.Write(gAssetHash, asset->hash);
+  } else {
+    const EditError error = ErrorOf(std::get<EditErrorKind>(upload));
+    writer.StartObject(c_error);
+    writer.Write(c_code, error.code);
+    writer.Write(c_description, error.text);
+    writer.EndObject();
+  }
+  writer.EndObject();
+}
+
+}  // namespace
+
+HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation");
+  RETURN_IF_FAILED(request.Begin());
+  IJSONArray* inputs = request.parameters.assets;
+  if (!inputs) return RefuseParameter(E_POINTER, gAssets);
+
+  AssetList assets;
+  JSONWriter writer;
+  writer.StartObject();
+  writer.StartArray(gUploadResults);
+  for (int32_t i = 0; i < inputs->Count(); ++i) {
+    ComPtr<IJSONObject> input;
+    RETURN_IF_FAILED(inputs->Get(i, input.Out()));
+    const Upload upload = ReadUpload(input, request.method);
+    ClearErrorInfo();
+    WriteUploadResult(writer, upload);
+    if (const Asset* asset = std::get_if<Asset>(&upload)) assets.push_back(*asset);
+  }
+  writer.EndArray();
+  writer.EndObject();
+
+  if (const HRESULT stored = request.objects.StoreAssets(assets); Failed(stored)) {
+    Ignore(LogFailure(stored, request.method));
+    return request.ReportAssetsError(EditErrorKind::Object3DNotStored);
+  }
+  return AnswerDocument(call.response, writer);
+}
+
+HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_CleanupAssetsOperation");
+  if (!CurrentCaller().isOwner) {
+    return request.reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user.");
+  }
+  RETURN_IF_FAILED(request.Begin(E_FAIL));
+  const int32_t seconds = request.parameters.retentionPeriodSeconds;
+  if (seconds < 0) return RefuseParameter(E_INVALIDARG, gRetentionPeriod);
+  RETURN_IF_FAILED(request.objects.CleanupAssets(seconds));
+
+  const ComPtr<IJSONObject> answer = MakeJSONObject();
+  answer->Put(c_success, true);
+  return AnswerDocument(call.response, answer);
+}
+
+}  // namespace orvane
