@@ -9,6 +9,7 @@
 #include "parcelfabric/transaction.h"
 #include "request/answers.h"
 #include "request/jobs.h"
+#include "sibling/edit_rules.h"
 #include "sibling/rights.h"
 #include "sibling/service_edits.h"
 
@@ -42,6 +43,23 @@ HRESULT CheckTopologyEnabled(IParcelFabric* fabric) {
   return topology->IsEnabled() ? S_OK : E_TOPOLOGY_DISABLED;
 }
 
+// The fabric knows all columns: a field map would else copy a hidden value to where the caller can read it.
+HRESULT RefuseHiddenFields(const SiblingServer& server, const Parameters& parameters) {
+  for (const FieldMapEntry& entry : parameters.parcelFieldMap) {
+    RETURN_IF_FAILED(RefuseHiddenField(server, entry.sourceLayer, entry.sourceField));
+    RETURN_IF_FAILED(RefuseHiddenField(server, entry.targetLayer, entry.targetField));
+  }
+  if (!parameters.targetParcelType) return S_OK;
+  for (int32_t i = 0; parameters.attributeOverrides && i < parameters.attributeOverrides->Count(); ++i) {
+    String field;
+    RETURN_IF_FAILED(parameters.attributeOverrides->GetAt(i, &field, nullptr));
+    RETURN_IF_FAILED(RefuseHiddenField(server, *parameters.targetParcelType, field));
+  }
+  return parameters.updateField.empty()
+             ? S_OK
+             : RefuseHiddenField(server, *parameters.targetParcelType, parameters.updateField);
+}
+
 // One run of an operation. Its steps log their failures.
 class Runner {
  public:
@@ -65,6 +83,7 @@ class Runner {
   HRESULT Perform(IJSONObject* input) {
     RETURN_IF_FAILED(Step("Deserialization params from JSON", m_operation.keys.Read(input, &m_request.parameters)));
     RETURN_IF_FAILED(Step("ValidateAndUpdateParams", m_operation.validate(m_request)));
+    RETURN_IF_FAILED(Step("CheckFields", RefuseHiddenFields(m_call.server, m_request.parameters)));
     return m_request.parameters.async ? Submit() : Edit();
   }
 
@@ -97,6 +116,7 @@ class Runner {
     EditTracker tracker(version);
     RETURN_IF_FAILED(Step("StartEditDeltaTracking", tracker.Start()));
     RETURN_IF_FAILED(Execute());
+    RETURN_IF_FAILED(Step("CheckOwnership", RefuseEditsOfOthersRows(m_call.server, query<IVersion>(version))));
     return parameters.updateFeatures ? Commit(transaction) : S_OK;
   }
 

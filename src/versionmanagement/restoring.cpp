@@ -4,8 +4,7 @@
 #include "base/errors.h"
 #include "geodatabase/versions.h"
 #include "layer/queries.h"
-#include "service/graphic_orvane.h"
-#include "sibling/visible_rows.h"
+#include "sibling/edit_rules.h"
 
 namespace orvane::versions {
 namespace {
@@ -47,11 +46,8 @@ bool MayRestore(int64_t id, const Reach& before, const Reach& after) {
 }  // namespace
 
 HRESULT RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids) {
-  ComPtr<IUnknown> extension;
-  // A service that cannot be queried is found all the same, and a restore shows no rows.
-  if (const HRESULT found = FindFeatureService(map, extension.Out()); !extension) RETURN_IF_FAILED(found);
-  const auto* service = dynamic_cast<const GraphicOrvane*>(extension.Get());
-  const GraphicFeatureLayer* layer = service ? service->layers.GetLayer(layerId) : nullptr;
+  const GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(FindServedLayer(map, layerId, &layer));
   if (!layer || ids.IsEmpty()) return RestoreRows(table, ids);
 
   Reach before, after;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "geodatabase/versions.h"
+#include "sibling/sibling_server.h"
+
+// A sibling server is no way round what the feature service demands of an edit.
+namespace orvane {
+
+class GraphicFeatureLayer;
+
+// The feature service's own layer, which knows those rules; null where it has none of that id.
+HRESULT FindServedLayer(IMapServer* map, int32_t layerId, const GraphicFeatureLayer** layer);
+
+// E_NO_SUCH_FIELD for a field that the class has and that all its layers hide.
+HRESULT RefuseHiddenField(const SiblingServer& server, std::string_view className, std::string_view field);
+
+// E_ACCESSDENIED if, since the version's EditTracker started, a row was updated or deleted that ownership keeps from
+// the caller. The edit must then be undone.
+HRESULT RefuseEditsOfOthersRows(const SiblingServer& server, IVersion* version);
+
+}  // namespace orvane
