@@ -1,5 +1,5 @@
-// Writes a sample geodatabase: Lindwell, an invented market town, or its cadastre. The plan lies beside the file.
-// Usage: make_sample samples/town.gpkg, make_sample samples/cadastre.gpkg
+// Writes a sample geodatabase: Lindwell, an invented market town, its cadastre or its water network. The plan lies
+// beside the file. Usage: make_sample samples/town.gpkg, and so for cadastre.gpkg and water.gpkg
 
 #include <cstdio>
 
@@ -10,6 +10,7 @@
 #include "geodatabase/workspace.h"
 #include "plan/plan.h"
 #include "town.h"
+#include "water.h"
 
 using namespace kelvo;
 
@@ -34,6 +35,8 @@ HRESULT WriteSample(std::string_view file) {
   RETURN_IF_FAILED(ApplyPlan(workspace, plan, &made));
   if (path(file).stem() == "cadastre") {
     cadastre::AddRows(workspace);
+  } else if (path(file).stem() == "water") {
+    water::AddRows(workspace);
   } else {
     town::AddRows(workspace, OpenClasses(workspace));
     town::AddTemplates(workspace, OpenClasses(workspace));

@@ -53,8 +53,11 @@ struct ReplicaDataset {
 
 // A utility network, topology or parcel fabric, which its DatasetKind copies.
 struct Controller {
+  int32_t layerId = -1;
   DatasetType type{};
   String name;
+  // Members that a copy gets without rows. They are no part of the replica, and are not registered.
+  std::vector<ReplicaDataset> emptyClasses;
 };
 
 struct ReplicaDescription {

@@ -29,6 +29,7 @@ struct SyncLayer {
   int32_t layerId = -1;
   String table;
   bool isAttachmentTable = false;
+  bool namesOtherRows = false;  // without a relationship class; it is written after all classes that do not
   bool takesInserts = true, takesUpdates = true, takesDeletes = true;  // by its kind, whoever asks
   Moment serverGen = -1, siblingGen = -1;                              // count for replicas that synchronise per layer
   SyncDirection direction = SyncDirection::Bidirectional;

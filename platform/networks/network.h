@@ -90,6 +90,9 @@ struct INetwork : Extends<IControllerDataset> {
   // The feature must exist, and becomes dirty. A second one for the same feature and terminal fails.
   virtual HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept = 0;
 
+  // For a row of the associations or the subnetworks that is about to be stored by other means: the checks of an add.
+  virtual HRESULT CheckRow(IRow* row) noexcept = 0;
+
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the
   // others are copies. Associations are shared out by their units, and one without units holds for every part. Edges
   // that are then bound to several parts are divided alike. Both lists have all parts, in order.

@@ -153,6 +153,7 @@ enum class Msg : int32_t {
   AttachmentMissing = 7160,
   AttachmentNotAccessible = 7161,
   ChangesNotSupported = 7162,
+  WholeNetworkAndSubset = 7163,
   EstimatesNotSupported = 7164,
   InvalidGeometryOfObjectId = 7165,
   InvalidGeometryOfGlobalId = 7166,

@@ -53,7 +53,7 @@ class Copier {
   Replica Run() {
     Check(m_change.Start());
     for (const Share& share : m_scope.Shares()) {
-      if (share.kind == Share::Kind::Class) AddClass(share);
+      if (share.kind == Share::Kind::Class) m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId));
     }
     Check(m_change.Publish());
     AddRelationships();
@@ -89,9 +89,9 @@ class Copier {
     return id;
   }
 
-  void AddClass(const Share& share) {
+  int32_t AddClass(const Share& share, int32_t layerId) {
     TableInfo copy = DescribeCopy(share, m_description.data, m_synchronises);
-    copy.name = FreeName(share.name, DatasetOf(share).layerId);
+    copy.name = FreeName(share.name, layerId);
     const bool isSecond = share.name != share.entry->name;
     if (m_synchronises && (copy.name != share.name || (isSecond && !m_options.manyLayersPerClass))) {
       Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
@@ -100,7 +100,7 @@ class Copier {
     int32_t id = 0;
     Check(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
     Check(m_change.Publish());
-    m_copies.emplace_back(&share, id);
+    return id;
   }
 
   // The first copy of a class, if it has that field; else 0.
@@ -193,6 +193,13 @@ class Copier {
     std::map<String, String> classNames;
     for (const auto& [share, id] : m_copies) classNames.emplace(share->entry->name, m_change.Find(id)->name);
     for (const Controller& controller : m_description.controllers) {
+      for (const ReplicaDataset& dataset : controller.emptyClasses) {
+        Share share{.entry = FindEntry(*m_source, dataset.datasetName)};
+        share.name = share.entry->name;
+        share.fields = share.Info().fields;
+        share.KeepFields(dataset.fields);
+        classNames.emplace(share.entry->name, m_change.Find(AddClass(share, dataset.layerId))->name);
+      }
       const DatasetKind* kind = FindDatasetKind(controller.type);
       if (!kind || !kind->copy) Fail(E_DATASET_TYPE, Format("'%s' cannot be copied.", controller.name));
       ComPtr<IDataset> original;

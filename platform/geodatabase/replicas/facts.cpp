@@ -29,6 +29,7 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
 }
 
 void ListMembers(auto& member, Controller& controller) {
+  member("layerId", controller.layerId);
   member("type", controller.type);
   member("name", controller.name);
 }

@@ -375,7 +375,8 @@ std::vector<Participant*> ParentsFirst(const Catalogue& catalogue, std::span<Par
   std::vector<Participant*> order;
   for (Participant& participant : participants) order.push_back(&participant);
   std::ranges::stable_sort(order, {}, [&](const Participant* participant) {
-    return std::pair(participant->share->kind, Depth(catalogue, participant->share->Info()));
+    return std::tuple(participant->share->kind, participant->layer->namesOtherRows,
+                      Depth(catalogue, participant->share->Info()));
   });
   return order;
 }

@@ -1,5 +1,7 @@
 #include "networks/network.h"
 
+#include <array>
+
 #include "base/text.h"
 #include "networks/controller_object.h"
 #include "networks/findings.h"
@@ -9,21 +11,39 @@
 namespace kelvo::network {
 namespace {
 
-int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
+SubnetworkSource SubnetworkSourceIn(IRow* row) {
+  SubnetworkSource source{.id = GlobalIdOf(row),
+                          .feature = GuidIn(row, kFeatureId),
+                          .sourceId = NumberOf(row, kSourceId),
+                          .terminalId = NumberOf(row, kTerminalId)};
+  for (const auto& [column, member] : kSubnetworkTexts) {
+    if (const Variant text = ValueIn(row, column); !text.IsNothing()) source.*member = text.AsText();
+  }
+  return source;
+}
+
+void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
   const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks), features = tables.OpenSource(source.sourceId);
   const String feature = GuidText(source.feature);
   if (!FindRow(features, source.feature))
     Reject(E_NOT_FOUND, Format("%s has no feature %s.", features->Name(), feature));
+  if (source.source.empty() || source.subnetwork.empty()) {
+    Reject(E_INVALIDARG, "A subnetwork source needs a name, and that of its subnetwork.");
+  }
   tables.CheckTerminal(source.sourceId, source.terminalId);
   for (const Row& other : RowsWith(subnetworks, kFeatureId, {&source.feature, 1})) {
-    if (NumberOf(other, kTerminalId) != source.terminalId) continue;
+    if (NumberOf(other, kTerminalId) != source.terminalId || GlobalIdOf(other) == source.id) continue;
     Reject(E_INVALIDARG, Format("%s is a subnetwork source at that terminal already.", feature));
   }
+}
+
+int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
+  CheckSubnetworkSource(tables, source);
   Row row;
-  ThrowIfFailed(subnetworks->CreateRow(row.Out()));
+  ThrowIfFailed(tables.Open(ClassRole::Subnetworks)->CreateRow(row.Out()));
   if (source.id != kNullGuid) PutInto(row, kGlobalIdColumn, GuidText(source.id));
   PutNumber(row, kSourceId, source.sourceId);
-  PutInto(row, kFeatureId, feature);
+  PutInto(row, kFeatureId, GuidText(source.feature));
   PutNumber(row, kTerminalId, source.terminalId);
   for (const auto& [column, member] : kSubnetworkTexts) {
     if (!(source.*member).empty()) PutInto(row, column, source.*member);
@@ -73,6 +93,21 @@ class Network final : public ControllerObject<INetwork> {
   HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept override {
     if (!objectId) return E_POINTER;
     return Edit([&](const Tables& tables) { *objectId = InsertSubnetworkSource(tables, source); });
+  }
+
+  HRESULT CheckRow(IRow* row) noexcept override {
+    if (!row) return E_POINTER;
+    return Guarded([&] {
+      const Tables tables{Owner(), GetControl()};
+      ComPtr<ITable> table;
+      RETURN_IF_FAILED(row->GetTable(table.Out()));
+      if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
+        CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
+      } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
+        CheckAssociations(tables, std::array{AssociationIn(row)}, true, &current);
+      }
+      return S_OK;
+    });
   }
 
   HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, std::vector<Guid>* divided,

@@ -83,6 +83,14 @@ HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const E
   return *network ? S_OK : RefuseStranger(layer, kMethod);
 }
 
+HRESULT CheckNetworkRow(IRow* row) {
+  ComPtr<ITable> table;
+  ComPtr<IControllerDataset> network;
+  RETURN_IF_FAILED(row->GetTable(table.Out()));
+  RETURN_IF_FAILED(FindController(table, DatasetType::UtilityNetwork, network.Out()));
+  return network ? query<INetwork>(network)->CheckRow(row) : E_FAIL;
+}
+
 HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
                EditOutcome* outcome) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::Divide";

@@ -24,6 +24,9 @@ HRESULT UpdateAssociations(const GraphicFeatureLayer& layer, EditSource& rows, c
 HRESULT DeleteSourcesOrAssociations(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
                                     const EditOptions& options, EditOutcome* outcome);
 
+// For a row of one of those two tables that comes by another road, before it is stored.
+HRESULT CheckNetworkRow(IRow* row);
+
 // The first two write their results into the edits. Rows out of the user's reach count as missing.
 HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
                EditOutcome* outcome);

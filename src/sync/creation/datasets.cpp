@@ -7,6 +7,7 @@
 #include "layer/query_preparation.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
+#include "sync/creation/controllers.h"
 #include "sync/creation/layer_checks.h"
 #include "sync/creation/rule_layers.h"
 #include "sync/keys.h"
@@ -101,6 +102,7 @@ HRESULT ListLayers(const GraphicOrvane& service, const ZRNSyncRESTParameters& pa
   if (!parameters.layers) return LogAndRefuse(E_FAIL, kMethod, "Missing layers.");
   if (parameters.layers->empty()) return LogAndRefuse(E_FAIL, kMethod, "Layer list is empty.");
   *ids = *parameters.layers;
+  AddLayersOfControllers(service, data, ids);
   return AddLayersOfAttributeRules(service, data, ids);
 }
 
@@ -108,6 +110,7 @@ HRESULT AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& para
                  int32_t id, ReplicaDatasets& datasets) {
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
   if (!layer) return S_FALSE;
+  if (const HRESULT admitted = CheckSystemTableSyncOption(service, *layer, data); admitted != S_OK) return admitted;
   if (const FeatureType type = layer->geometry.featureType; !data.Allows(type)) {
     const Msg reason = type == FeatureType::Annotation ? Msg::AnnotationLayerExcluded : Msg::DimensionLayerExcluded;
     LogMessage(kLogStep, kMethod, LogCode::LayerExcludedFromReplica, reason, layer->name, id);
@@ -216,7 +219,12 @@ HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSy
 
   ReplicaDatasets datasets(service, *options, description);
   datasets.allowObjectIdLinks = !IsGeodatabase(parameters.dataFormat) && !IsJSON(parameters.dataFormat);
-  for (const int32_t id : wanted) RETURN_IF_FAILED(AddLayer(service, parameters, description->data, id, datasets));
+  for (const int32_t id : wanted) {
+    const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id);
+    RETURN_IF_FAILED(controller ? AddControllerReplicaDataset(*controller, parameters.dataFormat, description)
+                                : AddLayer(service, parameters, description->data, id, datasets));
+  }
+  RETURN_IF_FAILED(AddUtilityNetworkDatasets(service, datasets, description));
   if (parameters.syncModel != SyncModel::None) {
     RETURN_IF_FAILED(FindSharedRegistration(service, datasets.LayerIds(), &description->registration));
   }

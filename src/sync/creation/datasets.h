@@ -34,6 +34,7 @@ class ReplicaDatasets {
 
   // Of the layers and tables that are taken, in the order of the datasets.
   std::vector<int32_t> LayerIds() const;
+  bool Has(int32_t datasetId) const;
 
   // Links by object id are refused without it: they mean nothing where each copy gives ids of its own.
   bool allowObjectIdLinks = false;
@@ -41,7 +42,6 @@ class ReplicaDatasets {
  private:
   HRESULT AddAttachments(const GraphicFeatureLayer& layer);
   HRESULT AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation, bool includeRelated);
-  bool Has(int32_t datasetId) const;
 
   const GraphicOrvane& m_service;
   const ReplicaOptions& m_options;

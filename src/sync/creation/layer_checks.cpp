@@ -32,12 +32,15 @@ const GraphicFeatureLayer* TakenLayerLike(const GraphicOrvane& service, std::spa
   return nullptr;
 }
 
-HRESULT ValidateLayer(const GraphicFeatureLayer& layer, bool returnAttachments) {
+HRESULT ValidateLayer(const GraphicFeatureLayer& layer, SyncDataOptions data, bool returnAttachments) {
   if (!layer.HasGlobalIDField()) {
     return LogAndRefuse(E_FAIL, kValidate, "Layer/ Table: %d does not have GlobalID field. Failed to create Replica.",
                         layer.id);
   }
-  if (layer.versioning.excludeFromSync) {
+  // Nobody can ask for a network's dirty areas and diagrams, but they come with the whole of it.
+  const bool comesWithNetwork =
+      layer.membership.controller == DatasetType::UtilityNetwork && data.Has(SyncDataOptions::UtilityNetwork);
+  if (layer.versioning.excludeFromSync && !comesWithNetwork) {
     return LogAndRefuse(E_INVALIDARG, kValidate, "Layer/ Table: %d is excluded from Sync.", layer.id);
   }
   if (!returnAttachments || !layer.attachments.hasAttachments || layer.attachments.tableHasGlobalId) return S_OK;
@@ -107,7 +110,7 @@ HRESULT ValidateDatasets(const GraphicOrvane& service, std::span<const int32_t> 
   bool allTracked = true;
   for (const int32_t id : layerIds) {
     const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
-    RETURN_IF_FAILED(ValidateLayer(layer, returnAttachments));
+    RETURN_IF_FAILED(ValidateLayer(layer, description.data, returnAttachments));
     // Attachments always have the history of their layer.
     if (IsChangeTracked(*layer.source.table->Info())) continue;
     LogStep(kValidate, "Layer/ Table: %d is not replica tracked.", id);

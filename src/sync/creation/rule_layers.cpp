@@ -39,6 +39,10 @@ HRESULT AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fie
 
 HRESULT GetLayersReferencedInAttributeRules(const GraphicOrvane& service, int32_t id, SyncDataOptions data,
                                             std::set<int32_t>* read) {
+  if (service.layers.GetControllerLayer(id)) {
+    LogTrace(kMethod, "Controller layer detected. Skip attribute rule expansion for layer Id: '%d'.", id);
+    return S_OK;
+  }
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
   if (!layer) {
     return LogAndRefuse(E_INVALIDARG, kMethod, "Failed to process attribute rules expansion for layerId: '%d'", id);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "controllers/description.h"
 #include "geodatabase/names.h"
 #include "host/environment.h"
+#include "layer/membership.h"
 #include "module/log.h"
 #include "rest/resource_capabilities.h"
 #include "rest/root_resource.h"
@@ -76,8 +78,32 @@ HRESULT AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& 
   RETURN_IF_FAILED(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
   RETURN_IF_FAILED(WriteDrawingInfo(ofMap, &drawing));
   RETURN_IF_FAILED(QueryJSONLayer(service, layer, ofMap, options, description.Out()));
+  const String table(SplitTableName(layer.source.table->Name()).table);
+  if (IsSystemLayer(layer)) {
+    description->Put("name", table);
+    drawing.clear();
+  }
   RETURN_IF_FAILED(description->ToText(&json));
-  return AddServiceItem(file, kLayerItem, layer.id, SplitTableName(layer.source.table->Name()).table, json, drawing);
+  return AddServiceItem(file, kLayerItem, layer.id, table, json, drawing);
+}
+
+HRESULT AddControllerServiceItem(const ServiceCall& call, const Controller& controller, IWorkspace* file) {
+  const GraphicOrvane& service = call.server;
+  ComPtr<IJSONObject> description;
+  String json;
+  RETURN_IF_FAILED(service.map.server->DescribeLayer(controller.layerId, description.Out()));
+  RETURN_IF_FAILED(WriteControllerInfo(*service.layers.GetControllerLayer(controller.layerId),
+                                       ResourceCapabilities(service, call.request.capabilities), description));
+  RETURN_IF_FAILED(description->ToText(&json));
+  return AddServiceItem(file, kLayerItem, controller.layerId, SplitTableName(controller.name).table, json, {});
+}
+
+HRESULT AddLayerServiceItems(const ServiceCall& call, std::span<const ReplicaDataset> datasets, IWorkspace* file) {
+  for (const ReplicaDataset& dataset : datasets) {
+    const GraphicFeatureLayer* layer = LayerShowing(call.server, dataset);
+    if (layer) RETURN_IF_FAILED(AddLayerServiceItem(call, *layer, file));
+  }
+  return S_OK;
 }
 
 }  // namespace
@@ -97,9 +123,10 @@ HRESULT GenerateReplicaRootJSON(const ServiceCall& call, const ZRNSyncRESTParame
 HRESULT AddServiceItems(const ServiceCall& call, std::string_view rootDocument, const ReplicaDescription& description,
                         IWorkspace* file) {
   RETURN_IF_FAILED(AddServiceItem(file, kServiceItem, -1, ServiceName(), rootDocument, {}));
-  for (const ReplicaDataset& dataset : description.datasets) {
-    const GraphicFeatureLayer* layer = LayerShowing(call.server, dataset);
-    if (layer) RETURN_IF_FAILED(AddLayerServiceItem(call, *layer, file));
+  RETURN_IF_FAILED(AddLayerServiceItems(call, description.datasets, file));
+  for (const Controller& controller : description.controllers) {
+    RETURN_IF_FAILED(AddLayerServiceItems(call, controller.emptyClasses, file));
+    RETURN_IF_FAILED(AddControllerServiceItem(call, controller, file));
   }
   return S_OK;
 }

@@ -7,6 +7,7 @@
 #include "edit/table_edits.h"
 #include "geodatabase/attachments.h"
 #include "layer/edits/client_rows.h"
+#include "layer/edits/network_edits.h"
 #include "layer/membership.h"
 #include "service/graphic_orvane.h"
 #include "sql/expression.h"
@@ -33,6 +34,7 @@ class UploadedRows {
     object.geometry = shape;
     RETURN_IF_FAILED(client->Validate(&object, stored, error));
     RETURN_IF_FAILED(client->Write(object, row, error));
+    if (IsWrittenByNetwork(m_layer)) return CheckNetworkRow(row);
     const int shapeField = row->GetFields().FindType(FieldType::Geometry);
     const bool clearsShape = shapeField >= 0 && attributes->Find(row->GetFields()[shapeField].name);
     return clearsShape && m_layer.settings.allowGeometryUpdates ? row->PutValue(shapeField, Variant::Null()) : S_OK;
@@ -61,7 +63,8 @@ HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurv
   own.layerId = layer.id;
   SyncLayer files = own;
   own.table = layer.source.table->Name();
-  const bool isOpen = IsLayerExternallyEditable(layer) && !IsWrittenByNetwork(layer);
+  const bool isOpen = IsLayerExternallyEditable(layer);
+  own.namesOtherRows = IsWrittenByNetwork(layer);
   own.takesInserts = isOpen && TakesEdits(layer, EditKind::Create);
   own.takesUpdates = isOpen && TakesEdits(layer, EditKind::Update);
   own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);

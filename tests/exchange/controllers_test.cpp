@@ -1,0 +1,195 @@
+// Networks, fabrics and topologies offline: what a replica takes of them, and what its uploads may do.
+
+#include "exchange/synced_service.h"
+#include "networks/controller.h"
+#include "support/plans.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::IsSupersetOf;
+using ::testing::Not;
+
+constexpr int kSubset = 16, kSystemTables = 128, kWhole = 1024, kFabrics = 2048;
+
+// Layers: 0 valves, 1 pipes, 2 zones, 4 the network, 5 its dirty areas. The valve 1 is connected to the pipe 2.
+class Waterworks : public PlannedGeodatabase {
+ public:
+  explicit Waterworks(std::string_view network = R"(, "serviceTerritory": "zones")")
+      : PlannedGeodatabase(Format(R"({"history": "branches", "tables": [
+          {"name": "valves", "geometry": "Point"}, {"name": "zones", "geometry": "Polygon"},
+          {"name": "pipes", "geometry": "Polyline", "fields": [{"name": "secret", "type": "String"}]}],
+        "networks": [{"name": "water", "sources": [{"table": "valves", "terminals": ["in"]}, {"table": "pipes"}]%s}]})",
+                                  network)) {
+    Insert(Open("valves"), {{"global_id", Id(1)}, {"shape", Point(1, 1)}});
+    Insert(Open("pipes"), {{"global_id", Id(2)}, {"shape", Line({{1, 1}, {5, 5}})}});
+    Insert(Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
+                                        {"FROMNETWORKSOURCEID", 1},
+                                        {"FROMGLOBALID", Id(1)},
+                                        {"TONETWORKSOURCEID", 2},
+                                        {"TOGLOBALID", Id(2)}});
+  }
+
+  static String Map(std::string_view errorLayers = "") {
+    return Format(R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "valves"},
+        {"id": 1, "source": "pipes", "fields": [{"name": "secret", "visible": false}]}, {"id": 2, "source": "zones"},
+        {"id": 4, "type": "Utility Network Layer", "source": "water",
+         "layers": [{"id": 5, "source": "water_dirty_areas"}%s]}]})",
+                  errorLayers);
+  }
+};
+
+Answer TakeOffline(OfflineService& service, std::string_view layers, int options, std::string_view more = "") {
+  return service.CreateReplica(
+      Format(R"("layers": "%s", "replicaOptions": {"syncDataOptions": %d}%s)", layers, options, more));
+}
+
+String ItemsOf(const path& file) {
+  return Join(RowsOfFile(file, "SELECT id FROM kelvo_service_items WHERE type = 1 ORDER BY id"), ",");
+}
+
+// "name:rows" for each class of the file's controller.
+std::vector<String> ClassesIn(const path& file, DatasetType type, std::string_view name) {
+  const auto copy = TestGeodatabase::CopyOf(file);
+  ComPtr<IDataset> dataset;
+  std::vector<ControllerClass> classes;
+  if (Succeeded(copy->OpenDataset(type, name, dataset.Out()))) {
+    Must(query<IControllerDataset>(dataset)->GetClasses(&classes));
+  }
+  std::vector<String> found;
+  for (const ControllerClass& one : classes) {
+    found.push_back(one.name + ":" + copy.Sql("SELECT count(*) FROM " + one.name).at(0));
+  }
+  return found;
+}
+
+TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
+  const Waterworks data;
+  OfflineService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  const struct {
+    const char* layers;
+    int options;
+    const char *items, *synchronised;
+    std::vector<String> classes;
+  } cases[] = {
+      {"0,4,5", 0, "0", "0", {}},
+      {"0,4", kSubset, "0,4", "0", {"valves:1"}},
+      {"0,500003", kSubset, "0,500003", "0,500003", {}},
+      {"0,4",
+       kSubset | kSystemTables,
+       "0,1,2,4,500001,500002,500003",
+       "0,500001,500002,500003",
+       {"valves:1", "pipes:0", "water_associations:1"}},
+      {"4",
+       kWhole,
+       "0,1,2,4,5,500001,500002,500003,500004,500005,500006,500007,500008,500009",
+       "0,1,2,5,500001,500002,500003,500004,500005,500006,500007,500008,500009",
+       {"valves:1", "pipes:1", "water_associations:1", "water_dirty_areas:2"}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(Format("%s with %d", one.layers, one.options));
+    const path file = service.FileOf(TakeOffline(service, one.layers, one.options));
+    EXPECT_EQ(ItemsOf(file), one.items);
+    EXPECT_EQ(Join(RowsOfFile(file, "SELECT layer_id FROM kelvo_delta_table ORDER BY 1"), ","), one.synchronised);
+    const std::vector<String> classes = ClassesIn(file, DatasetType::UtilityNetwork, "water");
+    EXPECT_THAT(classes, IsSupersetOf(one.classes));
+    EXPECT_EQ(classes.empty(), one.classes.empty());
+    EXPECT_THAT(RowsOfFile(file, "SELECT name FROM pragma_table_info('pipes')"), Not(Contains("secret")));
+  }
+  const path whole = service.FileOf(TakeOffline(service, "4", kWhole));
+  EXPECT_THAT(RowsOfFile(whole,
+                         "SELECT json ->> 'name', json ->> '$.systemLayers.rulesTableId' FROM kelvo_service_items "
+                         "WHERE id IN (4, 500001) ORDER BY id"),
+              ElementsAre("water|500003", "water_associations|null"));
+}
+
+TEST(ControllersOffline, RefusesANetworkThatTheOptionsDoNotFit) {
+  const Waterworks data;
+  OfflineService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  EXPECT_THAT(TakeOffline(service, "4", kWhole | kSubset).body, HasSubstr("cannot be set with subset"));
+  EXPECT_THAT(TakeOffline(service, "0,500003", 0).body, HasSubstr("(ID: 500003) offline"));
+  EXPECT_THAT(TakeOffline(service, "0,500004", kSubset).body, HasSubstr("(ID: 500004) offline"));
+  EXPECT_THAT(TakeOffline(service, "4", kWhole, R"(, "dataFormat": "json")").body, HasSubstr("format is not sqlite"));
+
+  const Waterworks unbounded("");
+  OfflineService withoutTerritory(unbounded, {}, kOfflineCapabilities, Waterworks::Map());
+  EXPECT_THAT(TakeOffline(withoutTerritory, "4", kWhole).body, HasSubstr("without a published service territory"));
+
+  const Waterworks old(R"(, "generation": 3)");
+  OfflineService tooOld(old, {}, kOfflineCapabilities, Waterworks::Map(R"(, {"id": 6, "source": "water_point_errors"},
+      {"id": 7, "source": "water_line_errors"}, {"id": 8, "source": "water_polygon_errors"})"));
+  EXPECT_THAT(TakeOffline(tooOld, "0,4", kSubset).body, HasSubstr("Utility Network version 4 or newer"));
+}
+
+TEST(ControllersOffline, AFabricBringsItsLayersAndItsOwnTopology) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "woods", "geometry": "Polygon"}],
+      "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "woods"}]}],
+      "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
+  OfflineService service(data, {{"includeTopologyLayer", "true"}, {"suportsMultipleTopologyLayers", "true"}},
+                         kOfflineCapabilities, "");
+  const String fabric = service.Ask("").At("controllerDatasetLayers/parcelLayerId");
+  const Answer described = service.Ask("layers/" + fabric);
+  const String topology = described.At("parcelTopologyLayerId");
+  const String topologyName = service.Ask("layers/" + topology).At("name");
+
+  const path file = service.FileOf(TakeOffline(service, fabric, kFabrics));
+  EXPECT_THAT(ClassesIn(file, DatasetType::ParcelFabric, "land"),
+              IsSupersetOf({"land_records:0", "land_points:0", "lots:0", "lots_lines:0"}));
+  EXPECT_THAT(ClassesIn(file, DatasetType::Topology, topologyName), Contains(topologyName + "_dirty_areas:0"));
+  EXPECT_THAT(Split(ItemsOf(file), ","), IsSupersetOf({fabric, topology}));
+  EXPECT_THAT(RowsOfFile(file, "SELECT name FROM kelvo_service_items WHERE name LIKE 'cover%' OR name = 'woods'"),
+              IsEmpty());
+  EXPECT_THAT(TakeOffline(service, fabric + "," + topology, 0).body, HasSubstr("Input layer list is empty"));
+}
+
+TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
+  const Waterworks data;
+  SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  const auto link = [](int id, int valve, int terminal) {
+    return Format(R"(INSERT INTO water_associations(GLOBALID, ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID,
+        FROMTERMINALID, TONETWORKSOURCEID, TOGLOBALID) VALUES(%s, 1, 1, %s, %d, 2, %s);)",
+                  Quoted(id), Quoted(valve), terminal, Quoted(2));
+  };
+  const auto feed = [](int id, int valve) {
+    return Format(R"(INSERT INTO water_subnetworks(GLOBALID, NETWORKSOURCEID, FEATUREGLOBALID, SOURCENAME,
+        SUBNETWORKNAME) VALUES(%s, 1, %s, 'well', 'north');)",
+                  Quoted(id), Quoted(valve));
+  };
+
+  // The associations are listed before the valves that they name.
+  FieldCopy subset(service.FileOf(TakeOffline(service, "500001,500002,0,1", kSubset)));
+  subset.Run(link(10, 3, 1) + feed(11, 3) + Format("INSERT INTO valves(global_id) VALUES(%s)", Quoted(3)));
+  ASSERT_THAT(service.Synchronize(subset), IsEmpty());
+  EXPECT_THAT(Rows(data.Open("water_associations"), "FROMGLOBALID"), ElementsAre(Id(1), Id(3)));
+  EXPECT_THAT(Rows(data.Open("water_subnetworks"), "FEATUREGLOBALID"), ElementsAre(Id(3)));
+
+  const std::pair<String, const char*> refused[] = {
+      {link(12, 9, 1), "valves has no feature"},
+      {"UPDATE water_associations SET FROMTERMINALID = 7", "terminal"},
+      {feed(13, 3), "at that terminal already"},
+      {"UPDATE water_subnetworks SET SUBNETWORKNAME = 'south'", "does not allow"},
+      {"DELETE FROM water_dirty_areas", "does not allow"},
+      {Format("INSERT INTO water_rules(GLOBALID) VALUES(%s)", Quoted(14)), "does not allow"},
+  };
+  for (const auto& [edit, reason] : refused) {
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    copy.Run(edit);
+    EXPECT_THAT(service.SendUpload(copy).body, HasSubstr(reason)) << edit;
+  }
+  EXPECT_THAT(Rows(data.Open("water_associations"), "FROMTERMINALID"), ElementsAre("null", "1"));
+
+  // What the server does of its own comes down again.
+  FieldCopy whole(service.FileOf(TakeOffline(service, "4", kWhole)));
+  const String dirty = whole.Value("SELECT count(*) FROM water_dirty_areas");
+  whole.Run("DELETE FROM pipes");
+  ASSERT_THAT(service.Synchronize(whole), IsEmpty());
+  EXPECT_THAT(whole.Rows("SELECT GLOBALID FROM water_associations"), IsEmpty());
+  EXPECT_GT(whole.Value("SELECT count(*) FROM water_dirty_areas"), dirty);
+}
+
+}  // namespace
+}  // namespace kelvo::test
