@@ -31,8 +31,11 @@ class Linework {
   // Those that share more than a point with the shape's line or boundary, ascending.
   std::vector<size_t> ShapesAlong(const Shape& shape) const;
   // The connected stretches of the shape's line or boundary that run along these, and the rest: a polyline each.
-  std::vector<Shape> Covered(const Shape& shape) const { return Stretches(shape, true); }
-  std::vector<Shape> Uncovered(const Shape& shape) const { return Stretches(shape, false); }
+  // No place of a gap of twice the tolerance is further than that from a line, so it counts as covered.
+  std::vector<Shape> Covered(const Shape& shape) const { return Stretches(shape, true, 2 * m_tolerance); }
+  std::vector<Shape> Uncovered(const Shape& shape) const { return Stretches(shape, false, 2 * m_tolerance); }
+  // As Uncovered, with the short gaps that would keep a loop from closing.
+  std::vector<Shape> Gaps(const Shape& shape) const { return Stretches(shape, false, m_tolerance / 2); }
 
  private:
   struct Entry {
@@ -41,10 +44,10 @@ class Linework {
     double along;
   };
 
-  std::vector<Shape> Stretches(const Shape& shape, bool covered) const;
+  std::vector<Shape> Stretches(const Shape& shape, bool covered, double longestGap) const;
 
   double m_tolerance;
-  uint32_t m_shapes = 0;
+  std::vector<double> m_lengths;  // by shape
   std::vector<Entry> m_entries;
   BoxIndex m_index;
 };

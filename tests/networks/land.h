@@ -20,6 +20,8 @@ struct Ground {
   Shape Place(Shape shape) const;
 };
 
+inline void PrintTo(const Ground& ground, std::ostream* out) { *out << ground.name; }
+
 inline constexpr Ground kMetres{"Metres", 25832, {500'000, 5'500'000}, 1};
 inline constexpr Ground kFeet{"Feet", 2222, {700'000, 900'000}, 1 / 0.3048};
 inline constexpr Ground kDegrees{"Degrees", 4326, {9, 50}, 1 / 111'319.49};

@@ -31,10 +31,16 @@ class Estate {
 
   // Gives what it did.
   String Step() {
-    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {
-        {"merge", &Estate::Merge},       {"merge", &Estate::Merge},       {"clip", &Estate::Clip},
-        {"clip", &Estate::Clip},         {"transfer", &Estate::Transfer}, {"change type", &Estate::ChangeType},
-        {"split lines", &Estate::Split}, {"rebuild", &Estate::Rebuild},   {"retire and revive", &Estate::Revive}};
+    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {{"merge", &Estate::Merge},
+                                                                      {"merge", &Estate::Merge},
+                                                                      {"clip", &Estate::Clip},
+                                                                      {"clip", &Estate::Clip},
+                                                                      {"graze", &Estate::Graze},
+                                                                      {"transfer", &Estate::Transfer},
+                                                                      {"change type", &Estate::ChangeType},
+                                                                      {"split lines", &Estate::Split},
+                                                                      {"rebuild", &Estate::Rebuild},
+                                                                      {"retire and revive", &Estate::Revive}};
     const auto& [name, event] = kEvents[m_random() % std::size(kEvents)];
     m_land.record = m_land.NewRecord();
     SCOPED_TRACE(name);
@@ -46,6 +52,8 @@ class Estate {
     std::vector<Shape> shapes;
     double sum = 0;
     for (const ParcelReference& parcel : All()) sum += Area(shapes.emplace_back(m_land.ShapeOf(parcel)));
+    // As chords: the plain union would keep slivers between arcs, and they need not stay valid.
+    for (Shape& shape : shapes) Densify(&shape, 0, shape.reference->Tolerance().xy / 2);
     Shape united, lost;
     Must(Union(shapes, &united));
     Must(Difference(m_outline, united, &lost));
@@ -114,6 +122,22 @@ class Estate {
     EXPECT_OK(m_land->Clip(All(), m_land.record, {}, &star, kKeepBoth, kSquareMetres));
   }
 
+  // As drawn by hand: along a side and from a corner, but up to twice the tolerance off.
+  void Graze() {
+    const Shape parcel = m_land.ShapeOf(AnyOf(All()));
+    const std::vector<Shape> sides = SegmentsOf(parcel);
+    const Shape& side = sides[m_random() % sides.size()];
+    const auto near = [&](double ratio) {
+      const double distance = Between(0, 2) * parcel.reference->Tolerance().xy;
+      return Offset(PointAlong(side, ratio, true), Between(0, 2 * std::numbers::pi), distance);
+    };
+    const Shape triangle = ShapeOf(Polygon({{near(0), near(m_random() % 2 ? 1 : 0.6), InteriorPoint(parcel)}}));
+    const HRESULT clipped = m_land->Clip(All(), m_land.record, {}, &triangle, kKeepBoth, -1);
+    if (clipped != S_OK) {
+      EXPECT_THAT(Explain(clipped), ::testing::HasSubstr("enters none"));
+    }
+  }
+
   // Either the parcel itself, or a copy in the other type that takes the land out of it.
   void Transfer() {
     ParcelReference parcel = AnyOf(All());
@@ -148,7 +172,8 @@ class Estate {
         if (Enters(stretch, shape)) return;
       }
     }
-    if (shape.OuterRingCount() > 1) return;
+    const bool isHairline = Area(shape) < 5 * shape.reference->Tolerance().xy * Length(shape);
+    if (shape.OuterRingCount() > 1 || isHairline) return;
     int32_t count = 0;
     Must(m_land->ShrinkToSeed({parcel}));
     EXPECT_OK(m_land->ReconstructFromSeeds(Widened(shape.Bounds(), m_land.ground.unitsOfMetre), &count));

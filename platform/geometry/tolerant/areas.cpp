@@ -113,7 +113,11 @@ std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> o
   const std::vector<Shape> snapped = Snapped(all);
   if (others.empty()) return ThickPieces(snapped[0]);
   Shape cover = snapped[1], rest;
-  if (others.size() > 1) ThrowIfFailed(Union(std::span(snapped).subspan(1), &cover));
+  if (others.size() > 1) {
+    ThrowIfFailed(Union(std::span(snapped).subspan(1), &cover));
+    // The arcs that a result gets back may cross in a sliver.
+    ThrowIfFailed(Simplify(&cover));
+  }
   ThrowIfFailed(Difference(snapped[0], cover, &rest));
   return ThickPieces(rest);
 }

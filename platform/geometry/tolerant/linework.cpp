@@ -140,16 +140,17 @@ Linework LineworkOf(const Shape& shape) {
 }  // namespace
 
 void Linework::Add(const Shape& shape) {
+  const auto owner = static_cast<uint32_t>(m_lengths.size());
   uint32_t number = 0;
   for (uint32_t part = 0; geo::HasSegments(shape.type) && part < shape.PartCount(); ++part) {
     double along = 0;
     geo::ForEachSegment(shape, part, [&](const Segment& segment) {
-      m_entries.push_back({segment, m_shapes, part, number++, along});
+      m_entries.push_back({segment, owner, part, number++, along});
       m_index.Add(BoxOf(segment));
       along += segment.Length();
     });
   }
-  ++m_shapes;
+  m_lengths.push_back(Length(shape));
 }
 
 std::vector<Linework::Touch> Linework::Near(const Vertex& place) const {
@@ -180,12 +181,12 @@ std::vector<size_t> Linework::ShapesAlong(const Shape& shape) const {
   std::vector<size_t> shapes;
   for (const auto& [number, length] : lengths) {
     // A line that ends at a corner may lie within the tolerance of both sides.
-    if (length > 2 * m_tolerance) shapes.push_back(number);
+    if (length > std::min(2 * m_tolerance, m_lengths[number] / 2)) shapes.push_back(number);
   }
   return shapes;
 }
 
-std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered) const {
+std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered, double longestGap) const {
   std::vector<Shape> stretches;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
     const std::vector<Segment> segments = shape.Segments(part);
@@ -200,9 +201,9 @@ std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered) const {
       AddPieces(i, length, std::move(spans), &pieces);
     }
     const bool isClosed = !segments.empty() && geo::SamePlace(segments.front().from, segments.back().to);
-    // What merely touches covers nothing, and no place of a short gap is further than the tolerance from its ends.
+    // What merely touches covers nothing.
     AbsorbShortRuns(pieces, isClosed, true, 2 * m_tolerance);
-    AbsorbShortRuns(pieces, isClosed, false, 2 * m_tolerance);
+    AbsorbShortRuns(pieces, isClosed, false, longestGap);
     for (const Run run : RunsOf(pieces, isClosed)) {
       if (run.front().covered == covered) stretches.push_back(LineOf(run, segments, shape));
     }

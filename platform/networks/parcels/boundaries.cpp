@@ -20,12 +20,12 @@ void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& 
     line.Store();
     lines->Add(std::move(line));
   };
-  for (const Shape& bare : lines->Uncovered(parcel.shape)) {
+  for (const Shape& bare : lines->Gaps(parcel.shape)) {
     for (const Feature* model : models.Along(bare)) {
-      if (!lines->Uncovered(model->shape).empty()) add(Draft(of, model->shape, record, {model}));
+      if (!lines->Gaps(model->shape).empty()) add(Draft(of, model->shape, record, {model}));
     }
   }
-  for (const Shape& bare : lines->Uncovered(parcel.shape)) {
+  for (const Shape& bare : lines->Gaps(parcel.shape)) {
     for (Shape& piece : SegmentsOf(bare)) {
       Feature line = Draft(of, std::move(piece), record);
       line.Put(kFloorOrder, parcel[kFloorOrder]);
@@ -116,8 +116,11 @@ LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Fea
   const FabricClass* of = ledger.Partner(polygons);
   if (!of) return lines;
   const LineSet modelSet(ledger, models);
+  const auto present = std::ssize(lines.All());
   for (const Feature& parcel : parcels) CoverBoundary(*of, parcel, modelSet, record, &lines);
-  EnsurePoints(ledger, EndsOf(lines.Along(parcels)), record);
+  Features own = lines.Along(parcels);
+  own.insert(own.end(), lines.All().begin() + present, lines.All().end());
+  EnsurePoints(ledger, EndsOf(own), record);
   return lines;
 }
 

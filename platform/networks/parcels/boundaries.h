@@ -17,7 +17,7 @@ class LineSet {
   // Each once, in their order.
   Features Along(const Features& parcels) const;
   Features NotAlong(const Features& parcels) const;
-  std::vector<Shape> Uncovered(const Shape& shape) const { return m_linework.Uncovered(shape); }
+  std::vector<Shape> Gaps(const Shape& shape) const { return m_linework.Gaps(shape); }
 
  private:
   Features Select(const Features& parcels, bool isAlong) const;

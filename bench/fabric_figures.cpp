@@ -1,0 +1,109 @@
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "figure.h"
+#include "geodatabase/work.h"
+#include "networks/parcels.h"
+#include "networks/windows.h"
+#include "parcel_block.h"
+#include "support/plans.h"
+
+namespace kelvo::bench {
+namespace {
+
+using test::Must;
+
+// The surveyed lines of a block, measured up to two centimetres off. What is timed is undone afterwards.
+class Survey {
+ public:
+  explicit Survey(int parcels)
+      : m_block(parcels),
+        m_data(Format(
+            R"({"history": "branches", "spatialReference": %d, "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})",
+            ParcelBlock::kReference)) {
+    const ComPtr<ITable> lines = m_data.Open("lots_lines");
+    ComPtr<IControllerDataset> fabric;
+    Must(FindController(lines, DatasetType::ParcelFabric, fabric.Out()));
+    m_editing = query<IParcelEditing>(fabric);
+    EditGuard guard(m_data.Get());
+    Must(guard.Start());
+    for (const ParcelBlock::Side& side : m_block.Sides()) AddLine(lines, side);
+    Must(guard.Commit());
+  }
+
+  double Build() {
+    EditGuard guard(m_data.Get());
+    Must(guard.Start());
+    const double time = ProcessorTime([&] { Must(m_editing->Build(nullptr, kNullGuid)); });
+    RequireRows("lots", m_block.ParcelCount());
+    return time;
+  }
+
+  void BuildForGood() {
+    EditGuard guard(m_data.Get());
+    Must(guard.Start());
+    Must(m_editing->Build(nullptr, kNullGuid));
+    test::Update(m_data.Open("land_points"), 1, {{"IsFixed", 1}});
+    Must(guard.Commit());
+  }
+
+  double Adjust() {
+    EditGuard guard(m_data.Get());
+    Must(guard.Start());
+    const double time = ProcessorTime([&] {
+      Must(m_editing->AnalyzeByLeastSquares(nullptr, kWeightedAdjustment, 1e-4));
+      Must(m_editing->ApplyLeastSquares(0, true));
+    });
+    RequireRows("land_adjustment_points", m_block.CornerCount());
+    return time;
+  }
+
+ private:
+  void AddLine(ITable* lines, const ParcelBlock::Side& side) const {
+    const Vertex from = m_block.Corner(side.from), to = m_block.Corner(side.to);
+    ComPtr<IRow> row;
+    Must(lines->CreateRow(row.Out()));
+    Must(row->PutShape(m_block.LineOf(side)));
+    PutInto(row, "Direction", std::atan2(to.x - from.x, to.y - from.y) * 180 / std::numbers::pi);
+    PutInto(row, "Distance", std::hypot(to.x - from.x, to.y - from.y) + 0.02 * std::sin(side.from + 3.0 * side.to));
+    Must(row->Store());
+  }
+
+  void RequireRows(std::string_view table, int64_t expected) const {
+    int64_t count = 0;
+    Must(m_data.Open(table)->Count(nullptr, &count));
+    Require(count == expected, Format("%s has %d rows in place of %d.", table, count, expected));
+  }
+
+  ParcelBlock m_block;
+  test::PlannedGeodatabase m_data;
+  ComPtr<IParcelEditing> m_editing;
+};
+
+Reading Growth(const Race& race) {
+  return {race.service / race.bare, Format("%s for 10,000, %s for 1,000", TimeText(race.service), TimeText(race.bare))};
+}
+
+Reading GrowthOfBuilding(benchmark::State& rounds) {
+  Survey many(10'000), few(1'000);
+  return Growth(RunInTurn(
+      rounds, [&] { return many.Build(); }, [&] { return few.Build(); }));
+}
+
+Reading GrowthOfAdjusting(benchmark::State& rounds) {
+  Survey many(10'000), few(1'000);
+  many.BuildForGood();
+  few.BuildForGood();
+  return Growth(RunInTurn(
+      rounds, [&] { return many.Adjust(); }, [&] { return few.Adjust(); }));
+}
+
+const Figures kFigures = {
+    {"fabric/build", Bound::atMost, 20, "times", GrowthOfBuilding, 3},
+    {"fabric/adjust", Bound::atMost, 20, "times", GrowthOfAdjusting, 3},
+};
+
+}  // namespace
+}  // namespace kelvo::bench
