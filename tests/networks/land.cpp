@@ -1,5 +1,7 @@
 #include "land.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "geometry/geometry.h"
 #include "geometry/measure.h"

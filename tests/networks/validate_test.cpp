@@ -74,7 +74,7 @@ std::vector<Planted> PlantedFaults() { return {
     {"gaps, one with an island and a crack to the outside", "NoGaps", "lots", nullptr,
      {Box(0, 0, 30, 10), Box(0, 20, 30, 30), Box(0, 10 + kHair, 10, 20), Box(20, 10, 25, 20), Box(25 + kFault, 10, 30, 20),
       Box(12, 12, 14, 14), Box(40, 0, 50, 10)}, {},
-     {"2 0 0 area 0.040", "2 0 0 area 96.000"}},
+     {"2 0 0 area 0.040", "2 0 0 area 95.996"}},  // closing the crack takes a wedge of the tolerance
     {"overlaps with another class", "NoOverlapWith", "lots", "ponds",
      {Box(0, 0, 10, 10), Box(5, 0, 20, 5)}, {Box(20 - kHair, 0, 30, 10), Box(8, 8, 12, 12)},
      {"3 1 2 area 4.000"}},

@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <numbers>
+#include <set>
 
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/geos.h"
@@ -39,42 +40,46 @@ std::vector<Shape> Snapped(std::span<const Shape* const> polygons) {
   return snapped;
 }
 
-// The segments of snapped shapes, each once whichever way it runs.
-class SegmentTally {
+// Equal for a segment and its reverse.
+std::array<double, 6> KeyOf(const Segment& s) {
+  const bool isForward = std::pair(s.from.x, s.from.y) <= std::pair(s.to.x, s.to.y);
+  const Vertex &low = isForward ? s.from : s.to, &high = isForward ? s.to : s.from;
+  const Vertex& middle = s.kind == kArcSegment ? s.middle : low;
+  return {low.x, low.y, high.x, high.y, middle.x, middle.y};
+}
+
+template <class Visit>
+void ForEachSegmentOf(const Shape& shape, Visit&& visit) {
+  for (size_t part = 0; part < shape.PartCount(); ++part) geo::ForEachSegment(shape, part, visit);
+}
+
+void AddPath(const Segment& segment, Shape* lines) {
+  lines->StartPart(PartKind::path);
+  lines->AddVertex(segment.from);
+  geo::AddSegment(segment, lines);
+}
+
+// The segments that no other has passed in the opposite direction.
+class UnpairedSegments {
  public:
-  explicit SegmentTally(const std::vector<Shape>& shapes) {
-    for (const Shape& shape : shapes) {
-      for (size_t part = 0; part < shape.PartCount(); ++part) {
-        geo::ForEachSegment(shape, part, [&](const Segment& segment) { Add(segment); });
+  void Add(const Shape& shape) {
+    ForEachSegmentOf(shape, [&](const Segment& segment) {
+      const auto key = KeyOf(segment);
+      const auto same = m_segments.find(key);
+      if (same != m_segments.end() && !geo::SamePlace(same->second.from, segment.from)) {
+        m_segments.erase(same);
+      } else {
+        m_segments.emplace(key, segment);
       }
-    }
+    });
   }
 
-  // With `onlyUnpaired` without those that were passed as often in one direction as in the other.
-  void AddTo(Shape* lines, bool onlyUnpaired) const {
-    for (const auto& [key, entry] : m_entries) {
-      if (onlyUnpaired && entry.balance == 0) continue;
-      lines->StartPart(PartKind::path);
-      lines->AddVertex(entry.segment.from);
-      geo::AddSegment(entry.segment, lines);
-    }
+  void AddTo(Shape* lines) const {
+    for (const auto& [key, segment] : m_segments) AddPath(segment, lines);
   }
 
  private:
-  struct Entry {
-    Segment segment;
-    int balance = 0;
-  };
-
-  void Add(const Segment& s) {
-    const bool isForward = std::pair(s.from.x, s.from.y) <= std::pair(s.to.x, s.to.y);
-    const Vertex &low = isForward ? s.from : s.to, &high = isForward ? s.to : s.from;
-    const Vertex& middle = s.kind == kArcSegment ? s.middle : low;
-    const std::array key{low.x, low.y, high.x, high.y, middle.x, middle.y};
-    m_entries.try_emplace(key, Entry{s}).first->second.balance += isForward ? 1 : -1;
-  }
-
-  std::map<std::array<double, 6>, Entry> m_entries;
+  std::multimap<std::array<double, 6>, Segment> m_segments;
 };
 
 std::vector<Shape> ThickFaces(const Shape& lines) {
@@ -137,27 +142,37 @@ Shape Gather(std::span<const Shape> pieces) {
 std::vector<Shape> LoopsOf(std::span<const Shape* const> lines) {
   if (lines.empty()) return {};
   Shape distinct = lines.front()->EmptyCopy();
-  SegmentTally(SnapTogether(lines)).AddTo(&distinct, false);
+  std::set<std::array<double, 6>> seen;
+  for (const Shape& line : SnapTogether(lines)) {
+    ForEachSegmentOf(line, [&](const Segment& segment) {
+      if (seen.insert(KeyOf(segment)).second) AddPath(segment, &distinct);
+    });
+  }
   return ThickFaces(distinct);
 }
 
-// A segment with a polygon on either side bounds nothing uncovered, which leaves few for the overlay.
+// A segment with a polygon on either side bounds nothing uncovered. Most pair exactly, which leaves few to be snapped
+// and fewer for the overlay.
 std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* const> polygons) {
-  const Shape frame = PolygonShape(window);
-  std::vector<Shape> snapped = SnapTogether(polygons);
+  UnpairedSegments exact, snapped;
   BoxIndex index;
-  for (Shape& polygon : snapped) {
-    geo::OrientRings(&polygon);
-    index.Add(polygon.Bounds());
+  for (const Shape* polygon : polygons) {
+    Shape oriented = *polygon;
+    geo::OrientRings(&oriented);
+    exact.Add(oriented);
+    index.Add(oriented.Bounds());
   }
-  Shape lines = Boundary(frame);
-  SegmentTally(snapped).AddTo(&lines, true);
+  Shape lines = Boundary(PolygonShape(window)), loose = lines.EmptyCopy();
+  exact.AddTo(&loose);
+  snapped.Add(SnapTogether(std::array<const Shape*, 1>{&loose}).front());
+  snapped.AddTo(&lines);
+  // The place may lie in a crack between two polygons.
+  const double reach = TolerancesOf(window.reference).xy / 2;
   std::vector<Shape> faces = ThickFaces(lines);
   std::erase_if(faces, [&](const Shape& face) {
-    const Vertex inside = InteriorPoint(face);
-    const Envelope place{inside.x, inside.y, inside.x, inside.y};
-    return !window.Contains(place) ||
-           std::ranges::any_of(index.Meeting(place, 0), [&](size_t i) { return Contains(snapped[i], inside); });
+    const Shape inside = PointShape(InteriorPoint(face));
+    const auto covers = [&](size_t i) { return Distance(*polygons[i], inside) <= reach; };
+    return !window.Contains(inside.Bounds()) || std::ranges::any_of(index.Meeting(inside.Bounds(), reach), covers);
   });
   return faces;
 }
