@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/objects3d/layout.h"
 
 namespace kelvo::history {
 namespace {
@@ -94,7 +95,9 @@ std::vector<PartLink> ReadPartLinks(HistoryState& state) {
     if (!entry->table && !owns) continue;
     const LinkEnd origin(state, keys.origin, keys.originKey);
     if (!entry->table) {
-      links.push_back({origin, LinkEnd(state, keys.destination, keys.originForeignKey), keys.attachment});
+      const DatasetEntryPtr maps = objects3d::FindAssetTables(*catalogue, *catalogue->Find(keys.origin)).maps;
+      links.push_back({origin, LinkEnd(state, keys.destination, keys.originForeignKey), keys.attachment,
+                       maps && maps->id == keys.destination});
       continue;
     }
     const LinkEnd destination(state, keys.destination, keys.destinationKey);

@@ -58,6 +58,8 @@ class LinkEnd {
 struct PartLink {
   LinkEnd whole, part;
   bool isAttachment = false;
+  // The asset maps of a 3D object: together they are one value of their feature, its model.
+  bool isModel = false;
   // Where `part` is the table of a composite relationship: from its pairs to the rows that they own.
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };

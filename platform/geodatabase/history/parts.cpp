@@ -15,6 +15,26 @@ IdSet IdsOf(const KeyedRows& rows) {
   return ids;
 }
 
+// The asset maps of the features whose model the version has replaced, as it has them now.
+IdSet MapsOfReplacedModels(const PartLink& link, int64_t version) {
+  return IdsOf(link.part.Present(version, KeysOf(link.part.Own(version, false))));
+}
+
+// Those that the version has written or deleted of these features, which it may have deleted too.
+IdSet ChangedMaps(const PartLink& link, int64_t version, const IdSet& features) {
+  Keys keys = KeysOf(link.whole.Present(version, features));
+  for (const KeyedRow& gone : link.whole.Own(version, true)) {
+    if (features.Contains(gone.objectId)) keys.insert(gone.key);
+  }
+  IdSet maps;
+  for (const bool deleted : {false, true}) {
+    for (const KeyedRow& map : link.part.Own(version, deleted)) {
+      if (keys.contains(map.key)) maps.Add(map.objectId);
+    }
+  }
+  return maps;
+}
+
 template <class T>
 T TakeLast(std::vector<T>* list) {
   T last = std::move(list->back());
@@ -30,7 +50,11 @@ class Families {
     std::erase_if(m_links, [](const PartLink& link) { return !link.whole.HasVersions() || !link.part.HasVersions(); });
   }
 
-  RowConflicts Reunite(Moment formerAncestor) {
+  RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& models) {
+    for (const PartLink& link : m_links) {
+      if (const auto own = models.find(link.part.Class().id); link.isModel && own != models.end())
+        DeleteOtherMaps(link, own->second);
+    }
     // Deletes first, so that no whole comes back for a part that goes anyway.
     do {
       for (const PartLink& link : m_links) m_goneWholes.emplace_back(&link, KeysOf(link.whole.Own(m_version, true)));
@@ -54,6 +78,15 @@ class Families {
   }
 
  private:
+  // As in any conflict the version wins, and the files of two models would be none.
+  void DeleteOtherMaps(const PartLink& link, const IdSet& own) {
+    IdSet others;
+    for (const int64_t id : MapsOfReplacedModels(link, m_version)) {
+      if (!own.Contains(id)) others.Add(id);
+    }
+    Delete(link.part.Class(), others);
+  }
+
   void DeletePartsOfGoneWholes() {
     while (!m_goneWholes.empty()) {
       auto [link, keys] = TakeLast(&m_goneWholes);
@@ -90,8 +123,9 @@ class Families {
   void RestoreInClass(int32_t dataset, const IdSet& objectIds) {
     std::vector<std::pair<const PartLink*, Keys>> keysBefore;
     for (const PartLink& link : m_links) {
-      if (link.whole.Class().id == dataset)
-        keysBefore.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
+      if (link.whole.Class().id != dataset) continue;
+      keysBefore.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
+      if (link.isModel) m_toRestore.emplace_back(link.part.Class().id, ChangedMaps(link, m_version, objectIds));
     }
     const IdSet restored = TakeBackOwnChanges(m_state, *m_state.HistoryOf(dataset), m_version, objectIds);
     m_state.store.Edits().NoteChange(dataset, 0, {});
@@ -235,8 +269,23 @@ class PostedLink {
 
 }  // namespace
 
-RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor) {
-  return Families(state, version).Reunite(formerAncestor);
+RowsByDataset ReplacedModels(HistoryState& state, int64_t version) {
+  RowsByDataset models;
+  for (const PartLink& link : ReadPartLinks(state)) {
+    if (link.isModel) models[link.part.Class().id] = MapsOfReplacedModels(link, version);
+  }
+  return models;
+}
+
+void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows) {
+  for (const PartLink& link : ReadPartLinks(state)) {
+    if (const auto features = rows->find(link.whole.Class().id); link.isModel && features != rows->end())
+      (*rows)[link.part.Class().id].AddAll(ChangedMaps(link, version, features->second));
+  }
+}
+
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& models) {
+  return Families(state, version).Reunite(formerAncestor, models);
 }
 
 void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted) {

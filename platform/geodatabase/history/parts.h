@@ -17,19 +17,24 @@ namespace kelvo::history {
 // By dataset id, then object id.
 using RowConflicts = std::map<std::pair<int32_t, int64_t>, ConflictCategory>;
 
-// For a version that has just been put on the present DEFAULT, having stood on it as of `formerAncestor`. The parts of
-// a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. Gives
-// the rows that this changed.
-RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor);
-
 // Object ids by dataset id.
 using RowsByDataset = std::map<int32_t, IdSet>;
+
+// The asset maps of the models that the version has replaced.
+RowsByDataset ReplacedModels(HistoryState& state, int64_t version);
+// Adds the asset maps that the version has changed of these rows.
+void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
+
+// For a version that has just been put on the present DEFAULT, having stood on it as of `formerAncestor`. The parts of
+// a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. The
+// `models` that it had replaced before take in no file of DEFAULT's. Gives the rows that this changed.
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& models);
 
 // Throws when DEFAULT, with the `posted` rows written, has a part without its whole.
 void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted);
 
-// Takes back the version's own changes of these rows. A row that goes takes its parts along; one that comes back
-// brings its whole and its attachments.
+// Takes back the version's own changes of these rows and of their models. A row that goes takes its parts along;
+// one that comes back brings its whole and its attachments.
 void RestoreWithParts(HistoryState& state, int64_t version, int32_t dataset, const IdSet& objectIds);
 
 }  // namespace kelvo::history

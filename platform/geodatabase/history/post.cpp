@@ -172,7 +172,10 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   state.BeginWriting(version);
   state.BeginWriting(0);
   RowsByDataset chosen;
-  if (rows) chosen = ByDataset(*state.store.GetCatalogue(), *rows);
+  if (rows) {
+    chosen = ByDataset(*state.store.GetCatalogue(), *rows);
+    AddModels(state, version, &chosen);
+  }
   const Moment moment = state.TakeMoment();
   RowsByDataset posted;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {

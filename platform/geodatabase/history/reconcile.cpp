@@ -149,13 +149,14 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   SqliteConnection& connection = state.store.Connection();
   Check(state.store.History().CheckWrite({.branch = version}));
   const Moment moment = state.TakeMoment();
+  const RowsByDataset models = ReplacedModels(state, version);
   RowConflicts conflicts;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     ReconcileClass(state, *history, version, moment, byColumn, &conflicts);
   }
   const Moment formerAncestor = AncestorOf(connection, version);
   Check(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
-  for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor)) conflicts[row] = category;
+  for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
   for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
     if (entry->control && entry->control->Find(ClassRole::DirtyAreas)) {
