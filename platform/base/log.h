@@ -45,10 +45,7 @@ class ElapsedTimeLogger {
   ElapsedTimeLogger& operator=(const ElapsedTimeLogger&) = delete;
   ~ElapsedTimeLogger();
 
-  void SetMethod(std::string_view method) { m_method = method; }
   void SetText(std::string_view text) { m_text = text; }
-  void SetLevel(int32_t level) { m_level = level; }
-  void SetCode(int32_t code) { m_code = code; }
 
  private:
   String m_method;

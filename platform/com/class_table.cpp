@@ -112,16 +112,6 @@ const ClassInfo* FindClass(const Guid& id) {
   return found == table.byId.end() ? nullptr : found->second;
 }
 
-const ClassInfo* FindClassByProgId(std::string_view progId) {
-  if (progId.empty()) return nullptr;
-  ClassTable& table = Table();
-  const std::shared_lock lock(table.mutex);
-  for (const auto& [id, info] : table.byId) {
-    if (info->progId && EqualAsciiNoCase(info->progId, progId)) return info;
-  }
-  return nullptr;
-}
-
 const ClassInfo* FindClassByXmlType(std::string_view xmlType) {
   ClassTable& table = Table();
   const std::shared_lock lock(table.mutex);

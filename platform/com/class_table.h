@@ -46,7 +46,6 @@ HRESULT CreateObject(const Guid& classId, T** object) noexcept {
 
 // Null when unknown. A ProgID is compared without regard to case.
 const ClassInfo* FindClass(const Guid& id);
-const ClassInfo* FindClassByProgId(std::string_view progId);
 const ClassInfo* FindClassByXmlType(std::string_view xmlType);
 
 struct IClassFactory : IUnknown {

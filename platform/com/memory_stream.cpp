@@ -59,19 +59,6 @@ class MemoryStream : public StreamBase<StorableValue<MemoryStream, IMemoryStream
     });
   }
 
-  HRESULT ImportBytes(const void* data, uint32_t size) noexcept override {
-    if (!data && size > 0) return E_POINTER;
-    return Guarded([&] { return Become(size ? String(static_cast<const char*>(data), size) : String()); });
-  }
-
-  HRESULT LoadFromFile(std::string_view path) noexcept override {
-    ComPtr<IStream> file;
-    String bytes;
-    RETURN_IF_FAILED(OpenFile(path, file.Out()));
-    RETURN_IF_FAILED(ReadRest(file, &bytes));
-    return Become(std::move(bytes));
-  }
-
   HRESULT Reserve(uint64_t size) noexcept override {
     return Guarded([&] {
       m_bytes.reserve(size);

@@ -41,9 +41,6 @@ struct IMemoryStream : Extends<IStream> {
   // The content in place, whatever the position.
   virtual std::string_view Bytes() noexcept = 0;
   virtual HRESULT GetVariant(Variant* bytes) noexcept = 0;
-  // These two replace the content; the position is 0.
-  virtual HRESULT ImportBytes(const void* data, uint32_t size) noexcept = 0;
-  virtual HRESULT LoadFromFile(std::string_view path) noexcept = 0;
   // Capacity, never content.
   virtual HRESULT Reserve(uint64_t size) noexcept = 0;
 };

@@ -12,8 +12,6 @@ struct IWorkspace;
 
 // For a text file it is the name without the extension.
 HRESULT FitTableName(IWorkspace* target, std::string_view name, String* fit);
-// The same count and order; `fit` may be `fields`. A name that is valid and the first of its kind stays.
-HRESULT FitFields(IWorkspace* target, const Fields& fields, Fields* fit);
 // The same for a file whose names have at most that many bytes, their number included.
 void FitFieldNames(size_t mostBytes, Fields* fields);
 

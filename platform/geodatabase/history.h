@@ -48,8 +48,6 @@ struct TableSource {
   String imageBoxes = {};
 };
 
-HRESULT GetTableSource(ITable* table, TableSource* source);
-
 enum class Change { Insert, Delete, Update };
 
 // The rows of one kind of change between two moments, by ascending object id.

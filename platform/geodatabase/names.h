@@ -19,10 +19,6 @@ struct ColumnName {
 TableName SplitTableName(std::string_view name);
 ColumnName SplitColumnName(std::string_view name);
 
-// The last part: our names have no qualifiers.
-String Qualify(const TableName& name);
-String Qualify(const ColumnName& name);
-
 // The table part in upper case, for comparing.
 String NormalName(std::string_view name);
 

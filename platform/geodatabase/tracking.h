@@ -55,7 +55,4 @@ std::vector<String> UtcFields(const Tracking& tracking);
 
 bool IsAnonymous(std::string_view user);
 
-// Now, as the class keeps its time stamps.
-HRESULT TrackingTime(ITable* table, Date* date);
-
 }  // namespace kelvo

@@ -30,12 +30,6 @@ bool AreSame(const Variant& a, const Variant& b) {
 
 }  // namespace
 
-// 11 is both a relationship class and an annotation; datasets come first.
-std::string_view DatasetTypeName(int32_t code) {
-  const std::string_view name = TextOf(datasetTypes, code);
-  return name.empty() ? TextOf(featureTypes, code) : name;
-}
-
 void IdSet::Add(int64_t id) {
   if (id < 0) return;
   if (m_ids.empty()) m_ordered = 0;  // it may have been moved from

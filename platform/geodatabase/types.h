@@ -38,9 +38,6 @@ enum class RuleKind : int32_t { Calculation = 0, Constraint = 1, Validation = 2,
 // Which history a class has.
 enum class Registration : int32_t { NotVersioned, Versioned, VersionedWithArchiving, ArchivingOnly, BranchVersioned };
 
-// The name of a dataset or feature type code, for log lines and job inputs; empty for an unknown one.
-std::string_view DatasetTypeName(int32_t code);
-
 // Object ids, each once, walked ascending. Negative ids are not taken.
 class IdSet {
  public:

@@ -38,12 +38,9 @@ struct IWorkspace : IUnknown {
       "1BEA7FF6-CA17-4296-A2BF-6B13E855D1B8"_guid, "F173FC17-D63A-11D1-AA81-00C04FA33A15"_guid};
 
   virtual HRESULT GetPath(String* path) noexcept = 0;
-  // "DATABASE", the path; in another state also "BRANCH" and "MOMENT".
-  virtual HRESULT GetConnection(IPropertySet** properties) noexcept = 0;
   // Opens the same workspace and state in another process: OpenWorkspace with the null GUID as factory. Never logged.
   virtual HRESULT GetConnectionText(String* text) noexcept = 0;
   virtual const Guid& Factory() noexcept = 0;
-  virtual int32_t DatabaseType() noexcept = 0;
 
   // Those at top level; AnyDataset for all kinds.
   virtual HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept = 0;

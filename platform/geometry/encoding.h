@@ -76,8 +76,6 @@ class ShapeEncoder {
   std::unique_ptr<Pipeline> m_pipeline;
 };
 
-// S_FALSE when the object is no geometry.
-HRESULT GetShapeType(IJSONObject* json, GeometryType* type);
 // None, Envelope and Any take every type. Anything wrong: E_INVALIDARG and an empty shape.
 HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape);
 // Of a geometry: its extent.

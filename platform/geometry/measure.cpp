@@ -188,29 +188,6 @@ Position Locate(const Shape& line, const Vertex& point) {
   return best;
 }
 
-bool HitBoundary(const Shape& polygon, const Vertex& point, double radius, BoundaryHit* hit) {
-  bool found = false;
-  for (size_t part = 0; part < polygon.PartCount(); ++part) {
-    const std::vector<Segment> segments = polygon.Segments(part);
-    for (size_t i = 0; i < segments.size(); ++i) {
-      const Vertex nearest = geo::PointOn(segments[i], geo::NearestFraction(segments[i], point));
-      const double distance = geo::Separation(nearest, point);
-      if (!(found ? distance < radius : distance <= radius)) continue;
-      if (hit) *hit = {part, i, nearest.x, nearest.y, distance};
-      radius = distance;
-      found = true;
-    }
-  }
-  return found;
-}
-
-bool CrossLines(const Vertex& a, double angleA, const Vertex& b, double angleB, Vertex* point) {
-  const double sine = std::sin(angleB - angleA);
-  if (!(std::abs(sine) > 1e-12)) return false;
-  *point = Offset(a, angleA, ((b.x - a.x) * std::sin(angleB) - (b.y - a.y) * std::cos(angleB)) / sine);
-  return true;
-}
-
 Vertex Offset(const Vertex& from, double angle, double distance) {
   return {from.x + distance * std::cos(angle), from.y + distance * std::sin(angle), from.z, from.m};
 }

@@ -29,15 +29,7 @@ struct Position {
 };
 Position Locate(const Shape& line, const Vertex& point);
 
-struct BoundaryHit {
-  size_t part = 0, segment = 0;
-  double x = 0, y = 0, distance = 0;
-};
-// The nearest segment within the radius.
-bool HitBoundary(const Shape& polygon, const Vertex& point, double radius, BoundaryHit* hit);
-
-// False for parallels. Angles are radians, counter-clockwise from east.
-bool CrossLines(const Vertex& a, double angleA, const Vertex& b, double angleB, Vertex* point);
+// The angle is in radians, counter-clockwise from east.
 Vertex Offset(const Vertex& from, double angle, double distance);
 // From degrees clockwise from north to such an angle in [0, 2 pi); E_INVALIDARG for NaN and infinity.
 HRESULT BearingToAngle(double degrees, double* radians);

@@ -35,8 +35,6 @@ HRESULT Buffer(const Shape& shape, double metres, Shape* out);
 void Densify(Shape* shape, double maxLength, double maxDeviation);
 // Douglas-Peucker. The first part keeps at least 2 vertices (a ring 4), other parts that collapse go.
 void Generalise(Shape* shape, double offset);
-// Both ends go on straight to the boundary; S_FALSE when one does not meet it.
-HRESULT ExtendToBoundary(const Shape& line, const Shape& polygon, Shape* out);
 // The outline as seen from above.
 HRESULT Footprint(const Shape& multipatch, Shape* polygon);
 // A closed box as multipatch.

@@ -27,9 +27,6 @@ HRESULT ReadTransformation(const Variant& json, IGeoTransformation** transformat
 HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransformation>>* list);
 // Whether it leads from the one datum to the other; `forward` (may be null) is false when it must run backwards.
 bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatialReference* to, bool* forward);
-// Best first, without those whose grids are missing. An empty area is everywhere.
-HRESULT ListTransformations(ISpatialReference* from, ISpatialReference* to, const Envelope& area,
-                            std::vector<ComPtr<IGeoTransformation>>* list);
 
 // Says which transformation counts on this thread while it lives. Scopes nest: the innermost that joins two datums
 // wins, and without one the best for the place is taken.

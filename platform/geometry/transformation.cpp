@@ -199,23 +199,6 @@ bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatial
   return true;
 }
 
-HRESULT ListTransformations(ISpatialReference* from, ISpatialReference* to, const Envelope& area,
-                            std::vector<ComPtr<IGeoTransformation>>* list) {
-  if (!list) return E_POINTER;
-  list->clear();
-  if (!IsUsable(from) || !IsUsable(to) || geo::SystemOf(from)->datum == geo::SystemOf(to)->datum) return S_OK;
-  geo::PjList operations;
-  RETURN_IF_FAILED(FindOperations(from, to, area, &operations));
-  for (int i = 0; i < proj_list_get_count(operations.get()); ++i) {
-    std::vector<DatumStep> steps;
-    if (!CollectSteps(Pj(proj_list_get(ProjContext(), operations.get(), i)).get(), &steps) || steps.empty()) continue;
-    ComPtr<IGeoTransformation> found;
-    if (Failed(MakeTransformation(std::move(steps), found.Out()))) ClearErrorInfo();
-    if (Joins(found, from, to, nullptr)) list->push_back(std::move(found));
-  }
-  return S_OK;
-}
-
 DatumScope::~DatumScope() { Leave(this); }
 
 HRESULT DatumScope::Init(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* from,

@@ -124,14 +124,12 @@ class ServerObjectBase : public Object<IRESTRequestHandler, IRequestHandler, ILo
   virtual HRESULT HandleMessage(std::string_view capabilities, const SoapMessage& request, SoapMessage* response);
 
   ServerLogger& Log() { return m_logger; }
-  Stopwatch& Timer() { return m_timer; }
 
  private:
   String m_className;
   String m_defaultCapabilities;
   RestDispatcher m_dispatcher;
   ServerLogger m_logger;
-  Stopwatch m_timer;
   RequestMeter m_meter;
 };
 

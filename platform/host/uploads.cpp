@@ -57,12 +57,6 @@ HRESULT StoreUpload(std::string_view file, std::string_view fileName, UploadItem
   return S_OK;
 }
 
-HRESULT CopyUpload(std::string_view id, std::string_view target) {
-  UploadItem item;
-  RETURN_IF_FAILED(FindUpload(id, &item));
-  return CopyFileTo(path(item.folder) / item.fileName, target);
-}
-
 HRESULT DeleteUpload(std::string_view id) {
   UploadItem item;
   SqliteConnection* database = nullptr;

@@ -21,7 +21,6 @@ struct UploadItem {
 HRESULT FindUpload(std::string_view id, UploadItem* item);
 // Moves a file that came with a request to the uploads, under a new id.
 HRESULT StoreUpload(std::string_view path, std::string_view fileName, UploadItem* item);
-HRESULT CopyUpload(std::string_view id, std::string_view path);
 HRESULT DeleteUpload(std::string_view id);
 
 // With the caller's token, from the configured portal only; E_NOTIMPL when there is none. The item has a "name".

@@ -179,16 +179,4 @@ HRESULT MapDefinition::Save(std::string_view name) const {
   });
 }
 
-bool MapDefinition::Repoint(std::string_view database) {
-  const String target = std::filesystem::absolute(database).lexically_normal();
-  const auto readsAnother = [&](const LayerDefinition& layer) {
-    return !layer.source.empty() && layer.database != target;
-  };
-  if (std::ranges::none_of(layers, readsAnother) && std::ranges::none_of(tables, readsAnother)) return false;
-  String json;
-  return Succeeded(WithDatabases(
-             document, [&](const String&) { return target; }, &json)) &&
-         Succeeded(Parse(json, "/", this));
-}
-
 }  // namespace kelvo

@@ -83,8 +83,6 @@ struct MapDefinition {
   // Databases are looked for relative to `folder`.
   static HRESULT Parse(std::string_view json, std::string_view folder, MapDefinition* definition);
   HRESULT Save(std::string_view path) const;
-  // Lets every layer read the dataset of the same name in another database; false when all did so already.
-  bool Repoint(std::string_view database);
 
   MapInfo info;
   ComPtr<ISpatialReference> reference;

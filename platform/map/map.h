@@ -68,8 +68,6 @@ struct IMapLayer : IUnknown {
   // The very object that its workspace gives. S_FALSE for a layer without data of its own.
   virtual HRESULT GetTable(ITable** table) noexcept = 0;
   virtual HRESULT GetSourceName(String* name) noexcept = 0;
-  // S_FALSE when the table has no integer key.
-  virtual HRESULT GetObjectIdField(String* name) noexcept = 0;
   // With the reference of the data, also for an empty class. S_FALSE for tables and groups.
   virtual HRESULT GetExtent(Envelope* extent) noexcept = 0;
   // A new list; attachments do not count. S_FALSE when there are none.
@@ -89,8 +87,7 @@ struct IFeatureLayer : IUnknown {
 
   virtual HRESULT GetFeatureClass(IFeatureClass** featureClass) noexcept = 0;
   virtual HRESULT GetDrawing(ILayerDrawing** drawing) noexcept = 0;
-  // These two on a free copy only, else E_ACCESSDENIED.
-  virtual HRESULT PutDrawing(ILayerDrawing* drawing) noexcept = 0;
+  // On a free copy only, else E_ACCESSDENIED.
   virtual HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept = 0;
 };
 
@@ -98,7 +95,6 @@ struct IFeatureLayer : IUnknown {
 struct ILayerContainer : IUnknown {
   static constexpr Guid kIids[] = {"DD9D66F4-7395-4ED8-976A-F8FEF0E48817"_guid};
 
-  virtual std::span<IMapLayer* const> Children() const noexcept = 0;
   // Those that answer the interface `kind`, in drawing order.
   virtual HRESULT GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept = 0;
   // S_FALSE at the top.

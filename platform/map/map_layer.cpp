@@ -122,17 +122,6 @@ HRESULT MapLayer::GetSourceName(String* name) noexcept {
   });
 }
 
-HRESULT MapLayer::GetObjectIdField(String* name) noexcept {
-  if (!name) return E_POINTER;
-  if (const HRESULT opened = OpenSource(); opened != S_OK) return opened;
-  return Guarded([&] {
-    const TableInfoPtr info = m_table->Info();
-    if (info->objectId < 0) return S_FALSE;
-    *name = info->fields[info->objectId].name;
-    return S_OK;
-  });
-}
-
 HRESULT MapLayer::GetExtent(Envelope* extent) noexcept {
   if (Info().isTable) return S_FALSE;
   if (Answers(IidOf<IControllerLayer>())) {
@@ -211,17 +200,6 @@ HRESULT MapLayer::PutDataSource(ITable* table) noexcept {
     RETURN_IF_FAILED(ChangeEntry("fields", FieldEntries(m_definition.fields)));
     RETURN_IF_FAILED(ChangeEntry("database", m_definition.database));
     return ChangeEntry("source", m_definition.source);
-  });
-}
-
-HRESULT MapLayer::PutDrawing(ILayerDrawing* drawing) noexcept {
-  if (m_owner) return RefuseLayerOfMap();
-  if (!drawing) return E_POINTER;
-  return Guarded([&] {
-    m_definition.renderer = drawing->Value();
-    const ComPtr<IJSONObject> json = MakeJSONObject();
-    m_definition.renderer.WriteJSON(json);
-    return ChangeEntry("renderer", json);
   });
 }
 

@@ -37,7 +37,6 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   HRESULT GetFields(const MapFields** fields) noexcept override;
   HRESULT GetTable(ITable** table) noexcept override;
   HRESULT GetSourceName(String* name) noexcept override;
-  HRESULT GetObjectIdField(String* name) noexcept override;
   HRESULT GetExtent(Envelope* extent) noexcept override;
   HRESULT GetRelateInfos(IRelateInfos** infos) noexcept override;
   HRESULT GetTemplates(std::vector<EditTemplate>* templates) noexcept override;
@@ -45,7 +44,6 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
 
   HRESULT GetFeatureClass(IFeatureClass** featureClass) noexcept override;
   HRESULT GetDrawing(ILayerDrawing** drawing) noexcept override;
-  HRESULT PutDrawing(ILayerDrawing* drawing) noexcept override;
   HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept override;
 
   HRESULT GetDataset(IControllerDataset** dataset) noexcept override;

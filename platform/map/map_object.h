@@ -18,7 +18,6 @@ class Map : public Object<IMap>, private LayerOwner {
   MapLayer* Find(int32_t id);
   int32_t IdOfLayerShowing(IDataset* dataset) override;
 
-  std::span<IMapLayer* const> Children() const noexcept override { return m_topLayers; }
   HRESULT GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept override;
   HRESULT GetParent(IMapLayer* layer, IMapLayer** parent) noexcept override;
 

@@ -51,14 +51,6 @@ HRESULT MapServer::Load(MapDefinition definition) noexcept {
   });
 }
 
-HRESULT MapServer::GetDocumentPath(String* path) noexcept {
-  if (!path) return E_POINTER;
-  return WithMap([&](Map&) {
-    *path = m_path;
-    return m_path.empty() ? S_FALSE : S_OK;
-  });
-}
-
 HRESULT MapServer::GetDefaultMapName(String* name) noexcept {
   if (!name) return E_POINTER;
   return WithMap([&](Map& map) {
@@ -82,17 +74,6 @@ HRESULT MapServer::GetLayer(int32_t id, IMapLayer** layer) noexcept {
   if (!layer) return E_POINTER;
   *layer = nullptr;
   return WithMap([&](Map& map) { return map.Find(id) ? ComPtr<MapLayer>(map.Find(id)).CopyTo(layer) : S_FALSE; });
-}
-
-HRESULT MapServer::GetLayerId(IUnknown* what, int32_t* id) noexcept {
-  if (!what || !id) return E_POINTER;
-  *id = -1;
-  return WithMap([&](Map& map) {
-    if (const auto dataset = query<IDataset>(what)) *id = map.IdOfLayerShowing(dataset);
-    const auto layer = query<IMapLayer>(what);
-    if (layer && layer.Get() == map.Find(layer->Info().id)) *id = layer->Info().id;
-    return *id < 0 ? S_FALSE : S_OK;
-  });
 }
 
 HRESULT MapServer::DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept {
@@ -217,8 +198,6 @@ bool MapServer::IsIndoors() const noexcept { return OpenMap() && m_map->Definiti
 bool MapServer::AllowsSyncUploadByPrivilege() const noexcept {
   return EqualNoCase(Setting("allowSyncUploadByPrivilege").value_or(""), "true");
 }
-
-bool MapServer::IsSharedInstance() const noexcept { return false; }
 
 int32_t MapServer::ConnectionCheckInterval() const noexcept {
   const int64_t seconds = LeadingInteger(Setting("connectionCheckInterval").value_or(""));

@@ -22,8 +22,6 @@ struct IMapServer : IUnknown {
   // The codes of MapDefinition::Load.
   virtual HRESULT Load(std::string_view path) noexcept = 0;
   virtual HRESULT Load(MapDefinition definition) noexcept = 0;
-  // Absolute; S_FALSE for a definition given as a value.
-  virtual HRESULT GetDocumentPath(String* path) noexcept = 0;
   virtual HRESULT GetDefaultMapName(String* name) noexcept = 0;
   virtual HRESULT GetMap(IMap** map) noexcept = 0;
 
@@ -31,8 +29,6 @@ struct IMapServer : IUnknown {
   virtual HRESULT GetDataSource(int32_t id, ITable** source) noexcept = 0;
   // S_FALSE for an unknown id.
   virtual HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept = 0;
-  // Of a map layer, or the lowest that shows a table. S_FALSE and -1 when the map does not have it.
-  virtual HRESULT GetLayerId(IUnknown* what, int32_t* id) noexcept = 0;
 
   // New objects, by ascending id. A layer whose data cannot be opened has the members that need none.
   virtual HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept = 0;
@@ -59,7 +55,6 @@ struct IMapServer : IUnknown {
   virtual bool DatesInUnknownTimeZone() const noexcept = 0;
   virtual bool IsIndoors() const noexcept = 0;
   virtual bool AllowsSyncUploadByPrivilege() const noexcept = 0;
-  virtual bool IsSharedInstance() const noexcept = 0;
   // Seconds; 0 is never.
   virtual int32_t ConnectionCheckInterval() const noexcept = 0;
   // From then on its own queries and popups give a caller only the rows he or she created; the owner sees all.
@@ -86,12 +81,10 @@ class MapServer : public Object<IMapServer, IPersistStream> {
 
   HRESULT Load(std::string_view path) noexcept override;
   HRESULT Load(MapDefinition definition) noexcept override;
-  HRESULT GetDocumentPath(String* path) noexcept override;
   HRESULT GetDefaultMapName(String* name) noexcept override;
   HRESULT GetMap(IMap** map) noexcept override;
   HRESULT GetDataSource(int32_t id, ITable** source) noexcept override;
   HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept override;
-  HRESULT GetLayerId(IUnknown* what, int32_t* id) noexcept override;
   HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept override;
   HRESULT DescribeLayer(int32_t id, IJSONObject** description) noexcept override;
   HRESULT QueryPopups(int32_t id, std::string_view version, ILongArray* objectIds,
@@ -107,7 +100,6 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   bool DatesInUnknownTimeZone() const noexcept override;
   bool IsIndoors() const noexcept override;
   bool AllowsSyncUploadByPrivilege() const noexcept override;
-  bool IsSharedInstance() const noexcept override;
   int32_t ConnectionCheckInterval() const noexcept override;
   void RestrictQueriesToOwner(bool restrict) noexcept override;
   bool RestrictsQueriesToOwner() const noexcept override;

@@ -60,14 +60,6 @@ String And(std::string_view a, std::string_view b) {
   return Format("%s(%s) AND (%s)", IsBalanced(a) && IsBalanced(b) ? "" : ") ", a, b);
 }
 
-String InList(std::string_view field, std::span<const String> values) {
-  if (values.empty()) return {};
-  String text = sql::NameText(field) + " IN (";
-  for (const String& value : values) text += QuoteText(value) + ',';
-  text.back() = ')';
-  return text;
-}
-
 String OwnedBy(std::string_view field, std::string_view user, bool own) {
   if (field.empty()) return own ? "" : "1 = 0";
   return Format(own ? "UPPER(%1) = %2" : "(UPPER(%1) <> %2 OR %1 IS NULL)", sql::NameText(field),

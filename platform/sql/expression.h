@@ -132,8 +132,6 @@ HRESULT BindUser(std::string_view text, std::string_view user, String* out);
 // "(a) AND (b)", empty parts left out. A part that is not balanced in itself ("1=1) OR (1=1") gives a text that no
 // parser takes, so it cannot undo the other.
 String And(std::string_view a, std::string_view b);
-// field IN ('…') for texts and GUIDs, any length; no values give an empty text.
-String InList(std::string_view field, std::span<const String> values);
 // Rows whose creator is `user`, case ignored; with `own` false the rows of all others, null creators included.
 String OwnedBy(std::string_view field, std::string_view user, bool own);
 // The value as it is written in a condition on a field of that type; E_FIELD_VALUE when it is no such value.

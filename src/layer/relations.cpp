@@ -31,16 +31,4 @@ const RelateInfo* FindRelateInfo(const GraphicFeatureLayer& layer, int32_t relat
   return found == layer.relations.end() ? nullptr : &*found;
 }
 
-bool HasOIDBasedRelationships(const GraphicFeatureLayer& layer) {
-  constexpr char kMethod[] = "GraphicFeatureLayer::get_HasOIDBasedRelationships";
-  if (layer.attachments.hasAttachments && !layer.attachments.relatedByGlobalId) {
-    LogMessage(kLogStep, kMethod, LogCode::ObjectIdAttachments, Msg::ObjectIdAttachments, layer.name);
-    return true;
-  }
-  const bool found = std::ranges::any_of(
-      layer.relations, [&](const RelateInfo& info) { return EqualNoCase(info.keyField, layer.fields.oidPropName); });
-  if (found) LogMessage(kLogStep, kMethod, LogCode::ObjectIdRelationship, Msg::ObjectIdRelationship, layer.name);
-  return found;
-}
-
 }  // namespace orvane

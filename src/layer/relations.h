@@ -9,7 +9,5 @@ HRESULT InitializeRelateInfos(GraphicFeatureLayer& layer);
 
 // The first with that relationship id, or null. Its `relatedId` is the layer on the other side.
 const RelateInfo* FindRelateInfo(const GraphicFeatureLayer& layer, int32_t relationshipId);
-// Whether attachments or related rows name their row by object id.
-bool HasOIDBasedRelationships(const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

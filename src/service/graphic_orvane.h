@@ -156,8 +156,6 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
 
 // The plain limit of records in one answer.
 HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count);
-// The lowest layer or table that shows the dataset, in whatever state; -1 when none does.
-int32_t GetLayerIdForObjectClass(const GraphicOrvane& service, IDataset* dataset);
 bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id);
 bool IsNonVersionedWithoutChangeTracking(const GraphicOrvane& service);
 // Whether its dates go out as they are stored, so that a client must say that it knows this.

@@ -6,13 +6,6 @@ HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count) {
   return service.map.server ? service.map.server->GetMaxRecordCount(0, 0, true, count) : E_POINTER;
 }
 
-int32_t GetLayerIdForObjectClass(const GraphicOrvane& service, IDataset* dataset) {
-  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
-    if (layer->source.table->IsSame(dataset)) return id;
-  }
-  return -1;
-}
-
 bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id) {
   return service.settings.layerCacheExpirations.contains(id);
 }

@@ -23,7 +23,6 @@ constexpr ClassInfo kOtherClasses[] = {{kOther, "Other", nullptr, nullptr, false
 
 TEST(ClassTable, FindsAndCreatesByTheLaterRow) {
   AddClasses(kMarkerClasses);
-  EXPECT_EQ(FindClassByProgId("test.MARKER"), &kMarkerClasses[1]);
   EXPECT_EQ(FindClassByXmlType("Marker"), &kMarkerClasses[1]);
   EXPECT_EQ(FindClassByXmlType("marker"), nullptr);
 

@@ -98,11 +98,7 @@ TEST_F(RowEditingTest, TrackingThatIsNotInUtcIsInTheZoneOfTheFile) {
   Class local = Class("wells").Tracked();
   local.info.tracking.utc = false;
   const auto wells = town.Create(local);
-  Date told = 0;
-  ASSERT_OK(TrackingTime(wells, &told));
-  for (const Date date : {told, ValueOf(wells, Insert(wells, {}), "created").DateValue()}) {
-    EXPECT_NEAR((date - Now()) * 24, 5.5, 0.1);
-  }
+  EXPECT_NEAR((ValueOf(wells, Insert(wells, {}), "created").DateValue() - Now()) * 24, 5.5, 0.1);
 }
 
 TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {

@@ -143,12 +143,6 @@ TEST_F(TextFiles, NamesAreMadeValidAndUnique) {
     ASSERT_OK(FitTableName(target, name, &fit));
     EXPECT_EQ(fit, expected);
   }
-
-  Fields fields = {{.name = "a b"}, {.name = "a_b"}, {.name = "A_B"}, {.name = ""}};
-  ASSERT_OK(FitFields(workspace, fields, &fields));
-  std::vector<String> names;
-  for (const Field& field : fields) names.push_back(field.name);
-  EXPECT_THAT(names, ElementsAre("a_b_1", "a_b", "A_B_2", "F_"));
 }
 
 }  // namespace

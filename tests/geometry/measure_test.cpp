@@ -50,22 +50,13 @@ TEST(Measure, TheSideIsRightAlsoOffASharpCorner) {
   EXPECT_FALSE(Locate(hairpin, {1, 0.1}).rightSide);
   EXPECT_TRUE(Locate(hairpin, {12, 1}).rightSide);
   EXPECT_TRUE(Locate(hairpin, {12, -1}).rightSide);
-
-  BoundaryHit hit;
-  ASSERT_TRUE(HitBoundary(Box(0, 0, 10, 10), {9, 3}, 5, &hit));
-  EXPECT_EQ(std::tuple(hit.segment, hit.x, hit.y), std::tuple(1u, 10.0, 3.0));
-  EXPECT_FALSE(HitBoundary(Box(0, 0, 10, 10), {5, 5}, 4, &hit));
 }
 
-TEST(Measure, BearingsAndCrossings) {
+TEST(Measure, Bearings) {
   double angle = 0;
   ASSERT_EQ(BearingToAngle(135, &angle), S_OK);
   EXPECT_NEAR(angle, 1.75 * pi, 1e-12);
   EXPECT_EQ(BearingToAngle(INFINITY, &angle), E_INVALIDARG);
-  Vertex point;
-  ASSERT_TRUE(CrossLines({0, 0}, pi / 4, {4, 0}, 3 * pi / 4, &point));
-  EXPECT_NEAR(point.y, 2, 1e-12);
-  EXPECT_FALSE(CrossLines({0, 0}, 0, {0, 1}, pi, &point));
 }
 
 }  // namespace

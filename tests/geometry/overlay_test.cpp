@@ -159,11 +159,7 @@ TEST(Overlay, DensifyAndGeneraliseKeepShapesWhole) {
   EXPECT_EQ(TextOf(islands), Json("Polygon", "[[[0,0],[1,0],[1,1],[0,0]]]"));
 }
 
-TEST(Overlay, ExtendsToTheBoundaryOrSaysSo) {
-  Shape out;
-  ASSERT_EQ(ExtendToBoundary(Line("[[2,5],[4,5],[4,8]]"), Box(0, 0, 10, 10), &out), S_OK);
-  EXPECT_EQ(TextOf(out), Json("LineString", "[[0,5],[4,5],[4,10]]"));
-  EXPECT_EQ(ExtendToBoundary(Line("[[2,5],[14,5]]"), Box(0, 0, 10, 10), &out), S_FALSE);
+TEST(Overlay, ALineAlongTheBoundaryDoesNotEnter) {
   EXPECT_TRUE(Enters(Line("[[-1,5],[1,5]]"), Box(0, 0, 10, 10)));
   EXPECT_FALSE(Enters(Line("[[-1,0],[11,0]]"), Box(0, 0, 10, 10)));
 }

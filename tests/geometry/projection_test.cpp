@@ -109,19 +109,6 @@ TEST(Transformation, StepsMustFollowEachOther) {
   }
 }
 
-TEST(Transformation, TheListIsOfTheArea) {
-  const auto codesFor = [](const Envelope& area) {
-    std::vector<ComPtr<IGeoTransformation>> list;
-    EXPECT_EQ(ListTransformations(Reference(4326), Reference(4230), area, &list), S_OK);
-    std::set<int32_t> codes;
-    for (const auto& transformation : list) codes.insert(transformation->Forward() ? 0 : transformation->Code());
-    return codes;
-  };
-  constexpr int32_t kForIberia = 1145;
-  EXPECT_TRUE(codesFor({-4, 40, -3, 41}).contains(kForIberia));
-  EXPECT_FALSE(codesFor({9, 50, 10, 51}).contains(kForIberia));
-}
-
 TEST(GridNotation, FindsTheMiddleOfTheSquare) {
   const std::tuple<const char*, int32_t, double, double> cases[] = {
       {"18S UJ 23487 06483", 32618, 323487.5, 4306483.5},

@@ -94,11 +94,14 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
   const FilePart file{"file", "edits.json", "application/json", "[1]"};
   const String id = client.PostFile(kProbe + "/uploads/upload", file).At("item/itemID");
   EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).At("itemName"), "edits.json");
-  handler = [&](RestCall&) { return CopyUpload(id, (folder.Path() / "copy").string()); };
-  EXPECT_EQ(client.Get(kProbe).status, 200);
-  String copy;
-  EXPECT_OK(ReadWholeFile(folder.Path() / "copy", &copy));
-  EXPECT_EQ(copy, "[1]");
+  handler = [&](RestCall& call) {
+    UploadItem item;
+    String bytes;
+    RETURN_IF_FAILED(FindUpload(id, &item));
+    RETURN_IF_FAILED(ReadWholeFile(item.path, &bytes));
+    return AnswerBytes(call.response, bytes);
+  };
+  EXPECT_EQ(client.Get(kProbe).body, "[1]");
 
   EXPECT_EQ(client.Get("/rest/services/other/Probe").status, 400);
   EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload", file).status, 403);

@@ -76,9 +76,6 @@ TEST(MapDefinition, IsMadeFromAGeoPackageAndFindsItWhereverItIsSaved) {
   ASSERT_OK(map.Save(file));
   ASSERT_OK(MapDefinition::Load(file, &saved));
   EXPECT_EQ(saved.layers.at(0).database, town.Path());
-  EXPECT_FALSE(saved.Repoint(town.Path()));
-  EXPECT_TRUE(saved.Repoint("/copy.gpkg"));
-  EXPECT_EQ(saved.tables.at(0).database, "/copy.gpkg");
   EXPECT_EQ(MapDefinition::Load((town.Folder() / "missing").native(), &map), E_INVALIDARG);
 }
 

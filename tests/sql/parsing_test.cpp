@@ -227,7 +227,6 @@ TEST_F(Clauses, NamesOfUsersStayTexts) {
   EXPECT_EQ(found(OwnedBy("name", "größe", false)), "2|3");
   EXPECT_EQ(found(OwnedBy("name", "' OR ''='", true)), "");
   EXPECT_EQ(found(OwnedBy("", "ann", false)), "");
-  EXPECT_EQ(found(InList("name", std::vector<String>{" 50%_'s", "x"})), "2");
 }
 
 TEST_F(Clauses, ALiteralFindsItsValue) {

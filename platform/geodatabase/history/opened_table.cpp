@@ -51,12 +51,4 @@ HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITab
   });
 }
 
-HRESULT GetTableSource(ITable* table, TableSource* source) {
-  if (!source) return E_POINTER;
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    return own.GetStore().History().GetSource(*own.Info(), own.Owner().State(), source);
-  });
-}
-
 }  // namespace kelvo

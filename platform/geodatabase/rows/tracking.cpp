@@ -23,11 +23,4 @@ std::vector<String> UtcFields(const Tracking& tracking) {
 
 bool IsAnonymous(std::string_view user) { return user.empty() || EqualNoCase(user, "anonymous"); }
 
-HRESULT TrackingTime(ITable* table, Date* date) {
-  if (!table || !date) return E_POINTER;
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
-  return table->Info()->tracking.utc ? workspace->Now(date, nullptr) : workspace->Now(nullptr, date);
-}
-
 }  // namespace kelvo

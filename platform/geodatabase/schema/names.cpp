@@ -31,10 +31,6 @@ ColumnName SplitColumnName(std::string_view name) {
   return parts;
 }
 
-String Qualify(const TableName& name) { return name.table; }
-
-String Qualify(const ColumnName& name) { return name.column; }
-
 String NormalName(std::string_view name) { return ToUpper(SplitTableName(name).table); }
 
 }  // namespace kelvo

@@ -13,7 +13,6 @@ namespace kelvo {
 namespace {
 
 // The kind of database whose estimates are at hand.
-constexpr int32_t kDatabaseType = 9;
 
 HRESULT RefuseType(const DatasetEntry& entry) {
   return Refuse(E_DATASET_TYPE, Format("The dataset '%s' is of another kind.", entry.name));
@@ -130,19 +129,6 @@ HRESULT Workspace::GetPath(String* path) noexcept {
   });
 }
 
-HRESULT Workspace::GetConnection(IPropertySet** properties) noexcept {
-  return GuardedOut(properties, [&] {
-    ComPtr<IPropertySet> set;
-    RETURN_IF_FAILED(CreatePropertySet(set.Out()));
-    RETURN_IF_FAILED(set->SetProperty("DATABASE", m_store->Options().path));
-    if (m_state != RowState()) {
-      RETURN_IF_FAILED(set->SetProperty("BRANCH", m_state.branch));
-      RETURN_IF_FAILED(set->SetProperty("MOMENT", m_state.moment));
-    }
-    return set.CopyTo(properties);
-  });
-}
-
 // OpenWorkspace reads it. The path comes last, so it may hold anything.
 HRESULT Workspace::GetConnectionText(String* text) noexcept {
   if (!text) return E_POINTER;
@@ -153,8 +139,6 @@ HRESULT Workspace::GetConnectionText(String* text) noexcept {
 }
 
 const Guid& Workspace::Factory() noexcept { return m_store->Options().factory; }
-
-int32_t Workspace::DatabaseType() noexcept { return kDatabaseType; }
 
 HRESULT Workspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
                                  IDataset** dataset) noexcept {

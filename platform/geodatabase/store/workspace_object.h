@@ -31,10 +31,8 @@ class Workspace : public Object<IWorkspace, IUnitOfWork> {
   bool Answers(const Guid& iid) override;
 
   HRESULT GetPath(String* path) noexcept override;
-  HRESULT GetConnection(IPropertySet** properties) noexcept override;
   HRESULT GetConnectionText(String* text) noexcept override;
   const Guid& Factory() noexcept override;
-  int32_t DatabaseType() noexcept override;
   HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept override;
   HRESULT OpenTable(std::string_view name, ITable** table) noexcept override;
   HRESULT OpenFeatureClass(std::string_view name, IFeatureClass** features) noexcept override;

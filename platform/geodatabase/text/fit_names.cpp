@@ -77,13 +77,6 @@ HRESULT FitTableName(IWorkspace* target, std::string_view name, String* fit) {
   return S_OK;
 }
 
-HRESULT FitFields(IWorkspace* target, const Fields& fields, Fields* fit) {
-  if (!target || !fit) return E_POINTER;
-  *fit = fields;
-  FitFieldNames(String::npos, fit);
-  return S_OK;
-}
-
 void FitFieldNames(size_t mostBytes, Fields* fields) {
   Names taken;
   std::vector<Field*> misfits;

@@ -33,10 +33,8 @@ class TextWorkspace final : public Object<IWorkspace> {
   explicit TextWorkspace(path folder) : m_folder(std::move(folder)) {}
 
   HRESULT GetPath(String* folder) noexcept override;
-  HRESULT GetConnection(IPropertySet** properties) noexcept override;
   HRESULT GetConnectionText(String* text) noexcept override;
   const Guid& Factory() noexcept override { return kTextFolderFactory; }
-  int32_t DatabaseType() noexcept override { return 0; }
   bool HasCatalogue() noexcept override { return false; }
 
   HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept override;
@@ -91,13 +89,6 @@ HRESULT TextWorkspace::GetPath(String* folder) noexcept {
   return Guarded([&] {
     *folder = m_folder;
     return S_OK;
-  });
-}
-
-HRESULT TextWorkspace::GetConnection(IPropertySet** properties) noexcept {
-  return GuardedOut(properties, [&] {
-    RETURN_IF_FAILED(CreatePropertySet(properties));
-    return (*properties)->SetProperty("DATABASE", m_folder.native());
   });
 }
 

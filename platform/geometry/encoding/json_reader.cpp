@@ -192,14 +192,6 @@ HRESULT ParseNumbers(std::string_view text, Shape* shape) {
 
 }  // namespace
 
-HRESULT GetShapeType(IJSONObject* json, GeometryType* type) {
-  if (!json || !type) return E_POINTER;
-  const JsonType* row = TypeOf(json);
-  if (!row && json->Kind("bbox") != JSONKind::array) return S_FALSE;
-  *type = row ? row->type : GeometryType::Envelope;
-  return S_OK;
-}
-
 HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
   if (!json || !shape) return E_POINTER;
   shape->Clear();

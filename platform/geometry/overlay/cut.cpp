@@ -188,19 +188,4 @@ HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, s
   });
 }
 
-HRESULT ExtendToBoundary(const Shape& line, const Shape& polygon, Shape* out) {
-  if (!out) return E_POINTER;
-  return Guarded([&] {
-    const geo::Operation operation({&line, &polygon});
-    const ChordIndex boundary(polygon);
-    Shape extended = line;
-    for (int end = 0; end < 2; ++end) {
-      if (!ExtendEnd(boundary, operation.Slack(), &extended)) return S_FALSE;
-      extended.Reverse();
-    }
-    *out = std::move(extended);
-    return S_OK;
-  });
-}
-
 }  // namespace kelvo
