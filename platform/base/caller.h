@@ -2,6 +2,7 @@
 
 #include "com/hresult.h"
 
+// Who makes the current request, and with which rights.
 namespace kelvo {
 
 struct Caller {

@@ -7,6 +7,7 @@
 #include "com/class_table.h"
 #include "com/unknown.h"
 
+// Lists as counted objects, for COM and SOAP callers.
 namespace kelvo {
 
 // A list for what crosses an interface or is saved; inside a library use std::vector. All keep the order of adding and

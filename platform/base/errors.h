@@ -5,6 +5,7 @@
 
 #include "com/hresult.h"
 
+// The names and sentences that belong to result codes.
 namespace kelvo {
 
 struct ErrorRow {

@@ -7,6 +7,7 @@
 
 #include "com/hresult.h"
 
+// Files and folders, and paths that must stay in their folder.
 namespace kelvo {
 
 using path = std::filesystem::path;

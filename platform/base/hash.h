@@ -7,6 +7,7 @@
 
 struct evp_md_ctx_st;
 
+// Digests and signatures of bytes.
 namespace kelvo {
 
 // 64 lower-case digits.

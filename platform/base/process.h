@@ -9,6 +9,7 @@
 
 #include "base/files.h"
 
+// The process and its neighbours: clocks, locks between processes, child processes.
 namespace kelvo {
 
 int64_t MonotonicMilliseconds();

@@ -9,6 +9,7 @@
 
 #include "com/variant.h"
 
+// Names with values, as a counted object.
 namespace kelvo {
 
 struct NamedValue {

@@ -13,6 +13,7 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
+// A thin layer over SQLite: connections, statements and transactions that answer with HRESULTs.
 namespace kelvo {
 
 // S_OK for SQLite's successes. A failure sets the error text and is E_DATA_LOCKED (busy, locked), E_FIELD_VALUE (a

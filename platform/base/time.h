@@ -7,6 +7,7 @@
 #include "com/date.h"
 #include "com/unknown.h"
 
+// The clock, dates as ISO texts, and time zones.
 namespace kelvo {
 
 // UTC.

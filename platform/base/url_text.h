@@ -4,6 +4,7 @@
 
 #include "com/hresult.h"
 
+// Texts as they stand in addresses.
 namespace kelvo {
 
 // All but letters, digits, "-._~" and the characters of `kept`.

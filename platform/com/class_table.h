@@ -6,6 +6,7 @@
 
 #include "com/unknown.h"
 
+// The classes that can be created by their id, name or XML type.
 namespace kelvo {
 
 // The texts may be null. Only persistable classes are made for what a stream or a document names.

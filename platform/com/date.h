@@ -6,6 +6,7 @@
 
 #include "com/hresult.h"
 
+// The two forms of a point in time, Date and Moment, and the calendar.
 namespace kelvo {
 
 // Days since 1899-12-30. Below zero the fraction still counts forward: -1.25 is 06:00 on 1899-12-29.

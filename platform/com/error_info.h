@@ -6,6 +6,7 @@
 
 #include "com/unknown.h"
 
+// The words that go with a failure. Each thread keeps those of its last one.
 namespace kelvo {
 
 struct ErrorRecord {

@@ -4,6 +4,7 @@
 
 #include "com/unknown.h"
 
+// Connection points: how an object tells listeners of its events.
 namespace kelvo {
 
 struct IConnectionPoint;

@@ -10,6 +10,7 @@
 
 #include "com/hresult.h"
 
+// The ids of interfaces, classes and rows, and their text.
 namespace kelvo {
 
 // Laid out as streams store it.

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+// What a call answers with, and where exceptions become such answers.
 namespace kelvo {
 
 using String = std::string;

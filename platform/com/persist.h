@@ -8,6 +8,7 @@
 #include "com/stream.h"
 #include "com/variant.h"
 
+// Objects that are saved to a stream, loaded from it and cloned.
 namespace kelvo {
 
 struct IPersistStream : IUnknown {

@@ -5,6 +5,7 @@
 
 #include "com/unknown.h"
 
+// Bytes in memory and in files behind one interface.
 namespace kelvo {
 
 class Variant;

@@ -9,6 +9,7 @@
 #include "com/guid.h"
 #include "com/hresult.h"
 
+// Counted objects with interfaces: how to write one, hold one and ask what it answers.
 namespace kelvo {
 
 // Every interface lists in kIids the GUIDs it answers for; `query` asks for the first.

@@ -10,6 +10,7 @@
 #include "com/date.h"
 #include "com/unknown.h"
 
+// One value of any type, and arrays of them.
 namespace kelvo {
 
 using VARTYPE = uint16_t;

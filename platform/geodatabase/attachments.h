@@ -7,6 +7,7 @@
 #include "com/unknown.h"
 #include "geodatabase/types.h"
 
+// The files that belong to the rows of a class.
 namespace kelvo {
 
 class Fields;

@@ -7,6 +7,7 @@
 #include "com/variant.h"
 #include "sql/fields.h"
 
+// Rows one by one: reading, changing and inserting them.
 namespace kelvo {
 
 class Projector;

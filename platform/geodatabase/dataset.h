@@ -9,6 +9,7 @@
 #include "geodatabase/filter.h"
 #include "geodatabase/types.h"
 
+// What has a name in a geodatabase, and how a new kind of it is added.
 namespace kelvo {
 
 struct Cell;

@@ -4,6 +4,7 @@
 
 #include "com/unknown.h"
 
+// Which rows a request has edited, and why a row was refused.
 namespace kelvo {
 
 struct EditLog;

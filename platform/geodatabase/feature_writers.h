@@ -12,6 +12,7 @@
 #include "geometry/encoding.h"
 #include "sql/fields.h"
 
+// Rows as the features of an answer: JSON, GeoJSON, PBF and AMF.
 namespace kelvo {
 
 class AMFWriter;

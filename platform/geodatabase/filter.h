@@ -9,6 +9,7 @@
 #include "geometry/reference.h"
 #include "geometry/shape.h"
 
+// What to search for in a table.
 namespace kelvo {
 
 // One entry of a full-text search. Letters are compared without regard to case and accents.

@@ -5,6 +5,7 @@
 #include "geodatabase/filter.h"
 #include "sql/fields.h"
 
+// Between JSON and the geodatabase's values: filters from requests, domains and subtypes to answers.
 namespace kelvo {
 
 struct IJSONArray;

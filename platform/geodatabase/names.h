@@ -4,6 +4,7 @@
 
 #include "com/hresult.h"
 
+// The names of tables and columns, with and without their qualifiers.
 namespace kelvo {
 
 struct TableName {

@@ -9,6 +9,7 @@
 #include "geometry/shape.h"
 #include "sql/fields.h"
 
+// Between the attributes that clients send and the rows of a class.
 namespace kelvo {
 
 struct EditError;

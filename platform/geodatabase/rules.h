@@ -3,6 +3,7 @@
 #include "com/guid.h"
 #include "geodatabase/types.h"
 
+// Attribute rules: expressions that fill, refuse or judge rows.
 namespace kelvo {
 
 // Bits of AttributeRule::events.

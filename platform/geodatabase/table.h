@@ -8,6 +8,7 @@
 #include "geodatabase/filter.h"
 #include "geodatabase/table_info.h"
 
+// The rows of a class: searching, counting, analysing and writing them.
 namespace kelvo {
 
 struct IAttachments;

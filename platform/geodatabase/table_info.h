@@ -9,6 +9,7 @@
 #include "geodatabase/types.h"
 #include "sql/fields.h"
 
+// The description of a class: fields, subtypes, indexes, rules and history.
 namespace kelvo {
 
 inline constexpr Guid kFeatureClassId = "52353152-891A-11D0-BEC6-00805F7C4268"_guid;

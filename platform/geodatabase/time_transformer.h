@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "sql/fields.h"
 
+// Moves the dates of rows and conditions between time zones.
 namespace kelvo {
 
 struct IRow;

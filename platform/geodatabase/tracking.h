@@ -7,6 +7,7 @@
 #include "com/date.h"
 #include "xml/value_object.h"
 
+// Who made and changed a row, and what others may do with it.
 namespace kelvo {
 
 struct IRow;

@@ -10,6 +10,7 @@
 #include "com/variant.h"
 #include "xml/value_object.h"
 
+// The codes and small values that all of the geodatabase passes round.
 namespace kelvo {
 
 enum class DatasetType : int32_t {

@@ -7,6 +7,7 @@
 #include "com/unknown.h"
 #include "geodatabase/types.h"
 
+// Named versions: making, reconciling and posting them, their conflicts, sessions and locks.
 namespace kelvo {
 
 struct IDataset;

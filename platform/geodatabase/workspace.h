@@ -7,6 +7,7 @@
 #include "geodatabase/types.h"
 #include "sql/fields.h"
 
+// A geodatabase, and how one is opened or made.
 namespace kelvo {
 
 struct IDataset;

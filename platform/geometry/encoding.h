@@ -12,6 +12,7 @@ class KelvoTypes_SpatialReference;
 class KelvoTypes_Transform;
 }  // namespace kelvoPBuffer
 
+// Shapes and references as JSON, GeoJSON, PBF and compact bytes.
 namespace kelvo {
 
 class Projector;

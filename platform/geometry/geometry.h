@@ -2,6 +2,7 @@
 
 #include "geometry/shape.h"
 
+// Shapes and boxes as counted objects.
 namespace kelvo {
 
 inline constexpr Guid kPointClassId = "00A5CB41-52DA-11D0-A8F2-00608C85EDE5"_guid;

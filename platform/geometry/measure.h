@@ -2,6 +2,7 @@
 
 #include "geometry/shape.h"
 
+// Areas, lengths, bearings and positions of shapes.
 namespace kelvo {
 
 // In square units of the reference, holes taken off, never negative; 0 for points and lines.

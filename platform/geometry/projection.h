@@ -7,6 +7,7 @@
 
 #include "geometry/shape.h"
 
+// Brings shapes from one spatial reference into another, across datums too.
 namespace kelvo {
 
 class Variant;

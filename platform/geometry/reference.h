@@ -4,6 +4,7 @@
 
 #include "com/unknown.h"
 
+// Spatial references, their units and tolerances.
 namespace kelvo {
 
 enum class ReferenceKind { Unknown, Geographic, Projected };

@@ -6,6 +6,7 @@
 
 #include "geometry/reference.h"
 
+// A geometry as a plain value.
 namespace kelvo {
 
 // Path and Line are read as Polyline, Ring as Polygon; no shape has one of them, nor Any or a curve, as its type.

@@ -9,6 +9,7 @@
 #include "base/deadline.h"
 #include "com/guid.h"
 
+// What a host is told: its address, accounts and services.
 namespace kelvo {
 
 struct IJSONObject;

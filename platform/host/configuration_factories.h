@@ -2,6 +2,7 @@
 
 #include "host/configuration.h"
 
+// Tells the extensions of a service when it comes and goes.
 namespace kelvo {
 
 enum class ServiceEvent { start, removal };

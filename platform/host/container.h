@@ -13,6 +13,7 @@
 #include "host/rest.h"
 #include "host/service_instance.h"
 
+// Holds the running services and hands each request to one of their workers.
 namespace kelvo {
 
 class Housekeeper;

@@ -5,6 +5,7 @@
 #include "base/caller.h"
 #include "base/property_set.h"
 
+// What a server object can learn of the request that it is working on.
 namespace kelvo {
 
 struct HostConfiguration;

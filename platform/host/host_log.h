@@ -4,6 +4,7 @@
 
 #include "com/hresult.h"
 
+// How the host logs its own failures.
 namespace kelvo {
 
 inline constexpr int32_t kHostFailureCode = 16000;

@@ -6,6 +6,7 @@
 #include "com/date.h"
 #include "com/hresult.h"
 
+// Requests that run later, in a process of their own.
 namespace kelvo {
 
 struct HostConfiguration;

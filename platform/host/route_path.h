@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 
+// Matches addresses against the paths of routes.
 namespace kelvo {
 
 inline constexpr std::string_view kAnyId = "*";

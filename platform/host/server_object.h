@@ -7,6 +7,7 @@
 #include "com/unknown.h"
 #include "host/routes.h"
 
+// What a server object implements so that the host can start, ask and end it.
 namespace kelvo {
 
 struct IPropertySet;

@@ -3,6 +3,7 @@
 #include "base/property_set.h"
 #include "host/configuration.h"
 
+// Puts together the environment of a request to one service.
 namespace kelvo {
 
 // A new environment: what `asked` (which may be null) says of the request, and the facts of the service.

@@ -7,6 +7,7 @@
 #include "com/date.h"
 #include "com/unknown.h"
 
+// Where a service keeps result files and cached answers.
 namespace kelvo {
 
 struct IJSONObject;

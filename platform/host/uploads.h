@@ -4,6 +4,7 @@
 
 #include "com/hresult.h"
 
+// Files that clients have sent ahead of the request that uses them.
 namespace kelvo {
 
 struct IJSONObject;

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+// Tables between codes and the words that clients know them by.
 namespace kelvo {
 
 // The tables themselves stand in json/vocabulary.h, which the build makes from data/names.tsv.

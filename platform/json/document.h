@@ -7,6 +7,7 @@
 #include "com/unknown.h"
 #include "com/variant.h"
 
+// JSON objects and arrays that can be read and changed.
 namespace kelvo {
 
 class JSONWriter;

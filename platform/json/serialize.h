@@ -4,6 +4,7 @@
 
 #include "com/unknown.h"
 
+// Objects that write themselves as JSON and read themselves back.
 namespace kelvo {
 
 struct IJSONArray;

@@ -10,6 +10,7 @@
 #include "com/stream.h"
 #include "com/variant.h"
 
+// Writes JSON straight into a growing text.
 namespace kelvo {
 
 struct IJSONArray;

@@ -2,6 +2,7 @@
 
 #include "map/layer_view.h"
 
+// The queries that the map service answers itself: rows, statistics, distinct values, analytics.
 namespace kelvo {
 
 inline constexpr std::string_view kAnalyticTypes[] = {"rowNumber", "rank", "denseRank", "count",

@@ -12,6 +12,7 @@
 #include "json/document.h"
 #include "map/renderer.h"
 
+// A map definition as plain values.
 namespace kelvo {
 
 // What is known of a layer or standalone table without touching its data.

@@ -5,6 +5,7 @@
 #include "geodatabase/dataset.h"
 #include "geodatabase/filter.h"
 
+// Pieces that the descriptions of services and layers share.
 namespace kelvo {
 
 struct IMap;

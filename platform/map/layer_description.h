@@ -2,6 +2,7 @@
 
 #include "map/map.h"
 
+// A layer as the map service describes it.
 namespace kelvo {
 
 HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json);

@@ -5,6 +5,7 @@
 #include "json/entry_reader.h"
 #include "map/definition.h"
 
+// Reads the layers of a map definition.
 namespace kelvo {
 
 // The ids above it are those of a network's system layers.

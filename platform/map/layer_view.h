@@ -3,6 +3,7 @@
 #include "map/map_server.h"
 #include "sql/date_zone.h"
 
+// The map service's one road to rows.
 namespace kelvo {
 
 // A layer as the caller may see it. Every read of the map service starts here, so that none gets round the layer's

@@ -9,6 +9,7 @@
 #include "map/definition.h"
 #include "map/relate_info.h"
 
+// A map and its layers, as server objects see them.
 namespace kelvo {
 
 // The fields that a map shows of a table, in the map's order.

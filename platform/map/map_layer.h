@@ -7,6 +7,7 @@
 #include "map/map.h"
 #include "networks/controller.h"
 
+// The object behind each layer and table of a map.
 namespace kelvo {
 
 // What a layer asks of the map that holds it.

@@ -4,6 +4,7 @@
 
 #include "map/map_layer.h"
 
+// The object behind a map.
 namespace kelvo {
 
 class Map : public Object<IMap>, private LayerOwner {

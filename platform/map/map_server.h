@@ -7,6 +7,7 @@
 #include "com/persist.h"
 #include "map/map.h"
 
+// The map service: a loaded map, on which the feature service and its siblings stand.
 namespace kelvo {
 
 // One map, opened on one thread. Datasets are opened at the first question; before Load every question is E_FAIL.

@@ -4,6 +4,7 @@
 
 #include "geodatabase/types.h"
 
+// A relationship as one of its layers sees it.
 namespace kelvo {
 
 // A relationship of a layer as the map sees it. Both sides carry the id of the relationship class.

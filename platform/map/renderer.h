@@ -4,6 +4,7 @@
 
 #include "xml/value_object.h"
 
+// How clients are to draw a layer.
 namespace kelvo {
 
 class EntryReader;

@@ -4,6 +4,7 @@
 
 #include "geodatabase/feature_writers.h"
 
+// Lets a service apply its output rules to what the map service answers.
 namespace kelvo {
 
 struct LayerView;

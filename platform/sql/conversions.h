@@ -4,6 +4,7 @@
 
 #include "sql/fields.h"
 
+// Between cells, variants and the types of fields.
 namespace kelvo {
 
 struct ISpatialReference;

@@ -3,6 +3,7 @@
 #include "sql/fields.h"
 #include "xml/value_object.h"
 
+// A domain as a counted object.
 namespace kelvo {
 
 inline constexpr Guid kDomainClassId = "8E2D5B17-64C9-4F03-A7D8-1B93F0C6E452"_guid;

@@ -11,6 +11,7 @@
 #include "base/quoting.h"
 #include "sql/fields.h"
 
+// SQL from outside: parsed, checked against fields, evaluated, and written anew.
 namespace kelvo {
 
 namespace sql {

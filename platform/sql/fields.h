@@ -9,6 +9,7 @@
 #include "com/variant.h"
 #include "geometry/shape.h"
 
+// Cells, columns and domains.
 namespace kelvo {
 
 struct IStream;

@@ -2,6 +2,7 @@
 
 #include "com/date.h"
 
+// Calendar arithmetic for SQL.
 namespace kelvo {
 
 // The years 100 to 9999, which every date text and every Date can hold.

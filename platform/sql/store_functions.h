@@ -8,6 +8,7 @@ struct sqlite3;
 struct sqlite3_stmt;
 struct sqlite3_value;
 
+// Lets SQLite call our evaluator, and reads its columns as cells.
 namespace kelvo {
 
 // Gives a connection the functions that Expression::StoreText and StoreKey call. Once for each connection.

@@ -7,6 +7,7 @@
 #include "xml/namespaces.h"
 #include "xml/serialize.h"
 
+// SOAP messages and faults.
 namespace kelvo {
 
 // A response is named after its operation and "Response" and holds at most "Result".

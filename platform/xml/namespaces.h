@@ -4,6 +4,7 @@
 
 #include "com/hresult.h"
 
+// The XML namespaces of the document versions.
 namespace kelvo {
 
 // 4 and below, 5, and all later document versions have a namespace each.

@@ -5,6 +5,7 @@
 #include "com/unknown.h"
 #include "com/variant.h"
 
+// Objects that write themselves as XML elements and read themselves back.
 namespace kelvo {
 
 // Option: geometries leave their spatial reference out.

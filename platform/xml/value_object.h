@@ -7,6 +7,7 @@
 #include "com/unknown.h"
 #include "xml/serialize.h"
 
+// Makes a counted object of a plain struct, which clones and stores itself.
 namespace kelvo {
 
 struct ValueType;

@@ -7,6 +7,7 @@
 #include "module/log.h"
 #include "service/service_call.h"
 
+// The answers and refusals that the REST edits share.
 namespace orvane {
 
 class GraphicFeatureLayer;

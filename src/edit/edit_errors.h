@@ -4,6 +4,7 @@
 
 #include "module/table_edit.h"
 
+// Gathers the reasons of failed edits for an error answer.
 namespace orvane {
 
 // What an error answer tells of the edits that failed.

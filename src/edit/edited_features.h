@@ -5,6 +5,7 @@
 #include "module/table_edit.h"
 #include "request/request_codes.h"
 
+// Adds to the results of an edit the rows that it changed.
 namespace kelvo {
 struct IWorkspace;
 }

@@ -3,6 +3,7 @@
 #include "module/platform.h"
 #include "service/service_call.h"
 
+// The REST operations that edit features and attachments.
 namespace orvane {
 
 HRESULT HandleREST_ApplyEditsOperation(ServiceCall& call);

@@ -6,6 +6,7 @@
 #include "module/data_object.h"
 #include "request/request_codes.h"
 
+// Rows as the data objects of COM and SOAP callers.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -7,6 +7,7 @@
 #include "geodatabase/filter.h"
 #include "module/platform.h"
 
+// The ids of the rows that changed between two moments.
 namespace kelvo {
 struct ITable;
 }

@@ -2,6 +2,7 @@
 
 #include "layer/graphic_feature_layer.h"
 
+// A layer's tracking fields, and what callers may do with the rows of others.
 namespace orvane {
 
 struct LayerInit;

@@ -4,6 +4,7 @@
 
 #include "layer/graphic_feature_layer.h"
 
+// A layer's feature types, from its subtypes or its renderer.
 namespace orvane {
 
 // Before the fields, since the type field is published even when the map hides it: takes the map's renderer and names

@@ -13,6 +13,7 @@
 #include "module/template_info.h"
 #include "networks/controller.h"
 
+// The state of one layer or table of the service.
 namespace orvane {
 
 class GraphicFeatureLayer;

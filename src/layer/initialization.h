@@ -2,6 +2,7 @@
 
 #include "layer/graphic_feature_layer.h"
 
+// Fills a layer's state from the map.
 namespace orvane {
 
 // What only the start of a layer needs; what it keeps stands in `layer.settings`.

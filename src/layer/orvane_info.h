@@ -8,6 +8,7 @@
 #include "module/com_object.h"
 #include "module/table_descriptions.h"
 
+// What the root of the service tells.
 namespace orvane {
 
 // The facts of the service as a whole. InitOrvaneInfo reads those of the map, the service sets the others.

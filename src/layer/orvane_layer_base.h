@@ -4,6 +4,7 @@
 
 #include "module/platform.h"
 
+// What every kind of layer of the service has.
 namespace orvane {
 
 enum class OrvaneLayerType : int32_t {

@@ -6,6 +6,7 @@
 #include "geodatabase/time_transformer.h"
 #include "module/platform.h"
 
+// What happens to values on their way out: time zones, anonymous editors, markup.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -2,6 +2,7 @@
 
 #include "layer/graphic_feature_layer.h"
 
+// A layer's attachments and relationships.
 namespace orvane {
 
 HRESULT InitializeAttachmentInfo(GraphicFeatureLayer& layer);

@@ -4,6 +4,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "sql/date_zone.h"
 
+// A layer's time and date fields, and their zones.
 namespace orvane {
 
 // The map's time settings and zones; `ofService` counts where the map names no zone for the layer.

@@ -3,6 +3,7 @@
 #include "com/date.h"
 #include "module/platform.h"
 
+// A layer's table in the version and at the moment that a request names.
 namespace kelvo {
 struct ITable;
 }

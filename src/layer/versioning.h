@@ -2,6 +2,7 @@
 
 #include "layer/graphic_feature_layer.h"
 
+// Which history a layer has, and what follows from it.
 namespace orvane {
 
 // Fills `layer.versioning`; after the fields and the attachments.

@@ -2,6 +2,7 @@
 
 #include "module/platform.h"
 
+// The id and the names of a class of this library.
 namespace orvane {
 
 // Who a class of this library is. Its ProgID is "kelvoCarto." and the name.

@@ -5,6 +5,7 @@
 #include "com/persist.h"
 #include "module/class_identity.h"
 
+// The base of the classes that this library hands out.
 namespace orvane {
 
 struct IClassID : IUnknown {

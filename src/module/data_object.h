@@ -11,6 +11,7 @@
 #include "geometry/reference.h"
 #include "module/property_info.h"
 
+// Features and rows as values.
 namespace orvane {
 
 // Whether a row is of a table or of a layer. A feature stays one when it has no geometry.

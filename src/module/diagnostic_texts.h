@@ -7,6 +7,7 @@ struct Envelope;
 struct ITimeReference;
 }  // namespace kelvo
 
+// Values as texts for the log.
 namespace orvane {
 
 // Texts for the log.

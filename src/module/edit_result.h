@@ -7,6 +7,7 @@
 #include "json/document.h"
 #include "module/platform.h"
 
+// What became of one edited row.
 namespace kelvo {
 class JSONWriter;
 }

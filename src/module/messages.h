@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "module/platform.h"
 
+// The numbered messages of the service; their texts stand in data/messages.tsv.
 namespace orvane {
 
 // The texts, and what fills each, stand under these numbers in data/messages.tsv.

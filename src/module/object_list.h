@@ -3,6 +3,7 @@
 #include "json/serialize.h"
 #include "module/platform.h"
 
+// What the typed lists of value objects share.
 namespace orvane {
 
 // Any of the library's lists, for callers who do not know its struct. Layers and tables go in and out as themselves,

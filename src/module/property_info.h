@@ -6,6 +6,7 @@
 #include "module/platform.h"
 #include "sql/fields.h"
 
+// A field as the service describes it.
 namespace orvane {
 
 // A field as a layer publishes it: `PropertyInfo{field}`, with the alias and the rights that the map gives it.

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "module/platform.h"
 
+// The answer of a COM or SOAP query, and the options that choose its form.
 namespace orvane {
 
 enum class TransportType : int32_t { Embedded = 1, Url = 2 };

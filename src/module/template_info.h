@@ -6,6 +6,7 @@
 #include "json/document.h"
 #include "module/data_object.h"
 
+// The editing templates, types and domains in a layer's description.
 namespace orvane {
 
 enum class DrawingTool : int32_t {

@@ -5,6 +5,7 @@
 #include "layer/attachment_queries.h"
 #include "service/service_call.h"
 
+// Queries of attachments, for REST and for COM callers.
 namespace orvane {
 
 class GraphicOrvane;

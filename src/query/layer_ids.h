@@ -6,6 +6,7 @@
 #include "json/document.h"
 #include "module/platform.h"
 
+// The list of layers that a request to the whole service names.
 namespace orvane {
 
 class GraphicOrvane;

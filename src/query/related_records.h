@@ -4,6 +4,7 @@
 #include "query/result_data.h"
 #include "service/service_call.h"
 
+// Queries of related records, for REST and for COM callers.
 namespace orvane {
 
 HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call);

@@ -10,6 +10,7 @@ namespace kelvo {
 class JSONWriter;
 }  // namespace kelvo
 
+// Successful answers: their format, content type and entity tag.
 namespace orvane {
 
 // What this service calls its JSON answers.

@@ -4,6 +4,7 @@
 
 #include "module/platform.h"
 
+// Result files that clients fetch by an address.
 namespace orvane {
 
 // <directory>/<prefix><32 random digits>.<extension>; the extension may have its dot, or be empty. Nobody can guess the

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+// The codes of parameters that are one of a few words.
 namespace orvane {
 
 // Their texts stand in json/vocabulary.h: `TextOf(multipatchOptions, static_cast<int32_t>(option))`.

@@ -9,6 +9,7 @@
 #include "request/refusals.h"
 #include "request/request_codes.h"
 
+// Single values of a request: texts, references, lists of ids.
 namespace orvane {
 
 // Neither absent, null nor an empty text. In a form null is the text "null".

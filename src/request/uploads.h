@@ -10,6 +10,7 @@ struct IJSONObject;
 struct IStream;
 }  // namespace kelvo
 
+// The files that a request names by an upload id or a portal item.
 namespace orvane {
 
 // A file that a request names, ready to be read.

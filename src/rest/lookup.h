@@ -6,6 +6,7 @@
 #include "module/platform.h"
 #include "service/service_call.h"
 
+// From the ids in an address to the layer that they name.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -7,6 +7,7 @@
 #include "rest/interfaces.h"
 #include "xml/serialize.h"
 
+// The elements of a SOAP message, and how each is read.
 namespace orvane {
 
 // What the elements of any message can say; each operation takes what it has elements for.

@@ -17,6 +17,7 @@
 #include "service/service_call.h"
 #include "service/settings.h"
 
+// The feature service object and all that it knows of its map.
 namespace orvane {
 
 inline constexpr char kDefaultCapabilities[] = "Query,Create,Update,Delete";

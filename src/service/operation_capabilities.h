@@ -6,6 +6,7 @@
 
 #include "module/platform.h"
 
+// Which capabilities allow which operation.
 namespace orvane {
 
 enum class OperationCapabilityCode : int32_t {

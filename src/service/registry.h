@@ -7,6 +7,7 @@
 #include "map/describe.h"
 #include "module/table_descriptions.h"
 
+// The layers and relationships of the service, by id.
 namespace orvane {
 
 // The layers and tables that the service publishes. It changes only while the service starts.

@@ -5,6 +5,7 @@
 
 #include "module/platform.h"
 
+// The settings and the store of the cache of query answers.
 namespace orvane {
 
 class GraphicOrvane;

@@ -7,6 +7,7 @@
 #include "geodatabase/tracking.h"
 #include "module/platform.h"
 
+// The properties that configure a service.
 namespace orvane {
 
 class GraphicOrvane;

@@ -6,6 +6,7 @@
 #include "json/writer.h"
 #include "module/platform.h"
 
+// The answer of queryAttachments.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -11,6 +11,7 @@
 #include "writers/edited_row_writer.h"
 #include "writers/feature_options.h"
 
+// Features as the JSON of the service's answers.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -5,6 +5,7 @@
 #include "json/document.h"
 #include "module/platform.h"
 
+// The description of a layer or table.
 namespace orvane {
 
 class GraphicFeatureLayer;

@@ -4,6 +4,7 @@
 
 #include "geodatabase/history.h"
 
+// Notes which classes a request has edited, so that their rows can be listed afterwards.
 namespace kelvo {
 
 class Table;

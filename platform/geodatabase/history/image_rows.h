@@ -5,6 +5,7 @@
 
 #include "geodatabase/history.h"
 
+// Images of the history table, read as rows of their class.
 namespace kelvo {
 
 class Store;

@@ -5,6 +5,7 @@
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/versions.h"
 
+// Bringing a branch and DEFAULT together: reconcile and post.
 namespace kelvo {
 struct HistoryState;
 }

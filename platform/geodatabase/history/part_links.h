@@ -6,6 +6,7 @@
 
 #include "geodatabase/history/class_history.h"
 
+// Which rows cannot be without which: attachments, composite parts, pairs of relationships.
 namespace kelvo {
 struct HistoryState;
 }

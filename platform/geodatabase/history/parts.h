@@ -5,6 +5,7 @@
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/versions.h"
 
+// Keeps parts with their wholes when versions are reconciled, posted and restored.
 namespace kelvo {
 struct HistoryState;
 }

@@ -5,6 +5,7 @@
 #include "geodatabase/history/statements.h"
 #include "geodatabase/versions.h"
 
+// The sessions on versions and their locks, as rows of the file.
 namespace kelvo {
 struct HistoryState;
 }

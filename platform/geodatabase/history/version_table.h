@@ -6,6 +6,7 @@
 #include "geodatabase/history/statements.h"
 #include "geodatabase/versions.h"
 
+// The rows that describe versions, and who may see, write and alter each.
 namespace kelvo {
 struct HistoryState;
 }

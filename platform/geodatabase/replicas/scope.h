@@ -6,6 +6,7 @@
 #include "geodatabase/replicas/registry.h"
 #include "geodatabase/store/table_object.h"
 
+// Which rows of which classes belong to a replica.
 namespace kelvo::replicas {
 
 // A table of a replica, and what decides which of its rows belong to the replica.

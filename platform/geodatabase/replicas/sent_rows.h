@@ -5,6 +5,7 @@
 #include "geodatabase/delta.h"
 #include "geodatabase/replicas/scope.h"
 
+// The rows of an upload, as they are read from a delta.
 namespace kelvo::replicas {
 
 // Kinds of GetEditError.

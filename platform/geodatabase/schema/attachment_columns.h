@@ -5,6 +5,7 @@
 #include "geodatabase/attachments.h"
 #include "sql/fields.h"
 
+// The columns of an attachment table.
 namespace kelvo::schema {
 
 struct AttachmentColumn {

@@ -12,6 +12,7 @@
 #include "geodatabase/table_info.h"
 #include "geometry/reference.h"
 
+// All that a file says of its datasets, read once and kept until it changes.
 namespace kelvo {
 
 struct Control;

@@ -2,6 +2,7 @@
 
 #include "base/sqlite.h"
 
+// Makes the tables of a GeoPackage and those of our catalogue.
 namespace kelvo::schema {
 
 // Of our tables. A file with a higher one is refused.

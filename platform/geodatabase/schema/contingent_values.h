@@ -5,6 +5,7 @@
 #include "base/sqlite.h"
 #include "geodatabase/table_info.h"
 
+// Groups of fields whose values depend on each other, as the catalogue stores them.
 namespace kelvo::schema {
 
 // Of the class `info->id`.

@@ -5,6 +5,7 @@
 #include "geodatabase/schema/catalogue.h"
 #include "geodatabase/store/sql_text.h"
 
+// Writes the criteria of a filter as SQL.
 namespace kelvo {
 
 class Table;

@@ -4,6 +4,7 @@
 #include "geodatabase/store/row_values.h"
 #include "geodatabase/store/sql_text.h"
 
+// The kinds of cursor behind a search.
 namespace kelvo {
 
 class Table;

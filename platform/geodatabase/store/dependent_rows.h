@@ -4,6 +4,7 @@
 
 #include "geodatabase/store/table_object.h"
 
+// The rows that go when a row is deleted.
 namespace kelvo {
 
 struct RowAddress {

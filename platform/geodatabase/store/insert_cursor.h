@@ -2,6 +2,7 @@
 
 #include "geodatabase/cursor.h"
 
+// The cursor for many new rows.
 namespace kelvo {
 
 class Table;

@@ -3,6 +3,7 @@
 #include "geodatabase/store/row_writer.h"
 #include "geodatabase/store/table_object.h"
 
+// One row as a counted object.
 namespace kelvo {
 
 class Row final : public Object<IRow> {

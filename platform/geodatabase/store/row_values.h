@@ -8,6 +8,7 @@
 #include "geodatabase/schema/catalogue.h"
 #include "sql/fields.h"
 
+// The cells of one row, and how they are read from a statement.
 namespace kelvo {
 
 class Projector;

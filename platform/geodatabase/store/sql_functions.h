@@ -9,6 +9,7 @@ struct sqlite3;
 struct sqlite3_stmt;
 struct sqlite3_value;
 
+// The functions that the store's own SQL and the triggers of a GeoPackage call.
 namespace kelvo {
 
 // ST_IsEmpty, ST_MinX and their like, which the triggers of GeoPackages call, and kelvo_test; and the two below.

@@ -14,6 +14,7 @@
 #include "geodatabase/store/statement_cache.h"
 #include "geodatabase/store/write_turn.h"
 
+// The connection to a geodatabase file, with its units of work.
 namespace kelvo {
 
 class ClassEdits;

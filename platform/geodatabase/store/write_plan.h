@@ -5,6 +5,7 @@
 #include "geodatabase/table.h"
 #include "sql/expression.h"
 
+// The statements that write a class's rows, worked out once.
 namespace kelvo {
 
 // What is the same for all rows that are written to one class in one state.

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 
+// A folder of CSV files as a workspace.
 namespace kelvo {
 
 struct IWorkspace;

@@ -6,6 +6,7 @@
 
 #include "geometry/shape.h"
 
+// The arithmetic of circular arcs.
 namespace kelvo::geo {
 
 // The circle of a segment. Angles are radians; sweeps count from `start` and are negative when clockwise.

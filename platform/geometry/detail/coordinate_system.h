@@ -6,6 +6,7 @@
 #include "geometry/detail/proj_context.h"
 #include "geometry/reference.h"
 
+// A spatial reference as PROJ knows it.
 namespace kelvo::geo {
 
 // A spatial reference without its tolerances: what PROJ knows of it, as plain values that all threads may read.

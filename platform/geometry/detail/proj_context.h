@@ -7,6 +7,7 @@
 
 #include "com/hresult.h"
 
+// Each thread's access to PROJ and its database.
 namespace kelvo::geo {
 
 struct ProjDeleter {

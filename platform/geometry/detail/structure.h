@@ -2,6 +2,7 @@
 
 #include "geometry/shape.h"
 
+// Checks that the parts and rings of a shape fit its type.
 namespace kelvo::geo {
 
 inline bool HasRings(GeometryType type) { return type == GeometryType::Polygon || type == GeometryType::MultiPatch; }

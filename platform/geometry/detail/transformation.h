@@ -4,6 +4,7 @@
 
 #include "geometry/projection.h"
 
+// The steps of a datum transformation, for the code that projects.
 namespace kelvo::geo {
 
 // One operation of PROJ's database.

@@ -4,6 +4,7 @@
 
 #include "geometry/shape.h"
 
+// What the readers of shapes share: curves, and the checks at the end.
 namespace kelvo::geo {
 
 // A curve of a request, in place of the straight piece behind the vertex `after`.

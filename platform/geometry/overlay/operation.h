@@ -6,6 +6,7 @@
 #include "geometry/detail/geos.h"
 #include "geometry/overlay/chord_index.h"
 
+// What the operations on shapes share on their way to GEOS and back.
 namespace kelvo::geo {
 
 // One overlay on the grid of its operands' reference. Exact arithmetic would not do: the ends of a line that was

@@ -4,6 +4,7 @@
 #include "host/configuration.h"
 #include "host/rest.h"
 
+// From the token of a request to its account and rights.
 namespace kelvo {
 
 // The account of that token, for an empty one that of anonymous callers. A wrong token is answered with 401.

@@ -5,6 +5,7 @@
 #include "host/http/exchange.h"
 #include "host/rest.h"
 
+// From a REST response to what goes out over HTTP.
 namespace kelvo {
 
 // Makes the response a file, which must lie in the output folder that ToHttp is given.

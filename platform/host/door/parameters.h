@@ -8,6 +8,7 @@
 #include "host/http/exchange.h"
 #include "host/rest.h"
 
+// From the query, form and files of an HTTP request to the input of a REST request.
 namespace kelvo {
 
 inline constexpr char kUploadedFilePath[] = "uploadedFilePath";

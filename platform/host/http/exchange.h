@@ -8,6 +8,7 @@
 #include "com/stream.h"
 #include "com/variant.h"
 
+// One HTTP request and its answer, free of the library that parses them.
 namespace kelvo {
 
 struct FormPart {

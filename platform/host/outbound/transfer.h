@@ -9,6 +9,7 @@
 
 #include "com/stream.h"
 
+// The HTTP requests that the host itself makes, and where they may go.
 namespace kelvo {
 
 // One http or https request of ours. Redirects are told, not followed.

@@ -4,6 +4,7 @@
 #include "base/sqlite.h"
 #include "com/date.h"
 
+// The databases in the state folder, which all processes of a host share.
 namespace kelvo {
 
 struct HostConfiguration;

@@ -3,6 +3,7 @@
 #include "base/sqlite.h"
 #include "host/configuration.h"
 
+// Sees to it that a worker runs while jobs wait.
 namespace kelvo {
 
 // Whoever holds the lock of this name is the state folder's job worker.

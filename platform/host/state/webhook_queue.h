@@ -6,6 +6,7 @@
 #include "base/sqlite.h"
 #include "com/date.h"
 
+// Delivers the events that wait for subscribers.
 namespace kelvo {
 
 struct ServiceDefinition;

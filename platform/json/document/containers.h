@@ -6,6 +6,7 @@
 
 #include "json/document/node.h"
 
+// The objects and arrays behind json/document.h.
 namespace kelvo {
 
 class JSONObject final : public Object<IJSONObject> {

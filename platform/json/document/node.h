@@ -4,6 +4,7 @@
 
 #include "json/document.h"
 
+// One value within a JSON document.
 namespace kelvo {
 
 struct JSONName;

@@ -5,6 +5,7 @@
 
 #include "sql/tree/values.h"
 
+// The functions that an expression may call.
 namespace kelvo::sql {
 
 // A function whose result is null as soon as an argument is.

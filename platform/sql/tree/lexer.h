@@ -5,6 +5,7 @@
 
 #include "com/hresult.h"
 
+// Cuts SQL into tokens.
 namespace kelvo::sql {
 
 struct Token {

@@ -6,6 +6,7 @@
 #include "sql/tree/lexer.h"
 #include "sql/tree/node.h"
 
+// Makes a tree of the tokens of SQL.
 namespace kelvo::sql {
 
 // How a HAVING condition gets its aggregates.

@@ -4,6 +4,7 @@
 
 #include "sql/tree/node.h"
 
+// Writes a tree as standard SQL again.
 namespace kelvo::sql {
 
 // Gives the text that stands for a field.

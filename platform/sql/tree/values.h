@@ -4,6 +4,7 @@
 
 #include "sql/tree/node.h"
 
+// The values that expressions compute with.
 namespace kelvo::sql {
 
 // The texts that one evaluation makes, and its work on them. Both are limited: REPLACE within REPLACE grows without

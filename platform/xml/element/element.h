@@ -7,6 +7,7 @@
 #include "base/property_set.h"
 #include "xml/serialize.h"
 
+// The XML elements behind xml/serialize.h.
 namespace kelvo {
 
 // Written documents declare the prefixes xsi, xsd and, for xmlNamespace, tns.

@@ -3,6 +3,7 @@
 #include "json/document.h"
 #include "layer/graphic_feature_layer.h"
 
+// Which column of an append's source goes to which field.
 namespace orvane {
 
 // From the name of a target field to that of the source field which feeds it.

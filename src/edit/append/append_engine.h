@@ -5,6 +5,7 @@
 #include "edit/append/appender.h"
 #include "edit/engine.h"
 
+// Runs an append: the rows of its sources into their layers.
 namespace orvane {
 
 struct AppendOptions {

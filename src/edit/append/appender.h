@@ -6,6 +6,7 @@
 #include "edit/append/append_context.h"
 #include "module/data_object.h"
 
+// The sources of an append, one for each format.
 namespace orvane {
 
 // Reads the source of an append as rows of one target layer, a batch at a time.

@@ -6,6 +6,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/data_object.h"
 
+// Finds the stored row that a row of an append replaces.
 namespace kelvo {
 struct ITimeValueTransformer;
 }

@@ -5,6 +5,7 @@
 #include "layer/edits/edit_source.h"
 #include "layer/graphic_feature_layer.h"
 
+// From the features that a client sends to rows that may be stored.
 namespace orvane {
 
 // Settles the reference of incoming shapes (`given`, or the map's when that is null or unknown) and puts the datum

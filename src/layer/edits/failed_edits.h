@@ -4,6 +4,7 @@
 
 #include "module/edit_result.h"
 
+// The result of an edit that failed, by its kind.
 namespace orvane {
 
 // Why an edit failed: the kinds of GetEditError.

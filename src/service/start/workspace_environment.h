@@ -2,6 +2,7 @@
 
 #include "service/graphic_orvane.h"
 
+// What the service learns at its start about the workspace of its layers.
 namespace orvane {
 
 // Whether a layer from a second workspace is refused, or let in without counting for the facts of the data.
