@@ -98,7 +98,7 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
     UploadItem item;
     String bytes;
     RETURN_IF_FAILED(FindUpload(id, &item));
-    RETURN_IF_FAILED(ReadWholeFile(item.path, &bytes));
+    RETURN_IF_FAILED(ReadWholeFile(path(item.folder) / item.fileName, &bytes));
     return AnswerBytes(call.response, bytes);
   };
   EXPECT_EQ(client.Get(kProbe).body, "[1]");
