@@ -1,5 +1,8 @@
 #include "extension_types.h"
 
+#include <algorithm>
+#include <map>
+
 #include "base/process.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/validation.h"

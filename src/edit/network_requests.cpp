@@ -6,11 +6,11 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/results.h"
 #include "request/request_values.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
 
-constexpr char kGlobalId[] = "globalId";
 
 ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
   return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
@@ -22,7 +22,7 @@ std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
 }
 
 HRESULT ReadEdit(IJSONObject* json, DivideEdit* edit) {
-  const std::optional<Guid> id = GuidIn(json, kGlobalId);
+  const std::optional<Guid> id = GuidIn(json, gGlobalId);
   const ComPtr<IJSONArray> units = ArrayIn(json, "numUnits");
   if (!id || !units) return Refuse(E_FAIL, "A divide needs a globalId and numUnits.");
   edit->globalId = *id;
@@ -52,7 +52,7 @@ std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
 }
 
 HRESULT ReadEdit(IJSONObject* json, Association* association) {
-  const std::optional<String> id = Member<String>(json, kGlobalId), type = Member<String>(json, "associationType");
+  const std::optional<String> id = Member<String>(json, gGlobalId), type = Member<String>(json, "associationType");
   const auto from = EndIn(json, "from"), to = EndIn(json, "to");
   if (id && !GuidOf(*id)) return Refuse(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
   association->id = GuidOf(id.value_or("")).value_or(kNullGuid);
@@ -82,7 +82,7 @@ void WriteTexts(JSONWriter& writer, const char* key, const std::vector<String>& 
 }
 
 void WriteResult(JSONWriter& writer, const DivideEdit& edit) {
-  writer.Write(kGlobalId, GuidText(edit.globalId));
+  writer.Write(gGlobalId, GuidText(edit.globalId));
   WriteTexts(writer, "dividedGlobalIds", edit.dividedGlobalIds.value());
   if (edit.connectedEdgeGlobalIds) WriteTexts(writer, "connectedEdgeGlobalIds", *edit.connectedEdgeGlobalIds);
 }

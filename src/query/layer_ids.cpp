@@ -3,15 +3,15 @@
 #include <set>
 
 #include "service/graphic_orvane.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
 
-constexpr char kLayers[] = "layers";
 
 std::optional<std::vector<String>> ItemsOf(IJSONObject* input) {
-  if (const auto text = Member<String>(input, kLayers)) return Split(*text, ",");
-  const auto array = Member<ComPtr<IJSONArray>>(input, kLayers);
+  if (const auto text = Member<String>(input, c_layers)) return Split(*text, ",");
+  const auto array = Member<ComPtr<IJSONArray>>(input, c_layers);
   if (!array) return std::nullopt;
   std::vector<String> items;
   Variant element;

@@ -5,23 +5,23 @@
 #include "map/describe.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::ValidateAndAddQuantizationProperties";
-constexpr char kExtent[] = "extent";
 
 HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
                        Envelope* extent) {
-  const JSONKind kind = parameters->Kind(kExtent);
+  const JSONKind kind = parameters->Kind(c_extent);
   if (kind == JSONKind::absent || kind == JSONKind::null) {
     LogTrace(kMethod,
              "extent parameter missing in quantizationParamter JSON input. Defaulting from layer spatial extent.");
     *extent = layer.geometry.spatialExtent->Box();
     return S_OK;
   }
-  const auto given = Member<ComPtr<IJSONObject>>(parameters, kExtent);
+  const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!given || Failed(ReadEnvelope(*given, extent)) || extent->IsEmpty()) {
     return Refuse(E_FAIL, "extent parameter in quantizationParameter JSON input is invalid.");
   }
@@ -51,9 +51,9 @@ HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* paramete
     LogTrace(kMethod, "originPosition missing in quantizationParameter JSON input. Defaulting it to upperLeft.");
   }
   // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
-  const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, kExtent);
+  const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!isOfLayer || extent.Width() > 0 || extent.Height() > 0) {
-    RETURN_IF_FAILED(AddJSONExtent(extent, kExtent, parameters));
+    RETURN_IF_FAILED(AddJSONExtent(extent, c_extent, parameters));
   }
   return ReadGrid(parameters, filter.outputReference, grid);
 }

@@ -9,12 +9,12 @@
 #include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/layer_lists.h"
+#include "json/vocabulary.h"
 
 // "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
 namespace orvane {
 namespace {
 
-constexpr char kLayers[] = "layers";
 constexpr char kRelationships[] = "relationships";
 
 DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capabilities, IJSONObject* input) {
@@ -33,8 +33,8 @@ HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostC
         WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, input), list.Out()));
     return document->Add(key, list);
   };
-  if (Member<bool>(input, "layersAndTablesSeparately") != true) return addList(kLayers, layers, tables);
-  RETURN_IF_FAILED(addList(kLayers, layers, nullptr));
+  if (Member<bool>(input, "layersAndTablesSeparately") != true) return addList(c_layers, layers, tables);
+  RETURN_IF_FAILED(addList(c_layers, layers, nullptr));
   return addList("tables", nullptr, tables);
 }
 
@@ -76,7 +76,7 @@ void KeepIdsAndNames(IJSONObject* document) {
 
 HRESULT HandleREST_LayersResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
-  SetOperationCategory(call, kLayers);
+  SetOperationCategory(call, c_layers);
   ZRNRestParameters parameters;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
   const auto document = MakeJSONObject();
@@ -92,7 +92,7 @@ HRESULT HandleREST_LayerResource(ServiceCall& call) {
   ZRNRestParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
-  const int32_t id = StringToLong(ResourceId(call, kLayers)).value_or(-1);
+  const int32_t id = StringToLong(ResourceId(call, c_layers)).value_or(-1);
   if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id))
     return AnswerController(call, *controller);
   RETURN_IF_FAILED(GetDataTable(call, &layer));
@@ -119,10 +119,10 @@ HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool su
   if (!json) return E_POINTER;
   if (name.empty()) return S_FALSE;
   const auto document = MakeJSONObject();
-  if (EqualNoCase(name, kLayers)) {
+  if (EqualNoCase(name, c_layers)) {
     // A caller in the same process may ask before the start.
     if (!service.map.server) return E_POINTER;
-    service.Meter().category = kLayers;
+    service.Meter().category = c_layers;
     RETURN_IF_FAILED(WriteLayersResource(service, capabilities, nullptr, document));
   } else if (EqualNoCase(name, kRelationships)) {
     RETURN_IF_FAILED(WriteServiceRelationships(service, document));

@@ -20,7 +20,6 @@ inline constexpr char kReturnAttachments[] = "returnAttachments";
 inline constexpr char kAttachmentsSyncDirection[] = "attachmentsSyncDirection";
 inline constexpr char kAttachments[] = "attachments";
 inline constexpr char kEdits[] = "edits";
-inline constexpr char kDeletes[] = "deletes";
 inline constexpr char kDeleteIds[] = "deleteIds";
 inline constexpr char kUrl[] = "URL";
 

@@ -7,6 +7,7 @@
 #include "query/query_answers.h"
 #include "request/answers.h"
 #include "templates/template_parameters.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
@@ -16,9 +17,9 @@ constexpr int32_t kLayerIdsLength = 2047;
 constexpr int32_t kPrivate = 1, kProtected = 2, kNoLayer = -1;
 
 constexpr std::pair<std::string_view, std::string_view> kClientNames[] = {
-    {c_fnEditingTemplatesObjectId, kTemplateId},     {c_fnEditingTemplatesGlobalId, kGlobalId},
+    {c_fnEditingTemplatesObjectId, kTemplateId},     {c_fnEditingTemplatesGlobalId, gGlobalId},
     {c_fnEditingTemplatesDefaultTool, kDefaultTool}, {c_fnEditingTemplatesUserIdentity, kUserIdentity},
-    {c_fnEditingTemplatesDatasetGUID, kLayerIds},
+    {c_fnEditingTemplatesDatasetGUID, c_layerIds},
 };
 
 // A template as it goes out: screened, with its layers, and with its definition in the client's reference.
@@ -54,11 +55,11 @@ void WriteJSON(const ShownTemplate& shown, JSONWriter& writer) {
   const SharedTemplate& row = shown.row;
   writer.StartObject();
   writer.Write(kTemplateId, row.id);
-  writer.Write(kGlobalId, GuidText(row.globalId));
+  writer.Write(gGlobalId, GuidText(row.globalId));
   writer.Write(c_name, shown.name);
   writer.Write(kDefaultTool, row.defaultTool ? Variant(GuidText(*row.defaultTool)) : Variant::Null());
   writer.Write(c_type, String(TextOf(templateTypes, shown.Type())));
-  writer.Write(kLayerIds, shown.layerIds);
+  writer.Write(c_layerIds, shown.layerIds);
   writer.Write(kSubtype, row.subtype >= 0 ? Variant(*row.subtype) : Variant::Null());
   writer.Write(c_description, shown.description);
   writer.Write(kTags, shown.tags);
@@ -154,7 +155,7 @@ HRESULT WriteTemplateResults(std::span<const SharedTemplate> templates, RestResp
   for (const SharedTemplate& row : templates) {
     writer.StartObject();
     writer.Write(kTemplateId, row.id);
-    writer.Write(kGlobalId, GuidText(row.globalId));
+    writer.Write(gGlobalId, GuidText(row.globalId));
     writer.Write(kHash, row.hash.value_or(""));
     writer.EndObject();
   }

@@ -2,6 +2,7 @@
 
 #include "base/markup.h"
 #include "templates/template_manager.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
@@ -89,7 +90,7 @@ HRESULT ShareTemplatesRestParameters::ReadParameters(std::string_view json) {
 
 HRESULT PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json, RequestedTemplate* read) {
   SharedTemplate& row = read->row;
-  if (const auto text = Member<String>(json, kGlobalId); text && Take(json, kGlobalId, &row.globalId) != S_OK) {
+  if (const auto text = Member<String>(json, gGlobalId); text && Take(json, gGlobalId, &row.globalId) != S_OK) {
     return RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text)));
   }
   RETURN_IF_FAILED(ReadMember(json, c_name, &row.name));

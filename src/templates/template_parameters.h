@@ -8,9 +8,8 @@ namespace orvane {
 
 class SharedTemplateManager;
 
-inline constexpr char kTemplateId[] = "templateId", kDefaultTool[] = "defaultTool", kLayerIds[] = "layerIds";
+inline constexpr char kTemplateId[] = "templateId", kDefaultTool[] = "defaultTool";
 inline constexpr char kUserIdentity[] = "userIdentity", kSubtype[] = "subtype", kTags[] = "tags", kHash[] = "hash";
-inline constexpr char kGlobalId[] = "globalId";
 inline constexpr char kVisible[] = "visible", kThumbnail[] = "thumbnail", kDefinition[] = "definition";
 
 struct ShareTemplatesRestParameters : RequestParameters {

@@ -2,9 +2,7 @@
 
 #include "../apps/extension_types.h"
 #include "base/hash.h"
-#include "host/rest.h"
-#include "host/service_library.h"
-#include "support/paths.h"
+#include "routes/all_routes.h"
 #include "support/plans.h"
 #include "support/running_program.h"
 
@@ -20,32 +18,6 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "va
 // An operation that begins otherwise changes something, and must be for editors or holders.
 constexpr char kReadingWords[] =
     "query get has generateRenderer validateSQL extract versionInfos startReading stopReading";
-
-struct RouteOfServer {
-  String type, address, operation, callers, word;
-};
-
-std::vector<RouteOfServer> AllRoutes() {
-  std::vector<RouteOfServer> routes;
-  for (ExtensionType type : orvane::ExtensionTypes()) {
-    type.library = testing_paths::Program().parent_path() / "liborvane.so";
-    ComPtr<IUnknown> server;
-    Must(CreateLibraryObject(type, type.classId, server.Out()));
-    String text;
-    Must(query<IRESTRequestHandler>(server)->GetSchema(&text));
-    ComPtr<IJSONObject> schema;
-    Must(ParseJSON(text, schema.Out()));
-    const auto rows = Member<ComPtr<IJSONArray>>(schema, "routes").value();
-    for (int32_t i = 0; i < rows->Count(); ++i) {
-      ComPtr<IJSONObject> row;
-      Must(rows->Get(i, row.Out()));
-      const auto member = [&](const char* key) { return Member<String>(row, key).value(); };
-      const String address = Join(Split(Replace(member("path"), "*", "0") + "/" + member("operation"), "/"), "/");
-      routes.push_back({type.name, "/" + address, member("operation"), member("callers"), member("word")});
-    }
-  }
-  return routes;
-}
 
 // "open" offers all that the data allows, "closed" the same to accounts only, "bare" has no capability.
 path WriteConfiguration(const TestGeodatabase& data) {
@@ -66,11 +38,11 @@ TEST(CallRules, HoldOnEveryRouteOfEveryServer) {
   const PlannedGeodatabase data(kPlan);
   const RunningProgram program({WriteConfiguration(data)});
   for (const RouteOfServer& route : AllRoutes()) {
-    SCOPED_TRACE(route.type + route.address);
+    SCOPED_TRACE(route.type + route.Address("0"));
     const auto ask = [&](const char* service, const char* token) {
       Parameters form = {{"f", "json"}};
       if (token) form.emplace_back("token", token);
-      return program.Service(service, route.type).Post(route.address, form);
+      return program.Service(service, route.type).Post(route.Address("0"), form);
     };
     const auto beginsWith = [&](const String& word) { return route.operation.starts_with(word); };
     const bool reads = route.operation.empty() || std::ranges::any_of(Split(kReadingWords, " "), beginsWith);

@@ -7,12 +7,13 @@
 #include "geodatabase/workspace.h"
 #include "geometry/encoding.h"
 #include "geometry/projection.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
 
 constexpr char kAttributes[] = "attributes", kRelationships[] = "relationships", kBasePart[] = "basePart";
-constexpr char kParts[] = "parts", kTemplate[] = "template", kDataset[] = "dataset", kGeometry[] = "geometry";
+constexpr char kParts[] = "parts", kTemplate[] = "template", kDataset[] = "dataset";
 constexpr char kRelationshipClass[] = "relationshipClass", kRelationshipId[] = "relationshipId";
 
 using JsonPtr = ComPtr<IJSONObject>;
@@ -72,10 +73,10 @@ class Transcoder {
 
   Variant Value(IJSONObject* given, std::string_view key, const Guid& dataset) const {
     if (key == kParts || key == kRelationships) return List(given, key);
-    if (key == kAttributes || key == kGeometry) {
+    if (key == kAttributes || key == c_geometry) {
       const JsonPtr object = Member<JsonPtr>(given, key).value_or(nullptr);
       if (!object) Reject(key);
-      return key == kGeometry ? Geometry(object) : Attributes(object, dataset);
+      return key == c_geometry ? Geometry(object) : Attributes(object, dataset);
     }
     const std::optional<Guid> guid = GuidMember(given, key);
     if (!guid || (key == kDataset && m_target == Target::Table && !TableOf(*guid))) Reject(key);
@@ -87,7 +88,7 @@ class Transcoder {
     const auto written = MakeJSONArray();
     for (const JsonPtr& element : ElementsOf(given, key)) {
       if (!element) Reject(key);
-      written->Put(key == kParts ? Members(element, {kTemplate, kDataset, kGeometry, kAttributes}, DatasetOf(element))
+      written->Put(key == kParts ? Members(element, {kTemplate, kDataset, c_geometry, kAttributes}, DatasetOf(element))
                                  : Relationship(element));
     }
     return written;
@@ -146,13 +147,13 @@ class Transcoder {
   // A stored shape names its reference, since a template of a plain table has no other.
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
-    if (Failed(ReadShape(given, GeometryType::Any, &shape))) Reject(kGeometry);
+    if (Failed(ReadShape(given, GeometryType::Any, &shape))) Reject(c_geometry);
     if (!IsUsable(shape.reference)) shape.reference = m_context.reference;
     ComPtr<ISpatialReference> to = m_context.reference;
     if (const ComPtr<ITable> table = m_target == Target::Table ? TableOf(m_dataset) : nullptr) {
       ThrowIfFailed(table->GetSpatialReference(to.Out()));
     }
-    if (to && Project(&shape, to) != S_OK) Reject(kGeometry);
+    if (to && Project(&shape, to) != S_OK) Reject(c_geometry);
     String text;
     AppendShape(shape, m_target == Target::Table, &text);
     JsonPtr written;

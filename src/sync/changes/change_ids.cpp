@@ -4,6 +4,7 @@
 #include "module/log.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
@@ -62,7 +63,7 @@ void WriteChanges(int32_t layerId, const ZRNSyncRESTParameters& parameters, cons
   writer.StartObject(c_objectIds);
   if (parameters.returnInserts) WriteIds(gAdds, changes.insertedIds, writer);
   if (parameters.returnUpdates) WriteIds(gUpdates, changes.updatedIds, writer);
-  if (parameters.returnDeletes) WriteIds(kDeletes, changes.deletedIds, writer);
+  if (parameters.returnDeletes) WriteIds(c_deletes, changes.deletedIds, writer);
   writer.EndObject();
   if (parameters.returnHasGeometryUpdates && !changes.updatedIds.empty()) {
     writer.Write("hasGeometryUpdates", changes.hasGeometryUpdates);

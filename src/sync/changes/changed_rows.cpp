@@ -8,6 +8,7 @@
 #include "sync/result_files.h"
 #include "sync/row_documents.h"
 #include "writers/edited_row_writer.h"
+#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
@@ -28,7 +29,7 @@ std::vector<ChangeList> RequestedLists(const ZRNSyncRESTParameters& parameters) 
   if (parameters.returnInserts) lists.push_back({gAdds, Change::Insert});
   if (parameters.returnUpdates) lists.push_back({gUpdates, Change::Update});
   if (parameters.returnDeletedFeatures) {
-    lists.push_back({kDeletes, Change::Delete});
+    lists.push_back({c_deletes, Change::Delete});
   } else if (parameters.returnDeletes) {
     lists.push_back({kDeleteIds, Change::Delete, true});
   }

@@ -1,0 +1,32 @@
+#include "routes/all_routes.h"
+
+#include "../apps/extension_types.h"
+#include "host/rest.h"
+#include "host/service_library.h"
+#include "support/geodatabase.h"
+#include "support/paths.h"
+
+namespace kelvo::test {
+
+std::vector<RouteOfServer> AllRoutes() {
+  std::vector<RouteOfServer> routes;
+  for (ExtensionType type : orvane::ExtensionTypes()) {
+    type.library = testing_paths::Program().parent_path() / "liborvane.so";
+    ComPtr<IUnknown> server;
+    Must(CreateLibraryObject(type, type.classId, server.Out()));
+    String text;
+    Must(query<IRESTRequestHandler>(server)->GetSchema(&text));
+    ComPtr<IJSONObject> schema;
+    Must(ParseJSON(text, schema.Out()));
+    const auto rows = Member<ComPtr<IJSONArray>>(schema, "routes").value();
+    for (int32_t i = 0; i < rows->Count(); ++i) {
+      ComPtr<IJSONObject> row;
+      Must(rows->Get(i, row.Out()));
+      const auto member = [&](const char* key) { return Member<String>(row, key).value(); };
+      routes.push_back({type.name, member("path"), member("operation"), member("callers"), member("word"), member("parameters")});
+    }
+  }
+  return routes;
+}
+
+}  // namespace kelvo::test

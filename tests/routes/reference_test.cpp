@@ -1,0 +1,49 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "routes/all_routes.h"
+#include "support/geodatabase.h"
+#include "support/paths.h"
+
+namespace kelvo::test {
+namespace {
+
+constexpr char kHeading[] = R"(# All addresses
+
+Made from the servers' tables of routes; a test keeps it true. Each server answers below
+`/rest/services/<service>/<server>`. The parameters are the main ones: the guides tell them all.
+
+| who | may call it |
+|---|---|
+| everybody | whoever may reach the service |
+| readers | the same, where the service's [capabilities](hosting.md#capabilities) allow the right |
+| holders | readers, but not from a foreign page: it changes what the server keeps for its clients |
+| editors | readers who have the privilege to edit |
+)";
+
+String ReferenceText() {
+  std::vector<RouteOfServer> routes = AllRoutes();
+  String text = kHeading;
+  for (auto first = routes.begin(); first != routes.end();) {
+    const auto end = std::find_if(first, routes.end(), [&](auto& route) { return route.type != first->type; });
+    std::sort(first, end, [](auto& a, auto& b) { return std::tie(a.path, a.operation) < std::tie(b.path, b.operation); });
+    text += Format("\n## %s\n\n| address | who | right | parameters |\n|---|---|---|---|\n", first->type);
+    for (; first != end; ++first) {
+      text += Format("| `%s` | %s | %s | %s |\n", first->Address("<id>"), first->callers, first->word,
+                     Replace(first->parameters, ",", ", "));
+    }
+  }
+  return text;
+}
+
+TEST(Reference, ListsEveryRoute) {
+  const path guide = testing_paths::SourceFolder() / "docs/reference.md";
+  if (std::getenv("ORVANE_WRITE_REFERENCE")) Must(WriteWholeFile(guide, ReferenceText()));
+  String written;
+  Must(ReadWholeFile(guide, &written));
+  EXPECT_EQ(written, ReferenceText()) << "Run this test once with ORVANE_WRITE_REFERENCE=1.";
+}
+
+}  // namespace
+}  // namespace kelvo::test
