@@ -80,43 +80,6 @@ bool ReadSteps(const Variant& json, std::vector<DatumStep>* steps) {
   return !steps->empty();
 }
 
-// False for an operation that the database has no numbers for, such as a mere guess that two datums are alike.
-bool CollectSteps(const PJ* operation, std::vector<DatumStep>* steps) {
-  const PJ_TYPE type = proj_get_type(operation);
-  if (type == PJ_TYPE_CONVERSION) return true;
-  if (type == PJ_TYPE_CONCATENATED_OPERATION) {
-    for (int i = 0, count = proj_concatoperation_get_step_count(ProjContext(), operation); i < count; ++i) {
-      if (!CollectSteps(Pj(proj_concatoperation_get_step(ProjContext(), operation, i)).get(), steps)) return false;
-    }
-    return true;
-  }
-  const int32_t code = geo::NumberOf(operation, nullptr);
-  if (code == 0) return false;
-  steps->push_back({code, !std::string_view(proj_get_id_auth_name(operation, 0)).starts_with("INVERSE")});
-  return true;
-}
-
-HRESULT FindOperations(ISpatialReference* from, ISpatialReference* to, Envelope area, geo::PjList* operations) {
-  const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, geo::ProjDeleter> factory(
-      proj_create_operation_factory_context(ProjContext(), nullptr));
-  proj_operation_factory_context_set_spatial_criterion(ProjContext(), factory.get(),
-                                                       PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
-  proj_operation_factory_context_set_grid_availability_use(ProjContext(), factory.get(),
-                                                           PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
-  ComPtr<ISpatialReference> globe;
-  RETURN_IF_FAILED(FindReference(kWgs84, 0, globe.Out()));
-  if (!IsUsable(area.reference)) area.reference = from;
-  RETURN_IF_FAILED(area.Project(globe));
-  if (!area.IsEmpty()) {
-    proj_operation_factory_context_set_area_of_interest(ProjContext(), factory.get(), area.xMin, area.yMin, area.xMax,
-                                                        area.yMax);
-  }
-  const Pj source = geo::HorizontalPart(geo::SystemOf(from)->Open(false).get());
-  const Pj target = geo::HorizontalPart(geo::SystemOf(to)->Open(false).get());
-  operations->reset(proj_create_operations(ProjContext(), source.get(), target.get(), factory.get()));
-  return *operations ? S_OK : Refuse(E_FAIL, "The datum transformations could not be listed.");
-}
-
 struct ScopeEntry {
   const DatumScope* scope;
   ComPtr<IGeoTransformation> transformation;

@@ -133,39 +133,6 @@ bool CutLine(const Shape& line, const Shape& cutter, Sides* sides) {
   return true;
 }
 
-// Where the line meets the boundary when it goes on from `end`.
-std::optional<Vertex> FirstHit(const Vertex& end, double heading, const ChordIndex& boundary, double slack) {
-  if (boundary.Nearest(end, slack)) return end;
-  const double cosine = std::cos(heading), sine = std::sin(heading);
-  const auto aside = [&](const Vertex& v) { return (v.y - end.y) * cosine - (v.x - end.x) * sine; };
-  std::optional<Vertex> hit;
-  double nearest = std::numeric_limits<double>::infinity();
-  for (const ChordIndex::Chord& chord : boundary.Chords()) {
-    const double from = aside(chord.from), to = aside(chord.to);
-    if (from * to > 0 || from == to) continue;
-    const Vertex place = geo::Between(chord.from, chord.to, from / (from - to));
-    const double ahead = (place.x - end.x) * cosine + (place.y - end.y) * sine;
-    if (ahead < 0 || ahead >= nearest) continue;
-    nearest = ahead;
-    hit = {place.x, place.y, end.z, end.m};
-  }
-  return hit;
-}
-
-bool ExtendEnd(const ChordIndex& boundary, double slack, Shape* line) {
-  std::vector<Segment> segments = line->Segments(line->PartCount() - 1);
-  std::erase_if(segments, [](const Segment& segment) { return segment.Length() == 0; });
-  if (segments.empty()) return false;
-  const Segment& last = segments.back();
-  const auto hit = FirstHit(last.to, geo::Heading(last, 1), boundary, slack);
-  if (hit && last.kind == kStraightSegment) {
-    line->PutVertex(line->VertexCount() - 1, *hit);
-  } else if (hit && !geo::SamePlace(*hit, last.to)) {
-    line->AddVertex(*hit);
-  }
-  return hit.has_value();
-}
-
 }  // namespace
 
 HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right) {
