@@ -25,7 +25,7 @@ struct RowMapping {
   ComPtr<ISpatialReference> reference;  // of shapes that come without one and of those read; null for the class's
   double defaultZ = 0;                  // NaN: shapes for a class with z must bring their own
   String user;                          // for the tracking fields; empty: the caller
-  Date time = 0;  // for the tracking fields; 0: the time of the operation
+  Date time = 0;                        // for the tracking fields; 0: the time of the operation
   // Made for positions in the class's fields; they move what is written and what is read. May be null.
   ComPtr<ITimeValueTransformer> dates, trackingDates;
   bool insert = false, skipShape = false;

@@ -9,6 +9,7 @@
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
@@ -61,7 +62,7 @@ bool ReadStep(const Variant& json, std::vector<DatumStep>* steps) {
   DatumStep step;
   Variant code = json;
   if (const auto object = query<IJSONObject>(json.Object())) {
-    Ignore(object->GetVariant("code", &code));
+    Ignore(object->GetVariant(c_code, &code));
     if (geo::IsGiven(object, "forward") && object->Get("forward", &step.forward) != S_OK) return false;
   }
   if (!geo::ReadCode(code, &step.code)) return false;

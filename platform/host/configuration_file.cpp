@@ -160,14 +160,14 @@ void WriteSettings(const char* name, const Settings& settings, JSONWriter& write
 
 void WriteService(const ServiceDefinition& service, JSONWriter& writer) {
   writer.StartObject();
-  writer.Write("name", service.name);
+  writer.Write(c_name, service.name);
   writer.Write("map", service.map);
   writer.Write("owner", service.owner);
   WriteSettings("properties", service.properties, writer);
   writer.StartObject("extensions");
   for (const ExtensionDefinition& extension : service.extensions) {
     writer.StartObject(extension.type);
-    if (extension.capabilities) writer.Write("capabilities", *extension.capabilities);
+    if (extension.capabilities) writer.Write(c_capabilities, *extension.capabilities);
     WriteSettings("properties", extension.properties, writer);
     writer.EndObject();
   }

@@ -75,9 +75,9 @@ HRESULT AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONO
     const LayerInfo& info = layer->Info();
     ComPtr<IJSONObject> entry;
     RETURN_IF_FAILED(list->AddObject(entry.Out()));
-    entry->Put("id", info.id);
-    entry->Put("name", info.name);
-    entry->Put("type", info.type);
+    entry->Put(c_id, info.id);
+    entry->Put(c_name, info.name);
+    entry->Put(c_type, info.type);
     if (!info.isTable) entry->Put("parentLayerId", info.parentId);
   }
   return S_OK;
@@ -90,7 +90,7 @@ HRESULT DescribeRoot(MapCall& call) {
   AddRESTCurrentVersion(json, "currentVersion");
   json->Put("mapName", map->Info().name);
   json->Put("serviceDescription", map->Info().serviceDescription);
-  json->Put("description", map->Info().description);
+  json->Put(c_description, map->Info().description);
   json->Put("copyrightText", map->Info().copyright);
   RETURN_IF_FAILED(AddShortList("layers", map->Layers(), json));
   RETURN_IF_FAILED(AddShortList("tables", map->Tables(), json));
@@ -102,7 +102,7 @@ HRESULT DescribeLayers(MapCall& call) {
   ComPtr<IJSONArray> layers, tables;
   RETURN_IF_FAILED(call.server.DescribeLayers(layers.Out(), tables.Out()));
   const auto json = MakeJSONObject();
-  json->Put("layers", layers);
+  json->Put(c_layers, layers);
   json->Put("tables", tables);
   call.response.body = json;
   return S_OK;

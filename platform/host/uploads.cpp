@@ -5,6 +5,7 @@
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/state/databases.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 
 namespace kelvo {
@@ -21,7 +22,7 @@ UploadItem ItemOf(std::string_view id, std::string_view fileName, uint64_t size,
   writer.StartObject();
   writer.Write("itemID", id);
   writer.Write("itemName", fileName);
-  writer.Write("size", size);
+  writer.Write(gSize, size);
   writer.Write("date", created);
   writer.Write("committed", true);
   writer.EndObject();

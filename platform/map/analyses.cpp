@@ -150,7 +150,7 @@ HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, Strin
   const HRESULT stepped = cursor->Step(&row, nullptr);
   RETURN_IF_FAILED(stepped);
 
-  const String name = Member<String>(statistic, "name").value_or(names::StatisticType::ExceedsLimit);
+  const String name = Member<String>(statistic, c_name).value_or(names::StatisticType::ExceedsLimit);
   return WriteResultNumber(ReadResultFormat(query.input), name, stepped == S_OK, answer);
 }
 

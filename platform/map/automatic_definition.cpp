@@ -62,11 +62,11 @@ ComPtr<IJSONObject> SubtypeRenderer(const TableInfo& info) {
 ComPtr<IJSONObject> EntryOf(ITable* table) {
   const TableInfoPtr info = table->Info();
   ComPtr<IJSONObject> entry = MakeJSONObject();
-  entry->Put("id", table->Id() - 1);
-  entry->Put("name", info->alias.empty() ? table->Name() : info->alias);
+  entry->Put(c_id, table->Id() - 1);
+  entry->Put(c_name, info->alias.empty() ? table->Name() : info->alias);
   entry->Put("source", table->Name());
-  if (info->featureType == FeatureType::Annotation) entry->Put("type", names::LayerType::Annotation);
-  if (info->featureType == FeatureType::Dimension) entry->Put("type", names::LayerType::Dimension);
+  if (info->featureType == FeatureType::Annotation) entry->Put(c_type, names::LayerType::Annotation);
+  if (info->featureType == FeatureType::Dimension) entry->Put(c_type, names::LayerType::Dimension);
   if (info->shape >= 0 && info->subtypeField >= 0) entry->Put("renderer", SubtypeRenderer(*info));
   return entry;
 }
@@ -85,10 +85,10 @@ ComPtr<IJSONObject> EntryOf(IControllerDataset* controller, std::vector<ComPtr<I
     return isOwn;
   });
   ComPtr<IJSONObject> entry = MakeJSONObject();
-  entry->Put("id", controller->Id() - 1);
-  entry->Put("type", LayerTypeFor(controller->Type()));
+  entry->Put(c_id, controller->Id() - 1);
+  entry->Put(c_type, LayerTypeFor(controller->Type()));
   entry->Put("source", controller->Name());
-  entry->Put("layers", sublayers);
+  entry->Put(c_layers, sublayers);
   return entry;
 }
 
@@ -123,9 +123,9 @@ HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* j
   for (const ComPtr<IJSONObject>& controller : controllers) layers->Put(controller);
   const ComPtr<IJSONObject> document = MakeJSONObject();
   document->Put("kelvoMap", 1);
-  document->Put("name", database.stem().native());
+  document->Put(c_name, database.stem().native());
   document->Put("database", database.native());
-  document->Put("layers", layers);
+  document->Put(c_layers, layers);
   document->Put("tables", tables);
   return document->ToText(json);
 }

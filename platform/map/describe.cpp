@@ -92,9 +92,9 @@ HRESULT AddJSONReference(ISpatialReference* reference, std::string_view key, IJS
 HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json) {
   IRelationshipClass* link = ends.relationship;
   if (!link || !json) return S_OK;
-  json->Put("id", id);
+  json->Put(c_id, id);
   if (link->CatalogId() != kNullGuid) json->Put("catalogID", GuidText(link->CatalogId()));
-  json->Put("name", link->Name());
+  json->Put(c_name, link->Name());
   json->Put("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(link->Relationship().cardinality)));
   json->Put("originLayerId", ends.originLayerId);
   json->Put("destinationLayerId", ends.destinationLayerId);

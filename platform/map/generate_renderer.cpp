@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/result_hooks.h"
 #include "sql/conversions.h"
@@ -111,7 +112,7 @@ HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Render
 HRESULT GenerateRenderer(const ViewQuery& query, Renderer* renderer) {
   ComPtr<IJSONObject> definition;
   Ignore(query.input->Get("classificationDef", definition.Out()));
-  const String type = Member<String>(definition, "type").value_or("");
+  const String type = Member<String>(definition, c_type).value_or("");
   if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(query, definition, renderer);
   if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(query, definition, renderer);
   return RefuseParameter("classificationDef");

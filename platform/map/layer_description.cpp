@@ -16,14 +16,14 @@ namespace {
 
 void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   const LayerInfo& info = layer->Info();
-  json->Put("id", info.id);
-  json->Put("name", info.name);
-  json->Put("type", info.type);
+  json->Put(c_id, info.id);
+  json->Put(c_name, info.name);
+  json->Put(c_type, info.type);
   json->Put("cimVersion", VersionToJSON(kCurrentDocumentVersion));
   if (ComPtr<IMapLayer> parent; map->GetParent(layer, parent.Out()) == S_OK) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Put("id", parent->Info().id);
-    entry->Put("name", parent->Info().name);
+    entry->Put(c_id, parent->Info().id);
+    entry->Put(c_name, parent->Info().name);
     json->Put("parentLayer", entry);
   }
   if (!info.subLayerIds.empty()) {
@@ -36,7 +36,7 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
     json->Put("minScale", info.minScale);
     json->Put("maxScale", info.maxScale);
   }
-  json->Put("description", info.description);
+  json->Put(c_description, info.description);
   json->Put("copyrightText", info.copyright);
 }
 
@@ -96,7 +96,7 @@ ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
     for (const int field : index.fields) fields.push_back(table.fields[field].name);
     if (std::any_of(fields.begin(), fields.end(), [&](const String& name) { return shown.Find(name) < 0; })) continue;
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Put("name", index.name);
+    entry->Put(c_name, index.name);
     entry->Put("fields", Join(fields, ","));
     entry->Put("isUnique", index.unique);
     entry->Put("isAscending", index.ascending);

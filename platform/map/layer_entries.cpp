@@ -165,7 +165,7 @@ ComPtr<IJSONArray> FieldEntries(std::span<const MapField> fields) {
   ComPtr<IJSONArray> entries = MakeJSONArray();
   for (const MapField& field : fields) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Put("name", field.name);
+    entry->Put(c_name, field.name);
     entry->Put("alias", field.alias);
     entry->Put("visible", field.visible);
     entry->Put("editable", field.editable);
@@ -178,8 +178,8 @@ ComPtr<IJSONArray> TemplateEntries(std::span<const EditTemplate> templates) {
   ComPtr<IJSONArray> entries = MakeJSONArray();
   for (const EditTemplate& written : templates) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    entry->Put("name", written.name);
-    entry->Put("description", written.description);
+    entry->Put(c_name, written.name);
+    entry->Put(c_description, written.description);
     entry->Put("tags", written.tags);
     entry->Put("tool", written.tool);
     if (written.values) entry->Put("values", written.values);

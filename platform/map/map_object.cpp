@@ -1,6 +1,7 @@
 #include "map/map_object.h"
 
 #include "com/error_info.h"
+#include "json/vocabulary.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
 
@@ -27,8 +28,8 @@ std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
     ComPtr<ITable> table;
     if (SystemServiceId(member.role) == 0 || network->GetClass(member.role, table.Out()) != S_OK) continue;
     const ComPtr<IJSONObject> json = MakeJSONObject();
-    json->Put("id", SystemServiceId(member.role));
-    json->Put("name", SystemLayerName(member.role));
+    json->Put(c_id, SystemServiceId(member.role));
+    json->Put(c_name, SystemLayerName(member.role));
     json->Put("source", member.name);
     EntryReader entry(json, "");
     const EntryPlace place = {

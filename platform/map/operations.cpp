@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/layer_description.h"
 
@@ -43,11 +44,11 @@ Answerer FindAnswerer(std::string_view operation, IJSONObject* input) {
 
 HRESULT OpenAskedView(IMapServer* server, int32_t layerId, IJSONObject* input, LayerView* view) {
   ComPtr<IJSONObject> dynamic;
-  String version = Member<String>(input, "gdbVersion").value_or("");
+  String version = Member<String>(input, c_gdbVersion).value_or("");
   if (layerId < 0) {
-    if (input->Get("layer", dynamic.Out()) != S_OK || dynamic->Get("id", &layerId) != S_OK)
+    if (input->Get("layer", dynamic.Out()) != S_OK || dynamic->Get(c_id, &layerId) != S_OK)
       return RefuseParameter("layer");
-    Ignore(dynamic->Get("gdbVersion", &version));
+    Ignore(dynamic->Get(c_gdbVersion, &version));
   }
   const String momentText = Member<String>(input, "historicMoment").value_or("-1");
   const std::optional<double> moment = ParseNumber(momentText);

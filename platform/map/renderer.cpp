@@ -2,6 +2,7 @@
 
 #include "json/code_table.h"
 #include "json/entry_reader.h"
+#include "json/vocabulary.h"
 #include "xml/members.h"
 
 namespace kelvo {
@@ -49,7 +50,7 @@ void WriteSymbol(const Symbol& symbol, IJSONObject* owner) {
   if (!symbol.color.empty()) json->Put("color", symbol.color);
   if (!symbol.outline.empty()) json->Put("outline", symbol.outline);
   if (symbol.width != 0) json->Put("width", symbol.width);
-  if (symbol.size != 0) json->Put("size", symbol.size);
+  if (symbol.size != 0) json->Put(gSize, symbol.size);
   if (json->Count() > 0) owner->Put("symbol", json);
 }
 
@@ -74,7 +75,7 @@ const ValueType ValueTraits<RendererClass>::kType = {kNullGuid, "RendererClass",
 const ValueType ValueTraits<Renderer>::kType = {kClass, "FeatureLayerDrawingDescription", kRendererMembers};
 
 void Renderer::WriteJSON(IJSONObject* json) const {
-  json->Put("type", TextOf(kKinds, static_cast<int32_t>(kind)));
+  json->Put(c_type, TextOf(kKinds, static_cast<int32_t>(kind)));
   if (kind != Kind::Single) {
     const ComPtr<IJSONArray> names = MakeJSONArray(), list = MakeJSONArray();
     for (const String& field : fields) names->Put(field);

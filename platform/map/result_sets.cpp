@@ -34,8 +34,8 @@ void WriteFields(const Fields& fields, JSONWriter& writer) {
   writer.StartArray("fields");
   for (const Field& field : fields) {
     writer.StartObject();
-    writer.Write("name", field.name);
-    writer.Write("type", TextOf(fieldTypes, static_cast<int32_t>(field.type)));
+    writer.Write(c_name, field.name);
+    writer.Write(c_type, TextOf(fieldTypes, static_cast<int32_t>(field.type)));
     writer.Write("alias", field.alias);
     writer.EndObject();
   }
@@ -46,8 +46,8 @@ HRESULT WriteJSON(ICursor* rows, const FeatureFormat& format, RowHook hook, Stri
   const bool isGeoJson = format.shape.format == ShapeFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();
-  isGeoJson ? writer.Write("type", "FeatureCollection") : WriteFields(*format.presentedFields, writer);
-  writer.StartArray("features");
+  isGeoJson ? writer.Write(c_type, "FeatureCollection") : WriteFields(*format.presentedFields, writer);
+  writer.StartArray(c_features);
   FeatureJSON features(writer, *format.presentedFields, format, std::move(hook));
   const Cell* row = nullptr;
   HRESULT stepped = S_OK;

@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
@@ -17,7 +18,7 @@ HRESULT EnsureDataset(IWorkspace* workspace, DatasetType type, std::string_view 
   const ComPtr<IJSONObject> definition = MakeJSONObject();
   String text;
   AppendReference(reference, true, &text);
-  RETURN_IF_FAILED(definition->AddRaw("spatialReference", text));
+  RETURN_IF_FAILED(definition->AddRaw(gSpatialReference, text));
   return workspace->CreateDataset(type, name, parent, definition, dataset);
 }
 

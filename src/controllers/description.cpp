@@ -1,5 +1,6 @@
 #include "controllers/description.h"
 
+#include "json/vocabulary.h"
 #include "module/service_capabilities.h"
 #include "networks/network.h"
 
@@ -72,7 +73,7 @@ HRESULT WriteControllerInfo(const OrvaneControllerLayer& layer, std::string_view
     description->Put(c_associationTypeValues, AssociationTypeValues());
   ServiceCapabilities left(capabilities);
   left.canQuery = left.canCreate = left.canUpdate = left.canDelete = left.editing = left.changeTracking = false;
-  return description->Add("capabilities", left.ToString());
+  return description->Add(c_capabilities, left.ToString());
 }
 
 }  // namespace orvane

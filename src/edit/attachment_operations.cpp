@@ -3,6 +3,7 @@
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
 #include "host/environment.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/edits/attachment_edits.h"
 #include "request/request_values.h"
@@ -138,7 +139,7 @@ HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachmen
   } else if (m_parameters.attachment) {
     file = FileOfRequest(m_parameters.attachment);
     attachment->name = Member<String>(m_parameters.attachment, "clientFileName").value_or("");
-    attachment->contentType = Member<String>(m_parameters.attachment, "contentType").value_or("");
+    attachment->contentType = Member<String>(m_parameters.attachment, gContentType).value_or("");
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
     return m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");

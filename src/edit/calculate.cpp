@@ -4,6 +4,7 @@
 #include "base/markup.h"
 #include "base/time.h"
 #include "edit/engine.h"
+#include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/edits/calculate.h"
 #include "layer/fields.h"
@@ -148,7 +149,7 @@ HRESULT BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFe
 
 HRESULT AnswerCalculation(ServiceCall& call, const EditOutcome& outcome, const PerformEditResults& results) {
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(document->Add("success", true));
+  RETURN_IF_FAILED(document->Add(c_success, true));
   RETURN_IF_FAILED(document->Add("updatedFeatureCount", outcome.rowCount));
   if (results.editMoment) document->Put("editMoment", *results.editMoment);
   return AnswerDocument(call.response, document);

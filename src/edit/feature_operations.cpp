@@ -3,6 +3,7 @@
 #include "edit/handlers.h"
 #include "edit/json_features.h"
 #include "edit/result_writers.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/edits/row_edits.h"
 #include "layer/query_filter.h"
@@ -81,7 +82,7 @@ HRESULT FeatureOperation::DeleteFeatures() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
   // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
-  if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove("objectIds"));
+  if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove(c_objectIds));
   QueryFilter filter;
   RETURN_IF_FAILED(SetupEditFilter(m_parameters, *m_layer, m_service.info->spatialReference, &filter));
 

@@ -3,6 +3,7 @@
 #include "edit/json_features.h"
 #include "edit/network_requests.h"
 #include "geometry/encoding.h"
+#include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "request/request_values.h"
 #include "rest/rest_parameters.h"
@@ -61,7 +62,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.adds), call.answers, &changes->adds));
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.updates), call.answers, &changes->updates));
 
-  const String deletesText = isOfService ? "" : Member<String>(json.members, "deletes").value_or("");
+  const String deletesText = isOfService ? "" : Member<String>(json.members, c_deletes).value_or("");
   ObjectIdList deletes = ParseObjectIdList(ArrayIn(json.members, "deletes"), deletesText);
   changes->deletes = std::move(deletes.ids);
   changes->deletesGlobalIds = std::move(deletes.rejected);

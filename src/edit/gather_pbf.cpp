@@ -2,6 +2,7 @@
 #include "edit/gathering.h"
 #include "edit/pbf_features.h"
 #include "geodatabase/features.pb.h"
+#include "json/vocabulary.h"
 #include "request/uploads.h"
 #include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
@@ -78,7 +79,7 @@ HRESULT ReadAttachmentEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
   RETURN_IF_FAILED(AddFiles(gAdds, edit.added_attachments(), *edits));
   RETURN_IF_FAILED(AddFiles(gUpdates, edit.updated_attachments(), *edits));
   ComPtr<IJSONArray> deletes;
-  RETURN_IF_FAILED((*edits)->AddArray("deletes", deletes.Out()));
+  RETURN_IF_FAILED((*edits)->AddArray(c_deletes, deletes.Out()));
   for (const String& globalId : edit.deleted_attachments()) RETURN_IF_FAILED(deletes->Add(globalId));
   return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "edit/edit_answers.h"
 #include "geometry/encoding.h"
+#include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 
 namespace orvane {
@@ -87,7 +88,7 @@ HRESULT FindFirstReference(FeatureList& features, ComPtr<ISpatialReference>* ref
     RETURN_IF_FAILED(next);
     if (next == S_FALSE) break;
     Variant named;
-    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant("spatialReference", &named) == S_OK) {
+    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(gSpatialReference, &named) == S_OK) {
       if (Failed(ReadReference(named, reference->Out()))) ClearErrorInfo();
     }
   }

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/graphic_feature_layer.h"
 #include "module/results.h"
 #include "request/request_values.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
-
 
 ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
   return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);

@@ -9,7 +9,7 @@ HRESULT AddDomain(IJSONObject* json, const Domain* domain, bool nameOnly) {
   if (!domain) return json->Add("domain", nullptr);
   ComPtr<IJSONObject> object;
   RETURN_IF_FAILED(json->AddObject("domain", object.Out()));
-  return nameOnly ? object->Add("name", domain->name) : WriteDomain(*domain, object);
+  return nameOnly ? object->Add(c_name, domain->name) : WriteDomain(*domain, object);
 }
 
 }  // namespace
@@ -31,8 +31,8 @@ bool ShowsLength(const Field& field) {
 }
 
 HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly) {
-  json->Put("name", field.name);
-  json->Put("type", TextOf(fieldTypes, static_cast<int32_t>(field.type)));
+  json->Put(c_name, field.name);
+  json->Put(c_type, TextOf(fieldTypes, static_cast<int32_t>(field.type)));
   json->Put("alias", field.alias);
   RETURN_IF_FAILED(AddDomain(json, field.domain.get(), domainNameOnly));
   json->Put("editable", field.editable);

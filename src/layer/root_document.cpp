@@ -129,9 +129,9 @@ void AddLayerMembers(const TableIdentity& layer, IJSONObject* entry) {
                      {"subLayerIds", layer.subLayerIds ? Variant(IdArray(*layer.subLayerIds)) : Variant::Null()},
                      {"minScale", layer.minScale},
                      {"maxScale", layer.maxScale}});
-  if (!layer.layerType.empty()) entry->Put("type", layer.layerType);
+  if (!layer.layerType.empty()) entry->Put(c_type, layer.layerType);
   if (layer.geometryType != GeometryType::None) {
-    entry->Put("geometryType", TextOf(geometryTypes, static_cast<int32_t>(layer.geometryType)));
+    entry->Put(c_geometryType, TextOf(geometryTypes, static_cast<int32_t>(layer.geometryType)));
   }
 }
 
@@ -198,7 +198,7 @@ HRESULT AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
 
 void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
   const ComPtr<IJSONArray> estimates = MakeJSONArray();
-  if (info.infoInEstimatesExtent) estimates->Put("extent");
+  if (info.infoInEstimatesExtent) estimates->Put(c_extent);
   if (info.infoInEstimatesCount) estimates->Put(keys::count);
   if (estimates->Count() > 0) json->Put(keys::infoInEstimates, estimates);
 }

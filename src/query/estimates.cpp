@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/versioning.h"
 #include "map/describe.h"
@@ -34,7 +35,7 @@ HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* li
   ComPtr<IJSONObject> entry;
   RETURN_IF_FAILED(list->AddObject(entry.Out()));
   if (estimates.extent) RETURN_IF_FAILED(AddJSONExtent(*estimates.extent, "extent", entry));
-  RETURN_IF_FAILED(entry->Add("layerId", layerId));
+  RETURN_IF_FAILED(entry->Add(c_layerId, layerId));
   return estimates.count ? entry->Add("count", *estimates.count) : S_OK;
 }
 

@@ -1,6 +1,7 @@
 #include "query/feature_resources.h"
 
 #include "base/collections.h"
+#include "json/vocabulary.h"
 #include "layer/queries.h"
 #include "layer/versioning.h"
 #include "query/attachments.h"
@@ -153,10 +154,10 @@ bool FeatureResource::StoresWithAttachments(AttachmentRole role) const {
 
 ComPtr<IJSONObject> FeatureResource::Describe(const Attachment& attachment) const {
   const auto description = MakeJSONObject();
-  description->Put("id", attachment.id);
-  description->Put("contentType", attachment.contentType);
-  description->Put("size", attachment.size);
-  description->Put("name", attachment.name);
+  description->Put(c_id, attachment.id);
+  description->Put(gContentType, attachment.contentType);
+  description->Put(gSize, attachment.size);
+  description->Put(c_name, attachment.name);
   if (StoresWithAttachments(AttachmentRole::Keywords)) description->Put("keywords", attachment.keywords);
   return description;
 }
@@ -169,8 +170,8 @@ ComPtr<IJSONObject> FeatureResource::DescribeForList(const Attachment& info) con
     if (Succeeded(ParseJSON(info.exifInfo, exif.Out()))) description->Put("exifInfo", exif);
     ClearErrorInfo();
   }
-  if (!info.globalId.empty()) description->Put("globalId", info.globalId);
-  if (!info.parentGlobalId.empty()) description->Put("parentGlobalId", info.parentGlobalId);
+  if (!info.globalId.empty()) description->Put(gGlobalId, info.globalId);
+  if (!info.parentGlobalId.empty()) description->Put(gParentGlobalId, info.parentGlobalId);
   return description;
 }
 
@@ -226,8 +227,8 @@ HRESULT FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   JSONWriter writer;
   writer.StartObject();
   writer.Write("outputPath", file);
-  writer.Write("name", attachment.name);
-  writer.Write("contentType", attachment.contentType);
+  writer.Write(c_name, attachment.name);
+  writer.Write(gContentType, attachment.contentType);
   writer.EndObject();
   RETURN_IF_FAILED(AnswerBytes(m_call.response, writer.TakeText(), attachment.contentType));
   RETURN_IF_FAILED(m_call.response.Properties()->Add("returnType", "file"));

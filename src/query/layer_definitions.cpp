@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "request/request_values.h"
 
 namespace orvane {
@@ -30,7 +31,7 @@ void ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
   for (int32_t index = 0; index < array->Count(); ++index) {
     ComPtr<IJSONObject> element;
     Ignore(array->Get(index, element.Out()));
-    const auto layerId = Member<int32_t>(element, "layerId");
+    const auto layerId = Member<int32_t>(element, c_layerId);
     if (!layerId) continue;
     LayerDefinition definition{Member<String>(element, "where").value_or("")};
     if (auto fields = Member<String>(element, "outFields"); fields && !fields->empty()) definition.outFields = *fields;

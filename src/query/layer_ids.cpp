@@ -2,12 +2,11 @@
 
 #include <set>
 
-#include "service/graphic_orvane.h"
 #include "json/vocabulary.h"
+#include "service/graphic_orvane.h"
 
 namespace orvane {
 namespace {
-
 
 std::optional<std::vector<String>> ItemsOf(IJSONObject* input) {
   if (const auto text = Member<String>(input, c_layers)) return Split(*text, ",");

@@ -1,11 +1,11 @@
 #include "query/quantization.h"
 
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "map/describe.h"
 #include "module/log.h"
 #include "module/results.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {

@@ -14,7 +14,7 @@ namespace orvane {
 namespace {
 
 // GeoJSON has no place for a count or ids but the properties of a collection without features.
-void StartCollection(JSONWriter& writer) { writer.Write("type", "FeatureCollection"); }
+void StartCollection(JSONWriter& writer) { writer.Write(c_type, "FeatureCollection"); }
 
 void EndCollection(JSONWriter& writer) {
   writer.StartArray(gFeaturesName);

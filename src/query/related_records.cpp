@@ -1,5 +1,6 @@
 #include "query/related_records.h"
 
+#include "json/vocabulary.h"
 #include "layer/fields.h"
 #include "layer/relations.h"
 #include "query/layer_read.h"
@@ -91,7 +92,7 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   RETURN_IF_FAILED(GetDataTable(call, &source));
   RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
   const ObjectIdList ids = ParseObjectIdList(
-      Member<ComPtr<IJSONArray>>(parameters.input, "objectIds").value_or(nullptr), parameters.objectIds);
+      Member<ComPtr<IJSONArray>>(parameters.input, c_objectIds).value_or(nullptr), parameters.objectIds);
   if (!ids.rejected.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
 
   RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),

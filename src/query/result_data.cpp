@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/files.h"
+#include "json/vocabulary.h"
 #include "module/value_classes.h"
 #include "query/query_answers.h"
 #include "request/output_files.h"
@@ -101,18 +102,18 @@ HRESULT CreateRelatedData(GraphicOrvane& service, const GraphicFeatureLayer& rel
 HRESULT WriteLayerGroups(const GraphicOrvane& service, DataObjectGroups groups, const ResultForm& form,
                          JSONWriter& writer, int64_t* count) {
   writer.StartObject();
-  writer.StartArray("layers");
+  writer.StartArray(c_layers);
   for (DataObjectGroup& group : groups.groups) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(static_cast<int32_t>(group.groupId));
     if (!layer) return E_INVALIDARG;
     const DataObjects objects{std::move(group.objects), groups.spatialReference, groups.timeReference};
     writer.StartObject();
-    writer.Write("id", layer->id);
+    writer.Write(c_id, layer->id);
     RETURN_IF_FAILED(WriteFeatureSet(writer, *layer, objects, form.features, false, count));
     writer.EndObject();
   }
   writer.EndArray();
-  if (form.exceededTransferLimit) writer.Write("exceededTransferLimit", true);
+  if (form.exceededTransferLimit) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
   return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "json/vocabulary.h"
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
@@ -56,7 +57,7 @@ HRESULT AddDataElement(int32_t id, IDataset* dataset, const Fields& published, D
   for (const Field& field : published) options.fields.push_back(field.name);
   ComPtr<IJSONObject> entry, element;
   RETURN_IF_FAILED(list->AddObject(entry.Out()));
-  RETURN_IF_FAILED(entry->Add("layerId", id));
+  RETURN_IF_FAILED(entry->Add(c_layerId, id));
   RETURN_IF_FAILED(entry->AddObject("dataElement", element.Out()));
   return dataset->Describe(options, element);
 }
@@ -108,7 +109,7 @@ HRESULT HandleREST_QueryDataElements(ServiceCall& call) {
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
   const std::optional<LayerIdList> list = ReadLayerIds(input);
-  if (list && list->hasUnreadable && input->Kind("layers") != JSONKind::array) {
+  if (list && list->hasUnreadable && input->Kind(c_layers) != JSONKind::array) {
     return RefuseParameter(E_INVALIDARG, "layers");
   }
 

@@ -58,7 +58,7 @@ class ServiceQuery {
     if (m_parameters.resultRecordCount != -1) m_budget = m_parameters.resultRecordCount;
 
     m_writer.StartObject();
-    m_writer.StartArray("layers");
+    m_writer.StartArray(c_layers);
     for (const auto& [id, definition] : definitions.byLayer) {
       RETURN_IF_FAILED(WriteLayer(id, definition));
       if (m_exceeded) break;
@@ -127,7 +127,7 @@ class ServiceQuery {
 
   void StartLayer(const GraphicFeatureLayer& layer) {
     m_writer.StartObject();
-    m_writer.Write("id", layer.id);
+    m_writer.Write(c_id, layer.id);
   }
 
   HRESULT EndLayer(std::string_view costKey, int64_t count) {

@@ -17,7 +17,7 @@ HRESULT AddValidationError(const SqlError& error, IJSONObject* document) {
   RETURN_IF_FAILED(document->AddArray("validationErrors", errors.Out()));
   RETURN_IF_FAILED(errors->AddObject(entry.Out()));
   RETURN_IF_FAILED(entry->Add("errorCode", error.code));
-  return entry->Add("description", Format(TextOf(sqlValidateErrors, error.code), EncodeMarkup(error.text)));
+  return entry->Add(c_description, Format(TextOf(sqlValidateErrors, error.code), EncodeMarkup(error.text)));
 }
 
 }  // namespace

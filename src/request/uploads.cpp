@@ -7,6 +7,7 @@
 #include "host/environment.h"
 #include "host/uploads.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "module/log.h"
 #include "request/request_values.h"
 
@@ -65,7 +66,7 @@ HRESULT FetchPortalItem(std::string_view id, UploadedItemData* item) {
   if (id.empty()) return E_INVALIDARG;
   ComPtr<IJSONObject> description;
   RETURN_IF_FAILED(GetPortalItem(id, description.Out()));
-  const String name = PathOf(Member<String>(description, "name").value_or("")).filename();
+  const String name = PathOf(Member<String>(description, c_name).value_or("")).filename();
   if (name.empty() || name == "." || name == "..") return Refuse(E_FAIL, "The portal item has no file name.");
 
   UploadedItemData fetched{.fileName = name, .folder = std::make_unique<TempFolder>()};

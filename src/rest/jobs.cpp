@@ -1,6 +1,7 @@
 #include "rest/jobs.h"
 
 #include "base/time.h"
+#include "json/vocabulary.h"
 #include "request/answers.h"
 #include "request/jobs.h"
 #include "rest/errors.h"
@@ -86,7 +87,7 @@ ComPtr<IJSONObject> ErrorOf(const JobInfo& job) {
   const JobKind* kind = FindKind(job.request.operation);
   ComPtr<IJSONObject> error = MakeJSONObject();
   error->Put(c_code, 408);
-  error->Put("description", kind && kind->isOfReplicas ? "Brevlin service error." : "Calverd service error.");
+  error->Put(c_description, kind && kind->isOfReplicas ? "Brevlin service error." : "Calverd service error.");
   // The worker's own words, which may be that the edits of an interrupted job were saved.
   if (ComPtr<IJSONArray> details; !job.error.empty() && Succeeded(error->AddArray(c_details, details.Out()))) {
     details->Put(job.error);
@@ -111,8 +112,8 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
       document->Put(kRecordCount, LeadingInteger(job.progress));
     }
   }
-  document->Put("submissionTime", job.submitted);
-  document->Put("lastUpdatedTime", outcome.lastUpdated);
+  document->Put(c_submissionTime, job.submitted);
+  document->Put(c_lastUpdatedTime, outcome.lastUpdated);
   document->Put(c_status, StateText(outcome.state));
   if (outcome.state == JobState::Failed) document->Put(c_error, outcome.error ? outcome.error : ErrorOf(job));
   return document;

@@ -1,6 +1,7 @@
 #include "rest/layer_resources.h"
 
 #include "controllers/description.h"
+#include "json/vocabulary.h"
 #include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -9,7 +10,6 @@
 #include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/layer_lists.h"
-#include "json/vocabulary.h"
 
 // "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
 namespace orvane {
@@ -65,8 +65,8 @@ void KeepIdsAndNames(IJSONObject* document) {
   ComPtr<IJSONObject> relationship;
   for (int32_t i = 0; full && full->Get(i, relationship.Out()) == S_OK; ++i) {
     const auto summary = MakeJSONObject();
-    summary->Put("id", Member<int32_t>(relationship, "id").value_or(-1));
-    summary->Put("name", Member<String>(relationship, "name").value_or(""));
+    summary->Put(c_id, Member<int32_t>(relationship, c_id).value_or(-1));
+    summary->Put(c_name, Member<String>(relationship, c_name).value_or(""));
     summaries->Put(summary);
   }
   document->Put(kRelationships, summaries);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/environment.h"
+#include "json/vocabulary.h"
 #include "layer/versioning.h"
 #include "request/answers.h"
 #include "rest/errors.h"
@@ -55,7 +56,7 @@ HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descrip
     Moment generation = 0;
     RETURN_IF_FAILED(GetLastEditMoment(*layer, &generation));
     const auto entry = MakeJSONObject();
-    entry->Put("id", id);
+    entry->Put(c_id, id);
     // Rows from before the history have no moment from which changes could be told.
     entry->Put("serverGen", std::max(generation, layer->source.table->Info()->historySince));
     generations->Put(entry);
@@ -88,11 +89,11 @@ ComPtr<IJSONArray> AdvancedDrawingInfos(const GraphicOrvane& service, IJSONArray
   ComPtr<IJSONArray> infos = MakeJSONArray();
   ComPtr<IJSONObject> layer;
   for (int32_t i = 0; mapLayers->Get(i, layer.Out()) == S_OK; ++i) {
-    const int32_t id = Member<int32_t>(layer, "id").value_or(-1);
+    const int32_t id = Member<int32_t>(layer, c_id).value_or(-1);
     const auto drawing = Member<ComPtr<IJSONObject>>(layer, "drawingInfo");
     if (!drawing || !service.layers.GetLayer(id)) continue;
     const auto info = MakeJSONObject();
-    info->Put("id", id);
+    info->Put(c_id, id);
     info->Put("drawingInfo", *drawing);
     infos->Put(info);
   }
@@ -105,13 +106,13 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
   ComPtr<IJSONObject> item;
   for (int32_t i = 0; items && items->Get(i, item.Out()) == S_OK; ++i) {
     const auto resource = MakeJSONObject();
-    resource->Put("name", Member<String>(item, "id").value_or(""));
+    resource->Put(c_name, Member<String>(item, c_id).value_or(""));
     resource->Put("contents", item);
     if (const auto catalogId = Member<String>(item, "catalogID")) resource->Put("catalogID", *catalogId);
     resources->Put(resource);
   }
   ComPtr<IJSONObject> collection = MakeJSONObject();
-  collection->Put("name", name);
+  collection->Put(c_name, name);
   ThrowIfFailed(collection->AddRaw("contents", "null"));
   collection->Put("resources", resources);
   return collection;
@@ -139,7 +140,7 @@ HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONOb
   }
 
   bundle->Put("contents", description);
-  bundle->Put("name", "Orvane");
+  bundle->Put(c_name, "Orvane");
   bundle->Put("resourceInfo", info);
   return bundle->Add("resources", resources);
 }

@@ -1,6 +1,7 @@
 #include "routes/entry.h"
 
 #include "base/files.h"
+#include "json/vocabulary.h"
 #include "layer/versioning.h"
 #include "module/log.h"
 #include "request/output_files.h"
@@ -44,8 +45,8 @@ void LogRequest(const RestRequest& request) {
 
 bool IsQueryOfMapService(IJSONObject* input) {
   if (IsGiven(input, kOutStatistics) || Member<int32_t>(input, "lod")) return true;
-  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, "geometry") &&
-         !IsGiven(input, "objectIds");
+  return Member<bool>(input, kReturnDistinctValues) == true && IsGiven(input, c_geometry) &&
+         !IsGiven(input, c_objectIds);
 }
 
 // Spares the ordinary query and the large edit a parse, which their handlers would only repeat.

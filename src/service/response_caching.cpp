@@ -16,7 +16,7 @@ HRESULT ParseLayerCache(std::string_view text, std::map<int32_t, int32_t>* expir
   for (int32_t index = 0; index < list->Count(); ++index) {
     ComPtr<IJSONObject> element;
     RETURN_IF_FAILED(list->Get(index, element.Out()));
-    const int32_t id = Member<int32_t>(element, "id").value_or(-1);
+    const int32_t id = Member<int32_t>(element, c_id).value_or(-1);
     const int32_t seconds = Member<int32_t>(element, "expiration").value_or(-1);
     if (id >= 0) expirations->emplace(id, seconds < 0 ? 1 : seconds);
   }

@@ -2,12 +2,12 @@
 
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/description_members.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
 #include "templates/template_parameters.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {

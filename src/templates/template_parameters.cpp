@@ -1,8 +1,8 @@
 #include "templates/template_parameters.h"
 
 #include "base/markup.h"
-#include "templates/template_manager.h"
 #include "json/vocabulary.h"
+#include "templates/template_manager.h"
 
 namespace orvane {
 namespace {
@@ -54,7 +54,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"useGlobalIds", Strict<&Parameters::useGlobalIds>},
     {"sharedTemplates", Strict<&Parameters::sharedTemplates>},
     {"globalids", ReadGlobalIds},
-    {"globalIds", ReadGlobalIds},
+    {c_globalIds, ReadGlobalIds},
 };
 
 HRESULT RefuseValue(IJSONObject* json, std::string_view key) {

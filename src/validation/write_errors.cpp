@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "json/vocabulary.h"
 #include "validation/handlers.h"
 #include "validation/published_classes.h"
 #include "validation/review_request.h"
@@ -70,7 +71,7 @@ ComPtr<IJSONObject> ResultEntry(const ServedTables& tables, const ReviewError& e
   const auto entry = MakeJSONObject();
   if (Succeeded(result.status)) {
     entry->Put(c_objectId, result.errorId);
-    entry->Put("globalId", result.globalId);
+    entry->Put(gGlobalId, result.globalId);
     entry->Put(c_errorType, TextOf(validationWriteErrorTypes, error.writeErrorType));
   }
   entry->Put(kErrorLayerId, ErrorLayerId(tables, result.errorType));

@@ -20,8 +20,8 @@ void WriteKeyFields(JSONWriter& writer, const GraphicFeatureLayer& layer) {
     if (position < 0) continue;
     const Field& field = table->fields[position];
     writer.StartObject();
-    writer.Write("name", field.name);
-    writer.Write("type", GetFieldTypeName(field.type));
+    writer.Write(c_name, field.name);
+    writer.Write(c_type, GetFieldTypeName(field.type));
     writer.Write("alias", field.alias.empty() ? field.name : field.alias);
     writer.Write("domain", field.domain ? Variant(field.domain->name) : Variant::Null());
     writer.Write("defaultValue", field.defaultValue);
@@ -77,7 +77,7 @@ class AttachmentInfoWriter {
 void StartGroup(JSONWriter& writer, const Attachment& first) {
   writer.StartObject();
   writer.Write("parentObjectId", first.parentId);
-  writer.Write("parentGlobalId", first.parentGlobalId);
+  writer.Write(gParentGlobalId, first.parentGlobalId);
   writer.StartArray("attachmentInfos");
 }
 

@@ -41,9 +41,9 @@ ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
 
 HRESULT WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
   if (!info.inherited && !info.domain) return S_OK;
-  if (!nameOnly) return info.inherited ? json->Add("type", "inherited") : WriteDomain(*info.domain, json);
+  if (!nameOnly) return info.inherited ? json->Add(c_type, "inherited") : WriteDomain(*info.domain, json);
   const String& name = info.inherited ? info.domainName : info.domain->name;
-  return name.empty() ? S_OK : json->Add("name", name);
+  return name.empty() ? S_OK : json->Add(c_name, name);
 }
 
 HRESULT WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
@@ -60,8 +60,8 @@ HRESULT WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos&
   for (const TemplateInfo& info : infos) {
     if (!info.prototype) return Refuse(E_INVALIDARG, "The template " + info.name + " has no prototype.");
     const ComPtr<IJSONObject> json = AppendObject(templates);
-    json->Put("name", info.name);
-    json->Put("description", info.description);
+    json->Put(c_name, info.name);
+    json->Put(c_description, info.description);
     RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddChild(json, "prototype")));
     json->Put("drawingTool", DrawingToolToString(info.defaultTool));
     if (info.thumbnail) json->Put("thumbnail", info.thumbnail);
@@ -102,7 +102,7 @@ HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* proper
   for (const AttachmentProperty& property : kAttachmentProperties) {
     const int position = RoleOf(table->fields, property.role);
     const ComPtr<IJSONObject> json = AppendObject(properties);
-    json->Put("name", property.name);
+    json->Put(c_name, property.name);
     json->Put("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
     json->Put("isEnabled", IsEnabled(described, table->fields, property.role));
   }
@@ -125,8 +125,8 @@ HRESULT WriteTypes(const Described& described, IJSONArray* types) {
   if (described.layer.types.typeIdPropName.empty()) return S_OK;
   for (const DataObjectType& type : described.layer.types.types) {
     const ComPtr<IJSONObject> json = AppendObject(types);
-    RETURN_IF_FAILED(json->Add("id", type.typeId));
-    json->Put("name", type.name);
+    RETURN_IF_FAILED(json->Add(c_id, type.typeId));
+    json->Put(c_name, type.name);
     const ComPtr<IJSONObject> domains = AddChild(json, "domains");
     for (const auto& [field, info] : type.domains) {
       RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field)));
@@ -163,8 +163,8 @@ HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relation
     if (entry && IsForClients(described) && Is3DObjectClass(described.layer.source.table) && LeadsToAssets(*entry))
       continue;
     const ComPtr<IJSONObject> json = AppendObject(relationships);
-    json->Put("id", relation.id);
-    json->Put("name", relation.name);
+    json->Put(c_id, relation.id);
+    json->Put(c_name, relation.name);
     json->Put("relatedTableId", relation.relatedId);
     json->Put("cardinality", TextOf(relationshipCardinalities, static_cast<int32_t>(relation.cardinality)));
     json->Put("role", TextOf(relationshipRoles, static_cast<int32_t>(relation.role)));

@@ -1,3 +1,4 @@
+#include "json/vocabulary.h"
 #include "layer/asset_mappings.h"
 #include "layer/fields.h"
 #include "module/log.h"
@@ -19,7 +20,7 @@ void WriteFeatureSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer,
 }
 
 void WriteFeatureCollectionHeader(JSONWriter& writer, ISpatialReference* reference) {
-  writer.Write("type", "FeatureCollection");
+  writer.Write(c_type, "FeatureCollection");
   if (reference && reference->Code() != kWgs84) AppendCrs(reference, writer.Raw("crs"));
 }
 
@@ -111,7 +112,7 @@ HRESULT JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const Query
 HRESULT JSONSerializerZRN::WriteObjectIds(std::span<const int64_t> ids) {
   const String& field = m_layer.fields.oidPropName;
   m_writer.Write("objectIdFieldName", field.empty() ? "OBJECTID" : field.c_str());
-  m_writer.StartArray("objectIds");
+  m_writer.StartArray(c_objectIds);
   for (const int64_t id : ids) m_writer.Write({}, id);
   m_writer.EndArray();
   m_writtenCount = std::ssize(ids);

@@ -50,7 +50,7 @@ class ObjectWriter {
 
   HRESULT WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records, bool countOnly) {
     m_writer.StartObject();
-    if (objectId) m_writer.Write("objectId", *objectId);
+    if (objectId) m_writer.Write(c_objectId, *objectId);
     if (countOnly) {
       m_writer.Write("count", records.size());
     } else {

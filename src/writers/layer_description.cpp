@@ -58,7 +58,7 @@ MemberRow::Condition IsPositiveInMap(std::string_view key) {
   return [key](D d) { return IsLayer(d) && Member<double>(d.map, key).value_or(0) > 0; };
 }
 
-String TypeName(D d) { return Member<String>(d.map, "type").value_or(d.layer.description.layerTypeName); }
+String TypeName(D d) { return Member<String>(d.map, c_type).value_or(d.layer.description.layerTypeName); }
 
 String SubtypeField(D d) { return HasSubtypes(d) ? d.table->fields[d.table->subtypeField].name : ""; }
 
@@ -105,7 +105,7 @@ HRESULT DrawingInfo(D d, std::string_view key, IJSONObject* json) {
 }
 
 HRESULT WriteEstimates(D d, IJSONArray* estimates) {
-  if (CanEstimateExtent(d)) estimates->Put("extent");
+  if (CanEstimateExtent(d)) estimates->Put(c_extent);
   return estimates->Add("count");
 }
 
@@ -208,7 +208,7 @@ const Rows kDescription = {
     {"currentVersion", Always, CurrentVersion},
     {"cimVersion", Always, FromMapOr(nullptr)},
     {"id", Always, Is([](D d) { return d.layer.id; })},
-    {"name", Always, Is([](D d) { return Member<String>(d.map, "name").value_or(d.layer.name); })},
+    {"name", Always, Is([](D d) { return Member<String>(d.map, c_name).value_or(d.layer.name); })},
     {"definitionQuery", ShowsDefinition, Is([](D d) { return d.layer.source.definitionExpression; })},
     {"type", Always, Is(TypeName)},
     {"parentLayer", IsLayer, FromMapOr(nullptr)},

@@ -12,9 +12,9 @@ namespace {
 
 // To a client a group of subtypes is one layer or table.
 void PresentGroupAsPlain(IJSONObject* entry) {
-  const String type = Member<String>(entry, "type").value_or("");
-  if (EqualNoCase(type, c_SubTypeGroupLayer)) entry->Put("type", c_FeatureLayer);
-  if (EqualNoCase(type, c_SubTypeGroupTable)) entry->Put("type", c_TableTypeName);
+  const String type = Member<String>(entry, c_type).value_or("");
+  if (EqualNoCase(type, c_SubTypeGroupLayer)) entry->Put(c_type, c_FeatureLayer);
+  if (EqualNoCase(type, c_SubTypeGroupTable)) entry->Put(c_type, c_TableTypeName);
 }
 
 HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, const DescriptionOptions& options,
@@ -22,7 +22,7 @@ HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, con
   for (int32_t i = 0; mapList && i < mapList->Count(); ++i) {
     ComPtr<IJSONObject> entry, description;
     RETURN_IF_FAILED(mapList->Get(i, entry.Out()));
-    const int32_t id = Member<int32_t>(entry, "id").value_or(-1);
+    const int32_t id = Member<int32_t>(entry, c_id).value_or(-1);
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
       RETURN_IF_FAILED(WriteControllerInfo(*controller, options.capabilities, entry));
       RETURN_IF_FAILED(descriptions->Add(entry));

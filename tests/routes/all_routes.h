@@ -9,7 +9,9 @@ namespace kelvo::test {
 
 struct RouteOfServer {
   // With that text for each id.
-  String Address(std::string_view id) const { return "/" + Join(Split(Replace(path, "*", id) + "/" + operation, "/"), "/"); }
+  String Address(std::string_view id) const {
+    return "/" + Join(Split(Replace(path, "*", id) + "/" + operation, "/"), "/");
+  }
 
   String type, path, operation, callers, word, parameters;
 };

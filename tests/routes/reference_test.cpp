@@ -27,7 +27,8 @@ String ReferenceText() {
   String text = kHeading;
   for (auto first = routes.begin(); first != routes.end();) {
     const auto end = std::find_if(first, routes.end(), [&](auto& route) { return route.type != first->type; });
-    std::sort(first, end, [](auto& a, auto& b) { return std::tie(a.path, a.operation) < std::tie(b.path, b.operation); });
+    std::sort(first, end,
+              [](auto& a, auto& b) { return std::tie(a.path, a.operation) < std::tie(b.path, b.operation); });
     text += Format("\n## %s\n\n| address | who | right | parameters |\n|---|---|---|---|\n", first->type);
     for (; first != end; ++first) {
       text += Format("| `%s` | %s | %s | %s |\n", first->Address("<id>"), first->callers, first->word,

@@ -94,8 +94,8 @@ HRESULT WriteCodes(const Domain& domain, IJSONObject* object) {
   for (const CodedValue& coded : domain.codes) {
     ComPtr<IJSONObject> entry;
     RETURN_IF_FAILED(codes->AddObject(entry.Out()));
-    RETURN_IF_FAILED(entry->Add("name", coded.name));
-    RETURN_IF_FAILED(entry->Add("code", ValueForJSON(coded.code, domain.fieldType)));
+    RETURN_IF_FAILED(entry->Add(c_name, coded.name));
+    RETURN_IF_FAILED(entry->Add(c_code, ValueForJSON(coded.code, domain.fieldType)));
   }
   return S_OK;
 }
@@ -110,9 +110,9 @@ HRESULT WriteRange(const Domain& domain, IJSONObject* object) {
 HRESULT WriteSubtypeDomain(const Field& field, const Domain& domain, bool nameOnly, IJSONObject* domains) {
   ComPtr<IJSONObject> entry;
   RETURN_IF_FAILED(domains->AddObject(field.name, entry.Out()));
-  if (nameOnly) return entry->Add("name", domain.name);
+  if (nameOnly) return entry->Add(c_name, domain.name);
   const bool isInherited = field.domain && EqualNoCase(field.domain->name, domain.name);
-  return isInherited ? entry->Add("type", "inherited") : WriteDomain(domain, entry);
+  return isInherited ? entry->Add(c_type, "inherited") : WriteDomain(domain, entry);
 }
 
 }  // namespace
@@ -145,9 +145,9 @@ HRESULT ReadTime(IJSONArray* values, ITimeValue** time) {
 HRESULT WriteDomain(const Domain& domain, IJSONObject* object) {
   if (!object) return E_POINTER;
   const bool isRange = domain.type == DomainType::Range;
-  RETURN_IF_FAILED(object->Add("type", isRange ? "range" : "codedValue"));
-  RETURN_IF_FAILED(object->Add("name", domain.name));
-  RETURN_IF_FAILED(object->Add("description", domain.description));
+  RETURN_IF_FAILED(object->Add(c_type, isRange ? "range" : "codedValue"));
+  RETURN_IF_FAILED(object->Add(c_name, domain.name));
+  RETURN_IF_FAILED(object->Add(c_description, domain.description));
   RETURN_IF_FAILED(object->Add("fieldType", TextOf(fieldTypes, static_cast<int32_t>(domain.fieldType))));
   RETURN_IF_FAILED(isRange ? WriteRange(domain, object) : WriteCodes(domain, object));
   RETURN_IF_FAILED(object->Add("mergePolicy", TextOf(kMergePolicies, static_cast<int32_t>(domain.merge))));
@@ -160,8 +160,8 @@ HRESULT WriteSubtype(const TableInfo& info, int32_t code, std::span<const int> f
   const Subtype* subtype = info.FindSubtype(code);
   if (!subtype) return Refuse(E_INVALIDARG, Format("%s has no subtype %d.", info.name, code));
   ComPtr<IJSONObject> defaults, domains;
-  RETURN_IF_FAILED(object->Add("code", code));
-  RETURN_IF_FAILED(object->Add("name", subtype->name));
+  RETURN_IF_FAILED(object->Add(c_code, code));
+  RETURN_IF_FAILED(object->Add(c_name, subtype->name));
   RETURN_IF_FAILED(object->AddObject("defaultValues", defaults.Out()));
   RETURN_IF_FAILED(object->AddObject("domains", domains.Out()));
   for (const int position : fields) {

@@ -116,7 +116,7 @@ ComPtr<IJSONArray> ListLayers(const Replica& replica, void (*describe)(const Rep
     if (dataset.layerId < 0 || dataset.isAttachmentTable || dataset.leaveOut) continue;
     if (dataset.datasetType == DatasetType::RelationshipClass) continue;
     const ComPtr<IJSONObject> layer = MakeJSONObject();
-    layer->Put("id", dataset.layerId);
+    layer->Put(c_id, dataset.layerId);
     describe(dataset, layer);
     layers->Put(layer);
   }
@@ -130,7 +130,7 @@ void DescribeGenerations(const ReplicaDataset& dataset, IJSONObject* layer) {
 
 void DescribeRows(const ReplicaDataset& dataset, IJSONObject* layer) {
   constexpr const char* kQueryOptions[] = {"none", "all", "useFilter"};
-  layer->Put("name", dataset.layerName);
+  layer->Put(c_name, dataset.layerName);
   layer->Put("queryOption", kQueryOptions[std::clamp(static_cast<int>(dataset.rows), 0, 2)]);
   layer->Put("useGeometry", dataset.useGeometry);
   layer->Put("includeRelated", dataset.includeRelated);
@@ -156,7 +156,7 @@ HRESULT WriteReplica(const Replica& replica, IJSONObject** object) {
   return Guarded([&] {
     const ComPtr<IJSONObject> entry = Summary(replica, true, true);
     entry->Put("replicaOwner", replica.owner);
-    entry->Put("creationDate", replica.created);
+    entry->Put(c_creationDate, replica.created);
     entry->Put("syncModel", TextOf(syncModels, static_cast<int32_t>(replica.model)));
     entry->Put("targetType", TextOf(replicaTargetTypes, static_cast<int32_t>(replica.target)));
     entry->Put("syncDirection", TextOf(syncDirections, static_cast<int32_t>(replica.direction)));
@@ -167,8 +167,8 @@ HRESULT WriteReplica(const Replica& replica, IJSONObject** object) {
     }
     String reference;
     AppendReference(replica.description.reference, false, &reference);
-    RETURN_IF_FAILED(entry->AddRaw("spatialReference", reference));
-    entry->Put("layers", ListLayers(replica, DescribeRows));
+    RETURN_IF_FAILED(entry->AddRaw(gSpatialReference, reference));
+    entry->Put(c_layers, ListLayers(replica, DescribeRows));
     return entry.CopyTo(object);
   });
 }

@@ -9,6 +9,7 @@
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/table.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/expression.h"
 
@@ -196,12 +197,12 @@ class Attachments final : public Object<IAttachments> {
       if (!path.empty()) RETURN_IF_FAILED(SaveBytes(path, file.data));
       writer.StartObject();
       writer.Write("attachmentId", file.id);
-      writer.Write("globalId", file.globalId);
-      writer.Write("parentGlobalId", file.parentGlobalId);
+      writer.Write(gGlobalId, file.globalId);
+      writer.Write(gParentGlobalId, file.parentGlobalId);
       for (const TextMember& text : kDescription) {
         if (!(file.*text.member).empty()) writer.Write(text.key, file.*text.member);
       }
-      writer.Write("size", file.size);
+      writer.Write(gSize, file.size);
       writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
       writer.EndObject();
       return writer.Result();
@@ -287,10 +288,10 @@ class Attachments final : public Object<IAttachments> {
   }
 
   HRESULT PutKeys(IJSONObject* file, IRow* row) const {
-    const String parent = Member<String>(file, "parentGlobalId").value_or("");
+    const String parent = Member<String>(file, gParentGlobalId).value_or("");
     if (Guid guid; Failed(ParseGuid(parent, &guid))) return Refuse(E_NO_SUCH_ROW, "The attachment names no parent.");
     RETURN_IF_FAILED(PutParent(ByGlobalIds(m_parents, {parent}), row));
-    const std::optional<String> globalId = Member<String>(file, "globalId");
+    const std::optional<String> globalId = Member<String>(file, gGlobalId);
     return globalId ? Put(row, AttachmentRole::GlobalId, *globalId) : S_OK;
   }
 

@@ -6,6 +6,7 @@
 #include "geodatabase/schema/contingent_values.pb.h"
 #include "geodatabase/schema/schema.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/conversions.h"
 
@@ -27,8 +28,8 @@ void WriteEntries(const TableInfo& info, const FieldGroup& group, const Continge
     const Entry& entry = value.entries[i];
     const FieldType type = info.fields[group.fields[i]].type;
     writer.StartObject();
-    writer.Write("type", kKindNames[static_cast<int>(entry.kind)]);
-    if (entry.kind == Entry::Kind::Code) writer.Write("code", ValueForJSON(entry.value, type));
+    writer.Write(c_type, kKindNames[static_cast<int>(entry.kind)]);
+    if (entry.kind == Entry::Kind::Code) writer.Write(c_code, ValueForJSON(entry.value, type));
     if (entry.kind == Entry::Kind::Range) {
       writer.Write("min", ValueForJSON(entry.value, type));
       writer.Write("max", ValueForJSON(entry.high, type));
@@ -45,7 +46,7 @@ void WriteFieldNames(const TableInfo& info, const FieldGroup& group, const JSONN
 }
 
 HRESULT ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
-  const String kind = Member<String>(json, "type").value_or("");
+  const String kind = Member<String>(json, c_type).value_or("");
   const auto found = std::find(std::begin(kKindNames), std::end(kKindNames), kind);
   if (found == std::end(kKindNames)) return Refuse(E_DATABASE, "The catalogue holds a damaged contingent value.");
   entry->kind = static_cast<Entry::Kind>(found - kKindNames);
@@ -98,7 +99,7 @@ struct LayerGroups {
 
 void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writer) {
   writer.StartObject();
-  writer.Write("name", group.name);
+  writer.Write(c_name, group.name);
   writer.Write("restrictive", group.restrictive);
   WriteFieldNames(info, group, "fields", writer);
   writer.StartArray("contingentValues");
@@ -116,10 +117,10 @@ void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writ
 HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
   JSONWriter writer;
   writer.StartObject();
-  writer.StartArray("layers");
+  writer.StartArray(c_layers);
   for (const LayerGroups& layer : layers) {
     writer.StartObject();
-    writer.Write("id", layer.id);
+    writer.Write(c_id, layer.id);
     writer.StartArray("fieldGroups");
     for (const FieldGroup& group : layer.info->fieldGroups) WriteGroup(*layer.info, group, writer);
     writer.EndArray();

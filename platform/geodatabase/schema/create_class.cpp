@@ -8,6 +8,7 @@
 #include "geodatabase/store/table_object.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
+#include "json/vocabulary.h"
 
 namespace kelvo::schema {
 namespace {
@@ -39,7 +40,7 @@ HRESULT UpdateHistory(Workspace& workspace, SchemaChange& change, const TableInf
 HRESULT ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
   if (!definition) return S_OK;
   Variant reference;
-  RETURN_IF_FAILED(definition->GetVariant("spatialReference", &reference));
+  RETURN_IF_FAILED(definition->GetVariant(gSpatialReference, &reference));
   RETURN_IF_FAILED(ReadReference(reference, entry->reference.Out()));
   return entry->type == DatasetType::FeatureDataset ? S_OK : definition->ToText(&entry->definition);
 }

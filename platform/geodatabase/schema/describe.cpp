@@ -29,11 +29,11 @@ class Describer {
   HRESULT Write(const DatasetEntry& entry, IJSONObject* out) {
     RETURN_IF_FAILED(AddMembers(out, {{"name", entry.name}, {"datasetType", CodeName(datasetTypes, entry.type)}}));
     if (entry.guid != kNullGuid) RETURN_IF_FAILED(out->Add("catalogId", GuidText(entry.guid)));
-    if (const auto layer = LayerOf(entry)) RETURN_IF_FAILED(out->Add("layerId", *layer));
+    if (const auto layer = LayerOf(entry)) RETURN_IF_FAILED(out->Add(c_layerId, *layer));
     if (entry.reference) {
       String reference;
       AppendReference(entry.reference, true, &reference);
-      RETURN_IF_FAILED(out->AddRaw("spatialReference", reference));
+      RETURN_IF_FAILED(out->AddRaw(gSpatialReference, reference));
     }
     if (!entry.definition.empty()) RETURN_IF_FAILED(out->AddRaw("definition", entry.definition));
     if (entry.table) RETURN_IF_FAILED(WriteClass(*entry.table, out));
@@ -162,7 +162,7 @@ class Describer {
       }
       ComPtr<IJSONObject> json;
       RETURN_IF_FAILED(list->AddObject(json.Out()));
-      RETURN_IF_FAILED(json->Add("name", entry->name));
+      RETURN_IF_FAILED(json->Add(c_name, entry->name));
       RETURN_IF_FAILED(WriteRelationship(relationship, json));
     }
     return S_OK;

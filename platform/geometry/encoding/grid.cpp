@@ -2,6 +2,7 @@
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/geometry.pb.h"
+#include "json/vocabulary.h"
 #include "json/writer.h"
 
 namespace kelvo {
@@ -11,8 +12,8 @@ constexpr double kCellsOfView = 4096;
 
 // Empty when there is none.
 HRESULT ReadExtent(IJSONObject* parameters, ISpatialReference* reference, Envelope* extent) {
-  if (!geo::IsGiven(parameters, "extent")) return S_OK;
-  if (const auto json = Member<ComPtr<IJSONObject>>(parameters, "extent")) {
+  if (!geo::IsGiven(parameters, c_extent)) return S_OK;
+  if (const auto json = Member<ComPtr<IJSONObject>>(parameters, c_extent)) {
     RETURN_IF_FAILED(ReadEnvelope(*json, extent));
     RETURN_IF_FAILED(extent->Project(reference));
   }

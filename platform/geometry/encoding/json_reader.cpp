@@ -6,6 +6,7 @@
 #include "geometry/detail/structure.h"
 #include "geometry/encoding.h"
 #include "geometry/encoding/curves.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
@@ -26,7 +27,7 @@ constexpr JsonType kJsonTypes[] = {
 };
 
 const JsonType* TypeOf(IJSONObject* json) {
-  const String name = Member<String>(json, "type").value_or("");
+  const String name = Member<String>(json, c_type).value_or("");
   for (const JsonType& row : kJsonTypes) {
     if (EqualAsciiNoCase(row.name, name)) return &row;
   }
@@ -129,7 +130,7 @@ bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
 HRESULT ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
   shape->type = type.type;
   const auto coordinates = ArrayOf(json, "coordinates");
-  CoordinateReader reader(*shape, Member<bool>(json, "hasZ").value_or(true));
+  CoordinateReader reader(*shape, Member<bool>(json, gHasZ).value_or(true));
   if (!coordinates || (coordinates->Count() > 0 && !reader.Read(coordinates, type.depth))) {
     return RefuseShape(Format("The coordinates are not those of a %s.", type.name), shape);
   }
@@ -197,7 +198,7 @@ HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
   shape->Clear();
   shape->hasZ = shape->hasM = false;
   Variant reference;
-  RETURN_IF_FAILED(json->GetVariant("spatialReference", &reference));
+  RETURN_IF_FAILED(json->GetVariant(gSpatialReference, &reference));
   RETURN_IF_FAILED(ReadReference(reference, shape->reference.Out()));
   const JsonType* type = TypeOf(json);
   RETURN_IF_FAILED(type ? ReadGeometry(json, *type, shape) : ReadBox(json, shape));

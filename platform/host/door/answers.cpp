@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
@@ -66,9 +67,9 @@ HRESULT OpenNamedFile(const RestResponse& response, const path& outputFolder, Ht
   // One that was written for this answer alone lasts as long as it is open.
   if (Member<bool>(response.properties, "removeFile") == true) RETURN_IF_FAILED(RemoveTree(file));
   answer.bytes = Variant();
-  answer.contentType = Member<String>(json, "contentType").value_or(ContentTypeOf(file.extension().string()));
+  answer.contentType = Member<String>(json, gContentType).value_or(ContentTypeOf(file.extension().string()));
   SetHeader(answer, kDisposition,
-            Disposition("inline", Member<String>(json, "name").value_or(file.filename().string())));
+            Disposition("inline", Member<String>(json, c_name).value_or(file.filename().string())));
   return S_OK;
 }
 

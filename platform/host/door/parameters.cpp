@@ -6,6 +6,7 @@
 #include "host/door/accounts.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
+#include "json/vocabulary.h"
 
 namespace kelvo {
 namespace {
@@ -192,8 +193,8 @@ HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
   RETURN_IF_FAILED(m_input->AddObject(part.name, entry.Out()));
   entry->Put(kUploadedFilePath, stored);
   entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
-  entry->Put("contentType", part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
-                                                     : String(part.contentType));
+  entry->Put(gContentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
+                                                    : String(part.contentType));
   return CreateFile(stored, file);
 }
 

@@ -88,8 +88,8 @@ HRESULT Visit::ListServices(Path folder) {
     found = true;
     for (const String& type : status.types) {
       writer.StartObject();
-      writer.Write("name", name);
-      writer.Write("type", type);
+      writer.Write(c_name, name);
+      writer.Write(c_type, type);
       writer.Write("url", base + ServiceUrlPath(name, type));
       writer.EndObject();
     }

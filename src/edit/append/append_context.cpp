@@ -1,5 +1,7 @@
 #include "edit/append/append_context.h"
 
+#include "json/vocabulary.h"
+
 namespace orvane {
 namespace {
 
@@ -40,7 +42,7 @@ HRESULT ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
   for (int32_t i = 0; layerMappings && i < layerMappings->Count(); ++i) {
     ComPtr<IJSONObject> mapping;
     int32_t id = 0;
-    if (layerMappings->Get(i, mapping.Out()) != S_OK || mapping->Get("id", &id) != S_OK) return E_FAIL;
+    if (layerMappings->Get(i, mapping.Out()) != S_OK || mapping->Get(c_id, &id) != S_OK) return E_FAIL;
     if (id != context.targetLayerId) continue;
     context.sourceTableName = TextMember(mapping, "sourceTableName").value_or(context.sourceTableName);
     context.sourceId = Member<int32_t>(mapping, "sourceId").value_or(context.sourceId);

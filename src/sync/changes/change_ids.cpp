@@ -1,10 +1,10 @@
 #include "sync/changes/change_ids.h"
 
+#include "json/vocabulary.h"
 #include "layer/differences.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {

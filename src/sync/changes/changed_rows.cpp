@@ -2,13 +2,13 @@
 
 #include "base/time.h"
 #include "geodatabase/history.h"
+#include "json/vocabulary.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
 #include "sync/result_files.h"
 #include "sync/row_documents.h"
 #include "writers/edited_row_writer.h"
-#include "json/vocabulary.h"
 
 namespace orvane {
 namespace {

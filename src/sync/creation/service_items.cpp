@@ -5,6 +5,7 @@
 #include "controllers/description.h"
 #include "geodatabase/names.h"
 #include "host/environment.h"
+#include "json/vocabulary.h"
 #include "layer/membership.h"
 #include "module/log.h"
 #include "rest/resource_capabilities.h"
@@ -80,7 +81,7 @@ HRESULT AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& 
   RETURN_IF_FAILED(QueryJSONLayer(service, layer, ofMap, options, description.Out()));
   const String table(SplitTableName(layer.source.table->Name()).table);
   if (IsSystemLayer(layer)) {
-    description->Put("name", table);
+    description->Put(c_name, table);
     drawing.clear();
   }
   RETURN_IF_FAILED(description->ToText(&json));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "json/vocabulary.h"
 #include "module/edit_result.h"
 #include "service/graphic_orvane.h"
 #include "sync/exchange/edit_lists.h"
@@ -224,9 +225,9 @@ HRESULT GetErrorResultsForSync(const DeltaReader& delta, IJSONArray** infos) {
     for (const DeltaResult& result : results) {
       const ComPtr<IJSONObject> info = MakeJSONObject();
       info->Put("errorCode", result.code);
-      info->Put("description", result.description);
+      info->Put(c_description, result.description);
       if (!result.globalId.empty()) info->Put("objectGUID", result.globalId);
-      info->Put("layerId", table.layerId);
+      info->Put(c_layerId, table.layerId);
       info->Put("objectType", int32_t{table.isAttachment});
       list->Put(info);
     }
