@@ -17,7 +17,7 @@ set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -D_GLIBCXX_ASSERTIONS -Wno-array-bounds")
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
   # g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
-  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow)
+  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 # A dropped HRESULT stops every compiler.
 add_compile_options(-Werror=unused-result)

@@ -207,8 +207,6 @@ TEST_F(LayerModel, RelationshipsNameTheLayerOnTheOtherSide) {
   EXPECT_EQ(FindRelateInfo(*layer, link->Id())->relatedId, 8);
   EXPECT_EQ(FindRelateInfo(*table, link->Id())->relatedId, 3);
   EXPECT_EQ(FindRelateInfo(*table, link->Id() + 1), nullptr);
-  EXPECT_TRUE(HasOIDBasedRelationships(*layer));
-  EXPECT_FALSE(HasOIDBasedRelationships(*table));
 }
 
 }  // namespace

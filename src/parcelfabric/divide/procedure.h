@@ -3,6 +3,7 @@
 #include "networks/parcels.h"
 #include "parcelfabric/divide/division.h"
 
+// Divides one parcel: from the checks and the cuts to the new rows.
 namespace orvane::parcelfabric {
 
 struct DivideParams {

@@ -5,6 +5,7 @@
 
 #include "module/platform.h"
 
+// Tells the log how long each step of a divide took.
 namespace orvane::parcelfabric {
 
 enum class DivideStep { CalculateLines, SplitLines, RetireParcel, AddParcels, AddLinesAndPoints, UpdateArea };

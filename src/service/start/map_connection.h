@@ -3,6 +3,7 @@
 #include "module/messages.h"
 #include "service/graphic_orvane.h"
 
+// The start of the service against its map.
 namespace orvane {
 
 // Makes a service of `service.map.server`, whose registries must be empty. On success it has at least one layer or
