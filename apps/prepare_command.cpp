@@ -8,8 +8,11 @@
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/property_set.h"
 #include "base/text.h"
 #include "com/error_info.h"
+#include "host/environment.h"
+#include "json/vocabulary.h"
 #include "plan/plan.h"
 
 namespace orvane {
@@ -57,6 +60,11 @@ HRESULT Prepare(std::string_view data, std::string_view plan, std::vector<String
     line.Show(rowsWritten);
     return !g_isStopped;
   };
+  // Who has the file is its owner: the rows of private versions must fit the plan too.
+  ComPtr<IPropertySet> caller;
+  RETURN_IF_FAILED(CreatePropertySet(caller.Out()));
+  RETURN_IF_FAILED(caller->SetProperty(c_isServiceOwner, true));
+  const RequestScope scope(caller);
   const HRESULT result = PrepareFile(data, plan, goesOn, made);
   return Failed(result) && g_isStopped ? Refuse(E_ABORT, "Stopped.") : result;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/quoting.h"
+#include "geodatabase/history.h"
+#include "geodatabase/versions.h"
 #include "plan/words.h"
 #include "sql/conversions.h"
 
@@ -61,6 +63,22 @@ void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>&
   }
 }
 
+// A post checks nothing again: what a version holds would else reach DEFAULT against the plan.
+void CheckValuesInVersions(ITable* table, const TableInfo& wanted, const std::vector<int>& positions,
+                           std::string_view place) {
+  if (!IsVersioned(table->Info()->registration)) return;
+  ComPtr<IWorkspace> workspace;
+  std::vector<VersionInfo> versions;
+  Check(place, table->GetWorkspace(workspace.Out()));
+  Check(place, query<IVersion>(workspace)->ListVersions({.owner = {}, .name = {}, .includeHidden = true}, &versions));
+  for (const VersionInfo& version : versions) {
+    if (version.isDefault) continue;
+    ComPtr<ITable> inVersion;
+    Check(place, OpenTableAt(table, version.name, -1, inVersion.Out()));
+    CheckValues(inVersion, wanted, positions, Format("%s, in the version %s", place, version.name));
+  }
+}
+
 // The store would make up a value.
 void CheckNewFields(ITable* table, const TableInfo& wanted, std::string_view place) {
   for (int position = table->Info()->fields.Count(); position < wanted.fields.Count(); ++position) {
@@ -81,7 +99,10 @@ void CheckPresentRows(ITable* table, const TableInfo& wanted, std::string_view p
   for (int position = 0; position < present->fields.Count(); ++position) {
     if (AsksMore(*present, wanted, position)) positions.push_back(position);
   }
-  if (!positions.empty()) CheckValues(table, wanted, positions, place);
+  if (!positions.empty()) {
+    CheckValues(table, wanted, positions, place);
+    CheckValuesInVersions(table, wanted, positions, place);
+  }
   for (const int position : positions) {
     if (wanted.fields[position].type == FieldType::GlobalID) CheckIsKey(table, position, place);
   }

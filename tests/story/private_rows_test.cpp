@@ -12,6 +12,91 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
+// Ann has the wells 1 and 2, Bob has well 3. All that Ann must not learn has SECRET in it.
+class PrivateWells : public Office {
+ protected:
+  PrivateWells() {
+    MakeWells();
+    Prepare(R"("history": "branches", "validation": true, "tables": [{
+        "name": "wells", "tracking": true, "attachments": true, "fullText": ["name", "secret"],
+        "rules": [{"name": "shallow", "kind": "Validation", "expression": "depth < 15"}]}])");
+    EditWithGdal(data, "UPDATE wells SET creator = iif(fid = 3, 'bob', 'ann'), name = iif(fid = 3, 'SECRET', name)");
+    Serve(R"("layers": [{"id": 0, "source": "wells", "fields": [{"name": "secret", "visible": false}]},
+                        {"id": 1, "source": "GDB_ValidationPointErrors"}])",
+          WithPrivateRows(kValidation));
+    user = "bob";
+    Attach(3, "SECRET.txt");
+    bobs = Values(0, "global_id");
+    user = "ann";
+  }
+
+  // `shown` is something of Ann's, which tells that the bytes can be searched.
+  void ExpectOnlyAnns(const String& bytes, const char* shown, std::string_view road) const {
+    EXPECT_TRUE(bytes.find(shown) != String::npos) << road;
+    for (const String& hidden : {String("SECRET"), String("secret"), bobs})
+      EXPECT_TRUE(bytes.find(hidden) == String::npos) << road << " has " << hidden;
+  }
+
+  static String BytesOf(const path& file) {
+    String bytes;
+    Must(ReadWholeFile(file, &bytes));
+    return bytes;
+  }
+
+  String bobs;
+};
+
+TEST_F(PrivateWells, StayOutOfExtractsAndExports) {
+  for (const char* format : {"sqlite", "json", "featureCollection", "csv", "geojson"})
+    ExpectOnlyAnns(BytesOf(Export(format)), "two", format);
+  ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", Export("excel")}), "two", "excel");
+  ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", Export("kml")}), "two", "kml");
+  ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", "/vsizip/" + Export("shapefile").string()}), "two", "shapefile");
+}
+
+TEST_F(PrivateWells, StayOutOfReplicasTheirDownloadsAndChanges) {
+  const Parameters generations = Generations();
+  FieldCopy copy = TakeReplica();
+  ExpectOnlyAnns(BytesOf(copy.Path()), "two", "the replica");
+
+  Edit(0, {{"updates", R"([{"attributes": {"fid": 1, "name": "renamed"}}])"}});
+  user = "bob";
+  Edit(0, {{"adds", R"([{"attributes": {"name": "SECRET"}, "geometry": {"type": "Point", "coordinates": [4, 4]}}])"},
+           {"deletes", "[3]"}});
+  Attach(4, "SECRET.txt");
+  user = "ann";
+  ExpectOnlyAnns(ChangesSince(generations).body, "renamed", "extractChanges");
+  Synchronise(copy);
+  ExpectOnlyAnns(BytesOf(folder.Path() / "down.gpkg"), "renamed", "the download");
+}
+
+TEST_F(PrivateWells, AreOutOfReachOfUploads) {
+  const FieldCopy copy = TakeReplica();
+  const String edits = Format(R"([{"id": 0,
+      "features": {"updates": [{"attributes": {"global_id": "%1", "depth": 0}},
+                               {"attributes": {"global_id": "%2", "depth": 11, "secret": "known", "creator": "bob"}}],
+                   "deleteIds": ["%1"]},
+      "attachments": {"adds": [{"globalId": "%3", "parentGlobalId": "%1", "name": "ann.txt", "data": "eA==",
+                                "contentType": "text/plain"}]}}])",
+                              bobs, copy.Value("SELECT global_id FROM wells WHERE name = 'one'"), Id(1));
+  Done(
+      Ask(kFeatures, "/synchronizeReplica", {{"replicaID", copy.Id()}, {"syncDirection", "upload"}, {"edits", edits}}));
+  EXPECT_THAT(RowsOfFile(data, "SELECT depth, secret, creator FROM wells"),
+              ElementsAre("11|SECRET|ann", "20|SECRET|ann", "30|SECRET|bob"));
+  EXPECT_THAT(RowsOfFile(data, "SELECT name FROM wells_attachments"), ElementsAre("SECRET.txt"));
+}
+
+TEST_F(PrivateWells, AreValidatedByTheirOwners) {
+  const Parameters rules = {{"evaluationType", R"(["validationRules"])"}, {"returnEdits", "true"}};
+  ExpectOnlyAnns(Done(Ask(kValidation, "/evaluate", rules)).body, "shallow", "evaluate");
+  EXPECT_EQ(Values(1, "FeatureObjectID"), "2");
+  // To Bob the row of Ann's error is not there, and yet it is not gone.
+  user = "bob";
+  Done(Ask(kValidation, "/evaluate", rules));
+  user = "root";
+  EXPECT_EQ(Values(1, "FeatureObjectID"), "2,3");
+}
+
 // Ann has parcel 101, Bob has 102 and 103. The map hides the field "owner".
 class PrivateParcels : public Office {
  protected:
