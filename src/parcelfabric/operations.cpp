@@ -4,6 +4,7 @@
 
 #include "parcelfabric/layer_ids.h"
 #include "parcelfabric/point_preview.h"
+#include "sibling/edit_rules.h"
 
 namespace orvane::parcelfabric {
 namespace {
@@ -121,6 +122,9 @@ HRESULT SetLabels(IParcelEditing& fabric, const Parameters& p, Request&) {
 HRESULT Shrink(IParcelEditing& fabric, const Parameters& p, Request&) { return fabric.ShrinkToSeed(p.parcels); }
 
 HRESULT MergePoints(IParcelEditing& fabric, const Parameters& p, Request& request) {
+  ComPtr<ITable> points;
+  RETURN_IF_FAILED(query<IParcelFabric>(&fabric)->GetClass(ClassRole::ParcelPoints, points.Out()));
+  RETURN_IF_FAILED(RefuseHiddenValues(request.server, points->Name(), p.attributeOverrides));
   PointMerge merge;
   RETURN_IF_FAILED(fabric.MergeParcelPoints(p.points, p.preservePointGuid, p.locationPointGuid, p.attributeOverrides,
                                             p.removeLines, !p.updateFeatures, &merge));

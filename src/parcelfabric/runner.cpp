@@ -50,11 +50,7 @@ HRESULT RefuseHiddenFields(const SiblingServer& server, const Parameters& parame
     RETURN_IF_FAILED(RefuseHiddenField(server, entry.targetLayer, entry.targetField));
   }
   if (!parameters.targetParcelType) return S_OK;
-  for (int32_t i = 0; parameters.attributeOverrides && i < parameters.attributeOverrides->Count(); ++i) {
-    String field;
-    RETURN_IF_FAILED(parameters.attributeOverrides->GetAt(i, &field, nullptr));
-    RETURN_IF_FAILED(RefuseHiddenField(server, *parameters.targetParcelType, field));
-  }
+  RETURN_IF_FAILED(RefuseHiddenValues(server, *parameters.targetParcelType, parameters.attributeOverrides));
   return parameters.updateField.empty()
              ? S_OK
              : RefuseHiddenField(server, *parameters.targetParcelType, parameters.updateField);

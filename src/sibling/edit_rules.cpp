@@ -58,6 +58,15 @@ HRESULT RefuseHiddenField(const SiblingServer& server, std::string_view classNam
   return isHidden ? Refuse(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", field)) : S_OK;
 }
 
+HRESULT RefuseHiddenValues(const SiblingServer& server, std::string_view className, IPropertySet* values) {
+  for (int32_t i = 0; values && i < values->Count(); ++i) {
+    String field;
+    RETURN_IF_FAILED(values->GetAt(i, &field, nullptr));
+    RETURN_IF_FAILED(RefuseHiddenField(server, className, field));
+  }
+  return S_OK;
+}
+
 HRESULT RefuseEditsOfOthersRows(const SiblingServer& server, IVersion* version) {
   if (CurrentCaller().isOwner) return S_OK;
   std::vector<ComPtr<IDataset>> edited;

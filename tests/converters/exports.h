@@ -1,7 +1,7 @@
 #pragma once
 
 #include "support/gdal.h"
-#include "sync/well_field.h"
+#include "support/well_field.h"
 
 // Exports, and what other programs read in them.
 namespace kelvo::test {

@@ -10,10 +10,10 @@
 #include <thread>
 
 #include "base/caller.h"
-#include "exchange/field_copy.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
+#include "support/field_copy.h"
 #include "support/running_program.h"
 
 namespace kelvo::test {

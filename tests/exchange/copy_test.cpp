@@ -4,10 +4,10 @@
 
 #include "base/caller.h"
 #include "base/text.h"
-#include "exchange/field_copy.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/sync.h"
 #include "geodatabase/versions.h"
+#include "support/field_copy.h"
 #include "support/gdal.h"
 
 namespace kelvo::test {

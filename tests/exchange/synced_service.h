@@ -1,10 +1,10 @@
 #pragma once
 
-#include "exchange/field_copy.h"
 #include "host/environment.h"
 #include "host/service_environment.h"
 #include "host/uploads.h"
-#include "sync/well_field.h"
+#include "support/field_copy.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 

@@ -4,8 +4,8 @@
 
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
-#include "layer/published_wells.h"
 #include "layer/versioned_table.h"
+#include "support/published_wells.h"
 
 namespace orvane {
 namespace {

@@ -6,7 +6,7 @@
 #include "layer/description_members.h"
 #include "layer/fields.h"
 #include "layer/output_encoding.h"
-#include "layer/published_wells.h"
+#include "support/published_wells.h"
 
 namespace orvane {
 namespace {

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "layer/full_text.h"
-#include "layer/published_wells.h"
 #include "rest/request_filter.h"
 #include "rest/rest_parameters.h"
+#include "support/published_wells.h"
 
 namespace orvane {
 namespace {

@@ -2,10 +2,10 @@
 #include <sstream>
 
 #include "base/text.h"
-#include "cadastre.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/projection.h"
+#include "support/cadastre.h"
 #include "support/gdal.h"
 #include "support/paths.h"
 

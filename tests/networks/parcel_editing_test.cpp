@@ -1,9 +1,9 @@
 #include "base/property_set.h"
 #include "base/text.h"
-#include "cadastre.h"
 #include "geodatabase/attachments.h"
 #include "geometry/measure.h"
 #include "geometry/projection.h"
+#include "support/cadastre.h"
 
 namespace kelvo::test {
 namespace {

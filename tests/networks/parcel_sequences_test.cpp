@@ -1,11 +1,11 @@
 #include <numbers>
 
 #include "base/text.h"
-#include "cadastre.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "networks/windows.h"
+#include "support/cadastre.h"
 
 // No land is lost and none is made, whatever is done with it.
 namespace kelvo::test {

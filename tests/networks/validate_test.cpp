@@ -3,7 +3,7 @@
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
-#include "land.h"
+#include "support/land.h"
 
 namespace kelvo::test {
 namespace {

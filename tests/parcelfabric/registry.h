@@ -1,7 +1,7 @@
 #pragma once
 
 #include "geodatabase/versions.h"
-#include "networks/cadastre.h"
+#include "support/cadastre.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {

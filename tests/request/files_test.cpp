@@ -5,9 +5,9 @@
 #include "host/environment.h"
 #include "host/http/server.h"
 #include "host/uploads.h"
-#include "layer/published_wells.h"
 #include "request/output_files.h"
 #include "request/uploads.h"
+#include "support/published_wells.h"
 
 namespace orvane {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "layer/published_wells.h"
 #include "layer/query_filter.h"
 #include "query/layer_definitions.h"
 #include "request/request_values.h"
+#include "support/published_wells.h"
 
 namespace orvane {
 namespace {

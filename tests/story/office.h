@@ -4,8 +4,8 @@
 
 #include <mutex>
 
-#include "exchange/field_copy.h"
 #include "host/http/server.h"
+#include "support/field_copy.h"
 #include "support/running_program.h"
 
 // The system as its users meet it: files that GDAL made, the command line, and HTTP. What fails throws.

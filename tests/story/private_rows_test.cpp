@@ -107,6 +107,7 @@ class PrivateParcels : public Office {
     Prepare(R"("tables": [{"name": "parcels", "tracking": true}])");
     EditWithGdal(data, "UPDATE parcels SET creator = iif(Name = '101', 'ann', 'bob'), owner = 'SECRET'");
     Serve(R"("layers": [{"id": 2, "source": "parcels", "fields": [{"name": "owner", "visible": false}]},
+                        {"id": 3, "source": "cadastre_points", "fields": [{"name": "IsFixed", "visible": false}]},
                         {"id": 7, "type": "Parcel Fabric Layer", "source": "cadastre",
                          "layers": [{"id": 8, "source": "cadastre_records"}]}])",
           WithPrivateRows(kParcels));
@@ -169,6 +170,11 @@ TEST_F(PrivateParcels, HaveAHiddenFieldThatNoOperationCopiesOrWrites) {
       {"duplicateParcels", fieldMap("2", "Name", "owner")},
       {"duplicateParcels", {{"updateField", "owner"}}},
       {"merge", {{"attributeOverrides", R"({"owner": "Bob"})"}}},
+      {"mergeParcelPoints",
+       {{"attributeOverrides", R"({"IsFixed": 1})"},
+        {"updateFeatures", "true"},
+        {"removeLines", "false"},
+        {"points", Format(R"(["%s"])", NewGuid())}}},
   };
   user = "bob";
   const Parameters own = {{"parcels", Parcels({1})}, {"parentParcels", Parcels({1, 2})}};

@@ -4,7 +4,7 @@
 #include "geodatabase/versions.h"
 #include "host/jobs.h"
 #include "module/results.h"
-#include "well_field.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 namespace {

@@ -1,6 +1,6 @@
 #include "geodatabase/versions.h"
 #include "host/jobs.h"
-#include "well_field.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 namespace {

@@ -3,7 +3,7 @@
 #include "base/archive.h"
 #include "host/jobs.h"
 #include "support/gdal.h"
-#include "well_field.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 namespace {

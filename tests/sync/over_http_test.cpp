@@ -3,7 +3,7 @@
 #include <future>
 
 #include "support/running_program.h"
-#include "well_field.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 namespace {

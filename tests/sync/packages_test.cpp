@@ -4,9 +4,9 @@
 #include "base/compound_file.h"
 #include "com/class_table.h"
 #include "service/graphic_orvane.h"
+#include "support/well_field.h"
 #include "sync/packages/layer_file.h"
 #include "sync/packages/layer_package.h"
-#include "well_field.h"
 #include "xml/namespaces.h"
 
 namespace orvane {

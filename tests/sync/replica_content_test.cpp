@@ -2,7 +2,7 @@
 
 #include "support/gdal.h"
 #include "support/plans.h"
-#include "well_field.h"
+#include "support/well_field.h"
 
 namespace kelvo::test {
 namespace {

@@ -1,4 +1,4 @@
-#include "land.h"
+#include "support/land.h"
 
 #include <algorithm>
 

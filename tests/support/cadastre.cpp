@@ -1,4 +1,4 @@
-#include "cadastre.h"
+#include "support/cadastre.h"
 
 #include "base/text.h"
 #include "geometry/linework.h"

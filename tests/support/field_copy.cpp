@@ -1,4 +1,4 @@
-#include "exchange/field_copy.h"
+#include "support/field_copy.h"
 
 #include "base/text.h"
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "geodatabase/work.h"
-#include "land.h"
 #include "networks/parcels.h"
+#include "support/land.h"
 
 namespace kelvo::test {
 
