@@ -11,13 +11,13 @@ namespace {
 void Decode(const kelvoPBuffer::LayerEdit& edit) {
   for (const auto& feature : edit.adds()) {
     Shape shape;
-    DecodeShape(&edit.header(), feature, nullptr, &shape);
+    Ignore(DecodeShape(&edit.header(), feature, nullptr, &shape));
     for (int32_t type = 0; type <= static_cast<int32_t>(FieldType::TimestampOffset); ++type) {
       Variant value;
-      DecodeValue(edit, feature, "a", static_cast<FieldType>(type), &value);
+      Ignore(DecodeValue(edit, feature, "a", static_cast<FieldType>(type), &value));
     }
   }
-  for (const auto& attachment : edit.added_attachments()) ToJSON(attachment, MakeJSONObject());
+  for (const auto& attachment : edit.added_attachments()) Ignore(ToJSON(attachment, MakeJSONObject()));
 }
 
 }  // namespace

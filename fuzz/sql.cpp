@@ -16,18 +16,18 @@ void Feed(std::string_view text) {
     if (Failed(ParseSql(text, kind, fields, &expression)) || !expression) continue;
     SqlEnvironment environment{.user = "ada", .now = 1};
     Cell result;
-    expression->Evaluate(row, environment, &result);
+    Ignore(expression->Evaluate(row, environment, &result));
     String sql;
     std::vector<Cell> values;
     expression->StoreText(&sql, &values);
   }
 
   std::vector<SelectItem> items;
-  ParseFieldList(text, fields, &items);
+  Ignore(ParseFieldList(text, fields, &items));
   Having having;
-  ParseHaving(text, fields, fields, &having);
+  Ignore(ParseHaving(text, fields, fields, &having));
   String clean, again;
-  BindUser(text, "o'neil", &clean);
+  Ignore(BindUser(text, "o'neil", &clean));
   if (Succeeded(ParseOrderBy(text, fields, &clean))) {
     Require(Succeeded(ParseOrderBy(clean, fields, &again)) && again == clean, "a clean order reads back the same");
   }

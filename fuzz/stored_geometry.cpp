@@ -7,8 +7,8 @@ namespace kelvo {
 void Feed(std::string_view bytes) {
   Envelope envelope;
   StoredHeader header;
-  StoredEnvelope(bytes, &envelope);
-  ReadStoredHeader(bytes, &header);
+  Ignore(StoredEnvelope(bytes, &envelope));
+  Ignore(ReadStoredHeader(bytes, &header));
   for (const ShapeFormat format : {ShapeFormat::Json, ShapeFormat::Pbf, ShapeFormat::Compact}) {
     String answer;
     ShapeEncoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json})
