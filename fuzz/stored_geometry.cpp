@@ -11,8 +11,8 @@ void Feed(std::string_view bytes) {
   Ignore(ReadStoredHeader(bytes, &header));
   for (const ShapeFormat format : {ShapeFormat::Json, ShapeFormat::Pbf, ShapeFormat::Compact}) {
     String answer;
-    ShapeEncoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json})
-        .Append(bytes, &answer);
+    Ignore(ShapeEncoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json})
+               .Append(bytes, &answer));
   }
 
   Shape shape, again;

@@ -9,9 +9,9 @@ void Feed(std::string_view bytes) {
   for (int32_t i = 0; i < request.parameters->Count(); ++i) {
     Variant value;
     ComPtr<IUnknown> object;
-    if (request.parameters->Get(i, &value) == S_OK) response.parameters->Add("Value", value);
+    if (request.parameters->Get(i, &value) == S_OK) Ignore(response.parameters->Add("Value", value));
     if (request.parameters->GetObject(i, request.xmlNamespace, "PropertySet", object.Out()) == S_OK) {
-      response.parameters->Add("Object", object);
+      Ignore(response.parameters->Add("Object", object));
     }
   }
   String written;
