@@ -6,6 +6,7 @@
 #include "hosted_service.h"
 #include "memory_watch.h"
 #include "site_file.h"
+#include "support/geodatabase.h"
 #include "support/running_program.h"
 
 namespace kelvo::bench {
@@ -60,7 +61,9 @@ Reading MemoryOfEdits(benchmark::State& rounds) {
 // The door holds a form as it came and decoded, and for a moment decoded and as the service's input.
 Reading MemoryOfEditsOverHttp(benchmark::State& rounds) {
   const SiteFile file(0);
-  const test::RunningProgram program({file.Map()});
+  const path host = path(file.Map()).replace_filename("host.json");
+  test::Must(WriteWholeFile(host, Format(R"({"maxRequestSize": 500000000, "services": [{"map": "%s"}]})", file.Map())));
+  const test::RunningProgram program({host});
   const String adds = AddsOf(LongRows());
   const MemoryWatch watch(program.ProcessId());
   for (auto round : rounds) {

@@ -8,6 +8,8 @@
 #include <future>
 #include <stdexcept>
 
+#include "base/log.h"
+
 namespace kelvo::bench {
 namespace {
 
@@ -17,6 +19,8 @@ std::map<String, Figure>& FiguresByName() {
 }
 
 void Measure(benchmark::State& state, const Figure& figure) {
+  // The lines are made as in the program, so that their cost counts.
+  SetLogSink([](std::string_view) {});
   try {
     const Reading reading = figure.measure(state);
     state.counters["value"] = reading.value;
