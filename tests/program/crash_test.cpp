@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "base/sqlite.h"
+#include "program/kills.h"
 #include "program/outside.h"
-#include "support/running_program.h"
 
 namespace kelvo::test {
 namespace {
@@ -66,22 +66,14 @@ struct Editor {
   }
 };
 
-void CheckFile(const String& file) {
-  constexpr std::pair<const char*, const char*> kChecks[] = {
-      {"PRAGMA integrity_check", "ok"},
-      {"SELECT rtreecheck('rtree_marks_shape')", "ok"},
-      {"SELECT (SELECT count(*) FROM rtree_marks_shape) - count(*) FROM marks", "0"},
-      {"SELECT (SELECT count(*) FROM marks) - count(*) FROM kelvo_h1 WHERE h_to = 9223372036854775807 AND NOT "
-       "h_deleted",
-       "0"},
-      {"SELECT busy FROM kelvo_geodatabase", "0"},
-  };
+// The spatial index and the history have a row for each mark.
+void CheckMarks(const String& file) {
   SqliteConnection connection;
   Must(connection.Open(file, SqliteOpen::readOnly));
-  for (const auto& [sql, expected] : kChecks) {
-    String found;
-    Must(connection.QueryValue(sql, &found));
-    ASSERT_EQ(found, expected) << sql;
+  for (const char* rows : {"rtree_marks_shape", "kelvo_h1 WHERE h_to = 9223372036854775807 AND NOT h_deleted"}) {
+    int64_t missing = -1;
+    Must(connection.QueryValue(Format("SELECT (SELECT count(*) FROM marks) - count(*) FROM %s", rows), &missing));
+    ASSERT_EQ(missing, 0) << rows;
   }
 }
 
@@ -101,6 +93,7 @@ TEST(Crash, LosesNoAnsweredEditAndLeavesNoHalfOne) {
     HttpClient reader = program.Service("survey");
     for (Editor& editor : editors) ASSERT_NO_FATAL_FAILURE(editor.CheckAndResume(reader));
     ASSERT_NO_FATAL_FAILURE(CheckFile(file));
+    ASSERT_NO_FATAL_FAILURE(CheckMarks(file));
     if (kills == kKills) break;
 
     std::counting_semaphore<> successes(0);

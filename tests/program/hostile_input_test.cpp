@@ -1,35 +1,14 @@
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "geodatabase/attachments.h"
-#include "routes/routes.h"
+#include "program/garbage.h"
 #include "support/geodatabase.h"
-#include "support/running_program.h"
 
 namespace kelvo::test {
 namespace {
 
 using ::testing::HasSubstr;
 using ::testing::Not;
-
-struct Request {
-  String address;
-  Parameters form;
-
-  Request With(const String& key, const String& value) const {
-    Request changed = *this;
-    std::erase_if(changed.form, [&](const auto& parameter) { return parameter.first == key; });
-    changed.form.emplace_back(key, value);
-    return changed;
-  }
-};
-
-String Repeated(std::string_view text, int count) {
-  String all;
-  while (count-- > 0) all += text;
-  return all;
-}
 
 // The map hides the field "pin_code", whose value no answer may hold.
 class HostileInput : public ::testing::Test {
@@ -87,17 +66,6 @@ class HostileInput : public ::testing::Test {
   const std::vector<String> before = Contents();
 };
 
-// What the table of routes tells of the operation, and what several read besides.
-std::set<String> ParametersOf(const Request& request) {
-  std::set<String> keys = {"f", "time", "distance", "units", "outFields", "gdbVersion", "resultRecordCount"};
-  for (const auto& [key, value] : request.form) keys.insert(key);
-  for (const auto& route : orvane::Routes()) {
-    if (!request.address.ends_with("/" + String(route.operation))) continue;
-    for (const String& key : Split(route.parameters, ",")) keys.insert(key);
-  }
-  return keys;
-}
-
 // Clients know these refusals by the status 500.
 bool HasFixedStatus(const String& message) {
   for (const char* start : {"Parser error", "Failed in parsing layerDefs", "No edits (", "No layer or table to edit",
@@ -108,23 +76,6 @@ bool HasFixedStatus(const String& message) {
 }
 
 TEST_F(HostileInput, InAnyParameterOfAnyOperationIsRefusedOrHarmless) {
-  const String values[] = {
-      "1; DROP TABLE wells; --",
-      "x' OR '1'='1",
-      "9=0) OR (1=1",
-      "0 UNION SELECT pin_code FROM wells",
-      "(SELECT pin_code FROM wells)",
-      "pin_code",
-      Repeated("(", 3000) + "1=1" + Repeated(")", 3000),
-      Repeated("[", 3000) + Repeated("]", 3000),
-      Repeated(R"({"a":)", 200) + "1" + Repeated("}", 200),
-      Repeated("9", 400),
-      "-1e999",
-      "2147483647",
-      "[[null]]",
-      "../../../../etc/passwd",
-      String("\xFF\0x", 3),
-  };
   // All are sound, and their edits meet no row.
   const Request requests[] = {
       {"/", {}},
@@ -148,30 +99,23 @@ TEST_F(HostileInput, InAnyParameterOfAnyOperationIsRefusedOrHarmless) {
       {"/layers/0/addFeatures", {{"features", "[]"}}},
       {"/layers/0/updateFeatures", {{"features", "[]"}}},
       {"/layers/0/deleteFeatures", {{"where", "depth = 9"}, {"geometry", "0,0,5,5"}}},
-      {"/layers/0/deleteFeatures", {{"where", "depth < 9"}, {"geometry", "8,8,9,9"}}},
+      {"/layers/0/deleteFeatures", {{"where", "depth < 9"}, {"geometry", "8e9,8e9,9e9,9e9"}}},
       {"/layers/0/deleteFeatures", {{"where", "depth < 9"}, {"objectIds", "9"}}},
       {"/layers/0/deleteFeatures", {{"where", "depth < 9"}, {"time", "1,2"}}},
       {"/layers/0/applyEdits", {{"deletes", "9"}}},
       {"/applyEdits", {{"edits", R"([{"id": 0, "deletes": [9]}])"}}},
   };
+  GarbageFeeder feeder(program, "town", "Orvane", data.Path());
+  feeder.moreKeys = {"f", "time", "distance", "units", "outFields", "gdbVersion", "resultRecordCount"};
+  feeder.moreValues = {"0 UNION SELECT pin_code FROM wells", "(SELECT pin_code FROM wells)", "pin_code"};
+  feeder.judge = [](const HttpResult& answer) {
+    EXPECT_THAT(answer.body, Not(HasSubstr(kSecret)));
+    EXPECT_EQ(answer.body.starts_with(R"({"error")"), answer.status != 200);
+    EXPECT_TRUE(answer.status < 500 || HasFixedStatus(answer.At("error/message")));
+  };
   for (const Request& request : requests) {
-    const HttpResult sound = Send(request);
-    ASSERT_EQ(sound.status, 200) << request.address << sound.body;
-    for (const String& key : ParametersOf(request)) {
-      for (const String& value : values) {
-        // As a distance it is sound, and reaches every row.
-        if (key == "distance" && value == "2147483647") continue;
-        const HttpResult answer = Send(request.With(key, value));
-        SCOPED_TRACE(
-            Format("%s with %s=%s: %s", request.address, key, value.substr(0, 40), answer.body.substr(0, 300)));
-        EXPECT_THAT(answer.body, Not(::testing::AnyOf(HasSubstr(kSecret), HasSubstr("root:"))));
-        EXPECT_EQ(answer.body.starts_with(R"({"error")"), answer.status != 200);
-        if (answer.status == 200) continue;
-        EXPECT_EQ(answer.At("error/code"), std::to_string(answer.status));
-        EXPECT_TRUE(answer.status < 500 || HasFixedStatus(answer.At("error/message")));
-      }
-      ASSERT_EQ(Contents(), before) << request.address << " with " << key;
-    }
+    feeder.Feed(request);
+    ASSERT_EQ(Contents(), before) << request.address;
   }
 }
 

@@ -1,0 +1,106 @@
+#include "program/kills.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <future>
+#include <random>
+#include <thread>
+
+#include "base/sqlite.h"
+#include "support/geodatabase.h"
+
+namespace kelvo::test {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// The byte of the WAL index that SQLite's one writer locks.
+constexpr off_t kWriteLockByte = 120;
+constexpr int kTriesForOneKill = 10;
+constexpr std::chrono::microseconds kGlance(100);
+
+struct Try {
+  bool answered = false;
+  bool killedInside = false;
+  // From the first write to the last that was seen.
+  Clock::duration writing{};
+};
+
+// Without a delay the kill waits for the answer.
+Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional<Clock::duration> delay) {
+  std::future<void> running = std::async(std::launch::async, victim.work, std::cref(program));
+  Try outcome;
+  std::optional<Clock::time_point> start;
+  while (running.wait_for(kGlance) != std::future_status::ready) {
+    const auto now = Clock::now();
+    if (IsBeingWritten(victim.file)) {
+      if (!start) start = now;
+      outcome.writing = now - *start;
+    }
+    if (start && delay && now - *start >= *delay) break;
+  }
+  if (running.wait_for(Clock::duration::zero()) == std::future_status::ready) {
+    // Nothing was killed yet, so an exception is the test's failure.
+    running.get();
+    outcome.answered = true;
+  }
+  kill(program.ProcessId(), SIGSTOP);
+  outcome.killedInside = !outcome.answered && IsBeingWritten(victim.file);
+  EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
+  return outcome;
+}
+
+}  // namespace
+
+bool IsBeingWritten(const String& file) {
+  const int index = open((file + "-shm").c_str(), O_RDONLY | O_CLOEXEC);
+  if (index < 0) return false;
+  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kWriteLockByte, .l_len = 1, .l_pid = 0};
+  const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  close(index);
+  return held;
+}
+
+void CheckFile(const String& file) {
+  constexpr std::pair<const char*, const char*> kChecks[] = {
+      {"PRAGMA integrity_check", "ok"},
+      {"SELECT count(*) FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE%USING rtree%' AND "
+       "CASE WHEN rootpage = 0 AND type = 'table' AND name LIKE 'rtree%' THEN rtreecheck(name) END <> 'ok'",
+       "0"},
+      {"SELECT busy FROM kelvo_geodatabase", "0"},
+  };
+  SqliteConnection connection;
+  Must(connection.Open(file, SqliteOpen::readOnly));
+  for (const auto& [sql, expected] : kChecks) {
+    String found;
+    Must(connection.QueryValue(sql, &found));
+    ASSERT_EQ(found, expected) << sql;
+  }
+}
+
+void KillInside(const KilledWork& victim, int kills) {
+  std::mt19937 random(1);
+  Clock::duration takes{};
+  Try last;
+  for (int tries = 0, inside = 0;; ++tries) {
+    SCOPED_TRACE(Format("after %d kills, %d of them inside", tries, inside));
+    RunningProgram program(victim.arguments.empty() ? std::vector{victim.file} : victim.arguments);
+    const bool stored = tries > 0 && victim.judge(program);
+    ASSERT_TRUE(stored || !last.answered) << "Answered work is lost.";
+    CheckFile(victim.file);
+    if (inside == kills || ::testing::Test::HasFailure()) return;
+    ASSERT_LT(tries, kills * kTriesForOneKill) << "The kills miss the work: give it more to write.";
+
+    if (stored || tries == 0) victim.ready(program);
+    // The first try measures. Some kills come late on purpose: between the commit and the answer.
+    const auto delay = tries == 0 ? std::nullopt : std::optional(takes * static_cast<int>(random() % 110) / 100);
+    last = WorkAndKill(victim, program, delay);
+    if (last.answered) takes = last.writing;
+    inside += last.killedInside;
+  }
+}
+
+}  // namespace kelvo::test
