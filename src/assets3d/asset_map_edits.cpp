@@ -116,7 +116,7 @@ HRESULT AssetMapEditor::FindParents() {
   std::vector<int64_t> ids;
   IdSet updatable;
   RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_features, m_parents, &ids));
-  RETURN_IF_FAILED(FindUpdatableIds(m_layer, m_options, ids, &updatable));
+  RETURN_IF_FAILED(FindUpdatableIds(m_layer, kMethod, m_options, ids, &updatable));
   for (size_t i = 0; i < ids.size(); ++i) {
     if (!updatable.Contains(ids[i]) || !m_groupOf.emplace(m_parents[i], m_groups.size()).second) continue;
     m_groups.push_back({ids[i], m_parents[i]});

@@ -20,10 +20,11 @@ HRESULT CheckFileCriteria(IAttachments* attachments, std::string_view userName, 
 
 }  // namespace
 
-HRESULT OpenAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, IAttachments** attachments) {
+HRESULT OpenAttachments(const GraphicFeatureLayer& layer, std::string_view method, const LayerRequest& request,
+                        IAttachments** attachments) {
   ComPtr<ITable> parents;
-  RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, "GraphicFeatureLayer::OpenAttachments", request.gdbVersion,
-                                              request.historicMoment, parents.Out()));
+  RETURN_IF_FAILED(
+      GetTableInVersionAndMoment(layer, method, request.gdbVersion, request.historicMoment, parents.Out()));
   return AttachmentsOf(parents, attachments);
 }
 

@@ -11,25 +11,26 @@ namespace {
 constexpr int32_t kByAddress = static_cast<int32_t>(TransportType::Url);
 
 // `finish` works on each file that is kept, before the next one is read.
-HRESULT Collect(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
-                int32_t maxRecordCount, const std::function<HRESULT(Attachment&)>& finish,
+HRESULT Collect(const GraphicFeatureLayer& layer, std::string_view method, const LayerRequest& request,
+                AttachmentQuery wanted, int32_t maxRecordCount, const std::function<HRESULT(Attachment&)>& finish,
                 std::vector<Attachment>* attachments, bool* exceeded = nullptr) {
   std::vector<Attachment> found;
   bool isCut = false;
   // One file more tells that the page is not the last.
   const int64_t page = wanted.count < 0 ? -1 : wanted.count++;
-  RETURN_IF_FAILED(FindAccessibleAttachments(layer, request, {}, std::move(wanted), [&](Attachment& file) {
-    isCut = std::ssize(found) == page || std::ssize(found) >= maxRecordCount;
-    if (std::ssize(found) == page) return S_FALSE;
-    if (isCut) {
-      LogWarning("GraphicFeatureLayer::QueryAttachments",
-                 "MaxRecordCount limit reached; ignoring any remaining AttachmentData in the query result.");
-      return S_FALSE;
-    }
-    if (finish) RETURN_IF_FAILED(finish(file));
-    found.push_back(std::move(file));
-    return S_OK;
-  }));
+  RETURN_IF_FAILED(
+      FindAccessibleAttachments(layer, request, {.method = method}, std::move(wanted), [&](Attachment& file) {
+        isCut = std::ssize(found) == page || std::ssize(found) >= maxRecordCount;
+        if (std::ssize(found) == page) return S_FALSE;
+        if (isCut) {
+          LogWarning(method,
+                     "MaxRecordCount limit reached; ignoring any remaining AttachmentData in the query result.");
+          return S_FALSE;
+        }
+        if (finish) RETURN_IF_FAILED(finish(file));
+        found.push_back(std::move(file));
+        return S_OK;
+      }));
   *attachments = std::move(found);
   if (exceeded) *exceeded = isCut;
   return S_OK;
@@ -50,7 +51,8 @@ HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& r
                          int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded) {
   if (maxRecordCount < 0) return E_INVALIDARG;
   wanted.data = false;
-  return Collect(layer, request, std::move(wanted), maxRecordCount, nullptr, infos, exceeded);
+  return Collect(layer, "GraphicFeatureLayer::QueryAttachments", request, std::move(wanted), maxRecordCount, nullptr,
+                 infos, exceeded);
 }
 
 HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
@@ -60,7 +62,8 @@ HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerReques
   if (parents.IsEmpty()) return S_OK;
   AttachmentQuery wanted;
   wanted.parents = parents;
-  return Collect(layer, request, std::move(wanted), maxRecordCount, nullptr, infos);
+  return Collect(layer, "GraphicFeatureLayer::QueryAttachmentInfos", request, std::move(wanted), maxRecordCount,
+                 nullptr, infos);
 }
 
 HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query, int32_t maxRecordCount,
@@ -76,7 +79,8 @@ HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDa
     if (query.resizeTo > 0) RETURN_IF_FAILED(ResizeImage(&file, query.resizeTo));
     return query.transportType == TransportType::Url ? MoveDataToFile(output, &file) : S_OK;
   };
-  return Collect(layer, query, std::move(wanted), maxRecordCount, finish, attachments);
+  return Collect(layer, "GraphicFeatureLayer::QueryAttachmentData", query, std::move(wanted), maxRecordCount, finish,
+                 attachments);
 }
 
 }  // namespace orvane

@@ -10,6 +10,8 @@ namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicFeatureLayer::DoRendererSpecificInit";
+constexpr char kOfValue[] = "GraphicFeatureLayer::InitTypeForUniqueValue";
+constexpr char kOfSubtype[] = "GraphicFeatureLayer::GeneratePropDomainsForSubtypeBasedType";
 
 // Among the renderer's fields: the subtype field, else the first.
 size_t TypeFieldPosition(const GraphicFeatureLayer& layer, const Renderer& renderer) {
@@ -23,9 +25,10 @@ void LogDomain(const GraphicFeatureLayer& layer, const Subtype& subtype, const F
                bool inherits) {
   if (!WillLog(kLogStep) || (!domain && layer.IsTable())) return;
   const String subject = Format("%s; Type: %s; Property: %s", layer.DataSourceTypeAndName(), subtype.name, field.name);
-  if (!domain) return LogStep(kMethod, "%s; No Domain.", subject);
-  LogStep(kMethod, "%s; Type Domain Name = %s.", subject, domain->name);
-  LogStep(kMethod,
+  const char* method = layer.IsTable() ? "GraphicFeatureLayer::InitDataObjectType" : kOfSubtype;
+  if (!domain) return LogStep(method, "%s; No Domain.", subject);
+  LogStep(method, "%s; Type Domain Name = %s.", subject, domain->name);
+  LogStep(method,
           inherits ? "%s inherits %s's Domain with Name = %s."
                    : "%s does not inherit %s's Domain, uses its own Domain with Name: %s.",
           subject, layer.KindWord(), domain->name);
@@ -33,7 +36,7 @@ void LogDomain(const GraphicFeatureLayer& layer, const Subtype& subtype, const F
 
 void AddType(GraphicFeatureLayer& layer, DataObjectType type) {
   const size_t domains = type.domains.size();
-  if (!layer.IsTable()) LogStep(kMethod, "Type: %s in Layer: %s has %d Domain(s).", type.name, layer.name, domains);
+  if (!layer.IsTable()) LogStep(kOfValue, "Type: %s in Layer: %s has %d Domain(s).", type.name, layer.name, domains);
   LogStep("DataObjectType::Init", "Type: %s has %d Domain(s).", type.name, domains);
   layer.types.types.push_back(std::move(type));
 }
@@ -71,14 +74,15 @@ HRESULT InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info
     return Refuse(E_FAIL, "A subtype cannot be null.");
   } else if (const Subtype* subtype = SubtypeOf(info, type.typeId)) {
     type.name = subtype->name;
-    LogStep(kMethod, "Subtype code: %d with SubtypeName: %s matches Type: %s with Unique Value: %s in Layer: %s.",
+    LogStep(kOfSubtype, "Subtype code: %d with SubtypeName: %s matches Type: %s with Unique Value: %s in Layer: %s.",
             subtype->code, subtype->name, type.name, of.value, layer.name);
     // A value over several fields is no subtype code as a whole, and such a type names no domains.
     if (renderer.fields.size() == 1) type.domains = DomainsOf(layer, info, subtype);
   } else {
-    LogStep(kMethod, "Did not find a matching Subtype code for UniqueValue: %s in Layer: %s. Label: %s, Heading: %s",
-            of.value, layer.name, of.label, of.heading);
-    LogStep(kMethod,
+    LogStep("GraphicFeatureLayer::FindMatchingSubtype",
+            "Did not find a matching Subtype code for UniqueValue: %s in Layer: %s. Label: %s, Heading: %s", of.value,
+            layer.name, of.label, of.heading);
+    LogStep(kOfSubtype,
             "Did not find a matching Subtype for Type: %1 with Unique Value: %1 in Layer: %2.Skipping Property Domain "
             "generation.",
             of.value, layer.name);

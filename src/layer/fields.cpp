@@ -57,6 +57,7 @@ bool AdmitHiddenField(GraphicFeatureLayer& layer, const String& name) {
 void LogFields(const GraphicFeatureLayer& layer) {
   const char* method =
       layer.IsTable() ? "GraphicFeatureLayer::InitByTable" : "GraphicFeatureLayer::GenerateLayerSpecificInfos";
+  LogStep(method, "DefinitionExpression: %s", layer.source.definitionExpression);
   if (layer.geometry.hasZ) LogStep(method, "Layer: %s has Z Values.", layer.name);
   if (layer.geometry.hasM) LogStep(method, "Layer: %s has M values.", layer.name);
   LogStep(method, "%s %s has %d Property(ies). ", layer.KindWord(), layer.name, layer.fields.propertyInfos.size());

@@ -50,7 +50,6 @@ void Describe(GraphicFeatureLayer& layer, const LayerInfo& ofMap) {
   layer.id = ofMap.id;
   layer.name = ofMap.name;
   layer.source.definitionExpression = ofMap.definition;
-  LogStep(MethodOf(layer), "DefinitionExpression: %s", ofMap.definition);
   LayerDescription& description = layer.description;
   description.layerTypeName = LayerTypeNameOf(layer, ofMap);
   description.displayPropName = ofMap.displayField;

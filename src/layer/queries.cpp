@@ -15,11 +15,15 @@ bool AsksForEstimate(const QueryFilter& filter) {
          !filter.geometry && !filter.time && filter.text.empty();
 }
 
+// The class holds shapes of any type, and the layer only those of its own.
+bool ShowsOneType(const GraphicFeatureLayer& layer) {
+  const auto features = query<IFeatureClass>(layer.source.table);
+  return features && features->ShapeType() != layer.geometry.geometryType;
+}
+
 // The statistics speak of the whole class as it is now.
 bool StatisticsFit(const GraphicFeatureLayer& layer, const PreparedQuery& prepared) {
-  const auto features = query<IFeatureClass>(prepared.table);
-  const bool showsOneType = features && features->ShapeType() != layer.geometry.geometryType;
-  return !prepared.isRestricted && !showsOneType && !IsVersioned(layer) && !IsArchived(layer);
+  return !prepared.isRestricted && !ShowsOneType(layer) && !IsVersioned(layer) && !IsArchived(layer);
 }
 
 HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* memory, Envelope* bounds) {
@@ -34,15 +38,23 @@ HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* mem
 
 HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
                     ISpatialReference** outputReference) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::QueryCursor";
   QueryFilter& filter = query.filter;
   if (layer.IsTable()) {
     filter.outputReference = nullptr;
   } else if (!IsUsable(filter.outputReference)) {
+    LogStep(kMethod,
+            "Setting Map's Spatial Reference as Output Spatial Referernce during Query operation on Layer: %s.",
+            layer.name);
     filter.outputReference = MapReferenceOf(layer);
   }
   filter.oneMore = true;
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true}, &prepared));
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true, .method = kMethod}, &prepared));
+  if (WillLog(kLogEverything) && ShowsOneType(layer)) {
+    LogTrace(kMethod, "Setting the geometry type on the underlying DBTable.");
+  }
+  const TimedLine timer(kLogStep, kMethod, LogCode::Detail, "Time to perform Table::Search()");
   RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor));
   return outputReference ? filter.outputReference.CopyTo(outputReference) : S_OK;
 }
@@ -63,12 +75,13 @@ HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOpti
 }
 
 HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int64_t* count) {
+  constexpr std::string_view kMethod = "GraphicFeatureLayer::GetCount";
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {}, &prepared));
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.method = kMethod}, &prepared));
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
     RETURN_IF_FAILED(prepared.table->Estimate(count, nullptr));
     if (*count >= 0) {
-      LogTrace("GraphicFeatureLayer::GetCount", "Approximate row count obtained using table statistics from database.");
+      LogTrace(kMethod, "Approximate row count obtained using table statistics from database.");
       return S_OK;
     }
   }
@@ -80,7 +93,7 @@ HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector
   const int64_t page = query.filter.count;
   query.filter.oneMore = true;
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {}, &prepared));
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.method = "GraphicFeatureLayer::QueryIDs"}, &prepared));
   RETURN_IF_FAILED(SearchIds(layer, prepared, ids));
   *exceededTransferLimit = page >= 0 && std::ssize(*ids) > page;
   if (*exceededTransferLimit) ids->resize(page);
@@ -93,7 +106,8 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
   query.filter.distinct = query.filter.oneMore = false;
   PreparedQuery prepared;
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true}, &prepared));
+  constexpr QueryRules kRules{.prefersOutputReference = true, .method = "GraphicFeatureLayer::QueryExtent"};
+  RETURN_IF_FAILED(PrepareQuery(layer, query, kRules, &prepared));
   RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
 
   Envelope all, bounds;

@@ -17,10 +17,10 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicFeatureLayer::PrepareQuery";
-
 HRESULT RefuseQuery() {
-  if (const std::optional<ErrorInfo> reason = TakeErrorInfo()) LogDetail(kMethod, ErrorInfoText(*reason));
+  if (const std::optional<ErrorInfo> reason = TakeErrorInfo()) {
+    LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
+  }
   return Refuse(E_INVALID_SQL, "Invalid query");
 }
 
@@ -105,10 +105,10 @@ bool OthersAreAllowed(const GraphicFeatureLayer& layer, Access access) {
   return access == Access::Update ? AllowOthersToUpdate(layer) : AllowOthersToDelete(layer);
 }
 
-String OwnershipClause(const GraphicFeatureLayer& layer, Access access, std::string_view userName) {
-  if (OthersAreAllowed(layer, access)) return {};
+String OwnershipClause(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName) {
+  if (OthersAreAllowed(layer, rules.access)) return {};
   if (userName.empty()) {
-    LogStep(kMethod, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
+    LogStep(rules.method, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
   }
   return CurrentCaller().isOwner ? String() : OwnedBy(layer.tracking.editorTrackingInfo.creator, userName, true);
 }
@@ -137,12 +137,12 @@ bool HasQueryCriteria(const QueryFilter& filter, Access access) {
          (filter.time && access == Access::Query) || std::any_of(filter.text.begin(), filter.text.end(), searches);
 }
 
-void SetShapeCriteria(const GraphicFeatureLayer& layer, QueryFilter* filter) {
+void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method, QueryFilter* filter) {
   if (layer.IsTable()) return;
   filter->geometryType = layer.geometry.geometryType;
   if (!IsUsable(filter->outputReference)) filter->outputReference = nullptr;
   if (filter->geometry && !IsUsable(filter->geometry->reference)) {
-    LogStep(kMethod, "Setting Map's Spatial Reference on Filter Geometry while performing Query on Layer: %s.",
+    LogStep(method, "Setting Map's Spatial Reference on Filter Geometry while performing Query on Layer: %s.",
             layer.name);
     filter->geometry->reference = MapReferenceOf(layer);
   }
@@ -161,24 +161,24 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
   if (Failed(CheckFilter(layer, query.userName, &filter))) return RefuseQuery();
   RETURN_IF_FAILED(TimeClauseOf(layer, filter, &time));
 
-  const String ofService = And(OwnershipClause(layer, rules.access, query.userName), layerDefinition);
+  const String ofService = And(OwnershipClause(layer, rules, query.userName), layerDefinition);
   filter.where = And(And(requestDefinition, time), filter.where);
   // What the service adds is no criterion of a delete: an empty form would take every row in the user's reach.
   const bool isNarrowed = !ofService.empty() && rules.access != Access::Delete;
   if (rules.needsCriteria && !isNarrowed && !HasQueryCriteria(filter, rules.access)) {
-    LogStep(kMethod, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
+    LogStep(rules.method, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
     return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 
   filter.where = And(ofService, filter.where);
-  SetShapeCriteria(layer, &filter);
+  SetShapeCriteria(layer, rules.method, &filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
   RETURN_IF_FAILED(SetupGeoTransformation(layer, filter, prefer, query.datumTransformation, &prepared->datum));
   {
-    const TimedLine timer(kLogStep, kMethod, LogCode::Detail,
+    const TimedLine timer(kLogStep, rules.method, LogCode::Detail,
                           "Time to perform VersionedTableHelper::GetTableInVersionAndMoment()");
     RETURN_IF_FAILED(
-        GetTableInVersionAndMoment(layer, kMethod, query.gdbVersion, query.historicMoment, prepared->table.Out()));
+        GetTableInVersionAndMoment(layer, rules.method, query.gdbVersion, query.historicMoment, prepared->table.Out()));
   }
   EnterZoneOfDates(layer, &prepared->dates);
   prepared->filter = MakeFilter(std::move(filter));

@@ -41,11 +41,13 @@ struct QueryRules {
   bool needsCriteria = true;
   // The datum transformation is the one to the output reference, not to that of the filter's geometry.
   bool prefersOutputReference = false;
+  // Under which the log tells the steps.
+  std::string_view method = "GraphicFeatureLayer::PrepareQuery";
 };
 
 // The rules for edits of rows that are named by object id or global id.
-constexpr QueryRules EditByIdRules(Access access) {
-  return {.access = access, .definitionOnlyIfEnforced = true, .needsCriteria = false};
+constexpr QueryRules EditByIdRules(Access access, std::string_view method = QueryRules().method) {
+  return {.access = access, .definitionOnlyIfEnforced = true, .needsCriteria = false, .method = method};
 }
 
 // Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows, while it lives: it holds the datum transformation

@@ -11,7 +11,7 @@ namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicFeatureLayer::QueryRelatedObjects";
-constexpr QueryRules kRelatedRules{.needsCriteria = false, .prefersOutputReference = true};
+constexpr QueryRules kRelatedRules{.needsCriteria = false, .prefersOutputReference = true, .method = kMethod};
 
 using IdPairs = std::vector<std::pair<int64_t, int64_t>>;
 

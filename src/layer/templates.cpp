@@ -12,6 +12,7 @@ namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicFeatureLayer::AddLayerTableTemplate";
+constexpr char kOfMap[] = "GraphicFeatureLayer::AddLayerExtensionTemplates";
 
 constexpr std::pair<GeometryType, DrawingTool> kToolsByGeometry[] = {{GeometryType::Point, DrawingTool::Point},
                                                                      {GeometryType::Multipoint, DrawingTool::Point},
@@ -84,6 +85,13 @@ bool IsBasicDefault(const Field& field, const Variant& value) {
   return !value.IsNothing() && Succeeded(FitValue(value, field.type, &fitted)) && fitted == BasicDefault(field.type);
 }
 
+// The values that make a class of the renderer, for the log.
+String ClassText(std::span<const NamedValue> values) {
+  std::vector<String> texts;
+  for (const NamedValue& item : values) texts.push_back(item.value.AsText());
+  return Join(texts, ",");
+}
+
 class TemplateMaker {
  public:
   explicit TemplateMaker(GraphicFeatureLayer& layer) : m_layer(layer), m_info(layer.source.table->Info()) {}
@@ -140,11 +148,6 @@ class TemplateMaker {
   }
 
   // Here and below a null type stands for the layer itself.
-  String TargetOf(const DataObjectType* type) const {
-    if (!type) return m_layer.DataSourceTypeAndName();
-    return Format("Type with ID: %1 (and UVRValue: %1) in Layer: %2", type->typeId.AsText(), m_layer.name);
-  }
-
   HRESULT AddTemplate(const EditTemplate& from, DataObjectType* type) const {
     TemplateInfo made{.name = from.name,
                       .description = from.description,
@@ -152,16 +155,23 @@ class TemplateMaker {
                       .thumbnail = from.thumbnail};
     RETURN_IF_FAILED(SetPrototype(made, {ObjectState::Feature, from.values}, m_layer.fields.propertyInfos));
     (type ? type->templates : m_layer.types.templates).push_back(std::move(made));
-    LogStep(kMethod, "Added Template: %s to %s.", from.name, TargetOf(type));
     return S_OK;
   }
 
   HRESULT AddDefaultTemplate(const String& name, std::span<const NamedValue> given, const Subtype* subtype,
                              DataObjectType* type) const {
-    if (type) LogStep(kMethod, "Adding a new Template to %s.", TargetOf(type));
+    const char* method = type ? "GraphicFeatureLayer::AddDefaultTemplateForUVROrTableWithSubtype"
+                              : "GraphicFeatureLayer::AddDefaultTemplateForSimpleRendererOrTable";
+    String target = "Layer: " + m_layer.name;
+    if (type) {
+      target = Format("Type with ID: %s (and UVRValue: %s) in %s", type->typeId.AsText(), ClassText(given), target);
+      LogStep(method, "Adding a new Template to %s.", target);
+    }
     EditTemplate made{.name = name};
     RETURN_IF_FAILED(MakePrototype(given, subtype, made.values.Out()));
-    return AddTemplate(made, type);
+    RETURN_IF_FAILED(AddTemplate(made, type));
+    LogStep(method, "Added Template: %s to %s.", name, target);
+    return S_OK;
   }
 
   // Null when its values name no type.
@@ -175,23 +185,24 @@ class TemplateMaker {
 
   // Where the values come from that a template of the map lacks, and which of its own are kept from clients.
   void LogCompletion(const EditTemplate& ofMap, const Variant* code) const {
+    constexpr char kCompletion[] = "GraphicFeatureLayer::AddMissingFieldDefaultsInTemplates";
     if (m_info->subtypes.empty()) {
-      LogStep(kMethod, "Dataset does not have subtypes. Add missing template prototypes using field defaults.");
+      LogTrace(kCompletion, "Dataset does not have subtypes. Add missing template prototypes using field defaults.");
     } else if (code && !code->IsNothing()) {
-      LogStep(kMethod,
-              "Subtype '%s' found in template prototypes. Adding missing fields' values to the template using default "
-              "values for the subtype.",
-              code->AsText());
+      LogTrace(kCompletion,
+               "Subtype '%s' found in template prototypes. Adding missing fields' values to the template using default "
+               "values for the subtype.",
+               code->AsText());
     } else {
-      LogStep(kMethod,
-              "Subtype not found in template prototypes. Adding missing fields' values to the template by reading the "
-              "fields' default values from the default subtype '%d'.",
-              m_info->defaultSubtype);
+      LogTrace(kCompletion,
+               "Subtype not found in template prototypes. Adding missing fields' values to the template by reading the "
+               "fields' default values from the default subtype '%d'.",
+               m_info->defaultSubtype);
     }
     for (const String& hidden : m_layer.fields.invisibleFields) {
       if (!ofMap.values || !ofMap.values->Find(hidden)) continue;
       LogStep("GraphicOrvaneUtil::FixPrototypeProps",
-              "Property: %s in Template: %s for %s is excluded as it is marked as invisible in the Map.", hidden,
+              "Property: %s in Template: %s for Layer: %s is excluded as it is marked as invisible in the Map.", hidden,
               ofMap.name, m_layer.name);
     }
   }
@@ -214,16 +225,24 @@ class TemplateMaker {
         MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype, ofMap.values.Out()));
     DataObjectType* type = KeepsLayerTemplates() ? nullptr : TypeOf(ofMap.values);
     if (!type && !KeepsLayerTemplates()) {
-      LogStep("GraphicFeatureLayer::AddLayerExtensionTemplates",
-              "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name, m_layer.name);
+      LogStep(kOfMap, "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name,
+              m_layer.name);
       return S_OK;
     }
     if (m_layer.settings.setDefaultsToNullForNotNullFieldsInTemplates)
       RETURN_IF_FAILED(ClearBasicDefaults(ofMap.values));
     RETURN_IF_FAILED(AddTemplate(ofMap, type));
-    LogStep(kMethod, type ? "Template: %1 in Layer: %2 added to Type ID: %3." : "Template: %1 added to Layer: %2.",
-            ofMap.name, m_layer.name, type ? type->typeId.AsText() : "");
+    LogPlacement(ofMap.name, type);
     return S_OK;
+  }
+
+  void LogPlacement(const String& name, const DataObjectType* type) const {
+    const String id = type ? type->typeId.AsText() : "";
+    const String within = type ? Format("Type with ID: %s and Name: %s in ", id, type->name) : "";
+    LogStep("GraphicFeatureLayer::AddExistingTemplate", "Added Template: %s to %sLayer: %s.", name, within,
+            m_layer.name);
+    LogStep(kOfMap, type ? "Template: %1 in Layer: %2 added to Type ID: %3." : "Template: %1 added to Layer: %2.", name,
+            m_layer.name, id);
   }
 
   // What a class of the renderer says of the published fields.

@@ -1,12 +1,14 @@
 #include "layer/queries.h"
 
 #include "../geodatabase/version_helpers.h"
+#include "support/test_service.h"
 #include "test_layers.h"
 
 namespace orvane::test {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 LayerQuery Where(std::string_view where, std::string_view user = "") {
@@ -234,6 +236,20 @@ TEST_F(LayerQueries, WithoutAReferenceShapesAreInTheMaps) {
   ASSERT_OK(Query(*Started(0), query, {.method = "", .maxRecordCount = 10}, &found, &exceeded));
   ASSERT_EQ(found.objects.size(), 1u);
   EXPECT_NEAR(found.objects[0].geometry->Get().Bounds().xMin, 0.002695, 1e-6);
+}
+
+TEST_F(LayerQueries, TheLogTellsWhatWasAssumedAndHowLongItTook) {
+  init.accessControl = {.enabled = true, .othersMayQuery = false};
+  const auto wells = Wells();
+  LayerQuery query;
+  query.filter.geometry = ShapeOf(Box(0, 0, 2, 2));
+  query.filter.geometry->reference = nullptr;
+  const CapturedLog log(5);
+  ComPtr<ICursor> rows;
+  ASSERT_OK(QueryCursor(*wells, query, rows.Out()));
+  EXPECT_THAT(log.Texts(), ElementsAre(HasSubstr("as Output Spatial Referernce"), HasSubstr("has no username"),
+                                       HasSubstr("on Filter Geometry"), HasSubstr("GetTableInVersionAndMoment()"),
+                                       HasSubstr("Table::Search()")));
 }
 
 TEST_F(LayerQueries, AFailingRowIsNoEnd) {

@@ -66,7 +66,8 @@ ComPtr<ITable> TableOfLayerFile(const path& file) {
 TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const WellField data;
   OfflineService service(data, {}, kOfflineCapabilities,
-                         Replace(WellField::kMap, R"("source": "wells")", R"("name": "../Wells", "source": "wells")"));
+                         Replace(WellField::kMap, R"("source": "wells")", R"("name": "../Wells", "source": "wells",
+      "templates": [{"name": "Deep", "values": {"name": "New", "secret": "gold"}}])"));
   const String answer = Send(service, "CreateReplica", kCreate);
   ASSERT_THAT(answer, HasSubstr("_opx_Qvrp"));
   EXPECT_EQ(service.OutputFiles().size(), 1u);
@@ -83,6 +84,12 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const ComPtr<ITable> wells = TableOfLayerFile(layers.Path() / names[0]);
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Far"));
   EXPECT_LT(wells->Info()->fields.Find("secret"), 0);
+  ComPtr<IMapLayer> layer;
+  std::vector<EditTemplate> templates;
+  Must(LoadLayerFile(layers.Path() / names[0], layer.Out()));
+  Must(layer->GetTemplates(&templates));
+  EXPECT_TRUE(templates.at(0).values->Find("name"));
+  EXPECT_FALSE(templates.at(0).values->Find("secret"));
 
   ComPtr<IWorkspace> copy;
   ComPtr<ITable> visits;

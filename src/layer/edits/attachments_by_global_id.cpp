@@ -52,11 +52,12 @@ class AttachmentRows {
   // Without their bytes, by global id.
   using Files = std::unordered_map<String, Attachment>;
 
-  AttachmentRows(const GraphicFeatureLayer& layer, const EditOptions& options, EditOutcome* outcome)
-      : m_layer(layer), m_options(options), m_outcome(outcome) {}
+  AttachmentRows(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                 EditOutcome* outcome)
+      : m_layer(layer), m_method(method), m_options(options), m_outcome(outcome) {}
 
   HRESULT Open() {
-    RETURN_IF_FAILED(OpenAttachments(m_layer, LayerRequestOf(m_options), m_attachments.Out()));
+    RETURN_IF_FAILED(OpenAttachments(m_layer, m_method, LayerRequestOf(m_options), m_attachments.Out()));
     return m_attachments->GetTable(m_table.Out(), nullptr);
   }
 
@@ -69,7 +70,8 @@ class AttachmentRows {
       return S_OK;
     };
     if (!onlyInReach) return m_attachments->Find(wanted, keep);
-    return FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), EditByIdRules(Access::Update), wanted, keep);
+    return FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), EditByIdRules(Access::Update, m_method),
+                                     wanted, keep);
   }
 
   HRESULT EditEach(size_t count, const std::function<HRESULT(size_t input, EditResult* result)>& edit) const {
@@ -87,7 +89,7 @@ class AttachmentRows {
       stored = StoreRow(file, uploaded ? std::string_view(*uploaded) : std::string_view(), &id);
     }
     *result = Failed(stored) ? FailedStore(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
-    return Failed(stored) ? LogFailure(stored, insert ? kAdd : kUpdate) : S_OK;
+    return Failed(stored) ? LogFailure(stored, m_method) : S_OK;
   }
 
   HRESULT Delete(const Attachment& file, EditResult* result) const {
@@ -98,7 +100,7 @@ class AttachmentRows {
       return S_OK;
     }
     *result = FailedEdit(EditErrorKind::AttachmentNotDeleted, deleted, file.id, file.globalId);
-    return LogFailure(deleted, kDelete);
+    return LogFailure(deleted, m_method);
   }
 
  private:
@@ -122,6 +124,7 @@ class AttachmentRows {
   }
 
   const GraphicFeatureLayer& m_layer;
+  const std::string_view m_method;
   const EditOptions& m_options;
   EditOutcome* const m_outcome;
   ComPtr<IAttachments> m_attachments;
@@ -136,7 +139,7 @@ HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& 
   IdSet updatable;
   RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kAdd, options.gdbVersion, -1, table.Out()));
   RETURN_IF_FAILED(MapGlobalIdsToObjectIds(table, globalIds, &ids));
-  RETURN_IF_FAILED(FindUpdatableIds(layer, options, ids, &updatable));
+  RETURN_IF_FAILED(FindUpdatableIds(layer, kAdd, options, ids, &updatable));
   for (int64_t id : ids) inReach->push_back(updatable.Contains(id));
   return S_OK;
 }
@@ -162,7 +165,7 @@ HRESULT AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, cons
   JSONObjects files;
   RETURN_IF_FAILED(ReadObjects(adds, &files));
   if (files.empty()) return S_OK;
-  AttachmentRows rows(layer, options, outcome);
+  AttachmentRows rows(layer, kAdd, options, outcome);
   RETURN_IF_FAILED(rows.Open());
   const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
   std::vector<bool> inReach;
@@ -188,7 +191,7 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
   JSONObjects files;
   RETURN_IF_FAILED(ReadObjects(updates, &files));
   if (files.empty()) return S_OK;
-  AttachmentRows rows(layer, options, outcome);
+  AttachmentRows rows(layer, kUpdate, options, outcome);
   RETURN_IF_FAILED(rows.Open());
   const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
   AttachmentRows::Files inReach;
@@ -218,7 +221,7 @@ HRESULT DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span
                                      const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
   if (globalIds.empty()) return S_OK;
-  AttachmentRows rows(layer, options, outcome);
+  AttachmentRows rows(layer, kDelete, options, outcome);
   RETURN_IF_FAILED(rows.Open());
   AttachmentRows::Files known, inReach;
   RETURN_IF_FAILED(rows.Find(globalIds, false, &known));

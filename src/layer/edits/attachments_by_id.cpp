@@ -20,23 +20,23 @@ std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment
   return ids;
 }
 
-HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
+HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
                            std::span<const Attachment> files, Reach* reach) {
   if (!GuardsParents(layer)) return S_OK;
-  return FindUpdatableIds(layer, options, IdsOf(files, &Attachment::parentId), &reach->emplace());
+  return FindUpdatableIds(layer, method, options, IdsOf(files, &Attachment::parentId), &reach->emplace());
 }
 
 // By the parents that they have in the store, whatever the request says.
-HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
-                         int64_t parent, Reach* reach) {
+HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                         std::span<const int64_t> ids, int64_t parent, Reach* reach) {
   if (!GuardsParents(layer)) return S_OK;
   IdSet& found = reach->emplace();
   AttachmentQuery wanted;
   wanted.ids.AddAll(ids);
   if (wanted.ids.IsEmpty()) return S_OK;
   if (parent > 0) wanted.parents.Add(parent);
-  return FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update), std::move(wanted),
-                                   [&](Attachment& file) {
+  return FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method),
+                                   std::move(wanted), [&](Attachment& file) {
                                      found.Add(file.id);
                                      return S_OK;
                                    });
@@ -86,9 +86,9 @@ HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
                        EditOutcome* outcome) {
   *outcome = {};
   ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  RETURN_IF_FAILED(OpenAttachments(layer, kAdd, LayerRequestOf(options), attachments.Out()));
   Reach parents;
-  RETURN_IF_FAILED(FindParentsInReach(layer, options, files, &parents));
+  RETURN_IF_FAILED(FindParentsInReach(layer, kAdd, options, files, &parents));
   return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
     if (!Reaches(parents, file.parentId)) return Fail(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
@@ -107,10 +107,10 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
                           const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
   ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  RETURN_IF_FAILED(OpenAttachments(layer, kUpdate, LayerRequestOf(options), attachments.Out()));
   Reach parents, own;
-  RETURN_IF_FAILED(FindParentsInReach(layer, options, files, &parents));
-  RETURN_IF_FAILED(FindFilesInReach(layer, options, IdsOf(files, &Attachment::id), 0, &own));
+  RETURN_IF_FAILED(FindParentsInReach(layer, kUpdate, options, files, &parents));
+  RETURN_IF_FAILED(FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), 0, &own));
   return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
@@ -131,9 +131,9 @@ HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int6
                           int64_t parentObjectId, const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
   ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, LayerRequestOf(options), attachments.Out()));
+  RETURN_IF_FAILED(OpenAttachments(layer, kDelete, LayerRequestOf(options), attachments.Out()));
   Reach own;
-  RETURN_IF_FAILED(FindFilesInReach(layer, options, attachmentIds, parentObjectId, &own));
+  RETURN_IF_FAILED(FindFilesInReach(layer, kDelete, options, attachmentIds, parentObjectId, &own));
   return EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);

@@ -126,7 +126,7 @@ HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statemen
   LayerCalculator calculator(layer, options.userName);
   RETURN_IF_FAILED(calculator.Parse(statement));
   const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
-  QueryRules rules = EditByIdRules(Access::Update);
+  QueryRules rules = EditByIdRules(Access::Update, kMethod);
   rules.definitionOnlyIfEnforced = chosen.ids.has_value();
   PreparedQuery prepared;
   RETURN_IF_FAILED(PrepareQuery(layer, query, rules, &prepared));

@@ -36,7 +36,7 @@ class Deleter {
   // A failure has marked the successes as undone.
   HRESULT Run(EditOutcome* outcome) {
     PreparedQuery prepared;
-    RETURN_IF_FAILED(PrepareEdit(m_layer, m_options, Access::Delete, m_filter, &prepared));
+    RETURN_IF_FAILED(Prepare(Access::Delete, &prepared));
     EditResults& results = outcome->results;
     results.resize(m_ids.size());
     HRESULT result = DeleteRows(prepared, &results);
@@ -51,6 +51,10 @@ class Deleter {
   }
 
  private:
+  HRESULT Prepare(Access access, PreparedQuery* prepared) const {
+    return PrepareQuery(m_layer, {LayerRequestOf(m_options), {}, m_filter}, EditByIdRules(access, kById), prepared);
+  }
+
   HRESULT DeleteRows(const PreparedQuery& prepared, EditResults* results) {
     ComPtr<ICursor> rows;
     HRESULT read = prepared.table->OpenForUpdate(prepared.filter, rows.Out());
@@ -91,7 +95,7 @@ class Deleter {
         !Trim(m_filter.where).empty() || m_filter.geometry || m_filter.time || !m_filter.text.empty();
     if (!hasCriteria) return table->Search(MakeFilter(m_filter), true, rows);
     PreparedQuery visible;
-    RETURN_IF_FAILED(PrepareEdit(m_layer, m_options, Access::Query, m_filter, &visible));
+    RETURN_IF_FAILED(Prepare(Access::Query, &visible));
     return visible.table->Search(visible.filter, true, rows);
   }
 
@@ -141,7 +145,7 @@ HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpr
   }
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.access = Access::Delete}, &prepared));
+  RETURN_IF_FAILED(PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter}, &prepared));
   if (const HRESULT deleted = prepared.table->DeleteRows(prepared.filter); Failed(deleted)) {
     return LogFailure(deleted, kByFilter);
   }

@@ -20,18 +20,11 @@ HRESULT CheckEditable(const GraphicFeatureLayer& layer, EditKind kind) {
   return TakesEdits(layer, kind) ? S_OK : RefuseOperation(layer, kWords[static_cast<size_t>(kind)]);
 }
 
-HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
-                    PreparedQuery* prepared) {
-  LayerQuery query{LayerRequestOf(options)};
-  query.filter = std::move(filter);
-  return PrepareQuery(layer, query, EditByIdRules(access), prepared);
-}
-
-HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
-                         IdSet* updatable) {
+HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                         std::span<const int64_t> ids, IdSet* updatable) {
   IdSet wanted;
   wanted.AddAll(ids);
-  return FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Update), wanted, updatable);
+  return FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), wanted, updatable);
 }
 
 HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds, std::vector<int64_t>* objectIds) {

@@ -18,12 +18,9 @@ LayerRequest LayerRequestOf(const EditOptions& options);
 HRESULT RefuseOperation(const GraphicFeatureLayer& layer, std::string_view operation);
 HRESULT CheckEditable(const GraphicFeatureLayer& layer, EditKind kind);
 
-// The table in the version of the edit, and the filter narrowed to what the user may update or delete.
-HRESULT PrepareEdit(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, QueryFilter filter,
-                    PreparedQuery* prepared);
 // Those that exist and that the user may update.
-HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
-                         IdSet* updatable);
+HRESULT FindUpdatableIds(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                         std::span<const int64_t> ids, IdSet* updatable);
 
 // An object id for each text: -1 where it is no GUID or names no row. Ownership plays no part yet.
 HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds, std::vector<int64_t>* objectIds);

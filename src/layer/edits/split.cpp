@@ -30,13 +30,14 @@ class Cutters {
   Cutters(const GraphicFeatureLayer& layer, const EditOptions& options) : m_layer(layer), m_options(options) {}
 
   HRESULT Read(const SplitEdit& split, Shape* cutter) {
+    constexpr std::string_view kStep = "GraphicFeatureLayer::SetupAndValidateSpatialReferenceFromSplittingGeometry";
     *cutter = split.geometry->Get();
     if (!std::exchange(m_isSettled, true)) {
-      RETURN_IF_FAILED(SetupInputReference(m_layer, kMethod, cutter->reference, m_options, &m_reference, &m_datum));
+      RETURN_IF_FAILED(SetupInputReference(m_layer, kStep, cutter->reference, m_options, &m_reference, &m_datum));
     }
     if (!cutter->reference) cutter->reference = MapReferenceOf(m_layer);
     if (SameReference(cutter->reference, m_reference)) return S_OK;
-    return LogAndRefuse(E_FAIL, kMethod, "Differing spatial references detected in features.");
+    return LogAndRefuse(E_FAIL, kStep, "Differing spatial references detected in features.");
   }
 
  private:
@@ -83,7 +84,7 @@ HRESULT SplitFeatures(const GraphicFeatureLayer& layer, std::span<SplitEdit> spl
   ComPtr<ITable> table;
   RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kMethod, options.gdbVersion, -1, table.Out()));
   IdSet updatable;
-  RETURN_IF_FAILED(FindUpdatableIds(layer, options, ids, &updatable));
+  RETURN_IF_FAILED(FindUpdatableIds(layer, kMethod, options, ids, &updatable));
 
   Cutters cutters(layer, options);
   for (SplitEdit& split : splits) {

@@ -41,7 +41,7 @@ class Updater {
     m_globalIdField = m_table->Info()->globalId;
     RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
     if (m_options.useGlobalIds) RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_table, m_keys.globalIds, &m_keys.objectIds));
-    return FindUpdatableIds(m_layer, m_options, m_keys.objectIds, &m_updatable);
+    return FindUpdatableIds(m_layer, kMethod, m_options, m_keys.objectIds, &m_updatable);
   }
 
   HRESULT Run(EditSource& rows, EditOutcome* outcome) {
@@ -79,6 +79,7 @@ class Updater {
   HRESULT Apply(int64_t id, DataObject object, EditResult* result) {
     ComPtr<IRow> row;
     if (const HRESULT found = m_table->GetRow(id, row.Out()); Failed(found)) return NotStored(found, id, {}, result);
+    if (m_options.useGlobalIds) LogOverruledId(object, id);
     String globalId = GlobalIdOfRow(row, m_globalIdField);
     EditError error;
     if (const HRESULT filled = Fill(&object, row, &error); Failed(filled)) {
@@ -90,6 +91,14 @@ class Updater {
     *result = EditResult::Success(id, std::move(globalId));
     ++m_updated;
     return S_OK;
+  }
+
+  void LogOverruledId(const DataObject& object, int64_t id) const {
+    if (!WillLog(kLogEverything)) return;
+    const int64_t given = GetObjectIdValue(m_layer, object);
+    if (given == id) return;
+    LogTrace("GraphicFeatureLayer::EnsureObjectID", "%s: %s# Changed GraphicFeature's oid from %lld to %lld.",
+             m_layer.KindWord(), m_layer.name, given, id);
   }
 
   HRESULT Fill(DataObject* object, IRow* row, EditError* error) {

@@ -5,6 +5,7 @@
 #include "base/archive.h"
 #include "base/caller.h"
 #include "geodatabase/names.h"
+#include "layer/templates.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/datasets.h"
 #include "sync/creation/layer_checks.h"
@@ -21,12 +22,12 @@ constexpr char kCreate[] = "GraphicOrvane::CreateReplicaImpl";
 // From this document version on, the data is an archive of its own inside the package.
 constexpr int32_t kZippedDataVersion = 5;
 
-using Layers = std::vector<const GraphicFeatureLayer*>;
+using Layers = std::vector<GraphicFeatureLayer*>;
 
 HRESULT AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription& wanted, ReplicaDatasets& datasets,
                        Layers* layers) {
   for (const ZRNTableDescription& table : wanted.tableDescriptions.value_or(ZRNTableDescriptions())) {
-    const GraphicFeatureLayer* layer = service.layers.GetLayer(table.id);
+    GraphicFeatureLayer* layer = service.layers.GetLayer(table.id);
     if (!layer) {
       LogMessage(kLogStep, kCreate, LogCode::Trace, "The layer or table (%d) does not exist in this service.",
                  table.id);
@@ -43,7 +44,7 @@ HRESULT AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription
 HRESULT AddRelatedLayers(const GraphicOrvane& service, Layers layers, ReplicaDatasets& datasets) {
   for (size_t next = 0; next < layers.size(); ++next) {
     for (const RelateInfo& relation : layers[next]->relations) {
-      const GraphicFeatureLayer* related = service.layers.GetLayer(relation.relatedId);
+      GraphicFeatureLayer* related = service.layers.GetLayer(relation.relatedId);
       if (!related || relation.role != Role::Origin) continue;
       const auto showsSame = [&](auto* layer) { return layer->source.table->IsSame(related->source.table); };
       if (std::ranges::any_of(layers, showsSame)) continue;
@@ -84,11 +85,13 @@ HRESULT PlanPackage(const GraphicOrvane& service, const PackageRequest& request,
 HRESULT WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& folder) {
   GFLayerTableDataMappings associations;
   RETURN_IF_FAILED(CreateFolder(folder / kPackageLayersFolder));
-  for (const GraphicFeatureLayer* layer : layers) {
+  for (GraphicFeatureLayer* layer : layers) {
     associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
     if (layer->IsTable()) continue;
     const path file = LayerFilePath(folder / kPackageLayersFolder, Format("%s%d", layer->name, layer->id));
-    RETURN_IF_FAILED(SaveLayerFile(file, documentVersion, layer->source.mapLayer));
+    ComPtr<IMapLayer> published;
+    RETURN_IF_FAILED(GetFeatureLayer(*layer, published.Out()));
+    RETURN_IF_FAILED(SaveLayerFile(file, documentVersion, published));
   }
   return SaveAssociations(folder, std::move(associations), documentVersion);
 }
