@@ -9,6 +9,7 @@
 #include "base/text_limits.h"
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "geodatabase/each_row.h"
 #include "geometry/plain_shape.h"
 #include "map/map.h"
 #include "sql/cell_text.h"
@@ -112,14 +113,12 @@ class KmlDocument final : private pugi::xml_writer {
     m_pending = kHead;
     AddHead(type);
     RETURN_IF_FAILED(Print());
-    for (const Cell* row = nullptr;;) {
-      const HRESULT stepped = m_rows->Step(&row, nullptr);
-      RETURN_IF_FAILED(stepped);
-      if (stepped == S_FALSE) return WriteBytes(m_file, m_pending.append(kTail));
-      RETURN_IF_FAILED(m_rows->Blame(ReadPlainShape(row[m_shapeField].View(), m_rows->GetProjector().get(), &m_shape)));
+    RETURN_IF_FAILED(ForEachRow(m_rows, [&](const Cell* row) {
+      RETURN_IF_FAILED(ReadPlainShape(row[m_shapeField].View(), m_rows->GetProjector().get(), &m_shape));
       AddPlacemark(row);
-      RETURN_IF_FAILED(Print());
-    }
+      return Print();
+    }));
+    return WriteBytes(m_file, m_pending.append(kTail));
   }
 
  private:

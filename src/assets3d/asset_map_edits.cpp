@@ -58,8 +58,8 @@ String FindSupplied3DAssetGlobalId(const Group& group) {
 
 class AssetMapEditor {
  public:
-  AssetMapEditor(const GraphicFeatureLayer& layer, const EditOptions& options, bool mayReplace)
-      : m_layer(layer), m_options(options), m_mayReplace(mayReplace) {}
+  AssetMapEditor(const GraphicFeatureLayer& layer, const EditOptions& options, bool mayReplace, ConvertedModels& models)
+      : m_layer(layer), m_options(options), m_mayReplace(mayReplace), m_models(models) {}
 
   HRESULT Apply(IJSONArray* edits, EditOutcome* outcome) {
     ComPtr<IWorkspace> workspace;
@@ -90,6 +90,7 @@ class AssetMapEditor {
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;
   const bool m_mayReplace;
+  ConvertedModels& m_models;
   ComPtr<ITable> m_features;
   Objects3D m_objects;
   std::vector<ComPtr<IJSONObject>> m_edits;
@@ -162,11 +163,13 @@ HRESULT AssetMapEditor::Load(const Group& group, AssetList* assets) {
     Abandon(group, nullptr, EditErrorKind::SecondMainAsset);
     return S_FALSE;
   }
+  AssetLoader loader(m_objects);
+  bool hasMain = false;
   for (const AssetMapping& mapping : group.mappings) {
     Asset asset;
-    const HRESULT loaded = LoadNamedAsset(m_objects, mapping.assetHash, mapping.assetName, &asset);
+    const HRESULT loaded = loader.Load(mapping.assetHash, mapping.assetName, &asset);
     RETURN_IF_FAILED(loaded);
-    if (loaded == S_FALSE || (asset.IsMain() && std::ranges::any_of(*assets, &Asset::IsMain))) {
+    if (loaded == S_FALSE || (asset.IsMain() && std::exchange(hasMain, true))) {
       Abandon(group, &mapping, loaded == S_FALSE ? EditErrorKind::Unreadable : EditErrorKind::SecondMainAsset);
       return S_FALSE;
     }
@@ -196,7 +199,7 @@ HRESULT AssetMapEditor::Build(const Group& group) {
   }
 
   ConvertedObject object;
-  HRESULT built = ConvertObject(assets, ConversionFormats(), &object);
+  HRESULT built = m_models.Convert(assets, &object);
   if (Succeeded(built)) built = Place(group, &object);
   if (object.errors) {
     ClearErrorInfo();
@@ -214,9 +217,9 @@ HRESULT AssetMapEditor::Build(const Group& group) {
 }  // namespace
 
 HRESULT ApplyAssetMapsEdits(const GraphicFeatureLayer& layer, IJSONArray* edits, bool mayReplace,
-                            const EditOptions& options, EditOutcome* outcome) {
+                            const EditOptions& options, ConvertedModels& models, EditOutcome* outcome) {
   *outcome = {};
-  return edits ? AssetMapEditor(layer, options, mayReplace).Apply(edits, outcome) : E_POINTER;
+  return edits ? AssetMapEditor(layer, options, mayReplace, models).Apply(edits, outcome) : E_POINTER;
 }
 
 }  // namespace orvane

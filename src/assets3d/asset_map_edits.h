@@ -1,5 +1,6 @@
 #pragma once
 
+#include "assets3d/converted_models.h"
 #include "layer/edits/edit_call.h"
 
 // The "assetMaps" of applyEdits.
@@ -9,6 +10,6 @@ namespace orvane {
 // updates are alike. Without `mayReplace` a feature that has a model keeps it. Single asset maps and features fail
 // alone, whatever rollbackOnFailure says. A failure of the call leaves nothing written and no results.
 HRESULT ApplyAssetMapsEdits(const GraphicFeatureLayer& layer, IJSONArray* edits, bool mayReplace,
-                            const EditOptions& options, EditOutcome* outcome);
+                            const EditOptions& options, ConvertedModels& models, EditOutcome* outcome);
 
 }  // namespace orvane

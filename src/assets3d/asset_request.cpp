@@ -57,11 +57,15 @@ std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
   return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
 }
 
-HRESULT LoadNamedAsset(const Objects3D& objects, const String& hash, const String& name, Asset* asset) {
-  AssetList found;
-  RETURN_IF_FAILED(objects.GetAssets({&hash, 1}, true, &found));
-  if (found.empty()) return S_FALSE;
-  *asset = {.name = name, .type = AssetTypeOf(name), .hash = hash, .data = found.front().data};
+HRESULT AssetLoader::Load(const String& hash, const String& name, Asset* asset) {
+  std::shared_ptr<const String>& data = m_loaded[hash];
+  if (!data) {
+    AssetList found;
+    RETURN_IF_FAILED(m_objects.GetAssets({&hash, 1}, true, &found));
+    if (found.empty()) return S_FALSE;
+    data = found.front().data;
+  }
+  *asset = {.name = name, .type = AssetTypeOf(name), .hash = hash, .data = data};
   return S_OK;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "geodatabase/objects3d.h"
 #include "layer/edits/failed_edits.h"
 #include "request/refusals.h"
@@ -41,8 +43,18 @@ struct AssetRequest {
 // None for a member that is no text; Member would also take a number.
 std::optional<String> TextMember(IJSONObject* object, std::string_view key);
 
-// The stored bytes under the name that a client gives them, which decides about their type. S_FALSE when there are
-// none.
-HRESULT LoadNamedAsset(const Objects3D& objects, const String& hash, const String& name, Asset* asset);
+// Loads the files of one model. Bytes that several of them share are in memory once, however often a client names them.
+class AssetLoader {
+ public:
+  explicit AssetLoader(const Objects3D& objects) : m_objects(objects) {}
+
+  // The stored bytes under the name that a client gives them, which decides about their type. S_FALSE when there are
+  // none.
+  HRESULT Load(const String& hash, const String& name, Asset* asset);
+
+ private:
+  const Objects3D& m_objects;
+  std::map<String, std::shared_ptr<const String>> m_loaded;
+};
 
 }  // namespace orvane

@@ -10,13 +10,14 @@ namespace {
 
 HRESULT LoadInputs(const AssetRequest& request, AssetList* inputs) {
   IJSONArray* listed = request.parameters.assets;
+  AssetLoader loader(request.objects);
   for (int32_t i = 0; i < listed->Count(); ++i) {
     ComPtr<IJSONObject> input;
     if (listed->Get(i, input.Out()) != S_OK) return request.ReportAssetsError(EditErrorKind::NoMainAsset);
     const std::optional<String> hash = TextMember(input, gAssetHash), name = TextMember(input, gAssetName);
     if (!hash) return request.ReportAssetsError(EditErrorKind::AssetHashMissing);
     if (!name) return request.ReportAssetsError(EditErrorKind::AssetNameMissing);
-    const HRESULT loaded = LoadNamedAsset(request.objects, *hash, *name, &inputs->emplace_back());
+    const HRESULT loaded = loader.Load(*hash, *name, &inputs->emplace_back());
     RETURN_IF_FAILED(loaded);
     if (loaded == S_FALSE) return request.ReportAssetsError(EditErrorKind::AssetMissing);
   }

@@ -1,9 +1,11 @@
 // uploadAssets and cleanupAssets.
+#include <set>
 #include <variant>
 
 #include "assets3d/asset_request.h"
 #include "assets3d/handlers.h"
 #include "base/caller.h"
+#include "base/deadline.h"
 #include "json/writer.h"
 #include "request/answers.h"
 #include "request/uploads.h"
@@ -60,16 +62,20 @@ HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
   if (!inputs) return RefuseParameter(E_POINTER, gAssets);
 
   AssetList assets;
+  // One upload may be named any number of times.
+  std::set<String> hashes;
   JSONWriter writer;
   writer.StartObject();
   writer.StartArray(gUploadResults);
   for (int32_t i = 0; i < inputs->Count(); ++i) {
+    RETURN_IF_FAILED(CheckDeadline());
     ComPtr<IJSONObject> input;
     RETURN_IF_FAILED(inputs->Get(i, input.Out()));
     const Upload upload = ReadUpload(input, request.method);
     ClearErrorInfo();
     WriteUploadResult(writer, upload);
-    if (const Asset* asset = std::get_if<Asset>(&upload)) assets.push_back(*asset);
+    const Asset* asset = std::get_if<Asset>(&upload);
+    if (asset && hashes.insert(asset->hash).second) assets.push_back(*asset);
   }
   writer.EndArray();
   writer.EndObject();

@@ -16,9 +16,9 @@ constexpr std::pair<std::string_view, decltype(&ConvertToCSV)> kConverters[] = {
 
 }  // namespace
 
-HRESULT Convert(const Conversion& conversion, path* file) {
+HRESULT Convert(const Conversion& conversion, Converted* result) {
   for (const auto& converter : kConverters) {
-    if (converter.first == conversion.format) return Guarded([&] { return converter.second(conversion, file); });
+    if (converter.first == conversion.format) return Guarded([&] { return converter.second(conversion, result); });
   }
   return Refuse(E_NOTIMPL, Format("There is no converter for the dataFormat %s.", conversion.format));
 }

@@ -40,7 +40,14 @@ struct Conversion {
   bool domainDescriptions = false;
 };
 
-// Gives the one file to hand out, which lies in the folder. E_NOTIMPL for a format without a converter.
-HRESULT Convert(const Conversion& conversion, path* file);
+struct Converted {
+  // The one to hand out, which lies in the folder.
+  path file;
+  // What the format could not hold, in words for the client.
+  std::vector<String> warnings;
+};
+
+// E_NOTIMPL for a format without a converter.
+HRESULT Convert(const Conversion& conversion, Converted* result);
 
 }  // namespace orvane

@@ -32,7 +32,7 @@ HRESULT WriteTable(const Conversion& conversion, const ExportedLayer& layer, con
 
 }  // namespace
 
-HRESULT ConvertToCSV(const Conversion& conversion, path* file) {
+HRESULT ConvertToCSV(const Conversion& conversion, Converted* result) {
   OutputFolder folder;
   std::vector<String> names;
   RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Csv_", &folder));
@@ -41,8 +41,8 @@ HRESULT ConvertToCSV(const Conversion& conversion, path* file) {
     return WriteTable(conversion, layer, folder, names[place]);
   }));
   RETURN_IF_FAILED(RemoveTree(folder.place / kSchemaFile));
-  if (names.size() != 1) return ZipFolder(folder, file);
-  *file = folder.place / (names[0] + ".csv");
+  if (names.size() != 1) return ZipFolder(folder, &result->file);
+  result->file = folder.place / (names[0] + ".csv");
   return S_OK;
 }
 

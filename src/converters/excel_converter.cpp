@@ -94,17 +94,17 @@ class LayerSheets {
 
 }  // namespace
 
-HRESULT ConvertToExcel(const Conversion& conversion, path* file) {
+HRESULT ConvertToExcel(const Conversion& conversion, Converted* result) {
   Workbook book;
-  *file = conversion.folder / WorkbookName(conversion);
-  RETURN_IF_FAILED(book.Create(*file));
+  result->file = conversion.folder / WorkbookName(conversion);
+  RETURN_IF_FAILED(book.Create(result->file));
   RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
     SheetRows rows;
     RETURN_IF_FAILED(rows.Open(layer, conversion.domainDescriptions, SheetRows::Coordinates::InPlaceOfShape));
     LayerSheets sheets(book, layer.layer->name, rows.GetFields());
     RETURN_IF_FAILED(sheets.StartSheet());
     RETURN_IF_FAILED(rows.ForEach([&](const Cell* row) { return sheets.AddRow(row); }));
-    WarnOfCutTexts(conversion, layer, sheets.CutRows());
+    WarnOfCutTexts(conversion, layer, sheets.CutRows(), result);
     return S_OK;
   }));
   return book.Save();

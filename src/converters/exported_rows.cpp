@@ -1,6 +1,7 @@
 #include "converters/exported_rows.h"
 
 #include "base/quoting.h"
+#include "geodatabase/each_row.h"
 #include "layer/graphic_feature_layer.h"
 
 namespace orvane {
@@ -38,14 +39,12 @@ HRESULT ExportedRows::Open(const ExportedLayer& layer, const Options& options) {
 
 HRESULT ExportedRows::ForEach(const Visit& visit) {
   std::vector<Cell> cells(m_positions.size());
-  for (const Cell* row = nullptr;;) {
-    const HRESULT stepped = m_cursor->Step(&row, nullptr);
-    if (stepped != S_OK) return Failed(stepped) ? stepped : S_OK;
+  return ForEachRow(m_cursor, [&](const Cell* row) {
     for (size_t i = 0; i < cells.size(); ++i) {
       cells[i] = m_codes ? m_codes->TranslateValue(row, m_positions[i]) : row[m_positions[i]];
     }
-    RETURN_IF_FAILED(m_cursor->Blame(visit(cells.data())));
-  }
+    return visit(cells.data());
+  });
 }
 
 }  // namespace orvane

@@ -49,10 +49,11 @@ HRESULT ForEachLayer(const Conversion& conversion,
   return S_OK;
 }
 
-void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count) {
+void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result) {
   if (count == 0) return;
-  LogWarning("FormatConverter::Convert", "%s: in %d rows a text was too long for the format %s and was cut.",
-             layer.layer->DataSourceTypeAndName(), count, conversion.format);
+  result->warnings.push_back(Format("%s: in %d of its rows a text was too long for the format %s and was cut.",
+                                    layer.layer->DataSourceTypeAndName(), count, conversion.format));
+  LogWarning("FormatConverter::Convert", result->warnings.back());
 }
 
 }  // namespace orvane

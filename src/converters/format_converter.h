@@ -1,6 +1,6 @@
 #pragma once
 
-// The five converters, and the steps that they share. Each gives the one file to hand out.
+// The five converters, and the steps that they share.
 
 #include <functional>
 
@@ -9,11 +9,11 @@
 
 namespace orvane {
 
-HRESULT ConvertToCSV(const Conversion& conversion, path* file);
-HRESULT ConvertToExcel(const Conversion& conversion, path* file);
-HRESULT ConvertToGeoJson(const Conversion& conversion, path* file);
-HRESULT ConvertToKML(const Conversion& conversion, path* file);
-HRESULT ConvertToShapefiles(const Conversion& conversion, path* file);
+HRESULT ConvertToCSV(const Conversion& conversion, Converted* result);
+HRESULT ConvertToExcel(const Conversion& conversion, Converted* result);
+HRESULT ConvertToGeoJson(const Conversion& conversion, Converted* result);
+HRESULT ConvertToKML(const Conversion& conversion, Converted* result);
+HRESULT ConvertToShapefiles(const Conversion& conversion, Converted* result);
 
 // A fresh folder for the files of the layers.
 struct OutputFolder {
@@ -34,7 +34,7 @@ HRESULT BuildUniqueOutputNames(const Conversion& conversion, const OutputFolder&
 HRESULT ForEachLayer(const Conversion& conversion,
                      const std::function<HRESULT(const ExportedLayer& layer, size_t place)>& work);
 
-// A line in the log, unless `count` is 0.
-void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count);
+// Tells the client and the log, unless `count` is 0.
+void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result);
 
 }  // namespace orvane

@@ -28,11 +28,11 @@ HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, 
 
 }  // namespace
 
-HRESULT ConvertToGeoJson(const Conversion& conversion, path* file) {
-  *file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson");
+HRESULT ConvertToGeoJson(const Conversion& conversion, Converted* result) {
+  result->file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson");
   ComPtr<IStream> stream;
-  if (const HRESULT created = CreateFile(file->native(), stream.Out()); Failed(created)) {
-    return Logged(created, kMethod, "Failed to create geoJson file: %s", file->native());
+  if (const HRESULT created = CreateFile(result->file.native(), stream.Out()); Failed(created)) {
+    return Logged(created, kMethod, "Failed to create geoJson file: %s", result->file.native());
   }
   JSONWriter writer(stream);
   writer.StartObject();

@@ -20,7 +20,7 @@ HRESULT ExportLayer(const ExportedLayer& layer, const path& file) {
 
 }  // namespace
 
-HRESULT ConvertToKML(const Conversion& conversion, path* file) {
+HRESULT ConvertToKML(const Conversion& conversion, Converted* result) {
   if (std::ranges::all_of(conversion.layers, &GraphicFeatureLayer::IsTable, &ExportedLayer::layer)) {
     return Refuse(E_FAIL, "KML holds only layers with shapes.");
   }
@@ -33,10 +33,10 @@ HRESULT ConvertToKML(const Conversion& conversion, path* file) {
     RETURN_IF_FAILED(GetValidName(folder, layer, &name));
     // Clients know these names with their blank.
     if (isSeveral) name += Format("_ %d", layer.layer->id);
-    *file = folder.place / (name + ".kmz");
-    return ExportLayer(layer, *file);
+    result->file = folder.place / (name + ".kmz");
+    return ExportLayer(layer, result->file);
   }));
-  return isSeveral ? ZipFolder(folder, file) : S_OK;
+  return isSeveral ? ZipFolder(folder, &result->file) : S_OK;
 }
 
 }  // namespace orvane

@@ -77,7 +77,7 @@ HRESULT Survey(const ExportedLayer& layer, Layout* layout) {
   return S_OK;
 }
 
-HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, const path& name) {
+HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, const path& name, Converted* result) {
   Layout layout;
   ExportedRows rows;
   RETURN_IF_FAILED(Survey(layer, &layout));
@@ -100,21 +100,21 @@ HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, cons
     return written;
   }));
   for (auto& [kind, file] : files) RETURN_IF_FAILED(file.Close());
-  WarnOfCutTexts(conversion, layer, cutRows);
+  WarnOfCutTexts(conversion, layer, cutRows, result);
   return S_OK;
 }
 
 }  // namespace
 
-HRESULT ConvertToShapefiles(const Conversion& conversion, path* file) {
+HRESULT ConvertToShapefiles(const Conversion& conversion, Converted* result) {
   OutputFolder folder;
   std::vector<String> names;
   RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Shp_", &folder));
   RETURN_IF_FAILED(BuildUniqueOutputNames(conversion, folder, &names));
   RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t place) {
-    return CopyTable(conversion, layer, folder.place / names[place]);
+    return CopyTable(conversion, layer, folder.place / names[place], result);
   }));
-  return ZipFolder(folder, file);
+  return ZipFolder(folder, &result->file);
 }
 
 }  // namespace orvane

@@ -117,8 +117,10 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
   }
 
   const EditRights rights = RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest);
+  ConvertedModels models;
+  RETURN_IF_FAILED(ConvertModelsAhead(m_service, edits.layerIds, edits.feed, &models));
   const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(PerformMultipleTableEdits(edits.feed, rights, session, &m_tables));
+    RETURN_IF_FAILED(PerformMultipleTableEdits(edits.feed, rights, models, session, &m_tables));
     return m_answers.HasReported() ? E_ANSWERED : S_OK;
   };
   const HRESULT result = PerformEdit(m_service, request, work, &m_results);

@@ -148,7 +148,8 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
                       .deletes = edit.deletes.value_or(std::vector<int64_t>()),
                       .splits = edit.splits,
                       .divides = edit.divideGroupedObjects,
-                      .combines = edit.combineGroupedObjects});
+                      .combines = edit.combineGroupedObjects,
+                      .assetMaps = edit.assetMaps});
     for (const DeleteAssociationEdit& named : edit.deleteAssociations) {
       RETURN_IF_FAILED(
           ReadAssociation(query<IPropertySet>(named.association), &tables.back().associationDeletes.emplace_back()));
@@ -157,7 +158,11 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
   const ChangeFeed feed = FeedOf(std::move(tables));
   const EditRights rights =
       capabilities ? RightsOfCaller(service, *capabilities, RequestOrigin::Message) : EditRights();
-  const auto work = [&](EditSession& session) { return PerformMultipleTableEdits(feed, rights, session, results); };
+  ConvertedModels models;
+  RETURN_IF_FAILED(ConvertModelsAhead(service, layerIds, feed, &models));
+  const auto work = [&](EditSession& session) {
+    return PerformMultipleTableEdits(feed, rights, models, session, results);
+  };
   const HRESULT result = PerformEdit(service, RequestOf(kApplyEdits, options, std::move(layerIds)), work);
   return Failed(result) ? LogFailure(result, name) : S_OK;
 }

@@ -12,6 +12,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "service/graphic_orvane.h"
 
 namespace orvane {
 namespace {
@@ -45,12 +46,12 @@ class TableEditor {
 
   HRESULT CheckRights(const EditRights& rights) const;
 
-  HRESULT Run(const EditRights& rights) {
+  HRESULT Run(const EditRights& rights, ConvertedModels& models) {
     RETURN_IF_FAILED(EditRows());
     RETURN_IF_FAILED(Split());
     RETURN_IF_FAILED(EditNetwork());
     RETURN_IF_FAILED(EditAttachments());
-    return PerformAssetMapsEdits(rights);
+    return PerformAssetMapsEdits(rights, models);
   }
 
  private:
@@ -61,7 +62,7 @@ class TableEditor {
   HRESULT Split();
   HRESULT EditNetwork();
   HRESULT EditAttachments();
-  HRESULT PerformAssetMapsEdits(const EditRights& rights);
+  HRESULT PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models);
   HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
                const std::function<HRESULT(EditOutcome*)>& operation);
 
@@ -185,14 +186,14 @@ HRESULT TableEditor::EditAttachments() {
               [&](EditOutcome* outcome) { return AddAttachments2(m_layer, m_fileAdds, m_options, outcome); });
 }
 
-HRESULT TableEditor::PerformAssetMapsEdits(const EditRights& rights) {
+HRESULT TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models) {
   if (!m_changes.assetMaps) return S_OK;
   if (!Is3DObjectClass(m_layer.source.table)) {
     return m_assetAdds || m_assetUpdates ? LogAndRefuse(E_INVALIDARG, kMethod, Msg::Not3DObjectLayer) : S_OK;
   }
   const auto apply = [&](IJSONArray* edits, std::optional<EditResults>* results) {
     return Step(edits != nullptr, kRowsChanged, results, [&](EditOutcome* outcome) {
-      return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, outcome);
+      return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, models, outcome);
     });
   };
   AssetMapsEditsResults& results = m_result.assetMapsEditsResults.emplace();
@@ -222,8 +223,21 @@ EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabil
   return {allowed.create, allowed.update, allowed.remove, allowed.query};
 }
 
-HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
-                                  TableEditResults* results) {
+HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds, const ChangeFeed& feed,
+                           ConvertedModels* models) {
+  const auto holdsModels = [&](int32_t id) { return Is3DObjectClass(service.layers.GetLayer(id)->source.table); };
+  if (std::ranges::none_of(layerIds, holdsModels)) return S_OK;
+  return feed([&](const TableChanges& changes) {
+    for (const char* list : {gUpdates, gAdds}) {
+      if (const auto edits = FilledArray(changes.assetMaps, list))
+        models->ConvertAhead(changes.layer->source.table, edits);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, ConvertedModels& models,
+                                  EditSession& session, TableEditResults* results) {
   results->clear();
   return feed([&](const TableChanges& changes) {
     const GraphicFeatureLayer& layer = *changes.layer;
@@ -233,7 +247,7 @@ HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& righ
 
     TableEditor editor(changes, session, result);
     const HRESULT allowed = editor.CheckRights(rights);
-    if (Succeeded(allowed)) return editor.Run(rights);
+    if (Succeeded(allowed)) return editor.Run(rights, models);
     // Rows that failed in earlier tables are not why the request does.
     results->clear();
     return allowed;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string_view>
 
+#include "assets3d/converted_models.h"
 #include "edit/engine.h"
 #include "layer/edits/edit_source.h"
 #include "module/table_edit.h"
@@ -43,9 +44,13 @@ struct EditRights {
 // Those of the caller; the owner of the service has all.
 EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
 
+// What can be done before the unit of work. The feed is only read where one of these layers holds 3D objects.
+HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds, const ChangeFeed& feed,
+                           ConvertedModels* models);
+
 // Of each table the deletes, updates, adds, splits, edits of the network, attachments and asset maps, in this order,
 // with one result for it. After a failure `results` holds the rows that explain it, if any do.
-HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, EditSession& session,
-                                  TableEditResults* results);
+HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, ConvertedModels& models,
+                                  EditSession& session, TableEditResults* results);
 
 }  // namespace orvane

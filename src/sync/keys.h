@@ -22,5 +22,6 @@ inline constexpr char kAttachments[] = "attachments";
 inline constexpr char kEdits[] = "edits";
 inline constexpr char kDeleteIds[] = "deleteIds";
 inline constexpr char kUrl[] = "URL";
+inline constexpr char kWarnings[] = "warnings";
 
 }  // namespace orvane::replica_keys

@@ -32,7 +32,8 @@ void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSON
 }
 
 HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             bool withTargetType, std::string_view url, RestResponse& response) {
+                             bool withTargetType, std::string_view url, RestResponse& response,
+                             std::span<const String> warnings) {
   using enum ReplicaResponseType;
   JSONWriter writer;
   writer.StartObject();
@@ -43,6 +44,11 @@ HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replic
   writer.Write(kReplicaName, replica.name);
   if (withTargetType) writer.Write(kTargetType, RestText(replica.target));
   writer.Write(kUrl, url);
+  if (!warnings.empty()) {
+    writer.StartArray(kWarnings);
+    for (const String& warning : warnings) writer.Write({}, warning);
+    writer.EndArray();
+  }
   writer.EndObject();
   return AnswerDocument(response, writer);
 }

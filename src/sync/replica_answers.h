@@ -2,6 +2,8 @@
 
 // What the answers about a replica say of it: its name, its generations, and the address of a file.
 
+#include <span>
+
 #include "geodatabase/replicas.h"
 #include "host/rest.h"
 #include "json/writer.h"
@@ -19,8 +21,9 @@ std::string_view RestText(ReplicaResponseType type);
 // synchronised per layer "layerServerGens", for its datasets that are layers of the service. Nothing for an extract.
 void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer);
 
-// The answer that points to a file.
+// The answer that points to a file. `warnings` tell what that lacks.
 HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             bool withTargetType, std::string_view url, RestResponse& response);
+                             bool withTargetType, std::string_view url, RestResponse& response,
+                             std::span<const String> warnings = {});
 
 }  // namespace orvane

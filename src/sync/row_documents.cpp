@@ -1,5 +1,6 @@
 #include "sync/row_documents.h"
 
+#include "geodatabase/each_row.h"
 #include "layer/graphic_feature_layer.h"
 #include "module/log.h"
 #include "sync/result_files.h"
@@ -11,11 +12,8 @@ HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const Que
   RowLayout layout;
   RETURN_IF_FAILED(LayOutRows(layer, rows, filter, {.returnZ = true, .returnM = true}, &layout));
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
-  for (const Cell* row = nullptr;;) {
-    const HRESULT stepped = rows->Step(&row, nullptr);
-    if (stepped != S_OK) return Failed(stepped) ? stepped : writer.Result();
-    if (const HRESULT written = features.Write(row); Failed(written)) return rows->Blame(written);
-  }
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row) { return features.Write(row); }));
+  return writer.Result();
 }
 
 HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,

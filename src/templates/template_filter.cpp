@@ -1,5 +1,7 @@
 #include "templates/template_filter.h"
 
+#include "base/deadline.h"
+
 namespace orvane {
 namespace {
 
@@ -66,9 +68,11 @@ HRESULT TemplateFilter::FindCandidates(std::vector<SharedTemplate>* candidates) 
   }
   RETURN_IF_FAILED(m_manager.store.Search(datasets, ids, TemplateStore::Definitions::Left, candidates));
   std::erase_if(*candidates, [&](const SharedTemplate& found) {
-    return !MaySee(found) || !HasAnyTag(found, m_parameters.tags) ||
+    // A client can send millions of tags.
+    return IsPastDeadline() || !MaySee(found) || !HasAnyTag(found, m_parameters.tags) ||
            (m_parameters.returnVisibleTemplatesOnly && found.visible != true);
   });
+  RETURN_IF_FAILED(CheckDeadline());
   TraceList(
       "TemplateFilter::PopulateTemplateGlobalIdsToDataseGuidMap",
       "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", *candidates,

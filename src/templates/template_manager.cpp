@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "base/markup.h"
+#include "geodatabase/tracking.h"
 #include "layer/query_filter.h"
 #include "service/graphic_orvane.h"
 
@@ -80,7 +81,7 @@ HRESULT SharedTemplateManager::ScopeDatum(const SharedTemplate& of, ISpatialRefe
 
 bool MayChange(const SharedTemplate& stored) {
   const Caller& caller = CurrentCaller();
-  return caller.isOwner || stored.user.value_or("").empty() || EqualNoCase(*stored.user, caller.user);
+  return caller.isOwner || IsAnonymous(stored.user.value_or("")) || EqualNoCase(*stored.user, caller.user);
 }
 
 bool MaySee(const SharedTemplate& stored) {

@@ -44,7 +44,7 @@ class SharedTemplateManager {
   std::map<Guid, std::set<int32_t>> m_datasetLayers;
 };
 
-// Its owner, the service's owner, and everybody for one that was stored without a name.
+// Its owner, the service's owner, and everybody for one that was stored by nobody in particular.
 bool MayChange(const SharedTemplate& stored);
 // The same, and everybody unless it is private.
 bool MaySee(const SharedTemplate& stored);

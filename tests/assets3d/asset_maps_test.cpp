@@ -1,6 +1,12 @@
+#include <fstream>
+#include <future>
+
 #include "base/varint.h"
 #include "geodatabase/features.pb.h"
 #include "geodatabase/objects3d.h"
+#include "rest/com_values.h"
+#include "rest/interfaces.h"
+#include "service/graphic_orvane.h"
 #include "street.h"
 #include "support/gdal.h"
 #include "support/running_program.h"
@@ -226,6 +232,52 @@ TEST_F(AssetMaps, AlsoComeInAnUploadOfProtocolBuffers) {
       client.PostFile("/uploads/upload", {"file", "edits.pbf", "", file + edits.SerializeAsString()}).At("item/itemID");
   const HttpResult applied = client.Post("/0/applyEdits", {{"editsUploadId", item}, {"editsUploadFormat", "PBF"}});
   EXPECT_EQ(applied.At("assetMaps/addResults/0/success"), "true") << applied.body;
+}
+
+TEST_F(AssetMaps, AlsoComeFromACallerInTheProcess) {
+  orvane::TableEdit edit{.layerOrTableId = 0};
+  Must(ParseJSON(Format(R"({"adds": [%s]})", Map(11, 1, "tent.obj", kTent)), edit.assetMaps.Out()));
+  ComPtr<orvane::ITableEditResults> results;
+  ASSERT_OK(query<orvane::IGraphicOrvane>(Service().Service().Unknown())
+                ->ApplyEdits(orvane::ToFace(orvane::TableEdits{edit}), results.Out()));
+  EXPECT_EQ(Files(), "tent.obj,tent.glb");
+}
+
+TEST_F(AssetMaps, FeaturesWithTheSameModelKeepTheirOwnMaps) {
+  EXPECT_EQ(Kinds(Tie({Map(11, 1, "tent.obj", kTent), Map(21, 2, "tent.obj", kTent)})), "11:27 new:27 21:27 new:27");
+  EXPECT_EQ(Kinds(Tie({Map(11, 1, "a.obj", kTent), Map(21, 2, "b.obj", kTent)})), "11:27 new:27 21:27 new:27");
+  EXPECT_EQ(Files(), "a.obj,a.glb,b.obj,b.glb");
+}
+
+// 0 when the program runs none.
+int ConverterOf(const RunningProgram& program) {
+  for (const auto& thread : std::filesystem::directory_iterator(Format("/proc/%d/task", program.ProcessId()))) {
+    std::ifstream children(thread.path() / "children");
+    for (int child = 0; children >> child;) {
+      String name;
+      std::ifstream(Format("/proc/%d/comm", child)) >> name;
+      if (name == "kelvo-models") return child;
+    }
+  }
+  return 0;
+}
+
+TEST_F(AssetMaps, ASlowModelHoldsUpNoOtherEdit) {
+  const String slow = DoublingCollada(40);
+  Upload(slow, "3D_dae");
+  const RunningProgram program({data.Path()});
+  auto tied = std::async(std::launch::async, [&] {
+    const String maps = Format(R"({"adds": [%s]})", Map(11, 1, "slow.dae", slow));
+    return program.Service("test").Post("/0/applyEdits", {{"assetMaps", maps}});
+  });
+  int converter = 0;
+  while ((converter = ConverterOf(program)) == 0) {
+    ASSERT_EQ(tied.wait_for(std::chrono::milliseconds(5)), std::future_status::timeout) << tied.get().body;
+  }
+  kill(converter, SIGSTOP);
+  EXPECT_NO_THROW(Update(houses, 2, {{"kelvo3do_oz", 1.0}}));
+  kill(converter, SIGKILL);
+  EXPECT_THAT(tied.get().At("assetMaps/addResults/0"), HasSubstr(Format("signal %d", SIGKILL)));
 }
 
 TEST_F(AssetMaps, TheirTablesAreNotListedEvenWhereAMapNamesThem) {

@@ -100,6 +100,16 @@ TEST_F(Assets, AreConvertedAndStoredOrRefused) {
   EXPECT_EQ(Convert("3D_dae").At("error/extendedCode"), CodeOfKind(57));
 }
 
+TEST_F(Assets, OneThatIsNamedVeryOftenMakesNoHugeModel) {
+  const String picture(1 << 20, 'x');
+  Upload(kTent);
+  Upload(picture, "png");
+  std::vector<String> inputs(2000, Map(2, 1, "wall.png", picture));
+  inputs.push_back(Map(1, 1, "tent.obj", kTent));
+  const Answer answer = Ask("convert3D", Format(R"({"targetFormat": "3D_glb", "assets": [%s]})", Join(inputs, ",")));
+  EXPECT_THAT(answer.At("error/details/0/error"), HasSubstr("more than 1 GB"));
+}
+
 TEST_F(Assets, CleaningUpSparesWhatIsYoungOrNamedAnywhere) {
   const auto model = [](const char* remark) { return Format("# %s\n%s", remark, kTent); };
   for (const char* remark : {"past", "deleted", "present", "version", "unused", "again"}) Upload(model(remark));

@@ -35,18 +35,6 @@ String ErrorOf(const AssetList& input, const String& format = "3D_glb") {
   return text;
 }
 
-// Each level holds the one below it twice.
-String DoublingCollada(int levels) {
-  String nodes = R"(<node id="n0"/>)";
-  for (int i = 1; i <= levels; ++i) {
-    nodes += Format(R"(<node id="n%d"><instance_node url="#n%d"/><instance_node url="#n%d"/></node>)", i, i - 1, i - 1);
-  }
-  return Format(R"(<COLLADA version="1.4.1"><library_nodes>%s</library_nodes><library_visual_scenes>
-      <visual_scene id="s"><node><instance_node url="#n%d"/></node></visual_scene></library_visual_scenes>
-      <scene><instance_visual_scene url="#s"/></scene></COLLADA>)",
-                nodes, levels);
-}
-
 TEST(Conversion, EveryFormatKeepsBoundsAndTexture) {
   const AssetList glb = Converted(Shed(), "3D_glb");
   ASSERT_EQ(glb.size(), 1u);

@@ -19,6 +19,18 @@ inline constexpr char kEndlessCollada[] =
     R"(<COLLADA version="1.4.1"><library_visual_scenes><visual_scene id="s"><node id="n"><instance_node url="#n"/>)"
     R"(</node></visual_scene></library_visual_scenes><scene><instance_visual_scene url="#s"/></scene></COLLADA>)";
 
+// Each level holds the one below it twice.
+inline String DoublingCollada(int levels) {
+  String nodes = R"(<node id="n0"/>)";
+  for (int i = 1; i <= levels; ++i) {
+    nodes += Format(R"(<node id="n%d"><instance_node url="#n%d"/><instance_node url="#n%d"/></node>)", i, i - 1, i - 1);
+  }
+  return Format(R"(<COLLADA version="1.4.1"><library_nodes>%s</library_nodes><library_visual_scenes>
+      <visual_scene id="s"><node><instance_node url="#n%d"/></node></visual_scene></library_visual_scenes>
+      <scene><instance_visual_scene url="#s"/></scene></COLLADA>)",
+                nodes, levels);
+}
+
 // A triangle whose 36 bytes are those of that file.
 inline String GltfNaming(std::string_view file) {
   return Format(R"({"asset": {"version": "2.0"}, "scene": 0, "scenes": [{"nodes": [0]}],

@@ -3,6 +3,7 @@
 #include "exports.h"
 
 #include "geodatabase/snapshot.h"
+#include "support/plans.h"
 
 namespace kelvo::test {
 namespace {
@@ -83,6 +84,22 @@ TEST(Export, KeepsALastingAddressUntilItsLayerIsEdited) {
   const path both = service.Export("csv", durable + R"(, "layers": "0,1")");
   EXPECT_EQ(both.extension(), ".zip");
   EXPECT_THAT(ReadBack(both, "name"), ElementsAre("# trees.csv", "Oak", "Elm", "# wells.csv", _, _, _));
+}
+
+TEST(Export, TellsOfTheTextsThatItHadToCut) {
+  const PlannedGeodatabase data(
+      R"({"history": "branches", "tables": [{"name": "notes", "fields": [{"name": "text", "type": "String"}]}]})");
+  for (const size_t length : {254, 255, 32'767, 32'768}) Insert(data.Open("notes"), {{"text", String(length, 'x')}});
+  ExportService service(data);
+  EXPECT_THAT(service.AskExport("excel", AllOf({0})).At("warnings/0"), HasSubstr("notes: in 1 of its rows"));
+  EXPECT_EQ(service.AskExport("csv", AllOf({0})).At("warnings"), "absent");
+  // The second answer is of the file that is there already.
+  for (int round = 0; round < 2; ++round) {
+    const Answer answer =
+        service.AskExport("shapefile", AllOf({0}) + R"(, "replicaOptions": {"returnDurableUrl": true})");
+    EXPECT_THAT(answer.At("URL"), HasSubstr("DurableUrl"));
+    EXPECT_THAT(answer.At("warnings/0"), HasSubstr("notes: in 3 of its rows")) << answer.body;
+  }
 }
 
 TEST(Export, GoesOnInAFurtherSheetWhenOneIsFull) {

@@ -211,6 +211,9 @@ TEST_F(Templates, APrivateOneReachesOnlyItsOwnerAndTheServices) {
             WithIds("Edit denied as template: '@B' is not owned by the user."));
   EXPECT_THAT(Delete("@A").Error(), HasSubstr("not owned"));
   EXPECT_EQ(Delete("@C").status, 200);
+  // As other programs write it.
+  data.Sql("UPDATE GDB_EditingTemplates SET UserIdentity = 'Anonymous' WHERE Name = 'B'");
+  EXPECT_EQ(Delete("@B").status, 200);
 }
 
 }  // namespace

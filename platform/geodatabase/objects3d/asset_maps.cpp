@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "geodatabase/controllers.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/workspace.h"
 #include "json/vocabulary.h"
@@ -85,10 +86,7 @@ AssetMapping MappingOf(const Asset& asset, const String& owner, const Asset& mai
 HRESULT TakeOverRows(ITable* maps, const String& owner, AssetList* assets, std::map<String, ComPtr<IRow>>* kept) {
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owner}}), false, cursor.Out()));
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  HRESULT stepped;
-  while ((stepped = cursor->Step(&cells, &id)) == S_OK) {
+  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
     const AssetMapping stored = FromRow(cursor->GetFields(), cells);
     const auto heir = std::ranges::find_if(*assets, [&](const Asset& asset) {
       return asset.globalId.empty() ? stored.IsGenerated() && asset.type == stored.assetType
@@ -96,14 +94,11 @@ HRESULT TakeOverRows(ITable* maps, const String& owner, AssetList* assets, std::
     });
     ComPtr<IRow> row;
     RETURN_IF_FAILED(maps->GetRow(id, row.Out()));
-    if (heir == assets->end()) {
-      RETURN_IF_FAILED(row->Delete());
-      continue;
-    }
+    if (heir == assets->end()) return row->Delete();
     heir->globalId = stored.globalId;
     (*kept)[stored.globalId] = row;
-  }
-  return Failed(stepped) ? stepped : S_OK;
+    return S_OK;
+  });
 }
 
 HRESULT ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
@@ -162,10 +157,10 @@ HRESULT Objects3D::GetAssetMaps(std::span<const String> owners, std::vector<Asse
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(m_maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owners.begin(), owners.end()}}),
                                   true, cursor.Out()));
-  const Cell* row = nullptr;
-  HRESULT stepped;
-  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) mappings->push_back(FromRow(cursor->GetFields(), row));
-  return Failed(stepped) ? stepped : S_OK;
+  return ForEachRow(cursor, [&](const Cell* row) {
+    mappings->push_back(FromRow(cursor->GetFields(), row));
+    return S_OK;
+  });
 }
 
 HRESULT Objects3D::WriteObject(const String& owner, AssetList* assets) const {

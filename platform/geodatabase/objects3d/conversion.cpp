@@ -24,6 +24,8 @@ constexpr int64_t kPollMilliseconds = 50;
 constexpr int32_t kSignalledExit = 128;
 // The reader quotes the model in its complaints.
 constexpr size_t kLongestError = 300;
+// Half the memory of the converter, which holds the files and what it reads in them.
+constexpr size_t kLargestInput = 1 << 30;
 
 path ConverterPath() {
   Dl_info library{};
@@ -67,7 +69,10 @@ class Conversion {
     return S_OK;
   }
 
-  HRESULT WriteRequest() const {
+  HRESULT WriteRequest() {
+    size_t size = 0;
+    for (const Asset& asset : m_input) size += asset.data->size();
+    if (size > kLargestInput) return Blame("The files of the model have more than 1 GB.");
     std::ofstream request(m_request, std::ios::binary);
     WriteEntry(request, {m_main->name, *m_main->data});
     for (const Asset& asset : m_input) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "base/hash.h"
 #include "base/text.h"
@@ -35,8 +36,10 @@ Guid RelationshipClassOf(const DefinitionContext& context, IJSONObject* relation
   return context.relationshipClassOf(Member<int32_t>(relationship, kRelationshipId).value_or(-1));
 }
 
-void AddOnce(std::optional<Guid> guid, std::vector<Guid>* list) {
-  if (guid && std::ranges::find(*list, *guid) == list->end()) list->push_back(*guid);
+// The first of each, in their order.
+void DropRepeats(std::vector<Guid>* list) {
+  std::set<Guid> seen;
+  std::erase_if(*list, [&](const Guid& guid) { return !seen.insert(guid).second; });
 }
 
 // Writes a definition anew, member by member, for the table or for a client. Throws the name of what it refuses.
@@ -153,7 +156,9 @@ class Transcoder {
     if (const ComPtr<ITable> table = m_target == Target::Table ? TableOf(m_dataset) : nullptr) {
       ThrowIfFailed(table->GetSpatialReference(to.Out()));
     }
-    if (to && Project(&shape, to) != S_OK) Reject(c_geometry);
+    // One without a place in the client's reference goes out empty, as in a query; it must not fail the whole listing.
+    const HRESULT projected = to ? Project(&shape, to) : S_OK;
+    if (m_target == Target::Table ? projected != S_OK : Failed(projected)) Reject(c_geometry);
     String text;
     AppendShape(shape, m_target == Target::Table, &text);
     JsonPtr written;
@@ -174,17 +179,20 @@ TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType
   if (type == TemplateType::Feature) {
     for (const JsonPtr& relationship : ElementsOf(definition, kRelationships)) {
       const std::optional<Guid> used = GuidMember(relationship, kTemplate);
-      AddOnce(used, &named.templates);
-      if (used) named.related.push_back({RelationshipClassOf(context, relationship), *used});
+      if (!used) continue;
+      named.templates.push_back(*used);
+      named.related.push_back({RelationshipClassOf(context, relationship), *used});
     }
-    return named;
+  } else {
+    named.basePart = GuidMember(definition, kBasePart);
+    if (named.basePart) named.templates.push_back(*named.basePart);
+    for (const JsonPtr& part : ElementsOf(definition, kParts)) {
+      if (const auto used = GuidMember(part, kTemplate)) named.templates.push_back(*used);
+      if (const auto dataset = GuidMember(part, kDataset)) named.datasets.push_back(*dataset);
+    }
   }
-  named.basePart = GuidMember(definition, kBasePart);
-  AddOnce(named.basePart, &named.templates);
-  for (const JsonPtr& part : ElementsOf(definition, kParts)) {
-    AddOnce(GuidMember(part, kTemplate), &named.templates);
-    AddOnce(GuidMember(part, kDataset), &named.datasets);
-  }
+  DropRepeats(&named.templates);
+  DropRepeats(&named.datasets);
   return named;
 }
 

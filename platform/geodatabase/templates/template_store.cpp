@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "json/vocabulary.h"
@@ -113,17 +114,14 @@ HRESULT ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definiti
   const int globalId = cursor->Find(c_fnEditingTemplatesGlobalId);
   std::vector<int> positions;
   ForEachColumn(any, [&](const char* name, FieldType, const auto&) { positions.push_back(cursor->Find(name)); });
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&cells, &id)) == S_OK) {
+  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
     SharedTemplate& read = found->emplace_back(SharedTemplate{.id = id, .globalId = GuidIn(cells[globalId])});
     auto position = positions.begin();
     ForEachColumn(read, [&](const char*, FieldType, auto& value) {
       if (const int column = *position++; column >= 0) ReadCell(cells[column], &value);
     });
-  }
-  return Failed(stepped) ? stepped : S_OK;
+    return S_OK;
+  });
 }
 
 }  // namespace
@@ -195,13 +193,11 @@ HRESULT TemplateStore::FindReferences(Side side, std::span<const Guid> guids,
   const int kind = cursor->Find(c_fnEditingTemplateRelationshipsType);
   const int origin = cursor->Find(c_fnEditingTemplateRelationshipsOriginID);
   const int destination = cursor->Find(c_fnEditingTemplateRelationshipsDestID);
-  const Cell* cells = nullptr;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&cells, nullptr)) == S_OK) {
+  return ForEachRow(cursor, [&](const Cell* cells) {
     found->push_back(
         {static_cast<TemplateReference::Kind>(cells[kind].i), GuidIn(cells[origin]), GuidIn(cells[destination])});
-  }
-  return Failed(stepped) ? stepped : S_OK;
+    return S_OK;
+  });
 }
 
 HRESULT TemplateStore::AddReferences(std::span<const TemplateReference> references) const {

@@ -9,6 +9,7 @@
 #include "layer/versioning.h"
 #include "service/graphic_orvane.h"
 #include "sql/expression.h"
+#include "sync/keys.h"
 #include "sync/result_files.h"
 
 namespace orvane {
@@ -132,7 +133,7 @@ HRESULT DurableOutput::Lock() {
   return S_OK;
 }
 
-bool DurableOutput::IsCurrent() const {
+bool DurableOutput::IsCurrent(std::vector<String>* warnings) const {
   bool exists = false;
   ComPtr<IStream> stream;
   ComPtr<IJSONObject> side;
@@ -140,6 +141,7 @@ bool DurableOutput::IsCurrent() const {
       !Readable(m_store->Open(SideFileKey(), false, stream.Out())) || !Readable(ReadJSON(stream, side.Out()))) {
     return false;
   }
+  *warnings = Split(Member<String>(side, replica_keys::kWarnings).value_or(""), "\n");
   const Moment generated = Member<int64_t>(side, kGenerated).value_or(-1);
   return Member<String>(side, kContent) == ContentOf(m_plan) && std::ranges::all_of(m_plan.layerIds, [&](int32_t id) {
            const Moment edited = LastEditOf(m_request.call.server, id);
@@ -149,21 +151,22 @@ bool DurableOutput::IsCurrent() const {
 
 String DurableOutput::Key() const { return Format("%s/%s", kDurableFolder, m_name); }
 
-HRESULT DurableOutput::Replace(const path& file, ResultFiles& files, String* url) {
+HRESULT DurableOutput::Replace(const path& file, std::span<const String> warnings, ResultFiles& files, String* url) {
   RETURN_IF_FAILED(m_store->Remove(SideFileKey()));
   RETURN_IF_FAILED(files.Deliver(file, url, Key()));
-  if (Succeeded(WriteSideFile())) return S_OK;
+  if (Succeeded(WriteSideFile(warnings))) return S_OK;
   return m_request.reporter.RefuseWithStatus(
       500, "Sidecar file creation failed for extract output file : '%s' for durable URL.", m_name);
 }
 
-HRESULT DurableOutput::WriteSideFile() const {
+HRESULT DurableOutput::WriteSideFile(std::span<const String> warnings) const {
   ComPtr<IStream> stream;
   RETURN_IF_FAILED(m_store->Open(SideFileKey(), true, stream.Out()));
   JSONWriter writer(stream);
   writer.StartObject();
   writer.Write(kGenerated, m_generated);
   writer.Write(kContent, ContentOf(m_plan));
+  writer.Write(replica_keys::kWarnings, Join(warnings, "\n"));
   writer.EndObject();
   RETURN_IF_FAILED(writer.Finish());
   return stream->Commit();

@@ -22,16 +22,17 @@ class DurableOutput {
 
   // From now on no other request tests or makes this output.
   HRESULT Lock();
-  bool IsCurrent() const;
+  // `warnings` are those that the file was made with.
+  bool IsCurrent(std::vector<String>* warnings) const;
   // "DurableUrl/<name>".
   String Key() const;
   // Readers get the old file or the new one, and never one with the other's side file.
-  HRESULT Replace(const path& file, ResultFiles& files, String* url);
+  HRESULT Replace(const path& file, std::span<const String> warnings, ResultFiles& files, String* url);
   void Unlock();
 
  private:
   HRESULT Name(Guid* digest);
-  HRESULT WriteSideFile() const;
+  HRESULT WriteSideFile(std::span<const String> warnings) const;
   String SideFileKey() const { return Key() + ".meta.json"; }
 
   const ReplicaRequest& m_request;

@@ -23,10 +23,11 @@ HRESULT PlanExtract(const ReplicaRequest& request, ReplicaPlan* plan) {
 }
 
 // For a file that holds no replica, or of which nothing more is known than its address.
-HRESULT AnswerAddress(const ReplicaRequest& request, std::string_view url) {
+HRESULT AnswerAddress(const ReplicaRequest& request, std::string_view url, std::span<const String> warnings) {
   Replica none;
   none.model = SyncModel::None;
-  return WriteReplicaResponse(request.call.server, none, ReplicaResponseType::Data, false, url, request.call.response);
+  return WriteReplicaResponse(request.call.server, none, ReplicaResponseType::Data, false, url, request.call.response,
+                              warnings);
 }
 
 HRESULT ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
@@ -37,20 +38,21 @@ HRESULT ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan
                         .folder = files.Folder(),
                         .datesInSeconds = parameters.exportDatesInSeconds,
                         .domainDescriptions = parameters.exportFieldDomainDescription};
-  path file;
+  Converted result;
   {
     Snapshot snapshot;
     RETURN_IF_FAILED(snapshot.Take(request.call.server.data.workspace));
     RETURN_IF_FAILED(ChooseExportedLayers(request, plan, &conversion.layers));
-    RETURN_IF_FAILED(Convert(conversion, &file));
+    RETURN_IF_FAILED(Convert(conversion, &result));
   }
 
   LogTrace(kMethod, "Generating JSON response for extracted data.");
+  const auto& [file, warnings] = result;
   // A converter names its file after a layer, so a folder gives it an address that nobody can guess.
   const path key = path(CreateUniqueFilePath({}, "_opx_", {})) / file.filename();
   String url;
-  RETURN_IF_FAILED(durable ? durable->Replace(file, files, &url) : files.Deliver(file, &url, key.native()));
-  return AnswerAddress(request, url);
+  RETURN_IF_FAILED(durable ? durable->Replace(file, warnings, files, &url) : files.Deliver(file, &url, key.native()));
+  return AnswerAddress(request, url, warnings);
 }
 
 HRESULT CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
@@ -70,7 +72,7 @@ HRESULT CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
   path file;
   String url;
   RETURN_IF_FAILED(output.FindFile(copy, &file));
-  if (!file.empty()) RETURN_IF_FAILED(durable ? durable->Replace(file, files, &url) : files.Deliver(file, &url));
+  if (!file.empty()) RETURN_IF_FAILED(durable ? durable->Replace(file, {}, files, &url) : files.Deliver(file, &url));
   return output.Answer(url);
 }
 
@@ -94,9 +96,9 @@ HRESULT Extract(ReplicaRequest& request) {
   if (!IsDurableRequest(request, plan)) return MakeAndDeliver(request, plan, files, nullptr);
   DurableOutput durable(request, plan);
   RETURN_IF_FAILED(durable.Lock());
-  if (durable.IsCurrent()) {
+  if (std::vector<String> warnings; durable.IsCurrent(&warnings)) {
     LogTrace(kMethod, "Generating JSON response for existing data.");
-    RETURN_IF_FAILED(AnswerAddress(request, files.UrlOf(durable.Key())));
+    RETURN_IF_FAILED(AnswerAddress(request, files.UrlOf(durable.Key()), warnings));
   } else {
     RETURN_IF_FAILED(MakeAndDeliver(request, plan, files, &durable));
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "module/edit_result.h"
 #include "service/graphic_orvane.h"
@@ -34,14 +35,6 @@ const KindWords& WordsOf(Change kind) {
   static constexpr KindWords kDeletes = {"deletes", "deletes", "WriteDeletesToJSON", "WriteAttachmentDeletes",
                                          "deleteResults"};
   return kind == Change::Insert ? kInserts : kind == Change::Update ? kUpdates : kDeletes;
-}
-
-HRESULT ForEachRow(ICursor* rows, const std::function<HRESULT(const Cell* cells, int64_t id)>& visit) {
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  HRESULT stepped = S_OK;
-  while ((stepped = rows->Step(&cells, &id)) == S_OK) RETURN_IF_FAILED(visit(cells, id));
-  return Failed(stepped) ? stepped : S_OK;
 }
 
 Attachment AttachmentOf(const Fields& fields, const Cell* cells, int64_t id) {
@@ -170,7 +163,7 @@ class ReplicationJSONSerializer {
     RETURN_IF_FAILED(table->Search(filter, true, rows.Out()));
     if (kind == Change::Delete) {
       const int globalId = rows->Find(kDeletedGlobalId);
-      return ForEachRow(rows, [&](const Cell* cells, int64_t) {
+      return ForEachRow(rows, [&](const Cell* cells) {
         m_writer.Write({}, cells[globalId].View());
         return S_OK;
       });

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <concepts>
+
+#include "geodatabase/cursor.h"
+
+// Walking a cursor to its end.
+namespace kelvo {
+
+// Calls `visit(cells)` or `visit(cells, id)` for each row. The first failure, the cursor's or the visitor's, ends the
+// walk and is its result; where a shape was malformed, the error names class and row.
+template <class Visit>
+HRESULT ForEachRow(ICursor* rows, Visit&& visit) {
+  constexpr bool kWantsId = std::invocable<Visit, const Cell*, int64_t>;
+  const Cell* cells = nullptr;
+  int64_t id = -1;
+  HRESULT result = S_OK;
+  while ((result = rows->Step(&cells, kWantsId ? &id : nullptr)) == S_OK) {
+    if constexpr (kWantsId) {
+      result = visit(cells, id);
+    } else {
+      result = visit(cells);
+    }
+    if (Failed(result)) return rows->Blame(result);
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+}  // namespace kelvo
