@@ -106,6 +106,20 @@ TEST_F(WaterNetwork, AMapCannotShowItsTablesPastItNorItWithoutDirtyAreas) {
   EXPECT_THAT(bare.Failure(), HasSubstr("The layer [1]water needs a sublayer for 'water_dirty_areas'."));
 }
 
+TEST_F(WaterNetwork, ASecondLayerOfItIsLeftOutAndTheFirstIsServed) {
+  options.map = R"({"layers": [{"id": 0, "source": "valves"},
+      {"id": 1, "type": "Utility Network Layer", "source": "water", "layers": [{"id": 2, "source": "water_dirty_areas"}]},
+      {"id": 3, "type": "Utility Network Layer", "source": "water"}]})";
+  EXPECT_EQ(Service().Ask("").At("layers/*/id"), "0,1,2") << Service().Failure();
+  EXPECT_THAT(Service().log.Texts(1),
+              Contains(HasSubstr("Cannot add more than one Utility Network Layer to a Feature Service.")));
+  EXPECT_THAT(Service().log.Texts(),
+              ::testing::IsSupersetOf({"Added System table: Rules with TableId: 500003.",
+                                       "Added System Layer: DiagramEdgeLayer with TableId: 500004.",
+                                       "Added entry valves 0 to FeatureClassLayerIdPropertySet.",
+                                       "Populated UtilityNetworkInfo."}));
+}
+
 // The automatic map has the topologies 3 and 9, each followed by its dirty areas and polygon, line and point errors.
 class Topologies : public ::testing::Test {
  protected:

@@ -188,6 +188,10 @@ TEST_F(Templates, AQueryFiltersByLayerTagAndVisibility) {
     EXPECT_EQ(Ask("query", input).result, E_INVALIDARG) << input;
   }
   EXPECT_EQ(Ask("query", R"({"layers": 2})").At("templates/0/definition"), "absent");
+  kelvoPBuffer::SharedTemplates message;
+  ASSERT_TRUE(message.ParseFromString(service.Ask("sharedTemplates", "query", R"({"layers": 3})", "PBF").body));
+  ASSERT_EQ(message.templates_size(), 1);
+  EXPECT_EQ(message.templates(0).layer_ids() + message.templates(0).definition(), "3");
 }
 
 TEST_F(Templates, APrivateOneReachesOnlyItsOwnerAndTheServices) {
