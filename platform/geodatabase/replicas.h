@@ -49,6 +49,10 @@ struct ReplicaDataset {
   bool leaveOut = false;  // no output, no generation, not synchronised
   Moment serverGen = -1, siblingGen = -1;
   int64_t lastImport = 0;  // how far the last imported package reached in the client's log
+  // The global ids of rows whose imported edits were dropped. Every export has them as the server does, until the
+  // client names a generation from `droppedAt` on.
+  std::vector<String> toCorrect;
+  Moment droppedAt = 0;
 };
 
 // A utility network, topology or parcel fabric, which its DatasetKind copies.

@@ -92,7 +92,7 @@ class GeoDataServer {
                       Replica* after);
 
   // The two halves, for the exchange of packages. An export starts at the registry's generation, which the next
-  // import's moves on; an import is all or nothing.
+  // import's moves on; an import is all or nothing, and the exports after it put right the edits that it dropped.
   HRESULT ExportChanges(std::string_view replica, SyncOptions options, const ExportOptions& form, GeoData* file);
   HRESULT ImportChanges(SyncOptions options, ReconcilePolicy policy, UploadSummary* upload, bool* conflicts);
 

@@ -78,10 +78,10 @@ HRESULT ApplyEditsOperation::CheckUploadFormat() const {
 
 HRESULT ApplyEditsOperation::CheckLayerAbilities() const {
   if (m_parameters.useGlobalIds && !m_layer->versioning.supportsApplyEditsWithGlobalIds) {
-    return m_answers.RefuseWithText(400, "Invalid request: the layer does not support applyEdits with globalId.");
+    return m_answers.RefuseWithText(400, kNoEditsByGlobalId);
   }
   if (m_parameters.useObjectIdsForAdds && !m_layer->versioning.supportsOidReservation) {
-    return m_answers.RefuseWithText(400, "Invalid request: the layer does not support object id reservation.");
+    return m_answers.RefuseWithText(400, kNoIdReservation);
   }
   return S_OK;
 }
@@ -97,8 +97,7 @@ HRESULT ApplyEditsOperation::Apply() {
   GatheredEdits edits;
   RETURN_IF_FAILED(isPbf ? GatherPbfEdits(call, &edits) : GatherJSONEdits(call, &edits));
   RETURN_IF_FAILED(Run(edits));
-  const TimedLine timer(kLogEverything, "GraphicOrvane::HandleREST_ApplyEditsOperation", LogCode::Trace,
-                        "Serialize edit results");
+  const TimedLine timer(kLogEverything, m_answers.Method(), LogCode::Trace, "Serialize edit results");
   RETURN_IF_FAILED(m_answers.WriteEditResponse(
       [&](JSONWriter& writer) { m_layer ? WriteLayerAnswer(writer) : WriteServiceAnswer(writer); }));
   AddEditedObjectCount(m_service, static_cast<int64_t>(edits.uploadSize));
@@ -131,7 +130,9 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
 }
 
 HRESULT ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, PerformEditRequest* request) {
-  if (HasLayersSharingDataset(m_service, edits.layerIds)) {
+  // A changed row would have no one layer to be told under. A layer may well be named twice.
+  const std::set<int32_t> named(edits.layerIds.begin(), edits.layerIds.end());
+  if (HasLayersSharingDataset(m_service, std::vector(named.begin(), named.end()))) {
     return m_answers.RefuseWithText(400,
                                     "The edits parameter contains multiple layers that expose a dataset, therefore, "
                                     "returnServiceEditsOption = originalAndCurrentFeatures is not supported.");

@@ -34,6 +34,13 @@ constexpr Method kDeleteAttachments = {Kind::DeleteAttachments, "DeleteAttachmen
 
 String QualifiedName(const Method& method) { return Format("GraphicOrvane::%s", method.name); }
 
+void LogResults(const Method& method, const EditResults& results) {
+  if (!WillLog(kLogEverything) || method.kind == Kind::Delete || method.kind == Kind::DeleteByID) return;
+  const bool isStep = method.kind == Kind::AddAttachments;
+  LogMessage(isStep ? kLogStep : kLogEverything, QualifiedName(method), isStep ? LogCode::Detail : LogCode::Trace,
+             "Result IDs Information: %s", OidArrayToString(results));
+}
+
 // These callers have always known curves.
 PerformEditRequest RequestOf(const Method& method, const ComEditOptions& options, std::vector<int32_t> layerIds) {
   return {.kind = method.kind,
@@ -61,7 +68,7 @@ HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOpt
                                           std::bind_front(operation, std::cref(*layer)), &outcome);
   *results = std::move(outcome.results);
   if (Failed(result)) return LogFailure(result, name);
-  if (WillLog(kLogEverything)) LogTrace(name, "Result IDs Information: %s", OidArrayToString(*results));
+  LogResults(method, *results);
   return S_OK;
 }
 
@@ -156,8 +163,7 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
     }
   }
   const ChangeFeed feed = FeedOf(std::move(tables));
-  const EditRights rights =
-      capabilities ? RightsOfCaller(service, *capabilities, RequestOrigin::Message) : EditRights();
+  const EditRights rights = RightsOfCaller(service, capabilities, RequestOrigin::Message);
   ConvertedModels models;
   RETURN_IF_FAILED(ConvertModelsAhead(service, layerIds, feed, &models));
   const auto work = [&](EditSession& session) {

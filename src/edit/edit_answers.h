@@ -13,6 +13,9 @@ namespace orvane {
 class GraphicFeatureLayer;
 struct ZRNRestParameters;
 
+inline constexpr char kNoEditsByGlobalId[] = "Invalid request: the layer does not support applyEdits with globalId.";
+inline constexpr char kNoIdReservation[] = "Invalid request: the layer does not support object id reservation.";
+
 // How an edit answers: directly, or inside a job through a result file whose address becomes the job's answer. Every
 // report gives E_ANSWERED, and the first one stays.
 class EditAnswers {

@@ -17,15 +17,9 @@ TableEditResult& ResultOfLayer(TableEditResults& results, int32_t id) {
   return found != results.end() ? *found : results.emplace_back(TableEditResult{id});
 }
 
-}  // namespace
-
-HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
-                                TableEditResults* results, bool* exceeded) {
-  const ElapsedTimeLogger timer("GraphicOrvane::AppendRowsToTableEditResults", "", kLogSummary, LogCode::Detail);
-  const auto edited = query<IVersion>(version);
-  if (!edited) return E_UNEXPECTED;
-  std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(edited->GetEditedDatasets(&datasets));
+HRESULT AppendRowsToTableEditResults(GraphicOrvane& service, const std::vector<ComPtr<IDataset>>& datasets,
+                                     const EditedFeaturesOptions& options, TableEditResults* results, bool* exceeded) {
+  const TimedLine timer(kLogSummary, "GraphicOrvane::AppendRowsToTableEditResults", LogCode::Detail, "");
   int32_t remaining = 0;
   RETURN_IF_FAILED(GetMaxRecordCount(service, &remaining));
 
@@ -44,12 +38,16 @@ HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, con
   return S_OK;
 }
 
-bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
-  std::map<String, int32_t> layerOfDataset;
-  return std::any_of(layerIds.begin(), layerIds.end(), [&](int32_t id) {
-    const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-    return layer && layerOfDataset.emplace(layer->source.table->Info()->name, id).first->second != id;
-  });
+}  // namespace
+
+HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
+                                TableEditResults* results, bool* exceeded) {
+  const TimedLine timer(kLogEverything, "GraphicOrvane::EnhanceTableEditResults", LogCode::Trace, "");
+  const auto edited = query<IVersion>(version);
+  if (!edited) return E_UNEXPECTED;
+  std::vector<ComPtr<IDataset>> datasets;
+  RETURN_IF_FAILED(edited->GetEditedDatasets(&datasets));
+  return datasets.empty() ? S_OK : AppendRowsToTableEditResults(service, datasets, options, results, exceeded);
 }
 
 }  // namespace orvane

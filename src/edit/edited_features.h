@@ -1,11 +1,8 @@
 #pragma once
 
-#include <span>
-
 #include "module/table_edit.h"
 #include "request/request_codes.h"
 
-// Adds to the results of an edit the rows that it changed.
 namespace kelvo {
 struct IWorkspace;
 }
@@ -27,8 +24,5 @@ struct EditedFeaturesOptions {
 // most the maximum record count; where there are more it stops, and `exceeded` tells.
 HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
                                 TableEditResults* results, bool* exceeded);
-
-// Whether two different ones among these show the same rows, so that a changed row has no one layer.
-bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 
 }  // namespace orvane

@@ -10,6 +10,7 @@
 #include "geodatabase/table.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
+#include "host/environment.h"
 #include "module/diagnostic_texts.h"
 #include "module/log.h"
 #include "module/results.h"
@@ -46,26 +47,29 @@ constexpr KindFacts kKinds[] = {
 
 const KindFacts& FactsOf(EditOperationKind kind) { return kKinds[static_cast<size_t>(kind)]; }
 
-// Tells the log lines of one edit from those of others that run at the same time.
-String MakeRequestTag() { return Format("RequestId: %d %s %s", gettid(), DateText(Now()), GuidText(NewGuid())); }
-
 // Lets go of the client's session on every way out; the session itself lives on.
-class BranchSession {
+class BranchVersionSessionHelper {
  public:
-  explicit BranchSession(IWorkspace* version) : m_sessions(query<IBranchSessions>(version)) {}
-  BranchSession(const BranchSession&) = delete;
-  BranchSession& operator=(const BranchSession&) = delete;
-  ~BranchSession() {
+  explicit BranchVersionSessionHelper(IWorkspace* version) : m_sessions(query<IBranchSessions>(version)) {}
+  BranchVersionSessionHelper(const BranchVersionSessionHelper&) = delete;
+  BranchVersionSessionHelper& operator=(const BranchVersionSessionHelper&) = delete;
+  ~BranchVersionSessionHelper() {
     if (m_sessions) m_sessions->Detach();
   }
 
-  HRESULT Join(const PerformEditRequest& request) {
-    if (m_sessions && !request.sessionId.empty()) {
-      Guid id;
-      RETURN_IF_FAILED(ParseGuid(request.sessionId, &id));
-      RETURN_IF_FAILED(m_sessions->Resume(id, true));
+  HRESULT ResumeSession(const String& sessionId) {
+    if (!m_sessions || sessionId.empty()) return S_OK;
+    Guid id;
+    RETURN_IF_FAILED(ParseGuid(sessionId, &id));
+    const HRESULT resumed = m_sessions->Resume(id, true);
+    if (Failed(resumed) && WillLog(kLogEverything)) {
+      LogTrace("BranchVersionSessionHelper::ResumeSession",
+               "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(), sessionId);
     }
-    if (!request.usePreviousEditMoment) return S_OK;
+    return resumed;
+  }
+
+  HRESULT ContinuePreviousEdit() {
     if (!m_sessions) return Refuse(E_POINTER, "The data has no sessions whose edit could be continued.");
     return m_sessions->ContinueOperation();
   }
@@ -94,14 +98,30 @@ class Edit {
   void UndoLeftover();
   HRESULT AttemptUntilSaved(PerformEditResults* results);
   HRESULT Attempt(PerformEditResults* results);
+  HRESULT JoinSession(BranchVersionSessionHelper& session);
+  HRESULT StartEditing(EditGuard& guard);
+  HRESULT StartTracking(EditTracker& tracker);
   HRESULT TakePreviousMoment();
+  HRESULT Work(EditSession& session);
+  HRESULT Save(EditGuard& guard);
   void Announce(const EditSession& session, Moment moment);
+
+  // Tells the log lines of one edit from those of others that run at the same time.
+  const String& Tag() {
+    if (m_tag.empty()) m_tag = Format("RequestId: %d %s %s", gettid(), DateText(Now()), GuidText(NewGuid()));
+    return m_tag;
+  }
+  // The tag is the format's first argument.
+  void Trace(const char* format, const auto&... arguments) {
+    if (WillLog(kLogEverything)) LogTrace(kMethod, format, Tag(), arguments...);
+  }
+  const char* Name() const { return FactsOf(m_request.kind).name; }
 
   GraphicOrvane& m_service;
   const PerformEditRequest& m_request;
   const EditWork& m_work;
   EditOptions m_options;
-  const String m_tag = MakeRequestTag();
+  String m_tag;
   bool m_isVersioned = false;
   bool m_rowsMayFailAlone = true;
   ComPtr<IWorkspace> m_version;
@@ -130,10 +150,9 @@ HRESULT Edit::CheckLayers() {
 HRESULT Edit::SettleRollback() {
   if (!m_rowsMayFailAlone && !m_options.rollbackOnFailure) {
     m_options.rollbackOnFailure = true;
-    LogTrace(kMethod,
-             "%s Parameter: rollbackOnFailure not honored due to the type of data in layer(s). Using value: "
-             "rollbackOnFailure = true.",
-             m_tag);
+    Trace(
+        "%s Parameter: rollbackOnFailure not honored due to the type of data in layer(s). Using value: "
+        "rollbackOnFailure = true.");
   }
   if (m_options.rollbackOnFailure || !m_request.readServiceEdits) return S_OK;
   return LogAndRefuse(E_FAIL, kMethod, Msg::CombinationNotSupported,
@@ -159,8 +178,10 @@ HRESULT Edit::OpenVersion() {
 // What an earlier request left open is half of an edit whose client was never told that it succeeded.
 void Edit::UndoLeftover() {
   const auto unit = query<IUnitOfWork>(m_version);
-  if (!unit || !unit->IsOpen()) return;
-  LogError(kMethod, "%s. Found an open transaction, which is rolled back.", m_tag);
+  const bool isOpen = unit && unit->IsOpen();
+  Trace("%s. InTransaction = %s.", BoolText(isOpen));
+  if (!isOpen) return;
+  LogError(kMethod, "%s. Found an open transaction, which is rolled back.", Tag());
   Ignore(unit->Stop(false));
 }
 
@@ -170,17 +191,19 @@ HRESULT Edit::AttemptUntilSaved(PerformEditResults* results) {
   for (int retries = 0;; ++retries) {
     const HRESULT result = Guarded([&] { return Attempt(results); });
     m_service.webhooks.Clear();
-    if (Succeeded(result)) return S_OK;
-    LogTrace(kMethod, "%s Error while Performing Edits for GraphicOrvane::%s.", m_tag, FactsOf(m_request.kind).name);
+    if (Succeeded(result)) {
+      if (retries > 0) Trace("%s StopEditing (save) succeeded after %d attempt(s).", retries);
+      return S_OK;
+    }
     if (result != E_VERSION_REDEFINED) return result;
     if (retries == kMostRetries) {
       return Logged(result, kMethod,
                     "%s Error: %s. Made %d failed attempt(s) to reconcile and save edits. Performing StopEditing "
                     "(without save).",
-                    m_tag, HResultToString(result), retries);
+                    Tag(), HResultToString(result), retries);
     }
-    LogTrace(kMethod, "%s Version: %s. Will make attempt# %d to reconcile and save edits in %d Milliseconds.", m_tag,
-             m_options.gdbVersion, retries + 1, pause);
+    Trace("%s Version: %s. Will make attempt# %d to reconcile and save edits in %d Milliseconds.", m_options.gdbVersion,
+          retries + 1, pause);
     SleepFor(pause);
     pause = std::min(2 * pause, kLongestWaitMilliseconds);
     ClearErrorInfo();
@@ -190,33 +213,56 @@ HRESULT Edit::AttemptUntilSaved(PerformEditResults* results) {
 // Also where rows may fail alone it is one unit of work: one commit instead of one for each row, and nobody can change
 // a row between our reading and our writing it.
 HRESULT Edit::Attempt(PerformEditResults* results) {
-  BranchSession branchSession(m_version);
-  RETURN_IF_FAILED(branchSession.Join(m_request));
+  BranchVersionSessionHelper branchSession(m_version);
+  RETURN_IF_FAILED(JoinSession(branchSession));
   EditGuard guard(m_version);
-  RETURN_IF_FAILED(guard.Start());
+  RETURN_IF_FAILED(StartEditing(guard));
   EditTracker tracker(m_version);
   const bool tracks = m_request.readServiceEdits && m_service.info->supportsReturnServiceEditsOption;
-  if (tracks) RETURN_IF_FAILED(tracker.Start());
+  if (tracks) RETURN_IF_FAILED(StartTracking(tracker));
 
   if (m_request.usePreviousEditMoment) RETURN_IF_FAILED(TakePreviousMoment());
   EditSession session{m_options};
-  RETURN_IF_FAILED(m_work(session));
+  RETURN_IF_FAILED(Work(session));
   Moment moment = -1;
   RETURN_IF_FAILED(m_version->GetMoment(&moment));
-  {
-    const ElapsedTimeLogger timer(kMethod, "Stop edit operation", kLogSummary, LogCode::Detail);
-    ClearErrorInfo();
-    RETURN_IF_FAILED(guard.Commit());
-  }
+  RETURN_IF_FAILED(Save(guard));
 
   if (m_request.returnEditMoment) results->editMoment = moment;
   if (tracks && Failed(Guarded([&] { return m_request.readServiceEdits(m_version); }))) {
-    LogTrace(kMethod, "%s Failed to generate Service Edits Response with option originalAndCurrentFeatures.", m_tag);
+    Trace("%s Failed to generate Service Edits Response with option originalAndCurrentFeatures.");
     ClearErrorInfo();
     results->serviceEditsMissing = true;
   }
   Announce(session, moment);
   return S_OK;
+}
+
+HRESULT Edit::JoinSession(BranchVersionSessionHelper& session) {
+  if (const HRESULT resumed = session.ResumeSession(m_request.sessionId); Failed(resumed)) {
+    Trace("%s Failed to ResumeSession.");
+    return resumed;
+  }
+  const HRESULT continued = m_request.usePreviousEditMoment ? session.ContinuePreviousEdit() : S_OK;
+  if (Failed(continued)) Trace("%s Failed to ContinuePreviousEditOperation");
+  return continued;
+}
+
+// Its time is that of the wait for the write lock.
+HRESULT Edit::StartEditing(EditGuard& guard) {
+  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Start multi-user editing");
+  if (const HRESULT started = guard.Start(); Failed(started)) {
+    return Logged(started, kMethod, "%s. StartMultiuserEditing failed.", Tag());
+  }
+  Trace("%s. StartMultiuserEditing succeeded.");
+  return S_OK;
+}
+
+HRESULT Edit::StartTracking(EditTracker& tracker) {
+  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Enable edit delta tracking");
+  const HRESULT started = tracker.Start();
+  if (Failed(started)) Trace("%s. StartEditDeltaTracking failed.");
+  return started;
 }
 
 // The unit has a moment of its own, and needs an operation only to take over that of the session's last edit. None
@@ -225,6 +271,35 @@ HRESULT Edit::TakePreviousMoment() {
   const auto unit = query<IUnitOfWork>(m_version);
   RETURN_IF_FAILED(unit->StartOperation());
   return unit->StopOperation();
+}
+
+HRESULT Edit::Work(EditSession& session) {
+  if (const int64_t asked = m_options.utilityNetworkOptions; asked > 0 && WillLog(kLogEverything)) {
+    const int64_t supported = m_service.info->utilityNetworkOptions;
+    Trace(
+        "%s ApplyEditsOptions.UtilityNetworkOptions %d provided. Supported Utility Network Options: %d. Net Utility "
+        "Network Options: %d",
+        asked, supported, asked & supported);
+  }
+  const HRESULT result = Guarded([&] { return m_work(session); });
+  if (Failed(result)) {
+    Trace("%s Error while Performing Edits for GraphicOrvane::%s.", Name());
+    Trace("%s Performed StopEditing (without save).");
+  }
+  return result;
+}
+
+HRESULT Edit::Save(EditGuard& guard) {
+  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Stop edit operation");
+  ClearErrorInfo();
+  const HRESULT saved = guard.Commit();
+  if (Failed(saved) && WillLog(kLogEverything)) {
+    Trace("%s Error (%s) in StopEditing (save) for GraphicOrvane::%s.", HResultToString(saved), Name());
+    if (saved != E_VERSION_REDEFINED) {
+      LogError(kMethod, "%s Performing StopEditing (without save) for GraphicOrvane::%s.", Tag(), Name());
+    }
+  }
+  return saved;
 }
 
 void Edit::Announce(const EditSession& session, Moment moment) {
@@ -259,7 +334,7 @@ void EditSession::Record(const EditOutcome& outcome, uint64_t events) {
 
 HRESULT PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work,
                     PerformEditResults* results) {
-  const ElapsedTimeLogger timer(kMethod, "", kLogSummary, LogCode::Detail);
+  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "");
   PerformEditResults unwanted;
   return Edit(service, request, work).Perform(results ? results : &unwanted);
 }

@@ -9,7 +9,6 @@
 #include "layer/edits/edit_call.h"
 #include "service/edit_events.h"
 
-// Runs the edits of one request as one unit of work.
 namespace kelvo {
 struct IWorkspace;
 }

@@ -102,8 +102,9 @@ HRESULT FeatureOperation::DeleteFeatures() {
 HRESULT FeatureOperation::Run(EditOperationKind kind, const LayerOperation& operation) {
   EditOutcome outcome;
   PerformEditResults results;
-  const HRESULT result =
-      PerformLayerEdit(m_service, RequestFrom(m_parameters, kind, {m_layer->id}), operation, &outcome, &results);
+  PerformEditRequest request = RequestFrom(m_parameters, kind, {m_layer->id});
+  if (kind == EditOperationKind::Add) request.options.utilityNetworkOptions = m_parameters.utilityNetworkOptions;
+  const HRESULT result = PerformLayerEdit(m_service, request, operation, &outcome, &results);
   if (Failed(result)) return ReportFailure(result, kind, outcome.results);
   return m_answers.WriteEditResponse([&](JSONWriter& writer) {
     writer.StartObject();

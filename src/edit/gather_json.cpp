@@ -16,10 +16,6 @@ constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {gAssetMaps, JSONKind::object},
 };
 
-ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
-  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
-}
-
 HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     ComPtr<IJSONObject> split;

@@ -2,6 +2,7 @@
 #include "edit/gathering.h"
 #include "edit/pbf_features.h"
 #include "geodatabase/features.pb.h"
+#include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "request/uploads.h"
 #include "rest/rest_parameters.h"
@@ -105,25 +106,46 @@ HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const Lay
   return call.parameters.useGlobalIds ? ReadAttachmentEdits(edit, &changes->attachments) : S_OK;
 }
 
-// One message at a time is in memory. At the level of a layer only the first edit of each counts.
-HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, int* passedOver) {
+bool NameDifferentReferences(const LayerHeader& one, const LayerHeader& other) {
+  ComPtr<ISpatialReference> ofOne, ofOther;
+  return Readable(ReadReference(one.spatial_reference(), ofOne.Out())) &&
+         Readable(ReadReference(other.spatial_reference(), ofOther.Out())) && !SameReference(ofOne, ofOther);
+}
+
+// What the first reading of an upload finds worth a line in the log.
+struct Oddities {
+  int passedOver = 0;
+  std::vector<int32_t> layersWithSeveralReferences;
+};
+
+// At the level of a layer only the first edit counts. One without a header has the first of its layer in the message.
+HRESULT ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCollection& message,
+                    const ChangeVisitor& visit, Oddities* oddities) {
+  const int count = call.layer ? std::min(message.layer_edits_size(), 1) : message.layer_edits_size();
+  if (oddities) oddities->passedOver += message.layer_edits_size() - count;
+  std::map<int32_t, const LayerHeader*> firstHeaders;
+  for (int i = 0; i < count; ++i) {
+    const LayerEdit& edit = message.layer_edits(i);
+    const LayerHeader*& first = firstHeaders[edit.layer_id()];
+    const LayerHeader* const header = edit.has_header() ? &edit.header() : first;
+    if (!first) first = header;
+    if (oddities && header != first && WillLog(kLogStep) && NameDifferentReferences(*first, *header)) {
+      oddities->layersWithSeveralReferences.push_back(edit.layer_id());
+    }
+    TableChanges changes;
+    RETURN_IF_FAILED(ReadChanges(call, edit, header, &changes));
+    RETURN_IF_FAILED(visit(changes));
+  }
+  return S_OK;
+}
+
+// One message at a time is in memory.
+HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, Oddities* oddities) {
   RETURN_IF_FAILED(stream->Seek(0, SeekFrom::start));
   kelvoPBuffer::LayerEditCollection message;
   HRESULT read = S_OK;
-  while ((read = ReadDelimited(stream, &message)) == S_OK) {
-    const int count = call.layer ? std::min(message.layer_edits_size(), 1) : message.layer_edits_size();
-    if (passedOver) *passedOver += message.layer_edits_size() - count;
-    // Within a message the first header of a layer holds for its later edits too.
-    std::map<int32_t, const LayerHeader*> headers;
-    for (int i = 0; i < count; ++i) {
-      const LayerEdit& edit = message.layer_edits(i);
-      const LayerHeader*& header = headers[edit.layer_id()];
-      if (!header && edit.has_header()) header = &edit.header();
-      TableChanges changes;
-      RETURN_IF_FAILED(ReadChanges(call, edit, header, &changes));
-      RETURN_IF_FAILED(visit(changes));
-    }
-  }
+  while ((read = ReadDelimited(stream, &message)) == S_OK)
+    RETURN_IF_FAILED(ReadMessage(call, message, visit, oddities));
   if (Succeeded(read)) return S_OK;
   const String text =
       Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
@@ -144,12 +166,15 @@ HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
     edits->layerIds.push_back(changes.layer->id);
     return S_OK;
   };
-  int passedOver = 0;
-  RETURN_IF_FAILED(ReadUpload(call, stream, noteLayer, &passedOver));
-  if (passedOver > 0) {
+  Oddities oddities;
+  RETURN_IF_FAILED(ReadUpload(call, stream, noteLayer, &oddities));
+  for (const int32_t layerId : oddities.layersWithSeveralReferences) {
+    LogStep(call.answers.Method(), "More than one Spatial Reference detected for Layer : %ld", layerId);
+  }
+  if (oddities.passedOver > 0) {
     LogError(call.answers.Method(),
-             "%d layer edits of uploadID %s were passed over: a layer takes the first of each message.", passedOver,
-             id);
+             "%d layer edits of uploadID %s were passed over: a layer takes the first of each message.",
+             oddities.passedOver, id);
   }
   edits->feed = [&call, stream](const ChangeVisitor& visit) { return ReadUpload(call, stream, visit, nullptr); };
   return S_OK;

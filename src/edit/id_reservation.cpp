@@ -1,3 +1,4 @@
+#include "edit/edit_answers.h"
 #include "edit/handlers.h"
 #include "geodatabase/table.h"
 #include "layer/versioned_table.h"
@@ -57,10 +58,10 @@ HRESULT IdReservation::Begin() {
   RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   if (!m_layer->versioning.supportsOidReservation) {
-    return m_reporter.RefuseWithStatus(400, "Invalid request: the layer does not support object id reservation.");
+    return m_reporter.RefuseWithStatus(400, kNoIdReservation);
   }
   if (!m_layer->versioning.supportsApplyEditsWithGlobalIds) {
-    return m_reporter.RefuseWithStatus(400, "Invalid request: the layer does not support applyEdits with globalId.");
+    return m_reporter.RefuseWithStatus(400, kNoEditsByGlobalId);
   }
   return S_OK;
 }

@@ -157,6 +157,10 @@ HRESULT ScanUpload(std::string_view id, auto* edits, uint64_t* size) {
 
 }  // namespace
 
+ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
+  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+}
+
 std::unique_ptr<FeatureList> FeaturesIn(IJSONArray* array) {
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     if (array->Kind(i) == JSONKind::object) return std::make_unique<FeaturesInArray>(array);
@@ -165,10 +169,7 @@ std::unique_ptr<FeatureList> FeaturesIn(IJSONArray* array) {
 }
 
 JSONTableEdits TableEditsIn(IJSONObject* object) {
-  const auto features = [&](const char* key) {
-    return FeaturesIn(Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr));
-  };
-  return {features(gAdds), features(gUpdates), object};
+  return {FeaturesIn(ArrayIn(object, gAdds)), FeaturesIn(ArrayIn(object, gUpdates)), object};
 }
 
 std::vector<JSONTableEdits> TableEditsIn(IJSONArray* array) {

@@ -60,7 +60,13 @@ class JSONSource final : public EditSource {
   JSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features, const EditAnswers& answers)
       : m_reader(layer), m_features(std::move(features)), m_answers(answers) {}
 
-  HRESULT Next(DataObject* row) override { return ReadNext(&JSONFeatureReader::Read, row); }
+  HRESULT Next(DataObject* row) override {
+    const HRESULT read = ReadNext(&JSONFeatureReader::Read, row);
+    if (read == S_OK && WillLog(kLogStep) && NamesAnotherReference(*row)) {
+      LogStep("GraphicOrvane::GetDataObjects", "More than one Spatial References detected in features.");
+    }
+    return read;
+  }
   HRESULT NextKeys(DataObject* row) override { return ReadNext(&JSONFeatureReader::ReadAttributes, row); }
   HRESULT Rewind() override {
     m_features->Rewind();
@@ -68,6 +74,11 @@ class JSONSource final : public EditSource {
   }
 
  private:
+  bool NamesAnotherReference(const DataObject& row) const {
+    ISpatialReference* const own = row.geometry ? row.geometry->Get().reference.Get() : nullptr;
+    return own && !SameReference(own, spatialReference);
+  }
+
   HRESULT ReadNext(HRESULT (JSONFeatureReader::*read)(IJSONObject*, DataObject*), DataObject* row) {
     ComPtr<IJSONObject> feature;
     HRESULT result = m_features->Next(feature.Out());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "edit/json_documents.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/graphic_feature_layer.h"
@@ -10,10 +11,6 @@
 
 namespace orvane {
 namespace {
-
-ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
-  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
-}
 
 std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
   const std::optional<String> text = Member<String>(object, key);

@@ -7,6 +7,26 @@
 #include "module/log.h"
 
 namespace orvane {
+namespace {
+
+constexpr char kMethod[] = "GraphicOrvane::GetDataObjectFromPBFFeature";
+
+void TraceDecoding(const kelvoPBuffer::LayerHeader& header, ISpatialReference* reference) {
+  if (!header.has_spatial_reference()) {
+    LogMessage(kLogStep, kMethod, LogCode::Trace,
+               "Missing input SpatialReference in PBF applyEdits request. Hence, using layer SpatialReference to parse "
+               "geometry.");
+  }
+  if (!WillLog(kLogEverything)) return;
+  if (header.has_transform()) {
+    LogTrace(kMethod, "Transform object used for decoding PBF geometry: %s", header.transform().Utf8DebugString());
+  } else {
+    LogTrace(kMethod, "Spatial Reference used for decoding PBF geometry: %s",
+             reference ? Format("[fCode: %d, name: %s]", reference->Code(), reference->Name()) : "");
+  }
+}
+
+}  // namespace
 
 PbfFeatureReader::PbfFeatureReader(const GraphicFeatureLayer& layer, const kelvoPBuffer::LayerEdit& edit,
                                    const kelvoPBuffer::LayerHeader* header, ISpatialReference* otherwise,
@@ -39,11 +59,13 @@ HRESULT PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, 
   if (!row->IsFeature() || (!feature.has_geometry() && !feature.has_compact_shape())) return S_OK;
   if (!m_header) {
     constexpr char kText[] = "Missing layer header information for parsing feature geometry in PBF applyEdits request.";
-    LogMessage(kLogFailure, "GraphicOrvane::GetDataObjectFromPBFFeature", LogCode::Trace, kText);
+    LogMessage(kLogFailure, kMethod, LogCode::Trace, kText);
     return Refuse(E_FAIL, kText);
   }
   Shape shape;
-  RETURN_IF_FAILED(DecodeShape(m_header, feature, m_otherwise, &shape));
+  const HRESULT decoded = DecodeShape(m_header, feature, m_otherwise, &shape);
+  TraceDecoding(*m_header, shape.reference);
+  RETURN_IF_FAILED(decoded);
   return MakeGeometry(std::move(shape), row->geometry.Out());
 }
 

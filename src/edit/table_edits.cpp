@@ -217,9 +217,11 @@ ChangeFeed FeedOf(std::vector<TableChanges> tables) {
   };
 }
 
-EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin) {
-  if (CurrentCaller().isOwner) return {};
-  const AllowedOperations allowed = ResolveAllowedCapabilities(service, ServiceCapabilities(capabilities), origin).user;
+EditRights RightsOfCaller(const GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                          RequestOrigin origin) {
+  if (!capabilities || CurrentCaller().isOwner) return {};
+  const AllowedOperations allowed =
+      ResolveAllowedCapabilities(service, ServiceCapabilities(*capabilities), origin).user;
   return {allowed.create, allowed.update, allowed.remove, allowed.query};
 }
 

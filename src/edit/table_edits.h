@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "assets3d/converted_models.h"
@@ -41,8 +42,9 @@ ChangeFeed FeedOf(std::vector<TableChanges> tables);
 struct EditRights {
   bool create = true, update = true, remove = true, query = true;
 };
-// Those of the caller; the owner of the service has all.
-EditRights RightsOfCaller(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
+// The owner of the service has all, and so has a caller in the process, who comes without capabilities.
+EditRights RightsOfCaller(const GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                          RequestOrigin origin);
 
 // What can be done before the unit of work. The feed is only read where one of these layers holds 3D objects.
 HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds, const ChangeFeed& feed,

@@ -56,14 +56,14 @@ HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& r
 }
 
 HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
-                             int32_t maxRecordCount, std::vector<Attachment>* infos) {
+                             int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded) {
   if (maxRecordCount < 0) return E_INVALIDARG;
   infos->clear();
   if (parents.IsEmpty()) return S_OK;
   AttachmentQuery wanted;
   wanted.parents = parents;
   return Collect(layer, "GraphicFeatureLayer::QueryAttachmentInfos", request, std::move(wanted), maxRecordCount,
-                 nullptr, infos);
+                 nullptr, infos, exceeded);
 }
 
 HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query, int32_t maxRecordCount,

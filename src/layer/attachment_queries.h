@@ -15,7 +15,7 @@ HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& r
 
 // The same for these parents; none give none.
 HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
-                             int32_t maxRecordCount, std::vector<Attachment>* infos);
+                             int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded = nullptr);
 
 struct AttachmentDataQuery : LayerRequest {
   IdSet attachmentIds{};

@@ -127,11 +127,11 @@ HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
 }
 
 HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,
-                                      const IdSet& parents, std::vector<Attachment>* infos) {
+                                      const IdSet& parents, std::vector<Attachment>* infos, bool* exceeded) {
   return RunLayerRead(service, kQueryInfos, layerId, request, [&](GraphicFeatureLayer& layer) {
     int32_t limit = 0;
     RETURN_IF_FAILED(GetAttachmentLimit(service, layer, &limit));
-    return QueryAttachmentInfos(layer, request, parents, limit, infos);
+    return QueryAttachmentInfos(layer, request, parents, limit, infos, exceeded);
   });
 }
 

@@ -136,7 +136,8 @@ HRESULT FeatureResource::AnswerAttachmentInfos() {
   IdSet parent;
   parent.Add(featureId);
   std::vector<Attachment> infos;
-  const HRESULT queried = QueryAttachmentInfos_Internal(m_service, m_layer->id, Request(), parent, &infos);
+  bool exceeded = false;
+  const HRESULT queried = QueryAttachmentInfos_Internal(m_service, m_layer->id, Request(), parent, &infos, &exceeded);
   if (Failed(queried)) return RefuseFailedRead(m_reporter, queried, "Error in querying feature attachments.");
 
   JSONWriter writer;
@@ -144,6 +145,7 @@ HRESULT FeatureResource::AnswerAttachmentInfos() {
   writer.StartArray("attachmentInfos");
   for (const Attachment& info : infos) writer.Write({}, DescribeForList(info));
   writer.EndArray();
+  if (exceeded) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
   return AnswerTagged(writer);
 }

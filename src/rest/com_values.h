@@ -48,4 +48,16 @@ HRESULT Produce(Face** object, auto work) noexcept {
   });
 }
 
+// The same for a value that has no face.
+template <class T>
+HRESULT Produce(IValueObject<T>** object, auto work) noexcept {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  return Guarded([&] {
+    T value;
+    RETURN_IF_FAILED(work(&value));
+    return MakeObject(std::move(value)).CopyTo(object);
+  });
+}
+
 }  // namespace orvane

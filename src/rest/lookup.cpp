@@ -1,7 +1,9 @@
 #include "rest/lookup.h"
 
 #include <charconv>
+#include <set>
 
+#include "geodatabase/table.h"
 #include "module/results.h"
 #include "rest/errors.h"
 #include "service/graphic_orvane.h"
@@ -34,6 +36,12 @@ HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer) {
 HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer) {
   *layer = service.layers.GetLayer(id);
   return *layer ? S_OK : RefuseLayerId(service, id, method);
+}
+
+bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
+  std::set<String> names;
+  for (const int32_t id : layerIds) names.insert(service.layers.GetLayer(id)->source.table->Name());
+  return names.size() < layerIds.size();
 }
 
 }  // namespace orvane

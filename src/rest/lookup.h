@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "module/platform.h"
@@ -22,5 +23,8 @@ HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer);
 
 // For SOAP and COM methods: an unknown id is reported as E_INVALIDARG under `method`.
 HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer);
+
+// Whether two entries show the same rows, as one that stands twice does. The service must have all of them.
+bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 
 }  // namespace orvane

@@ -9,6 +9,9 @@
 #include "routes/routes.h"
 #include "routes/soap.h"
 #include "service/graphic_orvane.h"
+#include "sync/exchange/package_changes.h"
+#include "sync/packages/replication.h"
+#include "sync/packages/replication_interface.h"
 
 namespace orvane {
 namespace {
@@ -16,8 +19,9 @@ namespace {
 using Text = std::string_view;
 
 // What a host creates: the service's state with all its doors. No method here does more than call one function.
-class FeatureService final : public ComObject<GraphicOrvane, IGraphicOrvane, IGraphicOrvane2, IGraphicOrvane3,
-                                              IGraphicOrvaneImpl, IOrvaneReturnServiceEdits> {
+class FeatureService final
+    : public ComObject<GraphicOrvane, IGraphicOrvane, IGraphicOrvane2, IGraphicOrvane3, IGraphicOrvaneImpl,
+                       IGraphicOrvaneReplication, IOrvaneReturnServiceEdits> {
  public:
   FeatureService() : ComObject(Routes(), AuthorizeRoute) {}
 
@@ -263,6 +267,39 @@ class FeatureService final : public ComObject<GraphicOrvane, IGraphicOrvane, IGr
     if (!enabled) return E_POINTER;
     *enabled = settings.exifInfoEnabled;
     return S_OK;
+  }
+
+  // IGraphicOrvaneReplication.
+  HRESULT CreateReplica(Text name, IZRNReplicaDescription* description, IValueObject<ReplicaOptions>* options,
+                        IValueObject<ExportOptions>* form, GeoDataTransport transport,
+                        IValueObject<GeoData>** package) noexcept override {
+    return Produce(package, [&](auto* out) {
+      return orvane::CreateReplica(*this, {name, ValueOf(description), ValueOf(options), ValueOf(form), transport},
+                                   out);
+    });
+  }
+  HRESULT get_Replicas(IValueObject<std::vector<Replica>>** replicas) noexcept override {
+    return Produce(replicas, [&](auto* out) { return GetReplicas(*this, out); });
+  }
+  HRESULT UnregisterReplica(Text name) noexcept override {
+    return Guarded([&] { return orvane::UnregisterReplica(*this, name); });
+  }
+  HRESULT ExportReplicaDataChanges(Text name, IValueObject<ExportOptions>* form, GeoDataTransport transport,
+                                   IValueObject<GeoData>** changes) noexcept override {
+    return Produce(changes, [&](auto* out) {
+      return orvane::ExportReplicaDataChanges(*this, std::nullopt, name, ValueOf(form), transport, kZippedDataVersion,
+                                              out);
+    });
+  }
+  HRESULT ImportReplicaDataChanges(ReplicaImportSource source, ReconcilePolicy policy, IValueObject<GeoData>* changes,
+                                   bool* hasConflicts) noexcept override {
+    if (!hasConflicts) return E_POINTER;
+    if (source != ReplicaImportSource::DeltaFileGdb) return E_INVALIDARG;
+    return Guarded(
+        [&] { return orvane::ImportReplicaDataChanges(*this, std::nullopt, policy, ValueOf(changes), hasConflicts); });
+  }
+  HRESULT AlterReplica(IValueObject<Replica>* altered) noexcept override {
+    return altered ? Guarded([&] { return orvane::AlterReplica(*this, altered->Value()); }) : E_POINTER;
   }
 
   // IOrvaneReturnServiceEdits.

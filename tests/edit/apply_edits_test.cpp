@@ -92,8 +92,11 @@ TEST(LayerApplyEdits, ShapesWithoutReferenceAreInThatOfTheFirstThatHasOne) {
   Wells town;
   TestService service(town.data);
   service.Ask("layers/0", "applyEdits", R"({"adds": [{"geometry": {"type": "Point", "coordinates": [1, 0]}},
-      {"geometry": {"type": "Point", "coordinates": [2, 0], "spatialReference": 4326}}]})");
+      {"geometry": {"type": "Point", "coordinates": [2, 0], "spatialReference": 4326}},
+      {"geometry": {"type": "Point", "coordinates": [3, 0], "spatialReference": 3857}}]})");
   EXPECT_NEAR(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).x, 111319.49, 0.01);
+  EXPECT_EQ(ShapeOf(ValueOf(town.wells, 5, "shape")).VertexAt(0).x, 3);
+  EXPECT_EQ(std::ranges::count(service.log.Texts(5), "More than one Spatial References detected in features."), 1);
 }
 
 TEST(LayerApplyEdits, ShiftsShapesByTheDatumTransformationOrSavesNothing) {

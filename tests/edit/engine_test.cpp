@@ -74,6 +74,32 @@ TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
   EXPECT_EQ(town.Names(), "Old,Deep");
   EXPECT_OK(editFailing(19));
   EXPECT_EQ(town.Names(), "Old,Deep,New");
+  EXPECT_THAT(service.log.Texts(), Contains(HasSubstr("StopEditing (save) succeeded after 19 attempt(s).")));
+}
+
+TEST(EditEngine, TheTraceTellsTheStepsOfOneEditUnderOneTag) {
+  Wells town;
+  TestService service(town.data);
+  const auto traceOf = [&](int depth) {
+    service.log.Clear();
+    service.Ask(
+        "layers/0", "applyEdits",
+        Format(R"({"adds": [%s], "rollbackOnFailure": true, "applyEditsOptions": {"utilityNetworkOptions": 3}})",
+               Well("New", depth)));
+    std::map<String, String> byTag;
+    for (const String& text : service.log.Texts()) {
+      const auto [tag, step] = SplitOnce(text, '}');
+      if (tag.starts_with("RequestId: ")) byTag[String(tag)] += step;
+    }
+    return byTag.size() == 1 ? byTag.begin()->second : Format("%d tags", byTag.size());
+  };
+  const String start =
+      ". InTransaction = false.. StartMultiuserEditing succeeded. ApplyEditsOptions.UtilityNetworkOptions 3 provided. "
+      "Supported Utility Network Options: 0. Net Utility Network Options: 0";
+  EXPECT_EQ(traceOf(1), start);
+  EXPECT_EQ(traceOf(-1), start +
+                             " Error while Performing Edits for GraphicOrvane::ApplyEdits."
+                             " Performed StopEditing (without save).");
 }
 
 TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
@@ -89,6 +115,7 @@ TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
   ASSERT_EQ(first.status, 200) << first.body;
   EXPECT_EQ(add("Outside", "").result, E_LOCK_CONFLICT);
   EXPECT_EQ(add("Unknown", Format(R"(, "sessionId": "%s")", NewGuid())).result, E_NO_SESSION_LOCK);
+  EXPECT_THAT(service.log.Texts(), Contains(HasSubstr("Failed to ResumeServerSideSession for service: test and")));
   EXPECT_EQ(add("Second", joined + R"(, "usePreviousEditMoment": true)").At("editMoment"), first.At("editMoment"));
   EXPECT_GT(add("Third", joined).At("editMoment"), first.At("editMoment"));
 

@@ -55,6 +55,18 @@ TEST(FeatureResource, WhatIsNotThereIsSaidSo) {
   EXPECT_EQ(service.Ask("layers/0/features/-1/attachments").body, R"({"attachmentInfos":[]})");
 }
 
+TEST(FeatureResource, AListOfAttachmentsSaysWhenItIsCut) {
+  Wells town;
+  const auto files = town.data.EnableAttachments(town.wells);
+  for (const int64_t well : {1, 1, 1, 2, 2}) Must(files->Add(well, {.data = "x"}, nullptr));
+  TestService service(town.data, {.map = R"({"maxRecordCount": 2, "layers": [{"id": 0, "source": "wells"}]})"});
+  for (const auto& [well, ids, exceeded] : {std::tuple(1, "1,2", "true"), std::tuple(2, "4,5", "absent")}) {
+    const Answer answer = service.Ask(Format("layers/0/features/%d/attachments", well));
+    EXPECT_EQ(answer.At("attachmentInfos/*/id"), ids);
+    EXPECT_EQ(answer.At("exceededTransferLimit"), exceeded);
+  }
+}
+
 TEST(FeatureResource, NothingOfARowReachesThoseWhoMayNotQueryIt) {
   TestGeodatabase town;
   const auto notes = town.Create(Class("notes").Points().Text("text").Tracked());

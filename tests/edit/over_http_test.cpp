@@ -183,6 +183,32 @@ TEST(UploadedPbf, UpdatesOnlyWhatItCarriesAndSharesTheHeaderOfALayer) {
   EXPECT_EQ(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).y, 8);
 }
 
+TEST(UploadedPbf, AnEditWithAHeaderOfItsOwnIsReadByIt) {
+  const Wells town;
+  const RunningProgram program({town.data.Path(), "--log-level=100"});
+  HttpClient client = program.Service("test");
+  const auto adding = [](int32_t code) {
+    LayerEdit edit = Adding(0, "name", "New");
+    kelvoPBuffer::LayerHeader& header = *edit.mutable_header();
+    if (code != 0) header.mutable_spatial_reference()->set_code(code);
+    for (const double scale : {1.0, 1.0}) header.mutable_transform()->add_scale(scale);
+    for (const double shift : {0.0, 0.0}) header.mutable_transform()->add_translate(shift);
+    auto* point = edit.mutable_adds(0)->mutable_geometry();
+    point->set_type(1);
+    point->add_parts(4);
+    for (const int ordinate : {1, 0}) point->add_coords(ordinate);
+    return edit;
+  };
+  const HttpResult answer = ApplyUpload(client, "", "pbf", Delimited({adding(0), adding(4326)}), {});
+  ASSERT_EQ(town.Names(), "Old,Deep,New,New") << answer.body;
+  EXPECT_EQ(ShapeOf(ValueOf(town.wells, 3, "shape")).VertexAt(0).x, 1);
+  EXPECT_NEAR(ShapeOf(ValueOf(town.wells, 4, "shape")).VertexAt(0).x, 111319.49, 0.01);
+  for (const char* line : {"More than one Spatial Reference detected for Layer : 0", "Missing input SpatialReference",
+                           "Transform object used for decoding PBF geometry: scale: 1"}) {
+    EXPECT_THAT(program.Log(), HasSubstr(line));
+  }
+}
+
 TEST(UploadedPbf, OfALayerAnswersAllMessagesUnderOneKeyOrSavesNone) {
   ServedWells town;
   const String upload =

@@ -10,6 +10,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 String Feature(std::string_view globalId, std::string_view attributes, std::string_view more = "") {
   return Format(R"({"attributes": {"global_id": "%s", %s}%s})", globalId, attributes, more);
@@ -280,6 +281,26 @@ TEST_F(PackageSync, ImportsTheCallersEditsAndExportsTheServersChanges) {
   m_service.caller.user = "ben";
   EXPECT_THAT(Export(), HasSubstr("No permission"));
   EXPECT_THAT(Import("None"), HasSubstr("No permission"));
+}
+
+TEST_F(PackageSync, PutsDroppedEditsRightUntilTheClientHasHeardOfIt) {
+  const auto sent = [&](const path& file) {
+    return RowsOfFile(file, "SELECT name FROM sqlite_master WHERE name LIKE 'T\\_%' ESCAPE '\\'");
+  };
+  // Ben's wells.
+  m_data.AddWell("Theirs", 6, 1, 2, "ben");
+  m_copy.Apply(FileOf(Export()));
+  m_copy.Run("UPDATE wells SET a = 9 WHERE name = 'Other'; DELETE FROM wells WHERE name = 'Theirs'");
+  Import("None");
+  // This one is lost on its way.
+  Export();
+  m_copy.Apply(FileOf(Export()));
+  EXPECT_THAT(m_copy.Rows("SELECT name, a FROM wells ORDER BY name"), ElementsAre("Near|1", "Other|0", "Theirs|1"));
+  EXPECT_THAT(m_copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+
+  EXPECT_THAT(sent(FileOf(Export())), Not(IsEmpty()));
+  Import("None");
+  EXPECT_THAT(sent(FileOf(Export())), IsEmpty());
 }
 
 TEST_F(PackageSync, TakesAndGivesArchives) {

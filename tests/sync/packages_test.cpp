@@ -1,12 +1,14 @@
-// Replicas over SOAP, and the layer packages that they come in.
+// Replicas over SOAP and in the process, and the layer packages that they come in.
 
 #include "base/archive.h"
 #include "base/compound_file.h"
 #include "com/class_table.h"
 #include "service/graphic_orvane.h"
+#include "support/field_copy.h"
 #include "support/well_field.h"
 #include "sync/packages/layer_file.h"
 #include "sync/packages/layer_package.h"
+#include "sync/packages/replication_interface.h"
 #include "xml/namespaces.h"
 
 namespace orvane {
@@ -105,6 +107,7 @@ TEST(SoapReplica, IsRefusedWithoutLeavingAnything) {
   } cases[] = {
       {"TypeURL", "TypeEmbedded", E_INVALIDARG},
       {"<Compressed>true", "<Compressed>false", E_FAIL},
+      {"<ReturnAttachments>", "<SyncModel>2</SyncModel><ReturnAttachments>", E_INVALIDARG},
       {"a = 1", "secret = 'x'", E_INVALID_SQL},
       {"<ID>0", "<ID>8", E_INVALIDARG},
   };
@@ -137,6 +140,47 @@ TEST(SoapReplica, IsListedRenamedAndUnregisteredByItsOwnerAlone) {
   EXPECT_EQ(service.Ask("replicas").At("items/*/replicaName"), "south");
   Send(service, "UnregisterReplica", "<ReplicaName>south</ReplicaName>");
   EXPECT_EQ(service.Ask("replicas").body, "[]");
+}
+
+TEST(ComReplica, GoesOutAndExchangesChangesWhateverTheCapabilities) {
+  const WellField data;
+  OfflineService service(data, {}, "Query");
+  const auto replication = query<IGraphicOrvaneReplication>(service.Service().Unknown());
+  ASSERT_TRUE(replication);
+  const auto wells = ToFace(ZRNReplicaDescription{.tableDescriptions = {{{.id = 0}}}});
+  const auto options = MakeObject(ReplicaOptions());
+  const auto zipped = MakeObject(ExportOptions{.compressed = true});
+  ComPtr<IValueObject<GeoData>> package, changes;
+  EXPECT_EQ(replication->CreateReplica("north", nullptr, options, zipped, GeoDataTransport::Url, package.Out()),
+            E_INVALIDARG);
+  ASSERT_OK(replication->CreateReplica("north", wells, options, zipped, GeoDataTransport::Url, package.Out()));
+  const TempFolder outer, inner;
+  Must(Unzip(service.FileAt(package->Value().address), outer.Path(), 1 << 24));
+  Must(Unzip(outer.Path() / "Result/Features/GdsData.zip", inner.Path(), 1 << 24));
+  FieldCopy copy(inner.Path() / NamesIn(inner.Path()).at(0));
+
+  copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  Update(data.wells, 2, {{"a", 7}});
+  const auto upload =
+      MakeObject(GeoData{.transport = GeoDataTransport::Embedded, .bytes = service.BytesAt(copy.MakeUpload())});
+  bool hasConflicts = true;
+  ASSERT_OK(replication->ImportReplicaDataChanges(ReplicaImportSource::DeltaFileGdb, ReconcilePolicy::None, upload,
+                                                  &hasConflicts));
+  EXPECT_FALSE(hasConflicts);
+  ASSERT_OK(replication->ExportReplicaDataChanges("north", MakeObject(ExportOptions()), GeoDataTransport::Url,
+                                                  changes.Out()));
+  copy.Apply(service.FileAt(changes->Value().address));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), ElementsAre("Near|5", "Other|7", "Far|1"));
+  EXPECT_THAT(Rows(data.wells, "name, a", "b = 2"), ElementsAre("Near|5", "Other|7", "Far|1"));
+
+  ComPtr<IValueObject<std::vector<Replica>>> replicas;
+  ASSERT_OK(replication->AlterReplica(MakeObject(Replica{.id = copy.Id(), .name = "south"})));
+  ASSERT_OK(replication->get_Replicas(replicas.Out()));
+  EXPECT_EQ(replicas->Value().at(0).name, "south");
+  ASSERT_OK(replication->UnregisterReplica("south"));
+  ASSERT_OK(replication->get_Replicas(replicas.Out()));
+  EXPECT_THAT(replicas->Value(), IsEmpty());
+  EXPECT_THAT(service.log.Texts(kLogSummary), testing::Contains("ImportReplicaDataChanges has completed."));
 }
 
 TEST(LayerPackage, HasTheLayersOfTheNamedTablesOnTheTargetsData) {

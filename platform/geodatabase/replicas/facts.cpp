@@ -26,6 +26,8 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("serverGen", dataset.serverGen);
   member("siblingGen", dataset.siblingGen);
   member("lastImport", dataset.lastImport);
+  member("toCorrect", dataset.toCorrect);
+  member("droppedAt", dataset.droppedAt);
 }
 
 void ListMembers(auto& member, Controller& controller) {

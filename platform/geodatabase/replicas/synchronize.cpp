@@ -116,9 +116,13 @@ class Synchronisation {
     return {};
   }
 
-  // An export tells the client how far its imported packages reached.
+  // An export tells the client how far its imported packages reached, and what became of the edits that were dropped.
   void AcknowledgeImports() {
-    for (Participant& participant : m_participants) participant.lastChange = DatasetOf(*participant.share).lastImport;
+    for (Participant& participant : m_participants) {
+      const ReplicaDataset& dataset = DatasetOf(*participant.share);
+      participant.lastChange = dataset.lastImport;
+      participant.toCorrect = {dataset.toCorrect.begin(), dataset.toCorrect.end()};
+    }
   }
 
   ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
@@ -185,6 +189,16 @@ class Synchronisation {
     Check(m_version->GetMoment(&m_moment));
   }
 
+  // An import has no answer of its own: the next export is that.
+  void NoteImport(const Participant& participant, ReplicaDataset* dataset) const {
+    dataset->lastImport = std::max(dataset->lastImport, participant.lastChange);
+    if (participant.toCorrect.empty() || !participant.hearsBack) return;
+    std::set<String> all = participant.toCorrect;
+    all.insert(dataset->toCorrect.begin(), dataset->toCorrect.end());
+    dataset->toCorrect = {all.begin(), all.end()};
+    dataset->droppedAt = m_moment;
+  }
+
   // Into the record as it is now: another request may have moved it on, or taken it away.
   void Register(bool isImport) {
     Store& store = m_version->GetStore();
@@ -198,7 +212,8 @@ class Synchronisation {
       dataset.serverGen = std::max(dataset.serverGen, participant.generation);
       if (stored.target == SyncTarget::Server)
         dataset.siblingGen = std::max(dataset.siblingGen, participant.owner->siblingGen);
-      if (isImport) dataset.lastImport = std::max(dataset.lastImport, participant.lastChange);
+      if (dataset.serverGen >= dataset.droppedAt) dataset.toCorrect.clear();
+      if (isImport) NoteImport(participant, &dataset);
       stored.serverGen = std::max(stored.serverGen, participant.generation);
       DatasetOf(*participant.share).siblingGen = dataset.siblingGen;
     }

@@ -5,6 +5,7 @@
 #include "host/host_log.h"
 #include "request/output_files.h"
 #include "rest/jobs.h"
+#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/durable_output.h"
 #include "sync/creation/exported_layers.h"
@@ -19,7 +20,8 @@ constexpr char kMethod[] = "GraphicOrvane::Extract";
 
 HRESULT PlanExtract(const ReplicaRequest& request, ReplicaPlan* plan) {
   RETURN_IF_FAILED(PlanReplica(request, plan));
-  return ListsDatasetTwice(request.call.server, plan->layerIds) ? Refuse(E_INVALIDARG, kLayersShareDataset) : S_OK;
+  return HasLayersSharingDataset(request.call.server, plan->layerIds) ? Refuse(E_INVALIDARG, kLayersShareDataset)
+                                                                      : S_OK;
 }
 
 // For a file that holds no replica, or of which nothing more is known than its address.

@@ -1,7 +1,7 @@
 #include "sync/creation/layer_checks.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 #include "geodatabase/history.h"
 #include "json/vocabulary.h"
@@ -62,12 +62,6 @@ HRESULT CheckUntrackedData(const GraphicOrvane& service, const ReplicaDescriptio
 }
 
 }  // namespace
-
-bool ListsDatasetTwice(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
-  std::set<String> names;
-  for (const int32_t id : layerIds) names.insert(service.layers.GetLayer(id)->source.table->Name());
-  return names.size() < layerIds.size();
-}
 
 HRESULT FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds, Registration* shared) {
   std::map<Registration, int32_t> counts;

@@ -15,7 +15,6 @@ class GraphicOrvane;
 inline constexpr char kLayersShareDataset[] =
     "Failed to create replica. Multiple layers are referencing a dataset, which is not supported.";
 
-bool ListsDatasetTwice(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 // One generation can stand for them only when they keep the same kind of history.
 HRESULT FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds, Registration* shared);
 // A client must be able to keep them.

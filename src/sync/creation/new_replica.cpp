@@ -3,6 +3,7 @@
 #include "geodatabase/versions.h"
 #include "host/host_log.h"
 #include "rest/jobs.h"
+#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/layer_checks.h"
 #include "sync/creation/registration.h"
@@ -21,7 +22,7 @@ int32_t StatusOfFailure(const ReplicaRequest& request) { return IsTraditional(re
 // Two tables made of one class could send conflicting edits, so they may only download.
 HRESULT AdmitSharedDatasets(const ReplicaRequest& request, ReplicaPlan& plan) {
   const GraphicOrvane& service = request.call.server;
-  if (!ListsDatasetTwice(service, plan.layerIds)) return S_OK;
+  if (!HasLayersSharingDataset(service, plan.layerIds)) return S_OK;
   if (!IsTraditional(request) || !service.settings.allowMultiLayersPerFeatureClassForSync) {
     return request.reporter.RefuseWithStatus(400, kLayersShareDataset);
   }

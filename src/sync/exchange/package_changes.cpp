@@ -5,6 +5,7 @@
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
 #include "sync/exchange/sync_layers.h"
+#include "sync/packages/replication.h"
 #include "sync/replica_layers.h"
 #include "sync/result_files.h"
 #include "sync/sync_permissions.h"
@@ -14,11 +15,10 @@ namespace {
 
 constexpr char kExport[] = "GraphicOrvane::ExportReplicaDataChangesImpl";
 constexpr char kImport[] = "GraphicOrvane::ImportReplicaDataChangesImpl";
-constexpr int32_t kFirstVersionWithoutEmbedding = 5;
 
 // A replica of the caller's, ready for one half of a synchronisation.
 struct PackageExchange {
-  HRESULT Open(const GraphicOrvane& service, std::string_view capabilities, std::string_view key) {
+  HRESULT Open(const GraphicOrvane& service, std::optional<std::string_view> capabilities, std::string_view key) {
     const HRESULT found = FindReplica(service.data.workspace, key, &replica);
     if (found != S_OK) return Failed(found) ? found : E_NO_SUCH_REPLICA;
     if (!MaySynchronize(replica, FeatureServiceUrl())) {
@@ -61,11 +61,13 @@ HRESULT Unpack(const ResultFiles& files, const TempFolder& folder, String* file)
 
 }  // namespace
 
-HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::string_view capabilities, std::string_view replicaName,
-                                 const ExportOptions& form, GeoDataTransport transport, int32_t documentVersion,
-                                 GeoData* data) {
+HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                                 std::string_view replicaName, const ExportOptions& form, GeoDataTransport transport,
+                                 int32_t documentVersion, GeoData* data) {
+  const OperationTimeLogger timer("GraphicOrvane::ExportReplicaDataChanges", "ExportReplicaDataChanges",
+                                  LogCode::ExportReplicaDataChangesBegin, LogCode::ExportReplicaDataChangesEnd);
   const bool isEmbedded = transport == GeoDataTransport::Embedded;
-  if (isEmbedded && documentVersion >= kFirstVersionWithoutEmbedding) {
+  if (isEmbedded && documentVersion >= kZippedDataVersion) {
     return Refuse(E_FAIL, Message(Msg::InvalidValue, "TransportType"));
   }
   PackageExchange exchange;
@@ -85,8 +87,10 @@ HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::string_view capabi
   return ReadWholeFile(file, &data->bytes);
 }
 
-HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::string_view capabilities, ReconcilePolicy policy,
-                                 const GeoData& data, bool* hasConflicts) {
+HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                                 ReconcilePolicy policy, const GeoData& data, bool* hasConflicts) {
+  const OperationTimeLogger timer("GraphicOrvane::ImportReplicaDataChanges", "ImportReplicaDataChanges",
+                                  LogCode::ImportReplicaDataChangesBegin, LogCode::ImportReplicaDataChangesEnd);
   const ResultFiles files(service);
   const TempFolder unpacked(files.Folder());
   String file;

@@ -216,7 +216,8 @@ HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, s
   return AddLayersOfReplica(service, replica, {}, true, layers);
 }
 
-SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin) {
+SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                               RequestOrigin origin) {
   const EditRights may = RightsOfCaller(service, capabilities, origin);
   return {.mayInsert = may.create,
           .mayUpdate = may.update,

@@ -23,7 +23,8 @@ HRESULT GetSyncLayers(const GraphicOrvane& service, const Replica& replica, cons
 HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, std::vector<SyncLayer>* layers);
 
 // The kinds of edit that the caller may upload, and what the service's settings say of any synchronisation.
-SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::string_view capabilities, RequestOrigin origin);
+SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                               RequestOrigin origin);
 
 // After an upload, whatever came of it.
 void SendSyncWebhookEvents(GraphicOrvane& service, const UploadSummary& upload);

@@ -6,6 +6,7 @@
 #include "base/caller.h"
 #include "geodatabase/names.h"
 #include "layer/templates.h"
+#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/datasets.h"
 #include "sync/creation/layer_checks.h"
@@ -19,8 +20,6 @@ namespace orvane {
 namespace {
 
 constexpr char kCreate[] = "GraphicOrvane::CreateReplicaImpl";
-// From this document version on, the data is an archive of its own inside the package.
-constexpr int32_t kZippedDataVersion = 5;
 
 using Layers = std::vector<GraphicFeatureLayer*>;
 
@@ -76,7 +75,7 @@ HRESULT PlanPackage(const GraphicOrvane& service, const PackageRequest& request,
   RETURN_IF_FAILED(AddRelatedLayers(service, *layers, datasets));
   RETURN_IF_FAILED(datasets.AddRelationships());
   plan->layerIds = datasets.LayerIds();
-  if (ListsDatasetTwice(service, plan->layerIds)) return Refuse(E_INVALIDARG, kLayersShareDataset);
+  if (HasLayersSharingDataset(service, plan->layerIds)) return Refuse(E_INVALIDARG, kLayersShareDataset);
   RETURN_IF_FAILED(FindSharedRegistration(service, plan->layerIds, &description.registration));
   RETURN_IF_FAILED(CheckRelationshipKeyFieldsVisibility(service, plan->layerIds));
   return ValidateDatasets(service, plan->layerIds, description, plan->options.returnAttachments);
@@ -107,15 +106,28 @@ HRESULT AddData(const path& data, bool zipped, const path& folder) {
   return Failed(packed) ? Logged(packed, kCreate, "Failed to compress.") : S_OK;
 }
 
+HRESULT CheckForm(const PackageRequest& request) {
+  const auto refuse = [](HRESULT code, const char* element) {
+    return Refuse(code, Message(Msg::InvalidValue, element));
+  };
+  if (request.transport != GeoDataTransport::Url) return refuse(E_INVALIDARG, "TransportType");
+  const ExportFormat format = request.form.format;
+  if (!request.form.compressed || (format != ExportFormat::Sqlite && format != ExportFormat::FolderGeodatabase)) {
+    return refuse(E_FAIL, "ExportOptions");
+  }
+  using enum AttachmentsSyncDirection;
+  const ReplicaOptions& options = request.options;
+  const bool synchronises = options.model == SyncModel::PerReplica || options.model == SyncModel::PerLayer;
+  const bool isDirection = options.attachments >= Unset && options.attachments <= Bidirectional;
+  return synchronises && isDirection ? S_OK : refuse(E_INVALIDARG, "ReplicaOptions");
+}
+
 }  // namespace
 
 HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package) {
-  if (request.transport != GeoDataTransport::Url)
-    return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "TransportType"));
-  const ExportFormat format = request.form.format;
-  if (!request.form.compressed || (format != ExportFormat::Sqlite && format != ExportFormat::FolderGeodatabase)) {
-    return Refuse(E_FAIL, Message(Msg::InvalidValue, "ExportOptions"));
-  }
+  const OperationTimeLogger timer("GraphicOrvane::CreateReplica", "CreateReplica", LogCode::CreateReplicaBegin,
+                                  LogCode::CreateReplicaEnd);
+  RETURN_IF_FAILED(CheckForm(request));
   ReplicaPlan plan;
   Layers layers;
   RETURN_IF_FAILED(PlanPackage(service, request, &plan, &layers));
@@ -127,7 +139,7 @@ HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, Geo
   Replica replica;
   GeoData copy;
   const HRESULT created = server.CreateReplica({}, request.replicaName, plan.description, plan.options,
-                                               {.format = format}, &replica, &copy);
+                                               {.format = request.form.format}, &replica, &copy);
   if (created == E_REPLICA_EXISTS) LogError(kCreate, "Replica with same name: %s already exists.", request.replicaName);
   if (Failed(created)) return LogFailure(created, kCreate);
 
@@ -144,8 +156,10 @@ HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, Geo
 }
 
 HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas) {
+  constexpr char kMethod[] = "GraphicOrvane::get_Replicas";
+  const OperationTimeLogger timer(kMethod, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
   const HRESULT listed = ListReplicas(service.data.workspace, replicas);
-  if (Failed(listed)) return LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, "GraphicOrvane::get_Replicas");
+  if (Failed(listed)) return LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kMethod);
   const String url = FeatureServiceUrl();
   std::erase_if(*replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
   return S_OK;
@@ -153,6 +167,8 @@ HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas
 
 HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
   constexpr char kMethod[] = "GraphicOrvane::UnregisterReplica";
+  const OperationTimeLogger timer(kMethod, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
+                                  LogCode::UnregisterReplicaEnd);
   if (replicaName.empty()) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
   const HRESULT unregistered = kelvo::UnregisterReplica(service.data.workspace, replicaName, FeatureServiceUrl(), true);
   if (unregistered != E_NO_SUCH_REPLICA) return Failed(unregistered) ? LogFailure(unregistered, kMethod) : S_OK;
@@ -162,8 +178,10 @@ HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replica
 }
 
 HRESULT AlterReplica(const GraphicOrvane& service, const Replica& altered) {
+  constexpr char kMethod[] = "GraphicOrvane::AlterReplica";
+  const OperationTimeLogger timer(kMethod, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
   const HRESULT changed = kelvo::AlterReplica(service.data.workspace, altered, FeatureServiceUrl());
-  return Failed(changed) ? LogFailure(changed, "GraphicOrvane::AlterReplica") : S_OK;
+  return Failed(changed) ? LogFailure(changed, kMethod) : S_OK;
 }
 
 }  // namespace orvane

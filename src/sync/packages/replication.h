@@ -1,6 +1,7 @@
 #pragma once
 
-// The replica methods of the SOAP interface. A replica goes out as a layer package; see layer_package.h.
+// The replica methods of IGraphicOrvaneReplication and of SOAP. A replica goes out as a layer package; see
+// layer_package.h.
 
 #include <string_view>
 #include <vector>
@@ -12,6 +13,10 @@ namespace orvane {
 
 class GraphicOrvane;
 
+// From this document version on data travels by address only, and is an archive of its own inside a package. Callers in
+// the process speak it.
+inline constexpr int32_t kZippedDataVersion = 5;
+
 struct PackageRequest {
   std::string_view replicaName;
   const ZRNReplicaDescription& description;
@@ -19,11 +24,11 @@ struct PackageRequest {
   const ExportOptions& form;
   GeoDataTransport transport = GeoDataTransport::Url;
   // Of the layer files and the associations.
-  int32_t documentVersion = 0;
+  int32_t documentVersion = kZippedDataVersion;
 };
 
-// Only by address (else E_INVALIDARG) and only compressed (else E_FAIL). The layers bring their attachments and the
-// layers that are related to them. A failure leaves neither replica nor package.
+// Only one that synchronises and only by address (else E_INVALIDARG), and only compressed (else E_FAIL). The layers
+// bring their attachments and the layers that are related to them. A failure leaves neither replica nor package.
 HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package);
 // Those that the caller may synchronise.
 HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas);
