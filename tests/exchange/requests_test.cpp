@@ -253,11 +253,12 @@ class PackageSync : public ::testing::Test {
                        "<Data><TransportType>0</TransportType><EmbeddedData>%s</EmbeddedData></Data>",
                        policy, EncodeBase64(m_service.BytesAt(m_copy.MakeUpload()))));
   }
-  String Export(std::string_view transport = "Url", std::string_view compressed = "false") {
+  String Export(std::string_view transport = "Url", std::string_view compressed = "false",
+                std::string_view name = "north") {
     return Send("ExportReplicaDataChanges",
-                Format("<ReplicaName>north</ReplicaName><ExportOptions><Compressed>%s</Compressed></ExportOptions>"
+                Format("<ReplicaName>%s</ReplicaName><ExportOptions><Compressed>%s</Compressed></ExportOptions>"
                        "<TransportType>kelvoGDSTransportType%s</TransportType>",
-                       compressed, transport));
+                       name, compressed, transport));
   }
   path FileOf(std::string_view answer) const {
     return m_service.FileAt(SplitOnce(SplitOnce(answer, "<URL>").second, '<').first);
@@ -301,6 +302,21 @@ TEST_F(PackageSync, PutsDroppedEditsRightUntilTheClientHasHeardOfIt) {
   EXPECT_THAT(sent(FileOf(Export())), Not(IsEmpty()));
   Import("None");
   EXPECT_THAT(sent(FileOf(Export())), IsEmpty());
+}
+
+TEST_F(PackageSync, ACopyKeepsItsEditsWhateverItsOriginalHasImported) {
+  const FieldCopy twin(m_copy.Path());
+  m_copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
+  Import("None");
+  const Answer registered = m_service.Ask("", "createReplica",
+                                          Format(R"({"replicaName": "south",
+      "transportType": "kelvoTransportTypeEmbedded", "replicaOptions": {"registerExistingData": {"refReplicaId": "%s"}}})",
+                                                 twin.Id()));
+  twin.Run(Format("UPDATE kelvo_delta SET replica = '%s'; UPDATE wells SET name = 'Mine' WHERE name = 'Near'",
+                  registered.At("replicaID")));
+  twin.Apply(FileOf(Export("Url", "false", "south")));
+  EXPECT_THAT(twin.Rows("SELECT name, a FROM wells WHERE object_id = 1"), ElementsAre("Mine|5"));
+  EXPECT_THAT(twin.Rows("SELECT field FROM kelvo_change"), ElementsAre("name"));
 }
 
 TEST_F(PackageSync, TakesAndGivesArchives) {

@@ -44,6 +44,8 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
   const bool takesFiles = options.returnAttachments || options.attachments != AttachmentsSyncDirection::None;
   const Catalogue& catalogue = *version.GetStore().GetCatalogue();
   for (ReplicaDataset& dataset : replica.description.datasets) {
+    // A description may be that of another replica, whose imports say nothing of this one's log.
+    dataset.lastImport = 0;
     if (dataset.leaveOut) continue;
     const DatasetEntryPtr entry = FindEntry(catalogue, dataset.datasetName);
     dataset.datasetId = entry->id;
