@@ -106,10 +106,10 @@ HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const Lay
   return call.parameters.useGlobalIds ? ReadAttachmentEdits(edit, &changes->attachments) : S_OK;
 }
 
-bool NameDifferentReferences(const LayerHeader& one, const LayerHeader& other) {
-  ComPtr<ISpatialReference> ofOne, ofOther;
-  return Readable(ReadReference(one.spatial_reference(), ofOne.Out())) &&
-         Readable(ReadReference(other.spatial_reference(), ofOther.Out())) && !SameReference(ofOne, ofOther);
+// Null for none, and for one that cannot be read: that is refused with the first shape in it.
+ComPtr<ISpatialReference> ReferenceOf(const LayerHeader& header) {
+  ComPtr<ISpatialReference> reference;
+  return Readable(ReadReference(header.spatial_reference(), reference.Out())) ? reference : nullptr;
 }
 
 // What the first reading of an upload finds worth a line in the log.
@@ -129,7 +129,7 @@ HRESULT ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCol
     const LayerHeader*& first = firstHeaders[edit.layer_id()];
     const LayerHeader* const header = edit.has_header() ? &edit.header() : first;
     if (!first) first = header;
-    if (oddities && header != first && WillLog(kLogStep) && NameDifferentReferences(*first, *header)) {
+    if (oddities && header != first && WillLog(kLogStep) && !SameReference(ReferenceOf(*first), ReferenceOf(*header))) {
       oddities->layersWithSeveralReferences.push_back(edit.layer_id());
     }
     TableChanges changes;
