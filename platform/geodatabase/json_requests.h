@@ -13,8 +13,8 @@ struct IJSONObject;
 struct TableInfo;
 
 // Sets "where", "objectIds" (an array or a comma list), "geometry" with "geometryType", "inSR" and "spatialRel", and
-// "outSR". Absent, null and empty members are passed over; an unreadable one is E_PARAMETER_VALUE with its key as the
-// error text. The where clause is checked by the filter's search, as any other.
+// "outSR". Absent, null and empty members are passed over; an unreadable one is E_PARAMETER_VALUE, whose words name
+// its key. The where clause is checked by the filter's search, as any other.
 HRESULT ReadFilter(IJSONObject* input, IQueryFilter** filter);
 
 // One number or two, milliseconds since 1970, null for an open end; anything else: S_FALSE.

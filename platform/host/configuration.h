@@ -111,7 +111,6 @@ struct HostConfiguration {
   std::filesystem::path StateFolder() const;
   std::filesystem::path UploadFolder() const { return StateFolder() / "uploads"; }
   std::filesystem::path OutputFolder(std::string_view service) const { return StateFolder() / "output" / service; }
-  std::filesystem::path ObjectFolder(std::string_view service) const { return StateFolder() / "objects" / service; }
   const ExtensionType* FindType(std::string_view name) const;
 };
 

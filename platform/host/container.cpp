@@ -28,7 +28,7 @@ HRESULT Answer(const std::shared_ptr<RunningService>& service, std::string_view 
 // Nothing but its name guards a result file or an upload, so other users of the machine must not list them. Folders
 // that are there keep the rights that the operator gave them.
 HRESULT CreatePrivateFolders(const HostConfiguration& host) {
-  for (const path& folder : {host.UploadFolder(), host.OutputFolder(""), host.ObjectFolder("")}) {
+  for (const path& folder : {host.UploadFolder(), host.OutputFolder("")}) {
     if (std::filesystem::exists(folder)) continue;
     RETURN_IF_FAILED(CreateFolder(folder));
     std::filesystem::permissions(folder, std::filesystem::perms::owner_all);

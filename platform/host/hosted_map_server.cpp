@@ -153,8 +153,7 @@ class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectAct
       : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
                                  OutputUrlPath(service.name)}),
         m_siblings(siblings),
-        m_outputStore(MakeFolderStore(host.OutputFolder(service.name), OutputUrlPath(service.name))),
-        m_objectStore(MakeFolderStore(host.ObjectFolder(service.name), "")) {}
+        m_outputStore(MakeFolderStore(host.OutputFolder(service.name), OutputUrlPath(service.name))) {}
 
   HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
     return Guarded([&] {
@@ -184,13 +183,11 @@ class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectAct
   void SetResultHooks(ResultHookMaker maker) noexcept override { m_makeResultHook = std::move(maker); }
 
   HRESULT GetOutputStore(IStore** store) noexcept override { return m_outputStore.CopyTo(store); }
-  HRESULT GetObjectStore(IStore** store) noexcept override { return m_objectStore.CopyTo(store); }
 
  private:
   const RestDispatcher m_dispatcher{static_cast<IMapServer&>(*this), kRoutes, RequireQuery};
   ComPtr<IServerExtensionLookup> m_siblings;
   ComPtr<IStore> m_outputStore;
-  ComPtr<IStore> m_objectStore;
   ResultHookMaker m_makeResultHook;
 };
 

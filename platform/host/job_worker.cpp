@@ -49,15 +49,6 @@ struct RunningJob {
 
 thread_local RunningJob t_job;
 
-// A note must leave the operation's own failure as it is.
-template <class... Values>
-void Note(const char* sql, const Values&... values) {
-  if (!t_job.id) return;
-  std::optional<ErrorInfo> info = TakeErrorInfo();
-  WarnIfFailed(t_job.database->Execute(sql, *t_job.id, values...), "The progress of a job was not stored");
-  if (info) SetErrorInfo(std::move(*info));
-}
-
 // With the lock in our hands, whatever is still executing has lost its worker. Once more is enough: the job itself
 // may be what ends workers.
 HRESULT RecoverJobs(SqliteConnection& database) {
@@ -193,13 +184,13 @@ HRESULT RunUntilIdle(const HostConfiguration& host, SqliteConnection& database, 
 }  // namespace
 
 void ReportJobProgress(int percent, std::string_view text) {
-  Note("UPDATE job SET percent = ?2, progress = ?3, updated = ?4 WHERE id = ?1", std::clamp(percent, -1, 100), text,
-       PresentMoment());
-}
-
-void AddJobMessage(int type, std::string_view text) {
-  Note("INSERT INTO job_message SELECT ?1, coalesce(max(n), 0) + 1, ?2, ?3 FROM job_message WHERE job = ?1", type,
-       text);
+  if (!t_job.id) return;
+  // The operation's own failure must stay as it is.
+  std::optional<ErrorInfo> info = TakeErrorInfo();
+  WarnIfFailed(t_job.database->Execute("UPDATE job SET percent = ?, progress = ?, updated = ? WHERE id = ?",
+                                       std::clamp(percent, -1, 100), text, PresentMoment(), *t_job.id),
+               "The progress of a job was not stored");
+  if (info) SetErrorInfo(std::move(*info));
 }
 
 HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {

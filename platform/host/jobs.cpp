@@ -41,16 +41,6 @@ HRESULT ContextText(const HostConfiguration& host, String* context) {
   return json->ToText(context);
 }
 
-HRESULT ReadMessages(SqliteConnection& database, JobInfo* job) {
-  SqliteStatement row;
-  RETURN_IF_FAILED(database.Prepare("SELECT type, text FROM job_message WHERE job = ? ORDER BY n", &row, job->id));
-  HRESULT result;
-  while ((result = row.Step()) == S_OK) {
-    job->messages.push_back({static_cast<int32_t>(row.Integer(0)), String(row.Text(1))});
-  }
-  return Failed(result) ? result : S_OK;
-}
-
 }  // namespace
 
 String JobWorkerLockName(const HostConfiguration& host) { return "jobs:" + HostDatabaseFile(host).string(); }
@@ -121,7 +111,7 @@ HRESULT GetJob(std::string_view id, JobInfo* job) {
           .percent = static_cast<int>(row.Integer(9)),
           .submitted = row.Integer(10),
           .updated = row.Integer(11)};
-  return ReadMessages(*database, job);
+  return S_OK;
 }
 
 }  // namespace kelvo

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
 #include "com/date.h"
 #include "com/hresult.h"
@@ -35,11 +34,6 @@ struct JobRequest {
   String capabilities;
 };
 
-struct JobMessage {
-  int32_t type = 0;  // 0 informative, 1 warning, 2 error, 3 empty, 4 abort.
-  String text;
-};
-
 struct JobInfo {
   String id;
   JobRequest request;
@@ -50,7 +44,6 @@ struct JobInfo {
   int percent = -1;
   Moment submitted = 0;
   Moment updated = 0;
-  std::vector<JobMessage> messages;
 };
 
 // Stores the job, sees to a worker and returns. "async" leaves the input, and an embedded result becomes one by URL.
@@ -60,7 +53,6 @@ HRESULT GetJob(std::string_view id, JobInfo* job);
 
 // For the running operation; nothing happens outside a job.
 void ReportJobProgress(int percent, std::string_view text);
-void AddJobMessage(int type, std::string_view text);
 
 // The job worker: runs the jobs of the configuration's state folder side by side, each on a thread and on the service
 // that it was submitted to. Returns when none has waited for that long, or none waits and the process that started it

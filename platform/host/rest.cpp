@@ -23,9 +23,6 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
 // The kinds of GetEditError that tell of a wrong request for assets.
 constexpr int32_t kAssetRequestErrors[] = {48, 50, 51, 52, 54, 57};
 
-// The label of error information that blames the request.
-constexpr Guid kRequestErrorId = "5D0F3C52-7A1E-4B69-9C34-E2B81F6A47D0"_guid;
-
 // Status, blank, text; in the order of RestErrorKind.
 constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,
                                             names::RESTError::PrivilegesError, names::RESTError::OperationRolledBack};
@@ -164,11 +161,6 @@ int32_t RestResponse::Status() const {
 HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType) {
   response.body = Variant::FromBytes(std::move(bytes));
   return response.Properties()->Add(kRestContentType, contentType);
-}
-
-HRESULT RefuseRequest(HRESULT code, std::string_view text) {
-  SetErrorInfo({.description = String(text), .iid = kRequestErrorId});
-  return code;
 }
 
 int32_t StatusOfResult(HRESULT failure) {

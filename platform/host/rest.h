@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/request_errors.h"
 #include "com/variant.h"
 #include "json/document.h"
 
@@ -79,8 +80,6 @@ HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, 
 HRESULT Finish(HRESULT hr, RestResponse& response);
 
 int32_t StatusOfResult(HRESULT failure);
-// As Refuse, for a fault of the request whose code does not say so: its answer has the status 400.
-HRESULT RefuseRequest(HRESULT code, std::string_view text);
 
 // JSON for the log; members whose names hold token, password, secret or key show as "***".
 String RedactedText(IJSONObject* properties);

@@ -33,8 +33,6 @@ struct IServiceStores : IUnknown {
 
   // Its files go after a day, except those under kDurableFolder.
   virtual HRESULT GetOutputStore(IStore** store) noexcept = 0;
-  // Private to the service.
-  virtual HRESULT GetObjectStore(IStore** store) noexcept = 0;
 };
 
 inline constexpr char kDurableFolder[] = "DurableUrl";

@@ -19,7 +19,6 @@ constexpr char kArrayMarker = 0x09;
 constexpr char kObjectMarker = 0x0A;
 constexpr char kBytesMarker = 0x0C;
 // In AMF0: the value that follows is AMF3.
-constexpr char kSwitchMarker = 0x11;
 
 constexpr int64_t kIntegerLimit = 1 << 28;
 constexpr uint64_t kVariableMask = (1 << 29) - 1;
@@ -68,23 +67,6 @@ void AMFWriter::AppendVariable(uint64_t number) {
 void AMFWriter::AppendCounted(std::string_view bytes) {
   AppendVariable(bytes.size() << 1 | 1);
   m_bytes += bytes;
-}
-
-void AMFWriter::AppendShortText(std::string_view text) {
-  Expect(text.size() <= UINT16_MAX);
-  AppendBigEndian(&m_bytes, text.size(), 2);
-  m_bytes += text;
-}
-
-void AMFWriter::WriteMessageHeader(std::string_view target, std::string_view response) {
-  constexpr int kVersion = 3, kHeaderCount = 0, kMessageCount = 1;
-  constexpr uint32_t kUnknownLength = UINT32_MAX;
-  Expect(m_open.empty());
-  for (const int word : {kVersion, kHeaderCount, kMessageCount}) AppendBigEndian(&m_bytes, word, 2);
-  AppendShortText(target);
-  AppendShortText(response);
-  AppendBigEndian(&m_bytes, kUnknownLength, 4);
-  m_bytes += kSwitchMarker;
 }
 
 void AMFWriter::StartTypedObject(std::string_view className, int32_t sealedCount, bool dynamic, int32_t* index) {

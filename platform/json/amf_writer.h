@@ -14,9 +14,6 @@ class AMFWriter {
  public:
   explicit AMFWriter(IStream* stream);
 
-  // The AMF0 envelope of one answer, before its one value.
-  void WriteMessageHeader(std::string_view target = "/1/onResult", std::string_view response = "null");
-
   // The first object of a class: WriteMemberName for each sealed member and EndTraits follow. An empty class name
   // makes an anonymous object. `index` may be null.
   void StartTypedObject(std::string_view className, int32_t sealedCount, bool dynamic, int32_t* index);
@@ -60,7 +57,6 @@ class AMFWriter {
   void BeginValue(char marker);
   void AppendVariable(uint64_t number);
   void AppendCounted(std::string_view bytes);
-  void AppendShortText(std::string_view text);
   void WriteJSONValue(const Variant& value);
   void PassOn();
 

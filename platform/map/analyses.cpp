@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/request_errors.h"
 #include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/result_hooks.h"
@@ -35,17 +36,17 @@ String MemberText(IJSONObject* object, std::string_view key) { return Member<Str
 HRESULT ReadKind(IJSONObject* element, std::string_view key, std::span<const std::string_view> kinds, String* kind) {
   const String text = MemberText(element, key);
   const auto found = std::ranges::find_if(kinds, [&](std::string_view known) { return EqualNoCase(known, text); });
-  if (found == kinds.end()) return RefuseParameter(key);
+  if (found == kinds.end()) return RefuseParameter(E_PARAMETER_VALUE, key);
   *kind = *found;
   return S_OK;
 }
 
 HRESULT ReadElements(IJSONObject* input, std::string_view key, std::vector<ComPtr<IJSONObject>>* elements) {
   ComPtr<IJSONArray> list;
-  if (input->Get(key, list.Out()) != S_OK || list->Count() == 0) return RefuseParameter(key);
+  if (input->Get(key, list.Out()) != S_OK || list->Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, key);
   elements->resize(list->Count());
   for (int32_t i = 0; i < list->Count(); ++i) {
-    if (list->Get(i, (*elements)[i].Out()) != S_OK) return RefuseParameter(key);
+    if (list->Get(i, (*elements)[i].Out()) != S_OK) return RefuseParameter(E_PARAMETER_VALUE, key);
   }
   return S_OK;
 }
@@ -91,7 +92,7 @@ HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure,
   FieldType type = isCount ? FieldType::BigInteger : FieldType::Double;
   const Field* source = nullptr;
   if (!isCount || (!field.empty() && field != "*")) {
-    if (field.empty()) return RefuseParameter("field");
+    if (field.empty()) return RefuseParameter(E_PARAMETER_VALUE, "field");
     ExpressionPtr parsed;
     measure.expression =
         view.published.Find(field) >= 0 ? QuoteName(view.published[view.published.Find(field)].name) : field;
@@ -116,7 +117,7 @@ HRESULT AddOrderAndPage(const ViewQuery& query, Plan* plan) {
     const String text = MemberText(query.input, key);
     const std::optional<int64_t> given = text.empty() ? 0 : ParseInteger(text);
     if (given > 0) *number = *given;
-    return given ? S_OK : RefuseParameter(key);
+    return given ? S_OK : RefuseParameter(E_PARAMETER_VALUE, key);
   };
   analysis.count = query.recordLimit;
   RETURN_IF_FAILED(read("resultOffset", &analysis.offset));
@@ -139,7 +140,7 @@ HRESULT AnswerPlan(const ViewQuery& query, Plan plan, String* answer) {
 // Looks at no more rows than the limit, and so needs no estimate, which other programs' edits would make wrong.
 HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, String* answer) {
   const int64_t limit = Member<int64_t>(statistic, "limit").value_or(-1);
-  if (limit < 0) return RefuseParameter("limit");
+  if (limit < 0) return RefuseParameter(E_PARAMETER_VALUE, "limit");
   QueryFilter beyond = query.filter->Value();
   beyond.subFields = QuoteName(query.view.table->Info()->fields[0].name);
   beyond.offset = limit;
@@ -155,7 +156,7 @@ HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, Strin
 }
 
 HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {
-  if (plan.results.Count() == 0) return RefuseParameter("outFields");
+  if (plan.results.Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, "outFields");
   if (!Member<bool>(query.input, "returnCountOnly").value_or(false)) return AnswerPlan(query, std::move(plan), answer);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, plan.analysis, cursor.Out()));
@@ -206,7 +207,7 @@ HRESULT AnswerStatistics(const ViewQuery& query, String* answer) {
     if (measure.kind == "percentile") {
       measure.value = Member<double>(statistic, "value").value_or(-1);
       measure.discrete = Member<bool>(statistic, "discrete").value_or(false);
-      if (measure.value < 0 || measure.value > 1) return RefuseParameter("value");
+      if (measure.value < 0 || measure.value > 1) return RefuseParameter(E_PARAMETER_VALUE, "value");
     }
     RETURN_IF_FAILED(AddMeasure(query.view, statistic, std::move(measure), &plan));
   }

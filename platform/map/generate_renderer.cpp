@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/request_errors.h"
 #include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
@@ -33,7 +34,8 @@ HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, const 
 
 HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Renderer* renderer) {
   ComPtr<IJSONArray> names;
-  if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0) return RefuseParameter("fields");
+  if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0)
+    return RefuseParameter(E_PARAMETER_VALUE, "fields");
   renderer->kind = Renderer::Kind::UniqueValues;
   Ignore(definition->Get("delimiter", &renderer->delimiter));
   std::vector<Field> fields;
@@ -77,7 +79,7 @@ HRESULT FindBreaks(const ViewQuery& query, const Field& field, int32_t classCoun
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
   if (const HRESULT stepped = cursor->Step(&row, nullptr); stepped != S_OK || row->IsNull()) return stepped;
   for (const Cell& cell : std::span(row, analysis.measures.size())) {
-    if (cell.kind != Cell::Int && cell.kind != Cell::Real) return RefuseParameter("field");
+    if (cell.kind != Cell::Int && cell.kind != Cell::Real) return RefuseParameter(E_PARAMETER_VALUE, "field");
     breaks->push_back(cell.kind == Cell::Int ? static_cast<double>(cell.i) : cell.r);
   }
   const double least = breaks->front(), width = (breaks->back() - least) / classCount;
@@ -90,9 +92,9 @@ HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Render
   RETURN_IF_FAILED(FindPublishedField(query.view, Member<String>(definition, "field").value_or(""), &field));
   const String method = Member<String>(definition, "method").value_or("equalInterval");
   const bool byQuantile = EqualNoCase(method, "quantile");
-  if (!byQuantile && !EqualNoCase(method, "equalInterval")) return RefuseParameter("method");
+  if (!byQuantile && !EqualNoCase(method, "equalInterval")) return RefuseParameter(E_PARAMETER_VALUE, "method");
   const int32_t classCount = Member<int32_t>(definition, "classCount").value_or(5);
-  if (classCount < 1 || classCount > kMostBreaks) return RefuseParameter("classCount");
+  if (classCount < 1 || classCount > kMostBreaks) return RefuseParameter(E_PARAMETER_VALUE, "classCount");
 
   std::vector<double> breaks;
   RETURN_IF_FAILED(FindBreaks(query, *field, classCount, byQuantile, &breaks));
@@ -115,7 +117,7 @@ HRESULT GenerateRenderer(const ViewQuery& query, Renderer* renderer) {
   const String type = Member<String>(definition, c_type).value_or("");
   if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(query, definition, renderer);
   if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(query, definition, renderer);
-  return RefuseParameter("classificationDef");
+  return RefuseParameter(E_PARAMETER_VALUE, "classificationDef");
 }
 
 }  // namespace kelvo

@@ -1,6 +1,7 @@
 #include "map/layer_view.h"
 
 #include "base/caller.h"
+#include "base/request_errors.h"
 #include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/json_requests.h"
@@ -37,11 +38,11 @@ HRESULT AddTime(const LayerView& view, IJSONObject* input, QueryFilter* filter) 
   ComPtr<IJSONArray> ends;
   if (input->Get("time", ends.Out()) != S_OK &&
       Failed(ParseJSON("[" + Member<String>(input, "time").value_or("") + "]", ends.Out()))) {
-    return RefuseParameter("time");
+    return RefuseParameter(E_PARAMETER_VALUE, "time");
   }
   if (kind != JSONKind::object && ends->Kind(0) <= JSONKind::null && ends->Kind(1) <= JSONKind::null) return S_OK;
   ComPtr<ITimeValue> time;
-  if (ReadTime(ends, time.Out()) != S_OK) return RefuseParameter("time");
+  if (ReadTime(ends, time.Out()) != S_OK) return RefuseParameter(E_PARAMETER_VALUE, "time");
   const LayerTime& fields = view.layer->Definition().time;
   String clause;
   RETURN_IF_FAILED(TimeClause(time, view.table, view.zone, fields.start, fields.end, TimeRelation::kOverlaps, &clause));
@@ -70,8 +71,9 @@ HRESULT KeepToPublishedFields(const LayerView& view, TextSearch* search) {
     }
   }
   const auto isPublished = [&](const String& field) { return view.published.Find(field) >= 0; };
-  return !search->fields.empty() && std::ranges::all_of(search->fields, isPublished) ? S_OK
-                                                                                     : RefuseParameter("fullText");
+  return !search->fields.empty() && std::ranges::all_of(search->fields, isPublished)
+             ? S_OK
+             : RefuseParameter(E_PARAMETER_VALUE, "fullText");
 }
 
 HRESULT AddTextSearch(const LayerView& view, IJSONObject* input, QueryFilter* filter) {
@@ -118,10 +120,7 @@ HRESULT Narrow(LayerView* view, std::string_view condition) {
 
 HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter) {
   ComPtr<IQueryFilter> read;
-  const HRESULT result = ReadFilter(input, read.Out());
-  // Its error text is the bare key.
-  if (result == E_PARAMETER_VALUE) return RefuseParameter(TakeErrorInfo().value_or(ErrorInfo{}).description);
-  RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(ReadFilter(input, read.Out()));
   QueryFilter& criteria = read->Value();
   String where;
   RETURN_IF_FAILED(CheckCondition(view, criteria.where, &where));
@@ -130,10 +129,6 @@ HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter**
   RETURN_IF_FAILED(AddDistance(view, input, &criteria));
   RETURN_IF_FAILED(AddTextSearch(view, input, &criteria));
   return read.CopyTo(filter);
-}
-
-HRESULT RefuseParameter(std::string_view key) {
-  return Refuse(E_PARAMETER_VALUE, Format("Invalid value for parameter: %s.", key));
 }
 
 }  // namespace kelvo

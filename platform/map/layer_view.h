@@ -29,7 +29,4 @@ HRESULT Narrow(LayerView* view, std::string_view condition);
 // The visible rows that a request's where, objectIds, geometry, distance, time and fullText choose.
 HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter);
 
-// E_PARAMETER_VALUE with the member's name.
-HRESULT RefuseParameter(std::string_view key);
-
 }  // namespace kelvo

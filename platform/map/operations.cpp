@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/request_errors.h"
 #include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
@@ -47,12 +48,12 @@ HRESULT OpenAskedView(IMapServer* server, int32_t layerId, IJSONObject* input, L
   String version = Member<String>(input, c_gdbVersion).value_or("");
   if (layerId < 0) {
     if (input->Get("layer", dynamic.Out()) != S_OK || dynamic->Get(c_id, &layerId) != S_OK)
-      return RefuseParameter("layer");
+      return RefuseParameter(E_PARAMETER_VALUE, "layer");
     Ignore(dynamic->Get(c_gdbVersion, &version));
   }
   const String momentText = Member<String>(input, "historicMoment").value_or("-1");
   const std::optional<double> moment = ParseNumber(momentText);
-  if (!moment) return RefuseParameter("historicMoment");
+  if (!moment) return RefuseParameter(E_PARAMETER_VALUE, "historicMoment");
   // A day before 1970 is a negative moment, which would mean the present.
   const Moment past = *moment >= 0 ? std::max<Moment>(MomentFromNumber(*moment), 1) : -1;
   RETURN_IF_FAILED(OpenLayerView(server, layerId, version, past, view));

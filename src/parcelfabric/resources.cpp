@@ -10,26 +10,20 @@ namespace {
 constexpr int32_t kErrorMessage = 2;
 constexpr int32_t kAllDone = 100;
 
-// Why it failed comes last.
-std::vector<JobMessage> GetJobMessages(const JobInfo& job, IJSONObject* error) {
-  std::vector<JobMessage> messages = job.messages;
-  if (job.error.empty()) return messages;
-  messages.push_back({kErrorMessage, Member<String>(error, c_message).value_or(job.error)});
+// They tell why it has failed.
+void AddMessages(const JobInfo& job, IJSONObject* error, IJSONObject* status) {
+  if (job.error.empty()) return;
+  const auto list = MakeJSONArray();
+  const auto add = [&](const String& text) {
+    const auto entry = MakeJSONObject();
+    entry->Put(c_type, TextOf(jobMessageTypes, kErrorMessage));
+    entry->Put(c_description, text);
+    list->Put(entry);
+  };
+  add(Member<String>(error, c_message).value_or(job.error));
   const auto details = Member<ComPtr<IJSONArray>>(error, c_details).value_or(MakeJSONArray());
   String detail;
-  for (int32_t i = 0; details->Get(i, &detail) == S_OK; ++i) messages.push_back({kErrorMessage, detail});
-  return messages;
-}
-
-void AddMessages(std::span<const JobMessage> messages, IJSONObject* status) {
-  if (messages.empty()) return;
-  const auto list = MakeJSONArray();
-  for (const JobMessage& message : messages) {
-    const auto entry = MakeJSONObject();
-    entry->Put(c_type, TextOf(jobMessageTypes, message.type));
-    entry->Put(c_description, message.text);
-    list->Put(entry);
-  }
+  for (int32_t i = 0; details->Get(i, &detail) == S_OK; ++i) add(detail);
   status->Put(c_messages, list);
 }
 
@@ -47,7 +41,7 @@ ComPtr<IJSONObject> GetJobStatus(const JobInfo& job) {
     status->Put(c_percentComplete, percent);
   status->Put(c_progressMessage, job.progress);
   status->Put(c_moment, moment ? Variant(*moment) : Variant::Null());
-  AddMessages(GetJobMessages(job, outcome.error), status);
+  AddMessages(job, outcome.error, status);
   if (hasSucceeded) status->Put(c_exceededTransferLimit, true);
   return status;
 }

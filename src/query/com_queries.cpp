@@ -21,11 +21,23 @@ LayerQuery LayerQueryOf(const ComQuery& given) {
   return query;
 }
 
-// The geometry, which may be null, holds for feature layers only.
+// In the map's reference unless it has one; none for null.
+std::optional<Shape> EnsureGeometrySpatialReference(const GraphicOrvane& service, IGeometry* geometry,
+                                                    std::string_view method) {
+  if (!geometry) return std::nullopt;
+  Shape shape = geometry->Get();
+  if (!IsUsable(shape.reference)) {
+    LogStep(method, "Setting Map's Spatial Reference in the Geometry while performing %s.", method);
+    shape.reference = service.info->spatialReference;
+  }
+  return shape;
+}
+
+// The geometry holds for feature layers only.
 LayerQuery LayerQueryOf(const LayerRequest& request, const ZRNTableDescription& table, const GraphicFeatureLayer& layer,
-                        IGeometry* geometry) {
+                        const std::optional<Shape>& geometry) {
   LayerQuery query{request, table.definitionExpression};
-  if (geometry && !layer.IsTable()) query.filter.geometry = geometry->Get();
+  if (!layer.IsTable()) query.filter.geometry = geometry;
   return query;
 }
 
@@ -98,13 +110,14 @@ HRESULT GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersio
   const OperationTimeLogger timer(kMethod, "GetServiceObjectCount", LogCode::GetServiceObjectCountBegin,
                                   LogCode::GetServiceObjectCountEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
   RETURN_IF_FAILED(RefreshVersion(service, gdbVersion, request.historicMoment));
   int64_t total = 0;
   for (const ZRNTableDescription& table : tables) {
     GraphicFeatureLayer* layer = nullptr;
     RETURN_IF_FAILED(GetDataTable(service, table.id, kMethod, &layer));
     int64_t rows = 0;
-    const HRESULT counted = GetCount(*layer, LayerQueryOf(request, table, *layer, geometry), &rows);
+    const HRESULT counted = GetCount(*layer, LayerQueryOf(request, table, *layer, place), &rows);
     if (Failed(counted)) return LogFailure(counted, kMethod);
     total += rows;
   }
@@ -120,6 +133,7 @@ HRESULT QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, co
                                   LogCode::QueryFromServiceEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
   DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kMethod), nullptr};
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
   RETURN_IF_FAILED(RefreshVersion(service, gdbVersion, request.historicMoment));
   DataObjectOptions conversion;
   conversion.maxAllowableOffset = maxAllowableOffset;
@@ -136,7 +150,7 @@ HRESULT QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, co
     }
     GraphicFeatureLayer* layer = nullptr;
     RETURN_IF_FAILED(GetDataTable(service, table.id, kMethod, &layer));
-    LayerQuery rows = LayerQueryOf(request, table, *layer, geometry);
+    LayerQuery rows = LayerQueryOf(request, table, *layer, place);
     rows.filter.outputReference = groups.spatialReference;
     DataObjects objects;
     const HRESULT queried = Query(*layer, std::move(rows), conversion, &objects, &form.exceededTransferLimit);

@@ -20,11 +20,11 @@ constexpr ReadMethod kQueryRelatedObjects{"GraphicOrvane::QueryRelatedObjects_In
                                           LogCode::QueryRelatedObjectsBegin, LogCode::QueryRelatedObjectsEnd, kLogStep};
 
 // `relation` may be null.
-HRESULT FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relation, RequestOrigin origin,
+HRESULT FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relation,
                          const GraphicFeatureLayer** related) {
   const int32_t id = relation ? relation->relatedId : -1;
   *related = service.layers.GetLayer(id);
-  return *related ? S_OK : RefuseArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name, origin);
+  return *related ? S_OK : RefuseArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name);
 }
 
 // The shape comes when it is asked for either way: by its flag, or by its name among the fields.
@@ -42,7 +42,7 @@ HRESULT CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& rep
   const RelateInfo* relation = FindRelateInfo(source, id);
   if (!relation) return reporter.RefuseWithStatus(E_FAIL, Msg::NoSuchRelationship, id);
   const GraphicFeatureLayer* related = nullptr;
-  RETURN_IF_FAILED(FindRelatedLayer(call.server, relation, RequestOrigin::Rest, &related));
+  RETURN_IF_FAILED(FindRelatedLayer(call.server, relation, &related));
   return RequireKnownTimeReference(reporter, *related, parameters.timeReferenceUnknownClient);
 }
 
@@ -72,7 +72,7 @@ HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsReque
   return RunLayerRead(service, kQueryRelatedObjects, request.sourceLayerId, query, [&](GraphicFeatureLayer& source) {
     const RelateInfo* relation = FindRelateInfo(source, request.relationshipId);
     const GraphicFeatureLayer* related = nullptr;
-    RETURN_IF_FAILED(FindRelatedLayer(service, relation, RequestOrigin::Message, &related));
+    RETURN_IF_FAILED(FindRelatedLayer(service, relation, &related));
     RETURN_IF_FAILED(ExpandOutFields(*related, request.returnGeometry, &query.outFields));
     RETURN_IF_FAILED(GetMaxRecordCount(service, &query.options.maxRecordCount));
     DataObjectGroups groups;

@@ -49,13 +49,14 @@ HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode) 
   return AnswerDocument(call.response, answer);
 }
 
-HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job) {
+HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job,
+                const std::function<HRESULT(std::string_view operation)>& judgeCaller) {
   const std::string_view id = ResourceId(call, "jobs");
-  if (id.empty()) return AnswerError(call.response, 403, "Missing job id.");
-  const HRESULT found = GetJob(id, job);
+  const HRESULT found = id.empty() ? E_NOT_FOUND : GetJob(id, job);
+  if (Failed(found) && found != E_NOT_FOUND) Ignore(LogFailure(found, method));
+  if (judgeCaller) RETURN_IF_FAILED(judgeCaller(job->request.operation));
   if (Succeeded(found)) return S_OK;
-  if (found != E_NOT_FOUND) Ignore(LogFailure(found, method));
-  return AnswerError(call.response, 403, "Error while obtaining job status.");
+  return AnswerError(call.response, 403, id.empty() ? "Missing job id." : "Error while obtaining job status.");
 }
 
 const char* StateText(JobState state) { return kStateTexts[static_cast<size_t>(state)]; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "host/jobs.h"
@@ -7,7 +8,8 @@
 #include "module/platform.h"
 
 // Requests that run later, for any server. A job is the client's own request, made again without "async": the same
-// route, rule and caller. What its handler answers then is the job's result.
+// route, rule and caller. What its handler answers then is the job's result. Its id cannot be guessed and is
+// all that tells its client from the others who may poll, as the name of a result file is.
 namespace orvane {
 
 inline constexpr char kNoJobs[] = "Resource: jobs is not supported. Resource: job is supported.";
@@ -21,8 +23,10 @@ HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job);
 // The same, with a line in the log and the answer {"statusUrl"}.
 HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode);
 
-// The job of the address jobs/*, or the answer 403.
-HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job);
+// The job of the address jobs/*, or the answer 403. `judgeCaller` comes before that answer, so that whom it refuses
+// does not learn which jobs there are; it is given the job's operation, which is empty when there is none.
+HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job,
+                const std::function<HRESULT(std::string_view operation)>& judgeCaller = {});
 
 enum class JobState { Pending, InProgress, Completed, Failed };
 const char* StateText(JobState state);

@@ -1,6 +1,8 @@
 #include "request/parameters.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "geometry/encoding.h"
 
@@ -51,6 +53,29 @@ HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int64_t>* val
   ObjectIdList list = ParseObjectIdList(array, text);
   if (!list.rejected.empty() || (array && std::ssize(list.ids) != array->Count())) return S_FALSE;
   *value = std::move(list.ids);
+  return S_OK;
+}
+
+HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int32_t>* value) {
+  std::vector<int64_t> ids;
+  const auto fits = [](int64_t id) { return std::in_range<int32_t>(id); };
+  if (Take(input, key, &ids) != S_OK || !std::ranges::all_of(ids, fits)) return S_FALSE;
+  value->assign(ids.begin(), ids.end());
+  return S_OK;
+}
+
+HRESULT Take(IJSONObject* input, std::string_view key, std::vector<String>* value) {
+  if (const auto text = Member<String>(input, key)) {
+    *value = Split(*text, ",");
+    return S_OK;
+  }
+  ComPtr<IJSONArray> array;
+  if (Take(input, key, &array) != S_OK) return S_FALSE;
+  std::vector<String> texts(array->Count());
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    if (array->Get(i, &texts[i]) != S_OK) return S_FALSE;
+  }
+  *value = std::move(texts);
   return S_OK;
 }
 

@@ -44,6 +44,9 @@ HRESULT Take(IJSONObject* input, std::string_view key, String* value);
 HRESULT Take(IJSONObject* input, std::string_view key, Guid* value);
 // Ids: an array of whole numbers, or a text of them between commas.
 HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int64_t>* value);
+HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int32_t>* value);
+// An array of texts, or a text of them between commas. They are not searched for script.
+HRESULT Take(IJSONObject* input, std::string_view key, std::vector<String>* value);
 // Of any type, as JSON, "x,y" or a box.
 HRESULT Take(IJSONObject* input, std::string_view key, Shape* value);
 HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value);

@@ -12,10 +12,6 @@ void TraceHandler(const char* event, std::string_view method) {
 
 }  // namespace
 
-HRESULT RefuseParameter(HRESULT code, std::string_view key) {
-  return RefuseRequest(code, Message(Msg::InvalidValue, key));
-}
-
 ServerAndRestLogReporter::ServerAndRestLogReporter(RestCall& call, std::string_view method)
     : m_response(call.response), m_method(method) {
   TraceHandler("Begin", m_method);

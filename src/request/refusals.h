@@ -21,9 +21,6 @@
 // the fixed RestErrorKinds, details of your own, or an answer that must not reach the log.
 namespace orvane {
 
-// Fails with that code and "Invalid value for parameter: <key>."
-HRESULT RefuseParameter(HRESULT code, std::string_view key);
-
 // The handler of an address that has no answer of its own: `{"jobs", "", Unsupported<kNoJobs>, kEverybody}`.
 template <const char* text, class Call>
 HRESULT Unsupported(Call& call) {

@@ -18,14 +18,6 @@ namespace {
 constexpr uint64_t kMostSwelling = 100;
 constexpr uint64_t kAlwaysUnpacked = 256 << 20;
 
-HRESULT OpenUpload(std::string_view id, IStream** stream, uint64_t* size) {
-  UploadedItemData item;
-  RETURN_IF_FAILED(FetchUpload(id, &item));
-  if (Failed(OpenFile(item.localPath, stream))) return E_FAIL;
-  if (size) *size = item.size;
-  return S_OK;
-}
-
 }  // namespace
 
 HRESULT FetchUpload(std::string_view id, UploadedItemData* item) {
@@ -34,7 +26,7 @@ HRESULT FetchUpload(std::string_view id, UploadedItemData* item) {
   RETURN_IF_FAILED(FindUpload(id, &found));
   path file;
   RETURN_IF_FAILED(ResolveInside(found.folder, found.fileName, &file));
-  *item = {.fileName = found.fileName, .localPath = file, .itemInfo = found.info, .size = found.size};
+  *item = {.fileName = found.fileName, .localPath = file, .size = found.size};
   LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "The path for the item with Upload id: %s is file: %s.", id,
            item->localPath);
   return S_OK;
@@ -77,7 +69,13 @@ HRESULT FetchPortalItem(std::string_view id, UploadedItemData* item) {
   return S_OK;
 }
 
-HRESULT OpenUploadedPbf(std::string_view id, IStream** stream, uint64_t* size) { return OpenUpload(id, stream, size); }
+HRESULT OpenUpload(std::string_view id, IStream** stream, uint64_t* size) {
+  UploadedItemData item;
+  RETURN_IF_FAILED(FetchUpload(id, &item));
+  if (Failed(OpenFile(item.localPath, stream))) return E_FAIL;
+  if (size) *size = item.size;
+  return S_OK;
+}
 
 HRESULT OpenUploadedJson(std::string_view id, IJSONObject** json, uint64_t* size) {
   ComPtr<IStream> stream;

@@ -18,8 +18,6 @@ struct UploadedItemData {
   // As the client called it, without a directory.
   String fileName;
   String localPath;
-  // The item as clients see it, in JSON; empty for a portal item.
-  String itemInfo;
   uint64_t size = 0;
   // Holds a file that was downloaded for this request, and takes it along when it goes.
   std::unique_ptr<TempFolder> folder;
@@ -33,7 +31,7 @@ HRESULT FetchUploadOrUrl(std::string_view id, std::string_view extension, Upload
 HRESULT FetchPortalItem(std::string_view id, UploadedItemData* item);
 
 // Uploaded edits; `size` may be null. A file that is gone, or is no JSON object, fails: it never reads as "no edits".
-HRESULT OpenUploadedPbf(std::string_view id, IStream** stream, uint64_t* size = nullptr);
+HRESULT OpenUpload(std::string_view id, IStream** stream, uint64_t* size = nullptr);
 HRESULT OpenUploadedJson(std::string_view id, IJSONObject** json, uint64_t* size = nullptr);
 
 // Into a folder that the caller holds as long as it reads. E_FAIL unless the name ends in ".zip", and for an archive

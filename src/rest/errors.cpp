@@ -8,17 +8,16 @@ namespace orvane {
 namespace {
 
 HRESULT Report(const GraphicOrvane& service, HRESULT failure, std::string_view text, std::string_view method,
-               int32_t logCode, RequestOrigin origin) {
+               int32_t logCode) {
   LogMessage(kLogStep, method, logCode, text);
-  const Guid& iid = service.directComCall ? IidOf<IGraphicOrvane>() : InterfaceOf(origin);
+  const Guid& iid = service.directComCall ? IidOf<IGraphicOrvane>() : InterfaceOf(RequestOrigin::Message);
   return SetComErrorInfo(kGraphicOrvaneClass, failure, text, iid);
 }
 
 }  // namespace
 
-HRESULT RefuseArgument(const GraphicOrvane& service, Msg message, int64_t number, std::string_view method,
-                       RequestOrigin origin) {
-  return Report(service, E_INVALIDARG, Message(message, number), method, LogCode::InvalidArgument, origin);
+HRESULT RefuseArgument(const GraphicOrvane& service, Msg message, int64_t number, std::string_view method) {
+  return Report(service, E_INVALIDARG, Message(message, number), method, LogCode::InvalidArgument);
 }
 
 HRESULT RefuseLayerId(const GraphicOrvane& service, int32_t id, std::string_view method) {
@@ -26,12 +25,12 @@ HRESULT RefuseLayerId(const GraphicOrvane& service, int32_t id, std::string_view
 }
 
 HRESULT RefuseLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method) {
-  return Report(service, E_LAYER_NOT_EDITABLE, reason, method, LogCode::LayerNotEditable, RequestOrigin::Message);
+  return Report(service, E_LAYER_NOT_EDITABLE, reason, method, LogCode::LayerNotEditable);
 }
 
 HRESULT RefuseLayerWithoutAttachments(const GraphicOrvane& service, int32_t id) {
   return Report(service, E_INVALIDARG, Message(Msg::AttachmentsNotSupported, id),
-                "GraphicOrvane::ErrorAttachmentNotSupported", LogCode::AttachmentsNotSupported, RequestOrigin::Message);
+                "GraphicOrvane::ErrorAttachmentNotSupported", LogCode::AttachmentsNotSupported);
 }
 
 HRESULT RefuseMissingParameter(std::string_view name, std::string_view method) {

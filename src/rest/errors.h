@@ -13,8 +13,7 @@ namespace orvane {
 // These log, set the error information and give the failure. `method` is for the log.
 
 // E_INVALIDARG; the message is filled with the number.
-HRESULT RefuseArgument(const GraphicOrvane& service, Msg message, int64_t number, std::string_view method,
-                       RequestOrigin origin = RequestOrigin::Message);
+HRESULT RefuseArgument(const GraphicOrvane& service, Msg message, int64_t number, std::string_view method);
 HRESULT RefuseLayerId(const GraphicOrvane& service, int32_t id, std::string_view method);
 // E_LAYER_NOT_EDITABLE, with the layer's reason, which may be empty.
 HRESULT RefuseLayerNotEditable(const GraphicOrvane& service, std::string_view reason, std::string_view method);

@@ -1,16 +1,20 @@
 #include "rest/jobs.h"
 
 #include "base/time.h"
+#include "host/environment.h"
+#include "json/serialize.h"
 #include "json/vocabulary.h"
 #include "request/answers.h"
 #include "request/jobs.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "service/setting_text.h"
 
 namespace orvane {
 namespace {
 
+constexpr int32_t kTimedOut = 408;
 constexpr char kRecordCount[] = "recordCount";
 constexpr char kResultUrl[] = "resultUrl";
 
@@ -18,10 +22,11 @@ void CopyEditMoment(IJSONObject* result, IJSONObject* document) {
   if (const auto moment = Member<int64_t>(result, "editMoment")) document->Put("editMoment", *moment);
 }
 
-// The members that depend on the operation; `result` is null unless the job is completed.
-using AddResult = void (*)(IJSONObject* result, IJSONObject* document);
+// The members that depend on the operation.
+using AddOwnMembers = void (*)(const JobInfo& job, const JobOutcome& outcome, IJSONObject* document);
 
-void AddWholeResult(IJSONObject* result, IJSONObject* document) {
+void AddWholeResult(const JobInfo&, const JobOutcome& outcome, IJSONObject* document) {
+  IJSONObject* const result = outcome.result;
   String key;
   Variant value;
   for (int32_t i = 0; result && result->GetAt(i, &key, &value) == S_OK; ++i) {
@@ -30,43 +35,51 @@ void AddWholeResult(IJSONObject* result, IJSONObject* document) {
   if (const auto url = Member<String>(result, kResultUrl)) document->Put(kResultUrl, *url);
 }
 
-void AddAppended(IJSONObject* result, IJSONObject* document) {
-  document->Put(kRecordCount, Member<int64_t>(result, kRecordCount).value_or(0));
+void AddAppended(const JobInfo& job, const JobOutcome& outcome, IJSONObject* document) {
+  IJSONObject* const result = outcome.result;
+  // Its progress begins with the number of records that it has come to.
+  const int64_t soFar = outcome.state == JobState::InProgress ? LeadingInteger(job.progress) : 0;
+  document->Put(kRecordCount, Member<int64_t>(result, kRecordCount).value_or(soFar));
   if (const auto name = Member<String>(result, "layerName"); name && !name->empty()) document->Put("layerName", *name);
   if (const auto count = Member<int64_t>(result, kLeftOutCount)) document->Put(kLeftOutCount, *count);
   if (const auto reason = Member<String>(result, kLeftOutReason)) document->Put(kLeftOutReason, *reason);
   CopyEditMoment(result, document);
 }
 
-void AddCalculated(IJSONObject* result, IJSONObject* document) {
-  const int64_t count = Member<int64_t>(result, "updatedFeatureCount").value_or(0);
-  if (result) document->Put("updatedFeatureCount", count);
+void AddCalculated(const JobInfo&, const JobOutcome& outcome, IJSONObject* document) {
+  const int64_t count = Member<int64_t>(outcome.result, "updatedFeatureCount").value_or(0);
+  if (outcome.result) document->Put("updatedFeatureCount", count);
   document->Put(kRecordCount, count);
-  CopyEditMoment(result, document);
+  CopyEditMoment(outcome.result, document);
 }
+
+// Until it is completed, it names the replica in place of a result.
+void AddReplica(const JobInfo& job, const JobOutcome& outcome, IJSONObject* document) {
+  if (outcome.result) return AddWholeResult(job, outcome, document);
+  ComPtr<IJSONObject> input;
+  if (Failed(ParseJSON(job.request.input, input.Out()))) ClearErrorInfo();
+  document->Put(kResultUrl, "");
+  document->Put("replicaName", Member<String>(input, "replicaName").value_or(""));
+}
+
+// What clients know the runners of jobs as.
+constexpr char kEditTools[] = "Calverd", kReplicaTools[] = "Brevlin";
 
 struct JobKind {
   const char* operation;
   int32_t logCode;
-  AddResult addResult = AddWholeResult;
-  // Its progress begins with the number of records that it has come to.
-  bool countsRecords = false;
-  // Until it is completed, it names the replica in place of a result.
-  bool isOfReplicas = false;
+  const char* tools;
+  AddOwnMembers addOwnMembers;
 };
 
-constexpr JobKind OfReplicas(const char* operation, int32_t logCode) {
-  return {.operation = operation, .logCode = logCode, .isOfReplicas = true};
-}
-
 constexpr JobKind kJobKinds[] = {
-    {"applyEdits", LogCode::ApplyEditsJob},
-    {"queryAnalytic", LogCode::QueryAnalyticJob},
-    {"append", LogCode::AppendJob, AddAppended, true},
-    {"calculate", LogCode::CalculateJob, AddCalculated},
-    OfReplicas("createReplica", LogCode::CreateReplicaJob),
-    OfReplicas("synchronizeReplica", LogCode::SynchronizeReplicaJob),
-    OfReplicas("extractChanges", LogCode::ExtractChangesJob),
+    {"applyEdits", LogCode::ApplyEditsJob, kEditTools, AddWholeResult},
+    {"queryAnalytic", LogCode::QueryAnalyticJob, kEditTools, AddWholeResult},
+    {"append", LogCode::AppendJob, kEditTools, AddAppended},
+    {"calculate", LogCode::CalculateJob, kEditTools, AddCalculated},
+    {"createReplica", LogCode::CreateReplicaJob, kReplicaTools, AddReplica},
+    {"synchronizeReplica", LogCode::SynchronizeReplicaJob, kReplicaTools, AddReplica},
+    {"extractChanges", LogCode::ExtractChangesJob, kReplicaTools, AddReplica},
 };
 
 const JobKind* FindKind(std::string_view operation) {
@@ -75,19 +88,11 @@ const JobKind* FindKind(std::string_view operation) {
   return found == std::end(kJobKinds) ? nullptr : found;
 }
 
-void AddPendingReplica(const JobInfo& job, IJSONObject* document) {
-  ComPtr<IJSONObject> input;
-  if (Failed(ParseJSON(job.request.input, input.Out()))) ClearErrorInfo();
-  document->Put(kResultUrl, "");
-  document->Put("replicaName", Member<String>(input, "replicaName").value_or(""));
-}
-
 // For a job that has failed without an answer.
-ComPtr<IJSONObject> ErrorOf(const JobInfo& job) {
-  const JobKind* kind = FindKind(job.request.operation);
+ComPtr<IJSONObject> ErrorOf(const JobInfo& job, std::string_view tools) {
   ComPtr<IJSONObject> error = MakeJSONObject();
-  error->Put(c_code, 408);
-  error->Put(c_description, kind && kind->isOfReplicas ? "Brevlin service error." : "Calverd service error.");
+  error->Put(c_code, kTimedOut);
+  error->Put(c_description, Format("%s service error.", tools));
   // The worker's own words, which may be that the edits of an interrupted job were saved.
   if (ComPtr<IJSONArray> details; !job.error.empty() && Succeeded(error->AddArray(c_details, details.Out()))) {
     details->Put(job.error);
@@ -95,39 +100,71 @@ ComPtr<IJSONObject> ErrorOf(const JobInfo& job) {
   return error;
 }
 
+// The service as the job will find it.
+String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
+  const ServiceMap& map = call.server.map;
+  const auto properties = MakeJSONObject();
+  properties->Put(c_capabilities, call.request.capabilities);
+  properties->Put(c_serviceName, ServiceName());
+  properties->Put(c_virtualOutputDir, map.virtualOutputDirectory);
+  properties->Put(c_outputDir, map.outputDirectory);
+  properties->Put(c_maxRecordCount, call.server.info->maxRecordCount);
+  if (const String id = SettingText(map.server, c_serviceId).value_or(""); !id.empty()) {
+    properties->Put(c_serviceId, id);
+  } else {
+    LogTrace(method, "Service Id is empty.");
+  }
+  return RedactedText(properties);
+}
+
+HRESULT TraceSubmission(const ServiceCall& call) {
+  constexpr char kMethod[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
+  ComPtr<IPropertySet> environment;
+  ComPtr<IJSONObject> input;
+  const auto context = MakeJSONObject();
+  RETURN_IF_FAILED(GetServerEnvironment(environment.Out()));
+  RETURN_IF_FAILED(ToJSON(environment, nullptr, context));
+  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(context);
+  LogTrace(kMethod, "Request Context: %s", caller);
+  LogTrace(kMethod, "FeatureServiceProperties: %s", properties);
+  LogTrace("GraphicOrvane::ProcessAsyncOperation",
+           "Submitting async job with the following parameters. Feature Service Properties: %s, Request context: %s, "
+           "Client Request: %s",
+           properties, caller, RedactedText(input));
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT ProcessAsyncOperation(ServiceCall& call) {
   const JobKind* kind = FindKind(call.route.operation);
-  return kind ? AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode) : E_INVALIDARG;
+  if (!kind) return E_INVALIDARG;
+  if (WillLog(kLogEverything)) RETURN_IF_FAILED(TraceSubmission(call));
+  return AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode);
 }
 
 ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
   const JobOutcome outcome = OutcomeOf(job, now);
   ComPtr<IJSONObject> document = MakeJSONObject();
-  if (const JobKind* kind = FindKind(job.request.operation)) {
-    kind->addResult(outcome.result, document);
-    if (kind->isOfReplicas && !outcome.result) AddPendingReplica(job, document);
-    if (kind->countsRecords && outcome.state == JobState::InProgress) {
-      document->Put(kRecordCount, LeadingInteger(job.progress));
-    }
-  }
+  const JobKind* kind = FindKind(job.request.operation);
+  if (kind) kind->addOwnMembers(job, outcome, document);
   document->Put(c_submissionTime, job.submitted);
   document->Put(c_lastUpdatedTime, outcome.lastUpdated);
   document->Put(c_status, StateText(outcome.state));
-  if (outcome.state == JobState::Failed) document->Put(c_error, outcome.error ? outcome.error : ErrorOf(job));
+  if (outcome.state == JobState::Failed) {
+    document->Put(c_error, outcome.error ? outcome.error : ErrorOf(job, kind ? kind->tools : kEditTools));
+  }
   return document;
 }
 
 HRESULT HandleREST_JobResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_JobResource");
+  constexpr char kMethod[] = "AsyncHelper::GetJobStatus";
+  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "");
   JobInfo job;
-  const HRESULT found = FindJob(call, "AsyncHelper::GetJobStatus", &job);
-  // Who may poll no job must not learn which ones there are.
-  const RestResponse notFound = std::exchange(call.response, {});
-  RETURN_IF_FAILED(AuthorizePoll(call, job.request.operation));
-  call.response = notFound;
-  RETURN_IF_FAILED(found);
+  RETURN_IF_FAILED(
+      FindJob(call, kMethod, &job, [&](std::string_view operation) { return AuthorizePoll(call, operation); }));
   return AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
 }
 

@@ -20,13 +20,6 @@ HRESULT CheckCondition(const GraphicFeatureLayer& layer, std::string_view where)
   return ParseSql(where, SqlKind::Where, layer.fields.published, &condition);
 }
 
-HRESULT ReadCriteria(IJSONObject* input, IQueryFilter** filter) {
-  const HRESULT read = ReadFilter(input, filter);
-  if (read != E_PARAMETER_VALUE) return read;
-  // Its error text is the bare key.
-  return RefuseParameter(read, TakeErrorInfo().value_or(ErrorInfo{}).description);
-}
-
 // Pages need an order, or rows would come twice or never.
 HRESULT SetPage(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer, int32_t maxRecordCount,
                 QueryFilter& filter) {
@@ -79,7 +72,7 @@ HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatu
                          ISpatialReference* fallback, int32_t maxRecordCount, IQueryFilter** filter) {
   if (!parameters.input) return E_POINTER;
   ComPtr<IQueryFilter> made;
-  RETURN_IF_FAILED(ReadCriteria(parameters.input, made.Out()));
+  RETURN_IF_FAILED(ReadFilter(parameters.input, made.Out()));
   QueryFilter& criteria = made->Value();
   RETURN_IF_FAILED(CheckCondition(layer, criteria.where));
   RETURN_IF_FAILED(PrepareOrderBy(layer, parameters.orderByFields, &criteria.orderBy));
@@ -109,7 +102,7 @@ HRESULT SetupEditFilter(const ZRNRestParameters& parameters, const GraphicFeatur
 
 HRESULT SetupPlaceFilter(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter* filter) {
   ComPtr<IQueryFilter> read;
-  RETURN_IF_FAILED(ReadCriteria(parameters.input, read.Out()));
+  RETURN_IF_FAILED(ReadFilter(parameters.input, read.Out()));
   filter->geometry = std::move(read->Value().geometry);
   filter->relation = read->Value().relation;
   return SetGeometry(parameters, fallback, *filter);

@@ -34,7 +34,9 @@ constexpr Forwarding kDynamicLayer = {"map", nullptr, false};
 constexpr Forwarding kUpdates = {"map", kReturnUpdates, false};
 
 void LogRequest(const RestRequest& request) {
-  if (!WillLog(kLogSummary) || request.input.size() <= 2) return;
+  if (!WillLog(kLogSummary)) return;
+  LogTrace(kMethod, "Starting of the method.");
+  if (request.input.size() <= std::string_view("{}").size()) return;
   const String path =
       request.operation.empty() ? String(request.resource) : Format("%s/%s", request.resource, request.operation);
   ComPtr<IJSONObject> input;

@@ -146,22 +146,6 @@ HRESULT ReadReplicaOptions(P& p, std::string_view key) {
   return CheckRegistration(p);
 }
 
-HRESULT ReadLayers(P& p, std::string_view key) {
-  std::vector<int64_t> ids;
-  if (const HRESULT read = Take(p.input, key, &ids); read != S_OK) return read;
-  if (!std::ranges::all_of(ids, [](int64_t id) { return std::in_range<int32_t>(id); })) return S_FALSE;
-  p.layers.emplace(ids.begin(), ids.end());
-  return S_OK;
-}
-
-// Names between commas, or an array of them: passed over, it would have all fields handed out.
-HRESULT ReadFieldNames(IJSONObject* query, std::vector<String>* names) {
-  const auto list = Member<ComPtr<IJSONArray>>(query, gFieldsName).value_or(nullptr);
-  if (!list) *names = Split(Member<String>(query, gFieldsName).value_or(""), ",");
-  for (int32_t i = 0; list && i < list->Count(); ++i) RETURN_IF_FAILED(list->Get(i, &names->emplace_back()));
-  return S_OK;
-}
-
 HRESULT ReadLayerQueries(P& p, std::string_view key) {
   const auto queries = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!queries) return S_FALSE;
@@ -172,7 +156,8 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
     if (!query) continue;
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
-    RETURN_IF_FAILED(ReadFieldNames(*query, &fields));
+    // Passed over, it would have all fields handed out.
+    if (Take(*query, gFieldsName, &fields) != S_OK && IsGiven(*query, gFieldsName)) return E_PARAMETER_VALUE;
     if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return S_OK;
@@ -231,7 +216,7 @@ constexpr ParameterKey<P> kKeys[] = {
     {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
     {"returnHasGeometryUpdates", Plain<&P::returnHasGeometryUpdates>, Need::Exact},
     {"fieldsToCompare", Plain<&P::fieldsToCompare>, Need::Exact},
-    {c_layers, ReadLayers, Need::Exact},
+    {c_layers, Plain<&P::layers>, Need::Exact},
     {"layerQueries", ReadLayerQueries, Need::Exact},
     {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
     {kLayerServerGens, Plain<&P::layerServerGens>, Need::Exact},

@@ -1,5 +1,7 @@
 #include "templates/template_parameters.h"
 
+#include <utility>
+
 #include "base/markup.h"
 #include "json/vocabulary.h"
 #include "templates/template_manager.h"
@@ -16,17 +18,9 @@ HRESULT Ids(Parameters& parameters, std::string_view key) {
   return hasNegative ? RefuseParameter(E_INVALIDARG, key) : S_OK;
 }
 
-// An array, or a text with commas.
-std::vector<String> TextsOf(IJSONObject* input, std::string_view key) {
-  const auto array = Member<ComPtr<IJSONArray>>(input, key).value_or(nullptr);
-  if (!array) return Split(Member<String>(input, key).value_or(""), ",");
-  std::vector<String> texts(array->Count());
-  for (int32_t i = 0; i < array->Count(); ++i) ThrowIfFailed(array->Get(i, &texts[i]));
-  return texts;
-}
-
 HRESULT ReadTags(Parameters& parameters, std::string_view key) {
-  const std::vector<String> tags = TextsOf(parameters.input, key);
+  RETURN_IF_FAILED(Strict<&Parameters::tags>(parameters, key));
+  const std::vector<String> tags = std::exchange(parameters.tags, {});
   for (size_t i = 0; i < tags.size(); ++i) {
     if (!IsSafeText(tags[i])) {
       LogTrace("ShareTemplatesRestParameters::ReadParameters", "Dropping tag: %d as it is XSS unsafe", i);
@@ -35,11 +29,6 @@ HRESULT ReadTags(Parameters& parameters, std::string_view key) {
     }
   }
   return S_OK;
-}
-
-HRESULT ReadGlobalIds(Parameters& parameters, std::string_view key) {
-  parameters.globalIds = TextsOf(parameters.input, key);
-  return parameters.input->Kind(key) == JSONKind::object ? RefuseParameter(E_INVALIDARG, key) : S_OK;
 }
 
 // "featureEncoding" is not among them: a definition is the same JSON text in both encodings.
@@ -53,8 +42,8 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"restrictTemplatesToReferencedLayers", Strict<&Parameters::restrictTemplatesToReferencedLayers>},
     {"useGlobalIds", Strict<&Parameters::useGlobalIds>},
     {"sharedTemplates", Strict<&Parameters::sharedTemplates>},
-    {"globalids", ReadGlobalIds},
-    {c_globalIds, ReadGlobalIds},
+    {"globalids", Strict<&Parameters::globalIds>},
+    {c_globalIds, Strict<&Parameters::globalIds>},
 };
 
 HRESULT RefuseValue(IJSONObject* json, std::string_view key) {

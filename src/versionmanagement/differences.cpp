@@ -27,7 +27,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {c_moment, PastMoment<&Parameters::moment>, Need::Exact},
     {c_fromMoment, GivenMoment<&Parameters::fromMoment>, Need::Exact},
     {c_resultType, Word<&Parameters::resultType, differencesResultTypes>, Need::Exact},
-    {c_layers, LayerIds<&Parameters::layers>, Need::Exact},
+    {c_layers, Plain<&Parameters::layers>, Need::Exact},
     {c_async, Plain<&Parameters::async>, Need::Exact},
     {c_outSR, Plain<&Parameters::outSR>, Need::Exact},
 };

@@ -4,16 +4,6 @@
 
 namespace orvane::versions {
 
-HRESULT TakeLayerIds(IJSONObject* input, std::string_view key, std::vector<int32_t>* ids) {
-  std::vector<int64_t> numbers;
-  if (const HRESULT read = Take(input, key, &numbers); read != S_OK) return read;
-  for (const int64_t number : numbers) {
-    if (!std::in_range<int32_t>(number)) return E_PARAMETER_VALUE;
-    ids->push_back(static_cast<int32_t>(number));
-  }
-  return S_OK;
-}
-
 HRESULT TakeRows(IJSONObject* input, std::string_view key, std::vector<LayerRows>* rows) {
   std::vector<ComPtr<IJSONObject>> elements;
   RETURN_IF_FAILED(TakeList(input, key, &elements));

@@ -30,13 +30,6 @@ HRESULT PastMoment(Parameters& parameters, std::string_view key) {
   return number > 0 ? GivenMoment<member>(parameters, key) : read;
 }
 
-HRESULT TakeLayerIds(IJSONObject* input, std::string_view key, std::vector<int32_t>* ids);
-
-template <auto member, class Parameters>
-HRESULT LayerIds(Parameters& parameters, std::string_view key) {
-  return TakeLayerIds(parameters.input, key, &(parameters.*member));
-}
-
 struct LayerRows {
   int32_t layerId = 0;
   IdSet objectIds;

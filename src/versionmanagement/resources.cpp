@@ -37,7 +37,7 @@ HRESULT CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
 }
 
 constexpr ParameterKey<VerifyParameters> kVerifyKeys[] = {
-    {c_layerIds, LayerIds<&VerifyParameters::layerIds>, Need::Required},
+    {c_layerIds, Plain<&VerifyParameters::layerIds>, Need::Required},
     {c_types, CheckRepairTypes, Need::Exact},
 };
 

@@ -64,13 +64,10 @@ TEST_F(Log, FailuresAreHandedOnWithTheirWords) {
   EXPECT_THAT(m_lines, ElementsAre(HasSubstr("layer 3"), HasSubstr(R"("text":"done","seconds":)")));
 }
 
-TEST(Errors, TheServiceAddsCodesButChangesNone) {
-  constexpr HRESULT kOwn = ResultOf(0x80049999);
-  EXPECT_EQ(ErrorName(ResultOf(kOwn + 1)), "Unknown or new error");
-  EXPECT_EQ(ErrorText(ResultOf(kOwn + 1)), "");
-  const ErrorRow rows[] = {{kOwn, "E_OWN", "Own."}, {E_NO_SUCH_ROW, "E_OTHER", "Other."}};
-  AddErrorTexts(rows);
-  EXPECT_EQ(ErrorText(kOwn), "Own.");
+TEST(Errors, AnUnknownCodeHasNoWordsOfAnother) {
+  constexpr HRESULT kUnknown = ResultOf(0x80049999);
+  EXPECT_EQ(ErrorName(kUnknown), "Unknown or new error");
+  EXPECT_EQ(ErrorText(kUnknown), "");
   EXPECT_EQ(ErrorName(E_NO_SUCH_ROW), "E_NO_SUCH_ROW");
 }
 

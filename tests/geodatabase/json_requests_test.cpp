@@ -52,7 +52,7 @@ TEST(JsonRequests, AnUnreadableMemberIsNamed) {
   for (const auto& [key, value] : cases) {
     ComPtr<IQueryFilter> filter;
     ASSERT_EQ(ReadFilter(Parsed(String("{\"") + key + "\":" + value + "}"), filter.Out()), E_PARAMETER_VALUE) << value;
-    EXPECT_EQ(TakeErrorInfo()->description, key);
+    EXPECT_EQ(TakeErrorInfo()->description, String("Invalid value for parameter: ") + key + ".");
   }
 }
 

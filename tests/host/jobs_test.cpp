@@ -72,22 +72,19 @@ TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {
   EXPECT_EQ(Inside([&] { return GetJob(id, &other); }), E_NOT_FOUND);
 }
 
-TEST_F(JobsTest, AFailureKeepsItsTextProgressAndMessages) {
+TEST_F(JobsTest, AFailureKeepsItsTextAndProgress) {
   Start();
   const String id = Submit({"Probe", "run"});
   handler = [](RestCall&) {
     const HRESULT failure = Refuse(E_INVALIDARG, "No such parcel.");
     ReportJobProgress(40, "Cutting");
-    AddJobMessage(1, "first");
-    AddJobMessage(2, "second");
     return failure;
   };
   Work();
   const JobInfo job = Job(id);
   EXPECT_EQ(job.status, JobStatus::Failed);
   EXPECT_THAT(job.error, HasSubstr(R"("message":"No such parcel.")"));
-  EXPECT_EQ(Format("%d %s %s %d", job.percent, job.progress, job.messages.at(1).text, job.messages.at(1).type),
-            "40 Cutting second 2");
+  EXPECT_EQ(Format("%d %s", job.percent, job.progress), "40 Cutting");
 }
 
 TEST_F(JobsTest, LongJobsOfOneServiceHoldUpNoOtherAndHaveNoDeadline) {

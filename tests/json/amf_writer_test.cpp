@@ -48,7 +48,6 @@ TEST(AMFWriter, WritesValuesAtTheEdgesOfTheirForms) {
 TEST(AMFWriter, DefinesAClassOnceAndRefersToItLater) {
   const String bytes = Written([](AMFWriter& writer) {
     int32_t index = -1;
-    writer.WriteMessageHeader("t", "r");
     writer.StartArray(2);
     writer.StartTypedObject("C", 1, true, &index);
     writer.WriteMemberName("s");
@@ -62,7 +61,7 @@ TEST(AMFWriter, DefinesAClassOnceAndRefersToItLater) {
     writer.EndObject();
     writer.EndArray();
   });
-  EXPECT_EQ(bytes, Digits("0003 0000 0001 000174 000172 ffffffff 11  09 05 01"
+  EXPECT_EQ(bytes, Digits("09 05 01"
                           "0a 1b 0343 0373 0401 0364 02 01  0a 01 01 01"));
 }
 

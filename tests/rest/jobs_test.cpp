@@ -12,6 +12,7 @@ namespace orvane {
 namespace {
 
 using namespace kelvo::test;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
@@ -23,7 +24,7 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
   } cases[] = {
       {"applyEdits", Submitted, "", "", R"({"submissionTime":1,"lastUpdatedTime":9,"status":"Pending"})"},
       {"append", Executing, "", "",
-       R"({"recordCount":0,"submissionTime":1,"lastUpdatedTime":9,"status":"InProgress"})"},
+       R"({"recordCount":7,"submissionTime":1,"lastUpdatedTime":9,"status":"InProgress"})"},
       {"applyEdits", Succeeded, R"({"status":"Completed","resultUrl":"u","more":1})", "",
        R"({"more":1,"resultUrl":"u","submissionTime":1,"lastUpdatedTime":2,"status":"Completed"})"},
       {"calculate", Succeeded, R"({"success":true,"editMoment":1700000000000,"updatedFeatureCount":12})", "",
@@ -34,6 +35,11 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
       {"calculate", Succeeded, "", "",
        R"({"recordCount":0,"submissionTime":1,"lastUpdatedTime":2,"status":"Failed",)"
        R"("error":{"code":408,"description":"Calverd service error."}})"},
+      {"createReplica", Succeeded, R"({"URL":"u","resultUrl":"u"})", "",
+       R"({"URL":"u","resultUrl":"u","submissionTime":1,"lastUpdatedTime":2,"status":"Completed"})"},
+      {"createReplica", Failed, "", "",
+       R"({"resultUrl":"","replicaName":"field","submissionTime":1,"lastUpdatedTime":9,"status":"Failed",)"
+       R"("error":{"code":408,"description":"Brevlin service error."}})"},
       {"applyEdits", Failed, "", R"({"code":400,"message":"No."})",
        R"({"submissionTime":1,"lastUpdatedTime":9,"status":"Failed","error":{"code":400,"message":"No."}})"},
       {"applyEdits", Failed, "", "Its edits may have been saved.",
@@ -41,10 +47,11 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
        R"("description":"Calverd service error.","details":["Its edits may have been saved."]}})"},
   };
   for (const auto& [operation, status, result, error, expected] : cases) {
-    const JobInfo job = {.request = {.operation = operation},
+    const JobInfo job = {.request = {.operation = operation, .input = R"({"replicaName": "field"})"},
                          .status = status,
                          .result = result,
                          .error = error,
+                         .progress = "7 records",
                          .submitted = 1,
                          .updated = 2};
     String text;
@@ -72,6 +79,16 @@ TEST(Jobs, ArePolledByWhoeverMayRunTheirOperation) {
   EXPECT_THAT(adding.log.Texts(kLogFailure), testing::IsEmpty());
   adding.caller = {.user = "reader", .privileges = ""};
   EXPECT_EQ(adding.Ask(job).status, 403);
+}
+
+TEST(Jobs, TheTraceOfASubmissionHasNoSecret) {
+  const Wells data;
+  TestService service(data, {.caller = {.user = "ada"}});
+  ASSERT_EQ(service.Ask("layers/1", "applyEdits", R"({"async": true, "adds": [], "token": "sesame"})").status, 200);
+  EXPECT_THAT(service.log.Texts(),
+              testing::Contains(testing::AllOf(StartsWith("Submitting async job"), HasSubstr(R"(:"ada")"),
+                                               HasSubstr(R"(Client Request: {"async":true,"adds":[])"))));
+  EXPECT_THAT(service.log.Texts(), testing::Each(testing::Not(HasSubstr("sesame"))));
 }
 
 TEST(Jobs, RunAsTheirCaller) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/request_errors.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/table_info.h"
@@ -126,7 +127,7 @@ HRESULT ReadFilter(IJSONObject* input, IQueryFilter** filter) {
     const HRESULT found = input->GetVariant(member.key, &value);
     const bool isGiven = !value.IsNothing() && !(value.IsText() && Trim(value.Text()).empty());
     if (Failed(found) || (isGiven && Failed(member.read(value, &reading)))) {
-      return Refuse(E_PARAMETER_VALUE, member.key);
+      return RefuseParameter(E_PARAMETER_VALUE, member.key);
     }
   }
   return MakeFilter(std::move(reading.filter)).CopyTo(filter);

@@ -21,7 +21,6 @@ class ChordIndex {
 
   // Of all parts of all shapes, in their order.
   const std::vector<Segment>& Segments() const { return m_segments; }
-  const std::vector<Chord>& Chords() const { return m_chords; }
   // Null when none lies within the reach.
   const Chord* Nearest(const Vertex& point, double reach = std::numeric_limits<double>::infinity()) const;
 

@@ -18,7 +18,6 @@ constexpr char kHostTables[] = R"(
     capabilities TEXT, context TEXT, configuration TEXT, state INTEGER, submitted INTEGER, updated INTEGER, worker TEXT,
     attempts INTEGER NOT NULL DEFAULT 0, result TEXT, error TEXT, progress TEXT, percent INTEGER NOT NULL DEFAULT -1);
   CREATE INDEX job_by_state ON job(state, submitted);
-  CREATE TABLE job_message(job TEXT, n INTEGER, type INTEGER, text TEXT, PRIMARY KEY(job, n)) WITHOUT ROWID;
   CREATE TABLE upload(id TEXT PRIMARY KEY, service TEXT, file_name TEXT, size INTEGER, created INTEGER) WITHOUT ROWID;
   CREATE TABLE webhook_message(id INTEGER PRIMARY KEY, service TEXT NOT NULL, bits INTEGER NOT NULL,
     url TEXT NOT NULL DEFAULT '', body TEXT NOT NULL, created INTEGER NOT NULL, attempts INTEGER NOT NULL DEFAULT 0,

@@ -57,7 +57,6 @@ HRESULT SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConn
 HRESULT SweepRows(SqliteConnection& database, Moment now) {
   RETURN_IF_FAILED(database.Execute("DELETE FROM job WHERE state IN (?, ?) AND updated < ?", JobStatus::Succeeded,
                                     JobStatus::Failed, now - kJobLifetime));
-  RETURN_IF_FAILED(database.Execute("DELETE FROM job_message WHERE job NOT IN (SELECT id FROM job)"));
   RETURN_IF_FAILED(database.Execute("DELETE FROM upload WHERE created < ?", now - kFileLifetime));
   return database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime);
 }

@@ -171,6 +171,7 @@ class SynchronizeRequest {
     const String cause = Failed(result) ? TakeFailureText(result) : String();
     SendSyncWebhookEvents(m_service, upload);
     if (upload.dropped > 0) {
+      LogWarning("FilterNotAllowedEdits", "Dropping data/ changes to honor Feature Service settings.");
       LogDetail(kMethod, "%d uploaded edits of replica %s were dropped: their rows are gone or belong to others.",
                 upload.dropped, m_replica.name);
     }
