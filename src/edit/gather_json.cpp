@@ -31,10 +31,10 @@ HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
 }
 
 // Edits in another form would be left undone by a request that succeeds.
-HRESULT CheckForms(IJSONObject* members, bool isOfService) {
+HRESULT CheckForms(IJSONObject* members, bool deletesMayBeText = false) {
   for (const auto& [key, kind] : kEditMembers) {
     if (!IsGiven(members, key) || members->Kind(key) == kind) continue;
-    const bool isIdList = !isOfService && key == "deletes" && Member<String>(members, key);
+    const bool isIdList = deletesMayBeText && key == "deletes" && Member<String>(members, key);
     if (!isIdList) return RefuseParameter(E_INVALIDARG, key);
   }
   return S_OK;
@@ -45,7 +45,7 @@ HRESULT ReadAssetMaps(IJSONObject* members, ComPtr<IJSONObject>* edits) {
   *edits = Member<ComPtr<IJSONObject>>(members, gAssetMaps).value_or(nullptr);
   if (!*edits) return S_OK;
   const ComPtr<IJSONArray> deletes = ArrayIn(*edits, "deletes");
-  return deletes && deletes->Count() > 0 ? RefuseParameter(E_INVALIDARG, gAssetMaps) : CheckForms(*edits, true);
+  return deletes && deletes->Count() > 0 ? RefuseParameter(E_INVALIDARG, gAssetMaps) : CheckForms(*edits);
 }
 
 HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChanges* changes) {
@@ -54,7 +54,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   if (isOfService) {
     RETURN_IF_FAILED(FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1), &changes->layer));
   }
-  RETURN_IF_FAILED(CheckForms(json.members, isOfService));
+  RETURN_IF_FAILED(CheckForms(json.members, !isOfService));
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.adds), call.answers, &changes->adds));
   RETURN_IF_FAILED(OpenJSONSource(*changes->layer, std::move(json.updates), call.answers, &changes->updates));
 
@@ -65,6 +65,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   RETURN_IF_FAILED(CheckDeletes(call, *changes));
 
   changes->attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
+  if (changes->attachments && call.parameters.useGlobalIds) RETURN_IF_FAILED(CheckForms(changes->attachments));
   RETURN_IF_FAILED(ReadAssetMaps(json.members, &changes->assetMaps));
   if (!isOfService) return S_OK;
   RETURN_IF_FAILED(ReadSplitEdits(ArrayIn(json.members, "splits"), &changes->splits));

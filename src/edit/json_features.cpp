@@ -125,6 +125,10 @@ HRESULT JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row)
   ComPtr<IJSONObject> attributes;
   if (feature->Get(gAttributesName, attributes.Out()) != S_OK) {
     row->properties.Reset();
+    // Either would be stored as an empty row.
+    if (feature->Kind(gAttributesName) > JSONKind::null) {
+      return LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)");
+    }
     if (feature->Kind(gProperties) <= JSONKind::null) return S_OK;
     return LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)");
   }

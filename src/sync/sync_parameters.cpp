@@ -153,7 +153,9 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
     String layer;
     RETURN_IF_FAILED(queries->GetAt(i, &layer, nullptr));
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
-    if (!query) continue;
+    if (!IsGiven(queries, layer)) continue;
+    // Passed over, it would let in the rows that the client wants left out.
+    if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return S_FALSE;
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.

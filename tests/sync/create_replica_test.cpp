@@ -38,6 +38,8 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("dataFormat": "shapefile")", 400, unreadable + " dataFormat: shapefile is not valid for syncModel: .."},
       {R"("layers": "0,a")", 400, unreadable + "."},
       {R"("layerQueries": "0: a = 1")", 400, unreadable + "."},
+      {R"("layerQueries": {"0": "a = 1"})", 400, unreadable + "."},
+      {R"("layerQueries": {"0": {"where": ["a = 1"]}})", 400, unreadable + "."},
       {R"("returnAttachments": "no")", 400, unreadable + "."},
       {R"("transportType": "url")", 400, unreadable + "."},
       {R"("replicaName": "<script>alert(1)</script>")", 400, unreadable + "."},
