@@ -114,6 +114,17 @@ void RunSideBySide(int threads, const std::function<void(int thread)>& work) {
   for (std::future<void>& one : running) one.get();
 }
 
+double Throughput(int threads, const std::function<void(int thread, int call)>& call) {
+  std::atomic<int> calls = 0;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+  const double seconds = WallTime([&] {
+    RunSideBySide(threads, [&](int thread) {
+      while (std::chrono::steady_clock::now() < end) call(thread, calls++);
+    });
+  });
+  return calls / seconds;
+}
+
 size_t Occurrences(std::string_view text, std::string_view piece) {
   size_t count = 0;
   for (size_t at = text.find(piece); at != text.npos; at = text.find(piece, at + 1)) ++count;

@@ -60,6 +60,9 @@ Race RunInTurn(benchmark::State& rounds, const std::function<double()>& service,
 // Calls `work` with each number below `threads`, on a thread of its own, and waits. Throws what one of them threw.
 void RunSideBySide(int threads, const std::function<void(int thread)>& work);
 
+// Calls in a second, when that many threads make them without pause. They are numbered from 0.
+double Throughput(int threads, const std::function<void(int thread, int call)>& call);
+
 size_t Occurrences(std::string_view text, std::string_view piece);
 // "41.2 ms"
 String TimeText(double seconds);

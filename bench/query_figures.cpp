@@ -17,12 +17,6 @@ const SiteFile& Points() {
   return file;
 }
 
-// What stands before the features is the same in every answer; the bare loop takes it as given.
-String JsonHead(const RestResponse& answer) {
-  constexpr std::string_view kFeatures = R"("features":[)";
-  return String(SplitOnce(answer.body.Bytes(), kFeatures).first).append(kFeatures);
-}
-
 void RequireSameAnswer(const RestResponse& service, const bare::Answer& bare) {
   RequireSameBytes(service.body.Bytes(), bare.body);
   RequireSameBytes(Member<String>(service.properties, kRestEntityTag).value_or(""), bare.tag);
@@ -44,7 +38,7 @@ Reading PointsAsJson(benchmark::State& rounds) {
   const HostedService service(Points().Map());
   bare::Reader reader(Points().Path());
   const auto ask = [&] { return service.Ask("query", kEverything); };
-  const String head = JsonHead(ask());
+  const String head = JsonHead(ask().body.Bytes());
   return RaceAnswers(rounds, ask, [&] { return reader.PointsAsJson(head); });
 }
 
@@ -67,7 +61,7 @@ Reading ProjectedPolygons(benchmark::State& rounds) {
   const HostedService service(file.Map());
   bare::Reader reader(file.Path());
   const auto ask = [&] { return service.Ask("query", R"({"where": "1=1", "outFields": "*", "outSR": 4326})"); };
-  const String head = JsonHead(ask());
+  const String head = JsonHead(ask().body.Bytes());
   return RaceAnswers(rounds, ask, [&] { return reader.PolygonsAsJson(head); });
 }
 
@@ -78,7 +72,7 @@ Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {
   constexpr int kOfRound = 300;
   const HostedService service(MillionSites().Map(), 1, properties);
   bare::Reader reader(MillionSites().Path());
-  const String head = JsonHead(AskWindow(service, 0));
+  const String head = JsonHead(AskWindow(service, 0).body.Bytes());
   for (int number = 0; number < kOfRound; ++number) {
     const bare::Answer expected = reader.PointsAsJson(head, WindowAt(number));
     Require(Occurrences(expected.body, "\"attributes\"") == 100, "A window does not hold 100 features.");
@@ -93,7 +87,7 @@ Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {
   };
   const Race race = RunInTurn(rounds, timed([&](int number) { AskWindow(service, number); }),
                               timed([&](int number) { reader.PointsAsJson(head, WindowAt(number)); }));
-  return {race.service * 1e3, Format("%.2f times bare %s", race.service / race.bare, TimeText(race.bare))};
+  return race.Ratio();
 }
 
 Reading Window(benchmark::State& rounds) { return TimeOfWindow(rounds, {}); }
@@ -102,23 +96,11 @@ Reading WindowMissingCache(benchmark::State& rounds) {
   return TimeOfWindow(rounds, {{"layerCache", R"([{"id": 0, "expiration": 600}])"}});
 }
 
-// Windows answered in a second, when that many threads ask without pause.
-double Throughput(int threads, const std::function<void(int thread, int window)>& ask) {
-  std::atomic<int> windows = 0;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
-  const double seconds = WallTime([&] {
-    RunSideBySide(threads, [&](int thread) {
-      while (std::chrono::steady_clock::now() < end) ask(thread, windows++);
-    });
-  });
-  return windows / seconds;
-}
-
 Reading EightWorkers(benchmark::State& rounds) {
   // More clients than workers, so that no worker waits for its next request.
   constexpr int kWorkers = 8, kClients = 16;
   const HostedService one(MillionSites().Map(), 1), eight(MillionSites().Map(), kWorkers);
-  const String head = JsonHead(AskWindow(one, 0));
+  const String head = JsonHead(AskWindow(one, 0).body.Bytes());
   std::vector<bare::Reader> readers;
   while (readers.size() < kWorkers) readers.emplace_back(MillionSites().Path());
 
@@ -139,8 +121,8 @@ const Figures kFigures = {
     {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson, 25},
     {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
-    {"query/window", Bound::atMost, 1, "ms", Window},
-    {"query/window-cache-miss", Bound::atMost, 1, "ms", WindowMissingCache},
+    {"query/window", Bound::atMost, 1.5, "times", Window},
+    {"query/window-cache-miss", Bound::atMost, 2, "times", WindowMissingCache},
     {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
 };
 

@@ -92,6 +92,11 @@ String WindowQuery(int number, std::string_view more) {
                 more);
 }
 
+String JsonHead(std::string_view answer) {
+  constexpr std::string_view kFeatures = R"("features":[)";
+  return String(SplitOnce(answer, kFeatures).first).append(kFeatures);
+}
+
 String AddsOf(std::span<const bare::Site> sites, bool withGlobalIds) {
   JSONWriter writer;
   writer.StartArray();

@@ -38,6 +38,8 @@ const SiteFile& MillionSites();
 bare::Window WindowAt(int number);
 // The input of a query for it. `more` are further members, each with a comma before it.
 String WindowQuery(int number, std::string_view more = "");
+// What stands before the features is the same in every answer; the bare loop takes it as given.
+String JsonHead(std::string_view answer);
 
 // As the array of features that a client sends.
 String AddsOf(std::span<const bare::Site> sites, bool withGlobalIds = false);

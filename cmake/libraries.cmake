@@ -3,8 +3,8 @@ find_package(Threads REQUIRED)
 
 pkg_check_modules(protobuf REQUIRED IMPORTED_TARGET protobuf)
 pkg_check_modules(platform REQUIRED IMPORTED_TARGET
-                  cpp-httplib gdlib geos icu-i18n icu-uc libcrypto libcurl libssl libzip proj pugixml shapelib
-                  sqlite3 xlsxwriter zlib)
+                  cpp-httplib gdlib geos icu-i18n icu-uc libcrypto libcurl libdeflate libssl libzip proj pugixml
+                  shapelib sqlite3 xlsxwriter)
 
 # What shows in the platform's headers, and what only its own sources see.
 add_library(shared_libraries INTERFACE)

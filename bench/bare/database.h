@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-// The bare loops: what a program would do that knows its one table. They use SQLite, PROJ and OpenSSL, and nothing of
+// The bare loops: what a program would do that knows its one table. They use the same libraries, and nothing of
 // ours.
 namespace bare {
 

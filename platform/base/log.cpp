@@ -31,6 +31,8 @@ Output& TheOutput() {
 }
 
 size_t SecretNameLength(std::string_view text) {
+  // Asked for each letter of each line.
+  if (!text.starts_with('t') && !text.starts_with('T') && !text.starts_with('p') && !text.starts_with('P')) return 0;
   for (const std::string_view name : {"token", "password", "pwd"}) {
     if (EqualAsciiNoCase(text.substr(0, name.size()), name)) return name.size();
   }
@@ -94,7 +96,8 @@ void WriteEntry(int32_t level, std::string_view method, int32_t code, std::optio
         Format(R"({"time":"%sZ","level":%d,"method":%s,"code":%d,"text":%s)", IsoText(Now(), IsoParts::dateTime), level,
                JsonText(method), code, JsonText(MaskSecrets(text)));
     if (seconds) line += Format(R"(,"seconds":%.6f)", *seconds);
-    line += Format(R"(,"thread":%d})", gettid());
+    static thread_local const pid_t thread = gettid();
+    line += Format(R"(,"thread":%d})", thread);
 
     Output& output = TheOutput();
     const std::lock_guard lock(output.mutex);

@@ -8,6 +8,7 @@
 #include "geodatabase/types.h"
 #include "geometry/reference.h"
 #include "geometry/shape.h"
+#include "sql/expression.h"
 
 // What to search for in a table.
 namespace kelvo {
@@ -29,6 +30,17 @@ struct TextSearch {
 
 // An array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; else E_INVALIDARG.
 HRESULT ReadTextSearch(std::string_view json, std::vector<TextSearch>* entries);
+
+// What is known of a `where` that has been read on its way: `text` says the same as `condition` AND `rest`.
+struct ReadWhere {
+  String text;
+  ExpressionPtr condition;
+  String rest;
+
+  bool StandsFor(std::string_view where, const Fields& fields) const {
+    return condition && text == where && condition->Fits(fields);
+  }
+};
 
 // What to search for. All criteria hold together; then come order and page.
 struct QueryFilter {
@@ -58,6 +70,8 @@ struct QueryFilter {
   int32_t timeRelation = 0;
   ComPtr<ITimeReference> timeReference;
   std::vector<TextSearch> text;
+  // Spares another reading of `where`, and counts for nothing once that is another text.
+  ReadWhere read;
 };
 
 template <>

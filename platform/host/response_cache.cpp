@@ -1,3 +1,5 @@
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <ctime>
 
@@ -101,14 +103,19 @@ HRESULT Forget(std::string_view service) { return SetLayerPolicies(service, {});
 
 HRESULT Get(const CacheKey& key, Moment edited, CachedAnswer* answer) {
   SqliteConnection* database = nullptr;
-  SqliteStatement row;
   RETURN_IF_FAILED(OpenCache(&database));
-  RETURN_IF_FAILED(database->Prepare(
-      "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? AND layer = ? "
-      "AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
-      &row, key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
+  // Compiling it would be most of what a miss costs.
+  thread_local SqliteStatement row;
+  if (sqlite3_db_handle(row.Handle()) != database->Handle()) {
+    RETURN_IF_FAILED(database->Prepare(
+        "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? "
+        "AND layer = ? AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
+        &row));
+  }
+  RETURN_IF_FAILED(row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
   const HRESULT found = row.Step();
   if (found == S_OK) *answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
+  row.Reset();
   return found;
 }
 

@@ -81,6 +81,18 @@ void Expression::StoreText(String* sql, std::vector<Cell>* values) const {
   values->insert(values->end(), store.values.begin(), store.values.end());
 }
 
+bool Expression::Fits(const Fields& fields) const {
+  const bool isInZone = m_compiled->wasReadInZone || DateZoneScope::Zone();
+  bool fits = true;
+  Walk(*m_compiled->root, [&](const Node& node) {
+    if (isInZone && IsTemporal(node.type)) fits = false;
+    if (node.op != Op::Field) return;
+    const int found = fields.Find(node.text);
+    if (found < 0 || fields[found].name != node.text || fields[found].type != node.fieldType) fits = false;
+  });
+  return fits;
+}
+
 String Expression::Text() const { return sql::StandardText(*m_compiled->root); }
 
 FieldType Expression::Type() const {

@@ -61,6 +61,10 @@ class Expression {
   // A condition never fails there: a predicate that overflows is unknown, so no error tells of a row that is not found.
   void StoreText(String* sql, std::vector<Cell>* values) const;
 
+  // Whether StoreText is that of its text read now, against these fields: they hold its names with the same types, and
+  // no zone of dates has a say.
+  bool Fits(const Fields& fields) const;
+
   // Standard SQL from the tree.
   String Text() const;
   // The field's own for a plain name; else BigInteger (conditions too), Double, String, GUID or a date type.

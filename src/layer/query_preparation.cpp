@@ -12,7 +12,7 @@
 #include "module/log.h"
 #include "sql/expression.h"
 
-// The table reads every text anew, against all of its columns. So a client's text goes on as it was understood here,
+// The table reads texts against all of its columns. So a client's text goes on as it was understood here,
 // not as it came: "a.b" must not be the published b now and a hidden "a.b" there.
 namespace orvane {
 namespace {
@@ -22,6 +22,18 @@ HRESULT RefuseQuery() {
     LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
   }
   return Refuse(E_INVALID_SQL, "Invalid query");
+}
+
+HRESULT ReadCondition(std::string_view text, const Fields& fields, std::string_view userName, const ReadWhere& known,
+                      ExpressionPtr* condition) {
+  String bound;
+  if (Trim(text).empty()) return S_OK;
+  if (Failed(BindUser(text, userName, &bound))) return RefuseQuery();
+  if (known.rest.empty() && known.StandsFor(bound, fields)) {
+    *condition = known.condition;
+    return S_OK;
+  }
+  return Failed(ParseSql(bound, SqlKind::Where, fields, condition)) ? RefuseQuery() : S_OK;
 }
 
 // Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
@@ -91,7 +103,10 @@ HRESULT CheckTextSearch(const GraphicFeatureLayer& layer, std::string_view userN
 
 HRESULT CheckFilter(const GraphicFeatureLayer& layer, std::string_view userName, QueryFilter* filter) {
   const Fields& published = layer.fields.published;
-  RETURN_IF_FAILED(CheckCondition(filter->where, published, userName, &filter->where));
+  ExpressionPtr condition;
+  RETURN_IF_FAILED(ReadCondition(filter->where, published, userName, filter->read, &condition));
+  filter->where = condition ? condition->Text() : String();
+  filter->read = {.condition = std::move(condition)};
   RETURN_IF_FAILED(CheckSubFields(published, userName, &filter->subFields));
   RETURN_IF_FAILED(CheckOrder(filter->orderBy, published, &filter->orderBy));
   if (!filter->keyField.empty() || !filter->keys.empty())
@@ -170,7 +185,8 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
     return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 
-  filter.where = And(ofService, filter.where);
+  filter.read.text = filter.where = And(ofService, filter.where);
+  filter.read.rest = And(ofService, And(requestDefinition, time));
   SetShapeCriteria(layer, rules.method, &filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
   RETURN_IF_FAILED(SetupGeoTransformation(layer, filter, prefer, query.datumTransformation, &prepared->datum));
@@ -187,12 +203,8 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
 }
 
 HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked) {
-  String bound;
   ExpressionPtr parsed;
-  if (!Trim(condition).empty() &&
-      (Failed(BindUser(condition, userName, &bound)) || Failed(ParseSql(bound, SqlKind::Where, fields, &parsed)))) {
-    return RefuseQuery();
-  }
+  RETURN_IF_FAILED(ReadCondition(condition, fields, userName, {}, &parsed));
   *checked = parsed ? parsed->Text() : String();
   return S_OK;
 }

@@ -1,6 +1,7 @@
 #include "query/layer_query.h"
 
 #include "geodatabase/objects3d.h"
+#include "geodatabase/snapshot.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
@@ -242,6 +243,9 @@ HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
     LogTrace(method, "VCSProjecction will not be applied, as the parameter applyVCSProjection is missing or false.");
   }
 
+  // The time of the last edit, the extent and the rows: one read of the file costs less than one for each.
+  Snapshot snapshot;
+  RETURN_IF_FAILED(snapshot.Take(call.server.data.workspace));
   QueryCache cache(call, *layer, parameters);
   if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;
   QueryAnswer answer;

@@ -15,9 +15,9 @@ namespace orvane {
 namespace {
 
 // Only published fields: a condition on a hidden one would give its values away, answer by answer.
-HRESULT CheckCondition(const GraphicFeatureLayer& layer, std::string_view where) {
-  ExpressionPtr condition;
-  return ParseSql(where, SqlKind::Where, layer.fields.published, &condition);
+HRESULT ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
+  filter.read.text = filter.where;
+  return ParseSql(filter.where, SqlKind::Where, layer.fields.published, &filter.read.condition);
 }
 
 // Pages need an order, or rows would come twice or never.
@@ -74,7 +74,7 @@ HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatu
   ComPtr<IQueryFilter> made;
   RETURN_IF_FAILED(ReadFilter(parameters.input, made.Out()));
   QueryFilter& criteria = made->Value();
-  RETURN_IF_FAILED(CheckCondition(layer, criteria.where));
+  RETURN_IF_FAILED(ReadCondition(layer, criteria));
   RETURN_IF_FAILED(PrepareOrderBy(layer, parameters.orderByFields, &criteria.orderBy));
   RETURN_IF_FAILED(SetPage(parameters, layer, maxRecordCount, criteria));
   RETURN_IF_FAILED(SetGeometry(parameters, fallback, criteria));

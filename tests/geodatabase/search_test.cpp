@@ -57,6 +57,18 @@ class SearchTest : public ::testing::Test {
           Registration::ArchivingOnly));
 };
 
+// The read condition says something else than its text here, so that the rows tell which of the two was taken.
+TEST_F(SearchTest, AConditionThatWasReadCountsOnlyForItsOwnTextAndTypes) {
+  const auto found = [&](const char* where, FieldType typeOfDepth) {
+    QueryFilter filter{.where = where, .read = {.text = "depth = 10", .rest = "name <> 'a'"}};
+    Must(ParseSql("depth = 30", SqlKind::Where, {{.name = "depth", .type = typeOfDepth}}, &filter.read.condition));
+    return Found(wells, MakeFilter(filter), true);
+  };
+  EXPECT_THAT(found("depth = 10", FieldType::Integer), ElementsAre("c"));
+  EXPECT_THAT(found("depth = 20", FieldType::Integer), ElementsAre("d"));
+  EXPECT_THAT(found("depth = 10", FieldType::Double), ElementsAre("b"));
+}
+
 struct SearchCase {
   const char* what;
   Change change;

@@ -286,14 +286,4 @@ HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue) {
   });
 }
 
-HRESULT IsCurrent(SqliteConnection& connection, const Catalogue& catalogue, bool* current) {
-  int64_t cookie = 0, version = 0;
-  RETURN_IF_FAILED(connection.QueryValue("PRAGMA schema_version", &cookie));
-  if (cookie == catalogue.schemaCookie && catalogue.isOurs) {
-    RETURN_IF_FAILED(connection.QueryValue("SELECT version FROM kelvo_geodatabase", &version));
-  }
-  *current = cookie == catalogue.schemaCookie && version == catalogue.version;
-  return S_OK;
-}
-
 }  // namespace kelvo

@@ -65,7 +65,5 @@ using CataloguePtr = std::shared_ptr<const Catalogue>;
 
 // In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
 HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue);
-// Cheap: whether `ReadCatalogue` would give the same again. Also false after a schema change was undone.
-HRESULT IsCurrent(SqliteConnection& connection, const Catalogue& catalogue, bool* current);
 
 }  // namespace kelvo

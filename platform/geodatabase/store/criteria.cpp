@@ -175,11 +175,14 @@ HRESULT SearchedClass::Init(Table& searched) {
 HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
   SqlText where;
   const auto next = [&] { return &where.Separate(" AND "); };
+  const Fields& fields = searched.Info().fields;
+  const bool isRead = filter.read.StandsFor(filter.where, fields);
   ExpressionPtr condition;
-  if (!filter.where.empty()) {
-    RETURN_IF_FAILED(ParseSql(filter.where, SqlKind::Where, searched.Info().fields, &condition));
+  if (const String& unread = isRead ? filter.read.rest : filter.where; !unread.empty()) {
+    RETURN_IF_FAILED(ParseSql(unread, SqlKind::Where, fields, &condition));
   }
   if (condition) *next() << condition;
+  if (isRead) *next() << filter.read.condition;
   if (filter.ids) RETURN_IF_FAILED(AppendIds(searched, *filter.ids, next()));
   if (HasKeys(filter)) RETURN_IF_FAILED(AppendKeys(searched, filter, next()));
   for (const TextSearch& search : filter.text) RETURN_IF_FAILED(AppendTextCriterion(searched, search, next()));

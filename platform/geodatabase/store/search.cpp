@@ -17,8 +17,28 @@ bool AsksForAll(const QueryFilter& filter) {
   return list.empty() || list == "*";
 }
 
+// Most lists are nothing but fields, each in quotes and spelt as it is. The parser would cost more than a small search.
+bool FindQuotedFields(std::string_view list, const Fields& fields, std::vector<int>* positions) {
+  for (size_t end; list.starts_with('"') && (end = list.find('"', 1)) != list.npos; list.remove_prefix(end + 2)) {
+    const auto field = std::ranges::find(fields, list.substr(1, end - 1), &Field::name);
+    if (field == fields.end()) return false;
+    const int position = static_cast<int>(field - fields.begin());
+    if (std::ranges::find(*positions, position) == positions->end()) positions->push_back(position);
+    if (end + 1 == list.size()) return true;
+    if (list[end + 1] != ',') return false;
+  }
+  return false;
+}
+
 HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, RowLayout* layout, SqlText* columns) {
   const Fields& fields = searched.Info().fields;
+  if (std::vector<int> named; !filter.distinct && FindQuotedFields(filter.subFields, fields, &named)) {
+    for (const int position : named) {
+      layout->Add(fields[position], position);
+      columns->Separate(", ") << searched.Column(position);
+    }
+    return S_OK;
+  }
   std::vector<SelectItem> items;
   RETURN_IF_FAILED(ParseFieldList(filter.subFields, fields, &items));
   for (const SelectItem& item : items) {

@@ -165,10 +165,24 @@ HRESULT Store::MendOlderFile() {
   return StopUnit(true);
 }
 
+// Every request asks. The first statement stays on its row, so that the two share one read of the file.
+HRESULT Store::IsCatalogueCurrent(bool* current) {
+  CachedStatement cookie;
+  RETURN_IF_FAILED(Prepare("PRAGMA schema_version", &cookie));
+  RETURN_IF_FAILED(cookie->Step());
+  const bool hasSameSchema = cookie->Integer(0) == m_catalogue->schemaCookie;
+  int64_t version = 0;
+  if (hasSameSchema && m_catalogue->isOurs) {
+    RETURN_IF_FAILED(QueryInteger("SELECT version FROM kelvo_geodatabase", &version));
+  }
+  *current = hasSameSchema && version == m_catalogue->version;
+  return S_OK;
+}
+
 HRESULT Store::Refresh() {
   if (!m_connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
   bool current = false;
-  RETURN_IF_FAILED(IsCurrent(m_connection, *m_catalogue, &current));
+  RETURN_IF_FAILED(IsCatalogueCurrent(&current));
   if (current) return S_OK;
   CataloguePtr fresh;
   RETURN_IF_FAILED(ReadCatalogue(m_connection, &fresh));

@@ -116,6 +116,8 @@ class Store : public std::enable_shared_from_this<Store> {
   bool IsOnOwnThread() const { return m_thread == std::this_thread::get_id(); }
   HRESULT Connect();
   HRESULT PrepareForWriting();
+  // Also false after a schema change was undone.
+  HRESULT IsCatalogueCurrent(bool* current);
   HRESULT TakeWriteLock();
   HRESULT MendOlderFile();
   HRESULT CheckUnitAlive();

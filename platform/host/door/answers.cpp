@@ -1,12 +1,11 @@
 #include "host/door/answers.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
+#include "host/door/gzip.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -116,24 +115,6 @@ bool TakesGzip(std::string_view acceptedEncodings) {
     if (EqualNoCase(Trim(name), "gzip")) return ParseNumber(SplitOnce(weight, '=').second).value_or(1) > 0;
   }
   return false;
-}
-
-// The fastest level: the others cost several times as much for a few percent.
-bool Gzip(std::string_view bytes, String* packed) {
-  z_stream stream{};
-  if (deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, MAX_WBITS + 16, 8, Z_DEFAULT_STRATEGY) != Z_OK) return false;
-  const std::unique_ptr<z_stream, decltype(&deflateEnd)> owner(&stream, deflateEnd);
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
-  stream.avail_in = static_cast<uInt>(bytes.size());
-  int result = Z_OK;
-  while (result == Z_OK) {
-    packed->resize(stream.total_out + bytes.size() / 4 + 64);
-    stream.next_out = reinterpret_cast<Bytef*>(packed->data()) + stream.total_out;
-    stream.avail_out = static_cast<uInt>(packed->size() - stream.total_out);
-    result = deflate(&stream, Z_FINISH);
-  }
-  packed->resize(stream.total_out);
-  return result == Z_STREAM_END && packed->size() < bytes.size();
 }
 
 }  // namespace

@@ -15,8 +15,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Head and body of a small answer leave in one packet; larger bodies are sent from where they lie.
-constexpr size_t kGatherLimit = 16 * 1024;
+// Head and body of a small answer leave in one call; larger bodies are sent from where they lie.
+constexpr size_t kGatherLimit = 64 * 1024;
 constexpr size_t kLargestSend = 256 * 1024;
 // Two kilobytes a second, which the worst mobile network still carries.
 constexpr std::chrono::microseconds kTimePerByte{500};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sql/date_zone.h"
 #include "sql/tree/node.h"
 #include "sql/tree/store_text.h"
 
@@ -11,6 +12,7 @@ struct Compiled {
   StoreText store;
   std::vector<int> usedFields;
   std::vector<String> usedClasses;
+  bool wasReadInZone = DateZoneScope::Zone() != nullptr;
 };
 
 ExpressionPtr Compile(NodePtr root);
