@@ -53,6 +53,20 @@ Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version
   return {};
 }
 
+HRESULT GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version, ITable** table) {
+  constexpr char kMethod[] = "VersionedTableHelper::GetTableInVersionOrBranch";
+  const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
+  const char* const kind = isBranched ? "branch" : "version";
+  const TimedLine timer(kLogEverything, kMethod, LogCode::TableInVersionOrBranch, "Getting table in %s: %s", kind,
+                        version);
+  std::optional<TimedLine> opening;
+  if (!version.empty() && !EqualNoCase(version, layer.versioning.versionName)) {
+    opening.emplace(kLogEverything, kMethod, isBranched ? LogCode::TableOpenedInBranch : LogCode::TableOpenedInVersion,
+                    "Opening table in %s using dynamic data source manager", kind);
+  }
+  return OpenTableAt(layer.source.table, version, -1, table);
+}
+
 }  // namespace
 
 HRESULT GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string_view method, std::string_view version,
@@ -63,13 +77,7 @@ HRESULT GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string
   const Ignored ignored = IgnoredInputs(layer, version, moment >= 0);
   if (ignored.text) LogTrace(method, ignored.text, layer.DataSourceTypeAndName());
   if (ignored.version) version = {};
-  if (ignored.moment || moment < 0) {
-    const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
-    const TimedLine timer(kLogEverything, "VersionedTableHelper::GetTableInVersionOrBranch",
-                          LogCode::TableInVersionOrBranch, "Getting table in %s: %s", isBranched ? "branch" : "version",
-                          version);
-    return OpenTableAt(layer.source.table, version, -1, table);
-  }
+  if (ignored.moment || moment < 0) return GetTableInVersionOrBranch(layer, version, table);
 
   const TimedLine timer(kLogEverything, "VersionedTableHelper::GetTableInMoment", LogCode::TableOpenedAtMoment,
                         "Executed method");

@@ -38,17 +38,25 @@ bool ReadSizes(std::string_view text, AttachmentQuery* wanted) {
 
 HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                     const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
-  GlobalIdList globalIds = ParseGlobalIdSet(Split(parameters.globalIds, ","));
+  // Passed over, a list that cannot be read would leave the other criteria to choose more.
+  const auto take = [&](std::string_view key, auto* list) {
+    const bool isRead = !IsGiven(parameters.input, key) || Take(parameters.input, key, list) == S_OK;
+    return isRead ? S_OK : reporter.RefuseWithStatus(400, Msg::InvalidValue, key);
+  };
+  std::vector<String> texts;
+  RETURN_IF_FAILED(take(c_globalIds, &texts));
+  GlobalIdList globalIds = ParseGlobalIdSet(texts);
   const bool namesGlobalIds = !globalIds.ids.empty() || !globalIds.invalidPositions.empty();
   if (namesGlobalIds && !layer.HasGlobalIDField())
     return reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID");
   if (!globalIds.invalidPositions.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "globalIds");
   wanted->parentGlobalIds = std::move(globalIds.ids);
 
-  const ObjectIdList objectIds = ParseObjectIdList(nullptr, parameters.objectIds);
-  wanted->parents.AddAll(objectIds.ids);
+  std::vector<int64_t> objectIds;
+  RETURN_IF_FAILED(take(c_objectIds, &objectIds));
+  wanted->parents.AddAll(objectIds);
   // A list of negative ids alone would leave no criterion, and so mean every feature.
-  if (!objectIds.rejected.empty() || wanted->parents.IsEmpty() != objectIds.ids.empty()) {
+  if (wanted->parents.IsEmpty() != objectIds.empty()) {
     return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
   }
   wanted->parentWhere = Trim(parameters.definitionExpression);

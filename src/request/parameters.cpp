@@ -101,6 +101,18 @@ HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value
   return Keep(Member<ComPtr<IJSONArray>>(input, key), value);
 }
 
+HRESULT TakeNumbers(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value) {
+  if (Take(input, key, value) == S_OK) return S_OK;
+  std::vector<String> pieces;
+  if (!IsGiven(input, key) || Take(input, key, &pieces) != S_OK) return S_FALSE;
+  *value = MakeJSONArray();
+  for (const String& piece : pieces) {
+    const std::optional<int64_t> number = ParseInteger(piece);
+    (*value)->Put(number ? Variant(*number) : Variant(piece));
+  }
+  return S_OK;
+}
+
 HRESULT ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected, Shape* shape) {
   if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) return ReadShape(*object, expected, shape);
   return ParseShape(Member<String>(input, key).value_or(""), expected, shape);

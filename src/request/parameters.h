@@ -85,6 +85,15 @@ HRESULT Unchecked(Parameters& parameters, std::string_view key) {
   return text ? S_OK : S_FALSE;
 }
 
+// An array, or one made of a text with commas. A piece that is no whole number stays a text, so that the operation
+// refuses it in its own words.
+HRESULT TakeNumbers(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
+
+template <auto member, class Parameters>
+HRESULT Numbers(Parameters& parameters, std::string_view key) {
+  return TakeNumbers(parameters.input, key, &(parameters.*member));
+}
+
 // A Moment, in milliseconds or as a Date.
 template <auto member, class Parameters>
 HRESULT AnyMoment(Parameters& parameters, std::string_view key) {

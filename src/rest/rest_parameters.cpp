@@ -132,17 +132,6 @@ HRESULT ReadFeatureEncoding(Parameters& parameters, std::string_view key) {
   return ParseFeatureEncoding(Member<String>(parameters.input, key).value_or(""), &parameters.featureEncoding);
 }
 
-HRESULT ReadLayers(Parameters& parameters, std::string_view key) {
-  if (Take(parameters.input, key, &parameters.layers) == S_OK) return S_OK;
-  const auto text = Member<String>(parameters.input, key);
-  if (!text) return S_FALSE;
-  parameters.layers = MakeJSONArray();
-  for (const String& item : Split(*text, ",", true, false)) {
-    RETURN_IF_FAILED(parameters.layers->Add(LeadingInteger(item)));
-  }
-  return S_OK;
-}
-
 HRESULT ReadApplyVCSProjection(Parameters& parameters, std::string_view key) {
   Ignore(Take(parameters.input, key, &parameters.applyVCSProjection));
   if (parameters.applyVCSProjection) {
@@ -259,7 +248,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"historicMoment", ReadHistoricMoment},
     {"returnTrueCurves", Plain<&Parameters::returnTrueCurves>},
     {"trueCurveClient", Plain<&Parameters::trueCurveClient>},
-    {c_layers, ReadLayers},
+    {c_layers, Numbers<&Parameters::layers>},
     {"returnExceededLimitFeatures", Plain<&Parameters::returnExceededLimitFeatures>},
     {"returnCentroid", Plain<&Parameters::returnCentroid>},
     {"quantizationParameters", Plain<&Parameters::quantizationParameters>},

@@ -165,19 +165,6 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
   return S_OK;
 }
 
-// A piece that is no number stays a text, which the operation refuses in its own words.
-HRESULT ReadServerGens(P& p, std::string_view key) {
-  if (Take(p.input, key, &p.serverGens) == S_OK) return S_OK;
-  const auto text = Member<String>(p.input, key);
-  if (!text || !IsGiven(p.input, key)) return S_FALSE;
-  p.serverGens = MakeJSONArray();
-  for (const String& piece : Split(*text, ",")) {
-    const std::optional<int64_t> moment = ParseInteger(piece);
-    p.serverGens->Put(moment ? Variant(*moment) : Variant(piece));
-  }
-  return S_OK;
-}
-
 HRESULT ReadDatumTransformations(P& p, std::string_view key) {
   Variant value;
   RETURN_IF_FAILED(p.input->GetVariant(key, &value));
@@ -222,7 +209,7 @@ constexpr ParameterKey<P> kKeys[] = {
     {"layerQueries", ReadLayerQueries, Need::Exact},
     {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
     {kLayerServerGens, Plain<&P::layerServerGens>, Need::Exact},
-    {"serverGens", ReadServerGens, Need::Exact},
+    {"serverGens", Numbers<&P::serverGens>, Need::Exact},
     {"returnIdsOnly", Plain<&P::returnIdsOnly>, Need::Exact},
     {"returnExtentOnly", Plain<&P::returnExtentOnly>, Need::Exact},
     {"returnInserts", Plain<&P::returnInserts>, Need::Exact},

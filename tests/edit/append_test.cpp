@@ -423,6 +423,7 @@ TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
       {"", "a.csv", csv, {{"layers", "[0]"}}, "400", "Invalid append upload format"},
       {"", "a.pbf", wholeBatch, {{"layers", "[0, 9]"}}, "500", "No Table or Layer found with ID: 9."},
       {"", "a.pbf", wholeBatch, {{"layers", R"(["x"])"}}, "500", "Layer IDs were not specified properly"},
+      {"", "a.pbf", wholeBatch, {{"layers", "notes"}}, "500", "Layer IDs were not specified properly"},
       {"", "a.pbf", wholeBatch, {}, "500", "Failed to perform append operation."},
   };
   for (auto [resource, name, bytes, parameters, code, words] : cases) {

@@ -61,6 +61,8 @@ TEST_F(Attachments, AreChosenByParentAndByTheirOwnFacts) {
       {R"("objectIds": "1,2,3")", "1:a.png,b.txt,d.txt 2:c.png"},
       {Format(R"("globalIds": "%s")", globalId), "2:c.png"},
       {R"("definitionExpression": "name <> 'old'")", "2:c.png"},
+      {R"("objectIds": [2], "definitionExpression": "1=1")", "2:c.png"},
+      {Format(R"("globalIds": ["%s"], "definitionExpression": "1=1")", globalId), "2:c.png"},
       {R"("objectIds": "1,2", "attachmentTypes": "image/png")", "1:a.png 2:c.png"},
       {R"("objectIds": "1,2", "size": "2,3")", "1:b.txt 2:c.png"},
       {R"("objectIds": "1,2", "keywords": "x' OR '1'='1")", ""},

@@ -116,7 +116,7 @@ TEST(RestParameters, TheOrderOfTheRequestDoesNotCount) {
 TEST(RestParameters, KeysWithTwoForms) {
   EXPECT_EQ(Read(R"({"deletes": "1,2"})").deletes, "1,2");
   EXPECT_EQ(TextOf(Read(R"({"deletes": [1,2]})").deletesArray), "[1,2]");
-  EXPECT_EQ(TextOf(Read(R"({"layers": "0,3,x"})").layers), "[0,3,0]");
+  EXPECT_EQ(TextOf(Read(R"({"layers": "0,3,x"})").layers), R"([0,3,"x"])");
   EXPECT_EQ(TextOf(Read(R"({"assetHashes": "b"})").assets), R"(["b"])");
   EXPECT_FALSE(Read(R"({"time": ""})").time);
   EXPECT_TRUE(Read(R"({"time": 1000})").time->IsInstant());

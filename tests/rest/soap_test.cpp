@@ -112,6 +112,17 @@ TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
   }
 }
 
+TEST(Soap, AGeometryWithoutReferenceIsInTheMaps) {
+  const Wells data;
+  TestService service(data, {.map = R"({"spatialReference": {"code": 4326}, "layers": [{"id": 0, "source": "wells"}],
+                                        "tables": [{"id": 1, "source": "visits"}]})"});
+  const String answer =
+      Send(service, "QueryFromService", kBothTables + GeometryElement("Geometry", Box(0.9, 0, 1.1, 1)) + kNative);
+  EXPECT_THAT(answer, HasSubstr(">Far<"));
+  EXPECT_THAT(answer, testing::Not(HasSubstr(">Old<")));
+  EXPECT_THAT(service.log.Texts(), testing::Contains(HasSubstr("Setting Map's Spatial Reference in the Geometry")));
+}
+
 TEST(Soap, NoMemberOfAFilterReachesAHiddenField) {
   TestGeodatabase data;
   Insert(data.Create(Class("wells").Points().Text("name").FullText().Text("secret").FullText()), {{"secret", "gold"}});

@@ -78,7 +78,9 @@ HRESULT WriteReplicaData(const ReplicaRequest& request, const Replica& replica, 
     const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
     if (!layer) continue;
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(file->OpenTable(dataset.datasetName, table.Out()));
+    if (const HRESULT opened = file->OpenTable(dataset.datasetName, table.Out()); Failed(opened)) {
+      return Logged(opened, kMethod, "Failed to open: %s in Feature Workspace.", dataset.datasetName);
+    }
     RETURN_IF_FAILED(WriteLayer(request, *layer, table, files, writer));
   }
   writer.EndArray();
