@@ -24,13 +24,19 @@ std::optional<ErrorType> ErrorTypeOfTable(std::string_view name);
 // An error table as it is to be made, without history.
 TableInfo ErrorTableDefinition(ErrorType type);
 
+// The condition for what a user sees of a table where rows are private to their creators. An error counts as created
+// by the creator of its row, and is everybody's when that is not recorded.
+String RowsOfUser(const TableInfo& table, std::string_view user);
+
 // A calculation gave a value that a domain, a field or a constraint does not take.
 inline constexpr HRESULT E_EVALUATION_REFUSED = ResultOf(0x80043747);
 
 // A class as far as a service shows it. Other rows are not looked at, and an error tells nothing that is hidden.
 struct PublishedClass {
   String name, where;
-  bool showsShape = true, showsGlobalId = true;
+  // Calculations keep to these among its rows.
+  String updatable = {};
+  bool showsShape = true, showsGlobalId = true, showsCreator = true;
 };
 
 struct Evaluation {

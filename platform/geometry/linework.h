@@ -37,6 +37,11 @@ class Linework {
   // As Uncovered, with the short gaps that would keep a loop from closing.
   std::vector<Shape> Gaps(const Shape& shape) const { return Stretches(shape, false, m_tolerance / 2); }
 
+  // Both are for a linework of that one line. The stretches on which it runs along an earlier part of itself.
+  std::vector<Shape> Repeats(const Shape& line) const { return Stretches(line, true, 2 * m_tolerance, true); }
+  // Where it crosses or touches itself, but neither with an end nor on such a stretch.
+  std::vector<Vertex> OwnCrossings(const Shape& line) const;
+
  private:
   struct Entry {
     Segment segment;
@@ -44,7 +49,11 @@ class Linework {
     double along;
   };
 
-  std::vector<Shape> Stretches(const Shape& shape, bool covered, double longestGap) const;
+  std::vector<Shape> Stretches(const Shape& shape, bool covered, double longestGap, bool isOwn = false) const;
+  // Whether that place of an entry is near the earlier one other than by following it closely on the line.
+  bool ComesBack(const Entry& entry, double fraction, const Entry& earlier) const;
+  // How often the line goes through the place without ending there.
+  int CountPasses(const Shape& line, const Vertex& place) const;
 
   double m_tolerance;
   std::vector<double> m_lengths;  // by shape

@@ -14,10 +14,13 @@ namespace kelvo {
 namespace {
 
 constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
-    {E_INVALIDARG, 400},         {E_INVALID_SQL, 400},        {E_PARAMETER_VALUE, 400},    {E_PARAMETER_MISSING, 400},
-    {ResultOf(0x80040065), 400}, {E_NOT_OWNER, 401},          {ResultOf(0x80040070), 403}, {ResultOf(0x80040071), 403},
-    {ResultOf(0x80040502), 403}, {ResultOf(0x80040505), 403}, {E_NO_SUCH_LAYER, 404},      {ResultOf(0x80040501), 404},
-    {E_NO_SUCH_VERSION, 404},    {E_HISTORY_MISSING, 400},
+    {E_INVALIDARG, 400},         {E_INVALID_SQL, 400},        {E_PARAMETER_VALUE, 400},     {E_PARAMETER_MISSING, 400},
+    {ResultOf(0x80040065), 400}, {E_NOT_OWNER, 401},          {ResultOf(0x80040070), 403},  {ResultOf(0x80040071), 403},
+    {ResultOf(0x80040502), 403}, {ResultOf(0x80040505), 403}, {E_NO_SUCH_LAYER, 404},       {ResultOf(0x80040501), 404},
+    {E_NO_SUCH_VERSION, 404},    {E_HISTORY_MISSING, 400},    {E_VERSION_NAME, 400},        {E_VERSION_NAME_LIMIT, 400},
+    {E_TEXT_TOO_LONG, 400},      {E_DEFAULT_VERSION, 400},    {E_NO_CONFLICT, 400},         {E_IN_TOPOLOGY, 400},
+    {E_ACCESSDENIED, 403},       {E_VERSION_EXISTS, 409},     {E_VERSION_IN_USE, 409},      {E_LOCK_CONFLICT, 409},
+    {E_NO_SESSION_LOCK, 409},    {E_SESSION_EDITING, 409},    {E_SESSION_NOT_EDITING, 409}, {E_NOT_RECONCILED, 409},
 };
 
 // The kinds of GetEditError that tell of a wrong request for assets.

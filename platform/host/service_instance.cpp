@@ -8,6 +8,8 @@
 #include "host/service_environment.h"
 #include "host/service_library.h"
 #include "json/vocabulary.h"
+#include "map/map_server.h"
+#include "sql/rule_zone.h"
 #include "xml/message.h"
 
 namespace kelvo {
@@ -152,6 +154,8 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
     ThrowIfFailed(
         environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType));
     const RequestScope scope(environment, &m_host, &m_definition);
+    const RuleZoneScope zone(
+        [&](ITimeReference** ofMap) { return query<IMapServer>(m_map)->GetTimeReference(-1, ofMap); });
     const auto metered = query<IMetered>(object);
     // The map service answers by the rules of the first extension, which also notices when the data has changed.
     const bool usesFirst = object == m_map.Get() && !m_links->extensions.empty();

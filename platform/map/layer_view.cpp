@@ -6,6 +6,7 @@
 #include "geodatabase/history.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/time_transformer.h"
+#include "geodatabase/validation.h"
 #include "map/describe.h"
 #include "sql/expression.h"
 
@@ -106,7 +107,7 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
   const Caller& caller = CurrentCaller();
   RETURN_IF_FAILED(BindUser(view->layer->Info().definition, caller.user, &view->restriction));
   if (server->RestrictsQueriesToOwner() && !caller.isOwner) {
-    view->restriction = And(view->restriction, OwnedBy(info->tracking.creator, caller.user, true));
+    view->restriction = And(view->restriction, RowsOfUser(*info, caller.user));
   }
   return S_OK;
 }

@@ -30,10 +30,13 @@ void MakeErrorTables(Preparation& work) {
   for (const ErrorType type : kErrorTypes) {
     TableInfo wanted = ErrorTableDefinition(type);
     if (const auto present = query<ITable>(work.Find(wanted.name, kKey))) {
-      wanted = *present->Info();
-      if (wanted.registration != Registration::NotVersioned || !IsVersioned(history)) continue;
-      wanted.registration = history;
-      ChangeTable(work, present, wanted, kKey);
+      TableInfo changed = *present->Info();
+      if (changed.registration == Registration::NotVersioned && IsVersioned(history)) changed.registration = history;
+      if (!changed.tracking.enabled && query<IValidation>(work.workspace)) {
+        changed.fields.Add(wanted.fields[wanted.fields.Find(wanted.tracking.creator)]);
+        changed.tracking = wanted.tracking;
+      }
+      if (Differs(*present->Info(), changed)) ChangeTable(work, present, changed, kKey);
     } else {
       wanted.registration = history;
       CreateTable(work, wanted, type == ErrorType::Object ? nullptr : work.Reference(kKey), kKey);

@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "geodatabase/time_transformer.h"
+#include "geodatabase/validation.h"
 #include "layer/editor_tracking.h"
 #include "layer/fields.h"
 #include "layer/query_filter.h"
@@ -125,7 +126,7 @@ String OwnershipClause(const GraphicFeatureLayer& layer, const QueryRules& rules
   if (userName.empty()) {
     LogStep(rules.method, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
   }
-  return CurrentCaller().isOwner ? String() : OwnedBy(layer.tracking.editorTrackingInfo.creator, userName, true);
+  return CurrentCaller().isOwner ? String() : RowsOfUser(*layer.source.table->Info(), userName);
 }
 
 // It is the publisher's, and may name hidden fields.

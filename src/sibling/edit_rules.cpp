@@ -7,6 +7,7 @@
 #include "layer/editor_tracking.h"
 #include "service/graphic_orvane.h"
 #include "sibling/visible_rows.h"
+#include "sql/expression.h"
 
 namespace orvane {
 namespace {
@@ -44,6 +45,14 @@ HRESULT FindServedLayer(IMapServer* map, int32_t layerId, const GraphicFeatureLa
   if (Failed(found)) ClearErrorInfo();
   const auto* service = dynamic_cast<const GraphicOrvane*>(extension.Get());
   *layer = service ? service->layers.GetLayer(layerId) : nullptr;
+  return S_OK;
+}
+
+HRESULT GetUpdatableRows(IMapServer* map, int32_t layerId, String* condition) {
+  const GraphicFeatureLayer* layer = nullptr;
+  RETURN_IF_FAILED(FindServedLayer(map, layerId, &layer));
+  const bool isOwned = layer && !AllowOthersToUpdate(*layer) && !CurrentCaller().isOwner;
+  *condition = isOwned ? OwnedBy(layer->tracking.editorTrackingInfo.creator, CurrentCaller().user, true) : String();
   return S_OK;
 }
 

@@ -16,12 +16,15 @@ HRESULT ServerSideSession::JoinIfLocked(const Guid& sessionId) const {
 
 HRESULT EditTransaction::Start() {
   RETURN_IF_FAILED(m_guard.Start());
+  m_step = "StartEditOperation";
   return query<IUnitOfWork>(m_workspace)->StartOperation();
 }
 
 HRESULT EditTransaction::Commit(Moment* moment) {
+  m_step = "StopEditOperation";
   RETURN_IF_FAILED(m_workspace->GetMoment(moment));
   RETURN_IF_FAILED(query<IUnitOfWork>(m_workspace)->StopOperation());
+  m_step = "StopEditing";
   return m_guard.Commit();
 }
 

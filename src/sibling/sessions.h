@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/text.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
@@ -48,12 +49,16 @@ class EditTransaction {
   // Gives the moment that the edits carry.
   HRESULT Commit(Moment* moment);
 
+  // The line for the log after one of the two has failed.
+  String Failure() const { return Format("%s failure", m_step); }
+
   // In which the tables to edit are opened.
   IWorkspace* Workspace() const { return m_workspace; }
 
  private:
   ComPtr<IWorkspace> m_workspace;
   EditGuard m_guard;
+  const char* m_step = "StartMultiuserEditing";
 };
 
 }  // namespace orvane

@@ -16,7 +16,6 @@ constexpr HRESULT E_CHANGES_IN_DEFAULT = ResultOf(0x80043727);
 constexpr HRESULT E_CHANGES_BY_GLOBAL_ID = ResultOf(0x80043728);
 constexpr HRESULT E_MIXED_SELECTION = ResultOf(0x80043729);
 
-constexpr int32_t kJobSubmittedCode = 10001;
 // In so many steps a job validates a topology, to have something to tell between them.
 constexpr int kStrips = 10;
 
@@ -124,12 +123,7 @@ class RuleEvaluation {
       return m_operation.Report(evaluated, "EvaluateAttributeRulesInValidationService failure; " + ErrorText(evaluated),
                                 words);
     }
-    // An error without its floor is still an error.
-    if (const HRESULT copied = UpdateLevelIds(); Failed(copied)) {
-      const MethodLog log = m_operation.call.server.LogOf("UpdateLevelIdValuesForFloorAwareErrorLayers");
-      Ignore(log.Failure(copied, "Failed updating LEVEL_ID values for floor-aware error layers. HRESULT=%d", copied));
-      ClearErrorInfo();
-    }
+    UpdateLevelIds();
     answer->Put("rowsEvaluated", result.rows);
     answer->Put("rulesEvaluated", result.rules);
     answer->Put(c_errorsIdentified, result.errorsIdentified);
@@ -157,13 +151,23 @@ class RuleEvaluation {
     return S_OK;
   }
 
-  HRESULT UpdateLevelIds() const {
+  // An error without its floor is still an error, so a failure goes to the log alone.
+  void UpdateLevelIds() const {
+    const auto fails = [&](HRESULT result, const char* method, const char* line) {
+      if (Succeeded(result)) return false;
+      ClearErrorInfo();
+      return Failed(m_operation.call.server.LogOf(method).Failure(result, line, result));
+    };
     std::vector<FloorLayer> layers;
-    RETURN_IF_FAILED(m_classes.GetFloorLayers(m_operation.workspace, &layers));
-    if (layers.empty()) return S_OK;
-    for (const ErrorType type : {ErrorType::Point, ErrorType::Line, ErrorType::Polygon})
-      RETURN_IF_FAILED(m_validation->CopyLevels(type, layers));
-    return S_OK;
+    const HRESULT collected = m_classes.GetFloorLayers(m_operation.workspace, &layers);
+    if (fails(collected, "CollectFloorAwareLayerInfo", "Failed collecting floor-aware layers. HRESULT=%d") ||
+        layers.empty())
+      return;
+    for (const ErrorType type : {ErrorType::Point, ErrorType::Line, ErrorType::Polygon}) {
+      if (fails(m_validation->CopyLevels(type, layers), "UpdateLevelIdValuesForFloorAwareErrorLayers",
+                "Failed updating LEVEL_ID values for floor-aware error layers. HRESULT=%d"))
+        return;
+    }
   }
 
   const Operation& m_operation;
@@ -197,9 +201,9 @@ HRESULT ValidateStrips(ITopology* topology, const Shape& area) {
 
 HRESULT ValidateTopology(const Operation& operation, const Shape& area, IJSONObject* answer) {
   ComPtr<ITopology> topology;
-  const char* step = nullptr;
+  TopologyStep step;
   if (const HRESULT found = operation.GetTopology(&topology, &step); Failed(found))
-    return operation.Report(found, step);
+    return operation.Report(found, step.evaluating);
   Envelope validated;
   if (IsInJob()) RETURN_IF_FAILED(operation.Check(ValidateStrips(topology, area), "ValidateTopology failure"));
   RETURN_IF_FAILED(operation.Check(topology->Validate(area, &validated), "ValidateTopology failure"));
@@ -224,18 +228,20 @@ HRESULT HandleREST_EvaluateOperation(Call& call) {
   RETURN_IF_FAILED(operation.CompleteReference(&parameters.evaluationArea));
   RuleEvaluation rules(operation, parameters);
   if (rules.IsAsked()) RETURN_IF_FAILED(rules.Prepare());
-  if (parameters.async)
-    return AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode);
+  if (parameters.async) return operation.AnswerWithJob();
 
-  return operation.Edit(parameters.returnEdits && !parameters.evaluationTypes.empty(), [&](IJSONObject* answer) {
-    if (parameters.Asks(EvaluationType::Topology)) {
+  const bool ofTopology = parameters.Asks(EvaluationType::Topology);
+  const auto evaluate = [&](IJSONObject* answer) {
+    if (ofTopology) {
       RETURN_IF_FAILED(ValidateTopology(operation, parameters.evaluationArea, answer));
     } else {
       RETURN_IF_FAILED(rules.IsAsked() ? rules.Run(answer) : answer->Add(c_errorsIdentified, 0));
     }
     const bool isOfVersion = parameters.changesInVersion && !parameters.gdbVersion.empty();
     return isOfVersion ? operation.Check(NoteEvaluated(operation), "StopEditOperation failure") : S_OK;
-  });
+  };
+  return operation.Edit(parameters.returnEdits && !parameters.evaluationTypes.empty(), evaluate,
+                        ofTopology ? "ServiceEditsResponse failure" : "GetServiceEdits failure");
 }
 
 }  // namespace orvane::validation

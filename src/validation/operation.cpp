@@ -10,16 +10,14 @@ namespace {
 
 constexpr HRESULT E_SESSION_NOT_RESUMED = ResultOf(0x8004026F);
 
-String Capitalised(std::string_view word) { return ToUpper(word.substr(0, 1)).append(word.substr(1)); }
+constexpr char kDisabled[] = "Parcel fabric topology is currently disabled.";
+constexpr TopologyStep kOpenTopology = {"GetTopology failure", "Cannot get the topology"},
+                       kOpenFabric = {"GetParcelDataset failure", "Cannot get the parcel dataset"},
+                       kTopologyOfFabric = {"get_ParcelTopology failure", "Cannot get the parcel topology"};
 
 }  // namespace
 
 HRESULT RefuseWith(HRESULT code) { return RefuseRequest(code, ErrorText(code)); }
-
-Operation::Operation(Call& call)
-    : call(call),
-      name(Capitalised(call.route.operation)),
-      log(call.server.LogOf(Format("HandleREST_%sOperation", name))) {}
 
 HRESULT Operation::Report(HRESULT failure, std::string_view message, std::string_view details) const {
   const String line = details.empty() ? String(message) : Format("%s [%s ]", message, details);
@@ -32,7 +30,7 @@ HRESULT Operation::GetVersion(const EditParameters& parameters) {
   const MethodLog lookup = call.server.LogOf("GetVersion");
   lookup.Begin("Start GetVersion");
   if (const HRESULT found = call.server.FindVersion(parameters.gdbVersion, version.Out()); Failed(found))
-    return lookup.Failure(found, "Cannot find version");
+    return lookup.Failure(found, found == E_UNEXPECTED ? "GetWorkspace failure" : "Cannot find version");
   workspace = query<IWorkspace>(version);
   m_session.Attach(version);
   if (parameters.sessionId != kNullGuid) {
@@ -45,20 +43,20 @@ HRESULT Operation::GetVersion(const EditParameters& parameters) {
 }
 
 // The answer is whole before the save: a client that sees an error must be able to rely on nothing having changed.
-HRESULT Operation::Edit(bool returnEdits, const std::function<HRESULT(IJSONObject* answer)>& work) const {
+HRESULT Operation::Edit(bool returnEdits, const std::function<HRESULT(IJSONObject* answer)>& work,
+                        const char* editsFailure) const {
   EditTransaction edit(version);
   EditTracker tracker(workspace);
-  RETURN_IF_FAILED(Check(edit.Start(), "StartMultiuserEditing failure"));
+  if (const HRESULT started = edit.Start(); Failed(started)) return Report(started, edit.Failure());
   if (returnEdits) RETURN_IF_FAILED(Check(tracker.Start(), "StartEditDeltaTracking failure"));
 
   const auto answer = MakeJSONObject();
   Moment moment = 0;
   answer->Put(c_moment, moment);  // keeps its place
   RETURN_IF_FAILED(work(answer));
-  if (returnEdits)
-    RETURN_IF_FAILED(Check(AddServiceEdits(call.server.Map(), version, false, answer), "ServiceEditsResponse failure"));
+  if (returnEdits) RETURN_IF_FAILED(Check(AddServiceEdits(call.server.Map(), version, false, answer), editsFailure));
 
-  RETURN_IF_FAILED(Check(edit.Commit(&moment), "StopEditing failure"));
+  if (const HRESULT saved = edit.Commit(&moment); Failed(saved)) return Report(saved, edit.Failure());
   log.Trace("Returned moment: %f", static_cast<double>(moment));
   answer->Put(c_moment, moment);
   log.Trace("End %s", name);
@@ -70,21 +68,25 @@ HRESULT Operation::GetValidation(ComPtr<IValidation>* validation) const {
   return *validation ? S_OK : RefuseRequest(E_LAYER_MISSING, "The data has no error tables.");
 }
 
-HRESULT Operation::GetTopology(ComPtr<ITopology>* topology, const char** step) const {
+HRESULT Operation::GetTopology(ComPtr<ITopology>* topology, TopologyStep* step) const {
   ComPtr<IControllerDataset> shown, inVersion;
-  *step = "GetTopology failure";
+  *step = kOpenTopology;
   RETURN_IF_FAILED(FindShownController(call.server.Map(), DatasetType::Topology, shown.Out()));
   const bool isOfFabric = !shown;
   if (isOfFabric) {
-    *step = "GetParcelDataset failure";
+    *step = kOpenFabric;
     RETURN_IF_FAILED(FindShownController(call.server.Map(), DatasetType::ParcelFabric, shown.Out()));
   }
   if (!shown) return RefuseRequest(E_LAYER_MISSING, "The map shows neither a topology nor a parcel fabric.");
-  RETURN_IF_FAILED(OpenControllerIn(workspace, shown, inVersion.Out()));
-  *step = "get_ParcelTopology failure";
+  if (const HRESULT opened = OpenControllerIn(workspace, shown, inVersion.Out()); Failed(opened)) {
+    return isOfFabric
+               ? call.server.LogOf("GetParcelDataset").Failure(opened, "Cannot get the parcel fabric dataset by name")
+               : call.server.LogOf("GetTopology").Failure(opened, "Cannot open the topology dataset");
+  }
+  if (isOfFabric) *step = kTopologyOfFabric;
   RETURN_IF_FAILED(inVersion->GetTopology(topology->Out()));
   if (!*topology) return E_FAIL;
-  *step = "Parcel fabric topology is currently disabled.";
+  *step = {kDisabled, kDisabled};
   return isOfFabric && !(*topology)->IsEnabled() ? RefuseWith(E_TOPOLOGY_DISABLED) : S_OK;
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sibling/edit_rules.h"
+
 namespace orvane::validation {
 
 HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validation) {
@@ -12,16 +14,18 @@ HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validat
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
     RETURN_IF_FAILED(m_layers.emplace_front().Open(server.Map(), layerId, reference));
-    Add(m_layers.front().View());
+    String updatable;
+    RETURN_IF_FAILED(GetUpdatableRows(server.Map(), layerId, &updatable));
+    Add(m_layers.front().View(), updatable, server.Map()->RestrictsQueriesToOwner());
   }
   return S_OK;
 }
 
-void PublishedClasses::Add(const LayerView& view) {
+void PublishedClasses::Add(const LayerView& view, const String& updatable, bool hasPrivateRows) {
   const String& name = view.table->Name();
   auto published = std::ranges::find(m_classes, name, &PublishedClass::name);
   if (published == m_classes.end()) {
-    published = m_classes.insert(published, {name, view.restriction});
+    published = m_classes.insert(published, {name, view.restriction, updatable});
   } else if (published->where.empty() || view.restriction.empty()) {
     published->where.clear();
   } else {
@@ -29,6 +33,8 @@ void PublishedClasses::Add(const LayerView& view) {
   }
   published->showsShape &= view.published.FindType(FieldType::Geometry) >= 0;
   published->showsGlobalId &= view.published.FindType(FieldType::GlobalID) >= 0;
+  // Where rows are private, nobody reads another name there than his own.
+  published->showsCreator &= hasPrivateRows || view.published.Find(view.table->Info()->tracking.creator) >= 0;
 
   const String& floorField = view.layer->Info().floorField;
   const bool isFirst = std::ranges::count(m_floorFields, name, &std::pair<String, String>::first) == 0;

@@ -23,7 +23,8 @@ class PublishedClasses {
   HRESULT GetFloorLayers(IWorkspace* version, std::vector<FloorLayer>* layers) const;
 
  private:
-  void Add(const LayerView& view);
+  // `updatable` chooses those of the view's rows that the caller may change.
+  void Add(const LayerView& view, const String& updatable, bool hasPrivateRows);
 
   std::forward_list<VisibleRows> m_layers;  // the last first, as their scopes must end
   std::vector<PublishedClass> m_classes;

@@ -40,7 +40,10 @@ constexpr Route<SiblingServer> kRoutes[] = {
 };
 
 HRESULT CheckCapabilities(Call& call) {
-  const HRESULT judged = CheckCallRule(call.route.rule, call.server.Capabilities());
+  // Here the word may stand anywhere in the text.
+  const CallRule& rule = call.route.rule;
+  const bool isEnabled = ToUpper(call.server.Capabilities()).find(ToUpper(rule.word)) != String::npos;
+  const HRESULT judged = isEnabled ? CheckCallRule(rule, rule.word) : E_OPERATION_NOT_ENABLED;
   return Failed(judged) ? Operation(call).Report(judged, "CheckCapabilities failure") : S_OK;
 }
 
@@ -52,7 +55,7 @@ struct IValidationServer : IUnknown {
 };
 
 constexpr ClassIdentity kValidationServerClass = {"70746902-C61E-4522-A30C-46A6CA91A9F5"_guid, "ValidationServer",
-                                                  nullptr, "\"kelvoVedrix.ValidationServer\""};
+                                                  nullptr, "kelvoVedrix.ValidationServer"};
 
 class ValidationServer final : public ComObject<SiblingServer, IValidationServer> {
  public:

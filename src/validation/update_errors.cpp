@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "base/caller.h"
+#include "base/markup.h"
 #include "networks/findings.h"
 #include "sibling/controller_layers.h"
 #include "validation/handlers.h"
@@ -78,10 +80,10 @@ constexpr ParameterKey<P> kKeys[] = {
 HRESULT GetTopologyErrorTable(const Operation& operation, ErrorType type, ComPtr<ITable>* table) {
   const MethodLog log = operation.call.server.LogOf("GetTopologyErrorTable");
   ComPtr<ITopology> topology;
-  const char* step = nullptr;
+  TopologyStep step;
   const HRESULT found = operation.GetTopology(&topology, &step);
   if (found == E_LAYER_MISSING) return log.Failure(E_FAIL, "No topologies in this service");
-  if (Failed(found)) return log.Failure(found, found == E_TOPOLOGY_DISABLED ? step : "Cannot get the topology");
+  if (Failed(found)) return log.Failure(found, step.updating);
   const GeometryType shapes = type == ErrorType::Point  ? GeometryType::Point
                               : type == ErrorType::Line ? GeometryType::Polyline
                                                         : GeometryType::Polygon;
@@ -100,8 +102,8 @@ class ErrorUpdate {
   HRESULT Apply(const AttributeList& changes) {
     if (m_validation) {
       Variant stored;
-      RETURN_IF_FAILED(m_operation.Check(m_row->GetValue(Find(c_fnValidationErrorsErrorStatus), &stored),
-                                         "Get error status value from row failure", c_fnValidationErrorsErrorStatus));
+      if (const HRESULT read = m_row->GetValue(Find(c_fnValidationErrorsErrorStatus), &stored); Failed(read))
+        return m_operation.Report(read, "Get error status value from row failure", c_fnValidationErrorsErrorStatus);
       m_status = stored.Integer();
     }
     for (const auto& [name, value] : changes) RETURN_IF_FAILED(Change(name, value));
@@ -117,18 +119,20 @@ class ErrorUpdate {
     if (field < 0)
       return m_operation.Report(RefuseWith(E_NO_SUCH_FIELD), "UpdateErrors failure due to invalid field name", name);
     const bool isException = field == Find(m_validation ? c_fnValidationErrorsIsException : errorColumns::kIsException);
-    return isException ? MarkException(field, value) : Put(field, value);
+    return isException ? MarkException(field, value) : Put(field, value, "put_ValueEx failure");
   }
 
   // An equal value is not written, so a client may send back what it may not change.
-  HRESULT Put(int field, const Variant& value) const {
+  HRESULT Put(int field, const Variant& value, const char* failureInTopology) const {
     Variant present;
     RETURN_IF_FAILED(m_row->GetValue(field, &present));
     if (present.IsNothing() == value.IsNothing() && !value.Object() && present.AsText() == value.AsText()) return S_OK;
-    const HRESULT put = m_row->PutValue(field, value);
+    // Other people's clients show it.
+    const HRESULT put = value.IsText() && !IsSafeText(value.Text()) ? Refuse(E_FIELD_VALUE, "The text holds script.")
+                                                                    : m_row->PutValue(field, value);
     if (Succeeded(put)) return S_OK;
     const String words = TakeErrorInfo().value_or(ErrorInfo()).description;
-    return m_operation.Report(RefuseRequest(put, words), m_validation ? "put_Value failure" : "put_ValueEx failure");
+    return m_operation.Report(RefuseRequest(put, words), m_validation ? "put_Value failure" : failureInTopology);
   }
 
   HRESULT ReadFlag(const Variant& value, const char* failure, bool* flag) const {
@@ -154,7 +158,7 @@ class ErrorUpdate {
       RETURN_IF_FAILED(
           m_operation.Check(m_validation->SetException(m_row, on), "UpdateValidationStatusIsException failure"));
     }
-    return Put(field, on ? 1 : 0);
+    return Put(field, on ? 1 : 0, "put_IsException failure");
   }
 
   HRESULT Resolve(const Variant& value) const {
@@ -175,7 +179,8 @@ class ErrorUpdate {
   int64_t m_status = status::Open;  // before this request
 };
 
-// A global id that names no error is passed over: the error may have been mended since the client saw it.
+// A global id that names no error that the caller may see is passed over: the error may have been mended since the
+// client saw it.
 HRESULT UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType type, const ErrorFeatureMap& errors) {
   ComPtr<IValidation> validation;
   ComPtr<ITable> table;
@@ -187,6 +192,8 @@ HRESULT UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType typ
   }
   const TableInfoPtr info = table->Info();
   QueryFilter filter{.keyField = info->fields[info->globalId].name};
+  if (operation.call.server.Map()->RestrictsQueriesToOwner() && !CurrentCaller().isOwner)
+    filter.where = RowsOfUser(*info, CurrentCaller().user);
   for (const auto& [globalId, changes] : errors) filter.keys.push_back(globalId);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(

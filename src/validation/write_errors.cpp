@@ -35,8 +35,8 @@ HRESULT CheckLayers(const Operation& operation, std::span<const int32_t> layerId
   }
   for (const int32_t id : layerIds) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(
-        operation.Check(tables.Open(id, operation.workspace, table.Out()), "GetTableFromLayerID failure", c_id));
+    if (const HRESULT opened = tables.Open(id, operation.workspace, table.Out()); Failed(opened))
+      return operation.Report(opened, "GetTableFromLayerID failure", c_id);
     const TableInfoPtr info = table->Info();
     const auto has = [&](RuleKind kind) { return std::ranges::count(info->rules, kind, &AttributeRule::kind) > 0; };
     if (has(RuleKind::PlaceReview) && has(RuleKind::RowReview) && !ErrorTypeOfTable(info->name)) continue;

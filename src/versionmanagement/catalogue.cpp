@@ -103,11 +103,10 @@ HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted
 }  // namespace
 
 HRESULT HandleREST_CreateOperation(Call& call) {
-  const Operation operation(call, "Create");
-  operation.log.Begin("Begin Create");
+  Operation operation(call);
   VersionParameters wanted;
   wanted.access = static_cast<int32_t>(VersionAccess::Private);
-  RETURN_IF_FAILED(operation.Read<kCreateKeys>(&wanted));
+  RETURN_IF_FAILED(operation.Begin<kCreateKeys>(&wanted));
   RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
   RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
 
@@ -129,15 +128,14 @@ HRESULT HandleREST_CreateOperation(Call& call) {
   writer.StartObject();
   WriteVersionInfo(c_versionInfo, info, writer);
   writer.EndObject();
-  operation.log.Trace("End Create;Version Name:%s;", info.name);
+  operation.End(";Version Name:%s;", info.name);
   return AnswerDocument(call.response, writer);
 }
 
 HRESULT HandleREST_DeleteOperation(Call& call) {
-  const Operation operation(call, "Delete");
-  operation.log.Begin("Begin Delete");
+  Operation operation(call);
   VersionParameters parameters;
-  RETURN_IF_FAILED(operation.Read<kDeleteKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kDeleteKeys>(&parameters));
   const String &name = parameters.versionName, sessionId = GuidText(parameters.sessionId);
 
   ComPtr<IVersion> version;
@@ -149,17 +147,16 @@ HRESULT HandleREST_DeleteOperation(Call& call) {
                                    "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)",
                                    sessionId, name));
   RETURN_IF_FAILED(operation.Check(version->Delete(), "Delete version failure (version name: %s)", name));
-  operation.log.Trace("End Delete;Version Name:%s;Session ID:%s", name, sessionId);
+  operation.End(";Version Name:%s;Session ID:%s", name, sessionId);
   return operation.Answer();
 }
 
 HRESULT HandleREST_VersionInfosOperation(Call& call) {
-  const Operation operation(call, "VersionInfos");
-  operation.log.Begin("Begin HandleREST_VersionInfosOperation");
+  Operation operation(call);
   ListParameters filter;
   ComPtr<IVersion> versions;
   std::vector<VersionInfo> list;
-  RETURN_IF_FAILED(operation.Read<kListKeys>(&filter));
+  RETURN_IF_FAILED(operation.Begin<kListKeys>(&filter));
   RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
   RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "get_VersionsWithFilters failure"));
 
@@ -175,20 +172,19 @@ HRESULT HandleREST_VersionInfosOperation(Call& call) {
   }
   writer.EndArray();
   writer.EndObject();
-  operation.log.Trace("End HandleREST_VersionInfosOperation");
+  operation.End();
   return AnswerDocument(call.response, writer);
 }
 
 HRESULT HandleREST_AlterOperation(Call& call) {
-  VersionOperation operation(call, "Alter");
-  operation.log.Begin("Begin Alter");
+  VersionOperation operation(call);
   VersionParameters wanted;
-  RETURN_IF_FAILED(operation.Read<kAlterKeys>(&wanted));
+  RETURN_IF_FAILED(operation.Begin<kAlterKeys>(&wanted));
   RETURN_IF_FAILED(operation.Open());
   RETURN_IF_FAILED(RefuseLockedByOthers(operation));
   RETURN_IF_FAILED(Alter(operation, wanted));
   RETURN_IF_FAILED(operation.Check(operation.version->GetInfo(&operation.info), "get_VersionInfo failure"));
-  operation.log.Trace("End Alter;Version Name:%s;", operation.info.name);
+  operation.End(";Version Name:%s;", operation.info.name);
   return operation.Answer();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/errors.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/cursor.h"
 #include "sibling/visible_rows.h"
@@ -37,17 +38,22 @@ using Tables = std::array<ComPtr<ITable>, kStates>;
 using RowStates = std::array<ComPtr<IRow>, kStates>;
 using RowsById = std::map<int64_t, RowStates>;
 
+HRESULT Check(const VersionOperation& operation, HRESULT result, LogText message, const auto&... arguments) {
+  if (Succeeded(result)) return S_OK;
+  return operation.call.server.LogOf("ConflictResponse")
+      .Failure(result, "%s (%s)", message.With(arguments...), ErrorText(result));
+}
+
 HRESULT OpenStates(const VersionOperation& operation, const String& name, Tables* tables) {
   ComPtr<IWorkspace> state;
-  RETURN_IF_FAILED(
-      operation.Check(operation.workspace->OpenTable(name, (*tables)[kBranch].Out()), "ConflictResponse failure"));
+  RETURN_IF_FAILED(operation.workspace->OpenTable(name, (*tables)[kBranch].Out()));
   HRESULT opened = operation.version->GetAncestor(state.Out());
   if (Succeeded(opened)) opened = state->OpenTable(name, (*tables)[kAncestor].Out());
   RETURN_IF_FAILED(
-      operation.Check(opened, "Unable to open ancestor version table (%s) when returning conflicts", name));
+      Check(operation, opened, "Unable to open ancestor version table (%s) when returning conflicts", name));
   opened = operation.workspace->At({}, state.Out());
   if (Succeeded(opened)) opened = state->OpenTable(name, (*tables)[kDefault].Out());
-  return operation.Check(opened, "Unable to open default version table (%s) when returning conflicts", name);
+  return Check(operation, opened, "Unable to open default version table (%s) when returning conflicts", name);
 }
 
 // Whether the caller may see a row that was found.
@@ -201,12 +207,11 @@ HRESULT WriteClass(const VersionOperation& operation, const ConflictClass& ofCla
 
 HRESULT ConflictResponse(const VersionOperation& operation, ISpatialReference* outputReference, JSONWriter& writer) {
   std::vector<ConflictClass> classes;
-  RETURN_IF_FAILED(operation.Check(operation.version->GetConflicts(&classes), "GetConflictClasses failure"));
+  RETURN_IF_FAILED(Check(operation, operation.version->GetConflicts(&classes), "GetConflictClasses failure"));
   for (const ConflictClass& conflicts : classes) {
     Tables tables;
     RETURN_IF_FAILED(OpenStates(operation, conflicts.dataset, &tables));
-    RETURN_IF_FAILED(
-        operation.Check(WriteClass(operation, conflicts, tables, outputReference, writer), "ConflictResponse failure"));
+    RETURN_IF_FAILED(WriteClass(operation, conflicts, tables, outputReference, writer));
   }
   return S_OK;
 }

@@ -60,12 +60,12 @@ HRESULT MarkRows(const VersionOperation& operation, const InspectParameters& par
     ComPtr<ITable> table;
     const HRESULT opened = operation.call.server.Tables().Open(mark.layerId, operation.workspace, table.Out());
     if (opened == E_NO_SUCH_LAYER) {
-      return operation.Report(opened, "Find dataset by layer id failure", Format("layerId %d", mark.layerId));
+      return operation.ReportPlainly(opened, "Find dataset by layer id failure", Format("layerId %d", mark.layerId));
     }
-    RETURN_IF_FAILED(operation.Check(opened, "Open dataset failure"));
+    RETURN_IF_FAILED(operation.CheckPlainly(opened, "Open dataset failure"));
     if (const HRESULT set = SetInspected(table, mark.objectId, parameters.setInspected, mark.note); Failed(set)) {
       const String row = Format("layerId %d, objectId %d", mark.layerId, mark.objectId);
-      return operation.Report(set, "Set conflict inspected failure", set == E_NO_CONFLICT ? row : "");
+      return operation.ReportPlainly(set, "Set conflict inspected failure", set == E_NO_CONFLICT ? row : "");
     }
   }
   return S_OK;
@@ -77,8 +77,8 @@ HRESULT MarkAll(const VersionOperation& operation, bool inspected) {
   for (const ConflictClass& conflicts : classes) {
     ComPtr<ITable> table;
     RETURN_IF_FAILED(
-        operation.Check(operation.workspace->OpenTable(conflicts.dataset, table.Out()), "Open dataset failure"));
-    RETURN_IF_FAILED(operation.Check(SetAllInspected(table, inspected), "Set all conflicts inspected failure"));
+        operation.CheckPlainly(operation.workspace->OpenTable(conflicts.dataset, table.Out()), "Open dataset failure"));
+    RETURN_IF_FAILED(operation.CheckPlainly(SetAllInspected(table, inspected), "Set all conflicts inspected failure"));
   }
   return S_OK;
 }
@@ -86,43 +86,40 @@ HRESULT MarkAll(const VersionOperation& operation, bool inspected) {
 }  // namespace
 
 HRESULT HandleREST_ConflictsOperation(Call& call) {
-  VersionOperation operation(call, "Conflicts");
-  operation.log.Begin("Begin Conflicts");
+  VersionOperation operation(call);
   ConflictsParameters parameters;
-  RETURN_IF_FAILED(operation.Read<kConflictsKeys>(&parameters));
-  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
+  RETURN_IF_FAILED(operation.Begin<kConflictsKeys>(&parameters));
+  RETURN_IF_FAILED(operation.OpenByGuid());
   RETURN_IF_FAILED(operation.RefuseDefault());
-  RETURN_IF_FAILED(operation.JoinAsReader(parameters.sessionId));
+  RETURN_IF_FAILED(operation.JoinAsReader());
 
   JSONWriter writer;
   writer.StartObject();
   writer.StartArray(c_conflicts);
-  RETURN_IF_FAILED(ConflictResponse(operation, parameters.outSR, writer));
+  RETURN_IF_FAILED(
+      operation.CheckPlainly(ConflictResponse(operation, parameters.outSR, writer), "ConflictResponse failure"));
   writer.EndArray();
   writer.EndObject();
-  operation.log.Trace("End Conflicts");
+  operation.End();
   return AnswerDocument(call.response, writer);
 }
 
 HRESULT HandleREST_InspectConflictsOperation(Call& call) {
-  VersionOperation operation(call, "InspectConflicts");
-  operation.log.Begin("Begin InspectConflicts");
+  VersionOperation operation(call);
   InspectParameters parameters;
-  RETURN_IF_FAILED(operation.Read<kInspectKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kInspectKeys>(&parameters));
   if (const HRESULT read = ReadMarks(&parameters); Failed(read)) return operation.ReportKey(read, parameters.badKey);
-  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
-  RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
-  RETURN_IF_FAILED(operation.RequireEditing("InspectConflicts"));
+  RETURN_IF_FAILED(operation.OpenByGuid());
+  RETURN_IF_FAILED(operation.ResumeEditing());
 
   // One unit of work keeps other requests out, and is saved also when a row is refused: the marks before it stay.
-  const String id = GuidText(parameters.sessionId);
   EditGuard edit(operation.workspace);
-  RETURN_IF_FAILED(operation.Check(edit.Start(), "StartApplockOnVersion failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(operation.CheckSession(edit.Start(), "StartApplockOnVersion"));
   const HRESULT marked =
       parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters);
-  RETURN_IF_FAILED(operation.Check(edit.Commit(), "StopApplock failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(operation.CheckSession(edit.Commit(), "StopApplock"));
   RETURN_IF_FAILED(marked);
-  operation.log.Trace("End InspectConflicts");
+  operation.End();
   return operation.Answer();
 }
 

@@ -140,20 +140,18 @@ HRESULT WriteLayers(const VersionOperation& operation, const Parameters& paramet
 }  // namespace
 
 HRESULT HandleREST_DifferencesOperation(Call& call) {
-  VersionOperation operation(call, "Differences");
-  operation.log.Begin("Begin Differences");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
   if (parameters.async) return operation.AnswerWithJob();
 
   Span span;
   RETURN_IF_FAILED(operation.Open());
-  RETURN_IF_FAILED(operation.JoinAsReader(parameters.sessionId));
+  RETURN_IF_FAILED(operation.JoinAsReader());
   RETURN_IF_FAILED(ChooseSpan(operation, parameters, &span));
   DifferenceWriter writer(parameters.resultType);
   RETURN_IF_FAILED(WriteLayers(operation, parameters, span, writer));
-  operation.log.Trace("End Differences;Version Name:%s;Session ID:%s", operation.info.name,
-                      GuidText(parameters.sessionId));
+  operation.EndInSession();
   return writer.Answer(call.response);
 }
 

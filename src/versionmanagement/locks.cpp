@@ -81,31 +81,28 @@ HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form f
 }  // namespace
 
 HRESULT HandleREST_LocksResource(Call& call) {
-  const Operation operation(call, "Locks", "Resource");
-  operation.log.Begin("Begin LocksResource");
+  const Operation operation(call);
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(operation.ParseInput(input.Out()));
+  RETURN_IF_FAILED(operation.Begin(input.Out()));
   RETURN_IF_FAILED(AnswerLocks(operation, {}, Form::Short));
-  operation.log.Trace("End LocksResource");
+  operation.End();
   return S_OK;
 }
 
 HRESULT HandleREST_LockInfosOperation(Call& call) {
-  const Operation operation(call, "LockInfos");
-  operation.log.Begin("Begin HandleREST_LockInfosOperation");
+  Operation operation(call);
   LockFilter filter;
-  RETURN_IF_FAILED(operation.Read<kLockInfosKeys>(&filter));
+  RETURN_IF_FAILED(operation.Begin<kLockInfosKeys>(&filter));
   RETURN_IF_FAILED(AnswerLocks(operation, filter, Form::Long));
-  operation.log.Trace("End HandleREST_LockInfosOperation");
+  operation.End();
   return S_OK;
 }
 
 HRESULT HandleREST_PurgeLockOperation(Call& call) {
-  const Operation operation(call, "PurgeLock");
-  operation.log.Begin("Begin PurgeLock");
+  Operation operation(call);
   PurgeParameters parameters;
   ComPtr<IVersion> versions, version;
-  RETURN_IF_FAILED(operation.Read<kPurgeKeys>(&parameters, "JSON ParseString failure"));
+  RETURN_IF_FAILED(operation.Begin<kPurgeKeys>(&parameters));
   RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
 
   const String& name = parameters.versionName;
@@ -118,7 +115,7 @@ HRESULT HandleREST_PurgeLockOperation(Call& call) {
   RETURN_IF_FAILED(operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name));
   RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),
                                    "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name));
-  operation.log.Trace("End PurgeLock;Version Name:%s;", name);
+  operation.End(";Version Name:%s;", name);
   return operation.Answer();
 }
 

@@ -47,16 +47,14 @@ HRESULT Reconcile(const VersionOperation& operation, const Parameters& parameter
 
 // For steps whose line in the log is the code's own text.
 HRESULT CheckStep(const Operation& operation, HRESULT result) {
-  if (Succeeded(result)) return S_OK;
-  return AnswerObject(operation.log.Failure(result, ErrorText(result)), {}, nullptr, operation.call.response);
+  return Failed(result) ? operation.ReportPlainly(result, ErrorText(result)) : S_OK;
 }
 
-HRESULT OpenLayer(const VersionOperation& operation, int32_t layerId, ITable** table) {
-  const ServedTables& tables = operation.call.server.Tables();
-  const HRESULT opened = tables.Open(layerId, operation.workspace, table);
-  if (!tables.Find(layerId)) return operation.Check(opened, "Find dataset by layer id failure (layerId: %d)", layerId);
-  return operation.Check(opened, "Open dataset failure (table name: %s, layerId: %d)", tables.Find(layerId)->Name(),
-                         layerId);
+// What to log when a layer's table does not open.
+String OpenFailure(const ServedTables& tables, int32_t layerId) {
+  ITable* const table = tables.Find(layerId);
+  return table ? Format("Open dataset failure (table name: %s, layerId: %d)", table->Name(), layerId)
+               : Format("Find dataset by layer id failure (layerId: %d)", layerId);
 }
 
 std::map<int32_t, IdSet> GroupRowsByLayer(const std::vector<LayerRows>& rows) {
@@ -78,21 +76,22 @@ HRESULT RefuseRowsOfTopologies(const Operation& operation, const std::vector<Lay
   return S_OK;
 }
 
-// `name` begins the line of the log for a session that does not edit.
-HRESULT PrepareVersionForPost(VersionOperation& operation, const Guid& sessionId, std::string_view name) {
+HRESULT PrepareVersionForPost(VersionOperation& operation) {
   RETURN_IF_FAILED(operation.Open());
-  RETURN_IF_FAILED(operation.Check(operation.session->Resume(sessionId, true),
+  RETURN_IF_FAILED(operation.Check(operation.Resume(),
                                    "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
-                                   operation.info.name, GuidText(sessionId)));
-  return operation.RequireEditing(name);
+                                   operation.info.name, GuidText(operation.sessionId)));
+  return operation.Check(operation.IsEditing(), kNotEditing, operation.name, operation.info.name);
 }
 
 // The rows with their attachments.
 HRESULT BuildPostSelection(const VersionOperation& operation, const std::vector<LayerRows>& rows, std::string_view name,
                            std::vector<RowSet>* selection) {
+  const ServedTables& tables = operation.call.server.Tables();
   for (const auto& [layerId, ids] : GroupRowsByLayer(rows)) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(OpenLayer(operation, layerId, table.Out()));
+    RETURN_IF_FAILED(
+        operation.Check(tables.Open(layerId, operation.workspace, table.Out()), OpenFailure(tables, layerId)));
     selection->push_back({table->Name(), ids});
     RowSet attachments;
     const HRESULT found = GetAttachmentsToPost(table, ids, &attachments);
@@ -102,9 +101,12 @@ HRESULT BuildPostSelection(const VersionOperation& operation, const std::vector<
   return S_OK;
 }
 
-HRESULT NotifyPostWebhook(SiblingServer& server, Moment moment) {
-  RETURN_IF_FAILED(server.Webhooks().SetEditEvents({kPostedEvent}));
-  return server.Webhooks().SendEventMessageToServerQueue({moment}, moment);
+// The post stands whatever becomes of its message, and the client must not take it for failed.
+void NotifyPostWebhook(const Operation& operation, Moment moment) {
+  WebhooksHelper& webhooks = operation.call.server.Webhooks();
+  HRESULT sent = webhooks.SetEditEvents({kPostedEvent});
+  if (Succeeded(sent)) sent = webhooks.SendEventMessageToServerQueue({moment}, moment);
+  if (Failed(sent)) Ignore(LogFailure(sent, operation.log.Method()));
 }
 
 HRESULT StartPosting(const VersionOperation& operation, EditGuard& edit) {
@@ -120,64 +122,64 @@ HRESULT SavePost(const VersionOperation& operation, EditGuard& edit, Moment* mom
 }  // namespace
 
 HRESULT HandleREST_ReconcileOperation(Call& call) {
-  VersionOperation operation(call, "Reconcile");
-  operation.log.Begin("Begin Reconcile");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kReconcileKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kReconcileKeys>(&parameters));
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
-  RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
-  RETURN_IF_FAILED(operation.RequireEditing("Reconcile"));
+  RETURN_IF_FAILED(operation.OpenByGuid());
+  RETURN_IF_FAILED(operation.CheckSession(operation.Resume(), "ResumeServerSideSession"));
+  RETURN_IF_FAILED(operation.CheckPlainly(operation.IsEditing(), kNotEditing, operation.name, operation.info.name));
 
   EditGuard edit(operation.workspace);
   bool hasConflicts = false;
-  RETURN_IF_FAILED(operation.Check(edit.Start(), "StartMultiuserEditing failure"));
+  RETURN_IF_FAILED(operation.CheckPlainly(edit.Start(), "StartMultiuserEditing failure"));
   RETURN_IF_FAILED(CheckStep(operation, Reconcile(operation, parameters, &hasConflicts)));
   // A post that fails has undone itself; the reconcile is saved all the same.
   const bool posts = parameters.withPost && !hasConflicts;
   const HRESULT posted = posts ? CheckStep(operation, operation.version->Post(kDefaultVersionName)) : S_OK;
   Moment moment = 0;
   RETURN_IF_FAILED(CheckStep(operation, operation.workspace->GetMoment(&moment)));
-  RETURN_IF_FAILED(operation.Check(edit.Commit(), "StopEditing failure"));
+  RETURN_IF_FAILED(operation.CheckPlainly(edit.Commit(), "StopEditing failure"));
   RETURN_IF_FAILED(posted);
+  if (posts) NotifyPostWebhook(operation, moment);
   operation.log.Trace("Returned moment: %f", static_cast<double>(moment));
-  operation.log.Trace("End Reconcile");
+  operation.End();
   return operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}, {c_didPost, posts}});
 }
 
 HRESULT HandleREST_RestoreRowsOperation(Call& call) {
-  VersionOperation operation(call, "RestoreRows");
-  operation.log.Trace("Begin RestoreRows");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kRestoreKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kRestoreKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open("GetVersion failure"));
   RETURN_IF_FAILED(operation.RefuseDefault());
-  RETURN_IF_FAILED(operation.Resume(parameters.sessionId, "ResumeServerSideSession failure"));
-  RETURN_IF_FAILED(operation.RequireEditing("RestoreRows "));
+  RETURN_IF_FAILED(operation.CheckPlainly(operation.Resume(), "ResumeServerSideSession failure"));
+  RETURN_IF_FAILED(operation.CheckPlainly(operation.IsEditing(), kNotEditing, "RestoreRows ", operation.info.name));
 
+  const ServedTables& tables = call.server.Tables();
   EditTransaction edit(operation.version);
-  RETURN_IF_FAILED(operation.Check(edit.Start(), "StartMultiuserEditing failure"));
+  if (const HRESULT started = edit.Start(); Failed(started)) return operation.ReportPlainly(started, edit.Failure());
   for (const auto& [layerId, ids] : parameters.rows) {
     ComPtr<ITable> table;
-    RETURN_IF_FAILED(OpenLayer(operation, layerId, table.Out()));
-    RETURN_IF_FAILED(operation.Check(RestoreCallersRows(call.server.Map(), layerId, table, ids),
-                                     "RestoreRows failure (table name: %s, layerId: %d)", table->Name(), layerId));
+    RETURN_IF_FAILED(
+        operation.CheckPlainly(tables.Open(layerId, edit.Workspace(), table.Out()), OpenFailure(tables, layerId)));
+    RETURN_IF_FAILED(operation.CheckPlainly(RestoreCallersRows(call.server.Map(), layerId, table, ids),
+                                            "RestoreRows failure (table name: %s, layerId: %d)", table->Name(),
+                                            layerId));
   }
   Moment moment = 0;
-  RETURN_IF_FAILED(operation.Check(edit.Commit(&moment), "StopEditing failure"));
-  operation.log.Trace("End RestoreRows;Version Name:%s;Session ID:%s", operation.info.name,
-                      GuidText(parameters.sessionId));
+  if (const HRESULT saved = edit.Commit(&moment); Failed(saved)) return operation.ReportPlainly(saved, edit.Failure());
+  operation.EndInSession();
   return operation.Answer({{c_moment, moment}});
 }
 
 HRESULT HandleREST_PostOperation(Call& call) {
-  VersionOperation operation(call, "Post");
-  operation.log.Begin("Begin Post");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kPostKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kPostKeys>(&parameters));
   RETURN_IF_FAILED(RefuseRowsOfTopologies(operation, parameters.rows));
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(PrepareVersionForPost(operation, parameters.sessionId, "Post"));
+  RETURN_IF_FAILED(PrepareVersionForPost(operation));
 
   EditGuard edit(operation.workspace);
   std::vector<RowSet> selection;
@@ -188,19 +190,17 @@ HRESULT HandleREST_PostOperation(Call& call) {
   RETURN_IF_FAILED(operation.Check(posted, "Post failure (version name: %s)", operation.info.name));
   Moment moment = 0;
   RETURN_IF_FAILED(SavePost(operation, edit, &moment));
-  RETURN_IF_FAILED(NotifyPostWebhook(call.server, moment));
-  operation.log.Trace("End Post;Version Name:%s;Session ID:%s;Moment:%f", operation.info.name,
-                      GuidText(parameters.sessionId), static_cast<double>(moment));
+  NotifyPostWebhook(operation, moment);
+  operation.EndInSession(";Moment:%f", static_cast<double>(moment));
   return operation.Answer({{c_moment, moment}});
 }
 
 HRESULT HandleREST_PartialPostOperation(Call& call) {
-  VersionOperation operation(call, "PartialPost");
-  operation.log.Begin("Begin PartialPost");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kPartialPostKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kPartialPostKeys>(&parameters));
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(PrepareVersionForPost(operation, parameters.sessionId, "PartialPost"));
+  RETURN_IF_FAILED(PrepareVersionForPost(operation));
 
   const String& name = operation.info.name;
   EditGuard edit(operation.workspace);
@@ -212,14 +212,13 @@ HRESULT HandleREST_PartialPostOperation(Call& call) {
       operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name));
   // The rows are in DEFAULT for good, whatever becomes of the reconcile.
   RETURN_IF_FAILED(operation.workspace->GetMoment(&moment));
-  RETURN_IF_FAILED(NotifyPostWebhook(call.server, moment));
+  NotifyPostWebhook(operation, moment);
 
   bool hasConflicts = false;
   RETURN_IF_FAILED(operation.Check(Reconcile(operation, parameters, &hasConflicts),
                                    "PartialPost reconcile failure (version name: %s)", name));
   RETURN_IF_FAILED(SavePost(operation, edit, &moment));
-  operation.log.Trace("End PartialPost;Version Name:%s;Session ID:%s;Moment:%f", name, GuidText(parameters.sessionId),
-                      static_cast<double>(moment));
+  operation.EndInSession(";Moment:%f", static_cast<double>(moment));
   return operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}});
 }
 

@@ -1,53 +1,58 @@
 #pragma once
 
-#include "request/answers.h"
-#include "request/parameters.h"
-#include "sibling/sessions.h"
-#include "sibling/sibling_server.h"
+#include "sibling/operation.h"
 
 // What every handler of the version management server goes through: the lines of the log, the reading of its
-// parameters, the version of its address, the client's session, and the answer to a failure.
+// parameters, the version of its address, the client's session, and the answer.
 namespace orvane::versions {
 
-using Call = ServerCall<SiblingServer>;
+using Call = SiblingCall;
+using Members = std::initializer_list<std::pair<const char*, Variant>>;
 
-// One request. The methods that can fail have logged and answered the failure when they return it.
-class Operation {
+// What most operations of a version begin with.
+struct SessionParameters : RequestParameters {
+  Guid sessionId;
+};
+
+class Operation : public SiblingOperation {
  public:
-  // The name "Create" logs as "VersionManagementServer::HandleREST_CreateOperation".
-  Operation(Call& call, std::string_view name, std::string_view kind = "Operation");
+  using SiblingOperation::SiblingOperation;
 
-  Call& call;
-  const MethodLog log;
-
-  // Logs `message` with the words of the code, and answers the code. The client sees `details`, not the message.
-  HRESULT Report(HRESULT failure, std::string_view message, std::string_view details = {}) const;
-  // Reports the result of a step if it is a failure.
-  HRESULT Check(HRESULT result, LogText message, const auto&... arguments) const {
-    return Failed(result) ? Report(result, message.With(arguments...)) : S_OK;
+  // The line has the words of the code behind the message.
+  HRESULT Report(HRESULT failure, std::string_view message, std::string_view details = {}) const override;
+  // For the steps whose line is the message alone.
+  HRESULT ReportPlainly(HRESULT failure, std::string_view message, std::string_view details = {}) const;
+  HRESULT CheckPlainly(HRESULT result, LogText message, const auto&... arguments) const {
+    return Failed(result) ? ReportPlainly(result, message.With(arguments...)) : S_OK;
   }
 
-  // The format must be JSON, and so must the input.
-  HRESULT ParseInput(IJSONObject** input, const char* failure = "ParseString failure") const;
+  // Logs the first line, and reads the parameters.
   template <const auto& keys, class Parameters>
-  HRESULT Read(Parameters* parameters, const char* parseFailure = "ParseString failure") const {
+  HRESULT Begin(Parameters* parameters) {
     ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(ParseInput(input.Out(), parseFailure));
-    const HRESULT read = ReadKeys<keys>(input, parameters);
-    return Failed(read) ? ReportKey(read, parameters->badKey) : S_OK;
+    RETURN_IF_FAILED(Begin(input.Out()));
+    if (const HRESULT read = ReadKeys<keys>(input, parameters); Failed(read))
+      return ReportKey(read, parameters->badKey);
+    if constexpr (std::is_base_of_v<SessionParameters, Parameters>) sessionId = parameters->sessionId;
+    return S_OK;
   }
-  HRESULT ReportKey(HRESULT failure, std::string_view key) const;
+  HRESULT Begin(IJSONObject** input) const;
+  // Logs the last line, with that behind the operation's name.
+  void End(LogText more = "", const auto&... arguments) const {
+    if (WillLog(kLogEverything)) log.Trace("End %s%s", Title(), more.With(arguments...));
+  }
 
   // The published workspace as a version, through which the others are found and listed.
   HRESULT GetVersions(IVersion** versions) const;
 
   // Success, with these members.
-  HRESULT Answer(std::initializer_list<std::pair<const char*, Variant>> members = {}) const;
-  // Runs the request later, and answers where to ask for its result.
-  HRESULT AnswerWithJob() const;
+  HRESULT Answer(Members members = {}) const;
+
+  // The one that the parameters name.
+  Guid sessionId;
 
  private:
-  std::string_view m_name;
+  String Title() const;
 };
 
 // A request to versions/*.
@@ -55,18 +60,29 @@ class VersionOperation : public Operation {
  public:
   using Operation::Operation;
 
-  // Fills the members below. `failure` is logged when there is no such version; it may have a %s for the GUID.
-  // With null the answer is the host's plain error document.
+  // Both fill the members below, and differ in what they log. With null the answer to a version that is not there is
+  // the host's plain error document.
   HRESULT Open(const char* failure = "GetVersion from boundVariables failure");
+  HRESULT OpenByGuid();
   HRESULT RefuseDefault() const;
 
+  // Check, for a step whose line names the session.
+  HRESULT CheckSession(HRESULT result, std::string_view step) const;
   // With its lock, which is renewed.
-  HRESULT Resume(const Guid& sessionId, const char* failure = "ResumeServerSideSession failure (sessionID: %s)") const;
-  // For the joined session. `operation` begins the line of the log.
-  HRESULT RequireEditing(std::string_view operation) const;
+  HRESULT Resume() const { return session->Resume(sessionId, true); }
+  // E_SESSION_NOT_EDITING unless the joined session edits. Neither this nor Resume reports.
+  HRESULT IsEditing() const;
+  // Both, reported.
+  HRESULT ResumeEditing() const;
   // For those that only read: joins the session, if one is named and still has its lock, and refuses while another
   // one edits the version.
-  HRESULT JoinAsReader(const Guid& sessionId) const;
+  HRESULT JoinAsReader() const;
+
+  // End, with the version and the session before `more`.
+  void EndInSession(LogText more = "", const auto&... arguments) const {
+    if (WillLog(kLogEverything))
+      End(";Version Name:%s;Session ID:%s%s", info.name, GuidText(sessionId), more.With(arguments...));
+  }
 
   ComPtr<IVersion> version;
   ComPtr<IWorkspace> workspace;
@@ -74,9 +90,11 @@ class VersionOperation : public Operation {
   ServerSideSession session;
 
  private:
-  HRESULT FindVersion(std::string_view guid);
+  String GuidInAddress() const;
+  HRESULT FindVersion();
 };
 
-inline constexpr char kVersionByGuidFailure[] = "GetVersion failure (version GUID: %s)";
+// With the operation and the version.
+inline constexpr char kNotEditing[] = "%s must be in an edit session (StartEditing) (version name: %s)";
 
 }  // namespace orvane::versions

@@ -8,11 +8,6 @@
 // Readers for the tables of keys, beside those of request/parameters.h and sibling/members.h.
 namespace orvane::versions {
 
-// What most operations of a version begin with.
-struct SessionParameters : RequestParameters {
-  Guid sessionId;
-};
-
 // 0 stays 0, which is "not given". Any other number is a moment after it, so that none before 1970 reads as "now".
 template <auto member, class Parameters>
 HRESULT GivenMoment(Parameters& parameters, std::string_view key) {

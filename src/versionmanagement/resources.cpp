@@ -44,7 +44,7 @@ constexpr ParameterKey<VerifyParameters> kVerifyKeys[] = {
 }  // namespace
 
 HRESULT HandleREST_RootResource(Call& call) {
-  const Operation operation(call, "Root", "Resource");
+  const Operation operation(call);
   ComPtr<IWorkspace> workspace;
   ComPtr<IVersion> version;
   VersionInfo info;
@@ -62,17 +62,16 @@ HRESULT HandleREST_RootResource(Call& call) {
   for (const char* name : kSupported) writer.Write(name, true);
   writer.EndObject();
   writer.EndObject();
-  operation.log.Trace("End RootResource");
+  operation.End();
   return AnswerDocument(call.response, writer);
 }
 
 HRESULT HandleREST_VersionsResource(Call& call) {
-  const Operation operation(call, "Versions", "Resource");
-  operation.log.Begin("Begin VersionsResource");
+  const Operation operation(call);
   ComPtr<IJSONObject> input;
   ComPtr<IVersion> versions;
   std::vector<VersionInfo> list;
-  RETURN_IF_FAILED(operation.ParseInput(input.Out()));
+  RETURN_IF_FAILED(operation.Begin(input.Out()));
   RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
   RETURN_IF_FAILED(operation.Check(versions->ListVersions({}, &list), "get_Versions failure"));
 
@@ -86,18 +85,18 @@ HRESULT HandleREST_VersionsResource(Call& call) {
   }
   writer.EndArray();
   writer.EndObject();
-  operation.log.Trace("End VersionsResource");
+  operation.End();
   return AnswerDocument(call.response, writer);
 }
 
 HRESULT HandleREST_VersionResource(Call& call) {
-  VersionOperation operation(call, "Version", "Resource");
+  VersionOperation operation(call);
   operation.log.Begin("Begin VersionResource");
-  RETURN_IF_FAILED(operation.Open(kVersionByGuidFailure));
+  RETURN_IF_FAILED(operation.OpenByGuid());
   JSONWriter writer;
   RETURN_IF_FAILED(operation.Check(VersionResponse(operation.version, operation.info, operation.session, writer),
                                    "VersionResponse failure"));
-  operation.log.Trace("End VersionResource");
+  operation.End();
   return AnswerDocument(call.response, writer);
 }
 
@@ -115,10 +114,9 @@ HRESULT HandleREST_DiagnosticsResource(Call& call) {
 
 // Clients send it before they repair a network. It checks the form of the request, and no data.
 HRESULT HandleREST_DiagnosticsVerifyOperation(Call& call) {
-  const Operation operation(call, "DiagnosticsVerify");
-  operation.log.Trace("Begin HandleREST_DiagnosticsVerifyOperation");
+  Operation operation(call);
   VerifyParameters parameters;
-  RETURN_IF_FAILED(operation.Read<kVerifyKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kVerifyKeys>(&parameters));
   return operation.Answer();
 }
 

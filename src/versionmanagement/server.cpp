@@ -59,19 +59,12 @@ constexpr Route<SiblingServer> kRoutes[] = {
 // They touch no rows, so the privilege to manage versions is enough.
 constexpr std::string_view kManagingWords[] = {"create", "delete", "alter", "lockInfos", "diagnostics"};
 
-// As its handler calls itself in the log.
-String NameOf(const RestRoute& route) {
-  const auto capitalised = [](std::string_view word) { return ToUpper(word.substr(0, 1)).append(word.substr(1)); };
-  return (route.path == std::string_view(c_diagnostics) ? capitalised(route.path) : "") + capitalised(route.operation);
-}
-
 HRESULT CheckCapabilities(Call& call) {
   const CallRule& rule = call.route.rule;
   const HRESULT judged = CheckCallRule(rule, call.server.Capabilities());
   const bool manages = CurrentCaller().mayManageVersions && std::ranges::count(kManagingWords, rule.word) > 0;
   if (Succeeded(judged) || (judged == E_OPERATION_NOT_PERMITTED && manages)) return S_OK;
-  const String name = NameOf(call.route);
-  const Operation operation(call, name);
+  const Operation operation(call);
   return operation.Report(operation.log.Failure(judged, "CheckCapabilities failure"), "CheckCapabilities failure");
 }
 
@@ -84,7 +77,7 @@ struct IVersionManagementServer : IUnknown {
 
 constexpr ClassIdentity kVersionManagementServerClass = {"63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,
                                                          "VersionManagementServer", nullptr,
-                                                         "\"kelvoVedrix.VersionManagementServer\""};
+                                                         "kelvoVedrix.VersionManagementServer"};
 
 class VersionManagementServer final : public ComObject<SiblingServer, IVersionManagementServer> {
  public:

@@ -26,95 +26,82 @@ constexpr ParameterKey<Parameters> kUndoKeys[] = {
 }  // namespace
 
 HRESULT HandleREST_StartReadingOperation(Call& call) {
-  VersionOperation operation(call, "StartReading");
-  operation.log.Begin("Begin StartReading");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open());
   if (operation.info.isDefault) return operation.Answer();
 
-  const String id = GuidText(parameters.sessionId);
-  RETURN_IF_FAILED(operation.Check(operation.session->Start(parameters.sessionId),
-                                   "StartServerSideSession failure (sessionID: %s)", id));
-  operation.log.Trace("End StartReading;Version Name:%s;Session ID:%s", operation.info.name, id);
+  RETURN_IF_FAILED(operation.CheckSession(operation.session->Start(parameters.sessionId), "StartServerSideSession"));
+  operation.EndInSession();
   return operation.Answer();
 }
 
 HRESULT HandleREST_StopReadingOperation(Call& call) {
-  VersionOperation operation(call, "StopReading");
-  operation.log.Begin("Begin StopReading");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open());
   if (operation.info.isDefault) return operation.Answer();
 
-  const String &name = operation.info.name, id = GuidText(parameters.sessionId);
-  const HRESULT resumed = operation.session->Resume(parameters.sessionId, true);
+  const HRESULT resumed = operation.Resume();
   if (resumed == E_NO_SESSION_LOCK) {
-    operation.log.Trace("End StopReading without a lock;Version Name:%s;Session ID:%s", name, id);
+    operation.End(" without a lock;Version Name:%s;Session ID:%s", operation.info.name, GuidText(parameters.sessionId));
     return operation.Answer();
   }
-  RETURN_IF_FAILED(operation.Check(resumed, "ResumeServiceSession failure (sessionID: %s)", id));
+  RETURN_IF_FAILED(operation.CheckSession(resumed, "ResumeServiceSession"));
   const HRESULT stopped = operation.session->Stop();
   if (stopped == E_SESSION_EDITING) {
     return operation.Check(stopped, "StopReading is not allowed while the version is being edited (version name: %s)",
-                           name);
+                           operation.info.name);
   }
-  RETURN_IF_FAILED(operation.Check(stopped, "StopServerSideSession failure (sessionID: %s)", id));
-  operation.log.Trace("End StopReading;Version Name:%s;Session ID:%s", name, id);
+  RETURN_IF_FAILED(operation.CheckSession(stopped, "StopServerSideSession"));
+  operation.EndInSession();
   return operation.Answer();
 }
 
 HRESULT HandleREST_StartEditingOperation(Call& call) {
-  VersionOperation operation(call, "StartEditing");
-  operation.log.Begin("Begin StartEditing");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open("GetVersion failure"));
   RETURN_IF_FAILED(operation.RefuseDefault());
 
-  const String id = GuidText(parameters.sessionId);
   Moment moment = 0;
-  RETURN_IF_FAILED(operation.Check(operation.session->Resume(parameters.sessionId, false),
-                                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s)", id));
-  RETURN_IF_FAILED(operation.Check(operation.session->StartSessionEditing(&moment),
-                                   "StartServiceEditing failure (sessionID: %s)", id));
-  operation.log.Trace("End StartEditing;Version Name:%s;Session ID:%s;Returned Moment:%f", operation.info.name, id,
-                      static_cast<double>(moment));
+  RETURN_IF_FAILED(operation.CheckSession(operation.session->Resume(parameters.sessionId, false),
+                                          "ResumeServerSideSessionWithoutLock"));
+  RETURN_IF_FAILED(operation.CheckSession(operation.session->StartSessionEditing(&moment), "StartServiceEditing"));
+  operation.EndInSession(";Returned Moment:%f", static_cast<double>(moment));
   return operation.Answer({{c_moment, moment}});
 }
 
 HRESULT HandleREST_StopEditingOperation(Call& call) {
-  VersionOperation operation(call, "StopEditing");
-  operation.log.Begin("Begin StopEditing");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kStopEditingKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kStopEditingKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open(nullptr));
-  RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
+  RETURN_IF_FAILED(operation.CheckSession(operation.Resume(), "ResumeServerSideSession"));
 
-  const String id = GuidText(parameters.sessionId);
-  RETURN_IF_FAILED(operation.Check(operation.session->StopSessionEditing(parameters.saveEdits),
-                                   "StopServiceEditing failure (sessionID: %s)", id));
-  operation.log.Trace("End StopEditing;Version Name:%s;Session ID:%s", operation.info.name, id);
+  RETURN_IF_FAILED(
+      operation.CheckSession(operation.session->StopSessionEditing(parameters.saveEdits), "StopServiceEditing"));
+  operation.EndInSession();
   return operation.Answer();
 }
 
 HRESULT HandleREST_DeleteForwardEditsOperation(Call& call) {
-  VersionOperation operation(call, "DeleteForwardEdits");
-  operation.log.Begin("Begin DeleteForwardEdits");
+  VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Read<kUndoKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin<kUndoKeys>(&parameters));
   RETURN_IF_FAILED(operation.Open());
-  const String id = GuidText(parameters.sessionId);
   const auto shown = static_cast<double>(parameters.moment);
   operation.log.Trace("Input moment: %f", shown);
-  RETURN_IF_FAILED(operation.Resume(parameters.sessionId));
-  RETURN_IF_FAILED(operation.RequireEditing("DeleteForwardEdits"));
+  RETURN_IF_FAILED(operation.ResumeEditing());
 
   // To the geodatabase 0 means now. It stops at the session's start, however early the moment.
   RETURN_IF_FAILED(operation.Check(operation.session->UndoTo(std::max<Moment>(parameters.moment, 1)),
-                                   "CleanForwardEdits failure (sessionID: %s, moment: %f)", id, shown));
-  operation.log.Trace("End DeleteForwardEdits;Version Name:%s;Session ID:%s;Moment:%f", operation.info.name, id, shown);
+                                   "CleanForwardEdits failure (sessionID: %s, moment: %f)",
+                                   GuidText(parameters.sessionId), shown));
+  operation.EndInSession(";Moment:%f", shown);
   return operation.Answer();
 }
 

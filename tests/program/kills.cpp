@@ -29,14 +29,27 @@ struct Try {
   Clock::duration writing{};
 };
 
+// The process that holds the write lock; 0 for none.
+pid_t WriterOf(const String& file) {
+  const int index = open((file + "-shm").c_str(), O_RDONLY | O_CLOEXEC);
+  if (index < 0) return 0;
+  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kWriteLockByte, .l_len = 1, .l_pid = 0};
+  const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  close(index);
+  return held ? std::max(lock.l_pid, 0) : 0;
+}
+
 // Without a delay the kill waits for the answer.
 Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional<Clock::duration> delay) {
   std::future<void> running = std::async(std::launch::async, victim.work, std::cref(program));
   Try outcome;
   std::optional<Clock::time_point> start;
+  // A job is run by the program's worker, which would outlive it and finish.
+  pid_t writer = program.ProcessId();
   while (running.wait_for(kGlance) != std::future_status::ready) {
     const auto now = Clock::now();
-    if (IsBeingWritten(victim.file)) {
+    if (const pid_t holder = WriterOf(victim.file); holder > 0) {
+      writer = holder;
       if (!start) start = now;
       outcome.writing = now - *start;
     }
@@ -47,22 +60,20 @@ Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional
     running.get();
     outcome.answered = true;
   }
-  kill(program.ProcessId(), SIGSTOP);
+  for (const pid_t process : {writer, program.ProcessId()}) kill(process, SIGSTOP);
   outcome.killedInside = !outcome.answered && IsBeingWritten(victim.file);
+  // It may have been the program that wrote last before its job began.
+  const pid_t holder = WriterOf(victim.file);
+  for (const pid_t process : {writer, holder}) {
+    if (process > 0) kill(process, SIGKILL);
+  }
   EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
   return outcome;
 }
 
 }  // namespace
 
-bool IsBeingWritten(const String& file) {
-  const int index = open((file + "-shm").c_str(), O_RDONLY | O_CLOEXEC);
-  if (index < 0) return false;
-  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kWriteLockByte, .l_len = 1, .l_pid = 0};
-  const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-  close(index);
-  return held;
-}
+bool IsBeingWritten(const String& file) { return WriterOf(file) > 0; }
 
 void CheckFile(const String& file) {
   constexpr std::pair<const char*, const char*> kChecks[] = {
@@ -85,13 +96,14 @@ void KillInside(const KilledWork& victim, int kills) {
   std::mt19937 random(1);
   Clock::duration takes{};
   Try last;
-  for (int tries = 0, inside = 0;; ++tries) {
+  for (int tries = 0, inside = 0, undone = 0;; ++tries) {
     SCOPED_TRACE(Format("after %d kills, %d of them inside", tries, inside));
     RunningProgram program(victim.arguments.empty() ? std::vector{victim.file} : victim.arguments);
     const bool stored = tries > 0 && victim.judge(program);
     ASSERT_TRUE(stored || !last.answered) << "Answered work is lost.";
     CheckFile(victim.file);
-    if (inside == kills || ::testing::Test::HasFailure()) return;
+    undone += last.killedInside && !stored;
+    if ((inside >= kills && undone > 0) || ::testing::Test::HasFailure()) return;
     ASSERT_LT(tries, kills * kTriesForOneKill) << "The kills miss the work: give it more to write.";
 
     if (stored || tries == 0) victim.ready(program);

@@ -28,7 +28,8 @@ struct KilledWork {
 };
 
 // Starts the program, lets the work write for a random part of the time that it takes, kills, starts again and judges,
-// until that many kills have fallen inside a write transaction. Work that was answered must be stored.
+// until that many kills have fallen inside a write transaction and one at least has undone the work. The worker that
+// runs a job is killed too. Work that was answered must be stored.
 void KillInside(const KilledWork& victim, int kills);
 
 }  // namespace kelvo::test

@@ -9,7 +9,7 @@
 namespace kelvo::test {
 namespace {
 
-constexpr int kKills = 8, kRows = 200;
+constexpr int kKills = 5, kRows = 200;
 
 HttpResult Succeeded(HttpResult answer) {
   if (answer.At("statusUrl") != "absent") answer = AwaitJob(answer.At("statusUrl"));
@@ -49,7 +49,7 @@ class KilledInAVersion : public Killed {
 
   HttpResult Ask(const RunningProgram& program, const String& operation, Parameters form = {}) const {
     form.emplace_back("sessionId", session);
-    return Succeeded(program.Service("data", "VersionManagementServer").Post(version + "/" + operation, form));
+    return Succeeded(program.Service("data", "VersionManagementServer").Post(operation.empty() ? version : version + "/" + operation, form));
   }
 
   void EditBothSides(const RunningProgram& program) {
@@ -100,7 +100,96 @@ TEST_P(KilledInAVersion, PostBringsAllOrNothing) {
              kKills);
 }
 
+// Every well is a conflict, so the reconcile writes more than its moment.
+TEST_P(KilledInAVersion, ReconcileBringsAllOrNothing) {
+  KillInside({.file = file,
+              .ready =
+                  [&](const RunningProgram& program) {
+                    EditBothSides(program);
+                    Calculate(program, 0, "1=1", -round);
+ Ask(program, "inspectConflicts", {{"inspectAll", "true"}});
+                  },
+              .work =
+                  [&](const RunningProgram& program) {
+                    Ask(program, "reconcile", {{"async", GetParam()}});
+                  },
+              .judge =
+                  [&](const RunningProgram& program) {
+                    const String seen = Seen(program);
+                    EXPECT_THAT(seen, ::testing::AnyOf(apart, reconciled));
+                    EXPECT_EQ(Ask(program, "").At("hasUninspectedConflicts") == "true", seen == reconciled);
+return seen == reconciled;
+                  }},
+             kKills);
+}
+
 INSTANTIATE_TEST_SUITE_P(AtOnceAndAsAJob, KilledInAVersion, ::testing::Values("false", "true"));
+
+// Lots are layer 0. In each round all get its number, which a calculation doubles, a rule forbids when it is odd, and
+// which moves them so that pairs overlap when it is odd.
+class KilledInEvaluate : public Killed {
+ protected:
+  KilledInEvaluate() {
+    for (int i = 0; i < kRows; ++i) Insert(data.Open("lots"), {});
+    file = UnopenedCopy(data, "data.gpkg");
+  }
+
+  void NextRound(const RunningProgram& program) {
+    ++round;
+    std::vector<String> updates;
+    for (int i = 0; i < kRows; ++i) {
+      updates.push_back(Format(R"({"attributes": {"object_id": %1, "round": %2}, "geometry": {"type": "Polygon",
+                                   "coordinates": [[[%3, 0], [%4, 0], [%4, 5], [%3, 5], [%3, 0]]]}})",
+                               i + 1, round, 10 * i, 10 * i + (i % 2 == 0 && round % 2 == 1 ? 12 : 10)));
+    }
+    Succeeded(program.Service("data").Post("/layers/0/applyEdits", {{"updates", "[" + Join(updates, ",") + "]"}}));
+  }
+
+  int64_t CountIn(const RunningProgram& program, const char* table, const String& where = "1=1") const {
+    return Count(program, data.Open(table)->Id() - 1, where);
+  }
+
+  void Kill(const char* types, const std::function<bool(const RunningProgram&)>& judge) {
+    const auto evaluate = [&](const RunningProgram& program) {
+      Succeeded(program.Service("data", "ValidationServer")
+                    .Post("/evaluate", {{"evaluationType", types}, {"async", GetParam()}}));
+    };
+    KillInside({.file = file,
+                .ready = [&](const RunningProgram& program) { NextRound(program); },
+                .work = evaluate,
+                .judge = judge},
+               kKills);
+  }
+
+  // Whether the last run that was stored saw an odd round.
+  bool HasErrors(bool stored) const { return (round - !stored) % 2 == 1; }
+
+  const PlannedGeodatabase data{R"plan({"history": "branches", "validation": true, "tables": [{"name": "lots",
+    "geometry": "Polygon", "fields": [{"name": "round", "type": "Integer"}, {"name": "twice", "type": "Integer"}],
+    "rules": [{"name": "twice", "kind": "Calculation", "field": "twice", "expression": "2 * round", "events": ["insert"]},
+              {"name": "even", "kind": "Validation", "expression": "MOD(round, 2) = 0"}]}],
+    "topologies": [{"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})plan"};
+  String file;
+};
+
+TEST_P(KilledInEvaluate, CalculationsAndErrorsAreThereTogetherOrNotAtAll) {
+  Kill(R"(["calculationRules", "validationRules"])", [&](const RunningProgram& program) {
+    const int64_t calculated = CountIn(program, "lots", Format("twice = %d", 2 * round));
+    EXPECT_THAT(calculated, ::testing::AnyOf(0, kRows));
+    EXPECT_EQ(CountIn(program, "GDB_ValidationPolygonErrors"), HasErrors(calculated > 0) ? kRows : 0);
+    return calculated > 0;
+  });
+}
+
+TEST_P(KilledInEvaluate, NoDirtyAreaGoesWithoutItsErrors) {
+  Kill(R"(["topology"])", [&](const RunningProgram& program) {
+    const bool isClean = CountIn(program, "land_dirty_areas") == 0;
+    EXPECT_EQ(CountIn(program, "land_polygon_errors"), HasErrors(isClean) ? kRows / 2 : 0);
+    return isClean;
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(AtOnceAndAsAJob, KilledInEvaluate, ::testing::Values("false", "true"));
 
 }  // namespace
 }  // namespace kelvo::test

@@ -93,6 +93,7 @@ TEST_F(PrivateWells, AreValidatedByTheirOwners) {
   // To Bob the row of Ann's error is not there, and yet it is not gone.
   user = "bob";
   Done(Ask(kValidation, "/evaluate", rules));
+  EXPECT_EQ(Values(1, "FeatureObjectID"), "3");
   user = "root";
   EXPECT_EQ(Values(1, "FeatureObjectID"), "2,3");
 }

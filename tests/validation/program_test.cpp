@@ -68,5 +68,20 @@ TEST(ValidationPlan, GivesTheErrorsTheVersionsOfTheFileAndOpensLaterTablesToo) {
               ::testing::HasSubstr("by the name of an error table"));
 }
 
+TEST(ValidationPlan, GivesOlderErrorTablesTheCreatorOfTheRowInError) {
+  TestGeodatabase data;
+  for (const ErrorType type : kErrorTypes) {
+    Class older("errors");
+    const TableInfo present = older.info = ErrorTableDefinition(type);
+    older.info.tracking = {};
+    older.info.fields = {};
+    for (int i = 0; i + 1 < present.fields.Count(); ++i) older.info.fields.Add(present.fields[i]);
+    older.reference = type == ErrorType::Object ? nullptr : Reference();
+    data.Create(older);
+  }
+  Prepare(data, R"({"validation": true})");
+  EXPECT_EQ(data.Open(kPointErrors)->Info()->tracking.creator, "FeatureCreator");
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -155,6 +155,58 @@ TEST_F(Rules, TellNothingThatTheMapOrOwnershipHides) {
   EXPECT_EQ(reviewed.result, E_NO_SUCH_ROW);
 }
 
+TEST_F(Rules, TheErrorsOfPrivateRowsAreAsPrivate) {
+  for (const Variant& creator : {Variant("ann"), Variant("bob"), Variant::Null()})
+    Insert(wells, {{"shape", Point(1, 0)}, {"depth", 0}, {"name", "a"}, {"creator", creator}});
+  Insert(data.Open("notes"), {{"text", ""}});
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+  options.caller = {.user = "root", .isOwner = true};
+  Evaluate();
+  EXPECT_EQ(Column(kPointErrors, "FeatureObjectID"), "1,2,3");
+
+  Service().caller = {.user = "ann"};
+  const ComPtr<ITable> errors = data.Open(kPointErrors);
+  EXPECT_EQ(Column(kPointErrors, "FeatureObjectID") + " " + Column(kObjectErrors, "FeatureObjectID"), "1 1");
+  const Answer ofMap = Service().AskSibling("MapServer", LayerOf(kPointErrors), "query", R"({"where": "1=1", "outFields": "*"})");
+  EXPECT_EQ(ofMap.At("features/*/attributes/FeatureObjectID"), "1") << ofMap.body;
+  for (const int id : {1, 2}) Succeeding(Mark(ValueOf(errors, id, "GlobalID").Text(), R"({"IsException": 1})"));
+  EXPECT_NE(Mark(ValueOf(errors, 1, "GlobalID").Text(), R"({"FeatureCreator": null})").status, 200);
+  EXPECT_THAT(Rows(errors, "IsException"), ElementsAre("1", "0", "0"));
+
+  // Her run takes away the error of a row that is gone, and does not show it to her.
+  Delete(wells, 2);
+  EXPECT_EQ(Evaluate(R"(, "returnEdits": true)").At("serviceEdits/*/editedFeatures/deletes/*"), "");
+  EXPECT_THAT(Rows(errors, "FeatureObjectID"), ElementsAre("1", "3"));
+}
+
+TEST_F(Rules, CalculationsLeaveAloneTheRowsThatTheCallerMayNotUpdate) {
+  for (const char* creator : {"ann", "bob"}) Insert(wells, {{"depth", -4}, {"creator", creator}});
+  Prepare(data, R"plan({"tables": [{"name": "wells", "rules": [
+    {"name": "down", "kind": "Calculation", "field": "depth", "expression": "ABS(depth)"}]}]})plan");
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToUpdate", "false"}};
+  Evaluate("", "calculationRules");
+  EXPECT_THAT(Rows(wells, "depth"), ElementsAre("4", "-4"));
+  Service().caller.isOwner = true;
+  Evaluate("", "calculationRules");
+  EXPECT_THAT(Rows(wells, "depth"), ElementsAre("4", "4"));
+}
+
+TEST_F(Rules, ReadTheClockInTheZoneOfTheDatesButBesideTimeStamps) {
+  Prepare(data, R"plan({"tables": [{"name": "wells",
+    "fields": [{"name": "seen", "type": "Date"}, {"name": "due", "type": "Date"}], "rules": [
+    {"name": "seen", "kind": "Calculation", "field": "seen", "expression": "CURRENT_TIMESTAMP"},
+    {"name": "in time", "kind": "Validation", "expression": "due > CURRENT_TIMESTAMP"},
+    {"name": "fresh", "kind": "Validation", "expression": "edited > CURRENT_TIMESTAMP - INTERVAL '1' HOUR"}]}]})plan");
+  options.map = Replace(MapWithErrorLayers(data, R"({"id": 0, "source": "wells"})"), R"({"layers")",
+                        R"({"timeZone": "Asia/Tokyo", "layers")");
+  constexpr Moment kHour = 3'600'000;
+  const auto add = [](Moment due) { return Format(R"({"attributes": {"name": "a", "due": %d}})", due); };
+  Edit("wells", Format(R"("adds": [%s, %s])", add(NowMoment() - kHour), add(NowMoment() + kHour)));
+  EXPECT_EQ(Column("wells", "seen"), Column("wells", "edited"));
+  Evaluate();
+  EXPECT_THAT(Rows(data.Open(kObjectErrors), "FeatureObjectID, ErrorMessage"), ElementsAre("1|in time"));
+}
+
 TEST_F(Rules, AnErrorGetsTheFloorOfItsRowElseTheOneFloorAroundIt) {
   Insert(wells, {{"shape", Point(1, 0)}, {"depth", 0}, {"name", "a"}, {"floor", "B2"}});
   for (const double x : {2, 12, 22}) AddWell(x, 0);

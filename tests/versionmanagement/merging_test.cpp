@@ -1,6 +1,7 @@
 // Differences, reconcile, conflicts, restore and post.
 
 #include "geodatabase/history.h"
+#include "support/paths.h"
 #include "support/plans.h"
 #include "version_service.h"
 
@@ -185,6 +186,53 @@ TEST_F(Merging, SingleRowsOfATopologyAreNotPostedNorIsAJobMadeForThem) {
   EXPECT_EQ(refused.At("error/details"), R"(["0"])");
   Succeeding(InSession(plan, "post"));
   EXPECT_THAT(Rows(lots, "object_id"), ::testing::IsEmpty());
+}
+
+TEST_F(Merging, APartialPostLeavesDirtyInDefaultWhereItsRowsWereAndAre) {
+  const auto lots = data.Create(Class("lots").Polygons().History(Registration::BranchVersioned));
+  Insert(lots, {{"shape", Box(0, 0, 1, 1)}});
+  Prepare(data, R"({"topologies": [{"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})");
+  const auto dirty = data.Open("land_dirty_areas");
+  Must(dirty->DeleteRows(MakeFilter({.where = "1 = 1"})));
+  options.map = R"({"layers": [{"id": 0, "name": "Lots", "source": "lots"}]})";
+  const KnownVersion plan = Editing();
+  Succeeding(TryEdit(plan, R"("updates": [{"attributes": {"object_id": 1}, "geometry": {"type": "Polygon",
+    "coordinates": [[[50, 0], [51, 0], [51, 1], [50, 0]]]}}])"));
+  EXPECT_EQ(InSession(plan, "partialPost", R"(, "rows": [{"layerId": 0, "objectIds": [1]}])").At("hasConflicts"),
+            "false");
+  const auto isDirty = [&](double x) {
+    int64_t count = 0;
+    Must(dirty->Count(MakeFilter({.geometry = ShapeOf(Point(x, 0.1))}), &count));
+    return count > 0;
+  };
+  EXPECT_TRUE(isDirty(0.5));
+  EXPECT_TRUE(isDirty(50.5));
+  Succeeding(InSession(plan, "post"));
+}
+
+TEST_F(Merging, SubscribersHearOfAReconcileThatPosts) {
+  options.webhookEvents = "versionPosted";
+  const KnownVersion plan = Editing();
+  SetDepth(plan, 1, 20);
+  Succeeding(InSession(plan, "reconcile"));
+  EXPECT_TRUE(Service().QueuedWebhooks().empty());
+  const Answer posted = InSession(plan, "reconcile", R"(, "withPost": true)");
+  ASSERT_EQ(Service().QueuedWebhooks().size(), 1u);
+  EXPECT_EQ(JsonAt(Service().QueuedWebhooks().back(), "editMoment"), posted.At("moment"));
+}
+
+TEST_F(Merging, TheAssociationsOfANetworkAreALayerOfTheirOwn) {
+  const TestGeodatabase water = TestGeodatabase::CopyOf(testing_paths::SamplesFolder() / "water.gpkg");
+  TestService service(water, {.siblings = {kVersionManagementServer}});
+  const auto ask = [&](const String& resource, const char* operation, const String& input) {
+    return Succeeding(service.AskSibling(kVersionManagementServer.type, resource, operation, input));
+  };
+  const Answer made = ask("", "create", R"({"versionName": "plan"})");
+  ComPtr<ITable> planned;
+  Must(OpenTableAt(water.Open("water_associations"), made.At("versionInfo/versionName"), -1, planned.Out()));
+  Delete(planned, 1);
+  EXPECT_EQ(ask(AddressOf(made.At("versionInfo/versionGuid")), "differences", R"({"layers": [500001]})").body,
+            R"({"differences":[{"layerId":500001,"deletes":[1]}]})");
 }
 
 }  // namespace

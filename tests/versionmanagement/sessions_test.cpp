@@ -1,3 +1,4 @@
+#include "base/errors.h"
 #include "version_service.h"
 
 namespace kelvo::test {
@@ -27,6 +28,48 @@ TEST_F(Sessions, ManyReadOneWritesAndADiscardLeavesTheRowsAsTheyWere) {
   }
   for (const char* session : {kS1, kS2, kS2}) EXPECT_EQ(InSession(plan, "stopReading", "", session).body, "{}");
   EXPECT_EQ(Ask(plan.address).At("isLocked"), "false");
+}
+
+TEST_F(Sessions, WhatTheStateOfAVersionRefusesIsNoFaultOfTheServer) {
+  const KnownVersion plan = Editing();
+  SetDepth(plan, 1, 20);
+  SetDepth(Default(), 1, 30);
+  Succeeding(InSession(plan, "startReading", "", kS2));
+  for (const Answer& answer :
+       {InSession(plan, "post"), InSession(plan, "stopReading"), InSession(plan, "reconcile", "", kS2),
+        InSession(plan, "startEditing", "", kS2), Ask("", "create", R"({"versionName": "plan"})")})
+    EXPECT_EQ(answer.status, 409) << answer.body;
+  Service().caller.user = "bob";
+  EXPECT_EQ(InSession(plan, "post").status, 403);
+}
+
+TEST_F(Sessions, TheLogTellsEachRequestAndWhyItFailed) {
+  const KnownVersion plan = Create("plan");
+  Succeeding(InSession(plan, "startReading"));
+  const String inSession = Format(";Version Name:ann.plan;Session ID:%s", kS1);
+  const auto notEditing = [](const char* name) {
+    return Format("%s must be in an edit session (StartEditing) (version name: ann.plan)", name);
+  };
+  const struct {
+    String resource, operation, first, last;
+  } cases[] = {
+      {plan.address, "", "Begin VersionResource", "End VersionResource"},
+      {"locks", "", "Begin LocksResource", "End LocksResource"},
+      {"", "lockInfos", "Begin HandleREST_LockInfosOperation", "End HandleREST_LockInfosOperation"},
+      {plan.address, "differences", "Begin Differences", "End Differences" + inSession},
+      {plan.address, "reconcile", "Begin Reconcile", notEditing("Reconcile")},
+      {plan.address, "restoreRows", "Begin RestoreRows", notEditing("RestoreRows ")},
+      {plan.address, "post", "Begin Post", Format("%s (%s)", notEditing("Post"), ErrorText(E_SESSION_NOT_EDITING))},
+      {"diagnostics", "verify", "Begin HandleREST_DiagnosticsVerifyOperation",
+       Format("DeserializeDiagnosticsVerifyParams failure (%s [layerIds])", ErrorText(E_PARAMETER_MISSING))},
+      {plan.address, "stopReading", "Begin StopReading", "End StopReading" + inSession},
+      {plan.address, "stopReading", "Begin StopReading", "End StopReading without a lock" + inSession},
+  };
+  for (const auto& [resource, operation, first, last] : cases) {
+    Service().log.Clear();
+    Ask(resource, operation, Format(R"({"sessionId": "%s", "rows": []})", kS1));
+    EXPECT_THAT(Service().log.Texts(), ::testing::IsSupersetOf({first, last}));
+  }
 }
 
 TEST_F(Sessions, DefaultHasNone) {

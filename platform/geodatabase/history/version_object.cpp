@@ -8,6 +8,8 @@
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
+#include "geodatabase/store/observers.h"
+#include "geodatabase/store/table_object.h"
 #include "geodatabase/validation/validating_workspace.h"
 
 namespace kelvo {
@@ -149,7 +151,11 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   HRESULT PostRows(const std::vector<RowSet>& rows) noexcept override {
     if (IsDefault()) return S_OK;
-    RETURN_IF_FAILED(Atomically([&] { history::Post(Shared(), Id(), &rows); }));
+    RETURN_IF_FAILED(Atomically([&] {
+      ShowInDefault(rows);
+      history::Post(Shared(), Id(), &rows);
+      ShowInDefault(rows);
+    }));
     if (!IsOpen()) return S_OK;
     RETURN_IF_FAILED(Workspace::Stop(true));
     return Workspace::Start();
@@ -240,6 +246,16 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   }
 
  private:
+  // The dirty areas of single rows stay behind in the version, and what was sound there need not be in DEFAULT.
+  void ShowInDefault(const std::vector<RowSet>& rows) {
+    for (const RowSet& set : rows) {
+      ComPtr<ITable> table;
+      ThrowIfFailed(GetStore().At({})->OpenTable(set.dataset, table.Out()));
+      Table& own = *Table::From(table);
+      if (!own.Entry()->controllers.empty()) ThrowIfFailed(ShowAgain(own, set.objectIds));
+    }
+  }
+
   int64_t Id() const { return State().branch; }
   bool IsDefault() const { return Id() == 0; }
   SqliteConnection& File() const { return GetStore().Connection(); }

@@ -8,6 +8,7 @@
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
 #include "geodatabase/replicas/new_file.h"
+#include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "sql/expression.h"
@@ -150,7 +151,7 @@ class Synchronisation {
     share.filter.where = And(share.filter.where, layer.where);
     const Tracking& tracking = share.Info().tracking;
     if (layer.access.enabled && !layer.access.othersMayQuery && tracking.enabled) {
-      share.filter.where = And(share.filter.where, OwnedBy(tracking.creator, CurrentCaller().user, true));
+      share.filter.where = And(share.filter.where, RowsOfUser(share.Info(), CurrentCaller().user));
     }
   }
 

@@ -9,6 +9,7 @@
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
+#include "sql/rule_zone.h"
 
 namespace kelvo {
 namespace {
@@ -101,7 +102,13 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
 RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) {
   user = CurrentCaller().user;
   readClass = [this](std::span<const Cell> arguments, Cell* result) { return ReadClass(arguments, result); };
-  ThrowIfFailed(workspace.GetStore().History().GetMoment(&now));
+  ThrowIfFailed(workspace.GetStore().History().GetMoment(&m_utc));
+}
+
+HRESULT RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result) {
+  now = m_utc;
+  if (rule.clock == RuleClock::OfDates) RETURN_IF_FAILED(RuleZoneScope::FromUtc(&now));
+  return rule.expression->Evaluate(row, *this, result);
 }
 
 // CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
@@ -135,7 +142,7 @@ HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* ro
     const bool isDue = (rule.events & event) || (row->recalculates && rule.kind == RuleKind::Calculation);
     if (!isDue || !AppliesTo(rule, plan.Info(), row->cells.data())) continue;
     Cell result;
-    RETURN_IF_FAILED(step.expression->Evaluate(row->cells.data(), environment, &result));
+    RETURN_IF_FAILED(environment.Evaluate(step, row->cells.data(), &result));
     if (rule.kind == RuleKind::Calculation) {
       RETURN_IF_FAILED(Calculate(step, result, row));
     } else if (IsFalse(result)) {

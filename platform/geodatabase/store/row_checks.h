@@ -24,10 +24,13 @@ class RuleEnvironment : public SqlEnvironment {
   RuleEnvironment(const RuleEnvironment&) = delete;
   RuleEnvironment& operator=(const RuleEnvironment&) = delete;
 
+  HRESULT Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result);
+
  private:
   HRESULT ReadClass(std::span<const Cell> arguments, Cell* result);
 
   Workspace& m_workspace;
+  Moment m_utc = 0;
   ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
 };
 

@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/table_object.h"
@@ -9,14 +11,27 @@
 namespace kelvo {
 namespace {
 
+// Time stamps and dates with an offset are true moments, whatever zone the other dates have.
+RuleClock ClockOf(const TableInfo& info, const AttributeRule& rule, const Expression& expression) {
+  const String text = expression.Text();
+  if (text.find("CURRENT_DATE") == String::npos && text.find("CURRENT_TIME") == String::npos) return RuleClock::None;
+  std::vector<int> fields = expression.UsedFields();
+  if (rule.kind == RuleKind::Calculation) fields.push_back(rule.field);
+  const std::vector<String> stamps = UtcFields(info.tracking);
+  const auto isInUtc = [&](int field) {
+    return info.fields[field].type == FieldType::TimestampOffset ||
+           std::ranges::count(stamps, info.fields[field].name) > 0;
+  };
+  return std::ranges::any_of(fields, isInUtc) ? RuleClock::Utc : RuleClock::OfDates;
+}
+
 HRESULT ReadRules(const TableInfo& info, std::vector<WritePlan::Rule>* rules) {
   for (const AttributeRule& rule : info.rules) {
     const bool calculates = rule.kind == RuleKind::Calculation;
     if (!rule.enabled || (calculates ? rule.field < 0 : rule.kind != RuleKind::Constraint)) continue;
-    ExpressionPtr expression;
-    RETURN_IF_FAILED(
-        ParseRule(rule.expression, calculates ? SqlKind::Expression : SqlKind::Where, info.fields, &expression));
-    if (expression) rules->push_back({&rule, std::move(expression)});
+    WritePlan::Rule read;
+    RETURN_IF_FAILED(ReadRule(info, rule, &read));
+    if (read.expression) rules->push_back(std::move(read));
   }
   return S_OK;
 }
@@ -34,6 +49,14 @@ int TrackingField(const TableInfo& info, const String& name) {
 }
 
 }  // namespace
+
+HRESULT ReadRule(const TableInfo& info, const AttributeRule& rule, WritePlan::Rule* read) {
+  const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
+  read->rule = &rule;
+  RETURN_IF_FAILED(ParseRule(rule.expression, kind, info.fields, &read->expression));
+  if (read->expression) read->clock = ClockOf(info, rule, *read->expression);
+  return S_OK;
+}
 
 HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
   plan->entry = table.Entry();

@@ -8,11 +8,15 @@
 // The statements that write a class's rows, worked out once.
 namespace kelvo {
 
+// Which time of day a rule means by CURRENT_TIMESTAMP and its like.
+enum class RuleClock { None, Utc, OfDates };
+
 // What is the same for all rows that are written to one class in one state.
 struct WritePlan {
   struct Rule {
-    const AttributeRule* rule;
+    const AttributeRule* rule = nullptr;
     ExpressionPtr expression;
+    RuleClock clock = RuleClock::None;
   };
 
   const TableInfo& Info() const { return *entry->table; }
@@ -31,6 +35,8 @@ struct WritePlan {
   std::vector<ComPtr<ITable>> dirtyAreas;
 };
 
+// The expression is null for an empty condition.
+HRESULT ReadRule(const TableInfo& info, const AttributeRule& rule, WritePlan::Rule* read);
 HRESULT MakeWritePlan(Table& table, WritePlan* plan);
 // An INSERT with a parameter for each of these fields.
 String InsertStatement(const WritePlan& plan, std::span<const int> fields);

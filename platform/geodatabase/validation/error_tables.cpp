@@ -8,6 +8,7 @@
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "json/vocabulary.h"
+#include "sql/expression.h"
 
 namespace kelvo {
 namespace {
@@ -45,6 +46,10 @@ constexpr struct {
     {"shape", FieldType::Geometry},
 };
 
+constexpr char kCreatorColumn[] = "FeatureCreator";
+// Of a row that has no creator, and that only administrators see where rows are private.
+constexpr char kNobody[] = "(nobody)";
+
 int ColumnCount(ErrorType type) { return type == ErrorType::Object ? kShape : kShape + 1; }
 
 // Whether it differed.
@@ -56,11 +61,22 @@ bool PutIfOther(IRow* row, Column column, const Variant& value) {
   return true;
 }
 
+bool PutCreator(IRow* row, const Variant& creator) {
+  const int field = row->GetFields().Find(kCreatorColumn);
+  if (field < 0) return false;
+  Variant present;
+  ThrowIfFailed(row->GetValue(field, &present));
+  // Null too, or a new row would be the caller's.
+  ThrowIfFailed(row->PutRaw(field, creator));
+  return present.IsNothing() != creator.IsNothing() || present.AsText() != creator.AsText();
+}
+
 // Those values that may change while an error stays the same.
 bool PutWording(IRow* row, const Finding& finding) {
   bool changed = PutIfOther(row, kSeverity, finding.severity);
   changed |= PutIfOther(row, kErrorMessage, finding.message);
   changed |= PutIfOther(row, kFeatureGlobalId, finding.globalId.empty() ? Variant::Null() : finding.globalId);
+  changed |= PutCreator(row, finding.creator);
   if (finding.shape.type == GeometryType::None) return changed;
   Shape present;
   ThrowIfFailed(row->GetShape(&present));
@@ -87,8 +103,17 @@ TableInfo ErrorTableDefinition(ErrorType type) {
   for (const auto& column : std::span(kColumns).first(ColumnCount(type)))
     info.fields.Add({.name = String(column.name), .type = column.type});
   if (type != ErrorType::Object) info.fields[kShape].geometryType = table.shapes;
+  info.fields.Add({.name = kCreatorColumn, .type = FieldType::String});
+  info.tracking = {.enabled = true, .creator = kCreatorColumn};
   info.indexes.push_back({.fields = {kFeatureObjectId}});
   return info;
+}
+
+String RowsOfUser(const TableInfo& table, std::string_view user) {
+  const String own = OwnedBy(table.tracking.creator, user, true);
+  return table.tracking.creator == kCreatorColumn && ErrorTypeOfTable(table.name)
+             ? Format("(%s OR %s IS NULL)", own, kCreatorColumn)
+             : own;
 }
 
 namespace errorTables {
@@ -129,6 +154,8 @@ void ErrorTables::Describe(const TableInfo& info, const PublishedClass& publishe
   finding->classId = info.id;
   finding->objectId = row[info.objectId].i;
   finding->globalId = info.globalId >= 0 && published.showsGlobalId ? row[info.globalId].View() : "";
+  if (const int creator = info.fields.Find(info.tracking.creator); creator >= 0 && published.showsCreator)
+    finding->creator = row[creator].IsNull() ? String(kNobody) : String(row[creator].View());
   Shape shape;
   const bool hasShape = info.shape >= 0 && published.showsShape && !row[info.shape].IsNull();
   // A malformed shape has no place, and must not hide what else is wrong with its row.

@@ -7,7 +7,8 @@
 // The rows of the error tables. Like all in this folder it throws HResultError.
 namespace kelvo::errorTables {
 
-// Those of every error table, in their order. Tables with shapes have "shape" behind them.
+// Those of every error table, in their order. Tables with shapes have "shape" behind them, and then comes the
+// tracked creator, which older files lack.
 enum Column {
   kObjectId,
   kGlobalId,
@@ -32,6 +33,7 @@ struct Finding {
   int32_t classId = 0;
   std::optional<int64_t> objectId;
   String globalId;
+  Variant creator = Variant::Null();
   int32_t ruleId = 0;  // of a reviewer's error its kind
   RuleKind ruleKind = RuleKind::Validation;
   int32_t severity = 0;

@@ -63,18 +63,19 @@ std::vector<WritePlan::Rule> ValidationRules(const TableInfo& info) {
   std::vector<WritePlan::Rule> rules;
   for (const AttributeRule& rule : info.rules) {
     if (!rule.enabled || rule.kind != RuleKind::Validation) continue;
-    ExpressionPtr expression;
-    ThrowIfFailed(ParseRule(rule.expression, SqlKind::Where, info.fields, &expression));
-    if (expression) rules.push_back({&rule, std::move(expression)});
+    WritePlan::Rule read;
+    ThrowIfFailed(ReadRule(info, rule, &read));
+    if (read.expression) rules.push_back(std::move(read));
   }
   return rules;
 }
 
-// Lets the database pass over the sound rows, which are nearly all. It cannot where a rule reads another class.
+// Lets the database pass over the sound rows, which are nearly all. It cannot where a rule reads another class,
+// and its clock is not that of the rules.
 String SuspectRows(std::span<const WritePlan::Rule> rules) {
   std::vector<String> broken;
   for (const WritePlan::Rule& rule : rules) {
-    if (!rule.expression->UsedClasses().empty()) return {};
+    if (!rule.expression->UsedClasses().empty() || rule.clock != RuleClock::None) return {};
     broken.push_back(Format("NOT (%s)", rule.expression->Text()));
   }
   String condition;
@@ -142,7 +143,9 @@ class Run {
     std::shared_ptr<const WritePlan> plan;
     ThrowIfFailed(table.GetWritePlan(&plan));
     std::vector<int64_t> stale;
-    ForEachStep(visit.table, visit.filter, [&](const Cell* stored, int64_t id) {
+    QueryFilter updatable = visit.filter;
+    updatable.where = And(updatable.where, visit.published.updatable);
+    ForEachStep(visit.table, std::move(updatable), [&](const Cell* stored, int64_t id) {
       RowEdit trial = Recalculation(table);
       std::copy_n(stored, trial.cells.size(), trial.cells.begin());
       Blame(visit, id, RunRules(table, *plan, kOnNoEvent, &trial));
@@ -182,10 +185,11 @@ class Run {
     suspects.where = And(suspects.where, SuspectRows(rules));
     ForEachStep(visit.table, std::move(suspects), [&](const Cell* row, int64_t id) {
       std::optional<Finding> finding;
-      for (const auto& [rule, expression] : rules) {
+      for (const WritePlan::Rule& step : rules) {
+        const AttributeRule* const rule = step.rule;
         if (!AppliesTo(*rule, *visit.info, row)) continue;
         Cell result;
-        Blame(visit, id, expression->Evaluate(row, environment, &result));
+        Blame(visit, id, environment.Evaluate(step, row, &result));
         if (!IsFalse(result)) continue;
         if (!finding) m_errors.Describe(*visit.info, visit.published, reference, row, &finding.emplace());
         finding->ruleId = rule->id;

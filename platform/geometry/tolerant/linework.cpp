@@ -131,6 +131,13 @@ Shape LineOf(Run run, const std::vector<Segment>& segments, const Shape& like) {
   return line;
 }
 
+Shape LineOf(const Segment& segment, const Shape& like) {
+  Shape line = EmptyLine(like);
+  line.AddVertex(segment.from);
+  geo::AddSegment(segment, &line);
+  return line;
+}
+
 Linework LineworkOf(const Shape& shape) {
   Linework linework(TolerancesOf(shape.reference).xy);
   linework.Add(shape);
@@ -186,8 +193,9 @@ std::vector<size_t> Linework::ShapesAlong(const Shape& shape) const {
   return shapes;
 }
 
-std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered, double longestGap) const {
+std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered, double longestGap, bool isOwn) const {
   std::vector<Shape> stretches;
+  size_t before = 0;  // the segments of the earlier parts
   for (size_t part = 0; part < shape.PartCount(); ++part) {
     const std::vector<Segment> segments = shape.Segments(part);
     std::vector<Piece> pieces;
@@ -196,10 +204,15 @@ std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered, double 
       if (length == 0) continue;
       std::vector<Span> spans;
       for (const size_t other : m_index.Meeting(BoxOf(segments[i]), m_tolerance)) {
+        if (isOwn && other >= before + i) break;
+        const size_t known = spans.size();
         AddSharedSpans(segments[i], m_entries[other].segment, m_tolerance, &spans);
+        if (isOwn && spans.size() > known && !ComesBack(m_entries[before + i], spans.back().to, m_entries[other]))
+          spans.resize(known);
       }
       AddPieces(i, length, std::move(spans), &pieces);
     }
+    before += segments.size();
     const bool isClosed = !segments.empty() && geo::SamePlace(segments.front().from, segments.back().to);
     // What merely touches covers nothing.
     AbsorbShortRuns(pieces, isClosed, true, 2 * m_tolerance);
@@ -209,6 +222,50 @@ std::vector<Shape> Linework::Stretches(const Shape& shape, bool covered, double 
     }
   }
   return stretches;
+}
+
+bool Linework::ComesBack(const Entry& entry, double fraction, const Entry& earlier) const {
+  const double there = geo::NearestFraction(earlier.segment, PointOn(entry.segment, fraction));
+  const double way = entry.along + fraction * entry.segment.Length() - earlier.along - there * earlier.segment.Length();
+  return entry.part != earlier.part || way > 2 * m_tolerance;
+}
+
+int Linework::CountPasses(const Shape& line, const Vertex& place) const {
+  int passes = 0;
+  std::optional<Touch> last;
+  for (const Touch& touch : Near(place)) {
+    const bool isSamePass = last && last->part == touch.part && touch.along - last->along <= 2 * m_tolerance;
+    const bool isEnd = touch.along <= m_tolerance || touch.along >= Length(line.PartAt(touch.part)) - m_tolerance;
+    passes += !isSamePass && !isEnd;
+    last = touch;
+  }
+  return passes;
+}
+
+std::vector<Vertex> Linework::OwnCrossings(const Shape& line) const {
+  PlaceIndex crossings(m_tolerance);
+  for (size_t i = 0; i < m_entries.size(); ++i) {
+    const Entry& entry = m_entries[i];
+    for (const size_t other : m_index.Meeting(BoxOf(entry.segment), 0)) {
+      if (other >= i) break;
+      const Entry& earlier = m_entries[other];
+      const bool bends = entry.segment.kind == kArcSegment || earlier.segment.kind == kArcSegment;
+      if (other + 1 == i && earlier.part == entry.part && !bends) continue;
+      if (entry.segment.Length() == 0 || earlier.segment.Length() == 0) continue;
+      Shape found;
+      ThrowIfFailed(Intersect(LineOf(entry.segment, line), LineOf(earlier.segment, line), kPointDimension, &found));
+      for (size_t vertex = 0; vertex < found.VertexCount(); ++vertex) {
+        const Vertex place = found.VertexAt(vertex);
+        if (!crossings.Nearest(place) && CountPasses(line, place) > 1) crossings.Add(place);
+      }
+    }
+  }
+  std::vector<Vertex> places = crossings.Places();
+  if (places.empty()) return places;
+  Linework repeated(m_tolerance);
+  for (const Shape& stretch : Repeats(line)) repeated.Add(stretch);
+  std::erase_if(places, [&](const Vertex& place) { return !repeated.Near(place).empty(); });
+  return places;
 }
 
 std::vector<Shape> StretchesAlong(const Shape& a, const Shape& b) { return LineworkOf(b).Covered(a); }
@@ -272,11 +329,7 @@ Shape StretchOf(const Shape& line, double from, double to) {
 std::vector<Shape> SegmentsOf(const Shape& line) {
   std::vector<Shape> pieces;
   for (size_t part = 0; part < line.PartCount(); ++part) {
-    geo::ForEachSegment(line, part, [&](const Segment& segment) {
-      pieces.push_back(EmptyLine(line));
-      pieces.back().AddVertex(segment.from);
-      geo::AddSegment(segment, &pieces.back());
-    });
+    geo::ForEachSegment(line, part, [&](const Segment& segment) { pieces.push_back(LineOf(segment, line)); });
   }
   return pieces;
 }

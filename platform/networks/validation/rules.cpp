@@ -97,7 +97,17 @@ Shapes CrossingsAndOverlaps(const Feature& a, const Feature& b) {
 
 void CheckNoOverlap(Site& site, Verdict* verdict) { CheckPairs(site, verdict, Overlaps); }
 
-void CheckNoCrossing(Site& site, Verdict* verdict) { CheckPairs(site, verdict, CrossingsAndOverlaps); }
+void CheckNoCrossing(Site& site, Verdict* verdict) {
+  CheckEach(site, verdict, [&](const Feature& line) {
+    if (line.shape.VertexCount() <= 2) return Shapes();
+    Linework linework(site.Tolerance());
+    linework.Add(line.shape);
+    Shapes faults = linework.Repeats(line.shape);
+    for (const Vertex& crossing : linework.OwnCrossings(line.shape)) faults.push_back(PointAt(crossing, line));
+    return faults;
+  });
+  CheckPairs(site, verdict, CrossingsAndOverlaps);
+}
 
 // Whether a straight way leads from where the piece meets the window's frame to the outside, past every row.
 bool IsOutside(const Site& site, int32_t classId, const Shape& piece, const Envelope& inner) {
