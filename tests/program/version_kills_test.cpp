@@ -49,7 +49,8 @@ class KilledInAVersion : public Killed {
 
   HttpResult Ask(const RunningProgram& program, const String& operation, Parameters form = {}) const {
     form.emplace_back("sessionId", session);
-    return Succeeded(program.Service("data", "VersionManagementServer").Post(operation.empty() ? version : version + "/" + operation, form));
+    return Succeeded(program.Service("data", "VersionManagementServer")
+                         .Post(operation.empty() ? version : version + "/" + operation, form));
   }
 
   void EditBothSides(const RunningProgram& program) {
@@ -107,7 +108,7 @@ TEST_P(KilledInAVersion, ReconcileBringsAllOrNothing) {
                   [&](const RunningProgram& program) {
                     EditBothSides(program);
                     Calculate(program, 0, "1=1", -round);
- Ask(program, "inspectConflicts", {{"inspectAll", "true"}});
+                    Ask(program, "inspectConflicts", {{"inspectAll", "true"}});
                   },
               .work =
                   [&](const RunningProgram& program) {
@@ -118,7 +119,7 @@ TEST_P(KilledInAVersion, ReconcileBringsAllOrNothing) {
                     const String seen = Seen(program);
                     EXPECT_THAT(seen, ::testing::AnyOf(apart, reconciled));
                     EXPECT_EQ(Ask(program, "").At("hasUninspectedConflicts") == "true", seen == reconciled);
-return seen == reconciled;
+                    return seen == reconciled;
                   }},
              kKills);
 }

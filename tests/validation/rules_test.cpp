@@ -167,7 +167,8 @@ TEST_F(Rules, TheErrorsOfPrivateRowsAreAsPrivate) {
   Service().caller = {.user = "ann"};
   const ComPtr<ITable> errors = data.Open(kPointErrors);
   EXPECT_EQ(Column(kPointErrors, "FeatureObjectID") + " " + Column(kObjectErrors, "FeatureObjectID"), "1 1");
-  const Answer ofMap = Service().AskSibling("MapServer", LayerOf(kPointErrors), "query", R"({"where": "1=1", "outFields": "*"})");
+  const Answer ofMap =
+      Service().AskSibling("MapServer", LayerOf(kPointErrors), "query", R"({"where": "1=1", "outFields": "*"})");
   EXPECT_EQ(ofMap.At("features/*/attributes/FeatureObjectID"), "1") << ofMap.body;
   for (const int id : {1, 2}) Succeeding(Mark(ValueOf(errors, id, "GlobalID").Text(), R"({"IsException": 1})"));
   EXPECT_NE(Mark(ValueOf(errors, 1, "GlobalID").Text(), R"({"FeatureCreator": null})").status, 200);

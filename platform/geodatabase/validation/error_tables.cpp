@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"
 #include "geometry/overlay.h"
@@ -191,11 +192,10 @@ void ErrorTables::Renew(int64_t errorId, const Finding& finding) const {
 void ForEachStep(ITable* table, QueryFilter filter, const std::function<void(const Cell* row, int64_t id)>& visit) {
   ComPtr<ICursor> cursor;
   ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
-  const Cell* row = nullptr;
-  int64_t id = -1;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&row, &id)) == S_OK) visit(row, id);
-  ThrowIfFailed(stepped);
+  ThrowIfFailed(ForEachRow(cursor, [&](const Cell* row, int64_t id) {
+    visit(row, id);
+    return S_OK;
+  }));
 }
 
 }  // namespace errorTables

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/each_row.h"
 #include "geometry/measure.h"
 #include "geometry/stored.h"
 #include "networks/parcels.h"
@@ -33,16 +34,14 @@ class FeatureReader {
     ComPtr<ICursor> cursor;
     ThrowIfFailed(m_table->Search(MakeFilter(InBox(box)), true, cursor.Out()));
     std::vector<Feature> features;
-    const Cell* cells = nullptr;
-    HRESULT step = S_OK;
-    for (int64_t id = 0; (step = cursor->Step(&cells, &id)) == S_OK;) {
-      if (!IsSeen(cells)) continue;
+    ThrowIfFailed(kelvo::ForEachRow(cursor.Get(), [&](const Cell* cells, int64_t id) {
+      if (!IsSeen(cells)) return S_OK;
       Feature feature{.id = id, .floor = IntegerIn(cells, m_floor)};
-      ThrowIfFailed(cursor->Blame(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape)));
+      RETURN_IF_FAILED(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape));
       feature.bounds = feature.shape.Bounds();
       features.push_back(std::move(feature));
-    }
-    ThrowIfFailed(step);
+      return S_OK;
+    }));
     std::ranges::sort(features, {}, &Feature::id);
     return features;
   }
