@@ -5,14 +5,38 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <utility>
 
 namespace kelvo {
 namespace {
 
 constexpr auto kRelaxed = std::memory_order_relaxed;
+
+// Touching one page makes the kernel map all of its stretch, which costs ten times the reading of that page. So a
+// stretch is worth mapping once a second of its pages is wanted: an edit in a large file meets few of those.
+class Stretches {
+ public:
+  bool IsWorthMapping(sqlite3_int64 offset) {
+    const auto stretch = static_cast<size_t>(offset / kBytes);
+    if (stretch >= m_firstPages.size()) return true;
+    const auto page = static_cast<uint8_t>(offset % kBytes / kSmallestPage + 1);
+    uint8_t& first = m_firstPages[stretch];
+    first = first == kNone || first == page ? page : kSeveral;
+    return first == kSeveral;
+  }
+
+  void Forget() { m_firstPages.fill(kNone); }
+
+ private:
+  static constexpr sqlite3_int64 kBytes = 64 << 10, kSmallestPage = 512, kLargestMapping = sqlite3_int64{2} << 30;
+  static constexpr uint8_t kNone = 0, kSeveral = 255;
+
+  std::array<uint8_t, kLargestMapping / kBytes> m_firstPages{};
+};
 
 // The addresses that one connection has read of its file. They are never freed, so that the signal's handler can walk
 // them without a lock.
@@ -22,6 +46,11 @@ struct Mapping {
   const sqlite3_io_methods* own = nullptr;
   sqlite3_io_methods guarded{};
   Mapping* next = nullptr;
+  Stretches stretches;
+  // 0 while nothing is mapped.
+  sqlite3_int64 fileSize = 0;
+  // The offset of the page that SQLite was last told to read itself, though the file held it.
+  sqlite3_int64 declined = -1;
 };
 
 std::atomic<Mapping*> g_mappings{nullptr};
@@ -79,7 +108,39 @@ int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
   const bool hasMoved = begin != mapping.begin.load(kRelaxed);
   if (hasMoved) mapping.begin.store(begin, kRelaxed);
   if (hasMoved || end > mapping.end.load(kRelaxed)) mapping.end.store(end, kRelaxed);
-  return result;
+  if (mapping.fileSize == 0) mapping.own->xFileSize(file, &mapping.fileSize);
+  if (mapping.stretches.IsWorthMapping(offset)) return result;
+  mapping.declined = offset;
+  return mapping.own->xUnfetch(file, offset, std::exchange(*page, nullptr));
+}
+
+// SQLite would take what is missing for zeros.
+int Read(sqlite3_file* file, void* bytes, int size, sqlite3_int64 offset) {
+  Mapping& mapping = *MappingOf(file);
+  const int result = mapping.own->xRead(file, bytes, size, offset);
+  if (result != SQLITE_IOERR_SHORT_READ || offset != mapping.declined) return result;
+  t_hasReadLostPage = true;
+  return SQLITE_IOERR_READ;
+}
+
+void ForgetPages(Mapping& mapping) {
+  mapping.stretches.Forget();
+  mapping.fileSize = 0;
+  mapping.declined = -1;
+}
+
+// Without a page SQLite wants all unmapped, as it does after each commit of another connection. The mapping shows the
+// file as it is, so that is of use only when the size has changed: else every edit would make all readers start cold.
+int Unfetch(sqlite3_file* file, sqlite3_int64 offset, void* page) {
+  constexpr int kShareReadUnmapped = 16;
+  Mapping& mapping = *MappingOf(file);
+  if (!page && mapping.fileSize > 0) {
+    sqlite3_int64 size = 0;
+    const bool isKnown = !mapping.hasLostPages && mapping.own->xFileSize(file, &size) == SQLITE_OK;
+    if (isKnown && size >= mapping.fileSize && size - mapping.fileSize <= size / kShareReadUnmapped) return SQLITE_OK;
+    ForgetPages(mapping);
+  }
+  return mapping.own->xUnfetch(file, offset, page);
 }
 
 int Close(sqlite3_file* file) {
@@ -87,6 +148,7 @@ int Close(sqlite3_file* file) {
   mapping.end = 0;
   mapping.begin = 0;
   mapping.hasLostPages = false;
+  ForgetPages(mapping);
   file->pMethods = mapping.own;
   mapping.isTaken = false;
   return file->pMethods->xClose(file);
@@ -103,6 +165,8 @@ void GuardMapping(sqlite3_file* file) {
   mapping.own = file->pMethods;
   mapping.guarded = *mapping.own;
   mapping.guarded.xFetch = Fetch;
+  mapping.guarded.xUnfetch = Unfetch;
+  mapping.guarded.xRead = Read;
   mapping.guarded.xClose = Close;
   file->pMethods = &mapping.guarded;
 }

@@ -10,6 +10,8 @@
 namespace kelvo {
 namespace {
 
+using test::Must;
+
 class Sqlite : public testing::Test {
  protected:
   void SetUp() override {
@@ -124,25 +126,62 @@ TEST_F(Sqlite, SavepointsRestoreTheirRowsWhateverTheSizeOfTheJournal) {
   EXPECT_EQ(marks(), 1000);
 }
 
-TEST(SqliteMapping, AFileThatIsShortenedUnderAStatementFailsIt) {
+// A thousand notes on some 150 pages, and a reader that has none of them in its cache.
+class SqliteMapping : public ::testing::Test {
+ protected:
+  SqliteMapping() {
+    Must(writer.Open(file, SqliteOpen::create));
+    Must(writer.Execute("CREATE TABLE notes(text)"));
+    Add(1000);
+    Must(reader.Open(file, SqliteOpen::readWrite));
+    Must(reader.Execute("PRAGMA mmap_size = 100000000"));
+  }
+
+  void Add(int count) {
+    Must(
+        writer.Execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+                       "INSERT INTO notes SELECT printf('%.500c', 'x') FROM n",
+                       count));
+  }
+
   const TempFolder folder;
   const String file = folder.Path() / "notes.sqlite";
-  SqliteConnection connection;
-  ASSERT_EQ(connection.Open(file, SqliteOpen::create), S_OK);
-  ASSERT_EQ(
-      connection.Execute("CREATE TABLE notes AS WITH RECURSIVE n(i) AS (SELECT 1 "
-                         "UNION ALL SELECT i + 1 FROM n WHERE i < 1000) SELECT printf('%.500c', 'x') text FROM n"),
-      S_OK);
-  // Anew, so that no page is in its cache.
-  ASSERT_EQ(connection.Open(file, SqliteOpen::readOnly), S_OK);
-  ASSERT_EQ(connection.Execute("PRAGMA mmap_size = 100000000"), S_OK);
-  SqliteStatement rows;
-  ASSERT_EQ(connection.Prepare("SELECT text FROM notes", &rows), S_OK);
-  ASSERT_EQ(rows.Step(), S_OK);
+  SqliteConnection writer, reader;
+};
 
-  std::filesystem::resize_file(file, 4096);
-  EXPECT_EQ(rows.Step(), E_DATABASE);
+TEST_F(SqliteMapping, AFileThatIsShortenedUnderAStatementFailsIt) {
+  // The next row lies on a page that is mapped, or on one that is read.
+  SqliteStatement near, far;
+  Must(reader.Prepare("SELECT text FROM notes", &near));
+  Must(reader.Prepare("SELECT text FROM notes WHERE rowid IN (1, 900)", &far));
+  ASSERT_EQ(near.Step(), S_OK);
+  ASSERT_EQ(far.Step(), S_OK);
+
+  std::filesystem::resize_file(file, 64 << 10);
+  EXPECT_EQ(far.Step(), E_DATABASE);
   EXPECT_EQ(TakeErrorInfo().value().description, "The file of the database was shortened while it was being read.");
+  std::filesystem::resize_file(file, 4096);
+  EXPECT_EQ(near.Step(), E_DATABASE);
+  EXPECT_EQ(TakeErrorInfo().value().description, "The file of the database was shortened while it was being read.");
+}
+
+TEST_F(SqliteMapping, AReaderSeesWhatOthersChangeAddAndCutOff) {
+  const auto letters = [&] {
+    int64_t sum = 0;
+    Must(writer.Execute("PRAGMA wal_checkpoint(TRUNCATE)"));
+    Must(reader.QueryValue("SELECT sum(length(replace(text, 'y', ''))) FROM notes", &sum));
+    return sum / 500;
+  };
+  Must(writer.Execute("PRAGMA journal_mode = WAL"));
+  EXPECT_EQ(letters(), 1000);
+  Must(writer.Execute("UPDATE notes SET text = replace(text, 'x', 'y') WHERE rowid % 2"));
+  EXPECT_EQ(letters(), 500);
+  Add(20);
+  EXPECT_EQ(letters(), 520);
+  Add(2000);
+  EXPECT_EQ(letters(), 2520);
+  Must(writer.Execute("DELETE FROM notes WHERE rowid > 100; VACUUM"));
+  EXPECT_EQ(letters(), 50);
 }
 
 }  // namespace
