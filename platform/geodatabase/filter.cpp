@@ -56,6 +56,7 @@ constexpr ValueMember kTextSearchMembers[] = {
     MemberOf<&TextSearch::text>("SearchTerms"),
     MemberOf<&TextSearch::condition>("SqlExpression").UnlessEmpty(),
     MemberOf<&TextSearch::fields>("OnFields").Of("String"),
+    MemberOf<&TextSearch::anyWord>("AnyWord"),
 };
 
 constexpr ValueMember kFilterMembers[] = {
@@ -101,13 +102,15 @@ bool ReadFieldNames(IJSONObject* entry, std::vector<String>* names) {
 }
 
 bool ReadEntry(IJSONObject* entry, TextSearch* search) {
-  String kind = "words";
+  String kind = "words", joiner = "and";
   const std::pair<std::string_view, String*> texts[] = {
-      {"searchTerms", &search->text}, {"sqlExpression", &search->condition}, {"searchKind", &kind}};
+      {"searchTerms", &search->text}, {"sqlExpression", &search->condition}, {"searchKind", &kind}, {"searchOperator", &joiner}};
   for (const auto& [key, text] : texts) {
     if (entry->Kind(key) > JSONKind::null && entry->Get(key, text) != S_OK) return false;
   }
   search->kind = kind == "prefix" ? TextSearch::kPrefix : TextSearch::kWords;
+  search->anyWord = EqualNoCase(joiner, "or");
+  if (!search->anyWord && !EqualNoCase(joiner, "and")) return false;
   const bool saysWhat = !Trim(search->text).empty() || !Trim(search->condition).empty();
   return saysWhat && (kind == "words" || kind == "prefix") && ReadFieldNames(entry, &search->fields);
 }

@@ -24,6 +24,8 @@ struct TextSearch {
   String condition;
   // Empty or "*": all indexed fields.
   std::vector<String> fields;
+  // One of the words is enough.
+  bool anyWord = false;
 
   friend bool operator==(const TextSearch&, const TextSearch&) = default;
 };

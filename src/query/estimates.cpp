@@ -22,10 +22,21 @@ struct Estimates {
   std::optional<Envelope> extent;
 };
 
+// A file that was not prepared keeps no count and need not keep an extent. Then its rows are asked.
+HRESULT EstimateCount(const GraphicFeatureLayer& layer, int64_t* count) {
+  RETURN_IF_FAILED(GetEstimatedRowCount(layer, count));
+  return *count >= 0 ? S_OK : layer.source.table->Count(nullptr, count);
+}
+
+HRESULT EstimateExtent(const GraphicFeatureLayer& layer, Envelope* extent) {
+  RETURN_IF_FAILED(layer.source.table->Estimate(nullptr, extent));
+  return extent->IsEmpty() ? layer.source.table->GetExtent(extent) : S_OK;
+}
+
 // S_FALSE, with a line in the log, for a layer that has neither.
 HRESULT Estimate(const GraphicFeatureLayer& layer, std::string_view method, Estimates* estimates) {
-  if (CanEstimateCount(layer)) RETURN_IF_FAILED(GetEstimatedRowCount(layer, &estimates->count.emplace(-1)));
-  if (CanEstimateExtent(layer)) RETURN_IF_FAILED(layer.source.table->Estimate(nullptr, &estimates->extent.emplace()));
+  if (CanEstimateCount(layer)) RETURN_IF_FAILED(EstimateCount(layer, &estimates->count.emplace(-1)));
+  if (CanEstimateExtent(layer)) RETURN_IF_FAILED(EstimateExtent(layer, &estimates->extent.emplace()));
   if (estimates->count || estimates->extent) return S_OK;
   LogError(method, Msg::EstimatesNotSupported);
   return S_FALSE;

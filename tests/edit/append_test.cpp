@@ -243,6 +243,20 @@ TEST(Append, LeavesOutTheViewsOfAGeoPackage) {
   EXPECT_THAT(Rows(served.notes, "note"), ElementsAre("stored"));
 }
 
+TEST(Append, FindsTheOnlyTableInsideAFeatureDataset) {
+  ServedSites served;
+  TestGeodatabase sent;
+  ComPtr<IJSONObject> definition;
+  ComPtr<IDataset> land;
+  Must(ParseJSON(Format(R"({"spatialReference": %d})", kTestReference), definition.Out()));
+  Must(sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition, land.Out()));
+  Class found = Class("found").Points().Text("code");
+  found.info.parent = land->Id();
+  Insert(sent.Create(found), {{"code", "new"}});
+  Must(sent->Seal());
+  EXPECT_TRUE(Completed(served.Append("/layers/0", "a.gpkg", BytesOf(sent.Path())), 1));
+}
+
 TEST(Append, FetchesAPortalItemWithTheCallersToken) {
   struct Portal final : HttpResponder {
     HttpAnswer Answer(HttpRequest& request) const override {

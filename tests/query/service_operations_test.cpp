@@ -53,6 +53,15 @@ TEST_F(ServiceOperationsTest, EstimatesComeByAscendingId) {
             "application/x-protobuf");
 }
 
+TEST(ServiceOperations, AForeignFileThatKeepsNoFiguresHasEstimatesToo) {
+  const auto foreign = TestGeodatabase::Foreign(
+      ForeignFeatures("wells", "POINT", "name TEXT") +
+      Format("INSERT INTO wells(geom) VALUES (%s), (%s)", ShapeLiteral(Point(1, 2)), ShapeLiteral(Point(3, 4))));
+  const Answer answer = TestService(foreign).Ask("layers/0", "getEstimates");
+  EXPECT_EQ(answer.At("count"), "2");
+  EXPECT_EQ(answer.At("extent/bbox"), "[1,2,3,4]");
+}
+
 TEST(ServiceOperations, TraditionalVersionsHaveNoEstimates) {
   TestGeodatabase town;
   town.Create(Class("roads").Lines().History(Registration::Versioned));

@@ -3,6 +3,7 @@
 #include "base/archive.h"
 #include "host/jobs.h"
 #include "support/gdal.h"
+#include "support/plans.h"
 #include "support/well_field.h"
 
 namespace kelvo::test {
@@ -77,6 +78,12 @@ TEST(DurableExtract, KeepsItsAddressAndIsMadeAnewOnlyAfterEditsOfItsLayers) {
   ASSERT_OK(RunJobs(service.Host(), 0));
   EXPECT_EQ(service.Ask(statusUrl.substr(statusUrl.find("jobs/"))).At("resultUrl"), url);
   EXPECT_EQ(service.OutputFiles().size(), 2u);
+}
+
+TEST(DurableExtract, TakesALayerThatNeverHadARow) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "wells", "geometry": "Point"}]})");
+  OfflineService service(data, {}, kOfflineCapabilities, "");
+  EXPECT_THAT(service.CreateReplica(kDurable).At("URL"), HasSubstr("DurableUrl"));
 }
 
 TEST(DurableExtract, IsNotReusedOnceTheMapHidesMore) {

@@ -11,6 +11,22 @@ namespace {
 constexpr int32_t kUndefinedSrs = -1;
 constexpr int32_t kFirstOwnSrs = 100000;
 
+// GeoPackage's extension for references that the old form of WKT cannot hold, such as those with heights.
+HRESULT HasWkt2Column(SqliteConnection& connection, bool* has) {
+  int32_t count = 0;
+  RETURN_IF_FAILED(connection.QueryValue(
+      "SELECT count(*) FROM pragma_table_info('gpkg_spatial_ref_sys') WHERE name = 'definition_12_063'", &count));
+  *has = count > 0;
+  return S_OK;
+}
+
+HRESULT ReadWkt2(SqliteConnection& connection, int32_t srsId, String* definition) {
+  bool hasWkt2 = false;
+  RETURN_IF_FAILED(HasWkt2Column(connection, &hasWkt2));
+  if (!hasWkt2) return S_OK;
+  return connection.QueryValue("SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", definition, srsId);
+}
+
 }  // namespace
 
 HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialReference>* reference) {
@@ -23,7 +39,10 @@ HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialRefe
   if (stepped == S_OK && srsId != 0 && srsId != kUndefinedSrs) {
     const auto code = static_cast<int32_t>(row.Integer(1));
     if (EqualNoCase(row.Text(0), "EPSG") && FindReference(code, 0, reference->Out()) == S_OK) return S_OK;
-    const bool isDefined = ParseReference(row.Text(2), reference->Out()) == S_OK;
+    String wkt2;
+    RETURN_IF_FAILED(ReadWkt2(connection, srsId, &wkt2));
+    const bool isDefined =
+        ParseReference(wkt2, reference->Out()) == S_OK || ParseReference(row.Text(2), reference->Out()) == S_OK;
     ClearErrorInfo();
     if (isDefined) return S_OK;
   }
@@ -47,9 +66,11 @@ HRESULT WriteSrs(SqliteConnection& connection, ISpatialReference* reference, int
       connection.QueryValue("SELECT CASE WHEN ?1 > 0 AND ?1 NOT IN (SELECT srs_id FROM gpkg_spatial_ref_sys) THEN ?1 "
                             "ELSE (SELECT max(?2, coalesce(max(srs_id), 0) + 1) FROM gpkg_spatial_ref_sys) END",
                             srsId, code, kFirstOwnSrs));
+  bool hasWkt2 = false;
+  RETURN_IF_FAILED(HasWkt2Column(connection, &hasWkt2));
   return connection.Execute(
-      "INSERT INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition) "
-      "VALUES(?, ?, ?, ?, ?)",
+      Format("INSERT INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition%s) "
+      "VALUES(?, ?, ?, ?, ?%s)", hasWkt2 ? ", definition_12_063" : "", hasWkt2 ? ", 'undefined'" : ""),
       reference->Name(), *srsId, code > 0 ? "EPSG" : "NONE", code > 0 ? code : *srsId, definition);
 }
 

@@ -50,7 +50,7 @@ class Tokenizer {
   Fts5Tokenizer* m_instance = nullptr;
 };
 
-// Every word stands in one of the columns. For rows and fields that the index does not know.
+// Every word, or any, stands in one of the columns. For rows and fields that the index does not know.
 struct WordTest final : RowTest {
   HRESULT Passes(std::span<sqlite3_value*> columns) override {
     std::vector<String> found;
@@ -59,12 +59,12 @@ struct WordTest final : RowTest {
       return std::any_of(found.begin(), found.end(),
                          [&](const String& other) { return prefix ? other.starts_with(word) : other == word; });
     };
-    return std::all_of(words.begin(), words.end(), isFound) ? S_OK : S_FALSE;
+    return (anyWord ? std::ranges::any_of(words, isFound) : std::ranges::all_of(words, isFound)) ? S_OK : S_FALSE;
   }
 
   Tokenizer tokenizer;
   std::vector<String> words;
-  bool prefix = false;
+  bool prefix = false, anyWord = false;
 };
 
 HRESULT FindSearchedFields(const TableInfo& info, std::span<const String> names, std::vector<int>* fields) {
@@ -96,9 +96,9 @@ bool AreIndexed(const SearchedClass& searched, std::span<const int> fields) {
 String MatchText(const SearchedClass& searched, std::span<const int> fields, const WordTest& test) {
   String text = "{";
   for (int field : fields) text += searched.Column(field) + " ";
-  text += "} : (";
-  for (const String& word : test.words) text += QuoteName(word) + (test.prefix ? "* " : " ");
-  return text + ")";
+  std::vector<String> terms;
+  for (const String& word : test.words) terms.push_back(QuoteName(word) + (test.prefix ? "*" : ""));
+  return text + "} : (" + Join(terms, test.anyWord ? " OR " : " ") + ")";
 }
 
 }  // namespace
@@ -114,6 +114,7 @@ HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& sea
   RETURN_IF_FAILED(FindSearchedFields(searched.Info(), search.fields, &fields));
   auto test = std::make_shared<WordTest>();
   test->prefix = search.kind == TextSearch::kPrefix;
+  test->anyWord = search.anyWord;
   RETURN_IF_FAILED(test->tokenizer.Init(searched.table->GetStore()));
   RETURN_IF_FAILED(test->tokenizer.AddWords(search.text, &test->words));
   if (test->words.empty()) {

@@ -7,6 +7,7 @@
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
+#include "map/databases.h"
 #include "request/request_values.h"
 #include "sql/conversions.h"
 
@@ -152,7 +153,7 @@ class CSVAppender final : public TableAppender {
 
 HRESULT OpenOnlyTable(IWorkspace* workspace, ITable** table) {
   std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(workspace->GetDatasets(DatasetType::AnyDataset, &datasets));
+  RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
   std::erase_if(datasets, [](const ComPtr<IDataset>& dataset) {
     return dataset->Type() != DatasetType::Table && dataset->Type() != DatasetType::FeatureClass;
   });

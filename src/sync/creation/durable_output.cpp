@@ -30,10 +30,11 @@ constexpr Extensions kExtensions[] = {
     {".zip", ".zip"},  {".geojson", ".geojson"},         {".kmz", ".zip"},   {".xlsx", ".xlsx"},
     {".json", ".json"}};
 
-// 0 for a layer that keeps none.
+// 0 for a layer that keeps none. One that was never edited is as old as its history.
 Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
   Moment moment = 0;
-  return Readable(GetLastEditMoment(*service.layers.GetLayer(id), &moment)) ? moment : 0;
+  const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
+  return Readable(GetLastEditMoment(layer, &moment)) ? std::max(moment, layer.versioning.startArchivingMoment) : 0;
 }
 
 bool NamesUser(std::string_view condition) {
