@@ -103,8 +103,10 @@ bool ReadFieldNames(IJSONObject* entry, std::vector<String>* names) {
 
 bool ReadEntry(IJSONObject* entry, TextSearch* search) {
   String kind = "words", joiner = "and";
-  const std::pair<std::string_view, String*> texts[] = {
-      {"searchTerms", &search->text}, {"sqlExpression", &search->condition}, {"searchKind", &kind}, {"searchOperator", &joiner}};
+  const std::pair<std::string_view, String*> texts[] = {{"searchTerms", &search->text},
+                                                        {"sqlExpression", &search->condition},
+                                                        {"searchKind", &kind},
+                                                        {"searchOperator", &joiner}};
   for (const auto& [key, text] : texts) {
     if (entry->Kind(key) > JSONKind::null && entry->Get(key, text) != S_OK) return false;
   }

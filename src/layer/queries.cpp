@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "layer/versioning.h"
 #include "module/log.h"
@@ -116,15 +117,13 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
   const Projector* projector = rows->GetProjector().get();
   Shape memory;
   int64_t shapes = 0;
-  const Cell* row = nullptr;
-  HRESULT stepped;
-  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
-    if (row->IsNull()) continue;
-    RETURN_IF_FAILED(rows->Blame(BoundsOf(row->View(), projector, &memory, &bounds)));
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* shape) {
+    if (shape->IsNull()) return S_OK;
+    RETURN_IF_FAILED(BoundsOf(shape->View(), projector, &memory, &bounds));
     all.Union(bounds);
     ++shapes;
-  }
-  RETURN_IF_FAILED(stepped);
+    return S_OK;
+  }));
   *count = shapes;
   *extent = std::move(all);
   return S_OK;
@@ -140,13 +139,11 @@ HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepare
   RETURN_IF_FAILED(prepared.table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
 
   ids->clear();
-  const Cell* row = nullptr;
-  HRESULT stepped;
-  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
-    if (row->kind != Cell::Int) return refuse();
-    ids->push_back(row->i);
-  }
-  return Failed(stepped) ? stepped : S_OK;
+  return ForEachRow(rows, [&](const Cell* id) {
+    if (id->kind != Cell::Int) return refuse();
+    ids->push_back(id->i);
+    return S_OK;
+  });
 }
 
 HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,

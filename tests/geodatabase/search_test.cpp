@@ -109,7 +109,11 @@ const SearchCase kSearchCases[] = {
     {"whole world", [](auto& f) { f.geometry = Window(-180, -90, 180, 90, Reference(4326)); }, {"a", "b", "c", "d"}},
     {"words", [](auto& f) { f.text = {Words("MILL")}; }, {"a", "b"}},
     {"all words, no operators", [](auto& f) { f.text = {Words("cafe OR \"mill", {"note"})}; }, {"b"}},
-    {"any word", [](auto& f) { f.text = {{TextSearch::kWords, "nowhere mill", "", {}, true}}; }, {"a", "b"}},
+    {"any word",
+     [](auto& f) {
+       f.text = {{TextSearch::kWords, "nowhere mill", "", {}, true}};
+     },
+     {"a", "b"}},
     {"beginnings", [](auto& f) { f.text = {Words("mill", {"*"}, TextSearch::kPrefix)}; }, {"a", "b", "c"}},
     {"words without index",
      [](auto& f) {
@@ -417,8 +421,9 @@ TEST(FilterTest, ReadsFullTextSearches) {
   EXPECT_THAT(entries, ElementsAre(Words("mil", {"a", "b"}, TextSearch::kPrefix), TextSearch{1, "", "n > 1", {}}));
   ASSERT_OK(ReadTextSearch(R"([{"searchTerms":"a b","searchOperator":"OR"}])", &entries));
   EXPECT_TRUE(entries.at(0).anyWord);
-  for (const char* json : {"{}", "[1]", R"([{"searchTerms":"a","searchOperator":"not"}])", "[{}]", R"([{"searchTerms":"a","searchKind":"fuzzy"}])",
-                           R"([{"searchTerms":"a","onFields":[1]}])"}) {
+  for (const char* json :
+       {"{}", "[1]", R"([{"searchTerms":"a","searchOperator":"not"}])", "[{}]",
+        R"([{"searchTerms":"a","searchKind":"fuzzy"}])", R"([{"searchTerms":"a","onFields":[1]}])"}) {
     EXPECT_EQ(ReadTextSearch(json, &entries), E_INVALIDARG) << json;
   }
 }

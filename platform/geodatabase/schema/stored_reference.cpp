@@ -24,7 +24,8 @@ HRESULT ReadWkt2(SqliteConnection& connection, int32_t srsId, String* definition
   bool hasWkt2 = false;
   RETURN_IF_FAILED(HasWkt2Column(connection, &hasWkt2));
   if (!hasWkt2) return S_OK;
-  return connection.QueryValue("SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", definition, srsId);
+  return connection.QueryValue("SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", definition,
+                               srsId);
 }
 
 }  // namespace
@@ -70,7 +71,8 @@ HRESULT WriteSrs(SqliteConnection& connection, ISpatialReference* reference, int
   RETURN_IF_FAILED(HasWkt2Column(connection, &hasWkt2));
   return connection.Execute(
       Format("INSERT INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition%s) "
-      "VALUES(?, ?, ?, ?, ?%s)", hasWkt2 ? ", definition_12_063" : "", hasWkt2 ? ", 'undefined'" : ""),
+             "VALUES(?, ?, ?, ?, ?%s)",
+             hasWkt2 ? ", definition_12_063" : "", hasWkt2 ? ", 'undefined'" : ""),
       reference->Name(), *srsId, code > 0 ? "EPSG" : "NONE", code > 0 ? code : *srsId, definition);
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/edits/network_edits.h"
 #include "layer/edits/row_edits.h"
@@ -104,15 +105,13 @@ class Deleter {
     ComPtr<ICursor> rows;
     RETURN_IF_FAILED(SearchRest(table, rows.Out()));
     bool refused = false;
-    const Cell* cells = nullptr;
-    int64_t id = -1;
-    HRESULT read = S_OK;
-    while ((read = rows->Step(&cells, &id)) == S_OK) {
+    const HRESULT read = ForEachRow(rows, [&](const Cell*, int64_t id) {
       EditResult& result = (*results)[m_firstPlace[id]];
-      if (!IsOpen(result)) continue;
+      if (!IsOpen(result)) return S_OK;
       result = EditResult::Failure(ErrorOf(EditErrorKind::NotAccessible), id);
       refused = true;
-    }
+      return S_OK;
+    });
     if (Failed(read)) return LogFailure(read, kById);
     return refused && m_options.rollbackOnFailure ? E_FAIL : S_OK;
   }

@@ -1,6 +1,7 @@
 #include "layer/edits/edit_steps.h"
 
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "layer/queries.h"
 #include "module/results.h"
 #include "sql/expression.h"
@@ -42,13 +43,10 @@ HRESULT MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds
   RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
   const int column = rows->Find(field);
   std::unordered_map<Guid, int64_t> found;
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  HRESULT stepped = S_OK;
-  while ((stepped = rows->Step(&cells, &id)) == S_OK) {
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* cells, int64_t id) {
     if (const std::optional<Guid> globalId = GuidOf(cells[column].View())) found.emplace(*globalId, id);
-  }
-  RETURN_IF_FAILED(stepped);
+    return S_OK;
+  }));
 
   for (size_t i = 0; i < globalIds.size(); ++i) {
     const std::optional<Guid> globalId = GuidOf(globalIds[i]);

@@ -24,7 +24,8 @@ HRESULT Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOpt
 HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpression, QueryFilter filter,
                const EditOptions& options, EditOutcome* outcome);
 
-// Condition, geometry, time and full text of `filter` (may be null) narrow the ids. An id that names no such row has no result.
+// Condition, geometry, time and full text of `filter` (may be null) narrow the ids. An id that names no such row has no
+// result.
 HRESULT DeleteByID(const GraphicFeatureLayer& layer, std::span<const int64_t> ids, const QueryFilter* filter,
                    const EditOptions& options, EditOutcome* outcome);
 
