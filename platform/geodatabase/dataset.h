@@ -96,8 +96,6 @@ struct RowChange {
 // How a folder above adds a kind of dataset.
 struct DatasetKind {
   DatasetType type{};
-  // Makes its classes and rows, after its own catalogue row was written.
-  HRESULT (*create)(IWorkspace* workspace, int32_t id, IJSONObject* definition) = nullptr;
   // The workspace keeps the one object that it makes.
   HRESULT (*open)(IWorkspace* workspace, int32_t id, IDataset** dataset) = nullptr;
   // For each changed row of the classes it controls, inside the operation; a failure refuses the row.

@@ -23,7 +23,7 @@ bool IsVersioned(Registration registration);
 // Whether "what changed since" can be told by global id: what change tracking and replicas need.
 bool IsChangeTracked(const TableInfo& info);
 
-// Registers a class together with its attachment and relationship tables; their present rows become the first images.
+// Registers a class together with its attachment and relationship tables; their history begins with their present rows.
 // E_INVALIDARG: the class has another kind of history, or branches and traditional versions would share the file.
 HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
 
@@ -46,6 +46,8 @@ struct TableSource {
   String images = {};
   // What follows FROM to search a branch's own rows like a spatial index; may be empty.
   String imageBoxes = {};
+  // Where `name` cannot seek an object id: like it, for the one row whose id is the parameter "?".
+  String oneRow = {};
 };
 
 enum class Change { Insert, Delete, Update };

@@ -54,7 +54,7 @@ struct IWorkspace : IUnknown {
   // The one workspace object of that state.
   virtual HRESULT At(const RowState& state, IWorkspace** workspace) noexcept = 0;
 
-  // A feature dataset, or a dataset of a registered kind with its classes; `parent` 0 for none.
+  // A feature dataset, or a dataset of a registered kind; `parent` 0 for none.
   virtual HRESULT CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
                                 IDataset** dataset) noexcept = 0;
   // Object id, global id and their indexes are added when missing. A name in use is E_INVALIDARG.

@@ -87,6 +87,17 @@ TEST(FileSync, RepeatsAnUploadWhoseAnswerWasLostWithoutUndoingAnybodysWork) {
   EXPECT_THAT(copy.Rows("SELECT name, a FROM wells WHERE object_id > 2"), ElementsAre("Changed|8", "Left|3"));
 }
 
+TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const String globalId = QuoteText(ValueOf(data.wells, 4, "global_id").Text());
+  copy.Run(Format("INSERT INTO wells(global_id, name, b, shape) VALUES(%s, 'Fetched', 2, %s)", globalId,
+                  ShapeLiteral(Point(5, 5), kTestReference)));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name", "object_id >= 4"), ElementsAre("Fetched"));
+}
+
 TEST(FileSync, FollowsRowsIntoAndOutOfTheFilterWithAllThatHangsOnThem) {
   for (const bool sendsMovedOut : {false, true}) {
     WellField data;

@@ -95,6 +95,48 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
 }
 
+TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
+  constexpr int kImages = 3000;
+  TestGeodatabase file;
+  const auto things = file.Create(Class("things").Integer("a").Integer("b").History(Registration::BranchVersioned));
+  for (int i = 0; i < 2; ++i) Insert(things, {{"a", 0}});
+  const Moment early = MomentOf(file.Get());
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  const auto planned = plan.Open("things"), past = TableAt(things, "", early);
+  Insert(things, {{"a", 0}});
+  EditGuard guard(file.Get());
+  Must(guard.Start());
+  for (int i = 0; i < 3 * kImages; ++i) Update(things, 1 + i % 3, {{"a", i}});
+  Must(guard.Commit());
+  const Moment late = MomentOf(file.Get());
+  for (const int id : {1, 2}) Update(things, id, {{"a", -1}});
+  ComPtr<IDifferenceCursor> differences;
+  ComPtr<ICursor> cursor;
+  DifferenceIds ids;
+
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"differences",
+       [&] {
+         Must(OpenDifferences(things, Change::Update, late, -1, MakeFilter({.where = "a < 0"}), differences.Out()));
+         for (int i = 0; i < 2; ++i) EXPECT_OK(differences->Next(nullptr, nullptr, nullptr));
+       }},
+      {"one id in the past", [&] { EXPECT_EQ(ValueOf(past, 1, "a").Integer(), 0); }},
+      {"ids in the past",
+       [&] {
+         Must(past->GetRows({1, 2, 3}, cursor.Out()));
+         EXPECT_THAT(Rows(cursor, "a"), ::testing::ElementsAre("0", "0"));
+       }},
+      {"a recent moment", [&] { Rows(TableAt(things, "", late), "a"); }},
+      {"update in a branch",
+       [&] {
+         Update(planned, 1, {{"b", 2}});
+       }},
+      {"differences of a branch", [&] { Must(GetDifferenceIds(planned, 0, -1, &ids)); }},
+      {"reconcile", [&] { plan.Reconcile(); }},
+  };
+  for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kImages) << name;
+}
+
 TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
   constexpr int kEdits = 2000;
   TestGeodatabase file;

@@ -6,6 +6,8 @@
 #include <set>
 
 #include "base/text.h"
+#include "support/gdal.h"
+#include "support/plans.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -51,7 +53,10 @@ DifferenceIds Compare(const Content& from, const Content& to) {
 
 String TextOf(int64_t id, const Record& record) { return Format("%d|%d|%d", id, record[0], record[1]); }
 
-class HistoryModel : public ::testing::TestWithParam<int> {
+// When the history begins: before the first rows, after them, or after them and together with their global ids.
+enum class Start { empty, withRows, withRowsAndIds };
+
+class HistoryModel : public ::testing::TestWithParam<std::tuple<Start, int>> {
  protected:
   struct Side {
     Branch branch;
@@ -62,10 +67,18 @@ class HistoryModel : public ::testing::TestWithParam<int> {
   };
 
   void SetUp() override {
-    m_file.Create(Class("things").Points().Integer("a").Indexed().Integer("b").History(Registration::BranchVersioned));
+    const Start start = std::get<Start>(GetParam());
+    if (start == Start::withRowsAndIds) MakeForeignTable();
+    const Registration registration =
+        start == Start::empty ? Registration::BranchVersioned : Registration::NotVersioned;
+    if (start != Start::withRowsAndIds) {
+      m_file.Create(Class("things").Points().Integer("a").Indexed().Integer("b").History(registration));
+    }
     m_sides.reserve(3);
     Add(Branch::Find(m_file.Get(), "DEFAULT"));
-    for (int i = 0; i < 6; ++i) InsertRow(Default());
+    for (int i = 0; i < (start == Start::empty ? 6 : 20); ++i) InsertRow(Default());
+    Prepare(m_file, R"({"history": "branches"})");
+    Default().table = m_file.Open("things");
     for (const char* name : {"left", "right"}) {
       Side& side = Add(Branch::Create(m_file.Get(), name));
       side.branch.StartEditing();
@@ -73,6 +86,17 @@ class HistoryModel : public ::testing::TestWithParam<int> {
       side.model.writes = Default().model.writes;
     }
     for (Side& side : m_sides) Remember(side);
+  }
+
+  void MakeForeignTable() {
+    GdalScript(m_file.Path(), R"py(
+metres = osr.SpatialReference()
+metres.ImportFromEPSG(3857)
+things = data.CreateLayer("things", metres, ogr.wkbPoint, ["FID=object_id", "GEOMETRY_NAME=shape"])
+for name in "ab":
+    things.CreateField(ogr.FieldDefn(name, ogr.OFTInteger))
+data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
+    Must(m_file->Refresh());
   }
 
   Side& Add(const Branch& branch) { return m_sides.emplace_back(Side{branch, branch.Open("things"), {}, {}}); }
@@ -107,6 +131,11 @@ class HistoryModel : public ::testing::TestWithParam<int> {
     const char* name = column == 0 ? "a" : "b";
     if (column == 2) {
       Update(side.table, id, {{"shape", Point(value, 0)}});
+    } else if (isForeign && Below(2) == 0) {
+      m_file.Sql(
+          Format("REPLACE INTO things(object_id, shape, global_id, a, b) "
+                 "SELECT object_id, shape, global_id, %d, %d FROM things WHERE object_id = %d",
+                 record[0], record[1], id));
     } else if (isForeign) {
       m_file.Sql(Format("UPDATE things SET %s = %d WHERE object_id = %d", name, value, id));
     } else {
@@ -284,7 +313,7 @@ class HistoryModel : public ::testing::TestWithParam<int> {
 
   TestGeodatabase m_file;
   std::vector<Side> m_sides;
-  std::mt19937 m_random{static_cast<uint32_t>(GetParam())};
+  std::mt19937 m_random{static_cast<uint32_t>(std::get<int>(GetParam()))};
   int64_t m_lastId = 0;
 };
 
@@ -299,7 +328,9 @@ TEST_P(HistoryModel, AgreesInEveryStateAndDifference) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Seeds, HistoryModel, ::testing::Values(1, 2, 12));
+INSTANTIATE_TEST_SUITE_P(Seeds, HistoryModel,
+                         ::testing::Values(std::tuple(Start::empty, 1), std::tuple(Start::empty, 12),
+                                           std::tuple(Start::withRows, 2), std::tuple(Start::withRowsAndIds, 3)));
 
 }  // namespace
 }  // namespace kelvo::test

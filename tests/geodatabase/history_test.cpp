@@ -14,6 +14,20 @@ using enum Registration;
 
 Class Wells(Registration registration) { return Class("wells").Points().Text("name").History(registration); }
 
+// The parameter says whether the rows are older than their history, and so have no image until they change.
+class HistoryOfRows : public ::testing::TestWithParam<bool> {
+ protected:
+  static ComPtr<ITable> WithRows(TestGeodatabase& file, Class wanted, std::initializer_list<const char*> names) {
+    const Registration registration = wanted.info.registration;
+    const auto table = file.Create(GetParam() ? wanted.History(NotVersioned) : wanted);
+    for (const char* name : names) Insert(table, {{"name", name}});
+    Must(MakeHistory(file.Get(), table->Name(), registration));
+    return table;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(OlderOrNot, HistoryOfRows, ::testing::Bool());
+
 // "name before>name after" of each row.
 std::vector<String> Differences(ITable* table, Change kind, Moment from, IQueryFilter* filter = nullptr) {
   const auto name = [](IRow* row) {
@@ -106,10 +120,10 @@ TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
   EXPECT_EQ(OpenTableAt(notes, "plan", -1, none.Out()), E_NO_SUCH_VERSION);
 }
 
-TEST(History, HasTheEditsOfOtherPrograms) {
+TEST_P(HistoryOfRows, HasTheEditsOfOtherPrograms) {
   TestGeodatabase file;
-  const auto wells = file.Create(Class("wells").Text("name").Integer("h_to").History(ArchivingOnly));
-  for (const char* name : {"replaced", "renumbered", "deleted"}) Insert(wells, {{"name", name}});
+  const auto wells = WithRows(file, Class("wells").Text("name").Integer("h_to").History(ArchivingOnly),
+                              {"replaced", "renumbered", "deleted"});
   const Moment before = MomentOf(file.Get());
   file.Sql(
       "INSERT OR REPLACE INTO wells(object_id, name, global_id) "
@@ -123,15 +137,14 @@ TEST(History, HasTheEditsOfOtherPrograms) {
   EXPECT_THAT(Rows(TableAt(wells, "", before), "name"), ElementsAre("replaced", "renumbered", "deleted"));
 }
 
-TEST(History, HasTheRowThatAnotherProgramReplacesByItsGlobalId) {
+TEST_P(HistoryOfRows, HasTheRowThatAnotherProgramReplacesByItsGlobalId) {
   for (const char* sql :
        {"INSERT OR REPLACE INTO wells(name, global_id) SELECT 'new', global_id FROM wells WHERE object_id = 1",
         "UPDATE OR REPLACE wells SET global_id = (SELECT global_id FROM wells WHERE object_id = 1) WHERE object_id = "
         "2"}) {
     SCOPED_TRACE(sql);
     TestGeodatabase file;
-    const auto wells = file.Create(Wells(BranchVersioned));
-    for (const char* name : {"evicted", "other"}) Insert(wells, {{"name", name}});
+    const auto wells = WithRows(file, Wells(BranchVersioned), {"evicted", "other"});
     const Branch plan = Branch::Create(file.Get(), "plan");
     const Moment before = MomentOf(file.Get());
     file.Sql(sql);
@@ -141,10 +154,10 @@ TEST(History, HasTheRowThatAnotherProgramReplacesByItsGlobalId) {
 }
 
 // That is how other programs change the type of a column. The triggers go with the old table.
-TEST(History, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
+TEST_P(HistoryOfRows, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   TestGeodatabase file;
-  const auto wells = file.Create(Class("wells").Text("name").FullText().History(BranchVersioned));
-  for (const char* name : {"same", "old", "gone"}) Insert(wells, {{"name", name}});
+  const auto wells =
+      WithRows(file, Class("wells").Text("name").FullText().History(BranchVersioned), {"same", "old", "gone"});
   const Branch plan = Branch::Create(file.Get(), "plan");
   const auto planned = plan.Open("wells");
   Update(planned, 2, {{"name", "mine"}});
@@ -308,13 +321,12 @@ std::vector<String> EditedNames(const Branch& branch) {
   return names;
 }
 
-TEST(EditedDatasets, AreTheNetChangesOfThisRequestBeforeAndAfterTheSave) {
+TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterTheSave) {
   for (const char* version : {"DEFAULT", "plan"}) {
     SCOPED_TRACE(version);
     TestGeodatabase file;
-    const auto original = file.Create(Wells(BranchVersioned));
+    WithRows(file, Wells(BranchVersioned), {"twice", "deleted", "earlier"});
     for (const char* name : {"log", "aborted"}) file.Create(Class(name));
-    for (const char* name : {"twice", "deleted", "earlier"}) Insert(original, {{"name", name}});
     Branch::Create(file.Get(), "plan");
     const Branch branch = Branch::Find(file.Get(), version);
     const auto wells = branch.Open("wells");

@@ -282,23 +282,17 @@ TEST(FeatureDataset, HoldsClassesOfItsReference) {
   EXPECT_EQ(database->OpenTable("pipes", refused.Out()), E_NOT_FOUND);
 }
 
-TEST(DatasetKind, MakesItsClassesInTheSameChange) {
+TEST(DatasetKind, OpensWhatIsMadeOfItsTypeOnceItIsRegistered) {
   DatasetKind kind;
   kind.type = static_cast<DatasetType>(1000);
-  kind.create = [](IWorkspace* workspace, int32_t, IJSONObject* definition) {
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(workspace->CreateClass(Class("errors").info, nullptr, table.Out()));
-    return definition ? S_OK : E_PARAMETER_MISSING;
-  };
   kind.open = [](IWorkspace* workspace, int32_t, IDataset** dataset) {
     return workspace->OpenDataset(DatasetType::Table, "errors", dataset);
   };
   TestGeodatabase database;
+  database.Create(Class("errors"));
   ComPtr<IDataset> made;
   EXPECT_EQ(database->CreateDataset(kind.type, "net", 0, nullptr, made.Out()), E_DATASET_TYPE);
   RegisterDatasetKind(kind);
-  EXPECT_EQ(database->CreateDataset(kind.type, "net", 0, nullptr, made.Out()), E_PARAMETER_MISSING);
-  EXPECT_THAT(database.Sql("SELECT name FROM kelvo_dataset"), IsEmpty());
   ASSERT_OK(database->CreateDataset(kind.type, "net", 0, MakeJSONObject(), made.Out()));
   EXPECT_EQ(made->Name(), "errors");
 }

@@ -1,8 +1,14 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "base/process.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "com/error_info.h"
+#include "plan/plan.h"
+#include "program/garbage.h"
 #include "program/outside.h"
 #include "support/gdal.h"
 #include "support/paths.h"
@@ -52,6 +58,16 @@ class PrepareCommand : public ::testing::Test {
     return {testing_paths::Program(), "prepare", file, folder.Path() / "plan.json"};
   }
   ToolResult Run(std::string_view plan) const { return RunTool(Command(plan)); }
+
+  // For a child process: it dies when a file would grow beyond that size.
+  void PrepareUpTo(rlim_t bytes) const {
+    const rlimit size{bytes, bytes}, none{};
+    setrlimit(RLIMIT_FSIZE, &size);
+    setrlimit(RLIMIT_CORE, &none);
+    std::signal(SIGXFSZ, SIG_DFL);
+    std::vector<String> made;
+    Must(PrepareFile(file, kHistory, {}, &made));
+  }
 
   String Bytes() const {
     String bytes;
@@ -131,30 +147,114 @@ TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
   EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
 }
 
-// The file outgrows SQLite's cache, so it is being written when the signal comes.
+// Table a is written anew with its ids, b gets them in place and is copied. The file outgrows SQLite's cache. A limit
+// on its size kills the program at a chosen byte: in each table and index that is written, and last inside the commit.
 TEST_F(PrepareCommand, LeavesTheFileAsItWasWhenKilled) {
-  const auto data = TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + ForeignTable("b", "text TEXT") + R"(
+  const auto data =
+      TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + ForeignTable("b", "text TEXT, one AS (1)") + R"(
       WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 60000)
         INSERT INTO a(text) SELECT printf('%0200d', i) FROM n;
-      INSERT INTO b SELECT * FROM a)");
+      INSERT INTO b SELECT fid, text FROM a)");
   std::filesystem::rename(UnopenedCopy(data, "copy.gpkg"), file);
   const String before = Bytes();
-  for (const auto& [signal, growth] : {std::pair{SIGKILL, 1.0}, {SIGKILL, 1.5}, {SIGINT, 1.0}}) {
-    Process process;
-    Must(StartProcess(Command(kHistory), &process));
-    while (static_cast<double>(std::filesystem::file_size(file)) <= growth * static_cast<double>(before.size())) {
-      ASSERT_EQ(process.Wait(1), S_FALSE);
+  const auto expectAsBefore = [&] {
+    EXPECT_TRUE(Bytes() == before);
+    EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
+  };
+  ASSERT_EQ(Run(kHistory).exitCode, 0);
+  const std::vector<String> limits = Sql(Format(R"(
+      SELECT CAST(avg(pgoffset) AS INTEGER) FROM dbstat WHERE pgoffset > %d GROUP BY name HAVING count(*) > 100;
+      SELECT max(pgoffset) FROM dbstat)",
+                                                before.size()));
+  ASSERT_EQ(limits.size(), 6u) << "two tables, their indexes, the copy of b, the end";
+  Must(WriteWholeFile(file, before));
+
+  for (const String& limit : limits) {
+    SCOPED_TRACE(limit);
+    EXPECT_EXIT(PrepareUpTo(std::stoull(limit)), ::testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_EQ(std::to_string(std::filesystem::file_size(file)), limit);
+    if (&limit == &limits.back()) {
+      EXPECT_FALSE(Bytes().starts_with(before.substr(0, 100))) << "the header is written by the commit";
     }
-    Must(process.Signal(signal));
-    int32_t exitCode = 0;
-    Must(process.Wait(-1, &exitCode));
-    EXPECT_EQ(exitCode, signal == SIGKILL ? 128 + SIGKILL : 1);
     // The next program to open the file plays its journal back.
-    if (signal == SIGKILL) Sql("PRAGMA schema_version");
-    EXPECT_TRUE(Bytes() == before) << signal << " at " << growth;
+    Sql("PRAGMA schema_version");
+    expectAsBefore();
+
+    // The program itself takes the limit as a full disk.
+    std::vector<String> command = Command(kHistory);
+    command.insert(command.begin(), {"prlimit", "--fsize=" + limit});
+    EXPECT_EQ(RunTool(command).exitCode, 1);
+    expectAsBefore();
+  }
+
+  Process process;
+  Must(StartProcess(Command(kHistory), &process));
+  while (std::filesystem::file_size(file) == before.size()) ASSERT_EQ(process.Wait(1), S_FALSE);
+  Must(process.Signal(SIGINT));
+  int32_t exitCode = 0;
+  Must(process.Wait(-1, &exitCode));
+  EXPECT_EQ(exitCode, 1);
+  expectAsBefore();
+}
+
+TEST_F(PrepareCommand, RefusesFilesThatAreGarbage) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + R"(
+      WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 2000)
+        INSERT INTO a(text) SELECT printf('%0200d', i) FROM n)");
+  Sql("CREATE TABLE plain(a)");
+  const String plain = Bytes();
+  std::filesystem::rename(UnopenedCopy(data, "copy.gpkg"), file);
+  const String sound = Bytes();
+  const auto spoilt = [&](size_t place) { return String(sound).replace(place, 8192, 8192, '\xA5'); };
+  const std::pair<const char*, String> cases[] = {{"empty", ""},
+                                                  {"text", Repeated("no database ", 1000)},
+                                                  {"no GeoPackage", plain},
+                                                  {"cut", sound.substr(0, sound.size() / 2)},
+                                                  {"schema spoilt", spoilt(100)},
+                                                  {"rows spoilt", spoilt(sound.size() / 2)}};
+  for (const auto& [name, bytes] : cases) {
+    SCOPED_TRACE(name);
+    Must(WriteWholeFile(file, bytes));
+    const ToolResult refused = Run(kHistory);
+    EXPECT_EQ(refused.exitCode, 1) << refused.output;
+    EXPECT_THAT(refused.errors, HasSubstr("is as it was. "));
+    EXPECT_TRUE(Bytes() == bytes);
     EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
   }
-  EXPECT_EQ(Run(kHistory).exitCode, 0);
+}
+
+// In this process, since there are so many.
+TEST_F(PrepareCommand, TakesASpoiltPlanWholeOrSaysWhyNot) {
+  constexpr char kPlan[] = R"({"kelvoPlan": 1, "spatialReference": 3857, "history": "branches",
+    "domains": [{"name": "d", "type": "String", "codes": {"x": "X"}}, {"name": "e", "type": "Integer", "range": [1, 9]}],
+    "tables": [{"name": "a", "fullText": ["text"], "fields": [{"name": "text", "domain": "d", "length": 5},
+                  {"name": "kind", "type": "Integer", "default": 1}, {"name": "size", "type": "Integer"}],
+                "subtypes": {"field": "kind", "codes": [{"code": 1, "name": "One", "domains": {"size": "e"}}]},
+                "rules": [{"name": "r", "kind": "Constraint", "expression": "size > 0", "events": ["insert"]}],
+                "fieldGroups": [{"name": "g", "fields": ["text", "size"], "values": [["x", [1, 2]]]}]},
+               {"name": "b", "geometry": "Polyline", "fields": [{"name": "a", "type": "GUID"}]}],
+    "relationships": [{"name": "ab", "origin": "a", "destination": "b", "foreignKey": "a"}],
+    "topologies": [{"name": "t", "rules": [{"rule": "NoDangles", "table": "b"}]}]})";
+  const auto data = TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + "INSERT INTO a(text) VALUES ('x')");
+  std::filesystem::rename(UnopenedCopy(data, "copy.gpkg"), file);
+  const String before = Bytes();
+  std::vector<String> made, plans = SpoiltDocuments(kPlan);
+  ASSERT_OK(PrepareFile(file, kPlan, {}, &made));
+  Must(WriteWholeFile(file, before));
+  plans.insert(plans.end(), HostileValues().begin(), HostileValues().end());
+  for (const String& plan : plans) {
+    SCOPED_TRACE(plan.substr(0, 2000));
+    const HRESULT result = PrepareFile(file, plan, {}, &made);
+    if (Succeeded(result)) {
+      EXPECT_OK(PrepareFile(file, plan, {}, &made));
+      EXPECT_THAT(made, ::testing::IsEmpty());
+      Must(WriteWholeFile(file, before));
+    } else {
+      EXPECT_NE(result, E_UNEXPECTED) << Explain(result);
+      EXPECT_TRUE(TakeErrorInfo());
+      ASSERT_TRUE(Bytes() == before);
+    }
+  }
 }
 
 }  // namespace

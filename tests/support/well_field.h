@@ -29,15 +29,16 @@ class WellField : public TestGeodatabase {
     visits = Create(Class("visits").Add("well", FieldType::GUID).Text("note"));
     Relate("well_visits", wells, visits, "well");
     photos = EnableAttachments(wells);
-    for (const char* table : {"wells", "trees", "visits"}) {
-      if (history != Registration::NotVersioned) Must(MakeHistory(Get(), table, history));
-    }
     AddWell("Near", 1, 1, 2, "ada");
     AddWell("Other", 2, 0, 2, "ben");
     AddWell("Unshown", 3, 1, 0, "ada");
     AddWell("Far", 50, 1, 2, "ada");
     Insert(trees, {{"name", "Oak"}, {"shape", Point(4, 4)}});
     Insert(visits, {{"note", "nowhere"}});
+    // After the rows, as with a user's own data.
+    for (const char* table : {"wells", "trees", "visits"}) {
+      if (history != Registration::NotVersioned) Must(MakeHistory(Get(), table, history));
+    }
   }
 
   int64_t AddWell(const String& name, double at, int32_t a, int32_t b, const String& creator) {

@@ -1,4 +1,5 @@
 #include "geodatabase/history/class_history.h"
+#include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/image_index.h"
 
 namespace kelvo::history {
@@ -58,6 +59,12 @@ void CreateBranchView(SqliteConnection& connection, const ClassHistory& history)
                    {"changedGlobalIdIsFree", hasGlobalId ? RefuseTaken(history, history.globalIdName, true) : ""},
                    {"writeNew", WriteImage(history, "NEW", false)},
                    {"writeDeleted", WriteImage(history, "OLD", true)}})));
+  if (!history.hasFirstRows) return;
+  // A reconcile compares with DEFAULT's image.
+  Check(connection.Execute(Fill(R"(
+      CREATE TEMP TRIGGER IF NOT EXISTS $view_first_update INSTEAD OF UPDATE ON $view $ofOld;
+      CREATE TEMP TRIGGER IF NOT EXISTS $view_first_delete INSTEAD OF DELETE ON $view $ofOld;)",
+                                {{"view", history.branchView}, {"ofOld", WriteFirstImageOfOld(history)}})));
 }
 
 }  // namespace kelvo::history

@@ -1,9 +1,12 @@
 #include "geodatabase/history/class_history.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 
 #include "base/text.h"
 #include "geodatabase/history.h"
+#include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/image_index.h"
 
 namespace kelvo::history {
@@ -40,6 +43,13 @@ void ReadColumns(SqliteConnection& connection, ClassHistory* history) {
                                 .isGenerated = columns.Integer(4) != 0,
                                 .isKept = columns.Integer(5) != 0});
   }
+}
+
+bool HasRisingKey(SqliteConnection& connection, const ClassHistory& history) {
+  int autoincrement = 0;
+  sqlite3_table_column_metadata(connection.Handle(), "main", history.tableName.c_str(), history.keyName.c_str(),
+                                nullptr, nullptr, nullptr, nullptr, &autoincrement);
+  return autoincrement != 0;
 }
 
 // SQLite carries a new name into the triggers, which go on filling the images' column of the old one. They list the
@@ -86,6 +96,16 @@ String ImagesOfDefault(const ClassHistory& history, std::string_view moment) {
                      {{"columns", history.ImageColumns()}, {"m", moment}});
 }
 
+// The same, for a search that may name object ids: each row has one live image `l`, from which one seek leads to the
+// wanted one, however many lie between. Other searches begin with `r`.
+String ImagesOfDefaultById(const ClassHistory& history, std::string_view moment) {
+  return history.Sql(
+      R"(SELECT $columns FROM $H r, $H l
+        WHERE r.h_version = 0 AND r.h_to > $m AND r.h_to < $LIVE AND +r.h_from <= $m AND NOT r.h_deleted
+          AND l.fid = +r.fid AND l.h_version = 0 AND l.h_to = $LIVE AND r.h_id = $image)",
+      {{"columns", history.ImageColumns("l.fid")}, {"m", moment}, {"image", history.ImageAt("l.fid", "0", moment)}});
+}
+
 String ImagesOfBranch(const ClassHistory& history, std::string_view version, std::string_view moment) {
   return history.Sql(
       "SELECT $columns FROM $H r WHERE r.h_version = $v AND r.h_to > $m AND +r.h_from <= $m AND NOT r.h_deleted",
@@ -116,6 +136,9 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
   history.registration = static_cast<Registration>(row.Integer(3));
   history.images = ImagesOf(dataset);
   ReadColumns(connection, &history);
+  history.hasRisingKey = HasRisingKey(connection, history);
+  history.hasFirstRows =
+      QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE name = ?", FirstRowsOf(history.images));
   history.hasTriggers = QueryNumber(connection, history.Sql(R"(
       SELECT count(*) = 3 FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE
         AND name IN ('$H_insert', '$H_update', '$H_delete'))"),
@@ -124,7 +147,8 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
   FindImageIndex(connection, &history);
   if (IsVersioned(history.registration)) FindUnindexedKeys(connection, &history);
   const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName +
-                                           (history.hasImageIndex ? history.shapeName : ""));
+                                           (history.hasImageIndex ? history.shapeName : "") +
+                                           (history.hasFirstRows ? FirstRowsOf(history.images) : ""));
   history.branchView = "kelvo_v" + std::to_string(dataset) + "_" + std::to_string(shape);
   return history;
 }
@@ -141,8 +165,15 @@ String ClassHistory::Each(std::string_view pattern) const {
   return list;
 }
 
-String ClassHistory::ImageColumns() const {
-  String list = Sql("r.fid AS $key");
+// The images of a row follow one another, so only the first that ends after the moment can hold at it.
+String ClassHistory::ImageAt(std::string_view objectId, std::string_view version, std::string_view moment) const {
+  return Sql(R"((SELECT CASE WHEN s.h_from <= $m THEN s.h_id END FROM $H s
+        WHERE s.fid = $id AND s.h_version = $v AND s.h_to > $m ORDER BY s.h_to, s.h_from LIMIT 1))",
+             {{"id", objectId}, {"v", version}, {"m", moment}});
+}
+
+String ClassHistory::ImageColumns(std::string_view objectId) const {
+  String list = Sql("$id AS $key", {{"id", objectId}});
   for (const HistoryColumn& column : columns) {
     const String& image = column.isKept ? column.inImages : column.formerImage;
     list += ", " + (image.empty() ? "NULL" : "r." + image) + " AS " + column.inTable;
@@ -154,12 +185,8 @@ String ClassHistory::ImageColumns() const {
 String ClassHistory::Rows(std::string_view version, std::string_view moment) const {
   String tableColumns = Sql("r.$key AS $key");
   for (const HistoryColumn& column : columns) tableColumns += ", r." + column.inTable + " AS " + column.inTable;
-  const auto notInBranch = [&](std::string_view key) {
-    if (version.empty()) return String();
-    return Sql(
-        "AND NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$id AND x.h_version = $v AND x.h_to > $m AND x.h_from <= "
-        "$m)",
-        {{"id", key}, {"v", version}, {"m", moment}});
+  const auto notInBranch = [&](std::string_view objectId) {
+    return version.empty() ? String() : "AND " + ImageAt(objectId, version, moment) + " IS NULL";
   };
 
   const String ancestor = AncestorAt(version, moment);
@@ -167,10 +194,10 @@ String ClassHistory::Rows(std::string_view version, std::string_view moment) con
         SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE AND x.h_from > $a) $rowShows
       UNION ALL $images $imageShows)",
                           {{"tableColumns", tableColumns},
-                           {"images", ImagesOfDefault(*this, ancestor)},
+                           {"images", ImagesOfDefaultById(*this, ancestor)},
                            {"a", ancestor},
-                           {"rowShows", notInBranch(QuoteName(keyName))},
-                           {"imageShows", notInBranch("fid")}});
+                           {"rowShows", notInBranch(Sql("r.$key"))},
+                           {"imageShows", notInBranch("l.fid")}});
   return version.empty() ? rows : rows + " UNION ALL " + ImagesOfBranch(*this, version, moment);
 }
 

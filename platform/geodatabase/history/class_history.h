@@ -6,7 +6,7 @@
 #include "geodatabase/history/statements.h"
 #include "geodatabase/types.h"
 
-// The history table of a class holds one row, an image, for each change of a row:
+// The history table of a class holds one row, an image, for each change of a row (see also first_rows.h):
 //   h_id           its running number
 //   h_version      the version in which the change was made, 0 for DEFAULT
 //   h_from, h_to   it is the row's state in that version from the one moment until just before the other
@@ -46,8 +46,10 @@ struct ClassHistory {
   String ImageRows(std::string_view version, std::string_view moment) const;
   // The images of a branch as a spatial index by object id; empty where they have none.
   String ImageBoxes(std::string_view version, std::string_view moment) const;
+  // The number of the image that a row has in a version (here "0" is DEFAULT) at a moment, or NULL. One seek.
+  String ImageAt(std::string_view objectId, std::string_view version, std::string_view moment) const;
   // What makes a row of the image `r`.
-  String ImageColumns() const;
+  String ImageColumns(std::string_view objectId = "r.fid") const;
 
   const HistoryColumn* FindColumn(std::string_view name) const;
   bool IsComplete() const;
@@ -57,6 +59,8 @@ struct ClassHistory {
   Registration registration = Registration::NotVersioned;
   String tableName, keyName, globalIdName, shapeName;  // not quoted
   String images;
+  bool hasRisingKey = false;  // AUTOINCREMENT
+  bool hasFirstRows = false;
   bool hasImageIndex = false;
   // Quoted: the images' columns that hold the key of a relationship and have no index yet.
   std::vector<String> unindexedKeys;

@@ -39,10 +39,11 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
   Query find(connection,
              history.Sql("SELECT h_id, h_base FROM $H WHERE fid = ? AND h_version = ? AND h_to = $LIVE AND h_own"));
   Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
-  Query putPosted(connection, history.Sql(R"(
+  Query putPosted(connection,
+                  history.Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
-      SELECT ?1, ?2, h_deleted, ?3, 0, fid $columns FROM $H WHERE fid = ?4 AND h_version = 0 AND h_to > ?3 AND h_from <= ?3)",
-                                          {{"columns", history.Each(", $image")}}));
+      SELECT ?1, ?2, h_deleted, ?3, 0, fid $columns FROM $H WHERE h_id = $posted)",
+                              {{"columns", history.Each(", $image")}, {"posted", history.ImageAt("?4", "0", "?3")}}));
   IdSet restored;
   for (const int64_t id : objectIds) {
     Check(find.Bind(id, version));

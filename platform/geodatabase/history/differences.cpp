@@ -8,17 +8,11 @@ namespace kelvo {
 namespace history {
 namespace {
 
-// SQL for the number of the image that the row `k.fid` has in a version at a moment.
-String ImageAt(const ClassHistory& history, std::string_view version, std::string_view moment) {
-  return history.Sql("(SELECT h_id FROM $H WHERE fid = k.fid AND h_version = $v AND h_to > $m AND h_from <= $m)",
-                     {{"v", version}, {"m", moment}});
-}
-
 String OwnChanges(const ClassHistory& history, int64_t version, Moment at) {
   return history.Sql(
       "SELECT fid, $base AS earlier, h_id AS later FROM $H k WHERE h_version = $v AND h_from <= $m AND h_to > $m AND "
       "h_own",
-      {{"base", ImageAt(history, "0", "k.h_base")}, {"v", std::to_string(version)}, {"m", std::to_string(at)}});
+      {{"base", history.ImageAt("k.fid", "0", "k.h_base")}, {"v", std::to_string(version)}, {"m", std::to_string(at)}});
 }
 
 String ChangesOfDefault(const ClassHistory& history, const String& from, const String& to) {
@@ -26,7 +20,10 @@ String ChangesOfDefault(const ClassHistory& history, const String& from, const S
       R"(
       SELECT fid, $earlier AS earlier, $later AS later
       FROM (SELECT DISTINCT +fid AS fid FROM $H WHERE h_version = 0 AND h_from > $from AND h_from <= $to) k)",
-      {{"earlier", ImageAt(history, "0", from)}, {"later", ImageAt(history, "0", to)}, {"from", from}, {"to", to}});
+      {{"earlier", history.ImageAt("k.fid", "0", from)},
+       {"later", history.ImageAt("k.fid", "0", to)},
+       {"from", from},
+       {"to", to}});
 }
 
 // A row may differ when one of the branch's images began or ended, or when a reconcile brought in one of DEFAULT's.
@@ -37,10 +34,10 @@ String ChangesOfBranch(const ClassHistory& history, const String& version, const
         SELECT +fid AS fid FROM $H WHERE h_version = $v AND h_from > $from AND h_from <= $to
         UNION SELECT +fid FROM $H WHERE h_version = $v AND h_to > $from AND h_to <= $to AND h_to < $LIVE
         UNION SELECT +fid FROM $H WHERE h_version = 0 AND h_from > min($ancestors) AND h_from <= max($ancestors)) k)",
-                     {{"ownEarlier", ImageAt(history, version, from)},
-                      {"defaultEarlier", ImageAt(history, "0", fromAncestor)},
-                      {"ownLater", ImageAt(history, version, to)},
-                      {"defaultLater", ImageAt(history, "0", toAncestor)},
+                     {{"ownEarlier", history.ImageAt("k.fid", version, from)},
+                      {"defaultEarlier", history.ImageAt("k.fid", "0", fromAncestor)},
+                      {"ownLater", history.ImageAt("k.fid", version, to)},
+                      {"defaultLater", history.ImageAt("k.fid", "0", toAncestor)},
                       {"ancestors", fromAncestor + ", " + toAncestor},
                       {"v", version},
                       {"from", from},
@@ -129,7 +126,8 @@ std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHis
   if (version != 0) {
     images += history.Sql(R"(
         UNION ALL SELECT +fid, h_id FROM $H e WHERE h_version = ?1 AND h_to > ?2 AND h_to <= ?3 AND h_to < $LIVE
-          AND NOT EXISTS (SELECT 1 FROM $H n WHERE n.fid = e.fid AND n.h_version = ?1 AND +n.h_from = e.h_to)
+          AND NOT EXISTS (SELECT 1 FROM $H n WHERE n.fid = e.fid AND n.h_version = ?1 AND n.h_to >= e.h_to
+            AND +n.h_from = e.h_to)
         UNION ALL SELECT +fid, h_id FROM $H WHERE h_version = 0 AND h_from > min($ancestors) AND h_from <= max($ancestors))",
                           {{"ancestors", AncestorAt("?1", "?2") + ", " + AncestorAt("?1", "?3")}});
   }

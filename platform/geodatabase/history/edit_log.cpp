@@ -29,7 +29,8 @@ const EditLog* LogOf(Workspace& version) {
   return found == logs.rend() ? nullptr : *found;
 }
 
-// The original of a row is the image that its first edit ended; in a branch that had none, DEFAULT's.
+// The original of a row is the image that its first edit ended; in a branch that had none, DEFAULT's. A first
+// image is written along with an edit, and is none itself.
 ImagePairs ReadEdits(Table& table, const EditLog& log) {
   const TableInfoPtr info = table.Info();
   String stretches;
@@ -41,15 +42,16 @@ ImagePairs ReadEdits(Table& table, const EditLog& log) {
   if (stretches.empty()) return {};
   Store& store = table.GetStore();
   const ClassHistoryPtr history = store.History().State().HistoryOf(info->id);
-  const String pairs =
-      history->Sql(R"(
+  const String pairs = history->Sql(R"(
       SELECT k.fid, k.later, coalesce(
           (SELECT max(+h_id) FROM $H WHERE fid = k.fid AND h_version = $v AND h_to = f.h_from AND +h_id < f.h_id),
-          (SELECT h_id FROM $H WHERE fid = k.fid AND h_version = 0 AND h_to > f.h_base AND h_from <= f.h_base)) AS earlier
+          $base) AS earlier
       FROM (SELECT fid, min(h_id) AS first, max(h_id) AS later
         FROM (VALUES $stretches) s CROSS JOIN $H NOT INDEXED ON h_id > s.column1 AND h_id <= s.column2
-        WHERE h_version = $v GROUP BY fid) k JOIN $H f ON f.h_id = k.first)",
-                   {{"stretches", stretches}, {"v", std::to_string(VersionOfRows(*info, table.Owner().State()))}});
+        WHERE h_version = $v AND h_from > 0 GROUP BY fid) k JOIN $H f ON f.h_id = k.first)",
+                                    {{"stretches", stretches},
+                                     {"base", history->ImageAt("k.fid", "0", "f.h_base")},
+                                     {"v", std::to_string(VersionOfRows(*info, table.Owner().State()))}});
   return ReadPairs(store.Connection(), *history, pairs, false);
 }
 

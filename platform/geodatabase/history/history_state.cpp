@@ -26,11 +26,26 @@ void HeldFunction(sqlite3_context* context, int, sqlite3_value**) {
   if (state.held && state.held->branch == state.branchBeingWritten) sqlite3_result_int64(context, state.held->moment);
 }
 
-void ImageFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+const ImageSet* SetAt(sqlite3_context* context, sqlite3_value* argument) {
   const auto& sets = StateOf(context).imageSets;
-  const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[0]));
-  if (place >= sets.size() || !sets[place]) return;
-  sqlite3_result_int64(context, sets[place]->ImageOf(sqlite3_value_int64(arguments[1])));
+  const auto place = static_cast<size_t>(sqlite3_value_int64(argument));
+  return place < sets.size() ? sets[place] : nullptr;
+}
+
+void ImageFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (const ImageSet* set = SetAt(context, arguments[0])) {
+    sqlite3_result_int64(context, set->ImageOf(sqlite3_value_int64(arguments[1])));
+  }
+}
+
+void ImagesFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
+  try {
+    if (const ImageSet* set = SetAt(context, arguments[0])) {
+      sqlite3_result_text(context, set->ImagesAsJson().c_str(), -1, SQLITE_TRANSIENT);
+    }
+  } catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+  }
 }
 
 }  // namespace
@@ -94,8 +109,10 @@ void HistoryState::NeedFunctions() {
     const char* name;
     int arguments;
     void (*run)(sqlite3_context*, int, sqlite3_value**);
-  } kFunctions[] = {
-      {"kelvo_branch", 0, BranchFunction}, {"kelvo_held", 0, HeldFunction}, {"kelvo_image", 2, ImageFunction}};
+  } kFunctions[] = {{"kelvo_branch", 0, BranchFunction},
+                    {"kelvo_held", 0, HeldFunction},
+                    {"kelvo_image", 2, ImageFunction},
+                    {"kelvo_images", 1, ImagesFunction}};
   if (hasFunctions) return;
   sqlite3* database = store.Connection().Handle();
   if (!database) Fail(E_DATABASE, "The geodatabase is closed.");

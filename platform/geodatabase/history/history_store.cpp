@@ -178,8 +178,11 @@ HRESULT HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::str
   return Guarded([&] {
     const ClassHistoryPtr history = m_state->HistoryOf(info.id);
     const HistoryColumn* column = history->FindColumn(history->globalIdName);
-    const String sql = history->Sql("SELECT 1 FROM $H WHERE fid = ? AND $globalId IS NOT ? COLLATE NOCASE",
-                                    {{"globalId", column ? column->inImages : "0"}});
+    const String sql =
+        history->Sql(R"(
+        SELECT 1 FROM $T WHERE $key = ?1 AND $column IS NOT ?2 COLLATE NOCASE
+        UNION ALL SELECT 1 FROM $H WHERE fid = ?1 AND $image IS NOT ?2 COLLATE NOCASE)",
+                     {{"column", column ? column->inTable : "0"}, {"image", column ? column->inImages : "0"}});
     *taken = QueryNumber(m_store.Connection(), sql, id, globalId) != 0;
     return S_OK;
   });

@@ -26,14 +26,22 @@ int64_t ImageSet::ImageOf(int64_t objectId) const {
   return found != m_pairs.end() && found->objectId == objectId ? (*found).*m_side : 0;
 }
 
+String ImageSet::ImagesAsJson() const {
+  String numbers;
+  for (const ImagePair& pair : m_pairs) numbers.append(numbers.empty() ? "" : ",").append(std::to_string(pair.*m_side));
+  return "[" + numbers + "]";
+}
+
+// By their numbers: by object id SQLite would walk through all the images that a row has.
 TableSource ImageSet::Source(int32_t dataset) const {
   const history::ClassHistoryPtr history = m_store->History().State().HistoryOf(dataset);
-  String ids;
-  for (const ImagePair& pair : m_pairs) ids.append(ids.empty() ? "" : ",").append(std::to_string(pair.objectId));
+  const auto rows = [&](std::string_view sql) {
+    return history->Sql(sql, {{"columns", history->ImageColumns("+r.fid")}, {"place", std::to_string(m_place)}});
+  };
   TableSource source;
-  source.name = history->Sql("(SELECT $columns FROM $H r WHERE r.h_id = kelvo_image($place, r.fid))",
-                             {{"columns", history->ImageColumns()}, {"place", std::to_string(m_place)}});
-  source.changed = "SELECT value FROM json_each('[" + ids + "]')";
+  source.name = rows("(SELECT $columns FROM json_each(kelvo_images($place)) n CROSS JOIN $H r ON r.h_id = n.value)");
+  source.oneRow = rows("(SELECT $columns FROM $H r WHERE r.h_id = kelvo_image($place, ?))");
+  source.changed = history->Sql("SELECT $key FROM ") + source.name;
   source.images = source.name;
   return source;
 }

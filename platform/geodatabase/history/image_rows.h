@@ -23,7 +23,8 @@ struct ImagePair {
 // Ascending by object id.
 using ImagePairs = std::vector<ImagePair>;
 
-// One image for each of some rows. While it lives, SQL finds them by kelvo_image(place, object id).
+// One image for each of some rows. While it lives, SQL finds them by kelvo_image(place, object id), and all of
+// them by kelvo_images(place).
 class ImageSet {
  public:
   ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::*side);
@@ -34,6 +35,7 @@ class ImageSet {
   const ImagePairs& Pairs() const { return m_pairs; }
   // 0 for a row that is not in the set.
   int64_t ImageOf(int64_t objectId) const;
+  String ImagesAsJson() const;
   TableSource Source(int32_t dataset) const;
 
  private:

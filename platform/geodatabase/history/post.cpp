@@ -158,8 +158,11 @@ void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64
 void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::string_view field, const IdSet& ids,
              std::set<String, NoCaseLess>* keys) {
   const HistoryColumn* column = history.FindColumn(field);
-  Query values(connection, history.Sql("SELECT DISTINCT $column FROM $H WHERE fid = ? AND $column IS NOT NULL",
-                                       {{"column", column ? column->inImages : "fid"}}));
+  Query values(connection, history.Sql(R"(
+      SELECT $image FROM $H WHERE fid = ?1 AND $image IS NOT NULL
+      UNION SELECT $column FROM $T WHERE $key = ?1 AND $column IS NOT NULL)",
+                                       {{"image", column ? column->inImages : "fid"},
+                                        {"column", column ? column->inTable : QuoteName(history.keyName)}}));
   for (const int64_t id : ids) {
     Check(values.Bind(id));
     while (values.Next()) keys->emplace(values.Text(0));

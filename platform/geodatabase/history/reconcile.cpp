@@ -137,8 +137,9 @@ void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t versi
 String ChangedOnBothSides(const ClassHistory& history) {
   return history.Sql(R"($H x
       CROSS JOIN $H d ON d.fid = x.fid AND d.h_version = 0 AND d.h_to = $LIVE AND d.h_from > x.h_base
-      LEFT JOIN $H o ON o.fid = x.fid AND o.h_version = 0 AND o.h_to > x.h_base AND o.h_from <= x.h_base
-      WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)");
+      LEFT JOIN $H o ON o.h_id = $base
+      WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)",
+                     {{"base", history.ImageAt("x.fid", "0", "x.h_base")}});
 }
 
 Moment AncestorOf(SqliteConnection& connection, int64_t version) {

@@ -1,8 +1,7 @@
-#include <sqlite3.h>
-
 #include "base/text.h"
 #include "base/time.h"
 #include "com/error_info.h"
+#include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/objects3d/layout.h"
@@ -35,8 +34,9 @@ constexpr std::string_view kVersionTables = R"(
       inspected INTEGER NOT NULL DEFAULT 0, note TEXT NOT NULL DEFAULT '',
       PRIMARY KEY(version, found, class, fid)) WITHOUT ROWID;)";
 
-constexpr std::string_view kTriggerSuffixes[] = {"insert",   "update",       "delete",
-                                                 "renumber", "evict_insert", "evict_update"};
+constexpr std::string_view kTriggerSuffixes[] = {"insert",        "update",        "delete",       "renumber",
+                                                 "evict_insert",  "evict_update",  "first_update", "first_delete",
+                                                 "first_replace", "first_renumber"};
 
 bool IsTraditional(Registration kind) {
   return kind == Registration::Versioned || kind == Registration::VersionedWithArchiving;
@@ -59,11 +59,8 @@ void CheckKind(SqliteConnection& connection, const ClassHistory& history, Regist
 }
 
 // History tells rows apart by their ids, so an id must never be given twice.
-void CheckKey(SqliteConnection& connection, const ClassHistory& history) {
-  int autoincrement = 0;
-  sqlite3_table_column_metadata(connection.Handle(), "main", history.tableName.c_str(), history.keyName.c_str(),
-                                nullptr, nullptr, nullptr, nullptr, &autoincrement);
-  if (!autoincrement) {
+void CheckKey(const ClassHistory& history) {
+  if (!history.hasRisingKey) {
     Fail(E_INVALIDARG, Format("%s cannot have a history: its object ids are not AUTOINCREMENT.", history.name));
   }
 }
@@ -77,46 +74,52 @@ void DeclareExtension(SqliteConnection& connection, std::string_view table) {
                            table));
 }
 
-// The rows that are there begin at 0, so that versions older than the history go on seeing them.
 void CreateImages(SqliteConnection& connection, const ClassHistory& history) {
-  String definitions, values;
-  for (const HistoryColumn& column : history.columns) {
-    definitions += ", " + column.inImages + " " + column.affinity;
-    values += ", " + column.inTable;
-  }
+  String definitions;
+  for (const HistoryColumn& column : history.columns) definitions += ", " + column.inImages + " " + column.affinity;
   Check(connection.Execute(history.Sql(R"(
       CREATE TABLE $H(h_id INTEGER PRIMARY KEY AUTOINCREMENT, h_version INTEGER, h_from INTEGER,
         h_to INTEGER DEFAULT $LIVE, h_deleted INTEGER, h_base INTEGER, h_own INTEGER, fid INTEGER $definitions);
-      INSERT INTO $H SELECT NULL, 0, 0, $LIVE, 0, NULL, NULL, $key $values FROM $T;
       CREATE INDEX $H_row ON $H(fid, h_version, h_to, h_from);
       CREATE INDEX $H_from ON $H(h_version, h_from);
       CREATE INDEX $H_to ON $H(h_version, h_to) WHERE h_to < $LIVE;)",
-                                       {{"definitions", definitions}, {"values", values}})));
+                                       {{"definitions", definitions}})));
   DeclareExtension(connection, history.images);
 }
 
 // A new column reads in every state as it does now, so that it counts as nobody's change; a renamed one keeps its
 // past. The old column stays, since SQLite refuses to rename or drop one while any view is out of date.
-void AddColumns(SqliteConnection& connection, const ClassHistory& history) {
+void AddColumns(SqliteConnection& connection, const ClassHistory& history, const String& table) {
   constexpr std::string_view kFillNew = R"(
-      UPDATE $H SET $image = ($default) WHERE ($default) IS NOT NULL;
-      UPDATE $H SET $image = r.$column FROM $T r WHERE r.$key = $H.fid AND r.$column IS NOT $H.$image;)";
+      UPDATE $table SET $image = ($default) WHERE ($default) IS NOT NULL;
+      UPDATE $table SET $image = r.$column FROM $T r WHERE r.$key = $table.fid AND r.$column IS NOT $table.$image;)";
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
     const auto run = [&](std::string_view sql) {
       Check(connection.Execute(
-          history.Sql(sql, {{"image", column.inImages},
+          history.Sql(sql, {{"table", table},
+                            {"image", column.inImages},
                             {"former", column.formerImage},
                             {"column", column.inTable},
                             {"affinity", column.affinity},
                             {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}})));
     };
-    if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = 'c_' || ? COLLATE NOCASE",
-                     history.images, column.name)) {
-      run("ALTER TABLE $H ADD COLUMN $image $affinity");
+    if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = 'c_' || ? COLLATE NOCASE", table,
+                     column.name)) {
+      run("ALTER TABLE $table ADD COLUMN $image $affinity");
     }
-    run(column.formerImage.empty() ? kFillNew : "UPDATE $H SET $image = $former");
+    run(column.formerImage.empty() ? kFillNew : "UPDATE $table SET $image = $former");
   }
+}
+
+// Once the table has been without its triggers, a row without an image may no longer be as it was.
+void FollowTable(SqliteConnection& connection, const ClassHistory& history) {
+  if (!history.hasTriggers) {
+    WriteAllFirstImages(connection, history);
+  } else if (history.hasFirstRows) {
+    AddColumns(connection, history, FirstRowsOf(history.images));
+  }
+  AddColumns(connection, history, history.images);
 }
 
 // The statistics are those of a big history, whatever this one holds now. Without them SQLite looks for a row among all
@@ -216,6 +219,20 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
   store.Edits().NoteBulkChange(history.id);
 }
 
+// BEFORE, so that the table's own triggers cannot have changed the row yet.
+void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history) {
+  if (!history.hasFirstRows) return;
+  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+  Check(connection.Execute(history.Sql(R"(
+      CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T $ofOld;
+      CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T $ofOld;
+      CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T $ofReplaced;
+      CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, $key $globalId ON $T $ofReplaced;)",
+                                       {{"ofOld", WriteFirstImageOfOld(history)},
+                                        {"ofReplaced", WriteFirstImagesOfReplaced(history)},
+                                        {"globalId", globalId ? ", " + globalId->inTable : ""}})));
+}
+
 // A row that comes without its global id enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
@@ -230,6 +247,7 @@ void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
        {"writeNew", WriteImage(history, "NEW", false)},
        {"writeDeleted", WriteImage(history, "OLD", true)}})));
   CreateEvictionTriggers(connection, history);
+  CreateFirstImageTriggers(connection, history);
 }
 
 // The class, its attachment table, its asset maps, and the relationship tables in which it has a role.
@@ -284,17 +302,19 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     CheckKind(connection, before, registration);
     const bool hasImages = QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0;
     // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
-    if (!hasImages || before.keyName.empty()) CheckKey(connection, before);
+    if (!hasImages || before.keyName.empty()) CheckKey(before);
     if (hasImages) {
-      AddColumns(connection, before);
+      FollowTable(connection, before);
     } else {
       CreateImages(connection, before);
+      KeepFirstRows(connection, before);
       const Moment first = m_state->TakeMoment();
       Check(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
                                registration, registration == Registration::Versioned ? -1 : first, dataset));
     }
     DropTriggers(connection, before.images);
     const ClassHistory after = ClassHistory::Read(connection, dataset);
+    if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
     GuidePlanner(connection, after);
     CreateImageIndex(connection, after);
     if (hasImages && !before.hasTriggers) CatchUpWithRows(m_store, after);
@@ -312,9 +332,13 @@ HRESULT HistoryStore::Drop(int32_t dataset) {
     return connection.Execute(Fill(R"(
         DROP TABLE $H;
         DROP TABLE IF EXISTS $index;
-        DELETE FROM gpkg_extensions WHERE table_name = '$H';
+        DROP TABLE IF EXISTS $first;
+        DELETE FROM gpkg_extensions WHERE table_name IN ('$H', '$first');
         DELETE FROM kelvo_conflict WHERE class = $id;)",
-                                   {{"H", images}, {"index", ImageIndexOf(images)}, {"id", std::to_string(dataset)}}));
+                                   {{"H", images},
+                                    {"first", FirstRowsOf(images)},
+                                    {"index", ImageIndexOf(images)},
+                                    {"id", std::to_string(dataset)}}));
   });
 }
 

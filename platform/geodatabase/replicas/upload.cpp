@@ -93,8 +93,11 @@ class TableUpload {
   void PrepareHistoryLookup() {
     if (m_info.registration == Registration::NotVersioned) return;
     const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
-    m_findFirstImage = images->Sql("SELECT min(+h_from) FROM $H WHERE $g = ?1 AND +h_version IN (0, ?2)",
-                                   {{"g", images->FindColumn(images->globalIdName)->inImages}});
+    const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
+    m_findFirstImage = images->Sql(R"(SELECT coalesce(
+        (SELECT iif(min(+h_from) = 0, -1, min(+h_from)) FROM $H WHERE $image = ?1 AND +h_version IN (0, ?2)),
+        (SELECT -1 FROM $T WHERE $column = ?1)))",
+                                   {{"image", globalId->inImages}, {"column", globalId->inTable}});
   }
 
   static ComPtr<IRow> RowOf(ITable* table, int64_t id) {
@@ -108,7 +111,7 @@ class TableUpload {
     return Check(m_store.QueryInteger(m_findRow, &id, globalId)) == S_OK ? RowOf(m_table, id) : nullptr;
   }
 
-  // 0 when the server has never had such a row, -1 when it cannot tell.
+  // 0 when the server has never had such a row, -1 when it cannot tell or the row is older than the history.
   Moment FirstSeen(const String& globalId) const {
     if (m_findFirstImage.empty()) return -1;
     Moment first = 0;

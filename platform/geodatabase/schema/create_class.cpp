@@ -86,8 +86,7 @@ HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted
 
 HRESULT CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,
                       IJSONObject* definition, IDataset** dataset) {
-  const DatasetKind* kind = FindDatasetKind(type);
-  if (type == DatasetType::FeatureDataset ? parent != 0 : !kind) {
+  if (type == DatasetType::FeatureDataset ? parent != 0 : !FindDatasetKind(type)) {
     return Refuse(E_DATASET_TYPE, Format("A dataset of the type %d cannot be made here.", type));
   }
   DatasetEntry entry;
@@ -103,10 +102,6 @@ HRESULT CreateDataset(Workspace& workspace, DatasetType type, std::string_view n
   RETURN_IF_FAILED(change.CheckParent(parent, &entry.reference));
   int32_t id = 0;
   RETURN_IF_FAILED(change.AddDataset(entry, &id));
-  if (kind && kind->create) {
-    RETURN_IF_FAILED(change.Publish());
-    RETURN_IF_FAILED(kind->create(&workspace, id, definition));
-  }
   RETURN_IF_FAILED(change.Commit());
   return change.Open(id, dataset);
 }

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <bit>
 
 namespace kelvo::schema {
 namespace {
@@ -12,8 +13,6 @@ constexpr std::string_view kNewGuid =
     "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
     "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
-constexpr char kNextGuidFunction[] = "kelvo_next_guid";
-
 String TriggerPrefix(const TableInfo& info) { return Format("kelvo_ids_%d", info.id); }
 
 // NULL for a value that is NULL or empty.
@@ -22,18 +21,21 @@ String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(tr
 // Random GUIDs, each from a stretch of its own above that of the last: indexes on them then need no sorting.
 class RisingGuids {
  public:
-  explicit RisingGuids(int64_t count)
-      : m_stretch(kLeadingValues / static_cast<uint64_t>(std::max<int64_t>(count, 1))) {}
+  RisingGuids(const GuidSecret& secret, int64_t count)
+      : m_random(secret), m_stretch(kLeadingValues / static_cast<uint64_t>(std::max<int64_t>(count, 1))) {}
 
   String Next() {
-    Guid id;
-    sqlite3_randomness(sizeof id, &id);
-    const uint64_t leading = m_start + (uint64_t{id.data1} << 16 | id.data2) % m_stretch;
+    const KeyStream::Block& bytes = m_random.Next();
+    uint64_t leading = 0;
+    for (size_t i = 0; i < 6; ++i) leading = leading << 8 | bytes[i];
+    leading = m_start + leading % m_stretch;
     m_start += m_stretch;
+    Guid id;
     id.data1 = static_cast<uint32_t>(leading >> 16);
     id.data2 = static_cast<uint16_t>(leading);
+    std::copy(bytes.begin() + 8, bytes.end(), std::begin(id.data4));
     // Version 4, variant 1.
-    id.data3 = (id.data3 & 0x0FFF) | 0x4000;
+    id.data3 = static_cast<uint16_t>(0x4000 | (bytes[6] & 0x0F) << 8 | bytes[7]);
     id.data4[0] = (id.data4[0] & 0x3F) | 0x80;
     return GuidText(id);
   }
@@ -41,21 +43,9 @@ class RisingGuids {
  private:
   static constexpr uint64_t kLeadingValues = uint64_t{1} << 48;
 
+  KeyStream m_random;
   uint64_t m_stretch, m_start = 0;
 };
-
-HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table) {
-  int64_t rows = 0;
-  RETURN_IF_FAILED(connection.QueryValue("SELECT count(*) FROM " + QuoteName(table), &rows));
-  const auto next = [](sqlite3_context* call, int, sqlite3_value**) {
-    const String id = static_cast<RisingGuids*>(sqlite3_user_data(call))->Next();
-    sqlite3_result_text(call, id.data(), static_cast<int>(id.size()), SQLITE_TRANSIENT);
-  };
-  const auto release = [](void* guids) { delete static_cast<RisingGuids*>(guids); };
-  return SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
-                                                 new RisingGuids(rows), next, nullptr, nullptr, release),
-                      connection.Handle());
-}
 
 HRESULT ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
   sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
@@ -98,11 +88,30 @@ HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& in
                                    InOurForm("NEW." + column), kNewGuid));
 }
 
+GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }
+
+HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret) {
+  int64_t rows = 0;
+  RETURN_IF_FAILED(connection.QueryValue("SELECT count(*) FROM " + QuoteName(table), &rows));
+  const auto next = [](sqlite3_context* call, int, sqlite3_value**) {
+    try {
+      const String id = static_cast<RisingGuids*>(sqlite3_user_data(call))->Next();
+      sqlite3_result_text(call, id.c_str(), -1, SQLITE_TRANSIENT);
+    } catch (...) {
+      sqlite3_result_error(call, "No global id could be made.", -1);
+    }
+  };
+  const auto release = [](void* guids) { delete static_cast<RisingGuids*>(guids); };
+  return SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
+                                                 new RisingGuids(secret, rows), next, nullptr, nullptr, release),
+                      connection.Handle());
+}
+
 HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
   const String column = QuoteName(field.name);
   String value = InOurForm(column);
   if (field.type == FieldType::GlobalID) {
-    RETURN_IF_FAILED(OfferRisingGuids(connection, table));
+    RETURN_IF_FAILED(OfferRisingGuids(connection, table, NewGuidSecret()));
     value = Format("iif(%1 IS NULL, %2(), %3)", column, kNextGuidFunction, value);
   }
   return ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));

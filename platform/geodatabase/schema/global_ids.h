@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/key_stream.h"
 #include "geodatabase/schema/catalogue.h"
 
 // The column of global ids takes NULL and has no default, since other programs either cannot read a computed one or
@@ -13,6 +14,14 @@ String LacksGlobalId(std::string_view value);
 // Sets `lacksGlobalIdTriggers`.
 HRESULT LookForGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, DatasetEntry* entry);
 HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
+
+using GuidSecret = KeyStream::Block;
+GuidSecret NewGuidSecret();
+
+inline constexpr char kNextGuidFunction[] = "kelvo_next_guid";
+// From now on that function gives random GUIDs in rising order, enough for the rows of the table. The same secret and
+// number of rows give the same ones: files rely on that.
+HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret);
 
 // For a column that is new, or has just been declared to hold GUIDs or global ids: brings its values into our form,
 // and gives every row a global id. That is no edit of the rows, so no trigger runs.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/history/first_rows.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
@@ -165,19 +166,30 @@ HRESULT AddColumn(SqliteConnection& connection, const String& table, const Field
   return connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition));
 }
 
+HRESULT GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  const Field& field = plan.fields[plan.globalId];
+  const bool isNew = present.table->fields.Find(field.name) < 0;
+  const bool beginsHistory =
+      present.table->registration == Registration::NotVersioned && plan.registration != Registration::NotVersioned;
+  if (!isNew || !beginsHistory || !history::GiveGlobalIdsKeepingFirstRows(connection, plan.id, field.name)) {
+    RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
+  }
+  return plan.objectId >= 0 ? CreateGlobalIdTriggers(connection, plan, present.tableName) : S_OK;
+}
+
+// Global ids last: the first rows of a history must have all other columns as they will stay.
 HRESULT ExtendColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   const Fields& before = present.table->fields;
+  bool getsGlobalIds = false;
   for (const Field& field : plan.fields) {
     const int position = before.Find(field.name);
     if (position < 0) RETURN_IF_FAILED(AddColumn(connection, present.tableName, field));
     if (present.isView || (position >= 0 && before[position].type == field.type)) continue;
-    const bool isGlobalId = field.type == FieldType::GlobalID;
-    if (isGlobalId || (field.type == FieldType::GUID && position >= 0)) {
+    getsGlobalIds |= field.type == FieldType::GlobalID;
+    if (field.type == FieldType::GUID && position >= 0)
       RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
-    }
-    if (isGlobalId && plan.objectId >= 0) RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, present.tableName));
   }
-  return S_OK;
+  return getsGlobalIds ? GiveGlobalIds(connection, present, plan) : S_OK;
 }
 
 }  // namespace

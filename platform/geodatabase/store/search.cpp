@@ -129,7 +129,9 @@ HRESULT SearchRows(const SearchedClass& searched, const QueryFilter& filter, Sea
   if (byId && kind != SearchKind::Recycling) {
     std::vector<int64_t> ids;
     RETURN_IF_FAILED(ReadIds(searched, filter, true, &ids));
-    query.sql << " FROM " << searched.source.name << " WHERE " << searched.IdColumn() << " = ?";
+    const TableSource& source = searched.source;
+    query.sql << " FROM "
+              << (source.oneRow.empty() ? source.name + " WHERE " + searched.IdColumn() + " = ?" : source.oneRow);
     return OpenIdCursor(*searched.table, std::move(query), std::move(ids), kind == SearchKind::Update, cursor);
   }
   if (byId) SelectId(searched, &query);

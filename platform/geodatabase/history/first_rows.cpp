@@ -1,0 +1,145 @@
+#include "geodatabase/history/first_rows.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/text.h"
+#include "geodatabase/schema/global_ids.h"
+
+namespace kelvo::history {
+namespace {
+
+String LacksFirstImage(const ClassHistory& history, std::string_view id) {
+  return history.Sql(R"(NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = $id AND x.h_version = 0)
+        AND EXISTS (SELECT 1 FROM $first f WHERE f.fid = $id))",
+                     {{"id", id}, {"first", FirstRowsOf(history.images)}});
+}
+
+// SQLite tells a default without its brackets; in them, a word would be taken for a column.
+String DefaultClause(const String& sql) {
+  if (sql.empty()) return {};
+  const auto isOfWord = [](unsigned char letter) { return std::isalnum(letter) || letter == '_' || letter > 0x7F; };
+  const bool isWord = std::string_view("\"`[").find(sql.front()) != String::npos || std::ranges::all_of(sql, isOfWord);
+  return Format(isWord ? " DEFAULT %s" : " DEFAULT (%s\n)", sql);
+}
+
+// A column that reads the table's pages as the table's own does, and changes no value that is copied into it. Whole
+// numbers of a REAL column are stored as integers, and rows older than a column end before it.
+String TwinOf(const HistoryColumn& column) {
+  return column.inImages + (column.affinity == "REAL" ? " REAL" : "") + DefaultClause(column.defaultValue);
+}
+
+// All else stays with the names: indexes, which find the same rows under the same ids, triggers, views and sequences.
+void ExchangePages(SqliteConnection& connection, std::string_view one, std::string_view other) {
+  const auto rootOf = [&](std::string_view table) {
+    return QueryNumber(connection,
+                       "SELECT rootpage FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", table);
+  };
+  const int64_t first = rootOf(one), second = rootOf(other);
+  if (first == 0 || second == 0) Fail(E_DATABASE, Format("The file does not say where the rows of %s are.", one));
+  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = ON"));
+  const HRESULT exchanged = connection.Execute(
+      "UPDATE sqlite_master SET rootpage = ?1 + ?2 - rootpage WHERE rootpage IN (?1, ?2)", first, second);
+  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = RESET"));
+  ThrowIfFailed(exchanged);
+}
+
+// The old pages have no global ids, and show the secret from which they were drawn in their place.
+void DrawGlobalIdsAgain(SqliteConnection& connection, const String& table, std::string_view field) {
+  const String name = "c_" + String(field), column = QuoteName(name);
+  if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name)) return;
+  schema::GuidSecret secret;
+  {
+    Query first(connection, Format("SELECT %s FROM %s LIMIT 1", column, table));
+    if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return;
+    std::ranges::copy(first.Blob(0), secret.begin());
+  }
+  ThrowIfFailed(schema::OfferRisingGuids(connection, table, secret));
+  ThrowIfFailed(connection.Execute(Format("UPDATE %s SET %s = %s()", table, column, schema::kNextGuidFunction)));
+}
+
+bool HasRows(SqliteConnection& connection, const ClassHistory& history) {
+  return QueryNumber(connection, history.Sql("SELECT 1 FROM $T")) != 0;
+}
+
+}  // namespace
+
+String FirstRowsOf(std::string_view images) { return String(images) + "_first"; }
+
+bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset, std::string_view column) {
+  const ClassHistory history = ClassHistory::Read(connection, dataset);
+  const bool isPlain = history.hasRisingKey && std::ranges::none_of(history.columns, &HistoryColumn::isGenerated);
+  if (!isPlain || !HasRows(connection, history)) return false;
+
+  const schema::GuidSecret secret = schema::NewGuidSecret();
+  std::vector<String> definitions, values;
+  for (HistoryColumn each : history.columns) {
+    const bool isGlobalId = EqualNoCase(each.name, column);
+    if (isGlobalId) each.defaultValue = "X'" + EncodeHex(String(secret.begin(), secret.end())) + "'";
+    definitions.push_back(TwinOf(each));
+    values.push_back(isGlobalId ? Format("%s()", schema::kNextGuidFunction) : each.inTable);
+  }
+  const int64_t keyPosition =
+      QueryNumber(connection, "SELECT cid FROM pragma_table_info(?) WHERE pk", history.tableName);
+  definitions.insert(definitions.begin() + keyPosition, "fid INTEGER PRIMARY KEY");
+  values.insert(values.begin() + keyPosition, QuoteName(history.keyName));
+
+  const String first = FirstRowsOf(history.images);
+  ThrowIfFailed(schema::OfferRisingGuids(connection, history.tableName, secret));
+  ThrowIfFailed(connection.Execute(
+      history.Sql("CREATE TABLE $first($definitions); INSERT INTO $first SELECT $values FROM $T NOT INDEXED",
+                  {{"first", first}, {"definitions", Join(definitions, ", ")}, {"values", Join(values, ", ")}})));
+  ExchangePages(connection, history.tableName, first);
+  return true;
+}
+
+void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history) {
+  if (history.hasFirstRows || !HasRows(connection, history)) return;
+  String definitions, values;
+  for (const HistoryColumn& column : history.columns) {
+    definitions += ", " + column.inImages + " " + column.affinity;
+    values += ", " + column.inTable;
+  }
+  ThrowIfFailed(connection.Execute(
+      history.Sql("CREATE TABLE $first(fid INTEGER PRIMARY KEY $definitions); INSERT INTO $first SELECT $key $values "
+                  "FROM $T NOT INDEXED",
+                  {{"first", FirstRowsOf(history.images)}, {"definitions", definitions}, {"values", values}})));
+}
+
+// With VALUES, since for a SELECT SQLite would make a temporary table each time.
+String WriteFirstImageOfOld(const ClassHistory& history) {
+  return history.Sql(R"(WHEN $lacks BEGIN
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, 0, 0, OLD.$key $values); END)",
+                     {{"lacks", LacksFirstImage(history, history.Sql("OLD.$key"))},
+                      {"images", history.Each(", $image")},
+                      {"values", history.Each(", OLD.$column")}});
+}
+
+String WriteFirstImagesOfReplaced(const ClassHistory& history) {
+  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+  const String rows = history.Sql("FROM $T r WHERE (r.$key = NEW.$key $sameGlobalId) AND $lacks",
+                                  {{"sameGlobalId", globalId ? Format("OR r.%1 = NEW.%1", globalId->inTable) : ""},
+                                   {"lacks", LacksFirstImage(history, history.Sql("r.$key"))}});
+  return history.Sql(R"(WHEN (SELECT busy FROM kelvo_geodatabase) = 0 AND EXISTS (SELECT 1 $rows) BEGIN
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images) SELECT 0, 0, 0, r.$key $values $rows; END)",
+                     {{"rows", rows}, {"images", history.Each(", $image")}, {"values", history.Each(", r.$column")}});
+}
+
+// By the columns that the first rows have, whatever has become of those of the plain table.
+void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& history) {
+  if (!history.hasFirstRows) return;
+  const String first = FirstRowsOf(history.images);
+  DrawGlobalIdsAgain(connection, first, history.globalIdName);
+  String columns;
+  for (Query names(connection, "SELECT name FROM pragma_table_info(?)", first); names.Next();) {
+    columns += ", " + QuoteName(names.Text(0));
+  }
+  ThrowIfFailed(connection.Execute(
+      history.Sql(R"(
+      INSERT INTO $H(h_version, h_from, h_deleted $columns) SELECT 0, 0, 0 $columns FROM $first r WHERE $lacks;
+      DELETE FROM gpkg_extensions WHERE table_name = '$first';
+      DROP TABLE $first;)",
+                  {{"columns", columns}, {"first", first}, {"lacks", LacksFirstImage(history, "r.fid")}})));
+}
+
+}  // namespace kelvo::history

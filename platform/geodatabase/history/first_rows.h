@@ -1,0 +1,31 @@
+#pragma once
+
+#include "geodatabase/history/class_history.h"
+
+// The rows with which a history began have no image until somebody changes them, in whatever version. Then their first
+// image is written before anything else, from the moment 0 on, so that versions older than the history go on seeing
+// them. So a row without any image has always been as it is, and a row with images has all of them.
+//
+// One more table, with the columns fid and c_<column>, holds these rows as they were. It tells them from newer ones,
+// and it is their past should another program build the plain table anew, behind the triggers' back. A class that began
+// empty has no such table. Functions throw.
+namespace kelvo::history {
+
+String FirstRowsOf(std::string_view images);
+
+// Fills a new column of global ids in a class whose history is about to begin: the rows are written anew with their
+// ids, and the old pages become the first rows, which spares a copy. False, and nothing is done, for a table that
+// cannot be treated so.
+bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset, std::string_view column);
+// When the history begins: copies the rows, unless they are kept already.
+void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history);
+
+// For a trigger of the plain table or of a branch's view: what follows its ON, to give the row OLD its first image.
+String WriteFirstImageOfOld(const ClassHistory& history);
+// The same for the rows that NEW replaces when another program says OR REPLACE, which runs no delete trigger.
+String WriteFirstImagesOfReplaced(const ClassHistory& history);
+
+// Gives all first rows their images, and drops their table.
+void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& history);
+
+}  // namespace kelvo::history
