@@ -34,7 +34,9 @@ HRESULT ServedTables::Read(IMapServer* server, const MethodLog& log) {
     ComPtr<IMapLayer> layer;
     RETURN_IF_FAILED(server->GetLayer(id, layer.Out()));
     if (!layer) continue;
-    if (layer->GetTable(table.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get utility network.");
+    if (layer->GetTable(table.Out()) != S_OK)
+      return log.Failure(
+          E_FAIL, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network.");
     Add(id, table);
   }
   return KeepToOneWorkspace();

@@ -5,6 +5,7 @@
 #include "module/object_map.h"
 #include "sibling/job_document.h"
 #include "sibling/rights.h"
+#include "sibling/server_interfaces.h"
 #include "validation/handlers.h"
 
 namespace orvane::validation {
@@ -46,13 +47,6 @@ HRESULT CheckCapabilities(Call& call) {
   const HRESULT judged = isEnabled ? CheckCallRule(rule, rule.word) : E_OPERATION_NOT_ENABLED;
   return Failed(judged) ? Operation(call).Report(judged, "CheckCapabilities failure") : S_OK;
 }
-
-struct IValidationServer : IUnknown {
-  static constexpr Guid kIids[] = {"78CFAFB9-6542-4EDC-BF3F-A5E1CF02C87D"_guid};
-
-  // Learns the layers of a map server, which must outlive it.
-  virtual HRESULT Connect(IUnknown* mapServer) noexcept = 0;
-};
 
 constexpr ClassIdentity kValidationServerClass = {"70746902-C61E-4522-A30C-46A6CA91A9F5"_guid, "ValidationServer",
                                                   nullptr, "kelvoVedrix.ValidationServer"};

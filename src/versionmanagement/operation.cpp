@@ -7,8 +7,31 @@
 namespace orvane::versions {
 namespace {
 
-// Those whose first and last lines have the whole name of the handler.
-constexpr std::string_view kLongTitles[] = {"VersionInfos", "LockInfos", "DiagnosticsVerify"};
+// The first line of a request is "Begin" and its name, without the time; the last is "End" and its name, with it.
+// These differ.
+struct Wording {
+  std::string_view name;
+  bool namesHandler = false, timesBegin = false, timesEnd = true;
+  const char* parseFailure = "ParseString failure";
+
+  String Title() const { return namesHandler ? Format("HandleREST_%sOperation", name) : String(name); }
+};
+
+constexpr Wording kWordings[] = {
+    {.name = "VersionInfos", .namesHandler = true},
+    {.name = "LockInfos", .namesHandler = true, .timesEnd = false},
+    {.name = "DiagnosticsVerify", .namesHandler = true, .timesBegin = true},
+    {.name = "RestoreRows", .timesBegin = true},
+    {.name = "LocksResource", .timesEnd = false},
+    {.name = "PurgeLock", .timesEnd = false, .parseFailure = "JSON ParseString failure"},
+};
+
+Wording WordingOf(std::string_view name) {
+  const Wording* found = std::ranges::find(kWordings, name, &Wording::name);
+  return found == std::end(kWordings) ? Wording{name} : *found;
+}
+
+void Trace(const MethodLog& log, bool withTime, const String& line) { withTime ? log.Trace(line) : log.Begin(line); }
 
 }  // namespace
 
@@ -23,13 +46,15 @@ HRESULT Operation::ReportPlainly(HRESULT failure, std::string_view message, std:
   return AnswerObject(log.Failure(failure, message), details, nullptr, call.response);
 }
 
-String Operation::Title() const {
-  return std::ranges::count(kLongTitles, name) > 0 ? Format("HandleREST_%sOperation", name) : name;
+HRESULT Operation::Begin(IJSONObject** input) const {
+  const Wording wording = WordingOf(name);
+  if (WillLog(kLogEverything)) Trace(log, wording.timesBegin, "Begin " + wording.Title());
+  return ParseInput(input, wording.parseFailure);
 }
 
-HRESULT Operation::Begin(IJSONObject** input) const {
-  if (WillLog(kLogEverything)) log.Begin("Begin %s", Title());
-  return name == "PurgeLock" ? ParseInput(input, "JSON ParseString failure") : ParseInput(input);
+void Operation::LogEnd(std::string_view more) const {
+  const Wording wording = WordingOf(name);
+  Trace(log, wording.timesEnd, Format("End %s%s", wording.Title(), more));
 }
 
 HRESULT Operation::GetVersions(IVersion** versions) const {

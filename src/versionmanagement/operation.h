@@ -39,7 +39,7 @@ class Operation : public SiblingOperation {
   HRESULT Begin(IJSONObject** input) const;
   // Logs the last line, with that behind the operation's name.
   void End(LogText more = "", const auto&... arguments) const {
-    if (WillLog(kLogEverything)) log.Trace("End %s%s", Title(), more.With(arguments...));
+    if (WillLog(kLogEverything)) LogEnd(more.With(arguments...));
   }
 
   // The published workspace as a version, through which the others are found and listed.
@@ -52,7 +52,7 @@ class Operation : public SiblingOperation {
   Guid sessionId;
 
  private:
-  String Title() const;
+  void LogEnd(std::string_view more) const;
 };
 
 // A request to versions/*.

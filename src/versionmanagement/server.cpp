@@ -6,6 +6,7 @@
 #include "module/object_map.h"
 #include "request/jobs.h"
 #include "sibling/rights.h"
+#include "sibling/server_interfaces.h"
 #include "versionmanagement/handlers.h"
 
 namespace orvane::versions {
@@ -67,13 +68,6 @@ HRESULT CheckCapabilities(Call& call) {
   const Operation operation(call);
   return operation.Report(operation.log.Failure(judged, "CheckCapabilities failure"), "CheckCapabilities failure");
 }
-
-struct IVersionManagementServer : IUnknown {
-  static constexpr Guid kIids[] = {"F42A7713-F4F3-44F0-9954-5076EB6844C4"_guid};
-
-  // Learns the layers of a map server, which must outlive it.
-  virtual HRESULT Connect(IUnknown* mapServer) noexcept = 0;
-};
 
 constexpr ClassIdentity kVersionManagementServerClass = {"63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,
                                                          "VersionManagementServer", nullptr,

@@ -180,6 +180,26 @@ TEST_F(Rules, TheErrorsOfPrivateRowsAreAsPrivate) {
   EXPECT_THAT(Rows(errors, "FeatureObjectID"), ElementsAre("1", "3"));
 }
 
+TEST_F(Rules, AReplicaGetsTheErrorsOfItsUsersRowsAndThoseOfNobodys) {
+  options.capabilities = "Query,Sync";
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+  const Answer replica = Succeeding(Service().Ask("", "createReplica",
+                                                  Format(R"({"layers": [%1], "dataFormat": "json",
+    "syncModel": "perReplica", "geometry": "-9,-9,9,9", "layerQueries": {"%1": {"queryOption": "all"}},
+    "transportType": "kelvoTransportTypeEmbedded"})",
+                                                         IdOf(kObjectErrors))));
+  for (const char* creator : {"ann", "bob"}) Insert(wells, {{"depth", 0}, {"name", "a"}, {"creator", creator}});
+  Insert(data.Open("notes"), {{"text", ""}});
+  Service().caller.isOwner = true;
+  Evaluate();
+  Service().caller.isOwner = false;
+  const Answer download = Service().Ask("", "synchronizeReplica",
+                                        Format(R"({"replicaID": "%s", "replicaServerGen": %s,
+    "syncDirection": "download", "dataFormat": "json", "transportType": "kelvoTransportTypeEmbedded"})",
+                                               replica.At("replicaID"), replica.At("replicaServerGen")));
+  EXPECT_EQ(download.At("edits/0/features/adds/*/attributes/FeatureCreator"), "ann,null") << download.body;
+}
+
 TEST_F(Rules, CalculationsLeaveAloneTheRowsThatTheCallerMayNotUpdate) {
   for (const char* creator : {"ann", "bob"}) Insert(wells, {{"depth", -4}, {"creator", creator}});
   Prepare(data, R"plan({"tables": [{"name": "wells", "rules": [

@@ -1,6 +1,9 @@
 // The server itself, the reading of its requests, and the catalogue of versions.
 
+#include "host/server_object.h"
+#include "service/graphic_orvane.h"
 #include "sibling/rights.h"
+#include "sibling/server_interfaces.h"
 #include "version_service.h"
 
 namespace kelvo::test {
@@ -31,6 +34,28 @@ TEST_F(Server, AllowsTheOperationsOfItsCapabilitiesAndLogsARefusal) {
   EXPECT_THAT(Service().log.Texts(1),
               Contains("CheckCapabilities failure (The operation is not supported by the service.)"));
   EXPECT_THAT(Service().log.Texts(), Contains("End Create;Version Name:ann.plan;"));
+}
+
+TEST_F(Server, WorksWithoutAHostOnceItIsConnectedAndKeepsItsFirstCapabilities) {
+  ComPtr<IRESTRequestHandler> versions, validation;
+  Must(CreateObject(kVersionManagementServer.classId, versions.Out()));
+  Must(CreateObject(kValidationServer.classId, validation.Out()));
+  const auto ask = [](IRESTRequestHandler* server, const char* capabilities, const char* operation) {
+    RestResponse response;
+    Ignore(server->HandleRESTRequest({capabilities, "", operation, R"({"evaluationType": []})", "json"}, &response));
+    return response.Status();
+  };
+  EXPECT_EQ(ask(versions, "versionInfos", "versionInfos"), 500);
+  EXPECT_EQ(query<orvane::IVersionManagementServer>(versions)->Connect(nullptr), E_POINTER);
+  EXPECT_FALSE(query<ILogSupport>(versions));
+
+  IUnknown* const map = Service().Service().map.server;
+  EXPECT_OK(query<orvane::IVersionManagementServer>(versions)->Connect(map));
+  EXPECT_EQ(ask(versions, "", "versionInfos"), 200);
+  EXPECT_EQ(ask(versions, "versionInfos,lockInfos", "lockInfos"), 403);
+  EXPECT_OK(query<orvane::IValidationServer>(validation)->Connect(map));
+  EXPECT_EQ(ask(validation, "ReEvaluate", "evaluate"), 200);
+  EXPECT_EQ(ask(validation, "updateErrors", "updateErrors"), 403);
 }
 
 TEST(ServerWithoutBranches, SaysSo) {
