@@ -32,8 +32,6 @@ struct FeatureFormat {
   bool writeBlobs = false;
   // JSON: numbers of a field with a scale above 0 are rounded to that many decimals.
   bool applyScale = false;
-  // JSON: every value passes FeatureJSON::TranslateCodedValue. This costs the hot road its speed.
-  bool translateCodes = false;
   // JSON: FeatureJSON::GlobalIds is filled.
   bool collectGlobalIds = false;
 
@@ -54,24 +52,21 @@ int DecimalsFor(double maxAllowableOffset);
 using RowHook = std::function<HRESULT(std::span<Cell> cells)>;
 
 // Writes features into a document that the caller opens and closes:
-//   JSON     {"attributes":{…},"geometry":{…},"centroid":{…},"envelope":{…}}, the last three only where there is a
-//   shape GeoJSON  {"type":"Feature","id":1,"geometry":{…} or null,"properties":{…}}
+//   JSON     {"attributes":{…},"geometry":{…},"centroid":{…},"envelope":{…}}, the last three only with a shape
+//   GeoJSON  {"type":"Feature","id":1,"geometry":{…} or null,"properties":{…}}
 // Dates are milliseconds since 1970, blobs Base64, the other date types their ISO texts.
 class FeatureJSON {
  public:
   // `fields` are the cursor's, perhaps with presented types: a date or time text in a Date field is written as a date.
   // For a cursor's steps format.shape.projector must be the cursor's.
   FeatureJSON(JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook = {});
-  virtual ~FeatureJSON();
+  ~FeatureJSON();
 
   // One element of the open array. After a failure the document is of no use.
   HRESULT Write(const Cell* row);
   // The same from a row, whose fields are found by name and whose shape is written in the reference that it has. The
   // name is empty for an element.
   HRESULT Write(std::string_view name, IRow* row);
-
-  // S_OK when it has replaced the value. Here: by its name in the field's own domain.
-  virtual HRESULT TranslateCodedValue(const Field& field, Variant* value);
 
   // Of the features written, in their order.
   const std::vector<String>& GlobalIds() const;
@@ -89,7 +84,6 @@ class FeaturePBF {
   HRESULT Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook, String* bytes);
   HRESULT EncodeCount(uint64_t count, String* bytes);
   HRESULT EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids, String* bytes);
-  HRESULT EncodeObjectIds(std::string_view field, bool exceeded, ILongLongArray* ids, String* bytes);
 
   // Of the last Encode; features that were dropped for the limit's sake count.
   int64_t FeatureCount() const { return m_featureCount; }
@@ -109,7 +103,7 @@ class FeatureAMF {
   void StartField();
   // Each one value, an anonymous object with the members of the JSON form; null for none.
   HRESULT WriteSpatialReference(ISpatialReference* reference);
-  HRESULT WriteGeometry(const Shape* shape);
+  HRESULT WriteGeometry(const Shape* shape, ShapeEncoder& asJSON);
   // The dynamic members hasZ and hasM of the open object, each only when it is true.
   void WriteZMFlags(bool hasZ, bool hasM);
 

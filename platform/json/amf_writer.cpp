@@ -79,6 +79,14 @@ void AMFWriter::StartTypedObject(std::string_view className, int32_t sealedCount
   if (index) *index = m_open.back().traits;
 }
 
+void AMFWriter::StartObject(std::string_view className, std::initializer_list<std::string_view> members, bool dynamic,
+                            int32_t* index) {
+  if (*index >= 0) return ReferTypedObject(*index);
+  StartTypedObject(className, static_cast<int32_t>(members.size()), dynamic, index);
+  for (const std::string_view member : members) WriteMemberName(member);
+  EndTraits();
+}
+
 void AMFWriter::EndTraits() {
   if (!Expect(IsIn(Scope::Kind::traits) && m_open.back().due == 0)) return;
   m_open.back().kind = Scope::Kind::object;

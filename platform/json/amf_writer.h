@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,9 @@ class AMFWriter {
   void EndTraits();
   // A later object of that class.
   void ReferTypedObject(int32_t index);
+  // Whichever of the two is due: `index` is -1 until the class has had its first object.
+  void StartObject(std::string_view className, std::initializer_list<std::string_view> members, bool dynamic,
+                   int32_t* index);
   // Behind the values of the sealed members it names a dynamic one, whose value follows.
   void WriteMemberName(std::string_view name);
   void EndObject();

@@ -2,6 +2,7 @@
 
 #include "layer/versioning.h"
 #include "query/layer_read.h"
+#include "query/request_checks.h"
 #include "request/answers.h"
 #include "request/request_values.h"
 #include "rest/errors.h"
@@ -83,24 +84,11 @@ HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer&
                         const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos,
                         bool* exceeded) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
-  if (request.historicMoment >= 0 && !IsAttachmentTableArchived(layer)) {
-    request.historicMoment = -1;
-    LogTrace(kHandler,
-             "The historic moment parameter was ignored because the attachment table does not support queries with "
-             "historic moment.");
-  }
+  if (AttachmentsIgnoreMoment(layer, request.historicMoment, kHandler)) request.historicMoment = -1;
   int32_t limit = 0;
   RETURN_IF_FAILED(RefreshVersion(service, request.gdbVersion, request.historicMoment));
   RETURN_IF_FAILED(GetMaxRecordCount(service, &limit));
   return QueryAttachments(layer, request, std::move(wanted), limit, infos, exceeded);
-}
-
-HRESULT ReadInput(const ServerAndRestLogReporter& reporter, std::string_view input, ZRNRestParameters* parameters) {
-  ComPtr<IJSONObject> json = MakeJSONObject();
-  if (!Trim(input).empty() && Failed(ParseJSON(input, json.Out()))) {
-    return reporter.RefuseWithStatus(400, "Parser error: Some parameters could not be recognized.");
-  }
-  return parameters->ReadParameters(json);
 }
 
 }  // namespace
@@ -110,7 +98,7 @@ HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   GraphicOrvane& service = call.server;
   ZRNRestParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(ReadInput(reporter, call.request.input, &parameters));
+  RETURN_IF_FAILED(ReadQueryParameters(call, reporter, &parameters));
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   if (!layer->attachments.hasAttachments)
     return reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled");
@@ -132,6 +120,14 @@ HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   RETURN_IF_FAILED(AnswerDocument(call.response, writer));
   ChargeRequest(service, "costUnitsPerRequestUnit_Attachment");
   return ApplyETag(RequestETag(call), call.response);
+}
+
+bool AttachmentsIgnoreMoment(const GraphicFeatureLayer& layer, Moment asked, std::string_view method) {
+  if (asked < 0 || IsAttachmentTableArchived(layer)) return false;
+  LogTrace(method,
+           "The historic moment parameter was ignored because the attachment table does not support queries with "
+           "historic moment.");
+  return true;
 }
 
 HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,

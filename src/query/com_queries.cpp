@@ -41,13 +41,6 @@ LayerQuery LayerQueryOf(const LayerRequest& request, const ZRNTableDescription& 
   return query;
 }
 
-ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
-                                                std::string_view method) {
-  if (IsUsable(wanted)) return wanted;
-  LogStep(method, "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
-  return service.info->spatialReference;
-}
-
 IdSet IdSetOf(std::span<const int64_t> ids) {
   IdSet set;
   set.AddAll(ids);
@@ -85,6 +78,7 @@ HRESULT Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptio
               const ServiceDataOptions& options, bool* exceededTransferLimit, ServiceData* result) {
   const LayerQuery rows = LayerQueryOf(query);
   return RunLayerRead(service, kQuery, query.layerId, rows, [&](GraphicFeatureLayer& layer) {
+    QueryTimer timer;
     DataObjectOptions conversion;
     conversion.densifyTrueCurves = shapes.densifyTrueCurves;
     conversion.maxAllowableOffset = shapes.maxAllowableOffset;
@@ -98,7 +92,9 @@ HRESULT Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptio
     form.features.geometryPrecision = shapes.geometryPrecision;
     form.features.multipatchOption = shapes.multipatchOption;
     DataObjects objects;
+    timer.StartSearch();
     RETURN_IF_FAILED(Query(layer, rows, conversion, &objects, &form.exceededTransferLimit));
+    timer.StartAnswer();
     if (exceededTransferLimit) *exceededTransferLimit = form.exceededTransferLimit;
     return CreateFeatureSetData(service, layer, std::move(objects), form, result);
   });
@@ -143,8 +139,7 @@ HRESULT QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, co
   ResultForm form{options};
   form.features.returnTrueCurves = true;
   for (const ZRNTableDescription& table : tables) {
-    if (budget < 1) {
-      LogWarning(kMethod, "MaxRecordCount limit reached; ignoring any remaining  objects in the query result.");
+    if (IsBudgetSpent(budget, kMethod)) {
       form.exceededTransferLimit = true;
       break;
     }

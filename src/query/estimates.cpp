@@ -9,6 +9,7 @@
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
+#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
@@ -53,7 +54,7 @@ HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* li
 HRESULT ReadWantedIds(ServiceCall& call, std::vector<int32_t>* ids) {
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  LayerIdList list = ReadLayerIds(input).value_or(LayerIdList{});
+  LayerIdList list = ReadLayerIds(input).value_or(LayerIdList{.hasUnreadable = IsGiven(input, c_layers)});
   std::sort(list.ids.begin(), list.ids.end());
   if (list.hasUnreadable || (!list.ids.empty() && list.ids.front() < 0)) {
     return AnswerError(call.response, 400, "Failed to parse layerIds parameter.");

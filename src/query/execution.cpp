@@ -1,6 +1,7 @@
 #include "query/execution.h"
 
 #include "layer/graphic_feature_layer.h"
+#include "service/graphic_orvane.h"
 
 namespace orvane {
 
@@ -13,6 +14,19 @@ HRESULT GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filt
   const bool countsAsTable = !returnGeometry && resultType == kStandardResult;
   const GeometryType type = countsAsTable ? GeometryType::None : layer.geometry.geometryType;
   return layer.source.mapServer->GetMaxRecordCount(static_cast<int32_t>(type), resultType, true, limit);
+}
+
+ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
+                                                std::string_view method) {
+  if (IsUsable(wanted)) return wanted;
+  LogStep(method, "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
+  return service.info->spatialReference;
+}
+
+bool IsBudgetSpent(int32_t budget, std::string_view method) {
+  if (budget > 0) return false;
+  LogWarning(method, "MaxRecordCount limit reached; ignoring any remaining  objects in the query result.");
+  return true;
 }
 
 }  // namespace orvane

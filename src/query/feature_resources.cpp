@@ -3,7 +3,6 @@
 #include "base/collections.h"
 #include "json/vocabulary.h"
 #include "layer/queries.h"
-#include "layer/versioning.h"
 #include "query/attachments.h"
 #include "query/com_queries.h"
 #include "query/layer_read.h"
@@ -128,11 +127,8 @@ HRESULT FeatureResource::AnswerAttachmentInfos() {
   int64_t featureId = -1;
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(ReadId("features", kWrongFeatureId, &featureId));
-  if (m_parameters.historicMoment >= 0 && !IsAttachmentTableArchived(*m_layer)) {
-    LogTrace(m_facts.method,
-             "The historic moment parameter was ignored because the attachment table does not support queries with "
-             "historic moment.");
-  }
+  // The feature itself is still sought at that moment.
+  AttachmentsIgnoreMoment(*m_layer, m_parameters.historicMoment, m_facts.method);
   IdSet parent;
   parent.Add(featureId);
   std::vector<Attachment> infos;

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
-#include "request/request_values.h"
+#include "request/parameters.h"
 
 namespace orvane {
 namespace {
@@ -27,16 +27,30 @@ HRESULT ReadObjectForm(IJSONObject* object, std::string_view key, LayerDefinitio
   return S_OK;
 }
 
-void ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
+// Passed over, a condition would give all rows, and a list of fields all of them.
+HRESULT ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
+  const std::optional<String> where = Member<String>(element, "where");
+  if (!where && IsGiven(element, "where")) return RefuseParameter(E_INVALIDARG, "where");
+  definition->where = where.value_or("");
+  std::vector<String> names;
+  if (Take(element, "outFields", &names) != S_OK && IsGiven(element, "outFields")) {
+    return RefuseParameter(E_INVALIDARG, "outFields");
+  }
+  if (!names.empty()) definition->outFields = Join(names, ",");
+  return S_OK;
+}
+
+HRESULT ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
   for (int32_t index = 0; index < array->Count(); ++index) {
     ComPtr<IJSONObject> element;
     Ignore(array->Get(index, element.Out()));
     const auto layerId = Member<int32_t>(element, c_layerId);
     if (!layerId) continue;
-    LayerDefinition definition{Member<String>(element, "where").value_or("")};
-    if (auto fields = Member<String>(element, "outFields"); fields && !fields->empty()) definition.outFields = *fields;
+    LayerDefinition definition;
+    RETURN_IF_FAILED(ReadDefinition(element, &definition));
     Define(*layerId, std::move(definition), definitions);
   }
+  return S_OK;
 }
 
 void ReadTextForm(std::string_view text, LayerDefinitions* definitions) {
@@ -51,10 +65,7 @@ void ReadTextForm(std::string_view text, LayerDefinitions* definitions) {
 HRESULT ParseLayerDefs(IJSONObject* input, LayerDefinitions* definitions) {
   for (const std::string_view key : {"layerDefs", "layerDefinitions"}) {
     if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) return ReadObjectForm(*object, key, definitions);
-    if (const auto array = Member<ComPtr<IJSONArray>>(input, key)) {
-      ReadArrayForm(*array, definitions);
-      break;
-    }
+    if (const auto array = Member<ComPtr<IJSONArray>>(input, key)) return ReadArrayForm(*array, definitions);
     if (const String text = Member<String>(input, key).value_or(""); !text.empty()) {
       ReadTextForm(text, definitions);
       if (definitions->count == 0) return RefuseParameter(E_INVALIDARG, key);

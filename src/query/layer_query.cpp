@@ -170,6 +170,7 @@ HRESULT AskForAssetMaps(const QueryRequest& request, LayerQuery* query, FeatureO
 
 HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer* answer) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
+  QueryTimer timer;
   QueryFilter& filter = query.filter;
   FeatureOptions options = OptionsOf(parameters);
   RETURN_IF_FAILED(AskForAssetMaps(request, &query, &options));
@@ -182,7 +183,7 @@ HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer
         ReadQuantization(layer, parameters.quantizationParameters, filter, &options.quantization.emplace()));
   }
   if (options.returnCentroid && !SupportsReturningGeometryCentroid(layer)) {
-    return Refuse(E_CENTROID_NOT_SUPPORTED, MessageFormat(Msg::CentroidNotSupported));
+    return LogAndRefuse(E_CENTROID_NOT_SUPPORTED, kWriteFeatures, Msg::CentroidNotSupported);
   }
 
   int32_t limit = 0;
@@ -192,11 +193,9 @@ HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer
   if (!filter.orderBy.empty()) filter.count = limit;
 
   ComPtr<ICursor> cursor;
-  {
-    const TimedLine timer(kLogStep, method, LogCode::Detail, "Time to query the layer");
-    RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out()));
-  }
-  const TimedLine timer(kLogStep, method, LogCode::Detail, "Time to prepare response");
+  timer.StartSearch();
+  RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out()));
+  timer.StartAnswer();
   return CreateFeaturesResponse(service, format, layer, cursor, filter, std::move(options), answer);
 }
 
@@ -227,13 +226,9 @@ HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call, {"json", "geojson", "pbf"}));
 
-  ComPtr<IJSONObject> input;
-  if (Failed(ParseJSON(call.request.input, input.Out()))) {
-    return AnswerError(call.response, 400, "Parser error: Some parameters could not be recognized.");
-  }
   const QueryResultFormat format = ResultFormatOf(call.request.format);
   ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(input));
+  RETURN_IF_FAILED(ReadQueryParameters(call, reporter, &parameters));
   RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
   parameters.geoJsonOutput = format == QueryResultFormat::GeoJson;
   GraphicFeatureLayer* layer = nullptr;
@@ -246,7 +241,7 @@ HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   // The time of the last edit, the extent and the rows: one read of the file costs less than one for each.
   Snapshot snapshot;
   RETURN_IF_FAILED(snapshot.Take(call.server.data.workspace));
-  QueryCache cache(call, *layer, parameters);
+  QueryCache cache(call, method, *layer, parameters);
   if (const HRESULT spared = cache.TryAnswer(); spared != S_FALSE) return spared;
   QueryAnswer answer;
   RETURN_IF_FAILED(RunQuery({call.server, reporter, method, *layer, parameters, format}, &answer));

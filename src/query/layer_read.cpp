@@ -12,7 +12,8 @@ namespace orvane {
 HRESULT RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, Moment historicMoment) {
   if (!service.data.hasVersionedData) return S_OK;
   constexpr char kMethod[] = "GraphicOrvane::RefreshVersion";
-  LogDetail(kMethod, "Call to %s, versionName='%s', historicMoment=%I64d", kMethod, gdbVersion, historicMoment);
+  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Call to %s, versionName='%s', historicMoment=%I64d",
+                        kMethod, gdbVersion, historicMoment);
   const auto published = query<IVersion>(service.data.workspace);
   if (gdbVersion.empty() || historicMoment >= 0 || !published) return S_OK;
   ComPtr<IVersion> version;

@@ -23,7 +23,9 @@ HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters
   }
   const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!given || Failed(ReadEnvelope(*given, extent)) || extent->IsEmpty()) {
-    return Refuse(E_FAIL, "extent parameter in quantizationParameter JSON input is invalid.");
+    constexpr char kInvalid[] = "extent parameter in quantizationParameter JSON input is invalid.";
+    LogTrace(kMethod, kInvalid);
+    return Refuse(E_FAIL, kInvalid);
   }
   if (!extent->reference) {
     extent->reference = filter.geometry ? filter.geometry->reference : layer.geometry.spatialReference;
@@ -36,7 +38,7 @@ HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters
 HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
                          Grid* grid) {
   if (!SupportsCoordinatesQuantization(layer)) {
-    return Refuse(E_QUANTIZATION_NOT_SUPPORTED, MessageFormat(Msg::QuantizationNotSupported));
+    return LogAndRefuse(E_QUANTIZATION_NOT_SUPPORTED, kMethod, Msg::QuantizationNotSupported);
   }
   if (EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit")) {
     return ReadGrid(parameters, filter.outputReference, grid);

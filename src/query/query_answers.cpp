@@ -100,7 +100,10 @@ HRESULT CreateFeaturesResponse(GraphicOrvane& service, QueryResultFormat format,
                                QueryAnswer* answer) {
   if (format == QueryResultFormat::Pbf) {
     PBFSerializerZRN serializer;
-    RETURN_IF_FAILED(serializer.Encode(layer, cursor, filter, options, &answer->bytes));
+    if (const HRESULT encoded = serializer.Encode(layer, cursor, filter, options, &answer->bytes); Failed(encoded)) {
+      LogTrace(kWriteFeatures, "Failed to serialize query result for layer: %s.", layer.name);
+      return encoded;
+    }
     answer->contentType = kProtobufType;
     ChargeRequest(service, kCostOfObject, serializer.FeatureCount());
     return S_OK;

@@ -19,6 +19,9 @@ inline constexpr char kProtobufType[] = "application/x-protobuf";
 inline constexpr char kCostOfCount[] = "costUnitsPerRequestUnit_queryCount";
 inline constexpr char kCostOfObject[] = "costUnitsPerRequestOutObject_query";
 
+// How the log names the writing of features.
+inline constexpr char kWriteFeatures[] = "GraphicOrvane::CreateResultServiceData2";
+
 enum class QueryResultFormat { Json, GeoJson, Pbf };
 
 // Case is ignored; what is neither "geojson" nor "pbf" is JSON.

@@ -1,5 +1,6 @@
 #include "query/query_cache.h"
 
+#include <array>
 #include <atomic>
 #include <mutex>
 
@@ -13,7 +14,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::HandleREST_LayerQuery";
 constexpr char kServiceType[] = "Orvane";
 // Storing copies the answer in memory, and all other answers go unstored meanwhile.
 constexpr size_t kLargestStoredAnswer = 32 << 20;
@@ -45,10 +45,10 @@ HRESULT QueryCache::TryAnswer() {
   Stopwatch watch;
   const int32_t timing = watch.Start();
   if (ResponseCache::Get(key, m_edited, &cached) == S_OK) {
-    LogTrace(kMethod, "QueryResponseCaching - Time elapsed to get cache : %f Seconds.", watch.Stop(timing));
+    LogTrace(m_method, "QueryResponseCaching - Time elapsed to get cache : %f Seconds.", watch.Stop(timing));
     return Send(std::move(cached));
   }
-  ClearErrorInfo();
+  LogCacheFailure("No current answer is stored");
   if (m_parameters.cacheHint || m_parameters.returnCountOnly || WasMissedBefore(key)) m_missedKey = std::move(key);
   return S_FALSE;
 }
@@ -90,9 +90,16 @@ void QueryCache::Store(const CachedAnswer& answer) const {
   Stopwatch watch;
   const int32_t timing = watch.Start();
   if (Succeeded(ResponseCache::Put(*m_missedKey, m_edited, answer))) {
-    return LogTrace(kMethod, "QueryResponseCaching - Time elapsed to update cache : %f Seconds.", watch.Stop(timing));
+    return LogTrace(m_method, "QueryResponseCaching - Time elapsed to update cache : %f Seconds.", watch.Stop(timing));
   }
-  LogTrace(kMethod, "QueryResponseCaching - %s.", ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{})));
+  LogCacheFailure("The answer was not stored");
+}
+
+// Takes the failure's words, which must not turn up in a later error answer.
+void QueryCache::LogCacheFailure(std::string_view otherwise) const {
+  const std::optional<ErrorInfo> cause = TakeErrorInfo();
+  if (!WillLog(kLogEverything)) return;
+  LogTrace(m_method, "QueryResponseCaching - %s.", cause ? ErrorInfoText(*cause) : String(otherwise));
 }
 
 HRESULT QueryCache::Send(CachedAnswer answer) {

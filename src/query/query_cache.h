@@ -14,8 +14,10 @@ struct ZRNRestParameters;
 // layer's last edit. A cache that fails never fails the request. One object serves one request.
 class QueryCache {
  public:
-  QueryCache(ServiceCall& call, const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters)
-      : m_call(call), m_layer(layer), m_parameters(parameters) {}
+  // `method` names the handler in the log.
+  QueryCache(ServiceCall& call, std::string_view method, const GraphicFeatureLayer& layer,
+             const ZRNRestParameters& parameters)
+      : m_call(call), m_method(method), m_layer(layer), m_parameters(parameters) {}
 
   // Before the query, which may change the parameters. S_OK: the request is answered; S_FALSE: the query must run.
   HRESULT TryAnswer();
@@ -27,10 +29,12 @@ class QueryCache {
   HRESULT ReadLastEdit();
   bool IsClientCurrent();
   bool MayBeShared() const;
+  void LogCacheFailure(std::string_view otherwise) const;
   void Store(const CachedAnswer& answer) const;
   HRESULT Send(CachedAnswer answer);
 
   ServiceCall& m_call;
+  const std::string_view m_method;
   const GraphicFeatureLayer& m_layer;
   const ZRNRestParameters& m_parameters;
   // 0 where nothing is known of edits, or the settings want no use made of it.

@@ -9,6 +9,8 @@ namespace orvane {
 class ServerAndRestLogReporter;
 struct ZRNRestParameters;
 
+HRESULT ReadQueryParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
+                            ZRNRestParameters* parameters);
 HRESULT RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter);
 // The store is never handed a client's text, so there is no SQL but the standard one.
 HRESULT RefuseNativeSql(const ZRNRestParameters& parameters, const ServerAndRestLogReporter& reporter);

@@ -20,7 +20,7 @@ struct Formats {
   std::function<ComPtr<IUnknown>()> native;
   // The whole document; adds the objects written to `count`.
   std::function<HRESULT(JSONWriter& writer, int64_t* count)> json;
-  std::function<HRESULT(AMFSerializerZRN& serializer)> amf;
+  std::function<HRESULT(AMFWriter& writer)> amf;
 };
 
 HRESULT WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData* result) {
@@ -45,8 +45,7 @@ HRESULT WriteAMF(const Formats& formats, ServiceData* result) {
   ComPtr<IMemoryStream> stream;
   RETURN_IF_FAILED(CreateMemoryStream(stream.Out()));
   AMFWriter writer(stream);
-  AMFSerializerZRN serializer(writer);
-  RETURN_IF_FAILED(formats.amf(serializer));
+  RETURN_IF_FAILED(formats.amf(writer));
   RETURN_IF_FAILED(writer.Finish());
   result->embeddedData = stream->Bytes();
   return S_OK;
@@ -93,8 +92,9 @@ HRESULT CreateRelatedData(GraphicOrvane& service, const GraphicFeatureLayer& rel
                               return S_OK;
                             },
                         .amf =
-                            [&](AMFSerializerZRN& amf) {
-                              return amf.WriteRelatedRecordSet(related, records, form.exceededTransferLimit);
+                            [&](AMFWriter& writer) {
+                              AMFSerializerZRN serializer(writer, related, form.features);
+                              return serializer.WriteRelatedRecordSet(records, form.exceededTransferLimit);
                             }};
   return CreateResultServiceData(service, form.options, formats, result);
 }
@@ -131,7 +131,10 @@ HRESULT CreateFeatureSetData(GraphicOrvane& service, const GraphicFeatureLayer& 
                               writer.EndObject();
                               return S_OK;
                             },
-                        .amf = [&](AMFSerializerZRN& amf) { return amf.WriteFeatureSet(layer, objects, exceeded); }};
+                        .amf =
+                            [&](AMFWriter& writer) {
+                              return AMFSerializerZRN(writer, layer, form.features).WriteFeatureSet(objects, exceeded);
+                            }};
   return CreateResultServiceData(service, form.options, formats, result);
 }
 

@@ -101,7 +101,12 @@ HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLa
   DatumScope datum;
   writer.StartObject();
   if (!layer.IsTable()) {
-    if (!IsUsable(reference)) reference = service.info->spatialReference;
+    if (!IsUsable(reference)) {
+      LogStep("GraphicOrvane::GetEditedFeatures2",
+              "Null or invalid spatial reference in the input. Using published map's (i.e., service') Spatial "
+              "Reference.");
+      reference = service.info->spatialReference;
+    }
     if (!IsUsable(reference)) reference = layer.geometry.spatialReference;
     RETURN_IF_FAILED(SetupGeoTransformation(layer, layer.geometry.spatialReference, reference, nullptr, &datum));
     if (!SameReference(reference, layer.geometry.spatialReference)) options.spatialReference = reference;

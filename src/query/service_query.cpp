@@ -5,6 +5,7 @@
 #include "layer/fields.h"
 #include "layer/queries.h"
 #include "layer/query_filter.h"
+#include "query/execution.h"
 #include "query/layer_definitions.h"
 #include "query/layer_read.h"
 #include "query/query_answers.h"
@@ -24,8 +25,8 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
-HRESULT CreateQueryFilter(const LayerDefinition& definition, const GraphicFeatureLayer& layer,
-                          const ZRNRestParameters& parameters, QueryFilter* filter) {
+HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& definition,
+                          const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, QueryFilter* filter) {
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter->where = definition.where;
   filter->distinct = parameters.returnDistinctValues;
@@ -34,7 +35,9 @@ HRESULT CreateQueryFilter(const LayerDefinition& definition, const GraphicFeatur
     filter->time = parameters.time;
     RETURN_IF_FAILED(filter->time->PutTimeReference(parameters.timeReference));
   }
-  if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry) filter->outputReference = parameters.outSR;
+  if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry && IsGiven(parameters.input, c_outSR)) {
+    filter->outputReference = ChooseOutputReference(service, parameters.outSR, kMethod);
+  }
   if (parameters.resultRecordCount > 0) {
     filter->offset = std::max(parameters.resultOffset, 0);
     filter->count = parameters.resultRecordCount;
@@ -79,7 +82,7 @@ class ServiceQuery {
     RETURN_IF_FAILED(GetDataTable(m_service, id, kMethod, &layer));
     LayerQuery query{RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment)};
     if (!layer->IsTable()) query.filter = m_place;
-    RETURN_IF_FAILED(CreateQueryFilter(definition, *layer, m_parameters, &query.filter));
+    RETURN_IF_FAILED(CreateQueryFilter(m_service, definition, *layer, m_parameters, &query.filter));
     if (m_parameters.returnCountOnly) return WriteCount(*layer, query);
     return m_parameters.returnIdsOnly ? WriteIds(*layer, query) : WriteFeatures(*layer, query);
   }
@@ -104,8 +107,7 @@ class ServiceQuery {
 
   HRESULT WriteFeatures(const GraphicFeatureLayer& layer, const LayerQuery& query) {
     RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
-    if (m_budget < 1) {
-      LogWarning(kMethod, "MaxRecordCount limit reached; ignoring any remaining  objects in the query result.");
+    if (IsBudgetSpent(m_budget, kMethod)) {
       m_exceeded = true;
       return S_OK;
     }

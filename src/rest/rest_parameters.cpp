@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "base/markup.h"
 #include "com/class_table.h"
 #include "geodatabase/feature_writers.h"
 #include "geodatabase/json_requests.h"
@@ -17,6 +18,24 @@ namespace {
 using Parameters = ZRNRestParameters;
 
 // Keys with a rule of their own.
+
+// Items between commas, which a JSON body may send as an array. Passed over, they would give other rows or fields.
+template <String Parameters::*member>
+HRESULT Listed(Parameters& parameters, std::string_view key) {
+  const HRESULT read = Plain<member>(parameters, key);
+  if (read != S_FALSE || !IsGiven(parameters.input, key)) return read;
+  ComPtr<IJSONArray> array;
+  if (Take(parameters.input, key, &array) != S_OK) return RefuseParameter(E_INVALIDARG, key);
+  std::vector<String> items;
+  for (int32_t i = 0; i < array->Count(); ++i) {
+    Variant item;
+    RETURN_IF_FAILED(array->GetVariant(i, &item));
+    if (item.Object() || item.IsNothing()) return RefuseParameter(E_INVALIDARG, key);
+    items.push_back(item.AsText());
+  }
+  parameters.*member = Join(items, ",");
+  return IsSafeText(parameters.*member) ? S_OK : RefuseParameter(E_FAIL, key);
+}
 
 HRESULT ReadDeletes(Parameters& parameters, std::string_view key) {
   if (Take(parameters.input, key, &parameters.deletesArray) == S_OK) return S_OK;
@@ -181,9 +200,9 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"returnExtentOnly", Plain<&Parameters::returnExtentOnly>},
     {c_objectIds, Plain<&Parameters::objectIds>},
     {c_globalIds, Plain<&Parameters::globalIds>},
-    {"orderByFields", Plain<&Parameters::orderByFields>},
-    {gSize, Plain<&Parameters::size>},
-    {"attachmentTypes", Plain<&Parameters::attachmentTypes>},
+    {"orderByFields", Listed<&Parameters::orderByFields>},
+    {gSize, Listed<&Parameters::size>},
+    {"attachmentTypes", Listed<&Parameters::attachmentTypes>},
     {"returnUrl", Plain<&Parameters::returnUrl>},
     {"returnDistinctKeywords", Plain<&Parameters::returnDistinctKeywords>},
     {"attachmentsDefinitionExpression", Unchecked<&Parameters::attachmentsDefinitionExpression>},
@@ -199,7 +218,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
     {"groupBySourceOIDs", Plain<&Parameters::groupBySourceOIDs>},
     {"relationshipId", Plain<&Parameters::relationshipId>},
-    {"outFields", Plain<&Parameters::outFields>},
+    {"outFields", Listed<&Parameters::outFields>},
     {c_attachment, Plain<&Parameters::attachment>},
     {"attachmentId", Plain<&Parameters::attachmentId>},
     {"attachmentIds", Plain<&Parameters::attachmentIds>, Need::Binding},
@@ -212,7 +231,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {c_geometryType, ReadGeometryType},
     {c_geometry, Optional<Parameters, ReadGeometry>},
     {c_gdbVersion, Plain<&Parameters::gdbVersion>, Need::Binding},
-    {"keywords", Plain<&Parameters::keywords>},
+    {"keywords", Listed<&Parameters::keywords>},
     {"exifInfo", Plain<&Parameters::exifInfo>},
     {gFormatOf3DObjects, ReadFormatOf3DObjects},
     {"rollbackOnFailure", Plain<&Parameters::rollbackOnFailure>, Need::Binding},

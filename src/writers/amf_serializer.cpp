@@ -7,18 +7,11 @@
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "writers/feature_set_members.h"
+#include "writers/row_layout.h"
 
 namespace orvane {
 
 namespace {
-
-void StartObject(AMFWriter& writer, std::string_view className, std::initializer_list<std::string_view> members,
-                 bool dynamic, int32_t* classIndex) {
-  if (*classIndex >= 0) return writer.ReferTypedObject(*classIndex);
-  writer.StartTypedObject(className, static_cast<int32_t>(members.size()), dynamic, classIndex);
-  for (const std::string_view member : members) writer.WriteMemberName(member);
-  writer.EndTraits();
-}
 
 bool ShowsLength(const Field& field) {
   constexpr FieldType kTypes[] = {FieldType::String, FieldType::Date, FieldType::GUID, FieldType::GlobalID,
@@ -28,22 +21,25 @@ bool ShowsLength(const Field& field) {
 
 }  // namespace
 
-HRESULT AMFSerializerZRN::WriteFeatureSet(const GraphicFeatureLayer& layer, const DataObjects& set, bool exceeded) {
-  StartObject(m_writer, gFeatureSetObjName,
-              {"objectIdFieldName", "globalIdFieldName", gGeometryTypeName, gSRName, gFieldsName, gFeaturesName}, true,
-              &m_featureSetClass);
-  m_writer.WriteString(layer.fields.oidPropName);
-  m_writer.WriteString(layer.fields.globalIdPropName);
-  RETURN_IF_FAILED(WriteHeader(layer, set.objects, set.spatialReference));
+AMFSerializerZRN::AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options)
+    : m_writer(writer), m_layer(layer), m_shapeOutput(ShapeOutputFor(layer, options, nullptr)), m_pieces(writer) {}
+
+HRESULT AMFSerializerZRN::WriteFeatureSet(const DataObjects& set, bool exceeded) {
+  m_writer.StartObject(
+      gFeatureSetObjName,
+      {"objectIdFieldName", "globalIdFieldName", gGeometryTypeName, gSRName, gFieldsName, gFeaturesName}, true,
+      &m_featureSetClass);
+  m_writer.WriteString(m_layer.fields.oidPropName);
+  m_writer.WriteString(m_layer.fields.globalIdPropName);
+  RETURN_IF_FAILED(WriteHeader(set.objects, set.spatialReference));
   RETURN_IF_FAILED(WriteFeatures(set.objects));
   EndSet(set.objects, exceeded);
   return S_OK;
 }
 
-HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const GraphicFeatureLayer& layer, const DataObjects& set,
-                                                bool exceeded) {
+HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const DataObjects& set, bool exceeded) {
   StartRelatedRecordSet();
-  RETURN_IF_FAILED(WriteHeader(layer, set.objects, set.spatialReference));
+  RETURN_IF_FAILED(WriteHeader(set.objects, set.spatialReference));
   m_writer.StartArray(1);
   RETURN_IF_FAILED(WriteRelatedRecordGroup(std::nullopt, set.objects));
   m_writer.EndArray();
@@ -51,14 +47,13 @@ HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const GraphicFeatureLayer& layer
   return S_OK;
 }
 
-HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const GraphicFeatureLayer& layer, const DataObjectGroups& groups,
-                                                bool exceeded) {
+HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const DataObjectGroups& groups, bool exceeded) {
   const auto hasRecords = [](const DataObjectGroup& group) { return !group.objects.empty(); };
   const DataObjectArray none;
   const DataObjectArray* found = FirstRecords(groups);
   const DataObjectArray& first = found ? *found : none;
   StartRelatedRecordSet();
-  RETURN_IF_FAILED(WriteHeader(layer, first, groups.spatialReference));
+  RETURN_IF_FAILED(WriteHeader(first, groups.spatialReference));
   m_writer.StartArray(static_cast<int32_t>(std::ranges::count_if(groups.groups, hasRecords)));
   for (const DataObjectGroup& group : groups.groups) {
     if (hasRecords(group)) RETURN_IF_FAILED(WriteRelatedRecordGroup(group.groupId, group.objects));
@@ -68,22 +63,22 @@ HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const GraphicFeatureLayer& layer
   return S_OK;
 }
 
-// The values of geometry type, spatial reference and fields.
-HRESULT AMFSerializerZRN::WriteHeader(const GraphicFeatureLayer& layer, const DataObjectArray& objects,
-                                      ISpatialReference* reference) {
+// The values of geometry type, spatial reference and fields. The shapes that follow are in that reference.
+HRESULT AMFSerializerZRN::WriteHeader(const DataObjectArray& objects, ISpatialReference* reference) {
+  m_shapeOutput.reference = reference;
   IGeometry* geometry = FirstGeometry(objects);
   m_writer.WriteVariant(geometry ? Variant(TypeText(geometry->Type())) : Variant::Null());
   RETURN_IF_FAILED(m_pieces.WriteSpatialReference(geometry ? reference : nullptr));
-  WriteFields(layer, objects);
+  WriteFields(objects);
   return S_OK;
 }
 
-void AMFSerializerZRN::WriteFields(const GraphicFeatureLayer& layer, const DataObjectArray& objects) {
+void AMFSerializerZRN::WriteFields(const DataObjectArray& objects) {
   if (objects.empty()) return m_writer.WriteNull();
   IPropertySet* attributes = objects.front().properties;
   const auto isThere = [&](const PropertyInfo& info) { return attributes && attributes->Find(info.name); };
-  m_writer.StartArray(static_cast<int32_t>(std::ranges::count_if(layer.fields.propertyInfos, isThere)));
-  for (const PropertyInfo& info : layer.fields.propertyInfos) {
+  m_writer.StartArray(static_cast<int32_t>(std::ranges::count_if(m_layer.fields.propertyInfos, isThere)));
+  for (const PropertyInfo& info : m_layer.fields.propertyInfos) {
     if (!isThere(info)) continue;
     m_pieces.StartField();
     m_writer.WriteString(info.name);
@@ -96,29 +91,31 @@ void AMFSerializerZRN::WriteFields(const GraphicFeatureLayer& layer, const DataO
 }
 
 HRESULT AMFSerializerZRN::WriteFeatures(const DataObjectArray& objects) {
+  ShapeEncoder shapes(m_shapeOutput);
   m_writer.StartArray(static_cast<int32_t>(objects.size()));
-  for (const DataObject& object : objects) RETURN_IF_FAILED(WriteFeature(object));
+  for (const DataObject& object : objects) RETURN_IF_FAILED(WriteFeature(object, shapes));
   m_writer.EndArray();
   return S_OK;
 }
 
-HRESULT AMFSerializerZRN::WriteFeature(const DataObject& object) {
+HRESULT AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& shapes) {
   m_pieces.StartFeature();
-  StartObject(m_writer, "", {}, true, &m_attributesClass);
+  m_writer.StartObject("", {}, true, &m_attributesClass);
   for (const auto& [name, value] : object.properties ? object.properties->Items() : std::span<const NamedValue>()) {
     if (value.Type() == VT_UNKNOWN || value.IsBytes()) continue;
     m_writer.WriteMemberName(name);
     m_writer.WriteVariant(value);
   }
   m_writer.EndObject();
-  RETURN_IF_FAILED(m_pieces.WriteGeometry(object.IsFeature() && object.geometry ? &object.geometry->Get() : nullptr));
+  const Shape* shape = object.IsFeature() && object.geometry ? &object.geometry->Get() : nullptr;
+  RETURN_IF_FAILED(m_pieces.WriteGeometry(shape, shapes));
   m_writer.EndObject();
   return S_OK;
 }
 
 void AMFSerializerZRN::StartRelatedRecordSet() {
-  StartObject(m_writer, "com.kelvo.opx.tasks.RelatedRecordSet",
-              {gGeometryTypeName, gSRName, gFieldsName, "relatedRecordGroups"}, true, &m_recordSetClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.RelatedRecordSet",
+                       {gGeometryTypeName, gSRName, gFieldsName, "relatedRecordGroups"}, true, &m_recordSetClass);
 }
 
 HRESULT AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
@@ -126,7 +123,7 @@ HRESULT AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectI
     LogOIDConversionError(*objectId);
     return E_ID_TOO_LARGE;
   }
-  StartObject(m_writer, "com.kelvo.opx.tasks.RelatedRecordGroup", {"objectId", "relatedRecords"}, false, &m_groupClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.RelatedRecordGroup", {"objectId", "relatedRecords"}, false, &m_groupClass);
   m_writer.WriteVariant(objectId ? Variant(static_cast<int32_t>(*objectId)) : Variant::Null());
   RETURN_IF_FAILED(WriteFeatures(records));
   m_writer.EndObject();
@@ -138,7 +135,7 @@ void AMFSerializerZRN::EndSet(const DataObjectArray& objects, bool exceeded) {
     m_writer.WriteMemberName(gExceededTransferLimitName);
     m_writer.WriteBoolean(true);
   }
-  if (IGeometry* geometry = FirstGeometry(objects)) m_pieces.WriteZMFlags(geometry->Get().hasZ, geometry->Get().hasM);
+  if (FirstGeometry(objects)) m_pieces.WriteZMFlags(m_shapeOutput.z, m_shapeOutput.m);
   m_writer.EndObject();
 }
 

@@ -14,7 +14,7 @@ HRESULT EditedRowWriter::Init(JSONWriter& writer, const GraphicFeatureLayer& lay
   format.shape = ShapeOutputFor(layer, featureOptions, m_target ? m_target : layer.geometry.spatialReference);
   // Of the ways to simplify a multipatch, edits know only its box.
   if (MultipatchOption{format.shape.multipatchOption} != MultipatchOption::BoundingBoxMultipatch)
-    format.shape.multipatchOption = 0;
+    format.shape.multipatchOption = static_cast<int32_t>(MultipatchOption::EmbedMaterials);
   format.writeBlobs = true;
   format.applyScale = options.applyScale;
   RowHook hook;

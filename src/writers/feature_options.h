@@ -9,6 +9,9 @@
 
 namespace orvane {
 
+// The kinds of answer, each with its record limit: the codes of the table `queryResultTypes`.
+inline constexpr int32_t kPlainResult = 0, kStandardResult = 1, kTileResult = 2;
+
 // How a request wants its features written, whatever the format.
 struct FeatureOptions {
   // Z and M values are written only where the layer has them.

@@ -13,6 +13,7 @@
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
 #include "writers/description_pieces.h"
+#include "writers/feature_options.h"
 #include "writers/system_layer_description.h"
 
 namespace orvane {
@@ -320,10 +321,10 @@ struct RecordLimit {
 };
 
 constexpr RecordLimit kRecordLimits[] = {
-    {"maxRecordCount", 0},
-    {"standardMaxRecordCount", 1},
-    {"tileMaxRecordCount", 2},
-    {"standardMaxRecordCountNoGeometry", 1, true},
+    {"maxRecordCount", kPlainResult},
+    {"standardMaxRecordCount", kStandardResult},
+    {"tileMaxRecordCount", kTileResult},
+    {"standardMaxRecordCountNoGeometry", kStandardResult, true},
 };
 
 }  // namespace
@@ -346,8 +347,8 @@ HRESULT WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureL
     if (limit.withoutGeometry && layer.IsTable()) continue;
     const GeometryType type = limit.withoutGeometry ? GeometryType::None : layer.geometry.geometryType;
     int32_t count = 0;
-    RETURN_IF_FAILED(
-        limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType, limit.resultType != 0, &count));
+    RETURN_IF_FAILED(limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType,
+                                               limit.resultType != kPlainResult, &count));
     description->Put(limit.key, count);
   }
   float factor = 1;

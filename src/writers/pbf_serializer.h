@@ -8,7 +8,7 @@ namespace orvane {
 
 class GraphicFeatureLayer;
 
-// The answers of f=pbf. EncodeCount, EncodeObjectIds, FeatureCount and Exceeded are the base's.
+// The answers of f=pbf. EncodeCount, EncodeObjectIds and FeatureCount are the base's.
 class PBFSerializerZRN : public FeaturePBF {
  public:
   // The same rows and columns as JSONSerializerZRN::WriteInnerJSONFromCursor writes.

@@ -97,10 +97,10 @@ TEST_F(FeatureWriters, JSONHasEveryAttributeButBlobs) {
 
 TEST_F(FeatureWriters, JSONFollowsTheFormat) {
   format.columns = {{8, "photo"}, {1, "shape"}, {4, "part"}, {3, "kind"}, {6, "day"}, {4, "part"}};
-  format.writeBlobs = format.applyScale = format.translateCodes = format.writeCentroid = true;
+  format.writeBlobs = format.applyScale = format.writeCentroid = true;
   format.writeGeometry = false;
   cursor->fields[6].type = FieldType::Date;
-  EXPECT_EQ(JSON(0), R"({"attributes":{"photo":"aGk=","part":1.3,"kind":"Oak","day":86400000},)"
+  EXPECT_EQ(JSON(0), R"({"attributes":{"photo":"aGk=","part":1.3,"kind":-2,"day":86400000},)"
                      R"("centroid":{"type":"Point","coordinates":[3,-4.5]}})");
   EXPECT_EQ(JSON(1), R"({"attributes":{"photo":null,"part":null,"kind":null,"day":null}})");
 }
@@ -206,12 +206,13 @@ TEST(FeatureAMF, AClassIsDefinedOnce) {
   Must(CreateMemoryStream(stream.Out()));
   AMFWriter writer(stream);
   FeatureAMF features(writer);
+  ShapeEncoder shapes({});
   const Shape point = PointShape({3, 4});
   writer.StartArray(2);
   for (const Shape* shape : {&point, static_cast<const Shape*>(nullptr)}) {
     features.StartFeature();
     writer.WriteNull();
-    ASSERT_OK(features.WriteGeometry(shape));
+    ASSERT_OK(features.WriteGeometry(shape, shapes));
     writer.EndObject();
   }
   writer.EndArray();

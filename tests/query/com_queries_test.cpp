@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <bit>
+
 #include "module/value_classes.h"
 #include "service/graphic_orvane.h"
 #include "support/test_service.h"
@@ -10,7 +13,10 @@ namespace orvane::test {
 namespace {
 
 using namespace kelvo::test;
+using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
 
 ServiceDataOptions As(std::string_view format, TransportType transport = TransportType::Embedded) {
   ServiceDataOptions options;
@@ -68,9 +74,28 @@ TEST_F(ComQueries, RowsComeInTheFormatAskedFor) {
   EXPECT_EQ(result.embeddedData, "");
 
   ASSERT_OK(ask(As("amf")));
-  EXPECT_THAT(result.embeddedData, ::testing::HasSubstr("<w3>"));
+  EXPECT_THAT(result.embeddedData, HasSubstr("<w3>"));
   EXPECT_EQ(ask(As("AMF", TransportType::Url)), E_INVALIDARG);
   EXPECT_EQ(ask(As("PBF")), E_INVALIDARG);
+}
+
+TEST(AmfAnswers, HaveHeightsOnlyWhenAskedAndThePrecisionAskedFor) {
+  TestGeodatabase db;
+  ComPtr<IGeometry> top;
+  Must(MakeGeometry(PointShape({1.256, 2, 777.5}), top.Out()));
+  Insert(db.Create(Class("masts").Shapes(GeometryType::Point, kTestReference, true)), {{"shape", top}});
+  const TestService service(db);
+  const auto ask = [&](const ComShapeOptions& shapes) {
+    ServiceData result;
+    Must(Query(service.Service(), {"", 0, "1=1"}, shapes, As("AMF"), nullptr, &result));
+    return result.embeddedData;
+  };
+  const auto holds = [](double number) {
+    const auto bytes = std::bit_cast<std::array<char, sizeof number>>(number);
+    return HasSubstr(String(bytes.rbegin(), bytes.rend()));
+  };
+  EXPECT_THAT(ask({}), AllOf(holds(1.256), Not(holds(777.5)), Not(HasSubstr("hasZ"))));
+  EXPECT_THAT(ask({.returnZ = true, .geometryPrecision = 1}), AllOf(holds(1.3), holds(777.5), HasSubstr("hasZ")));
 }
 
 TEST_F(ComQueries, CountsAndIdsHonourFilterAndGeometry) {

@@ -31,6 +31,28 @@ TEST_F(PassedOverTest, WhatCannotBeHeededIsRefused) {
             "a");
 }
 
+TEST_F(PassedOverTest, AListMayBeAnArrayButNothingElse) {
+  TestService service = Start();
+  const struct {
+    const char *resource, *operation;
+    String input;
+    const char *path, *value;
+  } cases[] = {
+      {"layers/0", "query", AllRows(R"("outFields": ["name", "depth"], "orderByFields": ["depth DESC", "name"])"),
+       "features/0/attributes", R"({"name":"Dry","depth":20})"},
+      {"layers/0", "query", AllRows(R"("orderByFields": {"name": "DESC"})"), "error/message",
+       "Invalid value for parameter: orderByFields."},
+      {"", "query", R"({"layerDefs": [{"layerId": 0, "where": "1=1", "outFields": ["depth"]}]})",
+       "layers/0/features/0/attributes", R"({"depth":10})"},
+      {"", "query", R"({"layerDefs": [{"layerId": 0, "where": ["depth = 10"]}], "geometry": "0,0,100,100"})",
+       "error/message", "Failed in parsing layerDefs from input JSON"},
+      {"", "getEstimates", R"({"layers": {"id": 0}})", "error/message", "Failed to parse layerIds parameter."},
+  };
+  for (const auto& [resource, operation, input, path, value] : cases) {
+    EXPECT_EQ(service.Ask(resource, operation, input).At(path), value) << input;
+  }
+}
+
 TEST_F(PassedOverTest, BlanksAndCapitalsDoNotMatter) {
   TestService service = Start();
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": " * ")")).At("features/0/attributes/depth"), "10");

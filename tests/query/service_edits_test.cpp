@@ -68,6 +68,7 @@ TEST_F(ServiceEditsTest, TellsTheRowsOfPublishedDatasets) {
   EXPECT_EQ(JsonAt(told.features, "deletes/*/attributes/name"), "gone");
   EXPECT_NEAR(ParseNumber(JsonAt(told.features, "adds/0/geometry/coordinates/0")).value_or(0), 1, 1e-9);
   EXPECT_EQ(JsonAt(Tell(published[0], 4).features, "spatialReference/code"), "3857");
+  EXPECT_THAT(service->log.Texts(), testing::Contains(testing::StartsWith("Null or invalid spatial reference")));
 }
 
 TEST_F(ServiceEditsTest, ABudgetThatIsTooSmallGivesNoPartOfThem) {

@@ -120,13 +120,13 @@ TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
   ComPtr<IMemoryStream> stream;
   Must(CreateMemoryStream(stream.Out()));
   AMFWriter amf(stream);
-  AMFSerializerZRN serializer(amf);
+  AMFSerializerZRN serializer(amf, Layer(), {});
   amf.StartArray(5);
-  ASSERT_OK(serializer.WriteFeatureSet(Layer(), {{oldWell, {}}, Reference()}, true));
-  ASSERT_OK(serializer.WriteFeatureSet(Layer(), {}, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), groups, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), DataObjectGroups{}, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(Layer(), DataObjects{{oldWell}}, false));
+  ASSERT_OK(serializer.WriteFeatureSet({{oldWell, {}}, Reference()}, true));
+  ASSERT_OK(serializer.WriteFeatureSet({}, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(groups, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(DataObjectGroups{}, false));
+  ASSERT_OK(serializer.WriteRelatedRecordSet(DataObjects{{oldWell}}, false));
   amf.EndArray();
   ASSERT_OK(amf.Finish());
   for (const char* once : {"tasks.FeatureSet", "tasks.RelatedRecordSet", "tasks.RelatedRecordGroup", "exceeded"}) {
@@ -135,8 +135,7 @@ TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
   EXPECT_EQ(Occurrences(stream->Bytes(), "Old"), 5u);
   EXPECT_EQ(Occurrences(stream->Bytes(), "picture"), 0u);
 
-  EXPECT_EQ(serializer.WriteRelatedRecordSet(Layer(), DataObjectGroups{{{1LL << 31, {oldWell}}}}, false),
-            E_ID_TOO_LARGE);
+  EXPECT_EQ(serializer.WriteRelatedRecordSet(DataObjectGroups{{{1LL << 31, {oldWell}}}}, false), E_ID_TOO_LARGE);
 }
 
 }  // namespace

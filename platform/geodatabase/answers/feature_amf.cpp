@@ -7,14 +7,6 @@ namespace kelvo {
 
 namespace {
 
-void StartObject(AMFWriter& writer, std::string_view className, std::initializer_list<const char*> members,
-                 int32_t* classIndex) {
-  if (*classIndex >= 0) return writer.ReferTypedObject(*classIndex);
-  writer.StartTypedObject(className, static_cast<int32_t>(members.size()), false, classIndex);
-  for (const char* member : members) writer.WriteMemberName(member);
-  writer.EndTraits();
-}
-
 HRESULT WriteAsObject(AMFWriter& writer, std::string_view json) {
   ComPtr<IJSONObject> object;
   if (json != "null") RETURN_IF_FAILED(ParseJSON(json, object.Out()));
@@ -25,12 +17,12 @@ HRESULT WriteAsObject(AMFWriter& writer, std::string_view json) {
 }  // namespace
 
 void FeatureAMF::StartFeature() {
-  StartObject(m_writer, "com.kelvo.opx.tasks.Feature", {gAttributesName, gGeometryName}, &m_featureClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.Feature", {gAttributesName, gGeometryName}, false, &m_featureClass);
 }
 
 void FeatureAMF::StartField() {
-  StartObject(m_writer, "com.kelvo.opx.tasks.Field", {gFieldName, gFieldAlias, gFieldType, gFieldLength},
-              &m_fieldClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.Field", {gFieldName, gFieldAlias, gFieldType, gFieldLength}, false,
+                       &m_fieldClass);
 }
 
 HRESULT FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
@@ -39,9 +31,9 @@ HRESULT FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
   return WriteAsObject(m_writer, json);
 }
 
-HRESULT FeatureAMF::WriteGeometry(const Shape* shape) {
+HRESULT FeatureAMF::WriteGeometry(const Shape* shape, ShapeEncoder& asJSON) {
   String json;
-  if (shape) AppendShape(*shape, false, &json);
+  if (shape) RETURN_IF_FAILED(asJSON.Append(*shape, &json));
   return WriteAsObject(m_writer, shape ? json : "null");
 }
 

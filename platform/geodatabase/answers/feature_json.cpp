@@ -5,7 +5,6 @@
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/feature_writers.h"
-#include "geodatabase/json_requests.h"
 #include "geometry/projection.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -31,9 +30,8 @@ ShapeOutput WithoutProjector(ShapeOutput output) {
 
 class FeatureJSON::Encoder {
  public:
-  Encoder(FeatureJSON& owner, JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook)
-      : m_owner(owner),
-        m_writer(writer),
+  Encoder(JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook)
+      : m_writer(writer),
         m_fields(fields),
         m_format(format),
         m_hooked(std::move(hook), fields.Count()),
@@ -91,9 +89,9 @@ class FeatureJSON::Encoder {
       if (m_objectId >= 0 && row[m_objectId].kind == Cell::Int) m_writer.Write(m_idKey, row[m_objectId].i);
       if (shape.empty() || !m_format.writeGeometry) m_writer.Write(m_geometryKey, nullptr);
       RETURN_IF_FAILED(WriteShapes(shape, shapes));
-      RETURN_IF_FAILED(WriteAttributes(m_propertiesKey, row));
+      WriteAttributes(m_propertiesKey, row);
     } else {
-      RETURN_IF_FAILED(WriteAttributes(m_attributesKey, row));
+      WriteAttributes(m_attributesKey, row);
       RETURN_IF_FAILED(WriteShapes(shape, shapes));
     }
     m_writer.EndObject();
@@ -109,25 +107,12 @@ class FeatureJSON::Encoder {
     return S_OK;
   }
 
-  HRESULT WriteAttributes(const JSONKey& key, const Cell* row) {
+  void WriteAttributes(const JSONKey& key, const Cell* row) {
     m_writer.StartObject(key);
     for (const Attribute& attribute : m_attributes) {
-      const Cell cell = answers::Presented(row[attribute.position], attribute.type);
-      const HRESULT translated = m_format.translateCodes ? WriteTranslated(attribute, cell) : S_FALSE;
-      RETURN_IF_FAILED(translated);
-      if (translated != S_OK) WriteCell(attribute, cell);
+      WriteCell(attribute, answers::Presented(row[attribute.position], attribute.type));
     }
     m_writer.EndObject();
-    return S_OK;
-  }
-
-  // S_FALSE, with nothing written, for a value that stays as it is.
-  HRESULT WriteTranslated(const Attribute& attribute, const Cell& cell) {
-    Variant value;
-    if (cell.IsNull() || cell.kind == Cell::Blob || Failed(CellToVariant(cell, attribute.type, &value))) return S_FALSE;
-    const HRESULT translated = m_owner.TranslateCodedValue(m_fields[attribute.position], &value);
-    if (translated == S_OK) m_writer.Write(attribute.key, ValueForJSON(value, attribute.type));
-    return translated;
   }
 
   void WriteCell(const Attribute& attribute, const Cell& cell) {
@@ -151,7 +136,6 @@ class FeatureJSON::Encoder {
     }
   }
 
-  FeatureJSON& m_owner;
   JSONWriter& m_writer;
   const Fields m_fields;
   const FeatureFormat m_format;
@@ -171,7 +155,7 @@ class FeatureJSON::Encoder {
 };
 
 FeatureJSON::FeatureJSON(JSONWriter& writer, const Fields& fields, const FeatureFormat& format, RowHook hook)
-    : m_encoder(std::make_unique<Encoder>(*this, writer, fields, format, std::move(hook))) {}
+    : m_encoder(std::make_unique<Encoder>(writer, fields, format, std::move(hook))) {}
 
 FeatureJSON::~FeatureJSON() = default;
 
@@ -179,13 +163,6 @@ HRESULT FeatureJSON::Write(const Cell* row) { return row ? m_encoder->WriteCells
 
 HRESULT FeatureJSON::Write(std::string_view name, IRow* row) {
   return row ? m_encoder->WriteRow(name, row) : E_POINTER;
-}
-
-HRESULT FeatureJSON::TranslateCodedValue(const Field& field, Variant* value) {
-  const CodedValue* coded = field.domain ? FindCode(*field.domain, *value) : nullptr;
-  if (!coded) return S_FALSE;
-  *value = coded->name;
-  return S_OK;
 }
 
 const std::vector<String>& FeatureJSON::GlobalIds() const { return m_encoder->GlobalIds(); }

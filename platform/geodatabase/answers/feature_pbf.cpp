@@ -242,8 +242,4 @@ HRESULT FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, std::
   return answer.SerializeToString(bytes) ? S_OK : E_FAIL;
 }
 
-HRESULT FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, ILongLongArray* ids, String* bytes) {
-  return EncodeObjectIds(field, exceeded, ids ? ids->Items() : std::span<const int64_t>(), bytes);
-}
-
 }  // namespace kelvo
