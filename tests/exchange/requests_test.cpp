@@ -134,6 +134,18 @@ TEST(Sync, TakesEachLayerInItsOwnDirectionAndFromItsOwnGeneration) {
   EXPECT_EQ(Rows(data.visits, "note").at(0), "mine");
 }
 
+TEST(Sync, WarnsTheOperatorOfDroppedEdits) {
+  const WellField data;
+  SyncedService service(data, {{"enableOwnershipBasedAccessControl", "true"}});
+  FieldCopy copy = service.TakeOffline();
+  service.Synchronize(copy);
+  const auto warns = testing::Contains("Dropping data/ changes to honor Feature Service settings.");
+  EXPECT_THAT(service.log.Texts(kLogDegraded), testing::Not(warns));
+  copy.Run("DELETE FROM wells");
+  service.Synchronize(copy);
+  EXPECT_THAT(service.log.Texts(kLogDegraded), warns);
+}
+
 TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   const WellField branched, layered(kPerLayer);
   const FieldCopy whole = SyncedService(branched).TakeOffline(), perLayer = SyncedService(layered).TakeOffline();
