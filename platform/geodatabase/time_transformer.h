@@ -9,18 +9,13 @@
 // Moves the dates of rows and conditions between time zones.
 namespace kelvo {
 
-struct IRow;
 struct ITable;
 
-inline constexpr Guid kTimeValueTransformerClassId = "3C6B0E52-71D4-4A9F-8B25-6E0F94D7A1C8"_guid;
-
-// Moves dates from one time reference to another. It answers IJSONSerialize, so that a job can make it again from its
-// class id. Where nothing is to be converted callers hold null.
+// Moves dates from one time reference to another. Where nothing is to be converted callers hold null.
 struct ITimeValueTransformer : IUnknown {
   static constexpr Guid kIids[] = {"A47E29D3-5C18-4B60-9F3A-D28C71E5B046"_guid};
 
-  // Both rewrite the columns that it was made for; those that hold no date stay.
-  virtual HRESULT Transform(IRow* row) noexcept = 0;
+  // Rewrites the columns that it was made for; those that hold no date stay.
   virtual HRESULT Transform(std::span<Cell> cells) noexcept = 0;
   // One date, whatever its column.
   virtual HRESULT Transform(Date* date) noexcept = 0;

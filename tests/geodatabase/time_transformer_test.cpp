@@ -3,10 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "com/class_table.h"
-#include "geodatabase/cursor.h"
-#include "json/document.h"
-#include "json/serialize.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -20,38 +16,17 @@ ComPtr<ITimeReference> Zone(const char* name) {
 
 Moment At(const char* text) { return ParseDateParts(text).value().local; }
 
-TEST(TimeTransformer, MovesItsDateColumnsAlsoAfterAJobHasMadeItAgain) {
+TEST(TimeTransformer, MovesEachOfItsDateColumnsOnce) {
   const int columns[] = {-1, 0, 1, 1, 2};
-  ComPtr<ITimeValueTransformer> made, again;
-  EXPECT_EQ(CreateTimeTransformer(columns, Zone("UTC"), Zone("Etc/UTC"), made.Out()), S_FALSE);
-  ASSERT_OK(CreateTimeTransformer(columns, Zone("Europe/Berlin"), Zone("UTC"), made.Out()));
-  const auto json = MakeJSONObject();
-  ASSERT_OK(ToJSON(made, nullptr, json));
-  ASSERT_OK(CreateObject(kTimeValueTransformerClassId, again.Out()));
-  ASSERT_OK(FromJSON(json, nullptr, again));
-
-  for (ITimeValueTransformer* transformer : {made.Get(), again.Get()}) {
-    Cell cells[] = {Cell::OfDate(At("2020-01-01 12:00")), Cell::OfDate(At("2020-07-01 12:00")), {}, Cell::OfDate(5)};
-    ASSERT_OK(transformer->Transform(cells));
-    EXPECT_EQ(cells[0].i, At("2020-01-01 11:00"));
-    EXPECT_EQ(cells[1].i, At("2020-07-01 10:00"));
-    EXPECT_TRUE(cells[2].IsNull());
-    EXPECT_EQ(cells[3].i, 5);
-  }
-}
-
-TEST(TimesOfATable, ARowIsMovedLikeItsCells) {
-  TestGeodatabase town;
-  const auto fairs = town.Create(Class("fairs").Date("opens"));
-  ComPtr<IRow> row;
-  Must(fairs->GetRow(Insert(fairs, {{"opens", "2020-07-01 12:00"}}), row.Out()));
-  const int columns[] = {row->GetFields().Find("opens")};
   ComPtr<ITimeValueTransformer> transformer;
-  Must(CreateTimeTransformer(columns, Zone("UTC"), Zone("Asia/Tokyo"), transformer.Out()));
-  ASSERT_OK(transformer->Transform(row));
-  Variant value;
-  Must(row->GetValue(columns[0], &value));
-  EXPECT_EQ(value.AsText(), "2020-07-01 21:00:00");
+  EXPECT_EQ(CreateTimeTransformer(columns, Zone("UTC"), Zone("Etc/UTC"), transformer.Out()), S_FALSE);
+  ASSERT_OK(CreateTimeTransformer(columns, Zone("Europe/Berlin"), Zone("UTC"), transformer.Out()));
+  Cell cells[] = {Cell::OfDate(At("2020-01-01 12:00")), Cell::OfDate(At("2020-07-01 12:00")), {}, Cell::OfDate(5)};
+  ASSERT_OK(transformer->Transform(cells));
+  EXPECT_EQ(cells[0].i, At("2020-01-01 11:00"));
+  EXPECT_EQ(cells[1].i, At("2020-07-01 10:00"));
+  EXPECT_TRUE(cells[2].IsNull());
+  EXPECT_EQ(cells[3].i, 5);
 }
 
 TEST(TimesOfATable, AClauseFindsTheRowsThatMeetATime) {

@@ -3,22 +3,15 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/class_table.h"
 #include "com/error_info.h"
-#include "geodatabase/cursor.h"
 #include "geodatabase/table.h"
 #include "geodatabase/table_info.h"
-#include "json/document.h"
-#include "json/serialize.h"
 #include "sql/expression.h"
 #include "sql/moments.h"
 
 namespace kelvo {
 
 namespace {
-
-constexpr char kFields[] = "fields", kFrom[] = "from", kTo[] = "to";
-constexpr char kZone[] = "timeZoneIANA", kDaylightSaving[] = "respectsDaylightSaving";
 
 // All of a time reference that decides how it converts.
 struct Zone {
@@ -38,56 +31,20 @@ HRESULT MakeReference(const Zone& zone, ITimeReference** reference) {
   return (*reference)->PutRespectsDaylightSavingTime(zone.daylightSaving);
 }
 
-HRESULT WriteZone(ITimeReference* reference, std::string_view key, IJSONObject* parent) {
-  Zone zone;
-  ComPtr<IJSONObject> object;
-  RETURN_IF_FAILED(ZoneOf(reference, &zone));
-  RETURN_IF_FAILED(parent->AddObject(key, object.Out()));
-  RETURN_IF_FAILED(object->Add(kZone, zone.name));
-  return object->Add(kDaylightSaving, zone.daylightSaving);
-}
-
-Zone ReadZone(IJSONObject* parent, std::string_view key) {
-  const ComPtr<IJSONObject> object = Member<ComPtr<IJSONObject>>(parent, key).value_or(nullptr);
-  return {Member<String>(object, kZone).value_or(""), Member<bool>(object, kDaylightSaving).value_or(true)};
-}
-
 // A null reference is UTC.
 HRESULT MoveDate(ITimeReference* from, ITimeReference* to, Date* date) {
   if (from) RETURN_IF_FAILED(from->ToUtc(*date, date));
   return to ? to->FromUtc(*date, date) : S_OK;
 }
 
-class TimeValueTransformer : public Object<ITimeValueTransformer, IJSONSerialize> {
+class TimeValueTransformer : public Object<ITimeValueTransformer> {
  public:
   // Makes references of its own: those of its maker may be changed later.
   HRESULT Init(std::span<const int> fields, const Zone& from, const Zone& to) {
-    ComPtr<ITimeReference> source, target;
-    RETURN_IF_FAILED(MakeReference(from, source.Out()));
-    RETURN_IF_FAILED(MakeReference(to, target.Out()));
-    m_from = source;
-    m_to = target;
-    m_fields.clear();
+    RETURN_IF_FAILED(MakeReference(from, m_from.Out()));
+    RETURN_IF_FAILED(MakeReference(to, m_to.Out()));
     for (const int field : fields) {
       if (field >= 0 && std::find(m_fields.begin(), m_fields.end(), field) == m_fields.end()) m_fields.push_back(field);
-    }
-    return S_OK;
-  }
-
-  Guid ClassId() override { return kTimeValueTransformerClassId; }
-
-  HRESULT Transform(IRow* row) noexcept override {
-    if (!row) return E_POINTER;
-    const Fields& fields = row->GetFields();
-    for (const int field : m_fields) {
-      if (field >= fields.Count()) return E_INVALIDARG;
-      if (fields[field].type != FieldType::Date) continue;
-      Variant value;
-      RETURN_IF_FAILED(row->GetValue(field, &value));
-      if (value.Type() != VT_DATE) continue;
-      Date date = value.DateValue();
-      RETURN_IF_FAILED(Transform(&date));
-      RETURN_IF_FAILED(row->PutRaw(field, Variant::FromDate(date)));
     }
     return S_OK;
   }
@@ -107,38 +64,10 @@ class TimeValueTransformer : public Object<ITimeValueTransformer, IJSONSerialize
 
   std::span<const int> Columns() noexcept override { return m_fields; }
 
-  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override {
-    if (!object) return E_POINTER;
-    if (!m_from) return E_UNEXPECTED;
-    return Guarded([&] {
-      ComPtr<IJSONArray> fields;
-      RETURN_IF_FAILED(object->AddArray(kFields, fields.Out()));
-      for (const int field : m_fields) RETURN_IF_FAILED(fields->Add(field));
-      RETURN_IF_FAILED(WriteZone(m_from, kFrom, object));
-      return WriteZone(m_to, kTo, object);
-    });
-  }
-
-  HRESULT ReadJSON(IPropertySet*, IJSONObject* object) noexcept override {
-    return Guarded([&] {
-      const auto list = Member<ComPtr<IJSONArray>>(object, kFields);
-      if (!list) return E_INVALIDARG;
-      std::vector<int> fields((*list)->Count());
-      for (int32_t i = 0; i < (*list)->Count(); ++i) {
-        if ((*list)->Get(i, &fields[i]) != S_OK) return E_INVALIDARG;
-      }
-      return Init(fields, ReadZone(object, kFrom), ReadZone(object, kTo));
-    });
-  }
-
  private:
   std::vector<int> m_fields;
   ComPtr<ITimeReference> m_from, m_to;
 };
-
-constexpr ClassInfo kClasses[] = {{kTimeValueTransformerClassId, "TimeValueTransformer", nullptr, nullptr, false,
-                                   CreateInstanceOf<TimeValueTransformer>}};
-const ClassRegistration kRegistration(kClasses);
 
 // One end of the span asked for, and how a row's time must stand to it.
 struct Bound {
