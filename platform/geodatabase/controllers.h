@@ -4,14 +4,11 @@
 #include <memory>
 #include <vector>
 
-#include "geodatabase/dataset.h"
-#include "geodatabase/workspace.h"
+#include "geodatabase/dataset_base.h"
 
 // What a dataset that controls classes (a network, a topology, a parcel fabric) needs of the store: its part of the
 // catalogue as plain lists, and a base for its object.
 namespace kelvo {
-
-class DatasetPlace;
 
 // What a class is to its controller.
 enum class ClassRole : int32_t {
@@ -131,53 +128,14 @@ HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work
 // A row that DatasetKind::observe is shown although it has not changed: a reconcile has brought it new neighbours.
 inline bool IsShownAgain(const RowChange& change) { return change.before == change.after; }
 
-// The half of ControllingDataset that knows the store.
-class ControllerPlace {
- public:
-  ControllerPlace(IWorkspace* workspace, int32_t id, IDataset* object);
-  ~ControllerPlace();
-
-  const String& Name() const;
-  DatasetType Type() const;
-  int32_t Id() const;
-  const Guid& CatalogId() const;
-  bool IsSame(IDataset* other) const;
-  IWorkspace* Owner() const;
-  HRESULT GetParent(IFeatureDataset** parent) const;
-  HRESULT GetSpatialReference(ISpatialReference** reference) const;
-  HRESULT GetExtent(Envelope* extent) const;
-  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) const;
-
- private:
-  std::unique_ptr<DatasetPlace> m_place;
-};
-
-// The base of what DatasetKind::open makes: IDataset, done. While it lives the workspace hands out the same object.
+// The base of what DatasetKind::open makes. While it lives the workspace hands out the same object.
 template <class Interface>
-class ControllingDataset : public Object<Interface> {
+class ControllingDataset : public DatasetBase<Interface> {
  public:
-  ControllingDataset(IWorkspace* workspace, int32_t id) : m_place(workspace, id, this) {}
+  ControllingDataset(IWorkspace* workspace, int32_t id) : DatasetBase<Interface>(workspace, id) {}
 
-  IWorkspace* Owner() const { return m_place.Owner(); }
-  ControlPtr GetControl() const { return kelvo::GetControl(Owner(), m_place.Id()); }
-
-  const String& Name() noexcept override { return m_place.Name(); }
-  DatasetType Type() noexcept override { return m_place.Type(); }
-  int32_t Id() noexcept override { return m_place.Id(); }
-  const Guid& CatalogId() noexcept override { return m_place.CatalogId(); }
-  bool IsSame(IDataset* other) noexcept override { return m_place.IsSame(other); }
-  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override { return ComPtr(Owner()).CopyTo(workspace); }
-  HRESULT GetParent(IFeatureDataset** parent) noexcept override { return m_place.GetParent(parent); }
-  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override {
-    return m_place.GetSpatialReference(reference);
-  }
-  HRESULT GetExtent(Envelope* extent) noexcept override { return m_place.GetExtent(extent); }
-  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept override {
-    return m_place.Describe(options, out);
-  }
-
- private:
-  ControllerPlace m_place;
+  IWorkspace* Owner() const { return this->m_place.OwnerInterface(); }
+  ControlPtr GetControl() const { return kelvo::GetControl(Owner(), this->m_place.Id()); }
 };
 
 }  // namespace kelvo

@@ -39,13 +39,58 @@ class EditTracker {
   std::shared_ptr<EditLog> m_log;
 };
 
+// Why an edit failed. Clients see the number in the low bits of the code.
+enum class EditErrorKind : int32_t {
+  Unreadable = 0,
+  RolledBack = 4,
+  AttachmentParentNotAccessible = 8,
+  AttachmentNotAdded = 9,
+  AttachmentNotUpdated = 10,
+  AttachmentNotDeleted = 11,
+  NotFound = 12,
+  NotFoundOrNotOwned = 13,
+  NotAdded = 16,
+  NotDeleted = 17,
+  NotUpdated = 18,
+  GlobalIdMissing = 19,
+  GlobalIdEmpty = 20,
+  ObjectIdMissing = 26,
+  UploadNotAvailable = 28,
+  ParentGlobalIdMissing = 29,
+  NotWritten = 30,
+  NoAttributes = 31,
+  InvalidAssociationType = 32,
+  AttributesUnreadable = 33,
+  ConnectivityNotAdded = 34,
+  ContainmentNotAdded = 35,
+  AttachmentAssociationNotAdded = 36,
+  SubnetworkSourceNotAdded = 37,
+  AssociationNotDeleted = 38,
+  SubnetworkSourceNotDeleted = 39,
+  AssociationNotUpdated = 40,
+  NoObjects3D = 48,
+  Object3DNotStored = 49,
+  AssetNameMissing = 50,
+  AssetHashMissing = 51,
+  AssetMissing = 52,
+  NoMainAsset = 54,
+  SecondMainAsset = 55,
+  NotConverted = 57,
+  AssetNotFetched = 58,
+  AssetDataMissing = 59,
+  AssetNoObject = 60,
+  AssetTypeMissing = 61,
+  AttachmentMissing = 62,
+  AttachmentNotAccessible = 63,
+  NotAccessible = 64,
+};
+
 // Code and text of one refused edit.
 struct EditError {
   int32_t code = 0;
   String text;
 };
 
-// An unknown kind gives kind 0. Kind 27 is success: code 0.
-EditError GetEditError(int32_t kind);
+EditError ErrorOf(EditErrorKind kind);
 
 }  // namespace kelvo

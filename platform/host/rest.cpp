@@ -23,8 +23,9 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
     {E_NO_SESSION_LOCK, 409},    {E_SESSION_EDITING, 409},    {E_SESSION_NOT_EDITING, 409}, {E_NOT_RECONCILED, 409},
 };
 
-// The kinds of GetEditError that tell of a wrong request for assets.
-constexpr int32_t kAssetRequestErrors[] = {48, 50, 51, 52, 54, 57};
+// These tell of a wrong request for assets.
+constexpr EditErrorKind kAssetRequestErrors[] = {EditErrorKind::NoObjects3D, EditErrorKind::AssetNameMissing, EditErrorKind::AssetHashMissing,
+ EditErrorKind::AssetMissing, EditErrorKind::NoMainAsset, EditErrorKind::NotConverted};
 
 // Status, blank, text; in the order of RestErrorKind.
 constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,
@@ -170,8 +171,8 @@ int32_t StatusOfResult(HRESULT failure) {
   for (const auto& [result, status] : kStatusByResult) {
     if (result == failure) return status;
   }
-  for (const int32_t kind : kAssetRequestErrors) {
-    if (GetEditError(kind).code == failure) return 400;
+  for (const EditErrorKind kind : kAssetRequestErrors) {
+    if (ErrorOf(kind).code == failure) return 400;
   }
   return 500;
 }

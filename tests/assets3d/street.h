@@ -11,7 +11,7 @@
 namespace kelvo::test {
 
 inline String Id(int number) { return Format("{AAAAAAAA-0000-0000-0000-%012d}", number); }
-inline String CodeOfKind(int32_t kind) { return std::to_string(GetEditError(kind).code); }
+inline String CodeOfKind(int32_t kind) { return std::to_string(ErrorOf(EditErrorKind{kind}).code); }
 
 // An asset map with the id of that number, for the house of that number.
 inline String Map(int number, int house, std::string_view name, std::string_view bytes) {

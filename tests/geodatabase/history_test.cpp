@@ -377,10 +377,8 @@ TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterT
 }
 
 TEST(EditErrors, HaveTheCodeOfTheirKind) {
-  EXPECT_EQ(GetEditError(12).code, static_cast<int32_t>(0x8004400C));
-  EXPECT_EQ(GetEditError(12).text, "The object does not exist.");
-  EXPECT_EQ(GetEditError(27).code, 0);
-  EXPECT_EQ(GetEditError(99).code, static_cast<int32_t>(0x80044000));
+  EXPECT_EQ(ErrorOf(EditErrorKind::NotFound).code, static_cast<int32_t>(0x8004400C));
+  EXPECT_EQ(ErrorOf(EditErrorKind::NotFound).text, "The object does not exist.");
 }
 
 }  // namespace

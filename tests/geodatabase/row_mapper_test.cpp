@@ -33,7 +33,7 @@ String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, con
   EditError error;
   if (Failed(mapper.Check(attributes, geometry, how.insert ? nullptr : row.Get(), &error)) ||
       Failed(mapper.Write(attributes, geometry, row, &error))) {
-    EXPECT_EQ(error.code, GetEditError(how.insert ? 16 : 18).code);
+    EXPECT_EQ(error.code, ErrorOf(how.insert ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated).code);
     return error.text;
   }
   Must(row->Store());

@@ -42,7 +42,7 @@ void EditTest::LetOnlyOwnersEdit() {
 }
 
 Texts EditTest::Results() const {
-  const int64_t firstKind = GetEditError(0).code;
+  const int64_t firstKind = ErrorOf(EditErrorKind::Unreadable).code;
   Texts texts;
   for (const EditResult& result : outcome.results) {
     const int64_t kind = result.code - firstKind;

@@ -16,7 +16,6 @@ using namespace history;
 namespace {
 
 constexpr int32_t kFirstEditError = static_cast<int32_t>(0x80044000);
-constexpr int32_t kEditSucceeded = 27;
 
 int64_t LastImage(HistoryState& state, int32_t dataset) {
   return QueryNumber(state.store.Connection(), "SELECT max(h_id) FROM " + ImagesOf(dataset));
@@ -144,10 +143,9 @@ HRESULT EditTracker::Start() {
   });
 }
 
-EditError GetEditError(int32_t kind) {
-  if (kind == kEditSucceeded) return {};
-  if (TextOf(qvBaseClassErrors, kind).empty()) kind = 0;
-  return {kFirstEditError + kind, String(TextOf(qvBaseClassErrors, kind))};
+EditError ErrorOf(EditErrorKind kind) {
+  const auto number = static_cast<int32_t>(kind);
+  return {kFirstEditError + number, String(TextOf(qvBaseClassErrors, number))};
 }
 
 }  // namespace kelvo

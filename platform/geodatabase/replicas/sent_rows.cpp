@@ -54,7 +54,7 @@ bool SentRows::Next(SentRow* row) {
   const std::string_view text = m_rows.Text(kGlobalIdColumn);
   const std::optional<Guid> globalId = GuidOf(text);
   row->globalId = globalId ? GuidText(*globalId) : String();
-  if (!globalId) row->flaw = GetEditError(kGlobalIdEmpty);
+  if (!globalId) row->flaw = ErrorOf(EditErrorKind::GlobalIdEmpty);
   if (!row->flaw) ReadChoice(row);
   for (size_t i = 0; i < m_fields.size() && !row->flaw; ++i) {
     if (!m_isSet[i]) continue;
@@ -116,9 +116,9 @@ bool TakesValues(const Share& share, int field) {
 }
 
 EditError RefusalOf(Change kind, std::string_view text) {
-  EditError error = GetEditError(kind == Change::Insert   ? kNotAdded
-                                 : kind == Change::Update ? kNotUpdated
-                                                          : kNotDeleted);
+  EditError error = ErrorOf(kind == Change::Insert   ? EditErrorKind::NotAdded
+                                 : kind == Change::Update ? EditErrorKind::NotUpdated
+                                                          : EditErrorKind::NotDeleted);
   if (!text.empty()) error.text = text;
   return error;
 }

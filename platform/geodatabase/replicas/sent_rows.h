@@ -8,10 +8,6 @@
 // The rows of an upload, as they are read from a delta.
 namespace kelvo::replicas {
 
-// Kinds of GetEditError.
-inline constexpr int32_t kNotAdded = 16, kNotDeleted = 17, kNotUpdated = 18, kGlobalIdEmpty = 20, kParentMissing = 29,
-                         kNotAccessible = 64;
-
 // One row of an upload.
 struct SentRow {
   struct Value {

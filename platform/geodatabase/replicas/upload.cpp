@@ -182,7 +182,7 @@ class TableUpload {
   void CheckDefinition(IRow* owner) const {
     if (!EnforcesDefinition()) return;
     if (m_scope.Ids(OwnerShare(), 0, {.where = m_own.owner->where, .ids = IdSet{owner->Id()}}).IsEmpty()) {
-      throw Refusal{GetEditError(kNotAccessible)};
+      throw Refusal{ErrorOf(EditErrorKind::NotAccessible)};
     }
   }
 
@@ -250,7 +250,7 @@ class TableUpload {
     ComPtr<IRow> parent;
     if (HoldsAttachments()) {
       const auto key = std::ranges::find(sent.values, m_share.links[0].own, &SentRow::Value::field);
-      if (key == sent.values.end() || key->value.IsNothing()) throw Refusal{GetEditError(kParentMissing)};
+      if (key == sent.values.end() || key->value.IsNothing()) throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
       parent = ParentWith(key->value);
       if (!MayTouch(parent, Change::Update)) return DropOrRefuse(sent, parent, key->value);
       CheckDefinition(parent);
@@ -269,7 +269,7 @@ class TableUpload {
   // An attachment of a row that was refused stays with the client, as that row does.
   void DropOrRefuse(const SentRow& sent, IRow* parent, const Variant& key) {
     if (!parent && m_outcome.refusedAdds.contains(key.AsText())) {
-      throw Refusal{GetEditError(kParentMissing)};
+      throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
     }
     Drop(sent);
   }

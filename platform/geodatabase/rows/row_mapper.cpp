@@ -16,10 +16,6 @@
 namespace kelvo {
 namespace {
 
-// Kinds of GetEditError.
-constexpr int32_t kNotAdded = 16;
-constexpr int32_t kNotUpdated = 18;
-
 // Finds fields by name. The rows of a call name the same fields in the same order, so what stood at a place last time
 // is tried first.
 class NameCache {
@@ -114,7 +110,7 @@ class RowMapper::Mapping {
     ClearErrorInfo();
     const HRESULT result = Guarded(step);
     if (Succeeded(result) || !error) return result;
-    *error = GetEditError(m_how.insert ? kNotAdded : kNotUpdated);
+    *error = ErrorOf(m_how.insert ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated);
     if (std::optional<ErrorInfo> info = TakeErrorInfo()) {
       error->text = ErrorInfoText(*info);
       info->iid = kEditErrorId;

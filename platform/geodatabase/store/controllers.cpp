@@ -76,26 +76,7 @@ HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work
   });
 }
 
-ControllerPlace::ControllerPlace(IWorkspace* workspace, int32_t id, IDataset* object)
-    : m_place(std::make_unique<DatasetPlace>(OwnWorkspace(workspace), EntryOf(workspace, id), object)) {}
-
-ControllerPlace::~ControllerPlace() = default;
-
-const String& ControllerPlace::Name() const { return m_place->Name(); }
-DatasetType ControllerPlace::Type() const { return m_place->Entry()->type; }
-int32_t ControllerPlace::Id() const { return m_place->Entry()->id; }
-const Guid& ControllerPlace::CatalogId() const { return m_place->Entry()->guid; }
-bool ControllerPlace::IsSame(IDataset* other) const { return m_place->IsSame(other); }
-IWorkspace* ControllerPlace::Owner() const { return &m_place->Owner(); }
-HRESULT ControllerPlace::GetParent(IFeatureDataset** parent) const { return m_place->GetParent(parent); }
-HRESULT ControllerPlace::GetExtent(Envelope* extent) const { return m_place->GetExtent(extent); }
-
-HRESULT ControllerPlace::GetSpatialReference(ISpatialReference** reference) const {
-  return m_place->GetSpatialReference(reference);
-}
-
-HRESULT ControllerPlace::Describe(const DescribeOptions& options, IJSONObject* out) const {
-  return m_place->Describe(options, out);
-}
+DatasetPlace::DatasetPlace(IWorkspace* workspace, int32_t id, IDataset* object)
+    : DatasetPlace(OwnWorkspace(workspace), EntryOf(workspace, id), object) {}
 
 }  // namespace kelvo

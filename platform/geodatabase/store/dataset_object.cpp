@@ -32,6 +32,11 @@ bool DatasetPlace::IsDeleted() {
   return m_deleted;
 }
 
+IWorkspace* DatasetPlace::OwnerInterface() const { return m_workspace; }
+DatasetType DatasetPlace::Type() { return Entry()->type; }
+int32_t DatasetPlace::Id() { return Entry()->id; }
+const Guid& DatasetPlace::CatalogId() { return Entry()->guid; }
+
 bool DatasetPlace::IsSame(IDataset* other) {
   ComPtr<IWorkspace> theirs;
   if (!other || other->Id() != Entry()->id || Failed(other->GetWorkspace(theirs.Out()))) return false;

@@ -5,8 +5,6 @@
 
 namespace orvane {
 
-EditError ErrorOf(EditErrorKind kind) { return GetEditError(static_cast<int32_t>(kind)); }
-
 EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId) {
   EditResult result = EditResult::Failure(ErrorOf(kind), objectId, std::move(globalId));
   if (cause == E_DATABASE) result.description = Message(Msg::DatabaseError);
