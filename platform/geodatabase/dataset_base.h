@@ -54,7 +54,8 @@ class DatasetPlace {
 template <class Interface>
 class DatasetBase : public Object<Interface> {
  public:
-  DatasetBase(Workspace& workspace, std::shared_ptr<const DatasetEntry> entry) : m_place(workspace, std::move(entry), this) {}
+  DatasetBase(Workspace& workspace, std::shared_ptr<const DatasetEntry> entry)
+      : m_place(workspace, std::move(entry), this) {}
   DatasetBase(IWorkspace* workspace, int32_t id) : m_place(workspace, id, this) {}
 
   const String& Name() noexcept override { return m_place.Name(); }
@@ -62,7 +63,9 @@ class DatasetBase : public Object<Interface> {
   int32_t Id() noexcept override { return m_place.Id(); }
   const Guid& CatalogId() noexcept override { return m_place.CatalogId(); }
   bool IsSame(IDataset* other) noexcept override { return m_place.IsSame(other); }
-  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override { return ComPtr(m_place.OwnerInterface()).CopyTo(workspace); }
+  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override {
+    return ComPtr(m_place.OwnerInterface()).CopyTo(workspace);
+  }
   HRESULT GetParent(IFeatureDataset** parent) noexcept override { return m_place.GetParent(parent); }
   HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override {
     return m_place.GetSpatialReference(reference);

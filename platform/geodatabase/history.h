@@ -61,11 +61,20 @@ struct IDifferenceCursor : IUnknown {
   virtual HRESULT Next(int64_t* objectId, IRow** row, IRow** before) noexcept = 0;
 };
 
+// What a filter means for differences.
+enum class Filtering {
+  // It is tested on the row that Next gives.
+  OfResult,
+  // For those who copy its rows: an update that brings a row in is an insert, and one that takes it out a delete.
+  // The row of any delete is then that of the first moment.
+  AsView,
+};
+
 // In the version in which the table was opened; later edits never enter. `from` 0: what a branch itself has changed,
-// nothing on DEFAULT. `filter` may be null; it is tested on the row that Next gives.
+// nothing on DEFAULT. `filter` may be null.
 // E_NOTIMPL: the class offers no differences. E_HISTORY_MISSING: history does not reach back to `from`.
 HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
-                        IDifferenceCursor** cursor);
+                        IDifferenceCursor** cursor, Filtering filtering = Filtering::OfResult);
 
 struct DifferenceIds {
   IdSet inserts;

@@ -34,6 +34,12 @@ enum class RowChoice : int32_t { None, All, Filtered };
 
 // A class, an attachment table or a relationship class. Nothing is taken, and no relationship followed, that is not
 // listed. Attachments and the pairs of a relationship go with their rows, whatever is said of them here.
+// A row that a client has added and deleted again without a download in between.
+struct WithdrawnRow {
+  String globalId;
+  Moment added = 0;
+};
+
 struct ReplicaDataset {
   int32_t layerId = -1, datasetId = -1;
   DatasetType datasetType = DatasetType::Table;
@@ -53,6 +59,8 @@ struct ReplicaDataset {
   // client names a generation from `droppedAt` on.
   std::vector<String> toCorrect;
   Moment droppedAt = 0;
+  // An insert of one of these is no repeat of the first. Kept until the client's generation has passed it.
+  std::vector<WithdrawnRow> withdrawn;
 };
 
 // A utility network, topology or parcel fabric, which its DatasetKind copies.

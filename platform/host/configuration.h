@@ -8,6 +8,7 @@
 
 #include "base/deadline.h"
 #include "com/guid.h"
+#include "host/deployment.h"
 
 // What a host is told: its address, accounts and services.
 namespace kelvo {
@@ -85,7 +86,7 @@ struct HostConfiguration {
   int64_t maxUploadSize = 500'000'000;
   int64_t maxRequestSize = 32'000'000;               // Of all in a body that is no file.
   TimeLimits timeLimits = {.milliseconds = 60'000};  // Of one request.
-  bool federated = true;
+  Deployment deployment;                             // The file says only whether it is federated.
   String portalUrl;
   Settings dataStores;
   std::vector<String> downloadHosts;

@@ -142,7 +142,7 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   if (int64_t seconds = 0; entry.ReadWithin("maxRequestSeconds", 1, kLongestRequestSeconds, &seconds)) {
     host.timeLimits.milliseconds = seconds * 1000;
   }
-  entry.Read("federated", &host.federated);
+  entry.Read("federated", &host.deployment.federated);
   entry.Read("downloadHosts", &host.downloadHosts);
   entry.Read("allowedOrigins", &host.allowedOrigins);
   entry.ReadObject("dataStores", [&](EntryReader& stores) {
@@ -220,7 +220,7 @@ String HostConfiguration::TextForService(const ServiceDefinition& service) const
   writer.Write("publicUrl", publicUrl);
   writer.Write("portalUrl", portalUrl);
   writer.Write("maxUploadSize", maxUploadSize);
-  writer.Write("federated", federated);
+  writer.Write("federated", deployment.federated);
   if (logLevel) writer.Write("logLevel", *logLevel);
   writer.StartArray("downloadHosts");
   for (const String& host : downloadHosts) writer.Write({}, host);

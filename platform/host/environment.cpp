@@ -105,10 +105,8 @@ String UploadFolder() {
 
 const Deployment& CurrentDeployment() {
   static constexpr Deployment kOutside{.inServer = false};
-  static constexpr Deployment kFederated;
-  static constexpr Deployment kStandalone{.federated = false};
   const HostConfiguration* host = RequestScope::Host();
-  return !host ? kOutside : host->federated ? kFederated : kStandalone;
+  return host ? host->deployment : kOutside;
 }
 
 }  // namespace kelvo

@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "base/property_set.h"
+#include "host/deployment.h"
 
 // What a server object can learn of the request that it is working on.
 namespace kelvo {
@@ -56,14 +57,6 @@ HRESULT ServiceUrl(std::string_view type, String* url);
 String ServiceName();
 // Where files that came with requests lie; empty outside of a host.
 String UploadFolder();
-
-struct Deployment {
-  bool hosted = false;
-  bool managedObjectStore = false;
-  bool federated = true;
-  bool inServer = true;
-  bool publishing = false;
-};
 
 const Deployment& CurrentDeployment();
 

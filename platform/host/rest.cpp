@@ -24,8 +24,9 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
 };
 
 // These tell of a wrong request for assets.
-constexpr EditErrorKind kAssetRequestErrors[] = {EditErrorKind::NoObjects3D, EditErrorKind::AssetNameMissing, EditErrorKind::AssetHashMissing,
- EditErrorKind::AssetMissing, EditErrorKind::NoMainAsset, EditErrorKind::NotConverted};
+constexpr EditErrorKind kAssetRequestErrors[] = {EditErrorKind::NoObjects3D,      EditErrorKind::AssetNameMissing,
+                                                 EditErrorKind::AssetHashMissing, EditErrorKind::AssetMissing,
+                                                 EditErrorKind::NoMainAsset,      EditErrorKind::NotConverted};
 
 // Status, blank, text; in the order of RestErrorKind.
 constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,

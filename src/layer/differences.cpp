@@ -15,7 +15,7 @@ using Visit = std::function<HRESULT(int64_t id, IRow* row, IRow* before)>;
 HRESULT ForEachChange(ITable* table, Change kind, const DifferenceRequest& request, IQueryFilter* filter,
                       const Visit& visit) {
   ComPtr<IDifferenceCursor> cursor;
-  RETURN_IF_FAILED(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out()));
+  RETURN_IF_FAILED(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out(), Filtering::AsView));
   for (;;) {
     int64_t id = -1;
     ComPtr<IRow> row, before;

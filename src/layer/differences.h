@@ -17,7 +17,7 @@ namespace orvane {
 struct DifferenceRequest {
   // Changes after the first moment, up to and with the second.
   Moment from = -1, to = -1;
-  // May be null. Its fields do not count.
+  // May be null. Its fields do not count. A row that comes into it is an insert, one that leaves it a delete.
   IQueryFilter* filter = nullptr;
   bool returnGeometryUpdates = false;
   // Field names by the name of their group.

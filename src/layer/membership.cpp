@@ -122,6 +122,11 @@ ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const
   return told;
 }
 
+bool AnswersQueries(const GraphicFeatureLayer& layer) {
+  const RoleRule* rule = layer.membership.role == None ? nullptr : RuleOf(layer);
+  return !rule || (rule->offer & kQuery);
+}
+
 bool TakesEdits(const GraphicFeatureLayer& layer, EditKind kind) {
   if (!layer.source.isEditable) return false;
   if (kind == EditKind::Append) return !RuleOf(layer);

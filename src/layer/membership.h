@@ -20,6 +20,9 @@ bool IsWrittenByNetwork(const GraphicFeatureLayer& layer);
 // What the layer's description offers of the service's capabilities.
 ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const ServiceCapabilities& ofService);
 
+// False for the tables that a network keeps to itself: only their changes and copies are handed out.
+bool AnswersQueries(const GraphicFeatureLayer& layer);
+
 enum class EditKind { Create, Update, Delete, Calculate, Append };
 // Whether the kind of layer takes such edits from a client, whatever the caller's rights.
 bool TakesEdits(const GraphicFeatureLayer& layer, EditKind kind);

@@ -4,8 +4,10 @@
 
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
+#include "layer/membership.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "module/results.h"
 #include "sql/expression.h"
 
 namespace orvane {
@@ -35,6 +37,12 @@ HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* mem
   return S_OK;
 }
 
+HRESULT PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
+                           PreparedQuery* prepared) {
+  if (AnswersQueries(layer)) return PrepareQuery(layer, query, rules, prepared);
+  return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, "query"));
+}
+
 }  // namespace
 
 HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
@@ -51,7 +59,7 @@ HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor*
   }
   filter.oneMore = true;
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.prefersOutputReference = true, .method = kMethod}, &prepared));
+  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = kMethod}, &prepared));
   if (WillLog(kLogEverything) && ShowsOneType(layer)) {
     LogTrace(kMethod, "Setting the geometry type on the underlying DBTable.");
   }
@@ -78,7 +86,7 @@ HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOpti
 HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int64_t* count) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::GetCount";
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.method = kMethod}, &prepared));
+  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.method = kMethod}, &prepared));
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
     RETURN_IF_FAILED(prepared.table->Estimate(count, nullptr));
     if (*count >= 0) {
@@ -94,7 +102,7 @@ HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector
   const int64_t page = query.filter.count;
   query.filter.oneMore = true;
   PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, {.method = "GraphicFeatureLayer::QueryIDs"}, &prepared));
+  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.method = "GraphicFeatureLayer::QueryIDs"}, &prepared));
   RETURN_IF_FAILED(SearchIds(layer, prepared, ids));
   *exceededTransferLimit = page >= 0 && std::ssize(*ids) > page;
   if (*exceededTransferLimit) ids->resize(page);
@@ -108,7 +116,7 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
   PreparedQuery prepared;
   ComPtr<ICursor> rows;
   constexpr QueryRules kRules{.prefersOutputReference = true, .method = "GraphicFeatureLayer::QueryExtent"};
-  RETURN_IF_FAILED(PrepareQuery(layer, query, kRules, &prepared));
+  RETURN_IF_FAILED(PrepareClientQuery(layer, query, kRules, &prepared));
   RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
 
   Envelope all, bounds;

@@ -8,12 +8,20 @@
 
 namespace orvane {
 
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer) {
+HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer,
+                      const std::function<void(int64_t id)>& beforeRow) {
   RowLayout layout;
   RETURN_IF_FAILED(LayOutRows(layer, rows, filter, {.returnZ = true, .returnM = true}, &layout));
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
-  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row) { return features.Write(row); }));
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row, int64_t id) {
+    if (beforeRow) beforeRow(id);
+    return features.Write(row);
+  }));
   return writer.Result();
+}
+
+void TraceSerializeRow() {
+  LogTrace("ReplicationJSONSerializer::SerializeRow", "Begin ReplicationJSONSerializer.SerializeRow method.");
 }
 
 HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
@@ -24,12 +32,12 @@ HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& atta
                                               writer);
 }
 
-HRESULT ResultDocument::Open(ResultFiles& files, bool asFile) {
+HRESULT ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view prefix) {
   if (!asFile) {
     m_writer.emplace();
     return S_OK;
   }
-  m_file = files.NewFile("_opx_qv", "json");
+  m_file = files.NewFile(prefix, "json");
   if (const HRESULT created = CreateFile(m_file.native(), m_stream.Out()); Failed(created)) {
     return Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native());
   }

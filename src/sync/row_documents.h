@@ -3,6 +3,7 @@
 // Rows and attachments of a layer as elements of a JSON array, for the documents of replicas and of changes. They come
 // out as a query gives them: published fields only, and script made harmless.
 
+#include <functional>
 #include <optional>
 
 #include "base/files.h"
@@ -19,7 +20,11 @@ class ResultFiles;
 
 // Each row of the cursor as a feature, with Z and M values. Of the filter that made the cursor it reads the sub-fields,
 // the output reference and the time reference; where that is null, dates stay as they are stored.
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer);
+HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer,
+                      const std::function<void(int64_t id)>& beforeRow = {});
+
+// The trace has a line for each changed row that goes out.
+void TraceSerializeRow();
 
 // With `files`, the bytes go into a file of their own that is delivered with the document, and the entry has its
 // address; else they stand in the entry.
@@ -29,7 +34,7 @@ HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& atta
 // Where a document is written: into a file that the answer points to, or into the answer itself.
 class ResultDocument {
  public:
-  HRESULT Open(ResultFiles& files, bool asFile);
+  HRESULT Open(ResultFiles& files, bool asFile, std::string_view prefix = "_opx_qv");
   JSONWriter& Writer() { return *m_writer; }
   // Makes it whole. After a failure of the writer there is no document.
   HRESULT Finish();

@@ -71,6 +71,11 @@ TEST(Controllers, EachKindNamesItsLayers) {
     TestService service(data, {.capabilities = kAllCapabilities, .properties = {{"exposeNetworkDataset", "true"}}});
     EXPECT_THAT(Described(service, kNetworkLayer, "systemLayers"), HasSubstr(one.systemLayers));
     EXPECT_EQ(Described(service, kDirtyAreas, "capabilities"), one.capabilities);
+    const auto queries = [&](const char* input) {
+      return service.Ask(Format("layers/%d", kAssociations), "query", input).status == 200;
+    };
+    EXPECT_EQ(queries(R"({"where": "1=1"})"), &one == &cases[0]);
+    EXPECT_EQ(queries(R"({"where": "1=1", "returnCountOnly": true})"), &one == &cases[0]);
     if (&one != &cases[1]) continue;
     EXPECT_EQ(Described(service, kAssociations, "capabilities"), "Uploads,Sync,ChangeTracking");
     EXPECT_EQ(Described(service, kAssociations, "type"), "Table");

@@ -98,6 +98,32 @@ TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {
   EXPECT_THAT(Rows(data.wells, "name", "object_id >= 4"), ElementsAre("Fetched"));
 }
 
+TEST(FileSync, TellsARowThatIsAddedAnewFromARepeatWithOnlyUploadsBetween) {
+  for (const Registration history : {kPerLayer, Registration::BranchVersioned}) {
+    WellField data(history);
+    SyncedService service(data);
+    FieldCopy copy = service.TakeOffline();
+    const auto stored = [&] { return data.Sql("SELECT name, a FROM wells WHERE global_id = " + Quoted(1)); };
+    for (const String& edit : {AddWell(1, "First"), "DELETE FROM wells WHERE global_id = " + Quoted(1)}) {
+      copy.Run(edit);
+      service.Synchronize(copy, R"("syncDirection": "upload")");
+    }
+    copy.Run(AddWell(1, "Second"));
+    const auto sendAndLoseAnswer = [&] { ASSERT_EQ(service.SendUpload(copy).status, 200); };
+    sendAndLoseAnswer();
+    EXPECT_THAT(stored(), ElementsAre("Second|null"));
+
+    // The repeats of the second add are known for what they are.
+    data.Sql("UPDATE wells SET a = 8 WHERE global_id = " + Quoted(1));
+    sendAndLoseAnswer();
+    EXPECT_THAT(stored(), ElementsAre("Second|8"));
+    data.Sql("DELETE FROM wells WHERE global_id = " + Quoted(1));
+    service.Synchronize(copy);
+    EXPECT_THAT(stored(), IsEmpty());
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near", "Other"));
+  }
+}
+
 TEST(FileSync, FollowsRowsIntoAndOutOfTheFilterWithAllThatHangsOnThem) {
   for (const bool sendsMovedOut : {false, true}) {
     WellField data;

@@ -2,6 +2,7 @@
 
 #include "base/archive.h"
 #include "exchange/synced_service.h"
+#include "host/jobs.h"
 #include "xml/namespaces.h"
 
 namespace kelvo::test {
@@ -228,6 +229,22 @@ TEST(Sync, OfDataWithoutHistoryOnlyUploadsAndRollsBackWhenAsked) {
   EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
   for (int repeated = 0; repeated < 2; ++repeated) EXPECT_EQ(upload(false).status, 200);
   EXPECT_THAT(Rows(data.wells, "name", "object_id > 4"), ElementsAre("Good"));
+}
+
+TEST(Sync, AsAJobDoesItsWorkThoughTheUploadedRequestAsksForAJob) {
+  WellField data;
+  SyncedService service(data);
+  const FieldCopy copy = service.TakeOffline();
+  const path request = data.Folder() / "request.json";
+  Must(WriteWholeFile(request, Format(R"({"async": true, "replicaID": "%s", "syncDirection": "upload",
+      "edits": [{"id": 0, "features": {"deleteIds": ["%s"]}}]})",
+                                      copy.Id(), GlobalIdOf(data.wells, 1))));
+  const String statusUrl =
+      service.Ask("", "synchronizeReplica", Format(R"({"requestUploadId": "%s"})", service.Upload(request)))
+          .At("statusUrl");
+  ASSERT_OK(RunJobs(service.Host(), 0));
+  EXPECT_EQ(service.Ask(statusUrl.substr(statusUrl.find("jobs/"))).At("status"), "Completed");
+  EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Other", "Unshown", "Far"));
 }
 
 TEST(Sync, TellsSubscribersOfAnUploadThatStands) {

@@ -145,13 +145,23 @@ void GarbageFeeder::Feed(const Request& sound) {
 }
 
 void GarbageFeeder::Feed(const std::function<Request()>& sound) {
+  Spoil(sound, {}, [&](const Request& request, const String& key) { return ValuesFor(request, key, moreValues); });
+}
+
+void GarbageFeeder::FeedOnly(const String& key, const std::vector<String>& values, const Request& sound) {
+  Spoil([&] { return sound; }, {key}, [&](const Request&, const String&) { return values; });
+}
+
+// Without `keys`, all of the request and its route.
+void GarbageFeeder::Spoil(const std::function<Request()>& sound, const std::vector<String>& keys,
+                          const ValuesOf& valuesOf) {
   Request request = sound();
   ASSERT_TRUE(Send(request)) << request.address << ": " << m_client.Post(request.address, request.form).body;
   request = sound();
   WriteWatch watch(m_file);
   Contents before = ReadContents();
-  for (const String& key : KeysOf(request)) {
-    std::vector<String> values = ValuesFor(request, key, moreValues);
+  for (const String& key : keys.empty() ? KeysOf(request) : keys) {
+    std::vector<String> values = valuesOf(request, key);
     for (size_t i = 0; i < values.size() && !::testing::Test::HasFailure(); ++i) {
       SCOPED_TRACE(Format("%s with %s=%s", request.address, key, values[i].substr(0, 400)));
       const bool succeeded = Send(request.With(key, values[i]));
@@ -161,7 +171,7 @@ void GarbageFeeder::Feed(const std::function<Request()>& sound) {
         continue;
       }
       request = sound();
-      values = ValuesFor(request, key, moreValues);
+      values = valuesOf(request, key);
       watch.WasWritten();
       before = ReadContents();
     }

@@ -41,6 +41,8 @@ class GarbageFeeder {
   // For an operation that uses up what it works on: `sound` makes that anew, and is called again whenever a request
   // has succeeded and changed the file.
   void Feed(const std::function<Request()>& sound);
+  // The request must succeed. Then this one parameter takes these values.
+  void FeedOnly(const String& key, const std::vector<String>& values, const Request& sound);
 
   // Those of the server's routes, as "path/operation".
   std::vector<String> OperationsNotFed() const;
@@ -56,6 +58,9 @@ class GarbageFeeder {
   // By table, a digest of its rows.
   using Contents = std::map<String, size_t>;
 
+  using ValuesOf = std::function<std::vector<String>(const Request&, const String& key)>;
+
+  void Spoil(const std::function<Request()>& sound, const std::vector<String>& keys, const ValuesOf& valuesOf);
   Contents ReadContents() const;
   std::vector<String> KeysOf(const Request& request);
   // Whether it succeeded.

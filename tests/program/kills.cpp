@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <fstream>
 #include <future>
 #include <random>
 #include <thread>
@@ -29,14 +30,16 @@ struct Try {
   Clock::duration writing{};
 };
 
-// The process that holds the write lock; 0 for none.
-pid_t WriterOf(const String& file) {
-  const int index = open((file + "-shm").c_str(), O_RDONLY | O_CLOEXEC);
-  if (index < 0) return 0;
-  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kWriteLockByte, .l_len = 1, .l_pid = 0};
-  const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-  close(index);
-  return held ? std::max(lock.l_pid, 0) : 0;
+bool IsInside(const KilledWork& victim) { return victim.isInside ? victim.isInside() : IsBeingWritten(victim.file); }
+
+std::vector<pid_t> ChildrenOf(pid_t process) {
+  std::vector<pid_t> children;
+  std::error_code ended;
+  for (const auto& thread : std::filesystem::directory_iterator(Format("/proc/%d/task", process), ended)) {
+    std::ifstream list(thread.path() / "children");
+    for (pid_t child = 0; list >> child;) children.push_back(child);
+  }
+  return children;
 }
 
 // Without a delay the kill waits for the answer.
@@ -44,12 +47,9 @@ Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional
   std::future<void> running = std::async(std::launch::async, victim.work, std::cref(program));
   Try outcome;
   std::optional<Clock::time_point> start;
-  // A job is run by the program's worker, which would outlive it and finish.
-  pid_t writer = program.ProcessId();
   while (running.wait_for(kGlance) != std::future_status::ready) {
     const auto now = Clock::now();
-    if (const pid_t holder = WriterOf(victim.file); holder > 0) {
-      writer = holder;
+    if (IsInside(victim)) {
       if (!start) start = now;
       outcome.writing = now - *start;
     }
@@ -60,20 +60,26 @@ Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional
     running.get();
     outcome.answered = true;
   }
-  for (const pid_t process : {writer, program.ProcessId()}) kill(process, SIGSTOP);
-  outcome.killedInside = !outcome.answered && IsBeingWritten(victim.file);
-  // It may have been the program that wrote last before its job began.
-  const pid_t holder = WriterOf(victim.file);
-  for (const pid_t process : {writer, holder}) {
-    if (process > 0) kill(process, SIGKILL);
-  }
+  kill(program.ProcessId(), SIGSTOP);
+  // A job is run by the program's worker, which would outlive it and finish.
+  const std::vector<pid_t> workers = ChildrenOf(program.ProcessId());
+  for (const pid_t worker : workers) kill(worker, SIGSTOP);
+  outcome.killedInside = !outcome.answered && IsInside(victim);
+  for (const pid_t worker : workers) kill(worker, SIGKILL);
   EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
   return outcome;
 }
 
 }  // namespace
 
-bool IsBeingWritten(const String& file) { return WriterOf(file) > 0; }
+bool IsBeingWritten(const String& file) {
+  const int index = open((file + "-shm").c_str(), O_RDONLY | O_CLOEXEC);
+  if (index < 0) return false;
+  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kWriteLockByte, .l_len = 1, .l_pid = 0};
+  const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  close(index);
+  return held;
+}
 
 void CheckFile(const String& file) {
   constexpr std::pair<const char*, const char*> kChecks[] = {

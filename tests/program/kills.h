@@ -25,10 +25,12 @@ struct KilledWork {
   std::function<void(const RunningProgram&)> work;
   // After the restart: whether the work is stored. It fails the test when it finds a part of it.
   std::function<bool(const RunningProgram&)> judge;
+  // For work that holds no write lock: whether it is going on.
+  std::function<bool()> isInside = {};
 };
 
 // Starts the program, lets the work write for a random part of the time that it takes, kills, starts again and judges,
-// until that many kills have fallen inside a write transaction and one at least has undone the work. The worker that
+// until that many kills have fallen inside the work and one at least has undone the work. The worker that
 // runs a job is killed too. Work that was answered must be stored.
 void KillInside(const KilledWork& victim, int kills);
 

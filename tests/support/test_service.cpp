@@ -111,6 +111,7 @@ TestService::TestService(const path& file, ServiceOptions options) : caller(opti
 
 void TestService::Start(const String& map, const ServiceOptions& options) {
   m_host.state = m_state.Path();
+  m_host.deployment = options.deployment;
   m_host.extensionTypes = {{.name = kType, .classId = orvane::kGraphicOrvaneClass.id}};
   ServiceDefinition definition = {.name = "test",
                                   .map = map,

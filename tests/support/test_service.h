@@ -75,6 +75,7 @@ struct ServiceOptions {
   String webhookEvents;
   // The other servers beside the feature service.
   std::vector<Sibling> siblings;
+  Deployment deployment;
 };
 
 // Takes the lines of the log, of all levels up to `level`, for as long as it lives. Several may be nested.

@@ -78,11 +78,13 @@ inline std::vector<String> FilesBelow(const path& folder) {
 class OfflineService : public TestService {
  public:
   explicit OfflineService(const TestGeodatabase& data, Settings properties = {},
-                          String capabilities = kOfflineCapabilities, String map = WellField::kMap)
+                          String capabilities = kOfflineCapabilities, String map = WellField::kMap,
+                          Deployment deployment = {})
       : TestService(data, {.map = std::move(map),
                            .capabilities = std::move(capabilities),
                            .properties = std::move(properties),
-                           .caller = {.user = "ada"}}) {}
+                           .caller = {.user = "ada"},
+                           .deployment = deployment}) {}
 
   // Of the wells between 0 and 10, unless the members say otherwise.
   Answer CreateReplica(std::string_view members = "") {

@@ -52,6 +52,8 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
        badOptions + "refReplicaId is missing in registerExistingData.."},
       {R"("replicaOptions": {"registerExistingData": {"refReplicaId": "x"}, "registerReplicaForServer": {}})", 400,
        badOptions + "Both registerExistingData and registerReplicaForServer cannot be done together.."},
+      {R"("syncModel": "none", "gdbVersion": "draft")", 400,
+       "'gdbVersion' is not supported: replicas and extracts are taken from the published version."},
       {R"("layers": null)", 500, "Error in generating Root JSON."},
       {R"("layers": [])", 400, badTables + "Layer list is empty."},
       {R"("layers": [9])", 400, "Failed to create replica. Input layer list is empty."},

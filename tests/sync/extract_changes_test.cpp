@@ -92,6 +92,8 @@ TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
        "layer 1 that is not in the layer list"},
       {R"("layers": [0, 1], "layerServerGens": [{"id": 0, "serverGen": %1}])", 500, "not specified for layer 1 ."},
       {R"("serverGens": [%1], "returnExtentOnly": true)", 400, "Only 'returnExtentOnly=false'"},
+      {R"("serverGens": [%1], "geometry": "0,0,2,2")", 400, "'geometry' is not supported"},
+      {R"("serverGens": [%1], "layerQueries": {"0": {"where": "a = 1"}})", 400, "'layerQueries' is not supported"},
       {R"("serverGens": [%1], "returnUpdates": false, "fieldsToCompare": {})", 400, "is incompatible"},
       {R"("serverGens": [%1], "layers": [0], "fieldsToCompare": {"fields": ["secret"]})", 400, "'secret'"},
       {R"("serverGens": [%1], "returnIdsOnly": false, "async": false)", 400, "only supported with returnIdsOnly=true"},
@@ -159,6 +161,27 @@ TEST(ExtractChanges, TellsNothingThatAQueryWouldNot) {
   const Answer document = AskRows(service, range).second;
   EXPECT_EQ(document.At("edits/0/attachments/adds/*/name"), "Of ben.png");
   EXPECT_EQ(document.At("edits/0/attachments/deletes/*/name"), "Other.png");
+  EXPECT_THAT(document.body, Not(HasSubstr("hush")));
+}
+
+TEST(ExtractChanges, FollowsRowsIntoAndOutOfTheDefinitionWithTheirAttachments) {
+  WellField data;
+  OfflineService service(data);
+  const String range = Format(R"("layers": [0], "serverGens": [%d], "returnDeletedFeatures": true,
+                                 "layerQueries": {"0": {"queryOption": "all"}})",
+                              Now(data));
+  Update(data.wells, 1, {{"b", 0}, {"name", "hushed up"}});
+  Update(data.wells, 2, {{"b", 0}, {"name", "hushed up"}});
+  Delete(data.wells, 2);
+  Update(data.wells, 3, {{"b", 2}});
+  Update(data.wells, 4, {{"a", 9}});
+  EXPECT_EQ(AskIds(service, range).At("edits/0/objectIds"), R"({"adds":[3],"updates":[4],"deletes":[1,2]})");
+
+  const Answer document = AskRows(service, range).second;
+  EXPECT_EQ(document.At("edits/0/features/adds/*/attributes/name"), "Unshown");
+  EXPECT_EQ(document.At("edits/0/features/deletes/*/attributes/name"), "Near,Other");
+  EXPECT_EQ(document.At("edits/0/attachments/adds/*/name"), "Unshown.png");
+  EXPECT_EQ(document.At("edits/0/attachments/deletes/*/name"), "Near.png,Other.png");
   EXPECT_THAT(document.body, Not(HasSubstr("hush")));
 }
 

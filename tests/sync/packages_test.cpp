@@ -3,6 +3,7 @@
 #include "base/archive.h"
 #include "base/compound_file.h"
 #include "com/class_table.h"
+#include "com/persist.h"
 #include "service/graphic_orvane.h"
 #include "support/field_copy.h"
 #include "support/well_field.h"
@@ -195,6 +196,22 @@ TEST(LayerPackage, HasTheLayersOfTheNamedTablesOnTheTargetsData) {
   EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("LayerTableAssociations.dat", "Layers"));
   EXPECT_THAT(NamesIn(folder.Path() / "Layers"), ElementsAre("wells.lyr"));
   EXPECT_THAT(Rows(TableOfLayerFile(folder.Path() / "Layers/wells.lyr"), "name"), ElementsAre("Copied"));
+}
+
+TEST(LayerFile, ThatIsSavedThroughTheObjectReplacesTheOldOne) {
+  const WellField data;
+  const OfflineService service(data);
+  const path file = data.Folder() / "a.lyr";
+  ComPtr<ILayerIOImpl> files;
+  Must(CreateObject(kLayerIOImplClass.id, files.Out()));
+  for (const int32_t id : {0, 1}) {
+    ASSERT_OK(files->SaveLayer(file.native(), kCurrentDocumentVersion,
+                               service.Service().layers.GetLayer(id)->source.mapLayer));
+  }
+  EXPECT_EQ(files->SaveLayer(file.native(), kCurrentDocumentVersion, nullptr), E_INVALIDARG);
+  ComPtr<IMapLayer> layer;
+  Must(files->LoadLayer(file.native(), layer.Out()));
+  EXPECT_EQ(layer->Info().name, "trees");
 }
 
 TEST(LayerFile, ThatHoldsNoLayerIsAFailure) {

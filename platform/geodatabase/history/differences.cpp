@@ -58,6 +58,30 @@ ImagePairs ReadDifferences(Table& table, Moment from, Moment to) {
                          VersionOfRows(*info, table.Owner().State()), from, to);
 }
 
+// The ids of the rows that are there on that side, and meet the filter.
+IdSet RowsMeeting(Table& table, const QueryFilter& filter, ImagePairs pairs, int64_t ImagePair::*side) {
+  const Change absent = side == &ImagePair::before ? Change::Insert : Change::Delete;
+  std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind == absent; });
+  for (ImagePair& pair : pairs) pair.after = pair.*side;
+  KeepMatching(table, filter, &pairs);
+  IdSet ids;
+  for (const ImagePair& pair : pairs) ids.Add(pair.objectId);
+  return ids;
+}
+
+ImagePairs SeenThrough(Table& table, const QueryFilter& filter, const ImagePairs& pairs) {
+  const IdSet were = RowsMeeting(table, filter, pairs, &ImagePair::before);
+  const IdSet are = RowsMeeting(table, filter, pairs, &ImagePair::after);
+  ImagePairs seen;
+  for (const ImagePair& pair : pairs) {
+    const bool was = were.Contains(pair.objectId), is = are.Contains(pair.objectId);
+    if (is) seen.push_back(was ? pair : ImagePair{pair.objectId, Change::Insert, 0, pair.after});
+    // Its later values may lie outside.
+    if (was && !is) seen.push_back({pair.objectId, Change::Delete, pair.before, pair.before});
+  }
+  return seen;
+}
+
 class DifferenceCursor : public Object<IDifferenceCursor> {
  public:
   // `before` is null for inserts.
@@ -143,14 +167,15 @@ std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHis
 using namespace history;
 
 HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
-                        IDifferenceCursor** cursor) {
+                        IDifferenceCursor** cursor, Filtering filtering) {
   if (!cursor) return E_POINTER;
   *cursor = nullptr;
   return Guarded([&] {
     Table& own = OwnTable(table);
     ImagePairs pairs = ReadDifferences(own, from, to);
+    if (filter && filtering == Filtering::AsView) pairs = SeenThrough(own, filter->Value(), pairs);
     std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
-    if (filter) KeepMatching(own, filter->Value(), &pairs);
+    if (filter && filtering == Filtering::OfResult) KeepMatching(own, filter->Value(), &pairs);
     ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(own, pairs, &ImagePair::before, filter);
     return Make<DifferenceCursor>(OpenImages(own, std::move(pairs), &ImagePair::after, filter), before).CopyTo(cursor);
   });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "geodatabase/delta.h"
@@ -22,6 +23,8 @@ struct Participant {
 
   // Rows that have changed on the server since, where it matters who wins.
   IdSet contested;
+  // The registry's withdrawn rows, which the upload keeps up to date.
+  std::map<String, Moment> withdrawn;
 
   std::vector<DeltaResult> results;
   int64_t lastChange = 0;

@@ -8,6 +8,11 @@
 namespace kelvo::replicas {
 namespace {
 
+void ListMembers(auto& member, WithdrawnRow& row) {
+  member("globalId", row.globalId);
+  member("added", row.added);
+}
+
 void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("layerId", dataset.layerId);
   member("datasetId", dataset.datasetId);
@@ -28,6 +33,7 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("lastImport", dataset.lastImport);
   member("toCorrect", dataset.toCorrect);
   member("droppedAt", dataset.droppedAt);
+  member("withdrawn", dataset.withdrawn);
 }
 
 void ListMembers(auto& member, Controller& controller) {

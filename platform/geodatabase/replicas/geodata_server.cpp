@@ -44,8 +44,9 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
   const bool takesFiles = options.returnAttachments || options.attachments != AttachmentsSyncDirection::None;
   const Catalogue& catalogue = *version.GetStore().GetCatalogue();
   for (ReplicaDataset& dataset : replica.description.datasets) {
-    // A description may be that of another replica, whose imports say nothing of this one's log.
+    // A description may be that of another replica, whose uploads say nothing of this one's.
     dataset.lastImport = 0;
+    dataset.withdrawn.clear();
     if (dataset.leaveOut) continue;
     const DatasetEntryPtr entry = FindEntry(catalogue, dataset.datasetName);
     dataset.datasetId = entry->id;

@@ -117,8 +117,8 @@ bool TakesValues(const Share& share, int field) {
 
 EditError RefusalOf(Change kind, std::string_view text) {
   EditError error = ErrorOf(kind == Change::Insert   ? EditErrorKind::NotAdded
-                                 : kind == Change::Update ? EditErrorKind::NotUpdated
-                                                          : EditErrorKind::NotDeleted);
+                            : kind == Change::Update ? EditErrorKind::NotUpdated
+                                                     : EditErrorKind::NotDeleted);
   if (!text.empty()) error.text = text;
   return error;
 }

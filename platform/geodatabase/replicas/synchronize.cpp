@@ -57,13 +57,14 @@ class Synchronisation {
     }
     const bool reconciles = m_options.reconcileVersion && m_version->State().branch != 0;
     if (!delta && !reconciles) {
-      Register(false);
+      Register(false, false);
       return true;
     }
     EditGuard edit(m_version);
     Check(edit.Start());
     Check(m_version->GetMoment(&m_moment));
     if (package) FindContestedRows();
+    ReadWithdrawnRows();
     if (delta) {
       m_outcome = Upload(m_scope, m_participants, *delta, m_replica.description.reference, m_options,
                          package == ReconcilePolicy::ServerWins);
@@ -71,7 +72,7 @@ class Synchronisation {
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();
-    Register(package.has_value());
+    Register(true, package.has_value());
     Check(edit.Commit());
     return true;
   }
@@ -184,6 +185,16 @@ class Synchronisation {
     }
   }
 
+  // Under the write lock, since another request may have added to them.
+  void ReadWithdrawnRows() {
+    const Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
+    for (Participant& participant : m_participants) {
+      for (const WithdrawnRow& row : stored.description.datasets[participant.share->dataset].withdrawn) {
+        if (row.added > participant.generation) participant.withdrawn[row.globalId] = row.added;
+      }
+    }
+  }
+
   void Reconcile() {
     bool hasConflicts = false;
     Check(query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
@@ -201,7 +212,7 @@ class Synchronisation {
   }
 
   // Into the record as it is now: another request may have moved it on, or taken it away.
-  void Register(bool isImport) {
+  void Register(bool hasWritten, bool isImport) {
     Store& store = m_version->GetStore();
     AtomicChange change(store);
     Check(change.Start());
@@ -215,6 +226,8 @@ class Synchronisation {
         dataset.siblingGen = std::max(dataset.siblingGen, participant.owner->siblingGen);
       if (dataset.serverGen >= dataset.droppedAt) dataset.toCorrect.clear();
       if (isImport) NoteImport(participant, &dataset);
+      if (hasWritten) dataset.withdrawn.clear();
+      for (const auto& [globalId, added] : participant.withdrawn) dataset.withdrawn.push_back({globalId, added});
       stored.serverGen = std::max(stored.serverGen, participant.generation);
       DatasetOf(*participant.share).siblingGen = dataset.siblingGen;
     }

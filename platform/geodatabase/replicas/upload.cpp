@@ -95,7 +95,8 @@ class TableUpload {
     const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
     const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
     m_findFirstImage = images->Sql(R"(SELECT coalesce(
-        (SELECT iif(min(+h_from) = 0, -1, min(+h_from)) FROM $H WHERE $image = ?1 AND +h_version IN (0, ?2)),
+        (SELECT iif(max(born) = 0, -1, max(born)) FROM (
+          SELECT min(+h_from) AS born FROM $H WHERE $image = ?1 AND +h_version IN (0, ?2) GROUP BY +fid)),
         (SELECT -1 FROM $T WHERE $column = ?1)))",
                                    {{"image", globalId->inImages}, {"column", globalId->inTable}});
   }
@@ -111,7 +112,8 @@ class TableUpload {
     return Check(m_store.QueryInteger(m_findRow, &id, globalId)) == S_OK ? RowOf(m_table, id) : nullptr;
   }
 
-  // 0 when the server has never had such a row, -1 when it cannot tell or the row is older than the history.
+  // Of the last row that had this global id. 0 when the server has never had one, -1 when it cannot tell or the row is
+  // older than the history.
   Moment FirstSeen(const String& globalId) const {
     if (m_findFirstImage.empty()) return -1;
     Moment first = 0;
@@ -250,7 +252,8 @@ class TableUpload {
     ComPtr<IRow> parent;
     if (HoldsAttachments()) {
       const auto key = std::ranges::find(sent.values, m_share.links[0].own, &SentRow::Value::field);
-      if (key == sent.values.end() || key->value.IsNothing()) throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
+      if (key == sent.values.end() || key->value.IsNothing())
+        throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
       parent = ParentWith(key->value);
       if (!MayTouch(parent, Change::Update)) return DropOrRefuse(sent, parent, key->value);
       CheckDefinition(parent);
@@ -262,6 +265,7 @@ class TableUpload {
     Check(row->PutRaw(m_info.globalId, sent.globalId));
     StoreRow(row, parent, Change::Insert);
     m_own.added.Add(row->Id());
+    m_own.withdrawn.erase(sent.globalId);
     if (HoldsAll(row, sent.values) && HoldsNothingElse(row, sent.values)) m_own.asSent.Add(row->Id());
     NoteAdded(sent, row);
   }
@@ -279,12 +283,12 @@ class TableUpload {
   }
 
   // A row that the server got after the client's generation came from that client, which has not heard of it. What it
-  // repeats is no edit: the row may have been changed or deleted since.
+  // repeats is no edit: the row may have been changed or deleted since. But what it has deleted itself it may add anew.
   void Insert(SentRow& sent) {
     const Moment first = FirstSeen(sent.globalId);
     const bool isRepeated = first > std::max<Moment>(m_own.generation, 0);
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
-    if (!row) return isRepeated && m_own.hearsBack ? Drop(sent) : Add(sent);
+    if (!row) return isRepeated && m_own.hearsBack && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
     if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
     if (Revise(sent, row)) NoteAdded(sent, row);
   }
@@ -344,6 +348,8 @@ class TableUpload {
       NoteEvent(Change::Delete);
     }
     m_own.deleted.insert(sent.globalId);
+    const Moment added = m_own.hearsBack ? FirstSeen(sent.globalId) : 0;
+    if (added > std::max<Moment>(m_own.generation, 0)) m_own.withdrawn[sent.globalId] = added;
   }
 
   Scope& m_scope;

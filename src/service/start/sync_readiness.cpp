@@ -63,9 +63,7 @@ TableCounts CountTables(const GraphicOrvane& service) {
   return counts;
 }
 
-}  // namespace
-
-void InitializeSyncAndDataFlags(GraphicOrvane& service) {
+void SetFlags(GraphicOrvane& service) {
   ServiceFacts& info = *service.info;
   const ServiceSettings& settings = service.settings;
   const TableCounts counts = CountTables(service);
@@ -89,6 +87,30 @@ void InitializeSyncAndDataFlags(GraphicOrvane& service) {
     LogWarning(kMethod, Msg::TablesNotReadyForSync);
   }
   info.mapDataSupportsSync = info.supportsPerLayerSync || info.supportsPerReplicaSync;
+}
+
+// It comes about where the traditionally versioned tables are excluded from sync, or cannot return changes.
+void LogMixWithTraditionalData(const GraphicOrvane& service) {
+  const bool isPerLayer = service.info->supportsPerLayerSync;
+  const bool isBranched = service.info->supportsPerReplicaSync && service.data.hasBranchVersionedData;
+  if (!service.data.hasTraditionalVersionedData || (!isPerLayer && !isBranched)) return;
+  LogTrace("GraphicOrvane::InitializeIsGpSyncReplicaTypeAndVersionCreationRule",
+           "Service has %s data and traditional versioned data, which is not allowed for sync.",
+           isPerLayer ? "non-versioned archiving" : "branch-versioned");
+}
+
+}  // namespace
+
+void InitializeSyncAndDataFlags(GraphicOrvane& service) {
+  SetFlags(service);
+  LogMixWithTraditionalData(service);
+  const ServiceFacts& info = *service.info;
+  const String models = Format("true, supportsPerLayerSync = %s., supportsPerReplicaSync = %s.",
+                               BoolText(info.supportsPerLayerSync), BoolText(info.supportsPerReplicaSync));
+  LogTrace("GraphicOrvane::Connect2",
+           "dataInGdb = %s, mapDataSupportsDisconnectedEditing = %s, mapDataSupportsSync = %s",
+           BoolText(info.dataInGdb), BoolText(info.supportsDisconnectedEditing),
+           info.mapDataSupportsSync ? models : "false.");
 }
 
 }  // namespace orvane

@@ -43,10 +43,11 @@ HRESULT GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParamet
                             .returnGeometryUpdates = parameters.returnHasGeometryUpdates};
   RETURN_IF_FAILED(ReadCompareFields(parameters.fieldsToCompare, layer, &request.fieldGroups));
   const String& dataset = prepared.table->Name();
+  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail,
+                        "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
   if (const HRESULT read = GetIdDifferences(prepared.table, request, changes); Failed(read)) {
     return Logged(read, kMethod, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset);
   }
-  LogDetail(kMethod, "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
   return S_OK;
 }
 

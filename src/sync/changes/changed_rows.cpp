@@ -40,6 +40,41 @@ const IdSet& IdsOf(const DifferenceIds& ids, Change kind) {
   return kind == Change::Insert ? ids.inserts : kind == Change::Update ? ids.updates : ids.deletes;
 }
 
+// Among those whose parents the caller could see at that moment.
+HRESULT FindAttachments(const PreparedQuery& query, Moment moment, AttachmentQuery wanted,
+                        const std::function<HRESULT(const Attachment&)>& visit) {
+  ComPtr<ITable> parents;
+  ComPtr<IAttachments> attachments;
+  RETURN_IF_FAILED(OpenTableAt(query.table, {}, moment, parents.Out()));
+  RETURN_IF_FAILED(parents->GetAttachments(attachments.Out()));
+  wanted.parentWhere = query.filter->Value().where;
+  return attachments->Find(wanted, visit);
+}
+
+HRESULT AddAttachmentsOf(const IdSet& parents, Moment moment, const PreparedQuery& query, IdSet* ids) {
+  if (parents.IsEmpty()) return S_OK;
+  return FindAttachments(query, moment, {.parents = parents}, [&](const Attachment& attachment) {
+    ids->Add(attachment.id);
+    return S_OK;
+  });
+}
+
+// The log spells `success` in two ways.
+TimedLine TimeReading(const GraphicFeatureLayer& layer, ITable* table, const LayerGenerationRange& range,
+                      const char* success) {
+  const bool isBranched = layer.versioning.isDataVersioned;
+  const char* const step = isBranched               ? "IBranchTableImplPtr::BranchDifferences"
+                           : range.upperMomentGiven ? "IVersionedTableImplPtr::ArchiveDifferencesNoLock"
+                                                    : "IVersionedTableImplPtr::ArchiveDifferences";
+  return {kLogSummary,
+          kMethod,
+          LogCode::Detail,
+          "%s(..) for dataset %s was %s.",
+          step,
+          table->Name(),
+          isBranched ? "Successful" : success};
+}
+
 // Writes the elements of "edits".
 class ChangesWriter {
  public:
@@ -62,11 +97,6 @@ class ChangesWriter {
                     layer.id);
     }
     m_writer.EndObject();
-    LogDetail(kMethod,
-              layer.versioning.isDataVersioned
-                  ? "IBranchTableImplPtr::BranchDifferences(..) for dataset %s was Successful."
-                  : "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s was Successfull.",
-              query.table->Name());
     return S_OK;
   }
 
@@ -79,13 +109,15 @@ class ChangesWriter {
     RETURN_IF_FAILED(CreateTimeReference("UTC", options.timeReference.Out()));
     EditedRowWriter features;
     RETURN_IF_FAILED(features.Init(m_writer, layer, {.returnZ = true, .returnM = true}, options));
+    const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
+    m_rows.clear();
     m_writer.StartObject(gFeaturesName);
     for (const ChangeList& list : m_lists) {
       ComPtr<IDifferenceCursor> changes;
-      RETURN_IF_FAILED(
-          OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out()));
+      RETURN_IF_FAILED(OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out(),
+                                       query.isRestricted ? Filtering::AsView : Filtering::OfResult));
       m_writer.StartArray(list.key);
-      RETURN_IF_FAILED(WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features));
+      RETURN_IF_FAILED(WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features, &m_rows[list.kind]));
       m_writer.EndArray();
     }
     m_writer.EndObject();
@@ -93,12 +125,15 @@ class ChangesWriter {
   }
 
   // Without `features`, their global ids.
-  HRESULT WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features) {
+  HRESULT WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features,
+                    IdSet* ids) {
     for (;;) {
       ComPtr<IRow> row;
       if (const HRESULT next = changes->Next(nullptr, row.Out(), nullptr); next != S_OK) return next;
       m_hasChanges = true;
+      ids->Add(row->Id());
       if (features) {
+        TraceSerializeRow();
         RETURN_IF_FAILED(features->Write(row));
         continue;
       }
@@ -116,37 +151,39 @@ class ChangesWriter {
     DifferenceIds changed;
     RETURN_IF_FAILED(query.table->GetAttachments(attachments.Out()));
     RETURN_IF_FAILED(attachments->GetTable(table.Out(), nullptr));
+    const TimedLine timer = TimeReading(layer, table, range, "Successful");
     // Attachments may have come to the layer after the range began; there were none before.
     const Moment from = std::max<Moment>(range.fromGen, table->Info()->historySince);
     if (from <= range.toGen) RETURN_IF_FAILED(GetDifferenceIds(table, from, range.toGen, &changed));
+    // Those of a row that came into the caller's sight, or left it, come and go with it though they have not changed.
+    if (query.isRestricted && from <= range.toGen) {
+      RETURN_IF_FAILED(AddAttachmentsOf(m_rows[Change::Insert], range.toGen, query, &changed.inserts));
+      RETURN_IF_FAILED(AddAttachmentsOf(m_rows[Change::Delete], from, query, &changed.deletes));
+    }
 
     m_writer.StartObject(kAttachments);
     for (const ChangeList& list : m_lists) {
       m_writer.StartArray(list.key);
       RETURN_IF_FAILED(WriteAttachmentsAt(list.kind == Change::Delete ? from : range.toGen, layer, query,
-                                          IdsOf(changed, list.kind), list.hasGlobalIdsOnly));
+                                          IdsOf(changed, list.kind), list));
       m_writer.EndArray();
     }
     m_writer.EndObject();
     return S_OK;
   }
 
-  // Those whose parents the caller could see at that moment.
   HRESULT WriteAttachmentsAt(Moment moment, const GraphicFeatureLayer& layer, const PreparedQuery& query,
-                             const IdSet& ids, bool globalIdsOnly) {
+                             const IdSet& ids, const ChangeList& list) {
     if (ids.IsEmpty()) return S_OK;
-    ComPtr<ITable> parents;
-    ComPtr<IAttachments> attachments;
-    RETURN_IF_FAILED(OpenTableAt(query.table, {}, moment, parents.Out()));
-    RETURN_IF_FAILED(parents->GetAttachments(attachments.Out()));
-    const AttachmentQuery wanted{.ids = ids, .parentWhere = query.filter->Value().where, .data = !globalIdsOnly};
-    return attachments->Find(wanted, [&](const Attachment& attachment) {
-      m_hasChanges = true;
-      ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
-      if (!globalIdsOnly) return WriteAttachment(layer, attachment, byAddress, m_writer);
-      m_writer.Write({}, attachment.globalId);
-      return S_OK;
-    });
+    return FindAttachments(
+        query, moment, {.ids = ids, .data = !list.hasGlobalIdsOnly}, [&](const Attachment& attachment) {
+          if (list.kind == Change::Update && m_rows[Change::Insert].Contains(attachment.parentId)) return S_OK;
+          m_hasChanges = true;
+          ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
+          if (!list.hasGlobalIdsOnly) return WriteAttachment(layer, attachment, byAddress, m_writer);
+          m_writer.Write({}, attachment.globalId);
+          return S_OK;
+        });
   }
 
   const GraphicOrvane& m_service;
@@ -154,6 +191,8 @@ class ChangesWriter {
   const std::vector<ChangeList> m_lists = RequestedLists(m_parameters);
   ResultFiles& m_files;
   JSONWriter& m_writer;
+  // Those that were written of the layer at hand.
+  std::map<Change, IdSet> m_rows;
   bool m_hasChanges = false;
 };
 

@@ -23,6 +23,11 @@ int32_t CountServerGens(const ZRNSyncRESTParameters& parameters) {
   return parameters.serverGens ? parameters.serverGens->Count() : 0;
 }
 
+bool NarrowsItsLayer(IJSONObject* query) {
+  return IsGiven(query, "where") || IsGiven(query, gFieldsName) ||
+         EqualNoCase(Member<String>(query, "queryOption").value_or(""), names::QueryOption::None);
+}
+
 // Null when nothing is wrong.
 const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
   const int32_t moments = CountServerGens(p);
@@ -41,6 +46,11 @@ const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
   if (p.returnExtentOnly) {
     return "Only 'returnExtentOnly=false' is currently supported for the 'extractChanges' operation.";
   }
+  // The service's description offers neither. Passed over, they would have it tell more than was asked for.
+  if (IsGiven(p.input, c_geometry)) return "'geometry' is not supported for the 'extractChanges' operation.";
+  if (std::ranges::any_of(p.layerQueries, [](const auto& entry) { return NarrowsItsLayer(entry.second); })) {
+    return "'layerQueries' is not supported for the 'extractChanges' operation.";
+  }
   if (!p.returnUpdates && p.returnHasGeometryUpdates) {
     return "returnUpdates=false and returnHasGeometryUpdates=true is incompatible.";
   }
@@ -57,7 +67,7 @@ HRESULT ReadCommonRange(const GraphicOrvane& service, const ZRNSyncRESTParameter
   RETURN_IF_FAILED(parameters.serverGens->Get(1, &to));
   const bool namesLayers = parameters.layers && !parameters.layers->empty();
   for (const int32_t id : namesLayers ? *parameters.layers : GetDataObjectLayerIds(service)) {
-    ranges->push_back({id, from, to});
+    ranges->push_back({id, from, to, to > 0});
   }
   return S_OK;
 }

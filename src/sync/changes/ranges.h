@@ -17,6 +17,7 @@ class GraphicOrvane;
 struct LayerGenerationRange {
   int32_t layerId = -1;
   Moment fromGen = -1, toGen = -1;
+  bool upperMomentGiven = false;
 };
 
 // Drops layers that the service does not have, and ends each range no later than now, which is the same for all: every

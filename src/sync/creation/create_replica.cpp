@@ -33,6 +33,12 @@ HRESULT ReadRequest(ReplicaRequest& request) {
     return request.reporter.RefuseWithStatus(500, "Branch versioned data is not supported for sync.");
   }
 
+  // Passed over, it would have the rows of one version delivered for those of another.
+  if (!parameters.gdbVersion.empty() && !EqualNoCase(parameters.gdbVersion, service.data.versionName)) {
+    return request.reporter.RefuseWithStatus(
+        400, "'gdbVersion' is not supported: replicas and extracts are taken from the published version.");
+  }
+
   const SyncDataOptions offered(static_cast<uint64_t>(service.info->syncDataOptions));
   const SyncDataOptions asked(static_cast<uint64_t>(parameters.syncDataOptions));
   request.data = offered.Bits() & asked.Bits();

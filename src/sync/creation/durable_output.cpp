@@ -110,6 +110,10 @@ HRESULT DurableOutput::Lock() {
   const GraphicOrvane& service = m_request.call.server;
   const ServerAndRestLogReporter& reporter = m_request.reporter;
   if (!IsCloudDeployment()) {
+    if (Failed(CreateFolder(PathOf(service.map.outputDirectory) / kDurableFolder))) {
+      return reporter.RefuseWithCause(
+          "Durable URL cannot be generated. Failed to create DurableUrl folder in output directory.", 500);
+    }
     m_store = MakeFolderStore(PathOf(service.map.outputDirectory), {});
   } else if (Failed(GetOutputStore(service, m_store.Out()))) {
     return reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store.");

@@ -116,7 +116,10 @@ HRESULT CreateAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan,
   path file;
   String url;
   RETURN_IF_FAILED(output.FindFile(copy, &file));
-  if (!file.empty()) RETURN_IF_FAILED(files.Deliver(file, &url));
+  if (!file.empty() && Failed(files.Deliver(file, &url))) {
+    return request.reporter.RefuseWithCause("Failed to generate json response for replica data.",
+                                            StatusOfFailure(request));
+  }
   RETURN_IF_FAILED(output.Answer(url));
   registration.Keep();
   return S_OK;

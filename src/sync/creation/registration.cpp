@@ -17,16 +17,16 @@ namespace {
 
 using namespace replica_keys;
 
-HRESULT FindReference(const ReplicaRequest& request, Replica* reference) {
+HRESULT FindReference(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter, Replica* reference) {
   const GraphicOrvane& service = request.call.server;
   const String& id = request.parameters.refReplicaId;
   // By name anybody could guess it; the id is known only to those who have the file.
   if (!GuidOf(id) || !Readable(FindReplica(service.data.workspace, id, reference))) {
-    return request.reporter.RefuseWithStatus(404, "Reference Replica with GUID (%s) does not exist on the server.", id);
+    return reporter.RefuseWithStatus(404, "Reference Replica with GUID (%s) does not exist on the server.", id);
   }
   const bool ignoreDomain = service.settings.ignoreServiceDomainForReferenceReplicaValidation || IsScalableCaller();
   if (SameService(reference->serviceUrl, FeatureServiceUrl(), ignoreDomain)) return S_OK;
-  return request.reporter.RefuseWithStatus(404, "Replica with GUID (%s) does not exist on the server.", id);
+  return reporter.RefuseWithStatus(404, "Replica with GUID (%s) does not exist on the server.", id);
 }
 
 // Layers that are not named take no part. Attachments carry their layer's id, and so go with it.
@@ -67,8 +67,9 @@ void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JS
 }  // namespace
 
 HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
+  const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::RegisterReplicaByReference");
   Replica reference;
-  RETURN_IF_FAILED(FindReference(request, &reference));
+  RETURN_IF_FAILED(FindReference(request, reporter, &reference));
   if (request.WantsJob()) return ProcessAsyncOperation(request.call);
   SetDefaultReplicaName(request);
 
@@ -85,16 +86,22 @@ HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
   const HRESULT registered =
       files.MakeGeoDataServer().RegisterReplica(version, parameters.replicaName, reference.id, description, options,
                                                 parameters.refReplicaServerGen, -1, &id, steps);
-  if (Failed(registered)) return request.reporter.RefuseWithCause("Failed to register replica on the server.", 500);
+  if (Failed(registered)) return reporter.RefuseWithCause("Failed to register replica on the server.", 500);
   return AnswerRegistration(request, id, files);
 }
 
 HRESULT AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files) {
   const GraphicOrvane& service = request.call.server;
+  const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::GenerateResponseForRegisterReplicaByReference");
   RegistrationGuard registration(service, replicaId);
   Replica replica;
   ResultDocument document;
-  RETURN_IF_FAILED(FindReplica(service.data.workspace, replicaId, &replica));
+  // Another request may have unregistered it already.
+  if (!Readable(FindReplica(service.data.workspace, replicaId, &replica))) {
+    return reporter.RefuseWithStatus(404,
+                                     "Failed to register replica. Replica with GUID (%s) does not exist on the server.",
+                                     request.parameters.refReplicaId);
+  }
   RETURN_IF_FAILED(document.Open(files, request.parameters.transportType == TransportType::Url));
   WriteRegistration(request, replica, document.Writer());
   RETURN_IF_FAILED(document.Finish());

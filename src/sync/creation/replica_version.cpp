@@ -27,23 +27,33 @@ String DescriptionText() { return Message(Msg::ReplicaVersionDescription, Servic
 String NameStem(size_t userLength, size_t length) {
   const String user(FirstChars(UserName(), userLength));
   const String service = PathOf(ServiceName()).filename();
-  String stem = Format("%s_%s", user, FirstChars(service, length - CountChars(user)));
-  std::ranges::replace_if(
-      stem,
-      [](const char& letter) {
-        return HasInvalidVersionNameChars({&letter, 1});
-      },
-      '_');
-  return String(Trim(stem));
+  return Format("%s_%s", user, FirstChars(service, length - CountChars(user)));
+}
+
+String Sanitized(String name) {
+  for (char& letter : name) {
+    if (HasInvalidVersionNameChars({&letter, 1})) letter = '_';
+  }
+  return String(Trim(name));
 }
 
 // `attempt` counts from 0.
 String GenerateVersionNameForReplica(VersionCreationRule rule, int32_t attempt) {
-  if (rule == VersionCreationRule::PerDownloadedMap) {
-    return Format("%s_%I64d", NameStem(kPerDownloadUser, kPerDownloadLength), NowMoment() + attempt);
+  if (rule != VersionCreationRule::PerDownloadedMap) {
+    const String stem = Sanitized(NameStem(kLongestUser, kPerUserLength));
+    return attempt == 0 ? stem : Format("%s_%d", stem, attempt + 1);
   }
-  const String stem = NameStem(kLongestUser, kPerUserLength);
-  return attempt == 0 ? stem : Format("%s_%d", stem, attempt + 1);
+  const Moment stamp = NowMoment() + attempt;
+  String name = Format("%s_%I64d", NameStem(kPerDownloadUser, kPerDownloadLength), stamp);
+  LogTrace("GraphicOrvane::GenerateVersionNameForReplica",
+           "Username: %s, ServiceName: %s; Date: %20.14f; Milliseconds: %I64d; pre-sanitization VersionName: %s.",
+           UserName(), ServiceName(), ToDate(stamp), stamp, name);
+  return Sanitized(std::move(name));
+}
+
+void TraceVersions(const GraphicOrvane& service, std::string_view ofReplica) {
+  LogTrace(kMethod, "Service has editing capabilities. Service Version name: %s. Replica Version name: %s.",
+           service.data.versionName, ofReplica);
 }
 
 String VersionInfoToString(const VersionInfo& version) {
@@ -73,11 +83,18 @@ HRESULT FindVersionOfUser(IVersion* published, ReplicaVersion* version) {
 HRESULT CreateUnderFreeName(const GraphicOrvane& service, Moment moment, IVersion** made) {
   const auto published = query<IVersion>(service.data.workspace);
   const String description = DescriptionText();
+  const VersionCreationRule rule = GetSyncVersionCreationRule(service);
   for (int32_t attempt = 0; attempt < kMostAttempts; ++attempt) {
-    const String name = GenerateVersionNameForReplica(GetSyncVersionCreationRule(service), attempt);
+    const String name = GenerateVersionNameForReplica(rule, attempt);
     const HRESULT created = published->CreateVersion({name, moment, description}, made);
     if (Succeeded(created)) {
-      LogTrace(kMethod, "Created version: %s in %d attempt(s).", name, attempt + 1);
+      if (attempt > 0)
+        LogTrace(kMethod, "Generated a new non-existing version name: %s. Iteration number: %d.", name, attempt);
+      if (rule == VersionCreationRule::PerUser) {
+        LogTrace(kMethod, "Created a new version name: %s.", name);
+      } else {
+        LogTrace(kMethod, "Created version: %s in %d attempt(s).", name, attempt + 1);
+      }
       return S_OK;
     }
     if (created == E_NO_PERMISSION) {
@@ -110,7 +127,9 @@ HRESULT GetVersionNameForReplica(const GraphicOrvane& service, SyncDirection dir
     LogMessage(kLogSummary, kMethod, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, version->source);
     return S_OK;
   }
-  return rule == VersionCreationRule::PerUser ? FindVersionOfUser(published, version) : S_OK;
+  if (rule == VersionCreationRule::PerUser) RETURN_IF_FAILED(FindVersionOfUser(published, version));
+  if (!version->isWanted) TraceVersions(service, version->source);
+  return S_OK;
 }
 
 HRESULT CreateReplicaVersion(const GraphicOrvane& service, Moment moment, String* name) {
@@ -120,8 +139,7 @@ HRESULT CreateReplicaVersion(const GraphicOrvane& service, Moment moment, String
   RETURN_IF_FAILED(version->SetForReplica(true));
   RETURN_IF_FAILED(version->GetInfo(&info));
   LogMessage(kLogStep, kMethod, LogCode::VersionCreated, Msg::ReplicaVersionCreated, VersionInfoToString(info));
-  LogTrace(kMethod, "Service has editing capabilities. Service Version name: %s. Replica Version name: %s.",
-           service.data.versionName, info.name);
+  TraceVersions(service, info.name);
   *name = info.name;
   return S_OK;
 }

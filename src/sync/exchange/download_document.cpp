@@ -18,22 +18,37 @@ using namespace replica_keys;
 
 constexpr char kMethod[] = "ReplicationJSONSerializer::WriteEditsOfLayerOrTable";
 
-void TraceBegin(std::string_view step) {
+// Some steps have another name in their line than as its method.
+struct Step {
+  constexpr Step(const char* name) : method(name), inLine(name) {}
+  constexpr Step(const char* name, const char* other) : method(name), inLine(other) {}
+
+  const char *method, *inLine;
+};
+
+void TraceBegin(const Step& step) {
   if (!WillLog(kLogEverything)) return;
-  LogTrace(Format("ReplicationJSONSerializer::%s", step), "Begin ReplicationJSONSerializer.%s method.", step);
+  LogTrace(Format("ReplicationJSONSerializer::%s", step.method), "Begin ReplicationJSONSerializer.%s method.",
+           step.inLine);
 }
 
-// How the log speaks of a kind of change.
+// How the log and the document speak of a kind of change.
 struct KindWords {
-  const char *extracted, *serialized, *ofFeatures, *ofAttachments, *results;
+  const char *extracted, *serialized;
+  Step ofFeatures, ofAttachments;
+  const char* results;
 };
 
 const KindWords& WordsOf(Change kind) {
-  static constexpr KindWords kInserts = {"insert", "add", "WriteAdds", "WriteAttachmentAddsOrUpdates", "addResults"};
-  static constexpr KindWords kUpdates = {"update", "update", "WriteUpdatesToJSON", "WriteAttachmentAddsOrUpdates",
+  static constexpr KindWords kInserts = {
+      "insert", "add", {"WriteObjectAdds", "WriteAdds"}, "WriteAttachmentAddsOrUpdates", "addResults"};
+  static constexpr KindWords kUpdates = {"update",
+                                         "update",
+                                         {"WriteObjectUpdates", "WriteUpdatesToJSON"},
+                                         "WriteAttachmentAddsOrUpdates",
                                          "updateResults"};
-  static constexpr KindWords kDeletes = {"deletes", "deletes", "WriteDeletesToJSON", "WriteAttachmentDeletes",
-                                         "deleteResults"};
+  static constexpr KindWords kDeletes = {
+      "deletes", "deletes", {"WriteObjectDeletes", "WriteDeletesToJSON"}, "WriteAttachmentDeletes", "deleteResults"};
   return kind == Change::Insert ? kInserts : kind == Change::Update ? kUpdates : kDeletes;
 }
 
@@ -134,7 +149,7 @@ class ReplicationJSONSerializer {
         return Logged(read, kMethod, "Failed to serialize edit results of %s to JSON for (%s)", member, table->name);
       }
     }
-    WriteTableEditResults({layer.id, isAttachments}, std::move(results));
+    WriteTableEditResults({layer.id, isAttachments}, results);
     m_writer.EndObject();
     return S_OK;
   }
@@ -168,27 +183,47 @@ class ReplicationJSONSerializer {
         return S_OK;
       });
     }
-    if (!isAttachments) return WriteFeatures(layer, rows, filter->Value(), m_writer);
+    if (!isAttachments) return WriteChangedFeatures(layer, rows, filter->Value());
     ResultFiles* const byAddress = m_document.parameters.returnAttachmentsDataByUrl ? &m_document.files : nullptr;
     return ForEachRow(rows, [&](const Cell* cells, int64_t id) {
       return WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer);
     });
   }
 
+  HRESULT WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter) {
+    int64_t last = -1;
+    const HRESULT written = WriteFeatures(layer, rows, filter, m_writer, [&](int64_t id) {
+      last = id;
+      TraceSerializeRow();
+    });
+    if (Succeeded(written)) return S_OK;
+    return Logged(written, kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last,
+                  layer.name);
+  }
+
   // Refusals come first. A list is there, be it empty, when the client's document had that table or those updates.
-  void WriteTableEditResults(UploadedTables::key_type table, std::vector<DeltaResult> results) {
+  void WriteTableEditResults(UploadedTables::key_type table, std::span<const DeltaResult> results) {
     TraceBegin("WriteTableEditResults");
-    std::ranges::stable_partition(results, &DeltaResult::IsRefusal);
     const auto uploaded = m_document.uploaded.find(table);
     for (const auto& [kind, key] : kEditLists) {
       const bool isAwaited = uploaded != m_document.uploaded.end() &&
                              (kind == Change::Insert || (kind == Change::Update && uploaded->second));
       if (!isAwaited && std::ranges::count(results, kind, &DeltaResult::kind) == 0) continue;
+      if (kind != Change::Delete) TraceBegin(kind == Change::Insert ? "PopulateAddsResults" : "PopulateUpdatesResults");
       m_writer.StartArray(WordsOf(kind).results);
+      TraceBegin("WriteEditResults");
       for (const DeltaResult& result : results) {
-        if (result.kind == kind) WriteResult(result);
+        if (result.kind == kind && result.IsRefusal()) WriteResult(result);
       }
+      if (kind == Change::Insert && m_document.parameters.returnIdsForAdds) WriteIdsForAddedFeatures(results);
       m_writer.EndArray();
+    }
+  }
+
+  void WriteIdsForAddedFeatures(std::span<const DeltaResult> results) {
+    TraceBegin({"WriteIdsForAddedFeatures", "WriteIdsForAddedFeaturesToJSON"});
+    for (const DeltaResult& result : results) {
+      if (!result.IsRefusal()) WriteResult(result);
     }
   }
 

@@ -7,9 +7,9 @@
 #include "geodatabase/attachments.h"
 #include "geodatabase/delta.h"
 #include "geometry/stored.h"
+#include "host/host_log.h"
 #include "json/writer.h"
 #include "layer/edits/client_rows.h"
-#include "layer/edits/failed_edits.h"
 #include "module/log.h"
 #include "request/uploads.h"
 #include "service/graphic_orvane.h"
@@ -82,10 +82,16 @@ class ChangeTables {
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
     if (!rows) RETURN_IF_FAILED(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
-    return rows->Add(kind == Change::Delete ? ofDelete : m_cells.data());
+    const HRESULT added = rows->Add(kind == Change::Delete ? ofDelete : m_cells.data());
+    return Failed(added) ? LogFailure(added, MethodOf(kind)) : S_OK;
   }
 
  private:
+  const char* MethodOf(Change kind) const {
+    if (m_record.isAttachment) return "GraphicOrvane::WriteInsertOrUpdateAttachmentRows";
+    return kind == Change::Delete ? "GraphicOrvane::WriteDeleteFeatures" : "GraphicOrvane::WriteInsertOrUpdateFeatures";
+  }
+
   void PutMisfit(int field) {
     ClearErrorInfo();
     m_cells[field] = CellKindOf(m_fields[field].type) == Cell::Blob ? Cell::OfText("?") : Cell::OfBlob("?");
@@ -248,8 +254,9 @@ HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& r
                                   UploadedTables* tables) {
   LogTrace(kMethod, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
   DeltaWriter delta;
-  RETURN_IF_FAILED(delta.Create(file.native(),
-                                {.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target}));
+  const HRESULT created = delta.Create(
+      file.native(), {.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target});
+  if (Failed(created)) return Logged(created, kMethod, "Failed to create delta gdb.");
   UploadWriter writer(service, replica, layers, delta, *tables);
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;

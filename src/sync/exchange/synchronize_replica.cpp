@@ -37,7 +37,8 @@ class SynchronizeRequest {
     RETURN_IF_FAILED(FindOwnReplica());
     RETURN_IF_FAILED(m_datum.Init(m_service, m_replica.description));
     RETURN_IF_FAILED(SetOptions());
-    if (m_parameters.async.value_or(false)) return ProcessAsyncOperation(m_call);
+    // A job does its work whatever an uploaded request says.
+    if (m_parameters.async == true && !m_service.inProcess) return ProcessAsyncOperation(m_call);
 
     ResultFiles files(m_service);
     RETURN_IF_FAILED(PrepareUpload(files));
@@ -247,7 +248,7 @@ class SynchronizeRequest {
     if (Failed(delta.Open(file)))
       return m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500);
     ResultDocument document;
-    RETURN_IF_FAILED(document.Open(files, m_parameters.transportType == TransportType::Url));
+    RETURN_IF_FAILED(document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName())));
     if (Failed(SerializeDeltaGDB({m_service, m_parameters, m_replica, delta, m_uploaded, files}, document.Writer())) ||
         Failed(document.Finish())) {
       return m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500);
@@ -257,8 +258,18 @@ class SynchronizeRequest {
       return AnswerDocument(m_call.response, document.Writer().TakeText());
     }
     String url;
-    RETURN_IF_FAILED(files.Deliver(document.File(), &url));
-    return AnswerWithAddress(url);
+    const HRESULT delivered = files.Deliver(document.File(), &url);
+    if (Failed(delivered) && IsCloudDeployment()) {
+      LogError("GraphicOrvane::GetSyncResponseInJSON", "Failed to upload file: %s to output store.",
+               document.File().native());
+    }
+    return Failed(delivered) ? delivered : AnswerWithAddress(url);
+  }
+
+  // The replica's name without an owner.
+  std::string_view ShortName() const {
+    const auto [whole, afterOwner] = SplitOnce(m_replica.name, '.');
+    return afterOwner.data() ? afterOwner : whole;
   }
 
   HRESULT AnswerWithAddress(const String& url) const {
@@ -266,8 +277,7 @@ class SynchronizeRequest {
     answer->Put(gTransportType, RestText(TransportType::Url));
     answer->Put(kResponseType, RestText(ReplicaResponseType::Edits));
     if (m_service.inProcess) {
-      const auto [whole, afterOwner] = SplitOnce(m_replica.name, '.');
-      answer->Put(kReplicaName, afterOwner.data() ? afterOwner : whole);
+      answer->Put(kReplicaName, ShortName());
       answer->Put(kReplicaId, m_replica.id);
       answer->Put(kTargetType, RestText(m_replica.target));
     }
