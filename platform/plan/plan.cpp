@@ -1,6 +1,7 @@
 #include "plan/plan.h"
 
 #include "base/files.h"
+#include "base/write_behind.h"
 #include "com/error_info.h"
 #include "geodatabase/preparing.h"
 #include "geodatabase/work.h"
@@ -112,8 +113,10 @@ HRESULT PrepareFile(std::string_view file, std::string_view plan, const PlanProg
                     std::vector<String>* made) {
   return Guarded([&] {
     if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan, made);
+    WriteBehind disk;
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(OpenWorkspaceAlone(file, workspace.Out()));
+    disk.Start(file);
     const WriteWatch watch(workspace, progress);
     return ApplyPlan(workspace, plan, made);
   });

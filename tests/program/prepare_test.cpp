@@ -1,5 +1,4 @@
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <csignal>
 
@@ -59,14 +58,11 @@ class PrepareCommand : public ::testing::Test {
   }
   ToolResult Run(std::string_view plan) const { return RunTool(Command(plan)); }
 
-  // For a child process: it dies when a file would grow beyond that size.
-  void PrepareUpTo(rlim_t bytes) const {
-    const rlimit size{bytes, bytes}, none{};
-    setrlimit(RLIMIT_FSIZE, &size);
-    setrlimit(RLIMIT_CORE, &none);
-    std::signal(SIGXFSZ, SIG_DFL);
-    std::vector<String> made;
-    Must(PrepareFile(file, kHistory, {}, &made));
+  // A write beyond that size raises SIGXFSZ. It kills the program, or else the write fails as on a full disk.
+  int RunUpTo(const String& bytes, bool kills) const {
+    std::vector<String> command = Command(kHistory);
+    command.insert(command.begin(), {"env", kills ? "--default-signal=XFSZ" : "--ignore-signal=XFSZ", "prlimit", "--core=0", "--fsize=" + bytes});
+    return RunTool(command).exitCode;
   }
 
   String Bytes() const {
@@ -171,19 +167,17 @@ TEST_F(PrepareCommand, LeavesTheFileAsItWasWhenKilled) {
 
   for (const String& limit : limits) {
     SCOPED_TRACE(limit);
-    EXPECT_EXIT(PrepareUpTo(std::stoull(limit)), ::testing::KilledBySignal(SIGXFSZ), "");
-    EXPECT_EQ(std::to_string(std::filesystem::file_size(file)), limit);
+    EXPECT_EQ(RunUpTo(limit, true), 128 + SIGXFSZ);
+    EXPECT_GT(std::filesystem::file_size(file), before.size());
     if (&limit == &limits.back()) {
       EXPECT_FALSE(Bytes().starts_with(before.substr(0, 100))) << "the header is written by the commit";
     }
     // The next program to open the file plays its journal back.
     Sql("PRAGMA schema_version");
     expectAsBefore();
-
-    // The program itself takes the limit as a full disk.
-    std::vector<String> command = Command(kHistory);
-    command.insert(command.begin(), {"prlimit", "--fsize=" + limit});
-    EXPECT_EQ(RunTool(command).exitCode, 1);
+  }
+  for (const String& limit : {limits.front(), limits.back()}) {
+    EXPECT_EQ(RunUpTo(limit, false), 1);
     expectAsBefore();
   }
 

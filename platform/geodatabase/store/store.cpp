@@ -134,7 +134,9 @@ HRESULT Store::Connect() {
       m_connection.Handle(), kStepsPerLookAtClock, [](void*) -> int { return IsPastDeadline(); }, nullptr);
   RETURN_IF_FAILED(
       m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
-  return m_connection.Execute("PRAGMA mmap_size = 2147418112; PRAGMA cache_size = -16000");
+  // A file that is being prepared is read once and grows all the time: mapping it would only cost.
+  if (!m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA mmap_size = 2147418112"));
+  return m_connection.Execute("PRAGMA cache_size = -16000");
 }
 
 HRESULT Store::PrepareForWriting() {
