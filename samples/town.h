@@ -16,10 +16,6 @@ struct Classes {
   ComPtr<ITable> ownership;
 };
 
-inline void Must(HRESULT result) {
-  if (Failed(result)) throw HResultError(result);
-}
-
 void AddRows(IWorkspace* workspace, const Classes& classes);
 void AddTemplates(IWorkspace* workspace, const Classes& classes);
 

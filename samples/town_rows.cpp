@@ -114,22 +114,22 @@ Variant Day(int32_t year, int32_t month, int32_t day) {
 }
 
 void Store(IRow* row, Values values) {
-  for (const auto& [name, value] : values) Must(row->PutValue(row->GetFields().Find(name), value));
-  Must(row->Store());
+  for (const auto& [name, value] : values) ThrowIfFailed(row->PutValue(row->GetFields().Find(name), value));
+  ThrowIfFailed(row->Store());
 }
 
 ComPtr<IRow> Insert(ITable* table, const Shape& shape, Values values, int32_t subtype = 0) {
   ComPtr<IRow> row;
-  Must(table->CreateRow(row.Out()));
-  if (subtype != 0) Must(row->Reset(subtype));
-  if (!shape.IsEmpty()) Must(row->PutShape(shape));
+  ThrowIfFailed(table->CreateRow(row.Out()));
+  if (subtype != 0) ThrowIfFailed(row->Reset(subtype));
+  if (!shape.IsEmpty()) ThrowIfFailed(row->PutShape(shape));
   Store(row, values);
   return row;
 }
 
 Variant GlobalIdOf(IRow* row) {
   Variant globalId;
-  Must(row->GetValue(row->GetFields().Find("global_id"), &globalId));
+  ThrowIfFailed(row->GetValue(row->GetFields().Find("global_id"), &globalId));
   return globalId;
 }
 
@@ -181,7 +181,7 @@ class Builder {
       Insert(m_classes.inspections, {}, {{"tree", tree}, {"inspected", Day(2024, 10, 14)}, {"note", "Crown pruned."}});
     }
     Store(m_trees[2], {{"height", 19.5}});
-    Must(m_trees.back()->Delete());
+    ThrowIfFailed(m_trees.back()->Delete());
   }
 
  private:
@@ -267,13 +267,13 @@ class Builder {
 
   void Attach(int64_t place, const char* name, const char* type, const char* keywords, std::string_view data) {
     ComPtr<IAttachments> attachments;
-    Must(m_classes.places->GetAttachments(attachments.Out()));
+    ThrowIfFailed(m_classes.places->GetAttachments(attachments.Out()));
     Attachment file;
     file.name = name;
     file.contentType = type;
     file.keywords = keywords;
     file.data = data;
-    Must(attachments->Add(place, file, nullptr));
+    ThrowIfFailed(attachments->Add(place, file, nullptr));
   }
 
   void AddTree(const Vertex& position, TreeKind kind, const char* species, double usualHeight) {
@@ -301,9 +301,9 @@ void AddRows(IWorkspace* workspace, const Classes& classes) {
     caller.user = user;
     SetCaller(caller);
     EditGuard edit(workspace);
-    Must(edit.Start());
+    ThrowIfFailed(edit.Start());
     (builder.*work)();
-    Must(edit.Commit());
+    ThrowIfFailed(edit.Commit());
   }
 }
 

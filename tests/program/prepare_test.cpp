@@ -61,7 +61,8 @@ class PrepareCommand : public ::testing::Test {
   // A write beyond that size raises SIGXFSZ. It kills the program, or else the write fails as on a full disk.
   int RunUpTo(const String& bytes, bool kills) const {
     std::vector<String> command = Command(kHistory);
-    command.insert(command.begin(), {"env", kills ? "--default-signal=XFSZ" : "--ignore-signal=XFSZ", "prlimit", "--core=0", "--fsize=" + bytes});
+    command.insert(command.begin(), {"env", kills ? "--default-signal=XFSZ" : "--ignore-signal=XFSZ", "prlimit",
+                                     "--core=0", "--fsize=" + bytes});
     return RunTool(command).exitCode;
   }
 
