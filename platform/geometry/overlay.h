@@ -40,11 +40,6 @@ HRESULT Footprint(const Shape& multipatch, Shape* polygon);
 // A closed box as multipatch.
 Shape BoundingBox(const Shape& multipatch);
 
-// No part of b is left outside a.
-bool Covers(const Shape& a, const Shape& b);
-// A piece with length lies inside.
-bool Enters(const Shape& line, const Shape& polygon);
-
 // The geometry of a query, prepared once. It means what it shows in its own reference, whichever that of the rows is.
 // Belongs to the thread that made it.
 class SpatialTest {

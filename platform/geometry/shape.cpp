@@ -116,27 +116,10 @@ Shape Shape::PolygonOf(size_t ring) const {
   return polygon;
 }
 
-size_t Shape::SegmentCount(size_t part) const {
-  if (!geo::HasSegments(type) || part >= parts.size() || parts[part].end == PartBegin(part)) return 0;
-  const auto firstArc = std::upper_bound(arcs.begin(), arcs.end(), PartBegin(part));
-  const auto lastArc = std::lower_bound(firstArc, arcs.end(), parts[part].end);
-  return parts[part].end - PartBegin(part) - 1 - (lastArc - firstArc);
-}
-
-Segment Shape::SegmentAt(size_t part, size_t i) const {
-  if (i >= SegmentCount(part)) return {};
-  size_t from = PartBegin(part) + i;
-  auto arc = std::upper_bound(arcs.begin(), arcs.end(), PartBegin(part));
-  for (; arc != arcs.end() && *arc <= from; ++arc) ++from;
-  if (arc != arcs.end() && *arc == from + 1) {
-    return {VertexAt(from), VertexAt(from + 2), VertexAt(from + 1), kArcSegment};
-  }
-  return {VertexAt(from), VertexAt(from + 1), {}, kStraightSegment};
-}
-
 std::vector<Segment> Shape::Segments(size_t part) const {
   std::vector<Segment> segments;
-  if (SegmentCount(part) > 0) geo::ForEachSegment(*this, part, [&](const Segment& s) { segments.push_back(s); });
+  if (!geo::HasSegments(type) || part >= parts.size() || parts[part].end == PartBegin(part)) return segments;
+  geo::ForEachSegment(*this, part, [&](const Segment& s) { segments.push_back(s); });
   return segments;
 }
 

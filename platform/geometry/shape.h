@@ -138,9 +138,7 @@ struct Shape {
   // The outer ring at that part index with its holes; empty for a hole or an index outside.
   Shape PolygonOf(size_t ring) const;
 
-  size_t SegmentCount(size_t part) const;
-  Segment SegmentAt(size_t part, size_t i) const;
-  // All segments of a part: the way to walk them.
+  // Its straight pieces and arcs; none for a part outside.
   std::vector<Segment> Segments(size_t part) const;
 
   // Every part runs the other way; those of a polyline also change their order.

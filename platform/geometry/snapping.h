@@ -10,7 +10,8 @@ namespace kelvo {
 
 // The polylines and polygons so that they meet exactly where they nearly did: vertices become one, and a vertex on a
 // segment becomes a vertex of it. Later shapes give way to earlier ones. Parts that lose their extent go.
-std::vector<Shape> SnapTogether(std::span<const Shape* const> shapes);
+// "Nearly" is within so many XY tolerances.
+std::vector<Shape> SnapTogether(std::span<const Shape* const> shapes, double tolerances = 1);
 
 // With both alike it holds a place where it is.
 struct PlaceMove {

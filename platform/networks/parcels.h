@@ -59,7 +59,8 @@ struct FabricDefinition {
 };
 
 // Makes the fabric, its classes and its topology "<name>_topology", or what they lack. A class that exists is taken in
-// and given the fabric's columns. S_FALSE when nothing had to change.
+// and given the fabric's columns; where its parcels have heights, new parcels, lines and points have them too. S_FALSE
+// when nothing had to change.
 HRESULT DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted);
 
 // `layer` is a layer id in a request, and a class name when it is handed to an operation.
@@ -93,6 +94,10 @@ struct PointMerge {
   bool corrupted = false;            // a ring crosses itself
 };
 
+// No narrower strip is cut off. Both its sides may be snapped by the XY tolerance, and it would then be lost among its
+// neighbours.
+inline constexpr double kTolerancesOfNarrowestStrip = 3;
+
 // The options of Clip.
 inline constexpr int32_t kKeepInside = 0, kKeepOutside = 1, kKeepBoth = 2;
 // The types of AnalyzeByLeastSquares: the first finds bad measurements, the second holds the fixed points.
@@ -123,7 +128,8 @@ struct IParcelEditing : IUnknown {
   // `into` names the parent whose values the union takes; null: the largest.
   virtual HRESULT Merge(const Parcels& parents, const Guid& record, std::string_view targetClass, const Guid& into,
                         int32_t areaUnit, IPropertySet* overrides) noexcept = 0;
-  // By the clippers and the polygon together. Each connected piece that is kept becomes a parcel.
+  // By the clippers and the polygon together, which follow a side that they miss by a few tolerances. Each connected
+  // piece that is kept becomes a parcel.
   virtual HRESULT Clip(const Parcels& parents, const Guid& record, const Parcels& clippers, const Shape* clipper,
                        int32_t option, int32_t areaUnit) noexcept = 0;
   // The parcel's land leaves the sources and joins the target with which it shares the longest boundary.

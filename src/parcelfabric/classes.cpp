@@ -42,14 +42,17 @@ const Routes& TheRoutes() {
   return routes;
 }
 
+RestDispatcher InitREST(ParcelServer& server) {
+  const MethodTrace trace("ParcelFabricServer::InitREST");
+  return RestDispatcher(server, TheRoutes().rows, CheckCapabilities);
+}
+
 constexpr ClassIdentity kParcelFabricServerClass = {kParcelFabricServerClassId, "ParcelFabricServer"};
 constexpr ClassIdentity kEditingServerFunctionsClass = {kEditingServerFunctionsClassId, "EditingServerFunctions"};
 
 class ParcelFabricServer final : public ComObject<ParcelServer, IParcelFabricServer, IParcelServerFunctions> {
  public:
-  ParcelFabricServer()
-      : ComObject(kParcelFabricServerClass.name, TheRoutes().capabilities,
-                  RestDispatcher(static_cast<ParcelServer&>(*this), TheRoutes().rows, CheckCapabilities)) {}
+  ParcelFabricServer() : ComObject(kParcelFabricServerClass.name, TheRoutes().capabilities, InitREST(*this)) {}
 
   const ClassIdentity& Identity() const noexcept override { return kParcelFabricServerClass; }
 

@@ -4,7 +4,6 @@
 
 #include "parcelfabric/layer_ids.h"
 #include "parcelfabric/point_preview.h"
-#include "sibling/edit_rules.h"
 
 namespace orvane::parcelfabric {
 namespace {
@@ -29,6 +28,14 @@ HRESULT ValidateMerge(Request& request) {
 
 HRESULT ValidateClip(Request& request) {
   return request.trace.Report(ConvertLayers(request), "Cannot update Parcel Layer ID");
+}
+
+HRESULT ValidateCopyLines(Request& request) {
+  Parameters& p = request.parameters;
+  // Here values go along only when they are asked for.
+  for (std::optional<bool>* flag : {&p.useSourcePolygonAttributes, &p.useSourceLineAttributes})
+    *flag = flag->value_or(false);
+  return ConvertLayers(request);
 }
 
 HRESULT ValidateTransfer(Request& request) {
@@ -63,9 +70,9 @@ HRESULT Divide(IParcelEditing&, const Parameters& p, Request& request) {
 }
 
 HRESULT CopyLines(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.CopyLinesToParcelType(p.parcels, p.record, p.markParentAsHistoric, p.useSourceLineAttributes,
-                                      p.useSourcePolygonAttributes, p.targetParcelType.value(), p.targetParcelSubtype,
-                                      p.attributeOverrides);
+  return fabric.CopyLinesToParcelType(p.parcels, p.record, p.markParentAsHistoric, p.useSourceLineAttributes.value(),
+                                      p.useSourcePolygonAttributes.value(), p.targetParcelType.value(),
+                                      p.targetParcelSubtype, p.attributeOverrides);
 }
 
 HRESULT ChangeType(IParcelEditing& fabric, const Parameters& p, Request&) {
@@ -122,9 +129,6 @@ HRESULT SetLabels(IParcelEditing& fabric, const Parameters& p, Request&) {
 HRESULT Shrink(IParcelEditing& fabric, const Parameters& p, Request&) { return fabric.ShrinkToSeed(p.parcels); }
 
 HRESULT MergePoints(IParcelEditing& fabric, const Parameters& p, Request& request) {
-  ComPtr<ITable> points;
-  RETURN_IF_FAILED(query<IParcelFabric>(&fabric)->GetClass(ClassRole::ParcelPoints, points.Out()));
-  RETURN_IF_FAILED(RefuseHiddenValues(request.server, points->Name(), p.attributeOverrides));
   PointMerge merge;
   RETURN_IF_FAILED(fabric.MergeParcelPoints(p.points, p.preservePointGuid, p.locationPointGuid, p.attributeOverrides,
                                             p.removeLines, !p.updateFeatures, &merge));
@@ -139,7 +143,7 @@ constexpr ParcelOperation kOperations[] = {
     {"clip", "ClipOperation", Name::Clip, kClipKeys, Clip, ValidateClip},
     {"divide", "DivideOperation", Name::Divide, kDivideKeys, Divide, ValidateDivide},
     {"copyLinesToParcelType", "CopyLinesToParcelTypeOperation", Name::CopyLinesToParcelType, kCopyLinesKeys, CopyLines,
-     ConvertLayers},
+     ValidateCopyLines},
     {"changeParcelType", "ChangeParcelTypeOperation", Name::ChangeParcelType, kChangeTypeKeys, ChangeType,
      ConvertLayers},
     {"duplicateParcels", "DuplicateParcelsOperation", Name::DuplicateParcels, kDuplicateKeys, Duplicate, ConvertLayers},

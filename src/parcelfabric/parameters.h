@@ -32,7 +32,9 @@ struct Parameters : RequestParameters, DivideParams {
   Guid mergeInto;
   std::optional<Shape> clippingGeometry;
   int32_t clipOption = kKeepBoth;
-  bool markParentAsHistoric = false, useSourceLineAttributes = false, useSourcePolygonAttributes = false;
+  bool markParentAsHistoric = false;
+  // Empty in the operations that do not ask: all their new rows take the values of the old ones.
+  std::optional<bool> useSourceLineAttributes, useSourcePolygonAttributes;
 
   int32_t repeatCount = 1, startValue = 1, incrementValue = 1;
   String updateField;

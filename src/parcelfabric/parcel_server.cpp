@@ -25,11 +25,15 @@ String RedactedInput(std::string_view text) {
 }  // namespace
 
 HRESULT ParcelServer::Init(IServerObjectHelper* helper) noexcept {
-  return Traced("Init", [&] { return SiblingServer::Init(helper); });
+  // What the helper lacks is for Construct to find.
+  return Traced("Init", [&] {
+    Ignore(SiblingServer::Init(helper));
+    return S_OK;
+  });
 }
 
 HRESULT ParcelServer::Construct(IPropertySet* properties) noexcept {
-  return Traced("Construct", [&] { return SiblingServer::Construct(properties); });
+  return Traced("Construct", [&] { return properties && !Map() ? E_FAIL : SiblingServer::Construct(properties); });
 }
 
 HRESULT ParcelServer::Shutdown() noexcept {

@@ -5,6 +5,7 @@
 #include "base/errors.h"
 #include "geodatabase/edits.h"
 #include "networks/topology.h"
+#include "parcelfabric/layer_rules.h"
 #include "parcelfabric/operations.h"
 #include "parcelfabric/transaction.h"
 #include "request/answers.h"
@@ -43,19 +44,6 @@ HRESULT CheckTopologyEnabled(IParcelFabric* fabric) {
   return topology->IsEnabled() ? S_OK : E_TOPOLOGY_DISABLED;
 }
 
-// The fabric knows all columns: a field map would else copy a hidden value to where the caller can read it.
-HRESULT RefuseHiddenFields(const SiblingServer& server, const Parameters& parameters) {
-  for (const FieldMapEntry& entry : parameters.parcelFieldMap) {
-    RETURN_IF_FAILED(RefuseHiddenField(server, entry.sourceLayer, entry.sourceField));
-    RETURN_IF_FAILED(RefuseHiddenField(server, entry.targetLayer, entry.targetField));
-  }
-  if (!parameters.targetParcelType) return S_OK;
-  RETURN_IF_FAILED(RefuseHiddenValues(server, *parameters.targetParcelType, parameters.attributeOverrides));
-  return parameters.updateField.empty()
-             ? S_OK
-             : RefuseHiddenField(server, *parameters.targetParcelType, parameters.updateField);
-}
-
 // One run of an operation. Its steps log their failures.
 class Runner {
  public:
@@ -79,7 +67,6 @@ class Runner {
   HRESULT Perform(IJSONObject* input) {
     RETURN_IF_FAILED(Step("Deserialization params from JSON", m_operation.keys.Read(input, &m_request.parameters)));
     RETURN_IF_FAILED(Step("ValidateAndUpdateParams", m_operation.validate(m_request)));
-    RETURN_IF_FAILED(Step("CheckFields", RefuseHiddenFields(m_call.server, m_request.parameters)));
     return m_request.parameters.async ? Submit() : Edit();
   }
 
@@ -109,6 +96,7 @@ class Runner {
     RETURN_IF_FAILED(Step("GetParcelDataset", m_call.server.GetParcelDataset(version, m_request.fabric.Out())));
     RETURN_IF_FAILED(
         m_trace.Report(CheckTopologyEnabled(m_request.fabric), "Parcel fabric topology is currently disabled."));
+    RETURN_IF_FAILED(Step("CheckLayerRules", HeedLayerRules(m_call.server, m_request.fabric, parameters)));
     EditTracker tracker(version);
     RETURN_IF_FAILED(Step("StartEditDeltaTracking", tracker.Start()));
     RETURN_IF_FAILED(Execute());

@@ -57,8 +57,9 @@ HRESULT MultiBranchTransaction::StartTransaction(std::string_view gdbVersion, st
   if (usePreviousEditMoment)
     RETURN_IF_FAILED(trace.Report(m_session->ContinueOperation(), "Failed to ContinuePreviousEditOperation"));
   if (const HRESULT started = m_edit.emplace(version).Start(); Failed(started)) {
+    const String line = m_edit->Failure();
     m_edit.reset();
-    return trace.Report(started, "StartMultiuserEditing failure");
+    return trace.Report(started, line);
   }
   trace.Log("Starting multiuser editing succeeded.");
   trace.Log("Starting edit operation succeeded.");
@@ -73,7 +74,10 @@ HRESULT MultiBranchTransaction::GetCurrentMoment(Moment* moment) const {
 HRESULT MultiBranchTransaction::CommitTransaction() {
   const MethodTrace trace(MethodName("CommitTransaction"));
   Moment moment = 0;
-  RETURN_IF_FAILED(trace.Report(m_edit.value().Commit(&moment), "StopEditing(VARIANT_TRUE) failure"));
+  if (const HRESULT saved = m_edit.value().Commit(&moment); Failed(saved)) {
+    const String line = m_edit->Failure();
+    return trace.Report(saved, line.starts_with("StopEditing") ? "StopEditing(VARIANT_TRUE) failure" : line);
+  }
   m_edit.reset();
   trace.Log("Stopping edit operation succeeded.");
   trace.Log("Stopping editing with saving edits succeeded.");

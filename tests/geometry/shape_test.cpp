@@ -15,10 +15,11 @@ ComPtr<IGeometry> GeometryOf(Shape shape) {
 
 TEST(Shape, AnArcIsOneSegmentAndBulgesBeyondItsVertices) {
   const Shape line = Line("[[6,0],[5,0],[3,4],[-4,3],[-9,3]]", R"(,"arcs":[2])");
-  ASSERT_EQ(line.SegmentCount(0), 3u);
-  EXPECT_EQ(line.SegmentAt(0, 1).kind, kArcSegment);
-  EXPECT_NEAR(line.SegmentAt(0, 1).Length(), 5 * std::atan2(3, -4), 1e-12);
-  EXPECT_EQ(line.SegmentAt(0, 2).from.x, -4);
+  const std::vector<Segment> segments = line.Segments(0);
+  ASSERT_EQ(segments.size(), 3u);
+  EXPECT_EQ(segments[1].kind, kArcSegment);
+  EXPECT_NEAR(segments[1].Length(), 5 * std::atan2(3, -4), 1e-12);
+  EXPECT_EQ(segments[2].from.x, -4);
   EXPECT_NEAR(line.Bounds().yMax, 5, 1e-12);
   EXPECT_EQ(line.Bounds().yMin, 0);
 }

@@ -1,3 +1,6 @@
+#include <cmath>
+#include <set>
+
 #include "base/property_set.h"
 #include "base/text.h"
 #include "geodatabase/attachments.h"
@@ -12,6 +15,7 @@ using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::IsSubsetOf;
 using ::testing::SizeIs;
 
 ComPtr<IPropertySet> Overrides(std::string_view name, const Variant& value) {
@@ -91,6 +95,30 @@ TEST(ParcelEditing, SeedsKeepAParcelWhileItsLinesAreRedrawn) {
   EXPECT_THAT(Explain(built), HasSubstr(GuidText(second.id)));
 }
 
+TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
+  Cadastre land(kHillside);
+  const auto heights = [&](const char* table) {
+    std::set<double> found;
+    for (const Shape& shape : ShapesIn(land.Open(table), "RetiredByRecord IS NULL")) {
+      for (size_t i = 0; i < shape.VertexCount(); ++i) found.insert(std::round(10 * shape.VertexAt(i).z) / 10);
+    }
+    return found;
+  };
+  const ParcelReference parcel = land.Survey("tax", Corners(0, 0, 40, 10));
+  ASSERT_OK(land->ShrinkToSeed({parcel}));
+  EXPECT_THAT(heights("tax"), ElementsAre(102));
+  ASSERT_OK(land->Build(nullptr, land.record));
+  EXPECT_THAT(heights("tax"), ElementsAre(100, 104));
+
+  const Shape flat = Ground{"", kHillside.code, kHillside.corner, 1}.Place(ShapeOf(Box(10, -5, 30, 1)));
+  ASSERT_OK(land->Clip({parcel}, land.record, {}, &flat, kKeepBoth, -1));
+  ASSERT_OK(land->Merge(land.Find("tax"), land.record, "lots", kNullGuid, -1, nullptr));
+  for (const char* table : {"lots", "lots_lines"})
+    EXPECT_THAT(heights(table), IsSubsetOf({100, 101, 103, 104})) << table;
+  EXPECT_THAT(land.Find("land_points"), SizeIs(4));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
 TEST(ParcelEditing, MergeAddsStatedAreasAndRetiresWhatLayBetween) {
   Neighbours land;
   ASSERT_OK(
@@ -134,7 +162,7 @@ TEST(ParcelEditing, ClipSharesOutTheStatedAreaOfWhatItEnters) {
   for (const auto& [option, expected] : cases) {
     Neighbours land;
     const ParcelReference road = land.Survey("lots", Corners(20, -5, 25, 15));
-    const Shape graze = ShapeOf(Box(-5, 0, 0.0008, 10));
+    const Shape graze = ShapeOf(Box(-5, 0, 0.002, 10));
     ASSERT_OK(land->Clip({land.west, land.east}, land.record, {road}, &graze, option, -1));
     EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"),
                 ::testing::UnorderedElementsAreArray(expected));

@@ -36,6 +36,7 @@ class Estate {
                                                                       {"clip", &Estate::Clip},
                                                                       {"clip", &Estate::Clip},
                                                                       {"graze", &Estate::Graze},
+                                                                      {"graze", &Estate::Graze},
                                                                       {"transfer", &Estate::Transfer},
                                                                       {"change type", &Estate::ChangeType},
                                                                       {"split lines", &Estate::Split},
@@ -52,6 +53,7 @@ class Estate {
     std::vector<Shape> shapes;
     double sum = 0;
     for (const ParcelReference& parcel : All()) sum += Area(shapes.emplace_back(m_land.ShapeOf(parcel)));
+    for (const Shape& shape : shapes) JudgeHeights(shape);
     // As chords: the plain union would keep slivers between arcs, and they need not stay valid.
     for (Shape& shape : shapes) Densify(&shape, 0, shape.reference->Tolerance().xy / 2);
     Shape united, lost;
@@ -66,6 +68,15 @@ class Estate {
   }
 
  private:
+  // New corners take the height of the nearest side, so none leaves the range of the hillside.
+  void JudgeHeights(const Shape& parcel) const {
+    const Ground& ground = m_land.ground;
+    for (size_t i = 0; ground.slope != 0 && i < parcel.VertexCount(); ++i) {
+      ASSERT_THAT(parcel.VertexAt(i).z,
+                  ::testing::AllOf(::testing::Ge(ground.At(-15, 0).z), ::testing::Le(ground.At(202, 0).z)));
+    }
+  }
+
   double Between(double low, double high) { return std::uniform_real_distribution(low, high)(m_random); }
   const ParcelReference& AnyOf(const Parcels& parcels) { return parcels[m_random() % parcels.size()]; }
   static const char* OtherType(const ParcelReference& parcel) { return parcel.layer == "tax" ? "lots" : "tax"; }
@@ -122,19 +133,24 @@ class Estate {
     EXPECT_OK(m_land->Clip(All(), m_land.record, {}, &star, kKeepBoth, kSquareMetres));
   }
 
-  // As drawn by hand: along a side and from a corner, but up to twice the tolerance off.
+  // As drawn by hand: along a side and from a corner, but a few tolerances off. What it leaves must be fit
+  // to be built again.
   void Graze() {
     const Shape parcel = m_land.ShapeOf(AnyOf(All()));
     const std::vector<Shape> sides = SegmentsOf(parcel);
     const Shape& side = sides[m_random() % sides.size()];
     const auto near = [&](double ratio) {
-      const double distance = Between(0, 2) * parcel.reference->Tolerance().xy;
+      const double distance = Between(0, m_random() % 2 ? 2 : 6) * parcel.reference->Tolerance().xy;
       return Offset(PointAlong(side, ratio, true), Between(0, 2 * std::numbers::pi), distance);
     };
     const Shape triangle = ShapeOf(Polygon({{near(0), near(m_random() % 2 ? 1 : 0.6), InteriorPoint(parcel)}}));
     const HRESULT clipped = m_land->Clip(All(), m_land.record, {}, &triangle, kKeepBoth, -1);
     if (clipped != S_OK) {
       EXPECT_THAT(Explain(clipped), ::testing::HasSubstr("enters none"));
+    }
+    for (const char* type : {"tax", "lots"}) {
+      for (const ParcelReference& piece : m_land.Find(type, Format("CreatedByRecord = '%s'", m_land.record)))
+        RebuildParcel(piece);
     }
   }
 
@@ -163,17 +179,19 @@ class Estate {
     EXPECT_OK(m_land->SplitLines(polygons, parents, &cutters, m_land.record));
   }
 
-  // Of a parcel that is one loop: a long line of its neighbours may run through a merged one.
-  void Rebuild() {
-    const ParcelReference parcel = AnyOf(All());
+  void Rebuild() { RebuildParcel(AnyOf(All())); }
+
+  // If it is one loop: a long line of its neighbours may run through a merged one.
+  void RebuildParcel(const ParcelReference& parcel) {
     const Shape shape = m_land.ShapeOf(parcel);
     for (const Shape& line : ShapesIn(m_land.Open(parcel.layer + "_lines"), "RetiredByRecord IS NULL")) {
       for (const Shape& stretch : StretchesOff(line, shape)) {
-        if (Enters(stretch, shape)) return;
+        Shape inside;
+        Must(Intersect(stretch, shape, kLineDimension, &inside));
+        if (!inside.IsEmpty()) return;
       }
     }
-    const bool isHairline = Area(shape) < 5 * shape.reference->Tolerance().xy * Length(shape);
-    if (shape.OuterRingCount() > 1 || isHairline) return;
+    if (shape.OuterRingCount() > 1) return;
     int32_t count = 0;
     Must(m_land->ShrinkToSeed({parcel}));
     EXPECT_OK(m_land->ReconstructFromSeeds(Widened(shape.Bounds(), m_land.ground.unitsOfMetre), &count));
@@ -194,7 +212,7 @@ class Estate {
 };
 
 class ParcelSequences : public ::testing::TestWithParam<Ground> {};
-INSTANTIATE_TEST_SUITE_P(, ParcelSequences, ::testing::Values(kMetres, kFeet, kDegrees),
+INSTANTIATE_TEST_SUITE_P(, ParcelSequences, ::testing::Values(kMetres, kFeet, kDegrees, kHillside),
                          [](const auto& info) { return info.param.name; });
 
 // --gtest_random_seed=N tries another sequence.

@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "module/object_map.h"
@@ -56,8 +58,9 @@ TEST(Divide, StripsTakeAllOfTheLand) {
     double height;
     bool distribute;
     const char* strips;
-  } kCases[] = {{35, true, "10 10 15"},    {45, true, "10 10 10 15"}, {30, true, "10 10 10"}, {25, true, "10 15"},
-                {35, false, "10 10 10 5"}, {30, false, "10 10 10"},   {25, false, "10 10 5"}};
+  } kCases[] = {{35, true, "10 10 15"}, {45, true, "10 10 10 15"},      {30, true, "10 10 10"},
+                {25, true, "10 15"},    {35, false, "10 10 10 5"},      {30, false, "10 10 10"},
+                {25, false, "10 10 5"}, {30.002, false, "10 10 10.002"}};
   Registry land;
   Parcels parents;
   for (const auto& row : kCases) {
@@ -159,7 +162,7 @@ TEST(Divide, RefusesWhatWouldLoseLandAndChangesNothing) {
       {fork, 3, "", E_INVALIDARG, "in one stretch", "Add Parcels From Geometries Failed"},
       {square, 1, "", E_INVALIDARG, "do not divide", "Add Parcels From Geometries Failed"},
       {square, 1001, "", E_INVALIDARG, "at most 1000", "Calculate Divide Lines For Polygons Failed"},
-      {square, 5, R"("divideOption": "EqualWidth", "dividePartAreaOrWidth": 0.0001)", E_INVALIDARG, "", ""},
+      {square, 5, R"("divideOption": "EqualWidth", "dividePartAreaOrWidth": 0.002)", E_INVALIDARG, "too narrow", ""},
       {land.Add("tax", AsValue(two)), 2, "", E_INVALIDARG, "separate areas", "Calculate Divide Lines"},
       {land.Add("tax", Box(0, 50, 9, 59), {{"IsSeed", 1}}), 2, "", E_INVALIDARG, "seed", "Divide Parcel failed"},
       {land.Add("tax", Box(0, 70, 9, 79), {{"RetiredByRecord", GuidText(land.record)}}), 2, "", E_INVALIDARG, "retired",
@@ -208,7 +211,7 @@ TEST(Divide, ServesCallersInTheProcessAndRetiresNothingThatItCannotDivide) {
 TEST(Divide, CarriesHeightsIntoTheClassesThatKeepThem) {
   TestGeodatabase data;
   data.Create(Class("lots").Shapes(GeometryType::Polygon, kTestReference, true));
-  data.Create(Class("land_points").Shapes(GeometryType::Point, kTestReference, true));
+  data.Create(Class("lots_lines").Shapes(GeometryType::Polyline));
   Prepare(data, R"({"history": "branches", "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
   const auto lots = data.Open("lots"), records = data.Open("land_records");
   Shape slope = ShapeOf(Box(0, 0, 10, 20));
@@ -227,6 +230,28 @@ TEST(Divide, CarriesHeightsIntoTheClassesThatKeepThem) {
               ::testing::AllOf(SizeIs(2), Each(HasSubstr("[0,10,110]"))));
   EXPECT_THAT(Rows(data.Open("lots_lines"), "shape"), ElementsAre(HasSubstr("[[0,10],[10,10]]")));
   EXPECT_THAT(Rows(data.Open("land_points"), "shape"), ElementsAre(HasSubstr("[0,10,110]"), HasSubstr("[10,10,110]")));
+}
+
+TEST(EditingServerFunctions, TakeTheStepsOfADivideOneByOne) {
+  Cadastre land;
+  land.Survey("tax", Corners(0, 0, 20, 10), Stated(300));
+  const auto functions = Create<IEditingServerFunctions>(kEditingServerFunctionsClassId);
+  const auto tax = query<IFeatureClass>(land.Open("tax"));
+  const auto fabric = query<IParcelFabric>(land.editing);
+  ComPtr<IRow> parent;
+  Must(tax->GetRow(1, parent.Out()));
+  const Shape pieces[] = {test::ShapeOf(Box(0, 0, 5, 10)), test::ShapeOf(Box(5, 0, 20, 10))};
+
+  std::vector<ComPtr<IRow>> parts;
+  ASSERT_OK(functions->RetireParcelFeature(parent, land.record));
+  ASSERT_OK(functions->AddParcelsFromGeometries(fabric, tax, pieces, land.record, parent, &parts));
+  ASSERT_OK(functions->AddParcelLinesAndPoints(test::ShapeOf(Line({{5, 15}, {5, -5}})), fabric, land.record, parent,
+                                               1.5, std::numbers::pi / 2));
+  ASSERT_OK(functions->UpdateArea(parent, std::span(parts).first(1), parts.back(), {DivideMethod::EqualArea, 1, 50},
+                                  kSquareMetres));
+  EXPECT_THAT(land.Current("tax", "StatedArea, CalculatedArea"), ElementsAre("50|50", "250|150"));
+  EXPECT_THAT(Rows(land.Open("tax_lines"), "shape", "Direction = 1.5"), ElementsAre(HasSubstr("[[5,0],[5,10]]")));
+  EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
 TEST(EditingServerFunctions, DivideOneAreaOfSeveralAndCopyAParcelWithoutItsAreas) {

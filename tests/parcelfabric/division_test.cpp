@@ -150,9 +150,14 @@ TEST_P(RandomDivides, KeepTheLandAndTheTopology) {
     EXPECT_NEAR(Sum(type), before, 0.1);
   }
   EXPECT_THAT(land.ErrorsNow(), IsEmpty());
+  for (const Shape& point : ShapesIn(land.Edited("land_points"))) {
+    const Vertex place = point.VertexAt(0);
+    if (ground.slope == 0) continue;
+    EXPECT_NEAR(place.z, ground.At(place.x - ground.corner.x, 0).z, 0.001);
+  }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomDivides, ::testing::Values(kMetres, kFeet, kDegrees),
+INSTANTIATE_TEST_SUITE_P(, RandomDivides, ::testing::Values(kMetres, kFeet, kDegrees, kHillside),
                          [](const auto& info) { return info.param.name; });
 
 }  // namespace

@@ -1,5 +1,3 @@
-#include <thread>
-
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"
 #include "registry.h"
@@ -136,6 +134,57 @@ TEST_F(ParcelServer, EditsAndPreviewsNeedTheRightToEditAndToWriteTheVersion) {
   EXPECT_EQ(ask(bob, R"("gdbVersion": "DEFAULT")"), E_ACCESSDENIED);
   EXPECT_EQ(land.Everything(), published);
   EXPECT_EQ(land.EverythingNow(), before);
+}
+
+TEST_F(ParcelServer, CopiesButDoesNotEditWhatAnotherUserShows) {
+  land.options.properties = {{"enableOwnershipBasedAccessControl", "true"}};
+  EXPECT_EQ(land.Try("merge", Merging()).result, E_ACCESSDENIED);
+  land.Do("duplicateParcels", Merging(Format(R"("parcels": %s, "targetParcelSubtype": -1)", land.List({west}))));
+  land.Do("deleteParcels", Format(R"("parcels": %s)", land.List({land.ParcelsNow("tax").back()})));
+  EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(2));
+}
+
+TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
+  land.Set(west, {{"owner", "SECRET"}});
+  const ParcelReference shop = land.Survey("lots", Corners(50, 0, 60, 10));
+  const ParcelReference large = land.Survey("tax", Corners(70, 0, 170, 90), Stated(9000));
+  land.options.properties = {{"enforceDefinitionQueryDuringEdit", "true"}};
+  land.options.map = Format(R"({"layers": [
+      {"id": %s, "source": "tax", "definition": "StatedArea < 1000", "fields": [{"name": "owner", "visible": false}]},
+      {"id": %s, "source": "lots", "fields": [{"name": "deed", "editable": false}]}, {"id": %s, "source": "tax_lines"},
+      {"id": 90, "type": "Parcel Fabric Layer", "source": "land", "layers": [{"id": 91, "source": "land_records"}]}]})",
+                            land.Layer("tax"), land.Layer("lots"), land.Layer("tax_lines"));
+  const auto intoLots = [&](const ParcelReference& parcel, std::string_view more) {
+    return Format(R"("parcels": %1, "parentParcels": %1, "targetParcelType": "%2", "targetParcelSubtype": -1, %3)",
+                  land.List({parcel}), land.Layer("lots"), more);
+  };
+  const struct {
+    const char* operation;
+    String members;
+    const char* words;
+  } kCases[] = {
+      {"duplicateParcels", intoLots(west, R"("repeatCount": 1)"), "'owner' is not published"},
+      {"copyLinesToParcelType", intoLots(west, R"("useSourcePolygonAttributes": true)"), "'owner' is not published"},
+      {"merge",
+       Merging(Format(R"("targetParcelType": "%s", "attributeOverrides": {"owner": "me"})", land.Layer("tax_lines"))),
+       "'owner' is not published"},
+      {"merge", Merging(R"("attributeOverrides": {"Name": "<script>alert(1)</script>"})"), "Name"},
+      {"merge", Merging(R"("attributeOverrides": {"shape": null})"), "'shape'"},
+      {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"deed": "mine"})"), "not editable"},
+      {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"use": 7})"), "7"},
+      {"duplicateParcels", intoLots(shop, R"("updateField": "use", "repeatCount": 3)"), "3"},
+      {"deleteParcels", Format(R"("parcels": %s)", land.List({large})), "has no feature"},
+      {"divide", land.Dividing(large, "ProportionalArea", 2, 0), "has no feature"},
+  };
+  const std::vector<String> before = land.EverythingNow();
+  for (const auto& row : kCases) {
+    const Answer answer = land.Try(row.operation, row.members);
+    EXPECT_THAT(answer.Error(), HasSubstr(row.words)) << row.members;
+    EXPECT_LT(answer.status, 500) << answer.body;
+  }
+  EXPECT_EQ(land.EverythingNow(), before);
+  land.Do("copyLinesToParcelType", intoLots(west, R"("attributeOverrides": {"use": 2})"));
+  EXPECT_THAT(land.Now("lots", "owner, use", "IsSeed = 1"), ElementsAre("null|2"));
 }
 
 TEST_F(ParcelServer, RefusesAFabricWhoseTopologyIsSwitchedOff) {
@@ -328,10 +377,7 @@ TEST_F(ParcelServer, RunsJobsInThePlainProgram) {
                 ::testing::MatchesRegex(Format(R"(."statusUrl":"%s/rest/services/test/ParcelFabricServer/jobs/\w+",)"
                                                R"("success":true.)",
                                                program.Url())));
-    HttpClient job(submitted.At("statusUrl"));
-    while (job.Get("").At("status") == "kelvoJobSubmitted" || job.Get("").At("status") == "kelvoJobExecuting")
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return job.Get("");
+    return AwaitJob(submitted.At("statusUrl"));
   };
   EXPECT_THAT(merge().body, ::testing::MatchesRegex(R"(."status":"kelvoJobSucceeded","percentComplete":100,)"
                                                     R"("progressMessage":"Merge","moment":[0-9]{13},)"

@@ -217,6 +217,7 @@ std::vector<String> GarbageFeeder::KeysOf(const Request& request) {
     m_fed.push_back(NameOf(route));
     for (const String& key : Split(route.parameters, ",")) keys.insert(String(Trim(key)));
   }
+  for (const String& key : sparedKeys) keys.erase(key);
   return {keys.begin(), keys.end()};
 }
 

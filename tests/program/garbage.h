@@ -51,6 +51,8 @@ class GarbageFeeder {
   std::vector<String> unwatched = {"kelvo_session"};
   // Further parameters to spoil, and further values to spoil them with.
   std::vector<String> moreKeys = {"f"}, moreValues;
+  // Parameters to leave alone: what all operations read alike need not be spoilt for each.
+  std::vector<String> sparedKeys;
   // For what else must hold of every answer.
   std::function<void(const HttpResult& answer)> judge;
 

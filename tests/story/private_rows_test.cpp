@@ -143,10 +143,13 @@ class PrivateParcels : public Office {
   String m_record;
 };
 
-TEST_F(PrivateParcels, AreRetiredAndDeletedByTheirOwnersAndAdministratorsAlone) {
-  for (const HttpResult& refused : {Operate("merge", {{"parentParcels", Parcels({0, 1})}}),
-                                    Operate("deleteParcels", {{"parcels", Parcels({2})}})}) {
-    EXPECT_EQ(refused.At("error/extendedCode"), std::to_string(E_ACCESSDENIED)) << refused.body;
+TEST_F(PrivateParcels, AreCopiedRetiredAndDeletedByTheirOwnersAndAdministratorsAlone) {
+  for (const HttpResult& refused :
+       {Operate("merge", {{"parentParcels", Parcels({0, 1})}}), Operate("deleteParcels", {{"parcels", Parcels({2})}}),
+        Operate("duplicateParcels", {{"parcels", Parcels({2})}}),
+        Operate("copyLinesToParcelType", {{"parentParcels", Parcels({2})}}),
+        Operate("clip", {{"parentParcels", Parcels({0})}, {"clippingParcels", Parcels({1})}})}) {
+    EXPECT_EQ(refused.At("error/extendedCode"), std::to_string(E_NOT_FOUND)) << refused.body;
   }
   EXPECT_THAT(Current(), ElementsAre("101", "102", "103"));
 

@@ -8,9 +8,9 @@
 namespace kelvo::test {
 namespace {
 
-constexpr std::string_view kPlan = R"({"history": "branches", "spatialReference": %d, "tables": [
-    {"name": "tax", "geometry": "Polygon", "attachments": true, "tracking": true, "fields": [{"name": "owner", "type": "String"}]},
-    {"name": "lots", "geometry": "Polygon",
+constexpr std::string_view kPlan = R"({"history": "branches", "spatialReference": %1, "tables": [
+    {"name": "tax", "geometry": "Polygon", "z": %2, "attachments": true, "tracking": true, "fields": [{"name": "owner", "type": "String"}]},
+    {"name": "lots", "geometry": "Polygon", "z": %2,
      "fields": [{"name": "owner", "type": "String"}, {"name": "deed", "type": "String"}, {"name": "use", "type": "Integer"}],
      "subtypes": {"field": "use", "default": 1, "codes": [{"code": 1, "name": "Home"}, {"code": 2, "name": "Shop"}]}}],
     "fabrics": [{"name": "land", "parcelTypes": ["tax", "lots"]}]})";
@@ -19,7 +19,10 @@ String Naming(const ParcelReference& feature) { return Format("global_id = '%s'"
 
 }  // namespace
 
-Cadastre::Cadastre(const Ground& ground) : PlannedGeodatabase(Format(kPlan, ground.code)), ground(ground), unit(Get()) {
+Cadastre::Cadastre(const Ground& ground)
+    : PlannedGeodatabase(Format(kPlan, ground.code, ground.slope != 0 ? "true" : "false")),
+      ground(ground),
+      unit(Get()) {
   ComPtr<IControllerDataset> fabric;
   Must(FindController(Open("tax"), DatasetType::ParcelFabric, fabric.Out()));
   editing = query<IParcelEditing>(fabric);

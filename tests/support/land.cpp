@@ -11,6 +11,7 @@
 namespace kelvo::test {
 
 Shape Ground::Place(Shape shape) const {
+  if (slope != 0) shape.SetDimensions(true, false);
   for (size_t i = 0; i < shape.VertexCount(); ++i) shape.PutVertex(i, At(shape.VertexAt(i).x, shape.VertexAt(i).y));
   shape.reference = Reference(code);
   return shape;

@@ -15,8 +15,12 @@ struct Ground {
   int32_t code;
   Vertex corner;
   double unitsOfMetre;
+  // Its shapes have heights, which rise by so much for each metre to the east.
+  double slope = 0;
 
-  Vertex At(double x, double y) const { return {corner.x + x * unitsOfMetre, corner.y + y * unitsOfMetre}; }
+  Vertex At(double x, double y) const {
+    return {corner.x + x * unitsOfMetre, corner.y + y * unitsOfMetre, corner.z + x * slope};
+  }
   Shape Place(Shape shape) const;
 };
 
@@ -25,6 +29,7 @@ inline void PrintTo(const Ground& ground, std::ostream* out) { *out << ground.na
 inline constexpr Ground kMetres{"Metres", 25832, {500'000, 5'500'000}, 1};
 inline constexpr Ground kFeet{"Feet", 2222, {700'000, 900'000}, 1 / 0.3048};
 inline constexpr Ground kDegrees{"Degrees", 4326, {9, 50}, 1 / 111'319.49};
+inline constexpr Ground kHillside{"Hillside", 25832, {500'000, 5'500'000, 100}, 1, 0.1};
 
 Variant AsValue(const Shape& shape);
 std::vector<Shape> ShapesIn(ITable* table, std::string_view where = {});

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <stdexcept>
 #include <thread>
@@ -84,11 +85,13 @@ bool RunningProgram::HasEnded(int options) {
 }
 
 HttpResult AwaitJob(const String& statusUrl) {
+  // The last two are the words of the parcel fabric server.
+  constexpr std::string_view kUnfinished[] = {"Pending", "InProgress", "kelvoJobSubmitted", "kelvoJobExecuting"};
   HttpClient client;
   for (const int64_t start = MonotonicMilliseconds();; SleepFor(10)) {
     HttpResult polled = client.Get(statusUrl);
-    const String status = polled.At("status");
-    if ((status != "Pending" && status != "InProgress") || MonotonicMilliseconds() - start > 60'000) return polled;
+    if (std::ranges::count(kUnfinished, polled.At("status")) == 0 || MonotonicMilliseconds() - start > 60'000)
+      return polled;
   }
 }
 

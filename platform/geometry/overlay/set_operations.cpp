@@ -108,16 +108,6 @@ Shape Join(std::span<const Shape> shapes) {
   return polygons.empty() ? joined : operation.Result(operation.UnionOf(std::move(polygons)), GeometryType::Polygon);
 }
 
-// For the questions that have no way to report a failure.
-template <class Question>
-bool Holds(Question&& question) {
-  try {
-    return question();
-  } catch (const HResultError&) {
-    return false;
-  }
-}
-
 }  // namespace
 
 HRESULT Intersect(const Shape& a, const Shape& b, int32_t dimension, Shape* out) {
@@ -179,28 +169,6 @@ HRESULT Footprint(const Shape& multipatch, Shape* polygon) {
     }
     *polygon = operation.Result(operation.UnionOf(std::move(faces)), GeometryType::Polygon);
     return S_OK;
-  });
-}
-
-bool Covers(const Shape& a, const Shape& b) {
-  return !a.IsEmpty() && !b.IsEmpty() && Holds([&] {
-    const Operation operation({&a, &b});
-    if (DimensionOf(b) == kPointDimension) return PointsBy(b, a, operation.Slack(), false).IsEmpty();
-    const Geom whole = ToGeos(a), rest = operation.Difference(ToGeos(b), whole);
-    const Shape left = geo::FromGeos(rest.get(), geo::TypeOfDimension(DimensionOf(b)));
-    if (left.IsEmpty()) return true;
-    // What an earlier overlay cut from a may stick out by a cell. Its vertices tell cheaply when it is more than that.
-    if (!PointsBy(left, a, operation.Slack(), false).IsEmpty()) return false;
-    const Geom widened = geo::Own(GEOSBuffer_r(Geos(), whole.get(), operation.Slack(), 2));
-    return geo::IsTrue(GEOSCovers_r(Geos(), widened.get(), rest.get()));
-  });
-}
-
-bool Enters(const Shape& line, const Shape& polygon) {
-  return Holds([&] {
-    const Operation operation({&line, &polygon});
-    const Geom offBoundary = operation.Difference(ToGeos(line), ToGeos(Boundary(polygon)));
-    return !geo::FromGeos(operation.Intersection(offBoundary, ToGeos(polygon)).get(), GeometryType::Polyline).IsEmpty();
   });
 }
 

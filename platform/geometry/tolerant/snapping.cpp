@@ -147,9 +147,9 @@ void JudgeRings(const Shape& before, MovedShape* moved) {
 
 }  // namespace
 
-std::vector<Shape> SnapTogether(std::span<const Shape* const> shapes) {
+std::vector<Shape> SnapTogether(std::span<const Shape* const> shapes, double tolerances) {
   if (shapes.empty()) return {};
-  const double tolerance = TolerancesOf(shapes.front()->reference).xy;
+  const double tolerance = tolerances * TolerancesOf(shapes.front()->reference).xy;
   const Mesh mesh(shapes, {}, tolerance);
   // Arcs that run together get one middle, and so the same chords.
   PlaceIndex middles(tolerance);

@@ -88,7 +88,7 @@ Feature GrowSeed(Loop& loop, const Guid& record) {
   if (loop.seeds.size() > 1)
     Fail(E_FAIL, "The seeds %s and %s lie in one loop.", loop.seeds[0].Name(), loop.seeds[1].Name());
   Feature seed = loop.seeds.front();
-  seed.Reshape(std::move(loop.shape));
+  seed.Reshape(WithHeights(std::move(loop.shape), seed.shape));
   seed.Put(kIsSeed, 0);
   if (seed.GuidIn(kCreatedByRecord) == kNullGuid) seed.PutGuid(kCreatedByRecord, record);
   return seed;
@@ -162,7 +162,8 @@ Shape SeedIn(const Shape& polygon) {
   // With half the room to the boundary even its corners stay clear of it.
   const double half =
       std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
-  return PolygonShape({inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference});
+  const Envelope square{inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference};
+  return WithHeights(PolygonShape(square), polygon);
 }
 
 }  // namespace kelvo::parcels

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <set>
 
+#include "base/deadline.h"
+#include "base/property_set.h"
 #include "networks/parcels/boundaries.h"
 #include "networks/parcels/new_parcels.h"
 #include "networks/parcels/operations.h"
@@ -8,7 +10,8 @@
 namespace kelvo::parcels {
 namespace {
 
-constexpr int32_t kMostCopies = 10'000;
+// Of one parcel, and of all together, which are held in memory.
+constexpr int32_t kMostCopies = 10'000, kMostCopiesInAll = 100'000;
 
 constexpr std::string_view kMeasurements[] = {kDirection, kDistance, kRadius, kDirectionAccuracy, kDistanceAccuracy};
 constexpr std::string_view kRecords[] = {kCreatedByRecord, kRetiredByRecord};
@@ -76,6 +79,19 @@ void ChangeSubtype(const Feature& parcel, int32_t subtype) {
   parcel.Store();
 }
 
+// By the names of the target's fields.
+ComPtr<IPropertySet> MappedValues(const Feature& parcel, const FabricClass& target,
+                                  std::span<const FieldMapEntry> entries) {
+  ComPtr<IPropertySet> values;
+  ThrowIfFailed(CreatePropertySet(values.Out()));
+  for (const FieldMapEntry& entry : entries) {
+    const bool fits = EqualNoCase(entry.sourceLayer, parcel.of->table->Name()) &&
+                      EqualNoCase(entry.targetLayer, target.table->Name());
+    if (fits) ThrowIfFailed(values->SetProperty(entry.targetField, parcel[entry.sourceField]));
+  }
+  return values;
+}
+
 }  // namespace
 
 void CopyLinesToParcelType(const Ledger& ledger, const Parcels& named, const Guid& record, const LineCopy& how) {
@@ -105,18 +121,18 @@ void DuplicateParcels(const Ledger& ledger, const Parcels& named, const Guid& re
   ledger.CheckRecord(record, true);
   const Features parcels = ledger.Find(named, {ClassRole::ParcelPolygons});
   const FabricClass& target = ledger.ParcelsNamed(how.targetClass);
+  if (std::ssize(parcels) * how.count > kMostCopiesInAll)
+    Fail(E_INVALIDARG, "At most %d copies are made at once.", kMostCopiesInAll);
   Features drafts;
   for (const Feature& parcel : parcels) {
     if (parcel.IsSet(kIsSeed)) Fail(E_INVALIDARG, "%s is a seed.", parcel.Name());
+    const ComPtr<IPropertySet> values = MappedValues(parcel, target, how.fields);
     for (int64_t i = 0; i < how.count; ++i) {
+      ThrowIfFailed(CheckDeadline());
       const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, record, {&parcel, how.subtype}));
       CopyColumns(parcel, copy, kStated);
-      for (const FieldMapEntry& entry : how.fields) {
-        const bool fits = EqualNoCase(entry.sourceLayer, parcel.of->table->Name()) &&
-                          EqualNoCase(entry.targetLayer, target.table->Name());
-        if (fits) copy.Put(entry.targetField, parcel[entry.sourceField]);
-      }
-      if (!how.updateField.empty()) copy.Put(how.updateField, how.start + i * how.increment);
+      if (!how.updateField.empty()) ThrowIfFailed(values->SetProperty(how.updateField, how.start + i * how.increment));
+      Override(copy, values);
     }
   }
   AddParcels(ledger, drafts, LinesOf(ledger, parcels), record);

@@ -89,6 +89,7 @@ class Definer {
                                       m_wanted.reference, &m_fabric));
     const ControlPtr before = GetControl(m_workspace, m_fabric->Id());
     m_control = *before;
+    RETURN_IF_FAILED(FindHeights());
     for (const ClassForm& form : kForms) {
       if (!IsOfParcelType(form.role)) RETURN_IF_FAILED(EnsureClass(form, m_wanted.name, 0));
     }
@@ -102,6 +103,20 @@ class Definer {
   }
 
  private:
+  // A parcel that is built from flat lines would lose its heights.
+  HRESULT FindHeights() {
+    for (const String& type : m_wanted.parcelTypes) {
+      ComPtr<ITable> table;
+      const HRESULT opened = m_workspace->OpenTable(type, table.Out());
+      if (opened == E_NOT_FOUND) continue;
+      RETURN_IF_FAILED(opened);
+      const TableInfoPtr info = table->Info();
+      m_hasHeights = m_hasHeights || (info->shape >= 0 && info->fields[info->shape].hasZ);
+    }
+    ClearErrorInfo();
+    return S_OK;
+  }
+
   HRESULT EnsureParcelType(const String& name) {
     int32_t highest = 0, number = 0;
     for (const ControllerClass& member : m_control.classes) {
@@ -130,8 +145,9 @@ class Definer {
   HRESULT MakeClass(const ClassForm& form, const String& name, ITable** table) {
     ClearErrorInfo();
     TableInfo wanted{.name = name, .registration = Registration::BranchVersioned};
+    const bool hasZ = m_hasHeights && std::ranges::count(form.columns, kCreatedByRecord, &Column::name) > 0;
     wanted.fields = {{.name = "object_id", .type = FieldType::OID},
-                     {.name = "shape", .type = FieldType::Geometry, .geometryType = form.shapes},
+                     {.name = "shape", .type = FieldType::Geometry, .geometryType = form.shapes, .hasZ = hasZ},
                      {.name = "global_id", .type = FieldType::GlobalID}};
     AddColumns(form, &wanted);
     ComPtr<ISpatialReference> reference;
@@ -169,7 +185,7 @@ class Definer {
   const FabricDefinition& m_wanted;
   ComPtr<IControllerDataset> m_fabric;
   Control m_control;
-  bool m_hasChanged = false;
+  bool m_hasHeights = false, m_hasChanged = false;
 };
 
 }  // namespace

@@ -1,9 +1,12 @@
 #include "networks/parcels/ledger.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "base/property_set.h"
+#include "geodatabase/row_mapper.h"
+#include "geometry/measure.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -98,6 +101,18 @@ std::map<const FabricClass*, Features> ByClass(const Features& features) {
 }
 
 void Append(Features more, Features* features) { std::ranges::move(more, std::back_inserter(*features)); }
+
+Shape WithHeights(Shape shape, const Shape& model) {
+  if (!model.hasZ) return shape;
+  shape.SetDimensions(true, shape.hasM, kNoOrdinate);
+  for (size_t i = 0; i < shape.VertexCount(); ++i) {
+    Vertex vertex = shape.VertexAt(i);
+    if (!std::isnan(vertex.z)) continue;
+    vertex.z = PointAlong(model, Locate(model, vertex).along, false).z;
+    shape.PutVertex(i, vertex);
+  }
+  return shape;
+}
 
 Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
   std::vector<ControllerClass> members;
@@ -239,7 +254,15 @@ void CopyColumns(const Feature& from, const Feature& to, std::span<const std::st
 }
 
 void Override(const Feature& feature, IPropertySet* overrides) {
-  if (!overrides) return;
+  if (!overrides || overrides->Count() == 0) return;
+  const TableInfoPtr info = feature.of->table->Info();
+  for (const NamedValue& item : overrides->Items()) {
+    const int field = info->fields.Find(item.name);
+    if (field == info->shape || field == info->globalId) Fail(E_INVALIDARG, "The field '%s' cannot be set.", item.name);
+  }
+  RowMapper mapper;
+  ThrowIfFailed(mapper.Init(feature.of->table, {}));
+  ThrowIfFailed(mapper.Check(overrides, nullptr, feature.row, nullptr));
   for (const NamedValue& item : overrides->Items()) feature.Put(item.name, item.value);
 }
 

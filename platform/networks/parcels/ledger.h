@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/request_errors.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "networks/parcels.h"
@@ -16,9 +17,10 @@ namespace kelvo::parcels {
 
 using namespace parcelColumns;
 
+// For what the caller can mend, in the request or in the data.
 template <class... Arguments>
 [[noreturn]] void Fail(HRESULT code, std::string_view format, const Arguments&... arguments) {
-  throw HResultError(Refuse(code, Format(format, arguments...)));
+  throw HResultError(RefuseRequest(code, Format(format, arguments...)));
 }
 
 struct FabricClass {
@@ -64,6 +66,8 @@ Boxes BoxesOf(std::span<const Vertex> places);
 std::vector<const Shape*> ShapesOf(const Features& features);
 std::map<const FabricClass*, Features> ByClass(const Features& features);
 void Append(Features more, Features* features);
+// Where the model has heights, a vertex without one gets that of the nearest place on the model's boundary.
+Shape WithHeights(Shape shape, const Shape& model);
 
 class Ledger {
  public:
@@ -112,7 +116,7 @@ struct Heritage {
 // A row that is not stored yet.
 Feature Draft(const FabricClass& of, Shape shape, const Guid& record, const Heritage& heritage = {});
 void CopyColumns(const Feature& from, const Feature& to, std::span<const std::string_view> columns);
-// `overrides` may be null.
+// Values that a client has chosen, checked like those of any update: domains and subtypes hold. They may be null.
 void Override(const Feature& feature, IPropertySet* overrides);
 // Retires it by the record; deletes it where that is null.
 void Retire(const Feature& feature, const Guid& record);

@@ -74,7 +74,11 @@ void Write(const Ledger& ledger, const Changes& changes, bool updateAttributes) 
     const Feature& feature = change.feature;
     ThrowIfFailed(feature.row->PutShape(feature.shape));
     const bool hasMeasures = feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed);
-    updateAttributes&& hasMeasures ? parcels.push_back(feature) : feature.Store();
+    if (updateAttributes && hasMeasures) {
+      parcels.push_back(feature);
+    } else {
+      feature.Store();
+    }
   }
   for (const auto& [polygons, own] : ByClass(parcels)) {
     const LineSet lines = LinesAround(ledger, *polygons, own);

@@ -6,6 +6,7 @@
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
+#include "geometry/snapping.h"
 #include "networks/parcels/measures.h"
 #include "networks/parcels/new_parcels.h"
 #include "networks/parcels/operations.h"
@@ -25,7 +26,10 @@ bool AddsUp(double area, const Shape& whole) {
 }
 
 Shape Unite(const Features& parcels) {
-  const Shape united = Gather(PiecesOfUnion(ShapesOf(parcels)));
+  std::vector<const Shape*> shapes = ShapesOf(parcels);
+  // Their types may differ, and the first decides whether the union has heights.
+  std::ranges::stable_partition(shapes, &Shape::hasZ);
+  const Shape united = WithHeights(Gather(PiecesOfUnion(shapes)), *shapes.front());
   double sum = 0;
   for (const Feature& parcel : parcels) sum += Area(parcel.shape);
   if (AddsUp(sum, united)) return united;
@@ -79,6 +83,17 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const Shape* dra
   return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
 }
 
+// Drawn onto the sides and corners that it all but follows, so that it cuts off no hairline parcel.
+Shape FittedTo(const Features& parents, const Shape& clipper) {
+  const Envelope near = Widened(clipper.Bounds(), kTolerancesOfNarrowestStrip * TolerancesOf(clipper.reference).xy);
+  std::vector<const Shape*> shapes = ShapesOf(parents);
+  std::erase_if(shapes, [&](const Shape* parent) { return !parent->Bounds().Intersects(near); });
+  shapes.push_back(&clipper);
+  Shape fitted = SnapTogether(shapes, kTolerancesOfNarrowestStrip).back();
+  ThrowIfFailed(Simplify(&fitted));
+  return fitted;
+}
+
 const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) {
   const Feature* found = nullptr;
   double longest = 0;
@@ -120,10 +135,10 @@ void Clip(const Ledger& ledger, const Parcels& named, const Guid& record, const 
           int32_t option, int32_t areaUnit) {
   if (option < kKeepInside || option > kKeepBoth) Fail(E_INVALIDARG, "There is no clip option %d.", option);
   ledger.CheckRecord(record, false);
-  const Features others = FindAny(ledger, clippers);
-  const Shape polygon = ClipperOf(ledger, others, clipper);
+  const Features others = FindAny(ledger, clippers), parents = ledger.FindParcels(named);
+  const Shape polygon = FittedTo(parents, ClipperOf(ledger, others, clipper));
   Features entered, drafts;
-  for (const Feature& parent : ledger.FindParcels(named)) {
+  for (const Feature& parent : parents) {
     if (IsAmong(parent, others)) Fail(E_INVALIDARG, "%s cannot clip itself.", parent.Name());
     const Parting parting = Part(parent, polygon);
     if (parting.inside.empty()) continue;

@@ -11,6 +11,7 @@
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/snapping.h"
+#include "networks/parcels.h"
 #include "parcelfabric/divide/sweep.h"
 
 namespace orvane::parcelfabric {
@@ -30,7 +31,8 @@ class Divider {
         m_values(values),
         m_sweep(polygon, values.angle, values.leftSide),
         m_area(m_sweep.AreaBefore(m_sweep.Extent())),
-        m_roundingArea(kGridShare * m_sweep.Tolerance() * m_sweep.Perimeter()) {}
+        m_roundingArea(kGridShare * m_sweep.Tolerance() * m_sweep.Perimeter()),
+        m_narrowest(kTolerancesOfNarrowestStrip * m_sweep.Tolerance()) {}
 
   HRESULT Divide(Division* division) const {
     std::vector<Stretch> lines;
@@ -41,8 +43,8 @@ class Divider {
       lines.push_back(*line);
     }
     if (lines.empty()) return S_OK;
-    std::vector<Shape> pieces = PiecesBetween(lines);
-    if (pieces.size() != lines.size() + 1) return Refuse(E_INVALIDARG, "A part would be thinner than the tolerance.");
+    std::vector<Shape> pieces = AreApart(lines) ? PiecesBetween(lines) : std::vector<Shape>();
+    if (pieces.size() != lines.size() + 1) return Refuse(E_INVALIDARG, "A part would be too narrow for the tolerance.");
     RETURN_IF_FAILED(CheckSum(pieces));
     const Shape polyline = PolylineOf(lines);
     RETURN_IF_FAILED(CheckBoundaries(pieces, polyline));
@@ -56,7 +58,7 @@ class Divider {
   std::vector<double> Offsets() const {
     const double width = m_values.size, extent = m_sweep.Extent(), tolerance = m_sweep.Tolerance();
     std::vector<double> offsets;
-    for (int32_t strips = 1; strips <= m_values.count && strips * width < extent - tolerance; ++strips)
+    for (int32_t strips = 1; strips <= m_values.count && strips * width < extent - m_narrowest; ++strips)
       offsets.push_back(strips * width);
     if (!m_values.distributeRemainder || offsets.empty()) return offsets;
     // A last piece of the full width stands by itself only as one of the strips that were asked for.
@@ -69,7 +71,7 @@ class Divider {
   std::vector<double> Areas() const {
     const bool isProportional = m_values.method == DivideMethod::ProportionalArea;
     const double part = isProportional ? m_area / m_values.count : m_values.size;
-    const double most = isProportional ? m_area : m_sweep.AreaBefore(m_sweep.Extent() - m_sweep.Tolerance());
+    const double most = isProportional ? m_area : m_sweep.AreaBefore(m_sweep.Extent() - m_narrowest);
     std::vector<double> areas;
     for (int32_t parts = 1; parts <= m_values.count - isProportional && parts * part < most; ++parts)
       areas.push_back(parts * part);
@@ -99,6 +101,13 @@ class Divider {
     }
     if (best && leastError <= m_sweep.Tolerance() * best->length + m_roundingArea) return best;
     throw HResultError(E_FAIL, "No line cuts off that area within the tolerance.");
+  }
+
+  bool AreApart(std::span<const Stretch> lines) const {
+    std::vector<double> offsets{0};
+    for (const Stretch& line : lines) offsets.push_back(m_sweep.OffsetOf(line.from));
+    return std::ranges::adjacent_find(offsets, [&](double a, double b) { return b - a < m_narrowest; }) ==
+           offsets.end();
   }
 
   Shape PolylineOf(std::span<const Stretch> lines) const {
@@ -152,7 +161,7 @@ class Divider {
   const Shape& m_polygon;
   const DivideValues& m_values;
   const Sweep m_sweep;
-  const double m_area, m_roundingArea;
+  const double m_area, m_roundingArea, m_narrowest;
 };
 
 }  // namespace

@@ -46,9 +46,9 @@ HRESULT AddMissingPoints(ITable* points, std::span<const Shape> lines, const Gui
   Envelope window;
   for (const Shape& line : lines) window.Union(line.Bounds());
   PlaceIndex taken(tolerance.xy);
-  ForEachRow(points, InBox(Widened(window, tolerance.xy)), [&](IRow* point) {
+  for (const ComPtr<IRow>& point : ReadRows(points, InBox(Widened(window, tolerance.xy)))) {
     if (ValueIn(point, kRetiredByRecord).IsNothing()) taken.Add(ShapeIn(point).VertexAt(0));
-  });
+  }
   for (const Shape& line : lines) {
     for (const Vertex& end : EndsOf(line)) {
       // Where either has no height, the place alone decides.

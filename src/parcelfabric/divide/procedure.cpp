@@ -58,9 +58,9 @@ class Procedure {
     if (!m_class) return S_OK;
     RETURN_IF_FAILED(m_fabric->Prepare());
     const TableInfoPtr info = m_class->Info();
-    ForEachRow(m_class,
-               {.keyField = info->fields[info->globalId].name, .keys = {GuidText(m_parameters.divideParcel.id)}},
-               [&](IRow* row) { m_parent = row; });
+    const std::vector<ComPtr<IRow>> found = ReadRows(
+        m_class, {.keyField = info->fields[info->globalId].name, .keys = {GuidText(m_parameters.divideParcel.id)}});
+    if (!found.empty()) m_parent = found.front();
     return S_OK;
   }
 

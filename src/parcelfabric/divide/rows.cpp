@@ -1,6 +1,7 @@
 #include "parcelfabric/divide/rows.h"
 
 #include "base/log.h"
+#include "geodatabase/cursor.h"
 #include "geometry/projection.h"
 #include "networks/parcels.h"
 #include "networks/windows.h"
@@ -16,10 +17,20 @@ bool Has(IRow* row, std::string_view field) { return row && row->GetFields().Fin
 
 }  // namespace
 
-void FailedRead(const Guid& iid, HRESULT failure) {
-  LogEvent(kFailedCallEvent, Format("Editing HRESULT encountered in COMReadImpl.: Interface = %s HRESULT = %d",
+void FailedRead(std::string_view context, const Guid& iid, HRESULT failure) {
+  LogEvent(kFailedCallEvent, Format("Editing HRESULT encountered in %s.: Interface = %s HRESULT = %d", context,
                                     GuidText(iid), static_cast<int32_t>(failure)));
   throw HResultError(failure);
+}
+
+std::vector<ComPtr<IRow>> ReadRows(ITable* table, QueryFilter filter) {
+  std::vector<ComPtr<IRow>> rows;
+  const HRESULT read = Guarded([&] {
+    ForEachRow(table, std::move(filter), [&](IRow* row) { rows.emplace_back(row); });
+    return S_OK;
+  });
+  if (Failed(read)) FailedRead("next NextAdaptor", IidOf<ICursor>(), read);
+  return rows;
 }
 
 ComPtr<ITable> TableOf(IRow* row) {

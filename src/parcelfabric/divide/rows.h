@@ -7,13 +7,14 @@
 namespace orvane::parcelfabric {
 
 // Writes a line to the event log, and throws.
-[[noreturn]] void FailedRead(const Guid& iid, HRESULT failure);
+[[noreturn]] void FailedRead(std::string_view context, const Guid& iid, HRESULT failure);
 // For the result of reading from an object of that interface.
 template <class Interface>
 void CheckRead(HRESULT result) {
-  if (Failed(result)) FailedRead(IidOf<Interface>(), result);
+  if (Failed(result)) FailedRead("COMReadImpl", IidOf<Interface>(), result);
 }
 
+std::vector<ComPtr<IRow>> ReadRows(ITable* table, QueryFilter filter);
 ComPtr<ITable> TableOf(IRow* row);
 ComPtr<ISpatialReference> ReferenceOf(IDataset* dataset);
 // E_UNEXPECTED for a class that lacks one of them.

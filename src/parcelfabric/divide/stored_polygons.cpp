@@ -4,6 +4,7 @@
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "networks/windows.h"
+#include "parcelfabric/divide/rows.h"
 
 namespace orvane::parcelfabric {
 namespace {
@@ -28,8 +29,8 @@ HRESULT CalculateDivideLinesForPolygons(ITable* parcels, const PolygonsToDivide&
   *missedCrossing = false;
   results->clear();
   std::vector<Shape> polygons;
-  ForEachRow(parcels, {.ids = what.objectIds},
-             [&](IRow* row) { polygons.push_back(ChosenPolygon(row, polygons.size(), what)); });
+  for (const ComPtr<IRow>& row : ReadRows(parcels, {.ids = what.objectIds}))
+    polygons.push_back(ChosenPolygon(row, polygons.size(), what));
   std::vector<DividedPolygon> divided;
   for (Shape& polygon : polygons) {
     if (polygon.IsEmpty()) continue;

@@ -1,0 +1,180 @@
+#include "parcelfabric/layer_rules.h"
+
+#include <map>
+#include <set>
+
+#include "base/caller.h"
+#include "layer/edits/client_rows.h"
+#include "layer/query_preparation.h"
+#include "networks/windows.h"
+#include "sibling/edit_rules.h"
+
+namespace orvane::parcelfabric {
+namespace {
+
+using Layers = std::vector<const GraphicFeatureLayer*>;
+
+// The global ids that a request names, by class.
+std::map<String, std::vector<String>> NamedFeatures(const Parameters& p, const String& pointClass) {
+  std::map<String, std::vector<String>> ids;
+  const auto add = [&](const ParcelReference& feature) {
+    if (feature.id != kNullGuid) ids[feature.layer].push_back(GuidText(feature.id));
+  };
+  for (const Parcels& list : {p.parcels, p.clippingParcels, p.sourceParcelFeatures.value_or(Parcels())}) {
+    for (const ParcelReference& feature : list) add(feature);
+  }
+  add(p.divideParcel);
+  add(p.transferParcelFeature.value_or(ParcelReference()));
+  for (const Guid& point : p.points) add({point, pointClass});
+  add({p.locationPointGuid, pointClass});
+  return ids;
+}
+
+class LayerRules {
+ public:
+  LayerRules(const SiblingServer& server, IParcelFabric* fabric) : m_server(server) {
+    ComPtr<ITable> points;
+    ThrowIfFailed(fabric->GetClass(ClassRole::ParcelPoints, points.Out()));
+    ThrowIfFailed(fabric->GetWorkspace(m_version.Out()));
+    ThrowIfFailed(fabric->GetParcelTypes(&m_types));
+    m_pointClass = points->Name();
+  }
+
+  HRESULT CheckRows(const Parameters& p) const {
+    for (const auto& [className, ids] : NamedFeatures(p, m_pointClass)) RETURN_IF_FAILED(CheckReach(className, ids));
+    return S_OK;
+  }
+
+  HRESULT CheckFields(const Parameters& p) const {
+    for (const FieldMapEntry& entry : p.parcelFieldMap) {
+      RETURN_IF_FAILED(RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField));
+      RETURN_IF_FAILED(RefuseHiddenField(m_server, entry.targetLayer, entry.targetField));
+    }
+    const String target = TargetOf(p);
+    if (!p.updateField.empty()) RETURN_IF_FAILED(RefuseHiddenField(m_server, target, p.updateField));
+    return RefuseHiddenValues(m_server, target, p.attributeOverrides);
+  }
+
+  HRESULT CheckCopies(const Parameters& p) const {
+    std::set<const ParcelType*> named;
+    for (const ParcelReference& parcel : p.parcels) named.insert(TypeOf(parcel.layer));
+    for (const ParcelType* type : named) {
+      // A transfer brings only its lines into the type of the named parcels.
+      const ParcelType* from = p.transferParcelFeature ? TypeOf(p.transferParcelFeature->layer) : type;
+      const ParcelType* to = p.transferParcelFeature ? type : TypeOf(TargetOf(p));
+      if (!from || !to || from == to) continue;
+      if (p.useSourcePolygonAttributes.value_or(!p.transferParcelFeature))
+        RETURN_IF_FAILED(CheckCopy(from->polygons, to->polygons));
+      if (p.useSourceLineAttributes.value_or(true)) RETURN_IF_FAILED(CheckCopy(from->lines, to->lines));
+    }
+    return S_OK;
+  }
+
+  HRESULT ScreenOverrides(const Parameters& p) const {
+    if (!p.attributeOverrides) return S_OK;
+    for (const GraphicFeatureLayer* layer : LayersOf(TargetOf(p))) {
+      for (int32_t i = 0; i < p.attributeOverrides->Count(); ++i) {
+        String name;
+        Variant value, harmless;
+        RETURN_IF_FAILED(p.attributeOverrides->GetAt(i, &name, &value));
+        const int field = layer->fields.published.Find(name);
+        if (field < 0 || field >= std::ssize(layer->fields.propertyInfos)) continue;
+        if (!layer->fields.propertyInfos[field].editable)
+          return Refuse(E_INVALIDARG, Format("Field %s is not editable.", name));
+        const HRESULT screened = ScreenMarkup(*layer, field, value, &harmless);
+        RETURN_IF_FAILED(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
+      }
+    }
+    return S_OK;
+  }
+
+ private:
+  Layers LayersOf(std::string_view className) const {
+    Layers layers;
+    for (const int32_t id : m_server.Tables().LayerIdsOf(className)) {
+      const GraphicFeatureLayer* layer = nullptr;
+      ThrowIfFailed(FindServedLayer(m_server.Map(), id, &layer));
+      if (layer) layers.push_back(layer);
+    }
+    return layers;
+  }
+
+  // By either of its classes; null for any other.
+  const ParcelType* TypeOf(std::string_view className) const {
+    for (const ParcelType& type : m_types) {
+      for (IFeatureClass* own : {type.polygons.Get(), type.lines.Get()}) {
+        if (own && EqualNoCase(own->Name(), className)) return &type;
+      }
+    }
+    return nullptr;
+  }
+
+  // The class into which the client's values go. The layer of a type's lines stands for its polygons too.
+  String TargetOf(const Parameters& p) const {
+    if (!p.targetParcelType) return m_pointClass;
+    const ParcelType* type = TypeOf(*p.targetParcelType);
+    return type && type->polygons ? String(type->polygons->Name()) : *p.targetParcelType;
+  }
+
+  // As in an edit by id. One layer is enough: a map may show current and retired parcels in two.
+  HRESULT CheckReach(const String& className, const std::vector<String>& ids) const {
+    const Layers layers = LayersOf(className);
+    std::vector<String> conditions;
+    for (const GraphicFeatureLayer* layer : layers) {
+      PreparedQuery prepared;
+      RETURN_IF_FAILED(
+          PrepareQuery(*layer, {{.userName = CurrentCaller().user}}, EditByIdRules(Access::Query), &prepared));
+      if (!prepared.isRestricted) return S_OK;
+      conditions.push_back(prepared.filter->Value().where);
+    }
+    if (layers.empty()) return S_OK;
+    std::set<String> hidden = IdsAmong(className, ids, {});
+    for (const String& condition : conditions) {
+      for (const String& id : IdsAmong(className, ids, condition)) hidden.erase(id);
+    }
+    return hidden.empty() ? S_OK : Refuse(E_NOT_FOUND, Format("'%s' has no feature %s.", className, *hidden.begin()));
+  }
+
+  std::set<String> IdsAmong(const String& className, const std::vector<String>& ids, const String& where) const {
+    ComPtr<ITable> table;
+    ThrowIfFailed(m_version->OpenTable(className, table.Out()));
+    const TableInfoPtr info = table->Info();
+    std::set<String> found;
+    if (info->globalId < 0) return found;
+    const String& field = info->fields[info->globalId].name;
+    ForEachRow(table, {.where = where, .keyField = field, .keys = {ids.begin(), ids.end()}},
+               [&](IRow* row) { found.emplace(ValueIn(row, field).Text()); });
+    return found;
+  }
+
+  // Values go from class to class by the names of their fields. Either class may be null.
+  HRESULT CheckCopy(ITable* from, ITable* to) const {
+    if (!from || !to) return S_OK;
+    for (const GraphicFeatureLayer* layer : LayersOf(to->Name())) {
+      for (const Field& field : layer->fields.published) {
+        const bool isCopied = field.editable && field.type != FieldType::Geometry && field.type != FieldType::GlobalID;
+        if (isCopied) RETURN_IF_FAILED(RefuseHiddenField(m_server, from->Name(), field.name));
+      }
+    }
+    return S_OK;
+  }
+
+  const SiblingServer& m_server;
+  ComPtr<IWorkspace> m_version;
+  std::vector<ParcelType> m_types;
+  String m_pointClass;
+};
+
+}  // namespace
+
+HRESULT HeedLayerRules(const SiblingServer& server, IParcelFabric* fabric, const Parameters& parameters) {
+  return Guarded([&] {
+    const LayerRules rules(server, fabric);
+    RETURN_IF_FAILED(rules.CheckFields(parameters));
+    RETURN_IF_FAILED(rules.CheckCopies(parameters));
+    RETURN_IF_FAILED(rules.ScreenOverrides(parameters));
+    return rules.CheckRows(parameters);
+  });
+}
+
+}  // namespace orvane::parcelfabric
