@@ -4,7 +4,6 @@
 #include "base/hash.h"
 #include "base/process.h"
 #include "edit/append/append_engine.h"
-#include "edit/wells.h"
 #include "geodatabase/features.pb.h"
 #include "geodatabase/history.h"
 #include "geodatabase/pbf_edits.h"
@@ -12,6 +11,7 @@
 #include "service/graphic_orvane.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {

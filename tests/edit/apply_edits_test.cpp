@@ -1,7 +1,7 @@
-#include "edit/wells.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/history.h"
 #include "geometry/geometry.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -11,7 +11,7 @@ using ::testing::HasSubstr;
 
 TEST(LayerApplyEdits, AnswersItsListsInOrderBehindTheMomentOfTheRows) {
   Wells town(Registration::BranchVersioned);
-  TestService service(town.data, {.webhookEvents = "rowsCreated"});
+  TestService service(town, {.webhookEvents = "rowsCreated"});
   const Answer answer =
       service.Ask("layers/0", "applyEdits", Format(R"({"adds": [%s], "returnEditMoment": true})", Well("New")));
 
@@ -34,7 +34,7 @@ TEST(LayerApplyEdits, AnswersItsListsInOrderBehindTheMomentOfTheRows) {
 
 TEST(LayerApplyEdits, WithoutRollbackEachRowHasItsOwnFate) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const Answer answer = service.Ask("layers/0", "applyEdits",
                                     Format(R"({"adds": [%s, 7, %s, %s], "deletes": [2],
       "updates": [{"attributes": {"object_id": 2, "depth": 1}}, {"attributes": {"OBJECT_ID": 1, "Depth": null}}]})",
@@ -52,7 +52,7 @@ TEST(LayerApplyEdits, AFailedRowUndoesAllAndTheNextEditSavesNoneOfIt) {
                                                         {Registration::BranchVersioned, "false"}};
   for (const auto& [registration, rollback] : cases) {
     Wells town(registration);
-    TestService service(town.data, {.webhookEvents = "rowsDeleted"});
+    TestService service(town, {.webhookEvents = "rowsDeleted"});
     const Answer failed = service.Ask(
         "layers/0", "applyEdits",
         Format(R"({"deletes": "2", "adds": [%s, %s], "rollbackOnFailure": %s})", Well("A"), Well("Bad", -1), rollback));
@@ -90,7 +90,7 @@ TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
 
 TEST(LayerApplyEdits, ShapesWithoutReferenceAreInThatOfTheFirstThatHasOne) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   service.Ask("layers/0", "applyEdits", R"({"adds": [{"geometry": {"type": "Point", "coordinates": [1, 0]}},
       {"geometry": {"type": "Point", "coordinates": [2, 0], "spatialReference": 4326}},
       {"geometry": {"type": "Point", "coordinates": [3, 0], "spatialReference": 3857}}]})");
@@ -136,8 +136,8 @@ TEST(ApplyEdits, DatesInAnUnknownZoneComeOnlyFromClientsThatSayTheyKnow) {
 
 TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   Wells town;
-  town.data.EnableAttachments(town.wells);
-  TestService service(town.data);
+  town.EnableAttachments(town.wells);
+  TestService service(town);
   constexpr char kWell[] = "{AAAAAAAA-0000-4000-8000-000000000001}", kFile[] = "{AAAAAAAA-0000-4000-8000-000000000002}";
   const String attachments = Format(R"("attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s",
       "name": "a.txt", "contentType": "text/plain", "data": "aGk="}]})",
@@ -156,14 +156,14 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   EXPECT_EQ(town.GlobalId(3), kWell);
 
   const String removal = Format(R"({"useGlobalIds": true, "attachments": {"deletes": ["%s"]}})", kFile);
-  TestService onlyCreating(town.data, {.capabilities = "Create,Editing"});
+  TestService onlyCreating(town, {.capabilities = "Create,Editing"});
   EXPECT_THAT(onlyCreating.Ask("layers/0", "applyEdits", removal).body, HasSubstr("Unsupported request name."));
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
 }
 
 TEST(LayerApplyEdits, WithoutRollbackAFailedOperationShowsAsAnErrorBesideTheOthers) {
   Wells town;
-  const Answer answer = TestService(town.data).Ask(
+  const Answer answer = TestService(town).Ask(
       "layers/0", "applyEdits",
       Format(R"({"useGlobalIds": true, "deletes": ["%s"], "attachments": {"adds": [{}]}})", town.GlobalId(2)));
   EXPECT_EQ(answer.At("attachments/addResults/0/error/message"), "Error in addResults operation.") << answer.body;
@@ -188,8 +188,8 @@ TEST(ApplyEdits, AViewIsPassedOverOrFailsTheRequest) {
 
 TEST(ApplyEdits, RefusalsChangeNothing) {
   Wells town;
-  town.data.Create(Class("plans").Text("name").History(Registration::Versioned));
-  TestService service(town.data);
+  town.Create(Class("plans").Text("name").History(Registration::Versioned));
+  TestService service(town);
   const String add = Format(R"("adds": [%s])", Well("New"));
   const String guid = town.GlobalId(1);
   const struct {
@@ -251,7 +251,7 @@ TEST(ApplyEdits, EachKindOfEditNeedsItsCapabilityUnlessTheOwnerAsks) {
   };
   for (const auto& [granted, unused] : edits) {
     Wells town;
-    TestService service(town.data, {.capabilities = String("Editing,") + granted});
+    TestService service(town, {.capabilities = String("Editing,") + granted});
     for (const auto& [needed, input] : edits) {
       const String before = town.Names();
       const bool allowed = std::string_view(needed) == granted;
@@ -262,13 +262,12 @@ TEST(ApplyEdits, EachKindOfEditNeedsItsCapabilityUnlessTheOwnerAsks) {
     for (const auto& [needed, input] : edits) EXPECT_EQ(service.Ask("layers/0", "applyEdits", input).status, 200);
   }
   Wells town;
-  EXPECT_EQ(TestService(town.data, {.capabilities = "Query"}).Ask("layers/0", "applyEdits", edits[0].second).status,
-            403);
+  EXPECT_EQ(TestService(town, {.capabilities = "Query"}).Ask("layers/0", "applyEdits", edits[0].second).status, 403);
 }
 
 TEST(ServiceApplyEdits, AnswersAnObjectForEachEntryWithoutEmptyLists) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const Answer answer = service.Ask(
       "", "applyEdits", Format(R"({"edits": [{"id": 0, "adds": [%s]}, 5, {"id": 1, "updates": []}]})", Well("New")));
   EXPECT_EQ(answer.body, Format(R"([{"id":0,"addResults":[{"objectId":3,"globalId":"%s","success":true}]},{"id":1}])",
@@ -279,14 +278,14 @@ TEST(ServiceApplyEdits, TellsTheRowsThatWentWithADeletedOneAsFarAsTheLimitGoes) 
   constexpr char kDelete[] = R"({"edits": [{"id": 0, "deletes": [1]}], "rollbackOnFailure": true,
                                  "returnServiceEditsOption": "originalAndCurrentFeatures"})";
   Wells town(Registration::BranchVersioned);
-  const Answer whole = TestService(town.data).Ask("", "applyEdits", kDelete);
+  const Answer whole = TestService(town).Ask("", "applyEdits", kDelete);
   EXPECT_EQ(whole.At("items/*/id"), "0,1") << whole.body;
   EXPECT_EQ(whole.At("items/0/editedFeatures/deletes/*/attributes/name"), "Old");
   EXPECT_EQ(whole.At("items/1/editedFeatures/deletes/*/attributes/note"), "dry");
   EXPECT_EQ(whole.At("items/1/deleteResults"), "absent");
 
   Wells other(Registration::BranchVersioned);
-  const Answer cut = TestService(other.data, {.map = R"({"name": "Town", "maxRecordCount": 1,
+  const Answer cut = TestService(other, {.map = R"({"name": "Town", "maxRecordCount": 1,
       "layers": [{"id": 0, "source": "wells"}], "tables": [{"id": 1, "source": "visits"}]})"})
                          .Ask("", "applyEdits", kDelete);
   EXPECT_EQ(cut.At("items/0/exceededTransferLimit"), "true") << cut.body;

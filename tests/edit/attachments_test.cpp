@@ -2,10 +2,10 @@
 
 #include <random>
 
-#include "edit/wells.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
 #include "support/running_program.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -31,12 +31,12 @@ struct WellsWithFiles : Wells {
     return stored;
   }
 
-  ComPtr<IAttachments> files = data.EnableAttachments(wells);
+  ComPtr<IAttachments> files = EnableAttachments(wells);
 };
 
 struct ServedFiles : WellsWithFiles {
   TempFolder state;
-  RunningProgram program{{data.Path(), "--state", state.Path()}};
+  RunningProgram program{{Path(), "--state", state.Path()}};
   HttpClient client = program.Service("test");
 };
 
@@ -117,7 +117,7 @@ TEST(AttachmentsOverHttp, TheListedAddressGivesTheFileAndMarkupOnlyAsADownload) 
 
 TEST(AttachmentOperations, ReadNoFileOutsideTheUploadFolder) {
   WellsWithFiles town;
-  TestService service(town.data);
+  TestService service(town);
   const path uploads = service.Host().UploadFolder(), secret = uploads.parent_path() / "secret";
   Must(WriteWholeFile(secret, "secret"));
   Must(CreateFolder(uploads));
@@ -135,7 +135,7 @@ TEST(AttachmentOperations, ReadNoFileOutsideTheUploadFolder) {
 
 TEST(AttachmentOperations, RefusalsChangeNothing) {
   WellsWithFiles town;
-  TestService service(town.data);
+  TestService service(town);
   const String file = Uploaded(service, "x", R"(, "rollbackOnFailure": true)");
   const struct {
     const char *resource, *operation;
@@ -157,7 +157,7 @@ TEST(AttachmentOperations, RefusalsChangeNothing) {
     EXPECT_EQ(answer.status, status) << text;
     EXPECT_THAT(answer.body, HasSubstr(text));
   }
-  TestService reader(town.data, {.capabilities = "Query"});
+  TestService reader(town, {.capabilities = "Query"});
   const String everything = Uploaded(reader, "x", R"(, "attachmentId": "1", "attachmentIds": "1")");
   for (const char* operation : {"addAttachment", "updateAttachment", "deleteAttachments"}) {
     EXPECT_EQ(reader.Ask("layers/0/features/1", operation, everything).result, orvane::E_CAPABILITY_NOT_SUPPORTED)
@@ -169,7 +169,7 @@ TEST(AttachmentOperations, RefusalsChangeNothing) {
 TEST(AttachmentOperations, StayInTheirVersionAndTellTheirMoment) {
   WellsWithFiles town(Registration::BranchVersioned);
   town.Branch("plan");
-  TestService service(town.data);
+  TestService service(town);
   const auto names = [&](std::string_view input) {
     return service.Ask("layers/0/features/1/attachments", "", input).At("attachmentInfos/*/name");
   };
@@ -190,7 +190,7 @@ TEST(AttachmentOperations, InASessionNeedItAndAreUndoneWithIt) {
   WellsWithFiles town(Registration::BranchVersioned);
   const ComPtr<IVersion> plan = town.Branch("plan");
   const Guid session = StartEditSession(plan);
-  TestService service(town.data);
+  TestService service(town);
   const auto names = [&] {
     return service.Ask("layers/0/features/1/attachments", "", R"({"gdbVersion": "plan"})").At("attachmentInfos/*/name");
   };
@@ -211,7 +211,7 @@ TEST(AttachmentOperations, InASessionNeedItAndAreUndoneWithIt) {
 
 TEST(AttachmentOperations, AFileThatCannotBeReadIsNotStored) {
   WellsWithFiles town;
-  TestService service(town.data);
+  TestService service(town);
   // It opens like any file, and fails at the first read.
   const path folder = service.Host().UploadFolder();
   std::filesystem::remove_all(folder);
@@ -228,7 +228,7 @@ TEST(AttachmentResources, ShrinkAPictureToTheWidthAskedFor) {
   Must(DecodeBase64("iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAADElEQVR42mNgGB4AAADIAAGTvaWOAAAAAElFTkSuQmCC",
                     &picture.data));
   Must(town.files->Add(1, picture, nullptr));
-  const Answer small = TestService(town.data).Ask("layers/0/features/1/attachments/3", "", R"({"w": 2})", "");
+  const Answer small = TestService(town).Ask("layers/0/features/1/attachments/3", "", R"({"w": 2})", "");
   constexpr size_t kLowByteOfWidth = 19;
   EXPECT_EQ(small.body.at(kLowByteOfWidth), 2);
   EXPECT_EQ(JsonAt(small.properties, "attachmentInfo/size"), std::to_string(small.body.size()));
@@ -237,7 +237,7 @@ TEST(AttachmentResources, ShrinkAPictureToTheWidthAskedFor) {
 TEST(AttachmentResources, ShowExifWhereItIsEnabledAskedForAndReadable) {
   WellsWithFiles town;
   constexpr char kWanted[] = R"({"returnMetadata": true})";
-  TestService service(town.data, {.properties = {{"exifInfoEnabled", "true"}}});
+  TestService service(town, {.properties = {{"exifInfoEnabled", "true"}}});
   const auto exif = [](const Answer& answer) { return answer.At("attachmentInfos/0/exifInfo"); };
   EXPECT_EQ(exif(service.Ask("layers/0/features/1/attachments", "", kWanted)), "[1]");
   EXPECT_EQ(exif(service.Ask("layers/0/features/1/attachments")), "absent");
@@ -246,7 +246,7 @@ TEST(AttachmentResources, ShowExifWhereItIsEnabledAskedForAndReadable) {
   EXPECT_EQ(exif(unreadable), "absent");
   EXPECT_EQ(JsonAt(service.Ask("layers/0/features/1/attachments/1").properties, "attachmentInfo/exifInfo"), "[1]");
 
-  TestService plain(town.data);
+  TestService plain(town);
   EXPECT_EQ(exif(plain.Ask("layers/0/features/1/attachments", "", kWanted)), "absent");
   EXPECT_EQ(JsonAt(plain.Ask("layers/0/features/1/attachments/1").properties, "attachmentInfo/exifInfo"), "absent");
 }
@@ -255,7 +255,7 @@ TEST(AttachmentResources, ALargeOneGoesThroughAFileOrFails) {
   WellsWithFiles town;
   Must(town.files->Add(1, {.contentType = "image/png", .data = String(5'000'000, 'x')}, nullptr));
   Must(town.files->Add(1, {.contentType = "image/png", .data = String(5'000'001, 'x')}, nullptr));
-  TestService service(town.data, {.properties = {{"disableBase64EncodingForAttachments", "true"}}});
+  TestService service(town, {.properties = {{"disableBase64EncodingForAttachments", "true"}}});
   EXPECT_EQ(service.Ask("layers/0/features/1/attachments/3").body.size(), 5'000'000U);
   const Answer large = service.Ask("layers/0/features/1/attachments/4");
   EXPECT_EQ(JsonAt(large.properties, "returnType"), "file");

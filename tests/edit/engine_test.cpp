@@ -3,12 +3,12 @@
 #include "base/process.h"
 #include "com/error_info.h"
 #include "edit/com_edits.h"
-#include "edit/wells.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -22,7 +22,7 @@ ITable* WellsOf(TestService& service) { return service.Service().layers.GetLayer
 
 TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   ASSERT_OK(query<IUnitOfWork>(service.Service().data.workspace)->Start());
   Insert(WellsOf(service), {{"name", "Left over"}});
 
@@ -36,7 +36,7 @@ TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
 
 TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const auto unit = query<IUnitOfWork>(service.Service().data.workspace);
   const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { Ignore(unit->Stop(false)); }};
   for (const auto& mishap : mishaps) {
@@ -61,7 +61,7 @@ struct CountingClock : Clock {
 
 TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
   Wells town(Registration::Versioned);
-  TestService service(town.data);
+  TestService service(town);
   const auto editFailing = [&](int failures) {
     return PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
       Insert(WellsOf(service), {{"name", "New"}});
@@ -79,7 +79,7 @@ TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
 
 TEST(EditEngine, TheTraceTellsTheStepsOfOneEditUnderOneTag) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const auto traceOf = [&](int depth) {
     service.log.Clear();
     service.Ask(
@@ -105,7 +105,7 @@ TEST(EditEngine, TheTraceTellsTheStepsOfOneEditUnderOneTag) {
 TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
   Wells town(Registration::BranchVersioned);
   const Guid session = StartEditSession(town.Branch("plan"));
-  TestService service(town.data);
+  TestService service(town);
   const auto add = [&](const char* name, const String& more) {
     return service.Ask("layers/0", "applyEdits",
                        Format(R"({"adds": [%s], "gdbVersion": "plan", "returnEditMoment": true%s})", Well(name), more));
@@ -137,8 +137,8 @@ DataObjects RowsOf(std::initializer_list<Values> rows) {
 
 TEST(ComEdits, EditRowsAndAttachments) {
   Wells town;
-  town.data.EnableAttachments(town.wells);
-  TestService hosted(town.data);
+  town.EnableAttachments(town.wells);
+  TestService hosted(town);
   GraphicOrvane& service = hosted.Service();
   EditResults results;
   const DataObjects goodAndBad = RowsOf({{{"name", "New"}}, {{"depth", -1}}});
@@ -164,7 +164,7 @@ TEST(ComEdits, EditRowsAndAttachments) {
 
 TEST(ComEdits, OnlyMessagesAreHeldToCapabilities) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const TableEdits edits = {{.layerOrTableId = 0, .adds = RowsOf({{{"name", "New"}}}), .deletes = {{2}}}};
   TableEditResults results;
   EXPECT_EQ(ApplyEdits(service.Service(), {}, "Create,Editing", edits, &results), E_FAIL);

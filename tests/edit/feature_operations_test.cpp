@@ -1,4 +1,4 @@
-#include "edit/wells.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -8,7 +8,7 @@ using ::testing::MatchesRegex;
 
 TEST(FeatureOperations, AddAndUpdateAnswerTheirRowsThenTheMoment) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   const Answer added =
       service.Ask("layers/0", "addFeatures", Format(R"({"features": [%s], "returnEditMoment": true})", Well("New")));
   EXPECT_THAT(added.body, MatchesRegex(R"(\{"addResults":\[\{"objectId":3,.*true\}\],"editMoment":[0-9]{13}\})"));
@@ -22,7 +22,7 @@ TEST(FeatureOperations, AddAndUpdateAnswerTheirRowsThenTheMoment) {
 TEST(FeatureOperations, DeleteByFilterKnowsNoRecordLimit) {
   Wells town;
   Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
-  TestService service(town.data,
+  TestService service(town,
                       {.map = R"({"name": "Town", "maxRecordCount": 1, "layers": [{"id": 0, "source": "wells"}]})"});
   EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", R"({"where": "depth > 1", "resultRecordCount": 1})").body,
             R"({"success":true})");
@@ -32,7 +32,7 @@ TEST(FeatureOperations, DeleteByFilterKnowsNoRecordLimit) {
 TEST(FeatureOperations, DeleteByIdsIsNarrowedByTheFilter) {
   Wells town;
   Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
-  TestService service(town.data);
+  TestService service(town);
   const Answer answer =
       service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2, 1abc,x,3", "where": "depth > 1"})");
   EXPECT_EQ(answer.At("deleteResults/*/objectId"), "2,1") << answer.body;
@@ -41,7 +41,7 @@ TEST(FeatureOperations, DeleteByIdsIsNarrowedByTheFilter) {
 
 TEST(FeatureOperations, IdsInAnArrayNarrowADeleteByFilter) {
   Wells town;
-  TestService service(town.data);
+  TestService service(town);
   for (const auto& [ids, left] : {std::pair{"[]", "Old,Deep"}, {"[1]", "Deep"}}) {
     EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", Format(R"({"objectIds": %s, "where": "1=1"})", ids)).body,
               R"({"success":true})");
@@ -67,7 +67,7 @@ TEST(FeatureOperations, NeitherDefinitionNorOwnershipIsACriterionOfADelete) {
 
 TEST(FeatureOperations, RefusalsChangeNothing) {
   Wells town;
-  TestService service(town.data), reading(town.data, {.capabilities = "Query"});
+  TestService service(town), reading(town, {.capabilities = "Query"});
   const struct {
     const char* operation;
     String input;

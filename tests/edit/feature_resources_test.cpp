@@ -1,6 +1,6 @@
-#include "edit/wells.h"
 #include "geodatabase/attachments.h"
 #include "module/results.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -11,7 +11,7 @@ using ::testing::Not;
 TEST(FeatureResource, ShowsWhatTheMapPublishesAndIsTagged) {
   Wells town;
   Update(town.wells, 2, {{"shape", Point(5.26, 6)}});
-  TestService service(town.data, {.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells",
+  TestService service(town, {.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells",
       "fields": [{"name": "depth", "visible": false}], "popup": {"type": "text", "content": "<b>{name}</b>"}}]})"});
   const Answer feature = service.Ask("layers/0/features/2", "", R"({"geometryPrecision": 1})");
   EXPECT_EQ(feature.At("feature/attributes/name"), "Deep") << feature.body;
@@ -29,8 +29,8 @@ TEST(FeatureResource, ShowsWhatTheMapPublishesAndIsTagged) {
 
 TEST(FeatureResource, WhatIsNotThereIsSaidSo) {
   Wells town;
-  Must(town.data.EnableAttachments(town.wells)->Add(1, {.data = "one"}, nullptr));
-  TestService service(town.data);
+  Must(town.EnableAttachments(town.wells)->Add(1, {.data = "one"}, nullptr));
+  TestService service(town);
   const struct {
     const char* resource;
     int status;
@@ -57,9 +57,9 @@ TEST(FeatureResource, WhatIsNotThereIsSaidSo) {
 
 TEST(FeatureResource, AListOfAttachmentsSaysWhenItIsCut) {
   Wells town;
-  const auto files = town.data.EnableAttachments(town.wells);
+  const auto files = town.EnableAttachments(town.wells);
   for (const int64_t well : {1, 1, 1, 2, 2}) Must(files->Add(well, {.data = "x"}, nullptr));
-  TestService service(town.data, {.map = R"({"maxRecordCount": 2, "layers": [{"id": 0, "source": "wells"}]})"});
+  TestService service(town, {.map = R"({"maxRecordCount": 2, "layers": [{"id": 0, "source": "wells"}]})"});
   for (const auto& [well, ids, exceeded] : {std::tuple(1, "1,2", "true"), std::tuple(2, "4,5", "absent")}) {
     const Answer answer = service.Ask(Format("layers/0/features/%d/attachments", well));
     EXPECT_EQ(answer.At("attachmentInfos/*/id"), ids);

@@ -1,5 +1,5 @@
-#include "edit/wells.h"
 #include "module/results.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -15,7 +15,7 @@ String InSession(std::string_view more, std::string_view session = kSession) {
 
 TEST(IdReservation, ReservedIdsGoToTheirSessionAlone) {
   Wells town(Registration::BranchVersioned);
-  TestService service(town.data);
+  TestService service(town);
   const Answer reserved = service.Ask("layers/0", "reserveObjectIds", InSession(R"("requestedCount": 10)"));
   const int64_t first = LeadingInteger(reserved.At("firstObjectId"));
   ASSERT_EQ(reserved.body, Format(R"({"firstObjectId":%d,"allocatedCount":10})", first));
@@ -40,7 +40,7 @@ TEST(IdReservation, AnIdBelongsToOneRowInAllVersions) {
   Wells town(Registration::BranchVersioned);
   town.Branch("plan");
   town.Branch("other");
-  TestService service(town.data);
+  TestService service(town);
   const auto add = [&](const char* version, int64_t id, const Guid& globalId) {
     return service.Ask("layers/0", "applyEdits",
                        Format(R"({"useGlobalIds": true, "useObjectIdsForAdds": true, "gdbVersion": "%s",
@@ -74,11 +74,11 @@ TEST(IdReservation, Refusals) {
       {branched, InSession(R"("requestedCount": -5)"), "at least one"},
   };
   for (const auto& [town, input, text] : cases) {
-    const Answer answer = TestService(town.data).Ask("layers/0", "reserveObjectIds", input);
+    const Answer answer = TestService(town).Ask("layers/0", "reserveObjectIds", input);
     EXPECT_EQ(answer.status, 400) << text;
     EXPECT_THAT(answer.Error(), HasSubstr(text));
   }
-  TestService updater(branched.data, {.capabilities = "Query,Update"});
+  TestService updater(branched, {.capabilities = "Query,Update"});
   EXPECT_EQ(updater.Ask("layers/0", "reserveObjectIds", ten).result, orvane::E_CAPABILITY_NOT_SUPPORTED);
 }
 

@@ -1,13 +1,13 @@
 #include <future>
 
 #include "base/process.h"
-#include "edit/wells.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/features.pb.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
 #include "geometry/geometry.h"
 #include "support/running_program.h"
+#include "support/wells.h"
 
 namespace kelvo::test {
 namespace {
@@ -43,7 +43,7 @@ struct ServedWells : Wells {
     return web.Get(job.At("resultUrl"));
   }
 
-  RunningProgram program{{data.Path()}};
+  RunningProgram program{{Path()}};
   HttpClient client = program.Service("test");
 };
 
@@ -185,7 +185,7 @@ TEST(UploadedPbf, UpdatesOnlyWhatItCarriesAndSharesTheHeaderOfALayer) {
 
 TEST(UploadedPbf, AnEditWithAHeaderOfItsOwnIsReadByIt) {
   const Wells town;
-  const RunningProgram program({town.data.Path(), "--log-level=100"});
+  const RunningProgram program({town.Path(), "--log-level=100"});
   HttpClient client = program.Service("test");
   const auto adding = [](int32_t code) {
     LayerEdit edit = Adding(0, "name", "New");

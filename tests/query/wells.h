@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "support/json_keys.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {
@@ -34,12 +35,6 @@ class WellsTest : public ::testing::Test {
 // A request for all rows with these members more.
 inline String AllRows(std::string_view members = "") {
   return Format(R"({"where": "1=1"%s%s})", members.empty() ? "" : ", ", members);
-}
-
-inline String KeysOf(IJSONObject* json) {
-  std::vector<String> keys(json ? json->Count() : 0);
-  for (int32_t i = 0; i < std::ssize(keys); ++i) Must(json->GetAt(i, &keys[i], nullptr));
-  return Join(keys, ",");
 }
 
 }  // namespace kelvo::test

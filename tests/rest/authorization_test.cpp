@@ -5,7 +5,7 @@
 #include "json/vocabulary.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
-#include "wells.h"
+#include "support/wells.h"
 
 namespace orvane {
 namespace {
@@ -91,7 +91,7 @@ TEST(Authorization, WeighsCapabilitiesPrivilegesOwnerAndWorkspace) {
       {.operation = "applyEdits", .capabilities = kAllEdits, .expected = kNotOffered, .owner = true, .kind = kFolder},
       {.operation = "extract", .capabilities = "Extract", .expected = S_OK, .kind = kFolder},
   };
-  const Wells data;
+  const ThreeWells data;
   const TestService service(data);
   for (const Case& asked : cases) {
     EXPECT_EQ(Check(service.Service(), asked), asked.expected)
@@ -100,7 +100,7 @@ TEST(Authorization, WeighsCapabilitiesPrivilegesOwnerAndWorkspace) {
 }
 
 TEST(Authorization, LabelsTheRequest) {
-  const Wells data;
+  const ThreeWells data;
   const TestService service(data);
   const std::pair<const char*, const char*> categories[] = {
       {"query", "query"}, {"append", "edit"}, {"GetTables", "layers"}, {"htmlPopup", "htmlPopup"}, {"job", "query"}};
@@ -120,7 +120,7 @@ TEST(Authorization, ARefusedEditStoresNothingAndSaysWhy) {
       {"Query", {}, kNotOffered, "The requested capability is not supported."},
       {"Query,Create", {.user = "ada", .privileges = ""}, kNotYours, "User privileges do not allow the operation."},
   };
-  const Wells data;
+  const ThreeWells data;
   for (const auto& [capabilities, caller, result, message] : cases) {
     TestService service(data, {.capabilities = capabilities, .caller = caller});
     service.log.Clear();
@@ -134,7 +134,7 @@ TEST(Authorization, ARefusedEditStoresNothingAndSaysWhy) {
 }
 
 TEST(Authorization, GuardsJobs) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.capabilities = "Create"});
   EXPECT_EQ(service.Ask("layers/0", "queryAnalytic", R"({"async": true})").result, kNotOffered);
   EXPECT_EQ(service.Ask("jobs/1").result, kNotOffered);

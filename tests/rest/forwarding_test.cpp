@@ -3,7 +3,7 @@
 #include "module/results.h"
 #include "service/graphic_orvane.h"
 #include "support/running_program.h"
-#include "wells.h"
+#include "support/wells.h"
 
 namespace orvane {
 namespace {
@@ -35,7 +35,7 @@ struct Forwarding : testing::Test {
     service->Service().map.server = map;
   }
 
-  Wells data;
+  ThreeWells data;
   ComPtr<Recorder> map = Make<Recorder>();
   std::optional<TestService> service;
 };
@@ -108,7 +108,7 @@ TEST_F(Forwarding, AJobIsCompletedOnlyWithItsFile) {
 }
 
 TEST(MapService, AnswersForwardedRequestsOnlyWithTheQueryCapability) {
-  const Wells data;
+  const ThreeWells data;
   constexpr char kDynamic[] =
       R"({"layer": {"id": 0}, "outStatistics": [{"statisticType": "sum", "field": "depth", "name": "total"}]})";
   TestService reading(data, {.capabilities = "Query"}), editing(data, {.capabilities = "Create"});
@@ -123,8 +123,8 @@ TEST(MapService, AnswersForwardedRequestsOnlyWithTheQueryCapability) {
 }
 
 TEST(MapService, FollowsTheMarkupRuleAtItsOwnAddressToo) {
-  const Wells data;
-  Update(data.wells, 1, {{"name", "<script>a</script>"}});
+  const ThreeWells data;
+  Update(data.wells, 1, {{"name", "<script>"}});
   const path host = data.Folder() / "host.json";
   Must(WriteWholeFile(host, R"({"services": [{"map": "test.gpkg",
       "extensions": {"Orvane": {"properties": {"xssPreventionRule": "inputOutput"}}}}]})"));
@@ -153,14 +153,14 @@ TEST(MapService, ShowsOnlyTheCallersRowsWhereOthersMayNotQuery) {
 }
 
 TEST(MapService, AMomentBeforeAllHistoryIsNotThePresent) {
-  const Wells data(Registration::ArchivingOnly);
+  const ThreeWells data(Registration::ArchivingOnly);
   TestService service(data);
   const String input = Replace(kStatistics, "]}", R"(], "historicMoment": 5})");
   EXPECT_EQ(service.Ask("layers/0", "query", input).result, E_HISTORY_MISSING);
 }
 
 TEST(MapService, WhatDoesNotReachItIsNoEmptySuccess) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   for (const char* operation : {"", "query", "queryRelatedRecords"}) {
     EXPECT_EQ(service.Ask("dynamicLayer", operation).status, 400) << operation;
@@ -169,7 +169,7 @@ TEST(MapService, WhatDoesNotReachItIsNoEmptySuccess) {
 }
 
 TEST(RestEntry, LogsTheInputWithoutItsSecrets) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   service.requestProperties = R"({"token": "hush"})";
   service.Ask("layers/0", "", R"({"returnDomainNames": true, "more": {"password": "hush"}})");

@@ -6,7 +6,7 @@
 #include "host/state/job_queue.h"
 #include "module/results.h"
 #include "support/running_program.h"
-#include "wells.h"
+#include "support/wells.h"
 
 namespace orvane {
 namespace {
@@ -64,7 +64,7 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
 String JobOf(const String& statusUrl) { return statusUrl.substr(statusUrl.find("jobs/")); }
 
 TEST(Jobs, ArePolledByWhoeverMayRunTheirOperation) {
-  const Wells data;
+  const ThreeWells data;
   TestService reading(data, {.capabilities = "Query"});
   const Answer analysis = reading.Ask("layers/0", "queryAnalytic", R"({"async": true})");
   EXPECT_EQ(reading.Ask(JobOf(analysis.At("statusUrl"))).At("status"), "Pending");
@@ -82,7 +82,7 @@ TEST(Jobs, ArePolledByWhoeverMayRunTheirOperation) {
 }
 
 TEST(Jobs, TheTraceOfASubmissionHasNoSecret) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.caller = {.user = "ada"}});
   ASSERT_EQ(service.Ask("layers/1", "applyEdits", R"({"async": true, "adds": [], "token": "sesame"})").status, 200);
   EXPECT_THAT(service.log.Texts(),
@@ -104,7 +104,7 @@ TEST(Jobs, RunAsTheirCaller) {
 }
 
 TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
-  const Wells data;
+  const ThreeWells data;
   const path other = data.Folder() / "other.map.json";
   ASSERT_OK(
       WriteWholeFile(other, R"({"kelvoMap": 1, "database": "test.gpkg", "layers": [{"id": 0, "source": "wells"}]})"));
@@ -131,7 +131,7 @@ TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
 }
 
 TEST(Jobs, WaitingEditsAreAppliedOnceAfterTheServerWasKilled) {
-  const Wells data;
+  const ThreeWells data;
   const HostConfiguration host{.state = data.Folder() / "state"};
   const std::vector<String> arguments = {"--state", host.state, data.Path()};
   String job;

@@ -1,10 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
+#include "geodatabase/history.h"
 #include "module/results.h"
 #include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
-#include "wells.h"
+#include "support/wells.h"
 
 namespace orvane {
 namespace {
@@ -20,7 +21,7 @@ std::vector<String> Keys(IJSONObject* object) {
 }
 
 TEST(RootResource, BundlesLayersAndRelationshipsUnlessAskedNotTo) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   const Answer plain = service.Ask("");
   EXPECT_EQ(Keys(plain.json).back(), "supportsUseEstimateForExceedsLimit");
@@ -50,7 +51,7 @@ TEST(RootResource, BundlesLayersAndRelationshipsUnlessAskedNotTo) {
 }
 
 TEST(RootResource, GenerationOfALayerMovesWithItsAttachments) {
-  Wells data;
+  ThreeWells data;
   TestService service(data);
   const auto generation = [&] {
     return std::stoll(
@@ -65,7 +66,8 @@ TEST(RootResource, GenerationOfALayerMovesWithItsAttachments) {
 }
 
 TEST(Resources, TellTheCapabilitiesThatHold) {
-  const Wells data(Registration::BranchVersioned);
+  const ThreeWells data;
+  Must(MakeHistory(data.Get(), "wells", Registration::BranchVersioned));
   TestService service(data, {.capabilities = "Update,Query"});
   EXPECT_EQ(service.Ask("layers/0").At("capabilities"), "Query,Update,Editing,ChangeTracking");
   EXPECT_EQ(service.Ask("").At("capabilities"), "Query,Update,Editing");
@@ -80,7 +82,7 @@ TEST(Resources, TellTheCapabilitiesThatHold) {
 }
 
 TEST(Resources, ListLayersTablesAndRelationships) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   EXPECT_EQ(service.Ask("layers").At("layers/*/name"), "wells,visits");
   const Answer apart = service.Ask("layers", "", R"({"layersAndTablesSeparately": true})");
@@ -99,7 +101,7 @@ TEST(Resources, ListLayersTablesAndRelationships) {
 }
 
 TEST(Resources, AreTaggedButAlwaysSent) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   for (const char* resource : {"", "layers", "layers/0", "relationships"}) {
     const String tag = Sha256Hex(service.Ask(resource).body);
@@ -127,7 +129,7 @@ TEST(Resources, RefuseWhatIsNotThere) {
       {"layers/-1", 400, "Invalid Layer or Table ID: -1."},
       {"layers/0/nothing", 404, "Resource or operation not found: layers/0/nothing"},
   };
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   for (const auto& [resource, status, message] : cases) {
     const Answer answer = service.Ask(resource);

@@ -9,7 +9,7 @@
 #include "rest/com_values.h"
 #include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
-#include "wells.h"
+#include "support/wells.h"
 
 namespace orvane {
 namespace {
@@ -56,7 +56,7 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
        kWells + "<AttachmentIDs><Int>1</Int></AttachmentIDs><TransportType>kelvoTransportTypeEmbedded</TransportType>",
        ">YWJj<"},
   };
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.capabilities = "Query"});
   ASSERT_OK(
       service.Service().layers.GetLayer(0)->attachments.manager->Add(2, {.name = "a.txt", .data = "abc"}, nullptr));
@@ -68,7 +68,7 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
   const int32_t relationship = service.Service().relationships.GetRelationships().begin()->first;
   EXPECT_THAT(
       Send(service, "QueryRelatedObjects",
-           Format("<SourceLayerOrTableID>0</SourceLayerOrTableID><ObjectIDsInSource><Int>2</Int>"
+           Format("<SourceLayerOrTableID>0</SourceLayerOrTableID><ObjectIDsInSource><Int>1</Int>"
                   "</ObjectIDsInSource><RelationshipID>%d</RelationshipID><TargetTableProps>*</TargetTableProps>"
                   "<GroupBySourceOIDs>true</GroupBySourceOIDs>%s",
                   relationship, kNative)),
@@ -105,7 +105,7 @@ TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
        "Invalid value for parameter: TransportType."},
       {"GetCount", "<LayerOrTableID>7</LayerOrTableID>" + kDeep, "Invalid Layer or Table ID: 7."},
   };
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   for (const auto& [name, elements, expected] : cases) {
     EXPECT_THAT(Send(service, name, elements), HasSubstr(expected)) << name << " " << elements;
@@ -113,7 +113,7 @@ TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
 }
 
 TEST(Soap, AGeometryWithoutReferenceIsInTheMaps) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.map = R"({"spatialReference": {"code": 4326}, "layers": [{"id": 0, "source": "wells"}],
                                         "tables": [{"id": 1, "source": "visits"}]})"});
   const String answer =
@@ -177,7 +177,7 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
        ""},
       {"Delete", kWells + kDeep, "Added", ""},
   };
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   for (const auto& [name, elements, wells, files] : steps) {
     const String answer = Send(service, name, elements);
@@ -195,7 +195,7 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
 }
 
 TEST(Soap, EditsAndQueriesStayInTheirVersion) {
-  const Wells data(Registration::BranchVersioned);
+  const ThreeWells data(Registration::BranchVersioned);
   ComPtr<IVersion> plan;
   Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
   Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
@@ -216,7 +216,7 @@ TEST(Soap, EditsAndQueriesStayInTheirVersion) {
 }
 
 TEST(Soap, RollbackOnFailureDecidesAboutTheRowsThatSucceeded) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   const String two = Replace(Well("Older", 1) + Well("Nobody", 99), "</DataObjectArray><DataObjectArray>", "");
   const String update = kWells + "<DataObjects>" + two + "</DataObjects>";
@@ -227,7 +227,7 @@ TEST(Soap, RollbackOnFailureDecidesAboutTheRowsThatSucceeded) {
 }
 
 TEST(Soap, ApplyEditsMakesOnlyTheKindsOfEditsThatAreOffered) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.capabilities = "Create"});
   Send(service, "ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"));
   Send(service, "ApplyEdits", TableEdit("<Adds>" + Well("Added") + "</Adds>"));
@@ -247,7 +247,7 @@ TEST(Soap, ARefusedMessageChangesNothing) {
       {"DELETE", kWells + kDeep, "Unsupported request name."},
       {"deleteFeatures", kWells + kDeep, "Unsupported request name."},
   };
-  const Wells data;
+  const ThreeWells data;
   TestService service(data, {.capabilities = "Create,Delete"});
   for (const auto& [name, elements, expected] : cases) {
     EXPECT_THAT(Send(service, name, elements), HasSubstr(expected));
@@ -257,7 +257,7 @@ TEST(Soap, ARefusedMessageChangesNothing) {
 }
 
 TEST(Soap, TimesAnOperationOnce) {
-  const Wells data;
+  const ThreeWells data;
   TestService service(data);
   service.log.Clear();
   Send(service, "GetLayers", "");
@@ -272,7 +272,7 @@ ComPtr<List> IdList(std::initializer_list<int64_t> ids) {
 }
 
 TEST(ComMethods, NeedNoCapabilityButTheirArguments) {
-  const Wells data;
+  const ThreeWells data;
   const TestService service(data, {.capabilities = ""});
   const auto first = query<IGraphicOrvane>(service.Service().Unknown());
   const auto third = query<IGraphicOrvane3>(service.Service().Unknown());

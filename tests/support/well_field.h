@@ -5,6 +5,7 @@
 #include "base/url_text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/history.h"
+#include "support/json_keys.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {
@@ -132,13 +133,6 @@ inline path AsGeoPackage(const path& file) {
   const path copy = path(file).replace_extension(".gpkg");
   copy_file(file, copy);
   return copy;
-}
-
-// The keys of an object, in order, with commas between them.
-inline String KeysOf(IJSONObject* object) {
-  std::vector<String> keys(static_cast<size_t>(object->Count()));
-  for (int32_t i = 0; i < object->Count(); ++i) Must(object->GetAt(i, &keys[static_cast<size_t>(i)], nullptr));
-  return Join(keys, ",");
 }
 
 }  // namespace kelvo::test

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "geodatabase/attachments.h"
+#include "support/json_keys.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {
@@ -98,12 +99,5 @@ class VersionService : public ::testing::Test {
  private:
   std::optional<TestService> m_service;
 };
-
-// The names of an object's members, in their order.
-inline String KeysOf(IJSONObject* object) {
-  std::vector<String> keys(object->Count());
-  for (int32_t i = 0; i < object->Count(); ++i) Must(object->GetAt(i, &keys[i], nullptr));
-  return Join(keys, ",");
-}
 
 }  // namespace kelvo::test

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/table_info.h"
 #include "geodatabase/versions.h"
 #include "support/geodatabase.h"
@@ -10,15 +11,23 @@
 
 namespace kelvo::test {
 
-// Layer 0 with the wells "Old" (1) and "Deep" (2), and table 1 with one visit of the first, which goes with its well.
-struct Wells {
-  explicit Wells(Registration registration = Registration::NotVersioned) {
-    wells = data.Create(
+struct WellRow {
+  const char* name;
+  int depth;
+  double x, y;
+};
+
+// Layer 0 with the wells, "Old" (1) and "Deep" (2) unless others are given, and table 1 with one visit of the first,
+// which goes with its well.
+struct Wells : TestGeodatabase {
+  explicit Wells(Registration registration = Registration::NotVersioned,
+                 std::initializer_list<WellRow> rows = {{"Old", 12, 3, 4}, {"Deep", 90, 5, 6}}) {
+    wells = Create(
         Class("wells").Points().Text("name", 10).Integer("depth", Range("depths", 0, 9999)).History(registration));
-    visits = data.Create(Class("visits").Integer("well").Text("note").History(registration));
-    data.Relate("well_visits", wells, visits, "well", true);
-    Insert(wells, {{"name", "Old"}, {"depth", 12}, {"shape", Point(3, 4)}});
-    Insert(wells, {{"name", "Deep"}, {"depth", 90}, {"shape", Point(5, 6)}});
+    visits = Create(Class("visits").Integer("well").Text("note").History(registration));
+    Relate("well_visits", wells, visits, "well", true);
+    for (const auto& [name, depth, x, y] : rows)
+      Insert(wells, {{"name", name}, {"depth", depth}, {"shape", Point(x, y)}});
     Insert(visits, {{"well", 1}, {"note", "dry"}});
   }
 
@@ -28,13 +37,20 @@ struct Wells {
   // One that everybody may edit.
   ComPtr<IVersion> Branch(std::string_view name) const {
     ComPtr<IVersion> branch;
-    Must(query<IVersion>(data.Get())->CreateVersion(name, -1, branch.Out()));
+    Must(query<IVersion>(Get())->CreateVersion(name, -1, branch.Out()));
     Must(branch->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
     return branch;
   }
 
-  TestGeodatabase data;
   ComPtr<ITable> wells, visits;
+};
+
+// Far enough apart to be told from each other in degrees, and with attachments.
+struct ThreeWells : Wells {
+  explicit ThreeWells(Registration registration = Registration::NotVersioned)
+      : Wells(registration, {{"Old", 10, 0, 0}, {"New", 20, 1000, 1000}, {"Far", 20, 111319.49, 2000}}) {
+    EnableAttachments(wells);
+  }
 };
 
 inline Guid StartEditSession(IVersion* branch) {
