@@ -73,7 +73,7 @@ HRESULT DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<cons
 HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const EditOptions& options,
                                        ComPtr<INetwork>* network, ComPtr<ITable>* table) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::GetVersionedUtilityNetworkCore";
-  const ElapsedTimeLogger timer(kMethod, "", kLogEverything, LogCode::Trace);
+  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Executed method");
   LogTrace(kMethod, "branchName='%s'", options.gdbVersion);
   const HRESULT opened = GetTableInVersionAndMoment(layer, kMethod, options.gdbVersion, -1, table->Out());
   if (Failed(opened)) return Logged(opened, kMethod, "IVersionedWorkspace::FindVersion(..) failed, hr=%d", opened);

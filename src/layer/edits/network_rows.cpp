@@ -14,7 +14,7 @@ class NetworkRows {
  public:
   NetworkRows(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
               EditOutcome* outcome)
-      : m_timer(method, "", kLogEverything, LogCode::Trace),
+      : m_timer(kLogEverything, method, LogCode::Trace, "Executed method"),
         m_method(method),
         m_layer(layer),
         m_options(options),
@@ -171,7 +171,7 @@ class NetworkRows {
     return S_OK;
   }
 
-  const ElapsedTimeLogger m_timer;
+  const TimedLine m_timer;
   const std::string_view m_method;
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;

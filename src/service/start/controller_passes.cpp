@@ -10,6 +10,11 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::DoControllerLayerSpecificInitializations";
 
+const char* NotFoundText(ClassRole role, bool isTrace) {
+  if (role >= ClassRole::DiagramEdges) return "System table not found in MapServer for Layer: %s.";
+  return isTrace ? "Associations table not found in MapServer." : "System table not found in MapServer: %s.";
+}
+
 // The dirty objects have their id, but are not served.
 HRESULT AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, const ControllerClass& member,
                        WorkspaceCheck check) {
@@ -18,8 +23,7 @@ HRESULT AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, c
   const bool isTrace = network.kind->type == DatasetType::TraceNetwork;
   ComPtr<IMapLayer> mapLayer;
   RETURN_IF_FAILED(service.map.server->GetLayer(id, mapLayer.Out()));
-  if (!mapLayer)
-    return LogAndRefuse(E_FAIL, network.kind->completeMethod, "System table not found in MapServer: %s.", name);
+  if (!mapLayer) return LogAndRefuse(E_FAIL, network.kind->completeMethod, NotFoundText(member.role, isTrace), name);
   const bool isTable = mapLayer->Info().isTable;
   if (member.role != ClassRole::DirtyObjects) {
     RETURN_IF_FAILED(
