@@ -1,9 +1,7 @@
 #include "command_line.h"
 
 #include "base/process.h"
-#include "base/sqlite.h"
 #include "base/text.h"
-#include "base/write_access.h"
 #include "com/error_info.h"
 #include "extension_types.h"
 
@@ -51,11 +49,6 @@ HRESULT ReadOption(std::string_view option, std::string_view value, CommandLine*
   return S_OK;
 }
 
-// A service does not offer edits that it could never store.
-bool IsReadOnlyData(const String& file) {
-  return std::filesystem::is_directory(file) || (IsSqliteFile(file) && !MayWriteDatabase(file));
-}
-
 HRESULT AddFiles(const std::vector<String>& files, HostConfiguration* host) {
   bool isConfigured = false;
   for (const String& file : files) {
@@ -67,8 +60,7 @@ HRESULT AddFiles(const std::vector<String>& files, HostConfiguration* host) {
       RETURN_IF_FAILED(HostConfiguration::Load(file, host));
       continue;
     }
-    ServiceDefinition& service = host->services.emplace_back(ServiceDefinition{.map = file});
-    if (IsReadOnlyData(file)) service.extensions.push_back({host->extensionTypes.front().name, "Query"});
+    host->services.push_back({.map = file});
   }
   return S_OK;
 }

@@ -39,9 +39,15 @@ ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
   return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
 }
 
-bool AddWhatTheDataAllows(IMapServer* map, String* capabilities) {
+// A geodatabase folder is served read-only, whatever its rights.
+bool IsWritable(IWorkspace* workspace) {
+  return query<IUnitOfWork>(workspace) && workspace->Factory() != kFolderGeodatabaseFactory;
+}
+
+bool OfferWhatTheDataAllows(IMapServer* map, String* capabilities) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
-  const bool isWritable = query<IUnitOfWork>(workspace) != nullptr;
+  const bool isWritable = IsWritable(workspace);
+  if (workspace && !isWritable) *capabilities = "Query,Extract";
   const auto tables = TablesOf(map);
   const bool hasHistory = workspace && std::ranges::all_of(tables, [](const auto& entry) {
                             return entry.second->Info()->registration != Registration::NotVersioned;
@@ -53,7 +59,7 @@ bool AddWhatTheDataAllows(IMapServer* map, String* capabilities) {
 
 bool HasWritableBranches(IMapServer* map, String*) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
-  return query<IBranchSessions>(workspace) && query<IUnitOfWork>(workspace);
+  return query<IBranchSessions>(workspace) && IsWritable(workspace);
 }
 
 bool HasWritableFabric(IMapServer* server, String* capabilities) {
@@ -67,8 +73,7 @@ bool HasWritableFabric(IMapServer* server, String* capabilities) {
 bool HasSomethingToValidate(IMapServer* map, String*) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
   const auto isInTopology = [](const auto& entry) { return IsInTopology(entry.second); };
-  return query<IUnitOfWork>(workspace) &&
-         (query<IValidation>(workspace) || std::ranges::any_of(TablesOf(map), isInTopology));
+  return IsWritable(workspace) && (query<IValidation>(workspace) || std::ranges::any_of(TablesOf(map), isInTopology));
 }
 
 }  // namespace
@@ -82,7 +87,7 @@ std::vector<ExtensionType> ExtensionTypes() {
        .factories = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid},
        .capabilities = "Query,Create,Update,Delete,Uploads,Editing,Extract,Append",
        .scalableFactories = {"034E196A-7BC4-4AEA-9F1E-D74BADF133E3"_guid},
-       .offer = AddWhatTheDataAllows,
+       .offer = OfferWhatTheDataAllows,
        .offeredProperties = {{"includeTopologyLayer", "true"},
                              {"suportsMultipleTopologyLayers", "true"},
                              {"leaveOutRefusedTopologies", "true"},

@@ -134,8 +134,6 @@ HRESULT RegisterLibrary(std::string_view path, std::span<const ClassInfo> classe
   return Failed(ReplaceLibrary(path, classes)) ? SELFREG_E_CLASS : S_OK;
 }
 
-HRESULT UnregisterLibrary(std::string_view path) { return RegisterLibrary(path, {}); }
-
 std::filesystem::path DataFolder() {
   constexpr std::pair<const char*, const char*> kPlaces[] = {
       {"KELVO_DATA", ""}, {"XDG_DATA_HOME", "/kelvo"}, {"HOME", "/.local/share/kelvo"}};

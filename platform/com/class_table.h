@@ -56,9 +56,9 @@ struct IClassFactory : IUnknown {
   virtual HRESULT LockServer(bool lock) noexcept = 0;
 };
 
-// Replaces the lines of that library in the file `classes` of DataFolder(); SELFREG_E_CLASS when it cannot be written.
+// Replaces the lines of that library in the file `classes` of DataFolder(), so an empty list takes it out.
+// SELFREG_E_CLASS when the file cannot be written.
 HRESULT RegisterLibrary(std::string_view path, std::span<const ClassInfo> classes);
-HRESULT UnregisterLibrary(std::string_view path);
 
 // The environment's KELVO_DATA.
 std::filesystem::path DataFolder();

@@ -77,11 +77,6 @@ class FileStream : public StreamBase<Object<IStream>> {
     return S_OK;
   }
 
-  HRESULT SetSize(uint64_t size) noexcept override {
-    if (!IsWritable()) return E_ACCESSDENIED;
-    return ftruncate(m_file.Get(), static_cast<off_t>(size)) == 0 ? S_OK : Spoil();
-  }
-
   HRESULT Commit() noexcept override {
     if (!IsWritable()) return S_OK;
     if (m_writeError != 0) return FileFailure(m_writeError, m_path);

@@ -40,13 +40,6 @@ class MemoryStream : public StreamBase<StorableValue<MemoryStream, IMemoryStream
     return S_OK;
   }
 
-  HRESULT SetSize(uint64_t size) noexcept override {
-    return Guarded([&] {
-      m_bytes.resize(size);
-      return S_OK;
-    });
-  }
-
   HRESULT Commit() noexcept override { return S_OK; }
 
   std::string_view Bytes() noexcept override { return m_bytes; }

@@ -247,21 +247,6 @@ int16_t SaveVersion(int32_t documentVersion, std::span<const int16_t> table) noe
   return table[std::min<size_t>(documentVersion, table.size() - 1)];
 }
 
-HRESULT CloneByStream(IPersistStream* source, IUnknown** copy) noexcept {
-  if (copy) *copy = nullptr;
-  if (!source || !copy) return E_POINTER;
-  Guid classId;
-  ComPtr<IMemoryStream> stream;
-  ComPtr<IPersistStream> made;
-  RETURN_IF_FAILED(source->GetClassID(&classId));
-  RETURN_IF_FAILED(CreateObject(classId, made.Out()));
-  RETURN_IF_FAILED(CreateMemoryStream(stream.Out()));
-  RETURN_IF_FAILED(source->Save(stream, false));
-  RETURN_IF_FAILED(stream->Seek(0, SeekFrom::start));
-  RETURN_IF_FAILED(made->Load(stream));
-  return query<IUnknown>(made).CopyTo(copy);
-}
-
 bool EqualObjects(IUnknown* a, IUnknown* b) noexcept {
   if (SameObject(a, b)) return true;
   const auto first = query<IClone>(a), second = query<IClone>(b);

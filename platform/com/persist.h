@@ -108,8 +108,6 @@ HRESULT LoadObject(IStream* stream, T** object) noexcept {
 // A class's stream version for a document version; beyond the table its last entry. -1: it cannot be stored there.
 int16_t SaveVersion(int32_t documentVersion, std::span<const int16_t> table) noexcept;
 
-// IClone::Clone for a class without a quicker way.
-HRESULT CloneByStream(IPersistStream* source, IUnknown** copy) noexcept;
 // The same object, both null, or equal by IClone.
 bool EqualObjects(IUnknown* a, IUnknown* b) noexcept;
 // An object that answers IClone is cloned; any other, and null, is shared.

@@ -26,7 +26,6 @@ struct IStream : IUnknown {
   virtual HRESULT Write(const void* data, uint32_t size, uint32_t* written = nullptr) noexcept = 0;
   virtual HRESULT Seek(int64_t offset, SeekFrom from, uint64_t* position = nullptr) noexcept = 0;
   virtual HRESULT GetSize(uint64_t* size) noexcept = 0;
-  virtual HRESULT SetSize(uint64_t size) noexcept = 0;
   // Makes a written file complete and visible; nothing can be written to it afterwards.
   virtual HRESULT Commit() noexcept = 0;
   virtual HRESULT GetDocumentVersion(int32_t* version) noexcept = 0;

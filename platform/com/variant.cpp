@@ -95,20 +95,11 @@ std::span<const Variant> SafeArray::Items() const noexcept {
   return m_content.m_value.shared->items;
 }
 
-Variant SafeArray::operator[](size_t index) const noexcept {
-  if (index >= size()) return {};
-  return m_content.IsBytes() ? Variant(static_cast<uint8_t>(Bytes()[index])) : Items()[index];
-}
-
 HRESULT SafeArray::Add(const Variant& value) noexcept {
-  return Guarded([&] { return Store(size(), value); });
+  return Guarded([&] { return Append(value); });
 }
 
-HRESULT SafeArray::Put(size_t index, const Variant& value) noexcept {
-  return index < size() ? Guarded([&] { return Store(index, value); }) : E_INVALIDARG;
-}
-
-HRESULT SafeArray::Store(size_t index, const Variant& value) {
+HRESULT SafeArray::Append(const Variant& value) {
   Variant element;
   RETURN_IF_FAILED(value.ChangeType(ElementType(), &element));
 
@@ -122,9 +113,7 @@ HRESULT SafeArray::Store(size_t index, const Variant& value) {
   }
 
   if (m_content.IsBytes()) {
-    shared->bytes.replace(index, 1, 1, static_cast<char>(element.Integer()));
-  } else if (index < shared->items.size()) {
-    shared->items[index] = std::move(element);
+    shared->bytes.push_back(static_cast<char>(element.Integer()));
   } else {
     shared->items.push_back(std::move(element));
   }

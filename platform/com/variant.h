@@ -184,21 +184,18 @@ class SafeArray {
   VARTYPE ElementType() const noexcept { return m_content.Type() & ~VT_ARRAY; }
   size_t size() const noexcept;
   bool empty() const noexcept { return size() == 0; }
-  // VT_EMPTY outside the array.
-  Variant operator[](size_t index) const noexcept;
   // An array of VT_UI1 has bytes, every other has items.
   std::string_view Bytes() const noexcept { return m_content.Bytes(); }
   std::span<const Variant> Items() const noexcept;
 
   // The value is changed to the element type, with the failures of ChangeType.
   HRESULT Add(const Variant& value) noexcept;
-  HRESULT Put(size_t index, const Variant& value) noexcept;
 
   bool operator==(const SafeArray& other) const noexcept { return m_content == other.m_content; }
 
  private:
   friend class Variant;
-  HRESULT Store(size_t index, const Variant& value);
+  HRESULT Append(const Variant& value);
 
   Variant m_content;
 };

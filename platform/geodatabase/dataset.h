@@ -57,8 +57,6 @@ struct IFeatureDataset : Extends<IDataset> {
                                    "C826E861-DBFA-4B86-95FE-8352E287E284"_guid};
 
   virtual HRESULT GetMembers(std::vector<ComPtr<IDataset>>* members) noexcept = 0;
-  // E_NOT_FOUND when there is none.
-  virtual HRESULT FindMember(DatasetType type, std::string_view name, IDataset** member) noexcept = 0;
 };
 
 // Without a table of its own, `originForeignKey` of the destination holds the origin's `originKey`. With one (many to

@@ -28,8 +28,6 @@ HRESULT ReadDelimited(IStream* stream, kelvoPBuffer::LayerEditCollection* edits)
 // (the column keeps its value), a null value VT_NULL; E_FIELD_VALUE when it does not fit.
 HRESULT DecodeValue(const kelvoPBuffer::LayerEdit& edit, const kelvoPBuffer::KelvoTypes_Feature& feature,
                     std::string_view field, FieldType type, Variant* value);
-// VT_EMPTY leaves the message empty. E_INVALIDARG for objects other than memory streams and timestamps.
-HRESULT EncodeValue(const Variant& value, kelvoPBuffer::KelvoTypes_Value* message);
 
 // In the header's reference, else in `otherwise`. Without a header E_FAIL, without a shape S_FALSE.
 HRESULT DecodeShape(const kelvoPBuffer::LayerHeader* header, const kelvoPBuffer::KelvoTypes_Feature& feature,

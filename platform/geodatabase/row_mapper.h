@@ -9,7 +9,7 @@
 #include "geometry/shape.h"
 #include "sql/fields.h"
 
-// Between the attributes that clients send and the rows of a class.
+// From the attributes that clients send to the rows of a class.
 namespace kelvo {
 
 struct EditError;
@@ -22,18 +22,18 @@ struct RowMapping {
   // What clients see, and may write where it is editable (for an insert also the global id). None: the class's own.
   Fields published;
   GeometryType geometryType = GeometryType::Any;  // counts for a class that takes any kind of shape
-  ComPtr<ISpatialReference> reference;  // of shapes that come without one and of those read; null for the class's
-  double defaultZ = 0;                  // NaN: shapes for a class with z must bring their own
-  String user;                          // for the tracking fields; empty: the caller
-  Date time = 0;                        // for the tracking fields; 0: the time of the operation
-  // Made for positions in the class's fields; they move what is written and what is read. May be null.
+  ComPtr<ISpatialReference> reference;            // of shapes that come without one; null for the class's
+  double defaultZ = 0;                            // NaN: shapes for a class with z must bring their own
+  String user;                                    // for the tracking fields; empty: the caller
+  Date time = 0;                                  // for the tracking fields; 0: the time of the operation
+  // Made for positions in the class's fields; they move what is written. May be null.
   ComPtr<ITimeValueTransformer> dates, trackingDates;
   bool insert = false, skipShape = false;
   bool trueCurves = true;  // false: shapes with curves may neither come in nor be replaced
   bool allowNoM = true;    // whether an update of a class with m may bring a shape without
 };
 
-// Attributes and shapes of clients to rows and back. One for a call: it finds the fields once and serves all rows.
+// Attributes and shapes of clients to rows. One for a call: it finds the fields once and serves all rows.
 // After a failure of `Check` or `Write`, `error` holds code and text for the row's result.
 class RowMapper {
  public:
@@ -42,8 +42,6 @@ class RowMapper {
 
   HRESULT Init(ITable* table, const RowMapping& how);
 
-  // The published values but the shape; `shape` may be null, and is null for a row without one.
-  HRESULT Read(IRow* row, IPropertySet* attributes, IGeometry** shape);
   // Required fields, types, lengths, domains of the row's subtype, contingent values, kind and soundness of the
   // shape. `stored` is the row that an update changes, else null.
   HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error);

@@ -41,12 +41,6 @@ void IdSet::AddAll(std::span<const int64_t> ids) {
   for (int64_t id : ids) Add(id);
 }
 
-void IdSet::Remove(int64_t id) {
-  if (!Contains(id)) return;
-  m_ids.erase(std::lower_bound(m_ids.begin(), m_ids.end(), id));
-  --m_ordered;
-}
-
 bool IdSet::Contains(int64_t id) const {
   const std::span<const int64_t> ids = Items();
   return std::binary_search(ids.begin(), ids.end(), id);

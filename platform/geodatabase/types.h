@@ -50,7 +50,6 @@ class IdSet {
   void AddAll(const IdSet& other) {
     if (&other != this) AddAll(other.Items());
   }
-  void Remove(int64_t id);
 
   bool Contains(int64_t id) const;
   bool IsEmpty() const { return m_ids.empty(); }

@@ -119,7 +119,6 @@ struct IVersion : IUnknown {
   virtual HRESULT SetDescription(std::string_view description) noexcept = 0;
   virtual HRESULT SetAccess(int32_t access) noexcept = 0;
   virtual HRESULT SetOwner(std::string_view owner) noexcept = 0;
-  virtual HRESULT SetHidden(bool hidden) noexcept = 0;
   virtual HRESULT SetForReplica(bool forReplica) noexcept = 0;
   // With its rows, sessions and conflicts. E_VERSION_IN_USE while another user holds a live lock.
   virtual HRESULT Delete() noexcept = 0;

@@ -39,8 +39,6 @@ struct IWorkspace : IUnknown {
       "1BEA7FF6-CA17-4296-A2BF-6B13E855D1B8"_guid, "F173FC17-D63A-11D1-AA81-00C04FA33A15"_guid};
 
   virtual HRESULT GetPath(String* path) noexcept = 0;
-  // Opens the same workspace and state in another process: OpenWorkspace with the null GUID as factory. Never logged.
-  virtual HRESULT GetConnectionText(String* text) noexcept = 0;
   virtual const Guid& Factory() noexcept = 0;
 
   // Those at top level; AnyDataset for all kinds.
@@ -87,7 +85,7 @@ struct IWorkspace : IUnknown {
 };
 
 // Each call makes a connection of its own, which belongs to the calling thread. A missing or damaged file fails.
-// With the null GUID as factory `path` is a connection text, or a path whose kind is told by what is there.
+// With the null GUID as factory the kind is told by what is there.
 HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
 // Never overwrites.
 HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);

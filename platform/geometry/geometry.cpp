@@ -95,12 +95,6 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
     });
   }
 
-  HRESULT GetMember(size_t i, IGeometry** member) noexcept override {
-    if (!member) return E_POINTER;
-    *member = nullptr;
-    if (i < m_members.size()) return m_members[i].CopyTo(member);
-    return i < m_shape.PartCount() ? Guarded([&] { return MakeGeometry(m_shape.PartAt(i), member); }) : S_FALSE;
-  }
   HRESULT AddMember(IGeometry* member) noexcept override {
     if (!member) return E_POINTER;
     return Guarded([&] {

@@ -36,8 +36,6 @@ struct IGeometry : IUnknown {
   // Moves nothing; null is allowed.
   virtual HRESULT PutSpatialReference(ISpatialReference* reference) noexcept = 0;
   virtual HRESULT Project(ISpatialReference* to) noexcept = 0;
-  // Of a bag the member itself, else a copy of that part; S_FALSE past the end.
-  virtual HRESULT GetMember(size_t i, IGeometry** member) noexcept = 0;
   // A bag keeps the object, others append a copy of its parts.
   virtual HRESULT AddMember(IGeometry* member) noexcept = 0;
 };

@@ -109,10 +109,8 @@ HRESULT ReadIdentifier(std::string_view text, ISpatialReference** reference) {
   const String prefix = ToUpper(text.substr(0, cut == text.npos ? 0 : cut));
   const auto [horizontal, vertical] = SplitOnce(text.substr(cut + 1), '+');
   if (EqualNoCase(horizontal, "CRS84")) return FindReference(kWgs84, 0, reference);
-  const auto& authorities = geo::Authorities();
-  const bool named = prefix.empty() || std::any_of(authorities.begin(), authorities.end(), [&](const String& name) {
-                       return prefix.find(name) != prefix.npos;
-                     });
+  const bool named =
+      prefix.empty() || geo::AnyAuthority([&](const char* name) { return prefix.find(name) != prefix.npos; });
   const auto code = CodeIn(horizontal), verticalCode = vertical.empty() ? 0 : CodeIn(vertical);
   if (!named || !code || !verticalCode) return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
   return FindReference(*code, *verticalCode, reference);

@@ -3,13 +3,10 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/class_table.h"
 #include "com/error_info.h"
-#include "host/host_log.h"
-#include "map/map_server.h"
 
 namespace kelvo {
 namespace {
@@ -19,24 +16,6 @@ bool IsServiceName(std::string_view name) {
   const std::vector<String> parts = Split(name, "/", false, false);
   return (parts.size() == 1 || parts.size() == 2) && IsUtf8(name) &&
          std::all_of(parts.begin(), parts.end(), [](const String& part) { return SafeFileName(part) == part; });
-}
-
-// A map that cannot be loaded gets the first type, and its start says what is wrong.
-void AddOfferedExtensions(const HostConfiguration& host, ServiceDefinition* definition) {
-  const ComPtr<IMapServer> map = Make<MapServer>();
-  const bool isLoaded = Succeeded(map->Load(definition->map));
-  for (const ExtensionType& type : host.extensionTypes) {
-    String capabilities = type.capabilities;
-    const bool isReady = isLoaded && type.offer && type.offer(map, &capabilities);
-    if (isReady || definition->extensions.empty()) {
-      definition->extensions.push_back({type.name, capabilities, type.offeredProperties});
-    }
-    if (isReady || !isLoaded || type.needs.empty()) continue;
-    FormattingLogger(kLogNotable, "CompleteDefinition", kHostInformationCode)
-        .Log("%s is not ready for %s. That needs a writable file, prepared with %s in its plan (docs/prepare.md).",
-             definition->map, type.name, type.needs);
-  }
-  ClearErrorInfo();
 }
 
 }  // namespace
@@ -77,7 +56,6 @@ HRESULT CompleteDefinition(const HostConfiguration& host, ServiceDefinition* def
   if (!IsServiceName(definition->name)) {
     return Refuse(E_INVALIDARG, Format("'%s' cannot be the name of a service.", definition->name));
   }
-  if (definition->extensions.empty()) AddOfferedExtensions(host, definition);
   for (ExtensionDefinition& extension : definition->extensions) {
     const ExtensionType* type = host.FindType(extension.type);
     if (!type || definition->FindExtension(extension.type) != &extension) {

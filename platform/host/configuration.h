@@ -123,7 +123,7 @@ String ServiceUrlPath(std::string_view service, std::string_view type);
 // "roads" for "data/roads.map.json".
 String ServiceNameOf(std::string_view mapPath);
 
-// Fills in what a definition may leave out: name, absolute map path, extensions and their capabilities. E_INVALIDARG
+// Fills in what a definition may leave out: name, absolute map path, the capabilities of its extensions. E_INVALIDARG
 // for a name that cannot stand in an address and for an unknown type of extension.
 HRESULT CompleteDefinition(const HostConfiguration& host, ServiceDefinition* definition);
 

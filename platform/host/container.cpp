@@ -73,7 +73,6 @@ HRESULT Container::AddService(const ServiceDefinition& given) {
     const String name = definition.name;
     std::lock_guard changing(m_changing);
     if (Find(name)) return Refuse(E_INVALIDARG, Format("The service name '%s' is already in use.", name));
-    TellFactories(m_configuration, definition, ServiceEvent::start);
     auto service = std::make_shared<RunningService>(m_configuration, std::move(definition));
     std::unique_lock lock(m_mutex);
     m_services.emplace(name, std::move(service));

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/log.h"
+#include "host/configuration_factories.h"
 #include "host/host_log.h"
 #include "host/route_path.h"
 #include "json/vocabulary.h"
@@ -47,8 +48,15 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
 }
 
 std::unique_ptr<ServiceInstance> RunningService::BuildInstance() {
+  // The first instance decides for all; nobody else knows of the service yet.
+  const auto settle = [this](const ServiceDefinition& definition) {
+    if (m_isStarted) return;
+    m_status.definition = std::make_shared<const ServiceDefinition>(definition);
+    TellFactories(m_host, definition, ServiceEvent::start);
+  };
+  const std::shared_ptr<const ServiceDefinition> given = m_status.definition;
   std::unique_ptr<ServiceInstance> instance;
-  if (const HRESULT result = ServiceInstance::Create(m_host, *m_status.definition, &instance); Failed(result)) {
+  if (const HRESULT result = ServiceInstance::Create(m_host, *given, &instance, settle); Failed(result)) {
     const String reason = TakeFailureText(result);
     FormattingLogger(kLogFailure, "Container", kHostFailureCode)
         .Log("%s did not start: %s", m_status.definition->name, reason);

@@ -12,7 +12,7 @@ namespace kelvo {
 // One service of a container: its workers, and what its first instance told about itself.
 class RunningService {
  public:
-  // Builds the first instance, so that a broken service says so at once.
+  // Tells the factories of its start and builds the first instance, so that a broken service says so at once.
   RunningService(const HostConfiguration& host, ServiceDefinition definition);
 
   const ServiceStatus& Status() const { return m_status; }

@@ -59,6 +59,21 @@ HRESULT StartExtension(IUnknown* object, IServerObjectHelper* helper, const Sett
   return result;
 }
 
+// A map that could not be loaded (null) gets the first type, under whose name the service then says that it is down.
+std::vector<ExtensionDefinition> OfferedExtensions(const HostConfiguration& host, IMapServer* map, const String& file) {
+  std::vector<ExtensionDefinition> offered;
+  for (const ExtensionType& type : host.extensionTypes) {
+    String capabilities = type.capabilities;
+    const bool isReady = map && type.offer && type.offer(map, &capabilities);
+    if (isReady || offered.empty()) offered.push_back({type.name, capabilities, type.offeredProperties});
+    if (isReady || !map || type.needs.empty()) continue;
+    FormattingLogger(kLogNotable, "ServiceInstance", kHostInformationCode)
+        .Log("%s is not ready for %s. That needs a writable file, prepared with %s in its plan (docs/prepare.md).",
+             file, type.name, type.needs);
+  }
+  return offered;
+}
+
 // A handler may have taken an interrupted step for a failed row, or for no failure at all.
 template <class Work>
 HRESULT WorkInTime(const TimeLimits& limits, RestResponse& response, Work work) {
@@ -74,12 +89,19 @@ HRESULT WorkInTime(const TimeLimits& limits, RestResponse& response, Work work) 
 }  // namespace
 
 HRESULT ServiceInstance::Create(const HostConfiguration& host, const ServiceDefinition& definition,
-                                std::unique_ptr<ServiceInstance>* instance) {
+                                std::unique_ptr<ServiceInstance>* instance, const Settled& settled) {
   return Guarded([&] {
     ServiceDefinition complete = definition;
     RETURN_IF_FAILED(CompleteDefinition(host, &complete));
     std::unique_ptr<ServiceInstance> made(new ServiceInstance(host, std::move(complete)));
-    RETURN_IF_FAILED(made->Build());
+    const HRESULT loaded = Guarded([&] { return made->LoadMap(); });
+    std::optional<ErrorInfo> reason = TakeErrorInfo();
+    ServiceDefinition& own = made->m_definition;
+    if (own.extensions.empty()) own.extensions = OfferedExtensions(host, query<IMapServer>(made->m_map), own.map);
+    if (settled) settled(own);
+    if (reason) SetErrorInfo(std::move(*reason));
+    RETURN_IF_FAILED(loaded);
+    RETURN_IF_FAILED(made->StartExtensions());
     *instance = std::move(made);
     return S_OK;
   });
@@ -90,16 +112,31 @@ ServiceInstance::ServiceInstance(const HostConfiguration& host, ServiceDefinitio
 
 ServiceInstance::~ServiceInstance() { End(); }
 
-HRESULT ServiceInstance::Build() {
-  const RequestScope scope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
+RequestScope ServiceInstance::OwnScope() const {
+  return RequestScope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
+}
+
+HRESULT ServiceInstance::LoadMap() {
+  const RequestScope scope = OwnScope();
   ClearErrorInfo();
   m_failures.clear();
-  m_mapCapabilities = m_definition.extensions.empty() ? "Query" : "";
   m_links = Make<ServiceLinks>();
   RETURN_IF_FAILED(CreateHostedMapServer(m_host, m_definition, m_links, m_map.Out()));
   m_links->map = m_map;
+  return S_OK;
+}
+
+HRESULT ServiceInstance::StartExtensions() {
+  const RequestScope scope = OwnScope();
+  ClearErrorInfo();
+  m_mapCapabilities = m_definition.extensions.empty() ? "Query" : "";
   for (const ExtensionDefinition& extension : m_definition.extensions) RETURN_IF_FAILED(AddExtension(extension));
   return S_OK;
+}
+
+HRESULT ServiceInstance::Build() {
+  RETURN_IF_FAILED(LoadMap());
+  return StartExtensions();
 }
 
 HRESULT ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
@@ -123,7 +160,7 @@ HRESULT ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
 void ServiceInstance::End() {
   if (!m_links) return;
   std::optional<ErrorInfo> reason = TakeErrorInfo();
-  const RequestScope scope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
+  const RequestScope scope = OwnScope();
   for (auto& extensions = m_links->extensions; !extensions.empty(); extensions.pop_back()) {
     WarnIfFailed(query<IServerObjectExtension>(extensions.back().object)->Shutdown(), "An extension did not shut down");
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -10,14 +11,19 @@
 
 namespace kelvo {
 
+class RequestScope;
 class ServiceLinks;
 
 // One hosted map service with its extensions. It belongs to the thread that made it.
 class ServiceInstance {
  public:
+  // Is told the definition with the extensions that its map is ready for, before they start; also if the map has
+  // failed.
+  using Settled = std::function<void(const ServiceDefinition& definition)>;
+
   // Fails when the map or a library does; an extension that fails is only left out. `host` must outlive the instance.
   static HRESULT Create(const HostConfiguration& host, const ServiceDefinition& definition,
-                        std::unique_ptr<ServiceInstance>* instance);
+                        std::unique_ptr<ServiceInstance>* instance, const Settled& settled = {});
   ~ServiceInstance();
 
   // Scope, Activate, the request, Deactivate, Finish: `response` always holds an answer afterwards.
@@ -33,6 +39,9 @@ class ServiceInstance {
 
  private:
   ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);
+  RequestScope OwnScope() const;
+  HRESULT LoadMap();
+  HRESULT StartExtensions();
   HRESULT Build();
   HRESULT AddExtension(const ExtensionDefinition& definition);
   void End();
@@ -41,7 +50,7 @@ class ServiceInstance {
   void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter, Work work);
 
   const HostConfiguration& m_host;
-  const ServiceDefinition m_definition;
+  ServiceDefinition m_definition;
   ComPtr<IUnknown> m_map;
   ComPtr<ServiceLinks> m_links;
   std::vector<String> m_failures;

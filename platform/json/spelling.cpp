@@ -147,11 +147,6 @@ void AppendJSONNumber(std::string* json, double number) {
   json->append(digits, static_cast<size_t>(SpellNumber(digits, number) - digits));
 }
 
-void AppendJSONNumber(std::string* json, double number, int decimals) {
-  char digits[kLongestNumber];
-  json->append(digits, static_cast<size_t>(SpellNumber(digits, number, decimals) - digits));
-}
-
 void AppendJSONText(std::string* json, std::string_view text) {
   constexpr size_t kPiece = 256;
   char escaped[EscapedSize(kPiece)];

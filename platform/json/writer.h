@@ -16,10 +16,9 @@ namespace kelvo {
 struct IJSONArray;
 struct IJSONObject;
 
-// For encoders that append to JSONWriter::Raw. Numbers have as few digits as read back the same, or at most
-// `decimals` places; NaN and infinity are null. A text comes in quotes, broken UTF-8 in it as U+FFFD.
+// For encoders that append to JSONWriter::Raw. Numbers have as few digits as read back the same; NaN and infinity are
+// null. A text comes in quotes, broken UTF-8 in it as U+FFFD.
 void AppendJSONNumber(std::string* json, double number);
-void AppendJSONNumber(std::string* json, double number, int decimals);
 void AppendJSONText(std::string* json, std::string_view text);
 
 // A key escaped once, for the names that every row repeats.

@@ -96,26 +96,6 @@ void ReadLayers(EntryReader& document, std::string_view folder, MapDefinition* m
   read("tables", &map->tables);
 }
 
-// Visits the document and every entry in it.
-void ForEachEntry(IJSONObject* entry, const std::function<void(IJSONObject*)>& visit) {
-  visit(entry);
-  for (const char* key : {"layers", "tables"}) {
-    const ComPtr<IJSONArray> children = Member<ComPtr<IJSONArray>>(entry, key).value_or(nullptr);
-    for (int32_t i = 0; children && i < children->Count(); ++i) {
-      if (ComPtr<IJSONObject> child; children->Get(i, child.Out()) == S_OK) ForEachEntry(child, visit);
-    }
-  }
-}
-
-HRESULT WithDatabases(const String& document, const std::function<String(const String&)>& change, String* changed) {
-  ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(document, json.Out()));
-  ForEachEntry(json, [&](IJSONObject* entry) {
-    if (const auto database = Member<String>(entry, "database")) entry->Put("database", change(*database));
-  });
-  return json->ToText(changed);
-}
-
 bool IsDatabase(const path& file) {
   std::error_code ignored;
   return std::filesystem::is_directory(file, ignored) || IsSqliteFile(file.native());
@@ -163,19 +143,8 @@ HRESULT MapDefinition::Parse(std::string_view text, std::string_view folder, Map
     ReadNamedValues(document, "properties", &map.properties);
     ReadLayers(document, folder, &map);
     document.RefuseOtherMembers();
-    RETURN_IF_FAILED(json->ToText(&map.document));
     *definition = std::move(map);
     return S_OK;
-  });
-}
-
-HRESULT MapDefinition::Save(std::string_view name) const {
-  return Guarded([&] {
-    const path folder = std::filesystem::absolute(name).lexically_normal().parent_path();
-    String json;
-    RETURN_IF_FAILED(WithDatabases(
-        document, [&](const String& database) { return String(path(database).lexically_proximate(folder)); }, &json));
-    return WriteWholeFile(name, json);
   });
 }
 

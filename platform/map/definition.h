@@ -83,7 +83,6 @@ struct MapDefinition {
   static HRESULT Load(std::string_view path, MapDefinition* definition);
   // Databases are looked for relative to `folder`.
   static HRESULT Parse(std::string_view json, std::string_view folder, MapDefinition* definition);
-  HRESULT Save(std::string_view path) const;
 
   MapInfo info;
   ComPtr<ISpatialReference> reference;
@@ -100,8 +99,6 @@ struct MapDefinition {
   // In drawing order, each parent before its children.
   std::vector<LayerDefinition> layers;
   std::vector<LayerDefinition> tables;
-  // The whole document as JSON, with absolute paths.
-  String document;
 };
 
 }  // namespace kelvo

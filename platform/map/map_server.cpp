@@ -64,12 +64,6 @@ HRESULT MapServer::GetMap(IMap** map) noexcept {
   return *map ? S_OK : E_FAIL;
 }
 
-HRESULT MapServer::GetDataSource(int32_t id, ITable** source) noexcept {
-  if (!source) return E_POINTER;
-  *source = nullptr;
-  return WithMap([&](Map& map) { return map.Find(id) ? map.Find(id)->GetTable(source) : E_NOTIMPL; });
-}
-
 HRESULT MapServer::GetLayer(int32_t id, IMapLayer** layer) noexcept {
   if (!layer) return E_POINTER;
   *layer = nullptr;
@@ -194,10 +188,6 @@ bool MapServer::DatesInUnknownTimeZone() const noexcept {
 }
 
 bool MapServer::IsIndoors() const noexcept { return OpenMap() && m_map->Definition().indoors; }
-
-bool MapServer::AllowsSyncUploadByPrivilege() const noexcept {
-  return EqualNoCase(Setting("allowSyncUploadByPrivilege").value_or(""), "true");
-}
 
 int32_t MapServer::ConnectionCheckInterval() const noexcept {
   const int64_t seconds = LeadingInteger(Setting("connectionCheckInterval").value_or(""));

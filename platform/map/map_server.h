@@ -26,8 +26,6 @@ struct IMapServer : IUnknown {
   virtual HRESULT GetDefaultMapName(String* name) noexcept = 0;
   virtual HRESULT GetMap(IMap** map) noexcept = 0;
 
-  // E_NOTIMPL exactly when the map has no such id; S_FALSE for a layer without data of its own.
-  virtual HRESULT GetDataSource(int32_t id, ITable** source) noexcept = 0;
   // S_FALSE for an unknown id.
   virtual HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept = 0;
 
@@ -55,7 +53,6 @@ struct IMapServer : IUnknown {
   virtual HRESULT GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept = 0;
   virtual bool DatesInUnknownTimeZone() const noexcept = 0;
   virtual bool IsIndoors() const noexcept = 0;
-  virtual bool AllowsSyncUploadByPrivilege() const noexcept = 0;
   // Seconds; 0 is never.
   virtual int32_t ConnectionCheckInterval() const noexcept = 0;
   // From then on its own queries and popups give a caller only the rows he or she created; the owner sees all.
@@ -84,7 +81,6 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   HRESULT Load(MapDefinition definition) noexcept override;
   HRESULT GetDefaultMapName(String* name) noexcept override;
   HRESULT GetMap(IMap** map) noexcept override;
-  HRESULT GetDataSource(int32_t id, ITable** source) noexcept override;
   HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept override;
   HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept override;
   HRESULT DescribeLayer(int32_t id, IJSONObject** description) noexcept override;
@@ -100,7 +96,6 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   HRESULT GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept override;
   bool DatesInUnknownTimeZone() const noexcept override;
   bool IsIndoors() const noexcept override;
-  bool AllowsSyncUploadByPrivilege() const noexcept override;
   int32_t ConnectionCheckInterval() const noexcept override;
   void RestrictQueriesToOwner(bool restrict) noexcept override;
   bool RestrictsQueriesToOwner() const noexcept override;

@@ -87,17 +87,6 @@ void Renderer::WriteJSON(IJSONObject* json) const {
   WriteSymbol(symbol, json);
 }
 
-HRESULT Renderer::ReadJSON(IJSONObject* json, Renderer* renderer) {
-  if (!json || !renderer) return E_POINTER;
-  return Guarded([&] {
-    EntryReader entry(json, "renderer");
-    Renderer read = ReadRenderer(entry);
-    entry.RefuseOtherMembers();
-    *renderer = std::move(read);
-    return S_OK;
-  });
-}
-
 Renderer ReadRenderer(EntryReader& entry) {
   Renderer renderer;
   if (String type; entry.Read("type", &type)) {

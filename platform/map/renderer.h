@@ -32,8 +32,6 @@ struct Renderer {
   enum class Kind { Single, UniqueValues, ClassBreaks };
 
   void WriteJSON(IJSONObject* json) const;
-  // E_FAIL with the path of the offending member.
-  static HRESULT ReadJSON(IJSONObject* json, Renderer* renderer);
 
   Kind kind = Kind::Single;
   std::vector<String> fields;
@@ -43,7 +41,7 @@ struct Renderer {
   Symbol symbol;
 };
 
-// Renderer::ReadJSON inside a larger document.
+// From its entry in the document of a map.
 Renderer ReadRenderer(EntryReader& entry);
 
 // The symbol of the layer or class at that place among its like, for maps that name none.

@@ -10,7 +10,6 @@ namespace orvane {
 
 namespace {
 
-// An empty list takes the library out of the register.
 HRESULT RegisterThisLibrary(std::span<const ClassInfo> classes) {
   Dl_info library{};
   if (!dladdr(reinterpret_cast<void*>(&RegisterThisLibrary), &library)) return SELFREG_E_CLASS;

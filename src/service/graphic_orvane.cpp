@@ -79,7 +79,6 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
         LogError(kMethod, Msg::LayersNotReadyForSync);
         return RefuseStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
-      if (settings.syncEnabled) LogWarning(kMethod, "Replicas and synchronisation are not available yet.");
       for (const char* key : kCostKeys) RETURN_IF_FAILED(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
       if (const auto rules = query<IResultRules>(map.server)) rules->SetResultHooks(OutputRulesOf(*this));
       return S_OK;

@@ -30,7 +30,7 @@ struct ServiceMap {
   String name;
   // Both end in "/". While a request runs the second is a whole URL.
   String outputDirectory, virtualOutputDirectory;
-  bool isIndoorsService = false, allowsSyncUploadByPrivilege = false;
+  bool isIndoorsService = false;
 };
 
 enum class WorkspaceKind : int32_t {
@@ -61,8 +61,6 @@ struct DataFacts {
   // Layer id by dataset name in lower case; empty when two layers show one dataset.
   std::map<String, int32_t> featureClassLayerIds;
   bool multipleLayersPerFeatureClass = false;
-  // The table that owns an attachment table; both names unqualified and in upper case.
-  std::map<String, String> attachmentTableOwners;
 };
 
 struct ServiceTimeZones {

@@ -32,24 +32,34 @@ String ResponseCacheServiceKey(const GraphicOrvane& service) {
   return ResponseCacheServiceKey(ServiceName(), SettingText(service.map.server, c_serviceId).value_or(""));
 }
 
-HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service) {
-  if (!query<IServiceStores>(service.map.server)) return E_UNEXPECTED;
-  std::map<int32_t, int32_t> cached = service.settings.layerCacheExpirations;
-  std::erase_if(cached, [&](const auto& entry) { return !service.layers.GetLayer(entry.first); });
-  std::vector<String> others;
-  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
-    if (!cached.contains(id)) others.push_back(std::to_string(id));
+HRESULT SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
+                         const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace) {
+  std::map<int32_t, int32_t> cached;
+  std::vector<String> enabled, disabled;
+  for (const int32_t id : layerIds) {
+    if (expirations.contains(id)) cached[id] = expirations.at(id);
+    (cached.contains(id) ? enabled : disabled).push_back(std::to_string(id));
   }
   Stopwatch watch;
   const int32_t timing = watch.Start();
-  const HRESULT set = ResponseCache::SetLayerPolicies(ResponseCacheServiceKey(service), cached);
-  if (others.empty()) return set;
-  LogTrace("GraphicOrvane::InitObjectStoreForResponseCaching",
-           Failed(set)
-               ? "QueryResponseCaching - Failed to disable cache for Orvane layers [%s]. Time elapsed : %f Seconds."
-               : "QueryResponseCaching - Time taken to disable cache for Orvane layers [%s] : %f Seconds.",
-           Join(others, ","), watch.Stop(timing));
+  const HRESULT set = ResponseCache::SetLayerPolicies(serviceKey, cached);
+  if (!disabled.empty()) {
+    LogTrace(trace.method, Failed(set) ? trace.notDisabled : trace.disabled, Join(disabled, ","), watch.Stop(timing));
+  }
+  if (Failed(set)) LogTrace(trace.method, trace.notEnabled, Join(enabled, ","));
   return set;
+}
+
+HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service) {
+  constexpr PolicyTrace kTrace = {
+      "GraphicOrvane::InitObjectStoreForResponseCaching",
+      "QueryResponseCaching - Time taken to disable cache for Orvane layers [%s] : %f Seconds.",
+      "QueryResponseCaching - Failed to disable cache for Orvane layers [%s]. Time elapsed : %f Seconds.",
+      "QueryResponseCaching - Failed to enable cache for layers."};
+  if (!query<IServiceStores>(service.map.server)) return E_UNEXPECTED;
+  std::vector<int32_t> ids;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) ids.push_back(id);
+  return SetCachePolicies(ResponseCacheServiceKey(service), ids, service.settings.layerCacheExpirations, kTrace);
 }
 
 }  // namespace orvane

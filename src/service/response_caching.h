@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string_view>
+#include <vector>
 
 #include "module/platform.h"
 
@@ -19,7 +20,17 @@ String ResponseCacheServiceKey(std::string_view serviceName, std::string_view se
 // That of the running service: the `service` of its CacheKeys.
 String ResponseCacheServiceKey(const GraphicOrvane& service);
 
-// Switches caching on for the layers and tables that the settings list, and off for all others. E_UNEXPECTED for a map
+// What the trace says of a change of policies. The first two take the ids of the layers that are switched off and the
+// seconds, the third the ids of the others.
+struct PolicyTrace {
+  const char *method, *disabled, *notDisabled, *notEnabled;
+};
+
+// Switches caching on for those of the layers that have an expiration, and off for all others.
+HRESULT SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
+                         const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace);
+
+// The same for the layers and tables of the service, by its settings. E_UNEXPECTED for a map
 // service without a host.
 HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service);
 

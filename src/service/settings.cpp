@@ -279,7 +279,7 @@ std::string_view VersionCreationRuleToString(VersionCreationRule rule) {
 }
 
 VersionCreationRule GetSyncVersionCreationRule(const GraphicOrvane& service) {
-  constexpr char kRuleMethod[] = "GraphicOrvane::GetSyncVersionCreationRule";
+  constexpr char kRuleMethod[] = "SyncVersionCreationRuleHelper::GetSyncVersionCreationRule";
   const bool isBranched = service.data.hasBranchVersionedData;
   if (isBranched == service.data.hasTraditionalVersionedData) {
     LogTrace(kRuleMethod,

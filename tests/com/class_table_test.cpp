@@ -40,13 +40,13 @@ TEST(ClassTable, TheRegisterKeepsTheLinesOfEachLibrary) {
     return content;
   };
   setenv("KELVO_DATA", (folder.Path() / "data").c_str(), 1);
-  EXPECT_EQ(UnregisterLibrary("/none/a.so"), S_OK);
+  EXPECT_EQ(RegisterLibrary("/none/a.so", {}), S_OK);
   EXPECT_EQ(RegisterLibrary("/none/a.so", kMarkerClasses), S_OK);
   EXPECT_EQ(RegisterLibrary("/none/b.so", kOtherClasses), S_OK);
   EXPECT_EQ(RegisterLibrary("/none/a.so", std::span(kMarkerClasses).first(1)), S_OK);
   const String otherLine = "{5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A02}\t\t/none/b.so\n";
   EXPECT_EQ(lines(), otherLine + "{5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A01}\tTest.Marker\t/none/a.so\n");
-  EXPECT_EQ(UnregisterLibrary("/none/a.so"), S_OK);
+  EXPECT_EQ(RegisterLibrary("/none/a.so", {}), S_OK);
   EXPECT_EQ(lines(), otherLine);
   EXPECT_EQ(CreateObject(kOther, ComPtr<IUnknown>().Out()), REGDB_E_CLASSNOTREG);
 

@@ -6,6 +6,7 @@
 #include "base/property_set.h"
 #include "base/time.h"
 #include "support/geodatabase.h"
+#include "support/stream_copy.h"
 
 namespace kelvo {
 namespace {
@@ -73,7 +74,7 @@ TEST(Persist, EveryKindOfValueComesBackEqual) {
     EXPECT_TRUE(Property<Variant>(loaded, item.name) == item.value) << item.name;
 
   ComPtr<IUnknown> copy;
-  ASSERT_EQ(CloneByStream(query<IPersistStream>(set), copy.Out()), S_OK);
+  ASSERT_EQ(test::CopyByStream(set, copy.Out()), S_OK);
   EXPECT_TRUE(EqualObjects(copy, set));
   EXPECT_FALSE(SameObject(copy, set));
 }

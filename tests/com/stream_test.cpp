@@ -31,7 +31,6 @@ TEST(Stream, MemoryAndFileBehaveAlike) {
 
     char byte;
     uint32_t read = 7;
-    test::Must(stream->SetSize(3));
     EXPECT_EQ(stream->Read(&byte, 1, &read), S_OK);
     EXPECT_EQ(read, 0u);
   }

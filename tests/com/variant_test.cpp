@@ -107,11 +107,9 @@ TEST(Variant, BytesAreSharedUntilOneSideChanges) {
   SafeArray array = Variant(value).Array();
   EXPECT_EQ(array.Bytes().data(), place);
 
-  EXPECT_EQ(array.Put(0, 98), S_OK);
   EXPECT_EQ(array.Add(99), S_OK);
   EXPECT_EQ(array.Add(256), DISP_E_OVERFLOW);
-  EXPECT_EQ(array.Put(1001, 0), E_INVALIDARG);
-  EXPECT_EQ(array.Bytes(), "b" + String(999, 'a') + "c");
+  EXPECT_EQ(array.Bytes(), String(1000, 'a') + "c");
   EXPECT_EQ(value.Bytes(), String(1000, 'a'));
 }
 

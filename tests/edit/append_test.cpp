@@ -9,6 +9,7 @@
 #include "geodatabase/pbf_edits.h"
 #include "host/http/server.h"
 #include "service/graphic_orvane.h"
+#include "support/pbf_values.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
 #include "support/wells.h"
@@ -105,8 +106,8 @@ String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds,
   kelvoPBuffer::LayerEdit* edit = message.add_layer_edits();
   edit->set_layer_id(layerId);
   edit->add_fields(field);
-  for (const Variant& value : adds) Must(EncodeValue(value, edit->add_adds()->add_values()));
-  for (const Variant& value : updates) Must(EncodeValue(value, edit->add_updates()->add_values()));
+  for (const Variant& value : adds) EncodeValue(value, edit->add_adds()->add_values());
+  for (const Variant& value : updates) EncodeValue(value, edit->add_updates()->add_values());
   return Delimited(message);
 }
 

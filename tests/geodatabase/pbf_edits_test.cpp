@@ -6,6 +6,7 @@
 #include "geodatabase/features.pb.h"
 #include "json/document.h"
 #include "support/geodatabase.h"
+#include "support/pbf_values.h"
 
 namespace kelvo::test {
 namespace {
@@ -44,7 +45,7 @@ TEST(PbfEdits, AValueThatIsNotSentIsNotNull) {
   const Values sent = {{"depth", 70'000}, {"name", nullptr}, {"kept", Variant()}, {"seen", Variant::FromDate(-1.25)}};
   for (const auto& [name, value] : sent) {
     edit.add_fields(name);
-    ASSERT_OK(EncodeValue(value, feature.add_values()));
+    EncodeValue(value, feature.add_values());
   }
   edit.add_fields("beyond");
   const auto decode = [&](const char* field, FieldType type) {

@@ -110,15 +110,8 @@ TEST_F(Mapper, AnUpdateTouchesOnlyWhatIsGivenAndPublished) {
   EXPECT_EQ(Edit(pipes, how, 1, {{"name", Variant()}, {"bore", nullptr}, {"note", "told"}}), "");
   EXPECT_THAT(Rows(pipes, "name, bore, note, creator, editor"), ElementsAre("a|null|secret|ada|bram"));
 
-  RowMapper mapper;
   ComPtr<IRow> row;
-  const auto read = Attributes({});
-  Must(mapper.Init(pipes, how));
   Must(pipes->GetRow(1, row.Out()));
-  ASSERT_OK(mapper.Read(row, read, nullptr));
-  EXPECT_EQ(read->Count(), 3);
-  EXPECT_EQ(Property<String>(read, "name"), "a");
-
   bool allowed = false;
   ASSERT_OK(MayAccess(row, "ADA", row->GetFields().Find("creator"), &allowed));
   EXPECT_TRUE(allowed);

@@ -261,7 +261,7 @@ TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
 TEST(FeatureDataset, HoldsClassesOfItsReference) {
   TestGeodatabase database;
   ComPtr<IJSONObject> definition;
-  ComPtr<IDataset> water, member;
+  ComPtr<IDataset> water;
   Must(ParseJSON(R"({"spatialReference": 25832})", definition.Out()));
   ASSERT_OK(database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
   Class pipes = Pipes(), elsewhere = Class("elsewhere").Points(4326);
@@ -275,8 +275,6 @@ TEST(FeatureDataset, HoldsClassesOfItsReference) {
   ASSERT_OK(folder->GetMembers(&members));
   ASSERT_EQ(members.size(), 1u);
   EXPECT_TRUE(SameObject(members[0], table));
-  EXPECT_OK(folder->FindMember(DatasetType::FeatureClass, "PIPES", member.Out()));
-  EXPECT_EQ(folder->FindMember(DatasetType::Topology, "pipes", member.Out()), E_NOT_FOUND);
 
   ASSERT_OK(database->DeleteDatasets(std::vector<String>{"water"}));
   EXPECT_EQ(database->OpenTable("pipes", refused.Out()), E_NOT_FOUND);

@@ -429,8 +429,7 @@ TEST(FilterTest, ReadsFullTextSearches) {
 }
 
 TEST(IdSetTest, HoldsEachIdOnceAscending) {
-  IdSet ids{5, 1, 5, -3, 9};
-  ids.Remove(9);
+  IdSet ids{5, 1, 5, -3};
   ids.Add(7);
   ids.Add(2);
   ids.Add(7);

@@ -77,7 +77,7 @@ TEST_F(Versions, RefuseBadAndTakenNames) {
     EXPECT_EQ(other->Rename(name), expected) << name;
   }
   ASSERT_OK(other->Rename("Third"));
-  ASSERT_OK(other->SetHidden(true));
+  file.Sql("UPDATE kelvo_version SET hidden = 1 WHERE name = 'Third'");
   EXPECT_THAT(List({}), ElementsAre("DVN.DEFAULT", "ann.plan"));
   EXPECT_THAT(List({.owner = "AN", .name = "hir", .includeHidden = true}), ElementsAre("ann.Third"));
 }

@@ -38,7 +38,7 @@ TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
   EXPECT_THAT(content, HasSubstr("no database"));
 }
 
-TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsConnectionText) {
+TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsPath) {
   const TempFolder folder;
   const path place = folder.Path() / "a;b.gdb";
   ComPtr<IWorkspace> workspace;
@@ -46,14 +46,12 @@ TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsConnectionText) {
   ComPtr<ITable> wells;
   ASSERT_OK(workspace->CreateClass(Class("wells").Text("name").info, nullptr, wells.Out()));
   Insert(wells, {{"name", "last"}});
-  String connection;
-  ASSERT_OK(workspace->GetConnectionText(&connection));
   ASSERT_OK(workspace->Seal());
   EXPECT_EQ(NamesIn(place).size(), 1u);
   int64_t count = 0;
   EXPECT_EQ(wells->Count(nullptr, &count), E_DATABASE);
 
-  ASSERT_OK(OpenWorkspace(kNullGuid, connection, workspace.Out()));
+  ASSERT_OK(OpenWorkspace(kNullGuid, place.native(), workspace.Out()));
   EXPECT_EQ(workspace->Factory(), kFolderGeodatabaseFactory);
   ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("last"));

@@ -2,6 +2,7 @@
 #include "com/variant.h"
 #include "geometry/geometry.pb.h"
 #include "geometry/shapes.h"
+#include "support/stream_copy.h"
 
 namespace kelvo::test {
 namespace {
@@ -102,7 +103,7 @@ TEST(Reference, TolerancesSurviveStreamAndMessageAndAreNeverZero) {
   const auto coarse = Read(R"({"code":25832,"tolerance":{"xy":0.5,"z":-1,"mResolution":1e-6}})");
   EXPECT_EQ(coarse->Tolerance(), (Tolerances{0.5, 0.001, 0.001, 0.05, 0.0001, 1e-6}));
   ComPtr<IUnknown> loaded;
-  ASSERT_EQ(CloneByStream(query<IPersistStream>(coarse), loaded.Out()), S_OK);
+  ASSERT_EQ(CopyByStream(coarse, loaded.Out()), S_OK);
   EXPECT_TRUE(EqualObjects(coarse, loaded));
   EXPECT_EQ(query<IClone>(Reference(4326))->Assign(query<IClone>(coarse)), E_FAIL);
 

@@ -2,6 +2,7 @@
 #include "com/persist.h"
 #include "geometry/geometry.h"
 #include "geometry/shapes.h"
+#include "support/stream_copy.h"
 #include "xml/message.h"
 
 namespace kelvo::test {
@@ -91,10 +92,12 @@ TEST(GeometryObject, LeavesItsReferenceOutOfXmlFromTheOptionOn) {
 TEST(GeometryObject, SurvivesCloneStreamAndXml) {
   const auto bag = GeometryOf({.type = GeometryType::Bag});
   for (const String& json : Specimens()) ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf(json, 25832))), S_OK);
+  const auto member = GeometryOf(ShapeOf("5,5", 25832));
+  ASSERT_EQ(bag->AddMember(member), S_OK);
   ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf("1,2,3,4"))), S_OK);
 
   ComPtr<IUnknown> loaded, read, cloned;
-  ASSERT_EQ(CloneByStream(query<IPersistStream>(bag), loaded.Out()), S_OK);
+  ASSERT_EQ(CopyByStream(bag, loaded.Out()), S_OK);
   EXPECT_TRUE(EqualObjects(bag, loaded));
 
   SoapMessage sent("Call"), received;
@@ -107,8 +110,6 @@ TEST(GeometryObject, SurvivesCloneStreamAndXml) {
 
   ASSERT_EQ(CloneOrShare(bag, cloned.Out()), S_OK);
   EXPECT_TRUE(EqualObjects(bag, cloned));
-  ComPtr<IGeometry> member;
-  ASSERT_EQ(bag->GetMember(0, member.Out()), S_OK);
   ASSERT_EQ(member->Put(ShapeOf("7,7", 25832)), S_OK);
   EXPECT_FALSE(EqualObjects(bag, cloned));
 }

@@ -39,11 +39,14 @@ TEST_F(ProgramTest, TellsFilesApartByContentAndEndsCleanly) {
   EXPECT_THAT(program.Log(), ::testing::Not(HasSubstr("still alive")));
 }
 
-TEST_F(ProgramTest, OffersOnlyQueriesOnAFileThatIsNotToBeWritten) {
+TEST_F(ProgramTest, OffersOnlyReadingOnAFileThatIsNotToBeWritten) {
   Must(data->Seal());
   chmod(data.Path().c_str(), 0444);
   const RunningProgram program({data.Path()});
-  EXPECT_EQ(program.Service("test").Get("/").At("capabilities"), "Query");
+  EXPECT_EQ(program.Service("test").Get("/").At("capabilities"), "Query,Extract");
+  EXPECT_EQ(program.Service("test").Post("/0/addFeatures", {{"features", "[{}]"}}).status, 403);
+  const HttpResult extract = program.Service("test").Post("/createReplica", {{"layers", "0"}, {"syncModel", "none"}});
+  EXPECT_EQ(extract.status, 200) << extract.body;
   EXPECT_EQ(program.Service("test").Get("/0/query", {{"where", "1=1"}, {"returnCountOnly", "true"}}).At("count"), "0");
 }
 

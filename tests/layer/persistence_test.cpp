@@ -1,4 +1,5 @@
 #include "layer/orvane_info.h"
+#include "support/stream_copy.h"
 #include "test_layers.h"
 #include "xml/message.h"
 
@@ -90,7 +91,7 @@ TEST_F(StoredLayer, ATableIsAClassOfItsOwnWithoutGeometry) {
   EXPECT_THAT(Xml(signs),
               AllOf(HasSubstr("IsDataVersioned"), Not(HasSubstr("MaxScale")), Not(HasSubstr("TimeInterval"))));
   ComPtr<IUnknown> copy;
-  ASSERT_OK(CloneByStream(signs, copy.Out()));
+  ASSERT_OK(kelvo::test::CopyByStream(AsUnknown(signs), copy.Out()));
   EXPECT_EQ(query<IDataObjectTable>(copy)->Layer().ClassId(), kDataObjectTableClass.id);
 }
 

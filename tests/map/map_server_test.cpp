@@ -61,8 +61,10 @@ class MapService : public testing::Test {
 
 TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
   ComPtr<ITable> table;
-  EXPECT_EQ(m_server->GetDataSource(1, table.Out()), E_NOT_FOUND);
-  EXPECT_EQ(m_server->GetDataSource(77, table.Out()), E_NOTIMPL);
+  ComPtr<IMapLayer> layer;
+  EXPECT_EQ(m_server->GetLayer(77, layer.Out()), S_FALSE);
+  ASSERT_OK(m_server->GetLayer(1, layer.Out()));
+  EXPECT_EQ(layer->GetTable(table.Out()), E_NOT_FOUND);
   ComPtr<IJSONArray> layers, tables;
   ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
   EXPECT_EQ(layers->Count(), 2);

@@ -103,11 +103,14 @@ TEST(EntryPoints, RegistrationTouchesOnlyItsOwnLines) {
   ASSERT_EQ(RegisterLibrary("/opt/libother.so", foreign), S_OK);
   const String before = lines();
 
+  EXPECT_EQ(DllRegisterServer(), S_OK);
+  EXPECT_EQ(lines(), before);
   EXPECT_EQ(kelvoDllRegisterServer(), S_OK);
   const String registered = lines();
   EXPECT_THAT(registered, HasSubstr("{F3FECF1B-7C05-4998-A116-0C2A32D159C4}\tkelvoCarto.EditResult\t/"));
   EXPECT_THAT(registered, HasSubstr("/liborvane.so\n"));
   EXPECT_EQ(kelvoDllRegisterServer(), S_OK);
+  EXPECT_EQ(DllUnregisterServer(), S_OK);
   EXPECT_EQ(lines(), registered);
   EXPECT_EQ(kelvoDllUnregisterServer(), S_OK);
   EXPECT_EQ(lines(), before);
@@ -117,7 +120,9 @@ TEST(EntryPoints, RegistrationTouchesOnlyItsOwnLines) {
 }
 
 TEST(ErrorInformation, NamesTheClassThatFailed) {
-  EXPECT_TRUE(query<ISupportErrorInfo>(ToObject(EditResult{})));
+  const auto support = query<ISupportErrorInfo>(ToObject(EditResult{}));
+  ASSERT_TRUE(support);
+  EXPECT_EQ(support->InterfaceSupportsErrorInfo(IidOf<IEditResult>()), S_OK);
   EXPECT_FALSE(query<ISupportErrorInfo>(ToObject(EditResults{})));
 
   EXPECT_EQ(SetComErrorInfo(kDataObjectTableClass, E_ABORT, "Why.", IidOf<IClone>()), E_ABORT);

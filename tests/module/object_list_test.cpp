@@ -5,6 +5,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/value_classes.h"
 #include "support/geodatabase.h"
+#include "support/stream_copy.h"
 
 namespace orvane {
 namespace {
@@ -60,7 +61,7 @@ TEST(ObjectList, LayersGoInAndOutAsThemselvesAndAreStoredWithTheList) {
   ASSERT_EQ(list->GetElement(0, element.Out()), S_OK);
   EXPECT_TRUE(SameObject(element, AsUnknown(layer)));
 
-  ASSERT_EQ(CloneByStream(query<IPersistStream>(object), loaded.Out()), S_OK);
+  ASSERT_EQ(kelvo::test::CopyByStream(object, loaded.Out()), S_OK);
   const GraphicFeatureLayers& layers = *ValueIn<GraphicFeatureLayers>(loaded);
   ASSERT_EQ(layers.size(), 2u);
   EXPECT_EQ(query<IGraphicFeatureLayer>(layers[0])->Layer().name, "Roads");

@@ -169,7 +169,9 @@ TEST(ValueClasses, ComeBackEqualFromStreamsXmlAndClones) {
     ASSERT_EQ(FromSoap(xml, {}, &read), S_OK) << xml;
     ASSERT_EQ(CloneOrShare(object, cloned.Out()), S_OK);
     for (const ComPtr<IUnknown>& copy : {loaded, read, cloned}) {
-      EXPECT_FALSE(SameObject(copy, object));
+      bool isIdentical = true;
+      EXPECT_EQ(query<IClone>(copy)->IsIdentical(query<IClone>(object), &isIdentical), S_FALSE);
+      EXPECT_FALSE(isIdentical);
       EXPECT_TRUE(EqualObjects(copy, object)) << xml;
       EXPECT_EQ(Saved(copy), Saved(object));
     }
@@ -203,6 +205,8 @@ TEST(ValueClasses, AreDirtyFromAChangeUntilTheyAreSavedOrLoaded) {
   ValueIn<EditResults>(list)->push_back(kRefused);
   const String bytes = Saved(list);
   EXPECT_EQ(list->IsDirty(), S_OK);
+  uint64_t size = 0;
+  EXPECT_EQ(list->GetSizeMax(&size), E_NOTIMPL);
 
   ComPtr<IMemoryStream> stream;
   test::Must(CreateMemoryStream(stream.Out()));

@@ -39,7 +39,7 @@ TEST_F(CommandLine, AGeodatabaseFolderIsOnlyRead) {
   // As a shell completes the name of a folder.
   RunningProgram program({file.parent_path() / ""});
   HttpClient client = program.Service("county");
-  EXPECT_EQ(client.Get("/").At("capabilities"), "Query");
+  EXPECT_EQ(client.Get("/").At("capabilities"), "Query,Extract");
   EXPECT_EQ(client.Get("/layers/0/features/1").At("feature/attributes/name"), "Old well");
   for (const auto& [address, form] : edits) {
     const HttpResult answer = client.Post(address, form);

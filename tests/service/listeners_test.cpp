@@ -69,6 +69,9 @@ TEST_F(ListenersTest, EnumeratorsFollowTheSinksAndAPointMayOutliveItsService) {
   ASSERT_OK(service->EnumConnectionPoints(points.Out()));
   ASSERT_OK(points->Next(1, point.Out(), nullptr));
   EXPECT_EQ(points->Skip(1), S_FALSE);
+  Guid outgoing;
+  ASSERT_OK(point->GetConnectionInterface(&outgoing));
+  EXPECT_EQ(outgoing, IidOf<ITableEvents>());
 
   ComPtr<IEnumConnections> sinks, copy;
   EXPECT_EQ(point->EnumConnections(sinks.Out()), OLE_E_NOCONNECTION);

@@ -118,10 +118,26 @@ TEST_F(RemovalTest, CachedAnswersComeAndGoWithTheService) {
   const CacheKey key = {ResponseCacheServiceKey("town", ""), "Orvane", 2, "request"};
   CachedAnswer answer;
   Tell(kConfigurationFactoryClass, ServiceEvent::start);
+  EXPECT_THAT(log.Texts(), Contains(HasSubstr("Time elapsed to disable cache for layers [0,1] : ")));
   ASSERT_OK(ResponseCache::Put(key, 1, {"{}"}));
   ASSERT_OK(ResponseCache::Get(key, 1, &answer));
   Tell(kConfigurationFactoryClass);
   EXPECT_EQ(ResponseCache::Get(key, 1, &answer), S_FALSE);
+}
+
+TEST_F(RemovalTest, ABrokenCacheIsOnlyTracedAndKeepsNoData) {
+  Must(WriteWholeFile(state.Path() / "cache.sqlite", String(1000, 'x')));
+  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  service.inputFolder = town.Folder();
+  service.properties = {{"layerCache", R"([{"id": 2}, {"id": 77}])"}};
+  Tell(kConfigurationFactoryClass, ServiceEvent::start);
+  Tell(kConfigurationFactoryClass);
+  for (const char* line : {"Failed to disable cache for layers : [0,1].", "Failed to enable cache for layers : [2].",
+                           "Failed to initialize object store. Error : ", "Failed to delete cache directory : ",
+                           "Layer query response cache cleanup failed for service : "}) {
+    EXPECT_THAT(log.Texts(), Contains(HasSubstr(line)));
+  }
+  EXPECT_THAT(Datasets(), ElementsAre("roads"));
 }
 
 TEST_F(RemovalTest, AHostedServiceTakesItsTablesAlongAndAViewNothing) {

@@ -219,6 +219,9 @@ TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
     town.Create(Class("visits").Text("note").History(second));
     const BareService service(town, {{"syncEnabled", "true"}});
     EXPECT_EQ(service.result, perLayer || perReplica ? S_OK : E_ABORT);
+    EXPECT_EQ(service.log.Texts(2).empty(), perLayer || perReplica);
+    EXPECT_THAT(service.log.Texts(),
+                Contains(HasSubstr(Format("mapDataSupportsSync = %s", perLayer || perReplica ? "true, " : "false."))));
     EXPECT_EQ(service->info->supportsPerLayerSync, perLayer);
     EXPECT_EQ(service->info->supportsPerReplicaSync, perReplica);
     EXPECT_EQ(service->info->supportsBiDirectionalSyncForServer, bothWays);
@@ -228,11 +231,10 @@ TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
 
 TEST(StartTest, ServiceEditsAreOfferedOnlyWhileEachDatasetHasOneLayer) {
   TestGeodatabase town;
-  town.EnableAttachments(town.Create(Class("Wells").Points()));
+  town.Create(Class("Wells").Points());
   const TestService single(town);
   EXPECT_EQ(RootAt(single.Service(), "supportsReturnServiceEditsOption"), "true");
   EXPECT_THAT(single.Service().data.featureClassLayerIds, ElementsAre(::testing::Pair("wells", 0)));
-  EXPECT_THAT(single.Service().data.attachmentTableOwners, ElementsAre(::testing::Pair(::testing::_, "WELLS")));
 
   const TestService twice(town, {.map = R"({"layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "WELLS"}]})"});
   EXPECT_EQ(RootAt(twice.Service(), "supportsReturnServiceEditsOption"), "false");

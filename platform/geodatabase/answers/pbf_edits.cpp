@@ -82,22 +82,6 @@ HRESULT VariantOf(const Value& message, Variant* value) {
   return S_OK;
 }
 
-HRESULT EncodeObject(IUnknown* object, Value* message) {
-  if (const auto stream = query<IMemoryStream>(object)) {
-    message->set_blob(String(stream->Bytes()));
-    return S_OK;
-  }
-  const auto stamp = query<ITimestampOffset>(object);
-  if (!stamp) return E_INVALIDARG;
-  Date local = 0;
-  int16_t offset = 0;
-  RETURN_IF_FAILED(stamp->GetDate(&local));
-  RETURN_IF_FAILED(stamp->GetOffset(&offset));
-  message->mutable_stamp()->set_local_ms(ToMoment(local));
-  message->mutable_stamp()->set_offset_minutes(offset);
-  return S_OK;
-}
-
 template <class Message>
 HRESULT MembersToJSON(const Message& message, IJSONObject* object) {
   if (!object) return E_POINTER;
@@ -139,29 +123,6 @@ HRESULT DecodeValue(const kelvoPBuffer::LayerEdit& edit, const kelvoPBuffer::Kel
     Variant sent;
     RETURN_IF_FAILED(VariantOf(feature.values(i), &sent));
     return FitValue(sent, type, value);
-  }
-  return S_OK;
-}
-
-HRESULT EncodeValue(const Variant& value, Value* message) {
-  if (!message) return E_POINTER;
-  message->Clear();
-  if (value.Type() == VT_NULL || (value.Type() == VT_UNKNOWN && !value.Object())) {
-    message->set_is_null(true);
-  } else if (value.IsText()) {
-    message->set_text(String(value.Text()));
-  } else if (value.IsInteger()) {
-    message->set_integer(value.Integer());
-  } else if (value.IsDouble()) {
-    message->set_number(value.Number());
-  } else if (value.Type() == VT_BOOL) {
-    message->set_flag(value.Boolean());
-  } else if (value.Type() == VT_DATE) {
-    message->set_date(ToMoment(value.DateValue()));
-  } else if (value.IsBytes()) {
-    message->set_blob(String(value.Bytes()));
-  } else if (value.Type() != VT_EMPTY) {
-    return EncodeObject(value.Object(), message);
   }
   return S_OK;
 }

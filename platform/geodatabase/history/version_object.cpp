@@ -93,10 +93,6 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     return Alter(true, [&](const VersionInfo&) { Set("access", access); });
   }
 
-  HRESULT SetHidden(bool hidden) noexcept override {
-    return Alter(false, [&](const VersionInfo&) { Set("hidden", hidden); });
-  }
-
   HRESULT SetForReplica(bool forReplica) noexcept override {
     return Alter(false, [&](const VersionInfo&) { Set("for_replica", forReplica); });
   }

@@ -1,9 +1,11 @@
+#include <dlfcn.h>
 #include <gd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <memory>
 
+#include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
 
@@ -13,6 +15,17 @@ namespace {
 constexpr int kJpegQuality = 85;
 // A few bytes can announce a picture that fills the memory.
 constexpr int64_t kMostPixels = 100'000'000;
+
+// Loaded with the first picture. It brings some forty libraries for formats that we do not read, and with them every
+// start of the program took a fifth longer.
+void* FindInGd(const char* name) {
+  static void* const library = dlopen("libgd.so.3", RTLD_LAZY | RTLD_LOCAL);
+  void* function = library ? dlsym(library, name) : nullptr;
+  if (!function) ThrowIfFailed(Refuse(E_FAIL, Format("Pictures cannot be resized: %s of libgd is missing.", name)));
+  return function;
+}
+
+#define GD(function) reinterpret_cast<decltype(&function)>(FindInGd(#function))
 
 using Image = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
 
@@ -59,11 +72,14 @@ struct ImageFormat {
 };
 
 constexpr ImageFormat kFormats[] = {
-    {0, "\xFF\xD8\xFF", PixelsOfJpeg, gdImageCreateFromJpegPtr,
-     [](gdImagePtr image, int* size) { return gdImageJpegPtr(image, size, kJpegQuality); }},
-    {0, "\x89PNG", PixelsOfPng, gdImageCreateFromPngPtr, gdImagePngPtr},
-    {0, "GIF8", PixelsOfGif, gdImageCreateFromGifPtr, gdImageGifPtr},
-    {8, "WEBP", PixelsOfWebp, gdImageCreateFromWebpPtr, gdImageWebpPtr},
+    {0, "\xFF\xD8\xFF", PixelsOfJpeg, [](int size, void* data) { return GD(gdImageCreateFromJpegPtr)(size, data); },
+     [](gdImagePtr image, int* size) { return GD(gdImageJpegPtr)(image, size, kJpegQuality); }},
+    {0, "\x89PNG", PixelsOfPng, [](int size, void* data) { return GD(gdImageCreateFromPngPtr)(size, data); },
+     [](gdImagePtr image, int* size) { return GD(gdImagePngPtr)(image, size); }},
+    {0, "GIF8", PixelsOfGif, [](int size, void* data) { return GD(gdImageCreateFromGifPtr)(size, data); },
+     [](gdImagePtr image, int* size) { return GD(gdImageGifPtr)(image, size); }},
+    {8, "WEBP", PixelsOfWebp, [](int size, void* data) { return GD(gdImageCreateFromWebpPtr)(size, data); },
+     [](gdImagePtr image, int* size) { return GD(gdImageWebpPtr)(image, size); }},
 };
 
 const ImageFormat* FormatOf(std::string_view bytes) {
@@ -76,11 +92,11 @@ const ImageFormat* FormatOf(std::string_view bytes) {
 
 Image Shrunk(gdImage* source, int width) {
   const int height = std::max(1, static_cast<int>(std::lround(1.0 * gdImageSY(source) * width / gdImageSX(source))));
-  Image image(gdImageCreateTrueColor(width, height), gdImageDestroy);
+  Image image(GD(gdImageCreateTrueColor)(width, height), GD(gdImageDestroy));
   if (!image) throw std::bad_alloc();
-  gdImageAlphaBlending(image.get(), 0);
-  gdImageSaveAlpha(image.get(), 1);
-  gdImageCopyResampled(image.get(), source, 0, 0, 0, 0, width, height, gdImageSX(source), gdImageSY(source));
+  GD(gdImageAlphaBlending)(image.get(), 0);
+  GD(gdImageSaveAlpha)(image.get(), 1);
+  GD(gdImageCopyResampled)(image.get(), source, 0, 0, 0, 0, width, height, gdImageSX(source), gdImageSY(source));
   return image;
 }
 
@@ -92,11 +108,11 @@ HRESULT ResizeImage(Attachment* file, int32_t width) {
   const ImageFormat* format = FormatOf(file->data);
   if (!format || file->data.size() > INT32_MAX || format->pixels(file->data) > kMostPixels) return S_FALSE;
   return Guarded([&] {
-    const Image source(format->read(static_cast<int>(file->data.size()), file->data.data()), gdImageDestroy);
+    const Image source(format->read(static_cast<int>(file->data.size()), file->data.data()), GD(gdImageDestroy));
     if (!source || gdImageSX(source) <= width) return S_FALSE;
     int size = 0;
     const std::unique_ptr<void, decltype(&gdFree)> bytes(format->write(Shrunk(source.get(), width).get(), &size),
-                                                         gdFree);
+                                                         GD(gdFree));
     if (!bytes) return Refuse(E_FAIL, "The resized picture could not be written.");
     file->data.assign(static_cast<const char*>(bytes.get()), size);
     file->size = size;

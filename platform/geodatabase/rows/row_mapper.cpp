@@ -61,19 +61,6 @@ class RowMapper::Mapping {
     if (how.time != 0) AddStamps(tracking.created, tracking.edited, Variant::FromDate(how.time));
   }
 
-  HRESULT Read(IRow* row, IPropertySet* attributes, IGeometry** shape) {
-    const Fields& fields = row->GetFields();
-    for (int i = 0; i < fields.Count(); ++i) {
-      const int field = m_rowNames.Find(m_fields, i, fields[i].name);
-      if (field < 0 || field == m_info->shape || !m_columns[field].isPublished) continue;
-      Variant value;
-      RETURN_IF_FAILED(row->GetValue(i, &value));
-      RETURN_IF_FAILED(MoveDate(field, &value));
-      RETURN_IF_FAILED(attributes->SetProperty(fields[i].name, value));
-    }
-    return shape && TakesShapes() ? ReadShape(row, shape) : S_OK;
-  }
-
   HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
     Match(attributes);
     int32_t subtype = 0;
@@ -121,7 +108,7 @@ class RowMapper::Mapping {
 
  private:
   struct Column {
-    bool isPublished = false, isWritable = false, isCalculated = false;
+    bool isWritable = false, isCalculated = false;
     ITimeValueTransformer* dates = nullptr;
   };
 
@@ -129,7 +116,6 @@ class RowMapper::Mapping {
     const int field = m_fields.Find(shown.name);
     if (field < 0) return;
     const bool takesValues = m_fields[field].editable || (m_how.insert && field == m_info->globalId);
-    m_columns[field].isPublished = true;
     m_columns[field].isWritable = shown.editable && takesValues && field != m_info->shape;
   }
 
@@ -247,21 +233,13 @@ class RowMapper::Mapping {
     return row->PutValue(position, value);
   }
 
-  HRESULT ReadShape(IRow* row, IGeometry** geometry) const {
-    Shape shape;
-    HRESULT found = row->GetShape(&shape);
-    if (found == S_OK) found = Project(&shape, m_how.reference);
-    if (found == S_OK && shape.type != GeometryType::None) return MakeGeometry(std::move(shape), geometry);
-    return Failed(found) ? found : S_OK;
-  }
-
   const TableInfoPtr m_info;
   const Fields& m_fields;
   const ShapeColumn m_shapeColumn;
   RowMapping m_how;
   std::vector<Column> m_columns;
   std::vector<std::pair<int, Variant>> m_stamps;
-  NameCache m_attributeNames, m_rowNames;
+  NameCache m_attributeNames;
 
   // Of the row at hand; kept so that the next one allocates nothing.
   std::vector<const Variant*> m_given;
@@ -280,13 +258,6 @@ HRESULT RowMapper::Init(ITable* table, const RowMapping& how) {
     m_mapping = std::make_unique<Mapping>(table, std::move(reference), how);
     return S_OK;
   });
-}
-
-HRESULT RowMapper::Read(IRow* row, IPropertySet* attributes, IGeometry** shape) {
-  if (shape) *shape = nullptr;
-  if (!row || !attributes) return E_POINTER;
-  if (!m_mapping) return E_UNEXPECTED;
-  return Guarded([&] { return m_mapping->Read(row, attributes, shape); });
 }
 
 HRESULT RowMapper::Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error) {

@@ -23,20 +23,6 @@ class FeatureDataset final : public DatasetObject<IFeatureDataset> {
       return S_OK;
     });
   }
-
-  HRESULT FindMember(DatasetType type, std::string_view name, IDataset** member) noexcept override {
-    if (!member) return E_POINTER;
-    *member = nullptr;
-    return Guarded([&] {
-      const DatasetEntryPtr entry = GetStore().GetCatalogue()->Find(name);
-      if (!entry || entry->parent != Id() || (type != DatasetType::AnyDataset && type != entry->type)) {
-        return Refuse(E_NOT_FOUND, Format("'%s' has no such member '%s'.", Name(), name));
-      }
-      ComPtr<IDataset> opened;
-      RETURN_IF_FAILED(Owner().Open(entry, &opened));
-      return opened.CopyTo(member);
-    });
-  }
 };
 
 }  // namespace

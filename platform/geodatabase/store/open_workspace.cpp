@@ -57,27 +57,12 @@ const Guid& FactoryOf(std::string_view place) {
   return std::filesystem::is_directory(place, error) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
 }
 
-HRESULT Open(const Guid& factory, std::string_view place, StoreOptions options, RowState state,
-             IWorkspace** workspace) {
+HRESULT Open(const Guid& factory, std::string_view place, StoreOptions options, IWorkspace** workspace) {
   RETURN_IF_FAILED(Locate(factory, place, &options));
   RETURN_IF_FAILED(FindFile(&options));
   std::shared_ptr<Store> store;
   RETURN_IF_FAILED(Store::Open(options, &store));
-  return store->At(state).CopyTo(workspace);
-}
-
-// "factory;branch;moment;path", as Workspace::GetConnectionText writes it; else all of it is a path.
-void ReadConnectionText(std::string_view text, Guid* factory, RowState* state, std::string_view* place) {
-  const auto [kind, afterKind] = SplitOnce(text, ';');
-  const auto [branch, afterBranch] = SplitOnce(afterKind, ';');
-  const auto [moment, rest] = SplitOnce(afterBranch, ';');
-  if (GuidOf(kind) && ParseInteger(branch) && ParseInteger(moment)) {
-    *factory = *GuidOf(kind);
-    *state = {*ParseInteger(branch), *ParseInteger(moment)};
-    *place = rest;
-  } else {
-    *factory = FactoryOf(text);
-  }
+  return store->At({}).CopyTo(workspace);
 }
 
 // Whoever makes the file or the folder first has it.
@@ -119,20 +104,17 @@ HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorks
 
 HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
   return GuardedOut(workspace, [&] {
-    Guid kind = factory;
-    RowState state;
-    if (factory == kNullGuid) ReadConnectionText(path, &kind, &state, &path);
-    return kind == kTextFolderFactory ? OpenTextFolder(path, workspace) : Open(kind, path, {}, state, workspace);
+    const Guid& kind = factory == kNullGuid ? FactoryOf(path) : factory;
+    return kind == kTextFolderFactory ? OpenTextFolder(path, workspace) : Open(kind, path, {}, workspace);
   });
 }
 
 HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace) {
-  return GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.untrusted = true}, {}, workspace); });
+  return GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.untrusted = true}, workspace); });
 }
 
 HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace) {
-  const HRESULT opened =
-      GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.alone = true}, {}, workspace); });
+  const HRESULT opened = GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.alone = true}, workspace); });
   if (opened != E_DATA_LOCKED) return opened;
   return Refuse(opened, "The file is in use. Stop the server or close the program that has it open.");
 }

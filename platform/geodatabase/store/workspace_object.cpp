@@ -129,15 +129,6 @@ HRESULT Workspace::GetPath(String* path) noexcept {
   });
 }
 
-// OpenWorkspace reads it. The path comes last, so it may hold anything.
-HRESULT Workspace::GetConnectionText(String* text) noexcept {
-  if (!text) return E_POINTER;
-  return Guarded([&] {
-    *text = Format("%s;%d;%d;%s", GuidText(Factory()), m_state.branch, m_state.moment, m_store->Options().path);
-    return S_OK;
-  });
-}
-
 const Guid& Workspace::Factory() noexcept { return m_store->Options().factory; }
 
 HRESULT Workspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,

@@ -31,7 +31,6 @@ class Workspace : public Object<IWorkspace, IUnitOfWork> {
   bool Answers(const Guid& iid) override;
 
   HRESULT GetPath(String* path) noexcept override;
-  HRESULT GetConnectionText(String* text) noexcept override;
   const Guid& Factory() noexcept override;
   HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept override;
   HRESULT OpenTable(std::string_view name, ITable** table) noexcept override;

@@ -33,7 +33,6 @@ class TextWorkspace final : public Object<IWorkspace> {
   explicit TextWorkspace(path folder) : m_folder(std::move(folder)) {}
 
   HRESULT GetPath(String* folder) noexcept override;
-  HRESULT GetConnectionText(String* text) noexcept override;
   const Guid& Factory() noexcept override { return kTextFolderFactory; }
   bool HasCatalogue() noexcept override { return false; }
 
@@ -88,14 +87,6 @@ HRESULT TextWorkspace::GetPath(String* folder) noexcept {
   if (!folder) return E_POINTER;
   return Guarded([&] {
     *folder = m_folder;
-    return S_OK;
-  });
-}
-
-HRESULT TextWorkspace::GetConnectionText(String* text) noexcept {
-  if (!text) return E_POINTER;
-  return Guarded([&] {
-    *text = Format("%s;0;-1;%s", kTextFolderFactory, m_folder.native());
     return S_OK;
   });
 }

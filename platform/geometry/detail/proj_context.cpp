@@ -1,10 +1,13 @@
 #include "geometry/detail/proj_context.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 
 namespace kelvo::geo {
 namespace {
+
+constexpr char kCommonAuthority[] = "EPSG";
 
 struct ThreadContext {
   ThreadContext() : context(proj_context_create()) {
@@ -18,11 +21,11 @@ struct ThreadContext {
   PJ_CONTEXT* context;
 };
 
-std::vector<String> ListAuthorities() {
-  std::vector<String> authorities{"EPSG"};
+std::vector<String> ListOtherAuthorities() {
+  std::vector<String> authorities;
   PROJ_STRING_LIST names = proj_get_authorities_from_database(ProjContext());
   for (auto name = names; name && *name; ++name) {
-    if (*name != authorities.front()) authorities.emplace_back(*name);
+    if (std::strcmp(*name, kCommonAuthority) != 0) authorities.emplace_back(*name);
   }
   proj_string_list_destroy(names);
   return authorities;
@@ -35,18 +38,21 @@ PJ_CONTEXT* ProjContext() {
   return thread.context;
 }
 
-const std::vector<String>& Authorities() {
-  static const std::vector<String> authorities = ListAuthorities();
-  return authorities;
+bool AnyAuthority(const std::function<bool(const char* name)>& fits) {
+  if (fits(kCommonAuthority)) return true;
+  // Listing them reads much of the database: it took a fifth of the program's start.
+  static const std::vector<String> others = ListOtherAuthorities();
+  return std::ranges::any_of(others, [&](const String& name) { return fits(name.c_str()); });
 }
 
 Pj FindByCode(int32_t code, PJ_CATEGORY category) {
   const String text = std::to_string(code);
-  for (const String& authority : Authorities()) {
-    Pj found(proj_create_from_database(ProjContext(), authority.c_str(), text.c_str(), category, false, nullptr));
-    if (found) return found;
-  }
-  return nullptr;
+  Pj found;
+  AnyAuthority([&](const char* authority) {
+    found.reset(proj_create_from_database(ProjContext(), authority, text.c_str(), category, false, nullptr));
+    return found != nullptr;
+  });
+  return found;
 }
 
 String NameOf(const PJ* object) {

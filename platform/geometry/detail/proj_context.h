@@ -2,6 +2,7 @@
 
 #include <proj.h>
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -24,8 +25,8 @@ using PjList = std::unique_ptr<PJ_OBJ_LIST, ProjDeleter>;
 // That of the calling thread: silent, and without the network.
 PJ_CONTEXT* ProjContext();
 
-// The authorities of PROJ's database, EPSG first.
-const std::vector<String>& Authorities();
+// Tries the authorities of PROJ's database, EPSG first, until one fits.
+bool AnyAuthority(const std::function<bool(const char* name)>& fits);
 // Of the first authority that knows the code; null when none does.
 Pj FindByCode(int32_t code, PJ_CATEGORY category);
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/files.h"
 #include "host/environment.h"
 #include "host/stores.h"
@@ -40,24 +42,33 @@ HRESULT ReadConfiguration(IPropertySet* outer, std::string_view method, Configur
   return S_OK;
 }
 
+std::vector<int32_t> IdsOf(IMap& map) {
+  std::vector<int32_t> ids;
+  for (const std::span<IMapLayer* const> list : {map.Layers(), map.Tables()}) {
+    for (IMapLayer* layer : list) ids.push_back(layer->Info().id);
+  }
+  std::ranges::sort(ids);
+  return ids;
+}
+
 // A cache that cannot be set up only makes the service slower.
 void SetLayerCachingPolicies(const Configuration& configuration) {
-  constexpr char kMethod[] = "OrvaneConfigurationFactory::SetLayerCachingPolicies";
+  constexpr PolicyTrace kTrace = {
+      "OrvaneConfigurationFactory::SetLayerCachingPolicies",
+      "QueryResponseCaching - Time elapsed to disable cache for layers [%s] : %f Seconds.",
+      "QueryResponseCaching - Failed to disable cache for layers : [%s]. Elapsed time : %f Seconds.",
+      "QueryResponseCaching - Failed to enable cache for layers : [%s]."};
   std::map<int32_t, int32_t> expirations;
   if (const auto text = SettingText(configuration.properties, "layerCache"))
     Ignore(ParseLayerCache(*text, &expirations));
 
   const auto mapServer = Make<MapServer>();
-  if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or("")))) {
-    LogTrace(kMethod, "Failed to instantiate MapServer from msd.");
-  } else {
-    std::erase_if(expirations, [&](const auto& entry) {
-      ComPtr<IMapLayer> layer;
-      return mapServer->GetLayer(entry.first, layer.Out()) != S_OK;
-    });
-    if (Failed(ResponseCache::SetLayerPolicies(configuration.CacheKey(), expirations))) {
-      LogTrace(kMethod, "QueryResponseCaching - Failed to enable cache for layers.");
-    }
+  ComPtr<IMap> map;
+  if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or(""))) ||
+      Failed(mapServer->GetMap(map.Out()))) {
+    LogTrace(kTrace.method, "Failed to instantiate MapServer from msd.");
+  } else if (Failed(SetCachePolicies(configuration.CacheKey(), IdsOf(*map), expirations, kTrace))) {
+    LogTrace(kTrace.method, "QueryResponseCaching - Failed to initialize object store. Error : %s.", TakeReason());
   }
   ClearErrorInfo();
 }
@@ -72,8 +83,11 @@ void DeleteLayerQueryResponseCache(const Configuration& configuration) {
                     watch.Stop(timing));
   }
   ClearErrorInfo();
-  LogTrace(kRemover.method, "QueryResponseCaching - %s Time elapsed : %f Seconds.",
-           Message(Msg::ResponseCacheNotCleaned, key), watch.Stop(timing));
+  LogTrace("OrvaneConfigurationFactory::DeleteLayerQueryResponseCache",
+           "QueryResponseCaching - Failed to delete cache directory : %s.", key);
+  LogMessage(kLogEverything, kRemover.method, LogCode::ResponseCacheNotCleaned,
+             "QueryResponseCaching - %s Time elapsed : %f Seconds.", Message(Msg::ResponseCacheNotCleaned, key),
+             watch.Stop(timing));
 }
 
 bool Exists(const path& entry) {

@@ -34,6 +34,11 @@ void Remover::LogFinished(std::span<const String> left) const {
   LogMessage(kLogSummary, method, LogCode::RemovalFinished, Msg::RemovalFinished);
 }
 
+String TakeReason() {
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  return info ? ErrorInfoText(*info) : "Unidentified error.";
+}
+
 HRESULT GetNameToDelete(IDataset* dataset, String* name) {
   ComPtr<IFeatureDataset> parent;
   if (dataset->Type() == DatasetType::FeatureClass) RETURN_IF_FAILED(dataset->GetParent(parent.Out()));

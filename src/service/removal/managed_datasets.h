@@ -23,6 +23,9 @@ struct Remover {
   void LogFinished(std::span<const String> left) const;
 };
 
+// The thread's error text, for the log.
+String TakeReason();
+
 // The name under which a dataset is deleted: that of its feature dataset, where it lies in one.
 HRESULT GetNameToDelete(IDataset* dataset, String* name);
 

@@ -30,11 +30,6 @@ ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
 }
 String TextIn(IJSONObject* object, std::string_view key) { return Member<String>(object, key).value_or(""); }
 
-String TakeReason() {
-  const std::optional<ErrorInfo> info = TakeErrorInfo();
-  return info ? ErrorInfoText(*info) : "Unidentified error.";
-}
-
 HRESULT ReadDefinition(IPropertySet* outer, IJSONObject** definition) {
   if (!outer->Find(kMapServerFactoryKey)) return Refuse(E_UNEXPECTED, Message(Msg::ConfigurationMissing));
   const auto own = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);

@@ -37,7 +37,6 @@ HRESULT ReadMapFacts(ServiceMap& map) {
   if (!folder.empty()) RemoveAbandonedWorkFolders(folder);
   map.isIndoorsService = map.server->IsIndoors();
   LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
-  map.allowsSyncUploadByPrivilege = map.server->AllowsSyncUploadByPrivilege();
   return map.server->GetMap(map.map.Out());
 }
 
@@ -147,6 +146,14 @@ const char* DescribeVersioning(const DataFacts& data) {
                                           : "The data is branch versioned.";
 }
 
+void LogSyncFlags(const ServiceFacts& info) {
+  const String models = Format("true, supportsPerLayerSync = %s., supportsPerReplicaSync = %s.",
+                               BoolText(info.supportsPerLayerSync), BoolText(info.supportsPerReplicaSync));
+  LogTrace(kMethod, "dataInGdb = %s, mapDataSupportsDisconnectedEditing = %s, mapDataSupportsSync = %s",
+           BoolText(info.dataInGdb), BoolText(info.supportsDisconnectedEditing),
+           info.mapDataSupportsSync ? models : "false.");
+}
+
 }  // namespace
 
 bool IsInPublishingTools() {
@@ -169,10 +176,10 @@ HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   ScrutinizeRelations(service);
   LogTrace(kMethod, "Scrutinized Relationships.");
   CollectTableNames(service);
-  LogTrace(kMethod, "Populated Attachment To Parent Hash.");
   LogTrace(kMethod, "Populate Feature Class And Attachment Table Name Hash.");
   LogTrace(kMethod, DescribeVersioning(service.data));
   InitializeSyncAndDataFlags(service);
+  LogSyncFlags(*service.info);
   RETURN_IF_FAILED(CheckEditorTrackingZones(service));
   RETURN_IF_FAILED(DescribeService(service));
   if (service.settings.enableQueryResponseCaching && Failed(InitObjectStoreForResponseCaching(service))) {

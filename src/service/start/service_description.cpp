@@ -15,6 +15,7 @@
 namespace orvane {
 namespace {
 
+// The bits without a name have no meaning here; clients expect them.
 constexpr uint64_t kSyncOptionsOfEveryService = 256 | 8192 | 32768;
 constexpr uint64_t kSyncOptionsOfUtilityNetwork = SyncDataOptions::UtilityNetworkSubset |
                                                   SyncDataOptions::UtilityNetworkSystemTables |
@@ -98,6 +99,7 @@ void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
   }
 }
 
+// Never SharedTemplates: no replica holds them.
 SyncDataOptions SupportedSyncDataOptions(const GraphicOrvane& service) {
   uint64_t bits = kSyncOptionsOfEveryService;
   if (service.data.workspace->HasCatalogue()) bits |= SyncDataOptions::ContingentValues;

@@ -2,7 +2,6 @@
 
 #include "base/time.h"
 #include "geodatabase/history.h"
-#include "geodatabase/names.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
@@ -40,8 +39,6 @@ void RecordHistory(DataFacts& data, const GraphicFeatureLayer& layer, const Tabl
   }
 }
 
-String UnqualifiedUpperName(ITable* table) { return ToUpper(SplitTableName(table->Name()).table); }
-
 }  // namespace
 
 HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
@@ -69,9 +66,6 @@ void CollectTableNames(GraphicOrvane& service) {
   DataFacts& data = service.data;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     ITable* table = layer->source.table;
-    if (ITable* attachments = layer->attachments.table) {
-      data.attachmentTableOwners.emplace(UnqualifiedUpperName(attachments), UnqualifiedUpperName(table));
-    }
     if (data.featureClassLayerIds.emplace(ToLower(table->Name()), id).second) continue;
     data.multipleLayersPerFeatureClass = true;
     LogTrace("GraphicOrvane::PopulateFeatureClassAndAttachmentTableNameMap",

@@ -12,7 +12,7 @@ enum class WorkspaceCheck { Strict, Tolerant };
 // with the reason) changes nothing.
 HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check);
 
-// Fills the maps of `service.data` that lead from the name of a dataset to its layer or owner.
+// Fills the map of `service.data` that leads from the name of a dataset to its layer.
 void CollectTableNames(GraphicOrvane& service);
 
 }  // namespace orvane
