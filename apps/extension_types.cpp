@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "base/process.h"
 #include "geodatabase/templates.h"
@@ -39,6 +40,16 @@ ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
   return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
 }
 
+// Traditional versions are one kind, with or without an archive.
+std::set<Registration> KindsOfHistory(IMapServer* map) {
+  std::set<Registration> kinds;
+  for (const auto& [id, table] : TablesOf(map)) {
+    const Registration kind = table->Info()->registration;
+    kinds.insert(kind == Registration::VersionedWithArchiving ? Registration::Versioned : kind);
+  }
+  return kinds;
+}
+
 // A geodatabase folder is served read-only, whatever its rights.
 bool IsWritable(IWorkspace* workspace) {
   return query<IUnitOfWork>(workspace) && workspace->Factory() != kFolderGeodatabaseFactory;
@@ -48,11 +59,10 @@ bool OfferWhatTheDataAllows(IMapServer* map, String* capabilities) {
   const ComPtr<IWorkspace> workspace = WorkspaceOf(map);
   const bool isWritable = IsWritable(workspace);
   if (workspace && !isWritable) *capabilities = "Query,Extract";
-  const auto tables = TablesOf(map);
-  const bool hasHistory = workspace && std::ranges::all_of(tables, [](const auto& entry) {
-                            return entry.second->Info()->registration != Registration::NotVersioned;
-                          });
-  if (hasHistory) *capabilities += isWritable ? ",Sync,ChangeTracking" : ",ChangeTracking";
+  using enum Registration;
+  const std::set<Registration> kinds = KindsOfHistory(map);
+  if (isWritable && kinds.size() == 1 && !kinds.contains(NotVersioned)) *capabilities += ",Sync";
+  if (!kinds.empty() && !kinds.contains(NotVersioned) && !kinds.contains(Versioned)) *capabilities += ",ChangeTracking";
   if (isWritable && WorkspaceSupportsEditingTemplates(workspace)) *capabilities += ",SharedTemplateEditing";
   return true;
 }

@@ -28,6 +28,30 @@ class CommandLine : public ::testing::Test {
   TestGeodatabase data;
 };
 
+TEST(PlainRun, OffersReplicasAndChangesOnlyWhereTheyWork) {
+  using enum Registration;
+  const struct {
+    Registration first, second;
+    bool syncs, tellsChanges;
+  } cases[] = {
+      {BranchVersioned, BranchVersioned, true, true},
+      {BranchVersioned, ArchivingOnly, false, true},
+      {Versioned, VersionedWithArchiving, true, false},
+      {ArchivingOnly, NotVersioned, false, false},
+  };
+  for (const auto& [first, second, syncs, tellsChanges] : cases) {
+    SCOPED_TRACE(Format("%d and %d", first, second));
+    TestGeodatabase town;
+    town.Create(Class("wells").Points().History(first));
+    town.Create(Class("pumps").Points().History(second));
+    const RunningProgram program({town.Path()});
+    const HttpResult root = program.Service("test").Get("/");
+    EXPECT_EQ(root.At("capabilities").find("Sync") != String::npos, syncs);
+    EXPECT_EQ(root.At("syncEnabled"), syncs ? "true" : "false");
+    EXPECT_EQ(root.At("capabilities").find("ChangeTracking") != String::npos, tellsChanges);
+  }
+}
+
 TEST_F(CommandLine, AGeodatabaseFolderIsOnlyRead) {
   const path file = UnopenedCopy(data, "county.gdb/geodatabase.gpkg");
   const std::pair<const char*, Parameters> edits[] = {
