@@ -25,15 +25,16 @@ void BuildAnew(const TestGeodatabase& data, std::string_view definitions, std::s
 
 // The key is not the first column, rows are older than some columns, and values are not of their columns' types.
 constexpr char kOddTable[] = R"sql(
-    CREATE TABLE odd(code TEXT COLLATE NOCASE UNIQUE, id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, size REAL CHECK (size > 0),
+    CREATE TABLE odd(code TEXT COLLATE NOCASE, id INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, size REAL CHECK (size > 0),
       count INTEGER, bytes BLOB, made TEXT DEFAULT (upper('x')));
     INSERT INTO gpkg_contents(table_name, data_type) VALUES ('odd', 'attributes');
     INSERT INTO odd VALUES ('007', -4, 3, 'many', zeroblob(9000), NULL), ('b', 2, 0.1, 1.5, '12', 'y'),
       (NULL, 5000000000, NULL, 9007199254740993, 12, 'z'), ('last', 5000000001, 1, 1, 1, 1);
     DELETE FROM odd WHERE code = 'last';
     ALTER TABLE odd ADD COLUMN word TEXT DEFAULT "it's";
-    ALTER TABLE odd ADD COLUMN digits TEXT DEFAULT -5;
+    ALTER TABLE odd ADD COLUMN digits TEXT DEFAULT -5.50;
     ALTER TABLE odd ADD COLUMN weight REAL NOT NULL DEFAULT 2;
+    CREATE INDEX by_code ON odd(code);
     CREATE INDEX by_size ON odd(size DESC, weight) WHERE size > 1;
     CREATE TABLE child(odd INTEGER REFERENCES odd ON DELETE CASCADE);
     INSERT INTO child VALUES (2);)sql";
@@ -112,6 +113,74 @@ TEST(FirstRows, AreToldFromNewRowsAndFromWhatTheTablesOwnTriggersMakeOfThem) {
   data.Sql("UPDATE OR REPLACE odd SET fid = 4 WHERE fid = 3");
   Must(data->Refresh());
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", before), "name, stamp"), ElementsAre("one|0", "three|0", "four|0"));
+}
+
+String ThreeRows(std::string_view columns) {
+  return ForeignTable("odd", String(columns)) + "INSERT INTO odd VALUES (1, 'one', 0), (2, 'two', 0), (3, 'three', 0);";
+}
+
+TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
+  static constexpr char kPlain[] = "name TEXT, stamp INTEGER";
+  static constexpr char kKey[] = "CREATE UNIQUE INDEX by_name ON odd(stamp, name COLLATE NOCASE);";
+  // After the other program's statement we rename the first row to "two".
+  constexpr struct {
+    const char *columns, *beforePrepare, *theirs;
+    bool isDeleted;
+  } kCases[] = {
+      {kPlain, "", "UPDATE OR REPLACE odd SET oid = 2 WHERE fid = 3", false},
+      {kPlain,
+       "CREATE TRIGGER sum AFTER UPDATE OF name ON odd BEGIN REPLACE INTO odd(fid, name) VALUES (2, 'sum'); END",
+       "SELECT 1", false},
+      {kPlain, kKey, "REPLACE INTO odd(name, stamp) VALUES ('TWO', 0); UPDATE odd SET stamp = 1 WHERE fid = 4", true},
+      {"name TEXT UNIQUE ON CONFLICT REPLACE, stamp INTEGER", "", "SELECT 1", true},
+      {kPlain, "",
+       "CREATE UNIQUE INDEX late ON odd(name); REPLACE INTO odd(name) VALUES ('two'); DELETE FROM odd WHERE fid = 4",
+       true}};
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(Format("%s; %s; %s", each.columns, each.beforePrepare, each.theirs));
+    const auto data = TestGeodatabase::Foreign(ThreeRows(each.columns) + each.beforePrepare);
+    Prepare(data, kBranches);
+    const Moment before = MomentOf(data.Get());
+    Gdal({"sqlite3", data.Path(), each.theirs});
+    Must(data->Refresh());
+    const auto odd = data.Open("odd");
+    Update(odd, 1, {{"name", "two"}});
+    EXPECT_THAT(Rows(TableAt(odd, "", before), "name"), ElementsAre("one", "two", "three"));
+    DifferenceIds changes;
+    ASSERT_OK(GetDifferenceIds(odd, before, -1, &changes));
+    EXPECT_TRUE((each.isDeleted ? changes.deletes : changes.updates).Contains(2));
+    EXPECT_THAT(data.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
+  }
+}
+
+TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamed) {
+  const auto data = TestGeodatabase::Foreign(ThreeRows("name TEXT, stamp INTEGER"));
+  Prepare(data, kBranches);
+  const Moment before = MomentOf(data.Get());
+  const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
+  data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
+  Must(data->Refresh());
+  Update(data.Open("odd"), 1, {{"stamp", 1}});
+  data.Sql("DELETE FROM odd");
+  Must(data->Refresh());
+  EXPECT_EQ(Rows(TableAt(data.Open("odd"), "", before), "guid"), ids);
+}
+
+// SQLite runs the newest trigger first, so these have done their work when ours begin.
+TEST(FirstRows, EnterTheHistoryAsNewerTriggersLeaveThem) {
+  const auto data = TestGeodatabase::Foreign(ThreeRows("name TEXT, stamp INTEGER"));
+  Prepare(data, kBranches);
+  Gdal({"sqlite3", data.Path(), R"(
+      CREATE TRIGGER stamp AFTER UPDATE OF name ON odd BEGIN UPDATE odd SET stamp = 1 WHERE fid = NEW.fid; END;
+      CREATE TRIGGER purge AFTER UPDATE OF stamp ON odd WHEN NEW.stamp < 0 BEGIN DELETE FROM odd WHERE fid = NEW.fid; END;
+      CREATE TRIGGER keep AFTER DELETE ON odd WHEN OLD.fid = 3 BEGIN INSERT INTO odd VALUES (3, 'kept', 0, OLD.global_id); END;
+      UPDATE odd SET name = 'first' WHERE fid = 1; UPDATE odd SET stamp = -1 WHERE fid = 2; DELETE FROM odd WHERE fid = 3)"});
+  Must(data->Refresh());
+  const Moment after = MomentOf(data.Get());
+  data.Sql("UPDATE odd SET stamp = 9");
+  data.Sql("INSERT INTO odd(fid) VALUES (2)");
+  Must(data->Refresh());
+  EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", after), "name, stamp"), ElementsAre("first|1", "kept|0"));
 }
 
 TEST(FirstRows, AreKnownAsParentsThoughNobodyHasChangedThem) {

@@ -24,9 +24,10 @@ String DefaultClause(const String& sql) {
 }
 
 // A column that reads the table's pages as the table's own does, and changes no value that is copied into it. Whole
-// numbers of a REAL column are stored as integers, and rows older than a column end before it.
+// numbers of a REAL column are stored as integers, and rows older than a column end before it and show its default.
 String TwinOf(const HistoryColumn& column) {
-  return column.inImages + (column.affinity == "REAL" ? " REAL" : "") + DefaultClause(column.defaultValue);
+  const bool needsType = column.affinity == "REAL" || (column.affinity == "TEXT" && !column.defaultValue.empty());
+  return column.inImages + (needsType ? " " + column.affinity : "") + DefaultClause(column.defaultValue);
 }
 
 // All else stays with the names: indexes, which find the same rows under the same ids, triggers, views and sequences.
@@ -120,7 +121,7 @@ String WriteFirstImagesOfReplaced(const ClassHistory& history) {
   const String rows = history.Sql("FROM $T r WHERE (r.$key = NEW.$key $sameGlobalId) AND $lacks",
                                   {{"sameGlobalId", globalId ? Format("OR r.%1 = NEW.%1", globalId->inTable) : ""},
                                    {"lacks", LacksFirstImage(history, history.Sql("r.$key"))}});
-  return history.Sql(R"(WHEN (SELECT busy FROM kelvo_geodatabase) = 0 AND EXISTS (SELECT 1 $rows) BEGIN
+  return history.Sql(R"(WHEN EXISTS (SELECT 1 $rows) BEGIN
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images) SELECT 0, 0, 0, r.$key $values $rows; END)",
                      {{"rows", rows}, {"images", history.Each(", $image")}, {"values", history.Each(", r.$column")}});
 }

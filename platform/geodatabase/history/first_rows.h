@@ -8,7 +8,7 @@
 //
 // One more table, with the columns fid and c_<column>, holds these rows as they were. It tells them from newer ones,
 // and it is their past should another program build the plain table anew, behind the triggers' back. A class that began
-// empty has no such table. Functions throw.
+// empty has no such table, nor has one with unique keys of its own (unique_keys.h). Functions throw.
 namespace kelvo::history {
 
 String FirstRowsOf(std::string_view images);
@@ -22,7 +22,7 @@ void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history);
 
 // For a trigger of the plain table or of a branch's view: what follows its ON, to give the row OLD its first image.
 String WriteFirstImageOfOld(const ClassHistory& history);
-// The same for the rows that NEW replaces when another program says OR REPLACE, which runs no delete trigger.
+// The same for the rows that NEW replaces when a statement says OR REPLACE, which runs no delete trigger.
 String WriteFirstImagesOfReplaced(const ClassHistory& history);
 
 // Gives all first rows their images, and drops their table.

@@ -7,6 +7,7 @@
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/sessions.h"
+#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/schema/global_ids.h"
 
@@ -16,7 +17,7 @@ using namespace history;
 
 namespace {
 
-// Another program may have added a column, which the triggers and the images do not know yet, or built the table anew.
+// Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
 void CatchUpWithTables(HistoryState& state) {
   state.FollowCatalogue();
   if (state.tablesChecked) return;
@@ -24,7 +25,9 @@ void CatchUpWithTables(HistoryState& state) {
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
     if (entry->lacksGlobalIdTriggers) Check(schema::MendGlobalIds(state.store.Connection(), *entry));
     if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
-    if (entry->lacksGlobalIdTriggers || !state.HistoryOf(entry->id)->IsComplete()) {
+    const ClassHistoryPtr history = state.HistoryOf(entry->id);
+    if (entry->lacksGlobalIdTriggers || !history->IsComplete() ||
+        !FindsRowsByOtherKeys(state.store.Connection(), *history)) {
       Check(state.store.History().Register(entry->id, entry->table->registration));
     }
   }

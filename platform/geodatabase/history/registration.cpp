@@ -4,6 +4,7 @@
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/store/class_edits.h"
@@ -112,9 +113,10 @@ void AddColumns(SqliteConnection& connection, const ClassHistory& history, const
   }
 }
 
-// Once the table has been without its triggers, a row without an image may no longer be as it was.
+// Once the table has been without its triggers, a row without an image may no longer be as it was. And the global ids
+// of the first rows can be drawn again only under the name that they had.
 void FollowTable(SqliteConnection& connection, const ClassHistory& history) {
-  if (!history.hasTriggers) {
+  if (!history.hasTriggers || (!history.globalIdName.empty() && !history.FindColumn(history.globalIdName))) {
     WriteAllFirstImages(connection, history);
   } else if (history.hasFirstRows) {
     AddColumns(connection, history, FirstRowsOf(history.images));
@@ -154,17 +156,26 @@ constexpr std::string_view kForeignMoment = R"(
       UPDATE kelvo_geodatabase
         SET last_moment = max(last_moment + 1, CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)) WHERE busy = 0;)";
 
-String WriteImage(const ClassHistory& history, std::string_view row, bool deleted) {
+// From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row.
+String WriteImageOfNew(const ClassHistory& history) {
+  return history.Sql(
+      R"($takeMoment
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
+        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r WHERE r.$key = NEW.$key;
+      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
+        WHERE changes() AND fid = NEW.$key AND h_version = 0 AND h_to = $LIVE AND h_id <> last_insert_rowid();)",
+      {{"takeMoment", kForeignMoment}, {"images", history.Each(", $image")}, {"values", history.Each(", r.$column")}});
+}
+
+String WriteDeleteOfOld(const ClassHistory& history) {
   return history.Sql(R"($takeMoment
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
-        WHERE fid = $row.$key AND h_version = 0 AND h_to = $LIVE;
-      INSERT INTO $H(h_version, h_from, h_deleted, fid $imageColumns)
-        VALUES (0, (SELECT last_moment FROM kelvo_geodatabase), $deleted, $row.$key $values);)",
+        WHERE fid = OLD.$key AND h_version = 0 AND h_to = $LIVE;
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
+        VALUES (0, (SELECT last_moment FROM kelvo_geodatabase), 1, OLD.$key $values);)",
                      {{"takeMoment", kForeignMoment},
-                      {"row", row},
-                      {"deleted", deleted ? "1" : "0"},
-                      {"imageColumns", history.Each(", $image")},
-                      {"values", history.Each(", " + String(row) + ".$column")}});
+                      {"images", history.Each(", $image")},
+                      {"values", history.Each(", OLD.$column")}});
 }
 
 // The condition for the images of DEFAULT whose rows have left the table unnoticed.
@@ -181,20 +192,44 @@ String WriteDeletes(const ClassHistory& history, std::string_view images) {
                      {{"columns", history.Each(", $image")}, {"images", images}});
 }
 
-// INSERT OR REPLACE removes the row that has the global id, and runs no delete trigger for it.
+// See unique_keys.h. Our own edits replace rows too, where the table or a trigger of the user's says so.
 void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& history) {
-  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  if (!globalId) return;
-  const String evicted = globalId->inImages + " = NEW." + globalId->inTable + " AND " + Vanished(history);
-  const String body = history.Sql(
-      R"(ON $T
-      WHEN (SELECT busy FROM kelvo_geodatabase) = 0 AND EXISTS (SELECT 1 FROM $H WHERE $evicted)
-      BEGIN $takeMoment $writeDeletes END)",
-      {{"evicted", evicted}, {"takeMoment", kForeignMoment}, {"writeDeletes", WriteDeletes(history, evicted)}});
+  std::vector<UniqueKey> keys = ReadOtherKeys(connection, history);
+  if (const HistoryColumn* globalId = history.FindColumn(history.globalIdName)) {
+    keys.push_back({{{globalId->inTable, globalId->inImages, "BINARY"}}});
+  }
+  std::vector<String> columns, byInsert, byUpdate;
+  String writeDeletes;
+  for (const UniqueKey& key : keys) {
+    if (key.parts.empty()) continue;
+    String evicted;
+    std::vector<String> changes;
+    for (const UniqueKey::Part& part : key.parts) {
+      columns.push_back(part.inTable);
+      evicted += Format("%s = NEW.%s COLLATE %s AND ", part.inImages, part.inTable, part.collation);
+      changes.push_back(Format("NEW.%1 IS NOT OLD.%1 COLLATE %2", part.inTable, part.collation));
+    }
+    evicted += Vanished(history);
+    byInsert.push_back(history.Sql("EXISTS (SELECT 1 FROM $H WHERE $evicted)", {{"evicted", evicted}}));
+    byUpdate.push_back(Format("(%s) AND %s", Join(changes, " OR "), byInsert.back()));
+    writeDeletes += WriteDeletes(history, evicted);
+  }
+  if (columns.empty()) return;
   Check(connection.Execute(history.Sql(R"(
-      CREATE TRIGGER $H_evict_insert AFTER INSERT $body;
-      CREATE TRIGGER $H_evict_update AFTER UPDATE OF $column $body;)",
-                                       {{"body", body}, {"column", globalId->inTable}})));
+      CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $byInsert BEGIN $body END;
+      CREATE TRIGGER $H_evict_update AFTER UPDATE OF $columns ON $T WHEN $byUpdate BEGIN $body END;)",
+                                       {{"body", String(kForeignMoment) + writeDeletes},
+                                        {"columns", Join(columns, ", ")},
+                                        {"byInsert", Join(byInsert, " OR ")},
+                                        {"byUpdate", Join(byUpdate, " OR ")}})));
+}
+
+// What a key has evicted while nobody watched it counts as deleted now.
+void WatchOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
+  if (FindsRowsByOtherKeys(connection, history)) return;
+  WriteAllFirstImages(connection, history);
+  IndexOtherKeys(connection, history);
+  Check(connection.Execute(WriteDeletes(history, Vanished(history))));
 }
 
 // What happened to the table while it had no triggers counts as one edit of DEFAULT, now. Its sequence began anew too,
@@ -227,7 +262,7 @@ void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& 
       CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T $ofOld;
       CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T $ofOld;
       CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T $ofReplaced;
-      CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, $key $globalId ON $T $ofReplaced;)",
+      CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T $ofReplaced;)",
                                        {{"ofOld", WriteFirstImageOfOld(history)},
                                         {"ofReplaced", WriteFirstImagesOfReplaced(history)},
                                         {"globalId", globalId ? ", " + globalId->inTable : ""}})));
@@ -241,11 +276,12 @@ void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
       R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
-      CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $writeDeleted END;
-      CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key BEGIN $writeDeleted END;)",
+      CREATE TRIGGER $H_delete AFTER DELETE ON $T WHEN $isGone BEGIN $writeDeleted END;
+      CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key AND $isGone BEGIN $writeDeleted END;)",
       {{"isWhole", isWhole},
-       {"writeNew", WriteImage(history, "NEW", false)},
-       {"writeDeleted", WriteImage(history, "OLD", true)}})));
+       {"isGone", history.Sql("NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = OLD.$key)")},
+       {"writeNew", WriteImageOfNew(history)},
+       {"writeDeleted", WriteDeleteOfOld(history)}})));
   CreateEvictionTriggers(connection, history);
   CreateFirstImageTriggers(connection, history);
 }
@@ -313,6 +349,7 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
                                registration, registration == Registration::Versioned ? -1 : first, dataset));
     }
     DropTriggers(connection, before.images);
+    WatchOtherKeys(connection, ClassHistory::Read(connection, dataset));
     const ClassHistory after = ClassHistory::Read(connection, dataset);
     if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
     GuidePlanner(connection, after);

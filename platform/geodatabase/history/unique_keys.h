@@ -1,0 +1,23 @@
+#pragma once
+
+#include "geodatabase/history/class_history.h"
+
+// A statement that says OR REPLACE removes the rows that stand in its way in any unique index, and runs no delete
+// trigger for them. They are found afterwards among the images, by the values of the new row. Functions throw.
+namespace kelvo::history {
+
+struct UniqueKey {
+  struct Part {
+    String inTable, inImages, collation;  // quoted
+  };
+  // None for a partial index and for one on an expression: their rivals cannot be looked up.
+  std::vector<Part> parts;
+};
+
+// Those of the plain table, but for the object id and the global id.
+std::vector<UniqueKey> ReadOtherKeys(SqliteConnection& connection, const ClassHistory& history);
+// Whether every row can be found among the images by each of these. Not after another program has made an index.
+bool FindsRowsByOtherKeys(SqliteConnection& connection, const ClassHistory& history);
+void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history);
+
+}  // namespace kelvo::history
