@@ -7,19 +7,26 @@
 // Walking a cursor to its end.
 namespace kelvo {
 
-// Calls `visit(cells)` or `visit(cells, id)` for each row. The first failure, the cursor's or the visitor's, ends the
-// walk and is its result; where a shape was malformed, the error names class and row.
+// Calls `visit(cells)` or `visit(cells, id)` for each row; it returns a result or nothing. The first failure, the
+// cursor's or the visitor's, ends the walk and is its result; where a shape was malformed, the error names class and row.
 template <class Visit>
 HRESULT ForEachRow(ICursor* rows, Visit&& visit) {
   constexpr bool kWantsId = std::invocable<Visit, const Cell*, int64_t>;
   const Cell* cells = nullptr;
   int64_t id = -1;
+  const auto visitRow = [&] {
+    if constexpr (kWantsId) {
+      return visit(cells, id);
+    } else {
+      return visit(cells);
+    }
+  };
   HRESULT result = S_OK;
   while ((result = rows->Step(&cells, kWantsId ? &id : nullptr)) == S_OK) {
-    if constexpr (kWantsId) {
-      result = visit(cells, id);
+    if constexpr (std::is_void_v<decltype(visitRow())>) {
+      visitRow();
     } else {
-      result = visit(cells);
+      result = visitRow();
     }
     if (Failed(result)) return rows->Blame(result);
   }

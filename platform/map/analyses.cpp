@@ -8,6 +8,7 @@
 #include "map/result_hooks.h"
 #include "map/result_sets.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {
@@ -160,11 +161,8 @@ HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {
   if (!Member<bool>(query.input, "returnCountOnly").value_or(false)) return AnswerPlan(query, std::move(plan), answer);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, plan.analysis, cursor.Out()));
-  const Cell* row = nullptr;
   int64_t count = 0;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) ++count;
-  RETURN_IF_FAILED(stepped);
+  RETURN_IF_FAILED(ForEachRow(cursor, [&](const Cell*) { ++count; }));
   return WriteResultCount(ReadResultFormat(query.input), count, answer);
 }
 

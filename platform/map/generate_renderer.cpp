@@ -7,6 +7,7 @@
 #include "map/result_hooks.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {
@@ -55,10 +56,7 @@ HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Rendere
   RowHook hook;
   RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
   RETURN_IF_FAILED(MakeResultHook(query.view, fields, &hook));
-  const Cell* row = nullptr;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&row, nullptr)) == S_OK) RETURN_IF_FAILED(AddValueClass(fields, hook, row, renderer));
-  RETURN_IF_FAILED(stepped);
+  RETURN_IF_FAILED(ForEachRow(cursor, [&](const Cell* row) { return AddValueClass(fields, hook, row, renderer); }));
   if (std::ssize(renderer->classes) <= query.recordLimit) return S_OK;
   return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", query.recordLimit));
 }

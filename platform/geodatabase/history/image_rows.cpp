@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/store/table_object.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo {
 
@@ -128,8 +129,7 @@ void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs) {
   idsOnly.subFields = QuoteName(info->fields[info->objectId].name);
   const ComPtr<ICursor> rows = Search(table, images, std::move(idsOnly), true);
   IdSet matching;
-  const Cell* cells = nullptr;
-  for (int64_t id = 0; Check(rows->Step(&cells, &id)) == S_OK;) matching.Add(id);
+  ThrowIfFailed(ForEachRow(rows, [&](const Cell*, int64_t id) { matching.Add(id); }));
   std::erase_if(*pairs, [&](const ImagePair& pair) { return !matching.Contains(pair.objectId); });
 }
 

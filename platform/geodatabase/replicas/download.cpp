@@ -5,6 +5,7 @@
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo::replicas {
 namespace {
@@ -131,8 +132,7 @@ class ChangeFinder {
     history::KeepMatching(*table, share.filter, &images);
     const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after,
                                                      MakeFilter({.subFields = QuoteName(share.GlobalIdName())}));
-    const Cell* cells = nullptr;
-    while (Check(rows->Step(&cells, nullptr)) == S_OK) visit(String(cells[0].View()));
+    ThrowIfFailed(ForEachRow(rows, [&](const Cell* cells) { visit(String(cells[0].View())); }));
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.

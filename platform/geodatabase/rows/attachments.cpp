@@ -12,6 +12,7 @@
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo::schema {
 namespace {
@@ -35,11 +36,7 @@ template <class Visit>
 HRESULT ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  HRESULT stepped;
-  while ((stepped = rows->Step(&cells, &id)) == S_OK) visit(*rows, cells, id);
-  return Failed(stepped) ? stepped : S_OK;
+  return ForEachRow(rows, [&](const Cell* cells, int64_t id) { visit(*rows, cells, id); });
 }
 
 String GlobalIdName(ITable* table) {

@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "geodatabase/store/table_object.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {
@@ -57,16 +58,14 @@ HRESULT Cross(Workspace& workspace, const Hop& hop, Reached* reached) {
 
   const int inColumn = rows->Find(in), outColumn = rows->Find(out);
   Reached next;
-  const Cell* row = nullptr;
-  HRESULT stepped;
-  while ((stepped = rows->Step(&row, nullptr)) == S_OK) {
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row) {
     const auto from = reached->find(KeyOf(row[inColumn]));
-    if (from == reached->end() || row[outColumn].IsNull()) continue;
+    if (from == reached->end() || row[outColumn].IsNull()) return;
     std::vector<int64_t>& sources = next[KeyOf(row[outColumn])];
     sources.insert(sources.end(), from->second.begin(), from->second.end());
-  }
+  }));
   *reached = std::move(next);
-  return Failed(stepped) ? stepped : S_OK;
+  return S_OK;
 }
 
 HRESULT FindPairs(Workspace& workspace, std::span<const Hop> hops, const IdSet& ids, IdPairs* pairs) {

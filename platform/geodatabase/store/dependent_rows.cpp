@@ -1,6 +1,7 @@
 #include "geodatabase/store/dependent_rows.h"
 
 #include "geodatabase/store/search.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {
@@ -54,12 +55,7 @@ class DependentSearch {
     filter.subFields = QuoteName(keys.destinationForeignKey);
     ComPtr<ICursor> cursor;
     RETURN_IF_FAILED(pairs->Search(MakeFilter(std::move(filter)), false, cursor.Out()));
-    const Cell* pair = nullptr;
-    HRESULT stepped;
-    while ((stepped = cursor->Step(&pair, nullptr)) == S_OK) {
-      RETURN_IF_FAILED(Add(keys.destination, keys.destinationKey, pair[0]));
-    }
-    return Failed(stepped) ? stepped : S_OK;
+    return ForEachRow(cursor, [&](const Cell* pair) { return Add(keys.destination, keys.destinationKey, pair[0]); });
   }
 
   Table& m_table;

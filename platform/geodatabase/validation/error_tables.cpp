@@ -192,10 +192,7 @@ void ErrorTables::Renew(int64_t errorId, const Finding& finding) const {
 void ForEachStep(ITable* table, QueryFilter filter, const std::function<void(const Cell* row, int64_t id)>& visit) {
   ComPtr<ICursor> cursor;
   ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
-  ThrowIfFailed(ForEachRow(cursor, [&](const Cell* row, int64_t id) {
-    visit(row, id);
-    return S_OK;
-  }));
+  ThrowIfFailed(ForEachRow(cursor, visit));
 }
 
 }  // namespace errorTables

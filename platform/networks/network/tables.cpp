@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "networks/controller_object.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace kelvo::network {
 namespace {
@@ -78,11 +79,7 @@ GuidSet FindExisting(ITable* table, std::span<const Guid> globalIds) {
   ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
   const int column = cursor->Find(GlobalIdColumn(table));
   GuidSet found;
-  HRESULT stepped = S_OK;
-  for (const Cell* cells = nullptr; (stepped = cursor->Step(&cells, nullptr)) == S_OK;) {
-    found.insert(GuidOf(cells[column].View()).value_or(kNullGuid));
-  }
-  ThrowIfFailed(stepped);
+  ThrowIfFailed(ForEachRow(cursor, [&](const Cell* cells) { found.insert(GuidOf(cells[column].View()).value_or(kNullGuid)); }));
   return found;
 }
 

@@ -5,6 +5,7 @@
 #include "layer/time_fields.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
+#include "geodatabase/each_row.h"
 
 namespace orvane {
 namespace {
@@ -91,13 +92,9 @@ HRESULT UpsertMatcher::FindRows() {
   RETURN_IF_FAILED(PrepareQuery(m_layer, query, {}, &prepared));
   RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor.Out()));
 
-  const Cell* cells = nullptr;
-  int64_t id = 0;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&cells, &id)) == S_OK) {
+  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
     if (const auto match = m_positions.extract(KeyOf(cells[0]))) m_matches[match.mapped()] = id;
-  }
-  return stepped;
+  });
 }
 
 // The inserts of an upsert keep their global ids, and such an add wants one of every row.
