@@ -8,7 +8,8 @@
 namespace kelvo {
 
 // Calls `visit(cells)` or `visit(cells, id)` for each row; it returns a result or nothing. The first failure, the
-// cursor's or the visitor's, ends the walk and is its result; where a shape was malformed, the error names class and row.
+// cursor's or the visitor's, ends the walk and is its result; where a shape was malformed, the error names class and
+// row.
 template <class Visit>
 HRESULT ForEachRow(ICursor* rows, Visit&& visit) {
   constexpr bool kWantsId = std::invocable<Visit, const Cell*, int64_t>;

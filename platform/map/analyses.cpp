@@ -4,11 +4,11 @@
 
 #include "base/request_errors.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "map/result_hooks.h"
 #include "map/result_sets.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {

@@ -2,12 +2,12 @@
 
 #include "base/request_errors.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/result_hooks.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {

@@ -54,10 +54,19 @@ HRESULT CheckCombinations(const QueryRequest& request) {
   return S_OK;
 }
 
+// A client may have a multiple of the limit, as far as the map's own factor allows.
+HRESULT GetLimit(const QueryRequest& request, const QueryFilter& filter, bool returnGeometry, int32_t* limit) {
+  const ZRNRestParameters& parameters = request.parameters;
+  RETURN_IF_FAILED(GetRecordLimit(request.layer, filter, limit, parameters.resultType, returnGeometry));
+  const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info->maxRecordCountFactor);
+  if (filter.count <= 0 && factor > 1) *limit = static_cast<int32_t>(std::min<double>(*limit * factor, INT32_MAX));
+  return S_OK;
+}
+
 HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   int32_t largestPage = 0;
-  RETURN_IF_FAILED(GetRecordLimit(layer, {}, &largestPage, parameters.resultType));
+  RETURN_IF_FAILED(GetLimit(request, {}, true, &largestPage));
   ComPtr<IQueryFilter> made;
   const HRESULT read = SetupQueryFilter(parameters, layer, service.info->spatialReference, largestPage, made.Out());
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
@@ -187,7 +196,7 @@ HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer
   }
 
   int32_t limit = 0;
-  RETURN_IF_FAILED(GetRecordLimit(layer, filter, &limit, parameters.resultType, options.returnGeometry));
+  RETURN_IF_FAILED(GetLimit(request, filter, options.returnGeometry, &limit));
   options.resultLimit = limit;
   // A store that knows the limit keeps the first rows of an order instead of sorting them all.
   if (!filter.orderBy.empty()) filter.count = limit;

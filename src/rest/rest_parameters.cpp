@@ -287,6 +287,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
     {"applyEditsOptions", ReadApplyEditsOptions},
     {"returnEnvelope", Plain<&Parameters::returnEnvelope>},
     {"cacheHint", Plain<&Parameters::cacheHint>},
+    {"maxRecordCountFactor", Strict<&Parameters::maxRecordCountFactor>},
     {"sourceTableName", Plain<&Parameters::sourceTableName>, Need::Binding},
     {"upsertMatchingField", Plain<&Parameters::upsertMatchingField>, Need::Binding},
     {"appendUploadId", Plain<&Parameters::appendUploadId>},

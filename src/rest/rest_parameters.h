@@ -65,6 +65,7 @@ struct ZRNRestParameters : RequestParameters {
   bool isPaged = false;
   // A code of the table `queryResultTypes`, 0 for none.
   int32_t resultType = 0;
+  double maxRecordCountFactor = 1;
   bool returnGeometry = true, returnCentroid = false, returnEnvelope = false;
   bool returnIdsOnly = false, returnCountOnly = false, returnExtentOnly = false, returnDistinctValues = false;
   bool returnExceededLimitFeatures = true, groupBySourceOIDs = true, cacheHint = false;

@@ -34,6 +34,9 @@ TEST_F(LayerQueryTest, TheLimitFollowsTheResultType) {
                                                   {R"("resultRecordCount": 50)", 4},
                                                   {R"("orderByFields": "name DESC")", 4},
                                                   {R"("returnExceededLimitFeatures": false)", 4},
+                                                  {R"("maxRecordCountFactor": 2)", 8},
+                                                  {R"("maxRecordCountFactor": 2, "resultRecordCount": 7)", 7},
+                                                  {R"("maxRecordCountFactor": 50, "resultRecordCount": 50)", 12},
                                                   {R"("resultType": "standard")", 8},
                                                   {R"("resultType": "tile")", 16}};
   for (const auto& [members, count] : cases) {

@@ -19,7 +19,7 @@ class WellsTest : public ::testing::Test {
   }
 
   TestService Start(ServiceOptions options = {}) {
-    options.map = R"({"maxRecordCount": 4,
+    options.map = R"({"maxRecordCount": 4, "maxRecordCountFactor": 3,
       "layers": [{"id": 0, "name": "Wells", "source": "wells", "displayField": "name",
                   "fields": [{"name": "secret", "visible": false}]}],
       "tables": [{"id": 1, "name": "Notes", "source": "notes"}]})";

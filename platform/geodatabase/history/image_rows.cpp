@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/store/table_object.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo {
 

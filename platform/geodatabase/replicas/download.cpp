@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <map>
 
+#include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo::replicas {
 namespace {

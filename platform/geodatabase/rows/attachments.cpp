@@ -5,6 +5,7 @@
 
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/schema/attachment_columns.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/table.h"
@@ -12,7 +13,6 @@
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo::schema {
 namespace {

@@ -4,9 +4,9 @@
 #include <unordered_map>
 
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/store/table_object.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo {
 namespace {

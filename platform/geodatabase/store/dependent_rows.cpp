@@ -1,7 +1,7 @@
 #include "geodatabase/store/dependent_rows.h"
 
-#include "geodatabase/store/search.h"
 #include "geodatabase/each_row.h"
+#include "geodatabase/store/search.h"
 
 namespace kelvo {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "networks/controller_object.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace kelvo::network {
 namespace {
@@ -79,7 +79,8 @@ GuidSet FindExisting(ITable* table, std::span<const Guid> globalIds) {
   ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
   const int column = cursor->Find(GlobalIdColumn(table));
   GuidSet found;
-  ThrowIfFailed(ForEachRow(cursor, [&](const Cell* cells) { found.insert(GuidOf(cells[column].View()).value_or(kNullGuid)); }));
+  ThrowIfFailed(
+      ForEachRow(cursor, [&](const Cell* cells) { found.insert(GuidOf(cells[column].View()).value_or(kNullGuid)); }));
   return found;
 }
 

@@ -1,11 +1,11 @@
 #include "edit/append/upsert.h"
 
+#include "geodatabase/each_row.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/fields.h"
 #include "layer/time_fields.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
-#include "geodatabase/each_row.h"
 
 namespace orvane {
 namespace {
