@@ -41,7 +41,7 @@ String RefuseTaken(const ClassHistory& history, std::string_view name, bool only
 
 void CreateBranchView(SqliteConnection& connection, const ClassHistory& history) {
   const bool hasGlobalId = history.FindColumn(history.globalIdName) != nullptr;
-  Check(connection.Execute(
+  ThrowIfFailed(connection.Execute(
       history.Sql(R"(
       CREATE TEMP VIEW IF NOT EXISTS $view AS $rows;
       CREATE TEMP TRIGGER IF NOT EXISTS $view_insert INSTEAD OF INSERT ON $view BEGIN
@@ -61,10 +61,10 @@ void CreateBranchView(SqliteConnection& connection, const ClassHistory& history)
                    {"writeDeleted", WriteImage(history, "OLD", true)}})));
   if (!history.hasFirstRows) return;
   // A reconcile compares with DEFAULT's image.
-  Check(connection.Execute(Fill(R"(
+  ThrowIfFailed(connection.Execute(Fill(R"(
       CREATE TEMP TRIGGER IF NOT EXISTS $view_first_update INSTEAD OF UPDATE ON $view $ofOld;
       CREATE TEMP TRIGGER IF NOT EXISTS $view_first_delete INSTEAD OF DELETE ON $view $ofOld;)",
-                                {{"view", history.branchView}, {"ofOld", WriteFirstImageOfOld(history)}})));
+                                        {{"view", history.branchView}, {"ofOld", WriteFirstImageOfOld(history)}})));
 }
 
 }  // namespace kelvo::history

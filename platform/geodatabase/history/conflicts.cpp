@@ -23,12 +23,13 @@ int64_t MarkConflicts(Table& table, const String& assignments, const String& whe
   if (VersionOf(table) == 0) return 0;
   Store& store = table.GetStore();
   AtomicChange change(store);
-  Check(change.Start());
-  Check(store.History().CheckWrite(table.Owner().State()));
-  Check(store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
-                                   VersionOf(table), table.Id(), values...));
+  ThrowIfFailed(change.Start());
+  ThrowIfFailed(store.History().CheckWrite(table.Owner().State()));
+  ThrowIfFailed(
+      store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
+                                 VersionOf(table), table.Id(), values...));
   const int64_t marked = store.Connection().Changes();
-  Check(change.Commit());
+  ThrowIfFailed(change.Commit());
   return marked;
 }
 
@@ -46,13 +47,13 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
                               {{"columns", history.Each(", $image")}, {"posted", history.ImageAt("?4", "0", "?3")}}));
   IdSet restored;
   for (const int64_t id : objectIds) {
-    Check(find.Bind(id, version));
+    ThrowIfFailed(find.Bind(id, version));
     if (!find.Next()) continue;
     const int64_t image = find.Integer(0), base = find.Integer(1);
     find.Reset();
-    Check(end.Run(moment, image));
+    ThrowIfFailed(end.Run(moment, image));
     // A row that was posted since the last reconcile goes back to what was posted, not to the ancestor.
-    if (base > ancestor) Check(putPosted.Run(version, moment, base, id));
+    if (base > ancestor) ThrowIfFailed(putPosted.Run(version, moment, base, id));
     restored.Add(id);
   }
   IndexNewImages(connection, history, version, moment);
@@ -64,8 +65,8 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
 IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
   ComPtr<Table> table;
   IdSet restored;
-  Check(state.store.At({.branch = version})->OpenTable(history.id, &table));
-  Check(ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); }));
+  ThrowIfFailed(state.store.At({.branch = version})->OpenTable(history.id, &table));
+  ThrowIfFailed(ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); }));
   return restored;
 }
 
@@ -136,8 +137,8 @@ HRESULT RestoreRows(ITable* table, const IdSet& objectIds) {
     if (version == 0) return S_OK;
     HistoryState& state = own.GetStore().History().State();
     AtomicChange change(state.store);
-    Check(change.Start());
-    Check(state.store.History().CheckWrite(own.Owner().State()));
+    ThrowIfFailed(change.Start());
+    ThrowIfFailed(state.store.History().CheckWrite(own.Owner().State()));
     state.BeginWriting(version);
     RestoreWithParts(state, version, own.Id(), objectIds);
     return change.Commit();

@@ -97,7 +97,7 @@ HRESULT GetEditedDatasets(Workspace& version, std::vector<ComPtr<IDataset>>* dat
     std::vector<ComPtr<IDataset>> edited;
     for (const auto& [name, id] : written) {
       ComPtr<Table> table;
-      Check(version.OpenTable(id, &table));
+      ThrowIfFailed(version.OpenTable(id, &table));
       const bool hasHistory = table->Info()->registration != Registration::NotVersioned;
       if (!hasHistory || !ReadEdits(*table, *log).empty()) edited.push_back(query<IDataset>(table));
     }

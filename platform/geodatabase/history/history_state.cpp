@@ -52,13 +52,14 @@ void ImagesFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 Moment HistoryState::TakeMoment() {
   held.reset();
-  Check(store.Execute("UPDATE kelvo_geodatabase SET busy = 1, last_moment = max(last_moment + 1, ?)", NowMoment()));
+  ThrowIfFailed(
+      store.Execute("UPDATE kelvo_geodatabase SET busy = 1, last_moment = max(last_moment + 1, ?)", NowMoment()));
   return LastMoment();
 }
 
 Moment HistoryState::LastMoment() {
   Moment moment = 0;
-  Check(store.QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &moment));
+  ThrowIfFailed(store.QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &moment));
   return moment;
 }
 
@@ -117,7 +118,7 @@ void HistoryState::NeedFunctions() {
   sqlite3* database = store.Connection().Handle();
   if (!database) Fail(E_DATABASE, "The geodatabase is closed.");
   for (const auto& function : kFunctions) {
-    Check(
+    ThrowIfFailed(
         SqliteResult(sqlite3_create_function(database, function.name, function.arguments,
                                              SQLITE_UTF8 | SQLITE_DETERMINISTIC, this, function.run, nullptr, nullptr),
                      database));
@@ -135,7 +136,7 @@ void HistoryState::NeedBranchView(int32_t dataset) {
 }
 
 void HistoryState::BeginWriting(int64_t version) {
-  Check(store.History().CheckWrite({.branch = version}));
+  ThrowIfFailed(store.History().CheckWrite({.branch = version}));
   written.insert(version);
 }
 

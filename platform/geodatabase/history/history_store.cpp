@@ -23,16 +23,16 @@ void CatchUpWithTables(HistoryState& state) {
   if (state.tablesChecked) return;
   const CataloguePtr catalogue = state.catalogue;
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (entry->lacksGlobalIdTriggers) Check(schema::MendGlobalIds(state.store.Connection(), *entry));
+    if (entry->lacksGlobalIdTriggers) ThrowIfFailed(schema::MendGlobalIds(state.store.Connection(), *entry));
     if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
     const ClassHistoryPtr history = state.HistoryOf(entry->id);
     if (entry->lacksGlobalIdTriggers || !history->IsComplete() ||
         !FindsRowsByOtherKeys(state.store.Connection(), *history)) {
-      Check(state.store.History().Register(entry->id, entry->table->registration));
+      ThrowIfFailed(state.store.History().Register(entry->id, entry->table->registration));
     }
   }
   state.tablesChecked = true;
-  Check(state.store.Refresh());
+  ThrowIfFailed(state.store.Refresh());
 }
 
 // Gives up at once when somebody else writes: the committed moment is as safe, only older.
@@ -54,7 +54,7 @@ HistoryStore::~HistoryStore() = default;
 HRESULT HistoryStore::PrepareUnit() {
   if (!m_state->usesBranches) return S_OK;
   return Guarded([&] {
-    Check(m_store.Refresh());
+    ThrowIfFailed(m_store.Refresh());
     for (const DatasetEntryPtr& entry : m_store.GetCatalogue()->datasets) {
       if (entry->table && IsVersioned(entry->table->registration)) m_state->NeedBranchView(entry->id);
     }
@@ -107,7 +107,7 @@ HRESULT HistoryStore::FinishUnit() {
   if (!m_store.GetCatalogue()->isOurs) return S_OK;
   return Guarded([&] {
     for (const int64_t version : m_state->written) {
-      Check(m_store.Execute(
+      ThrowIfFailed(m_store.Execute(
           "UPDATE kelvo_version SET modified = (SELECT last_moment FROM kelvo_geodatabase) WHERE id = ?", version));
       if (version != 0) DropExpiredLocks(*m_state, version);
     }

@@ -18,8 +18,9 @@ String IndexImages(const ClassHistory& history, std::string_view where) {
 String ImageIndexOf(std::string_view images) { return "rtree_" + String(images) + "_images"; }
 
 void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
-  Check(connection.QueryValue("SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE",
-                              &history->shapeName, history->tableName));
+  ThrowIfFailed(
+      connection.QueryValue("SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE",
+                            &history->shapeName, history->tableName));
   history->hasImageIndex =
       history->FindColumn(history->shapeName) &&
       QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE name = ?", ImageIndexOf(history->images));
@@ -27,8 +28,9 @@ void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
 
 void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history) {
   if (history.hasImageIndex || !history.FindColumn(history.shapeName)) return;
-  Check(connection.Execute("CREATE VIRTUAL TABLE " + ImageIndexOf(history.images) +
-                           " USING rtree(id, minx, maxx, miny, maxy);" + IndexImages(history, "h_version > 0")));
+  ThrowIfFailed(connection.Execute("CREATE VIRTUAL TABLE " + ImageIndexOf(history.images) +
+                                   " USING rtree(id, minx, maxx, miny, maxy);" +
+                                   IndexImages(history, "h_version > 0")));
 }
 
 String IndexInsertedImage(const ClassHistory& history) {
@@ -41,16 +43,16 @@ String IndexInsertedImage(const ClassHistory& history) {
 
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment) {
   if (!history.hasImageIndex) return;
-  Check(connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment));
+  ThrowIfFailed(connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment));
 }
 
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after) {
   const String images = history.Sql("FROM $H WHERE h_version = ? AND h_from > ?");
   if (history.hasImageIndex) {
-    Check(connection.Execute(
+    ThrowIfFailed(connection.Execute(
         "DELETE FROM " + ImageIndexOf(history.images) + " WHERE id IN (SELECT h_id " + images + ")", version, after));
   }
-  Check(connection.Execute("DELETE " + images, version, after));
+  ThrowIfFailed(connection.Execute("DELETE " + images, version, after));
   return connection.Changes();
 }
 

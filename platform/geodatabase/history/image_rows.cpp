@@ -105,7 +105,7 @@ ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter,
   filter.orderBy = QuoteName(info->fields[info->objectId].name);
   filter.distinct = false;
   ComPtr<ICursor> rows;
-  Check(table.SearchIn(images.Source(info->id), MakeFilter(std::move(filter)), recycling, rows.Out()));
+  ThrowIfFailed(table.SearchIn(images.Source(info->id), MakeFilter(std::move(filter)), recycling, rows.Out()));
   return rows;
 }
 

@@ -46,7 +46,7 @@ HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITab
     if (state == own.Owner().State()) return ComPtr(table).CopyTo(opened);
     if (state.IsPast()) CheckHistoryReaches(*own.Info(), state);
     ComPtr<Table> found;
-    Check(own.GetStore().At(state)->OpenTable(own.Id(), &found));
+    ThrowIfFailed(own.GetStore().At(state)->OpenTable(own.Id(), &found));
     return found.CopyTo(opened);
   });
 }

@@ -176,7 +176,7 @@ class Families {
     }
     Query remove(Connection(), history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
     for (const int64_t id : objectIds) {
-      Check(remove.Run(id));
+      ThrowIfFailed(remove.Run(id));
       m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;
     }
   }
@@ -184,7 +184,7 @@ class Families {
   // With the last values, which the image of its delete has.
   void BringBack(const ClassHistory& history, const KeyedRow& row) {
     const String view = ViewToWrite(history);
-    Check(Connection().Execute(
+    ThrowIfFailed(Connection().Execute(
         history.Sql("INSERT INTO $view($key $columns) SELECT fid $images FROM $H WHERE h_id = ?",
                     {{"view", view}, {"columns", history.Each(", $column")}, {"images", history.Each(", $image")}}),
         row.image));

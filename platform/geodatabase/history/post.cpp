@@ -94,7 +94,7 @@ class DefaultWriter {
   // Gives the change of the table's count of rows.
   int64_t Write(const OwnImage& row) {
     if (row.isDeleted) return -Run(*m_remove, row.objectId, row);
-    Check(m_compare->Bind(row.image));
+    ThrowIfFailed(m_compare->Bind(row.image));
     if (!m_compare->Next()) return Run(*m_insert, row.image, row);
     Run(UpdateOfComparedRow(), row.image, row);
     return 0;
@@ -151,7 +151,7 @@ void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64
                 const IdSet& posted) {
   Query mark(connection,
              history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
-  for (const int64_t id : posted) Check(mark.Run(moment, id, version));
+  for (const int64_t id : posted) ThrowIfFailed(mark.Run(moment, id, version));
 }
 
 // The values that these rows have, or had last, in a column.
@@ -164,7 +164,7 @@ void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::str
                                        {{"image", column ? column->inImages : "fid"},
                                         {"column", column ? column->inTable : QuoteName(history.keyName)}}));
   for (const int64_t id : ids) {
-    Check(values.Bind(id));
+    ThrowIfFailed(values.Bind(id));
     while (values.Next()) keys->emplace(values.Text(0));
   }
 }
@@ -191,8 +191,8 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
     MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);
   }
   // No undo reaches behind a post.
-  Check(state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?",
-                                         moment, version, kWriteLock));
+  ThrowIfFailed(state.store.Connection().Execute(
+      "UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?", moment, version, kWriteLock));
   state.TakeMoment();
 }
 

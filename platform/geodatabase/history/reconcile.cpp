@@ -77,8 +77,8 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
                     RowConflicts* conflicts) {
   SqliteConnection& connection = state.store.Connection();
   // What was posted gives way to DEFAULT again.
-  Check(connection.Execute(history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
-                           moment, version));
+  ThrowIfFailed(connection.Execute(
+      history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"), moment, version));
   const DatasetEntryPtr entry = state.store.GetCatalogue()->Find(history.id);
   const ColumnRules rules = RulesOf(history, *entry->table);
   const std::vector<Collision> collisions = ReadCollisions(connection, history, rules, version);
@@ -93,10 +93,10 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
                                       {{"columns", history.Each(", $image")}, {"merged", rules.merged}}));
   const bool mayConflict = !HoldsFindings(*state.store.GetCatalogue(), *entry);
   for (const Collision& row : collisions) {
-    Check(end.Run(moment, row.mine));
+    ThrowIfFailed(end.Run(moment, row.mine));
     if (IsSettled(row)) continue;
     const bool merges = mayConflict && byColumn && row.isMineThere && row.isTheirsThere && row.wasThere;
-    Check(write.Run(moment, row.mine, merges ? row.theirs : row.mine, merges ? row.base : row.mine));
+    ThrowIfFailed(write.Run(moment, row.mine, merges ? row.theirs : row.mine, merges ? row.base : row.mine));
     if (const ConflictCategory category = CategoryOf(row, merges); mayConflict && category != ConflictCategory::None) {
       (*conflicts)[{history.id, row.objectId}] = category;
     }
@@ -106,7 +106,8 @@ void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t ve
 
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
   Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
-  for (const auto& [row, category] : conflicts) Check(record.Run(version, moment, row.first, row.second, category));
+  for (const auto& [row, category] : conflicts)
+    ThrowIfFailed(record.Run(version, moment, row.first, row.second, category));
 }
 
 // Two edits that are each sound may break a rule together. So when DEFAULT has changed a class of a controller since
@@ -127,8 +128,8 @@ void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t versi
     Query rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version);
     while (rows.Next()) own.Add(rows.Integer(0));
     ComPtr<Table> table;
-    Check(state.store.At({.branch = version})->OpenTable(history->id, &table));
-    Check(ShowAgain(*table, own));
+    ThrowIfFailed(state.store.At({.branch = version})->OpenTable(history->id, &table));
+    ThrowIfFailed(ShowAgain(*table, own));
   }
 }
 
@@ -148,7 +149,7 @@ Moment AncestorOf(SqliteConnection& connection, int64_t version) {
 
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   SqliteConnection& connection = state.store.Connection();
-  Check(state.store.History().CheckWrite({.branch = version}));
+  ThrowIfFailed(state.store.History().CheckWrite({.branch = version}));
   const Moment moment = state.TakeMoment();
   const RowsByDataset models = ReplacedModels(state, version);
   RowConflicts conflicts;
@@ -156,7 +157,7 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
     ReconcileClass(state, *history, version, moment, byColumn, &conflicts);
   }
   const Moment formerAncestor = AncestorOf(connection, version);
-  Check(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
+  ThrowIfFailed(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
   for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {

@@ -68,23 +68,23 @@ void CheckKey(const ClassHistory& history) {
 
 // Other programs shall know that the table is no layer.
 void DeclareExtension(SqliteConnection& connection, std::string_view table) {
-  Check(connection.Execute(R"(
+  ThrowIfFailed(connection.Execute(R"(
       INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
       SELECT ?1, extension_name, definition, scope FROM gpkg_extensions WHERE table_name = 'kelvo_dataset'
         AND NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1))",
-                           table));
+                                   table));
 }
 
 void CreateImages(SqliteConnection& connection, const ClassHistory& history) {
   String definitions;
   for (const HistoryColumn& column : history.columns) definitions += ", " + column.inImages + " " + column.affinity;
-  Check(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(connection.Execute(history.Sql(R"(
       CREATE TABLE $H(h_id INTEGER PRIMARY KEY AUTOINCREMENT, h_version INTEGER, h_from INTEGER,
         h_to INTEGER DEFAULT $LIVE, h_deleted INTEGER, h_base INTEGER, h_own INTEGER, fid INTEGER $definitions);
       CREATE INDEX $H_row ON $H(fid, h_version, h_to, h_from);
       CREATE INDEX $H_from ON $H(h_version, h_from);
       CREATE INDEX $H_to ON $H(h_version, h_to) WHERE h_to < $LIVE;)",
-                                       {{"definitions", definitions}})));
+                                               {{"definitions", definitions}})));
   DeclareExtension(connection, history.images);
 }
 
@@ -97,7 +97,7 @@ void AddColumns(SqliteConnection& connection, const ClassHistory& history, const
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
     const auto run = [&](std::string_view sql) {
-      Check(connection.Execute(
+      ThrowIfFailed(connection.Execute(
           history.Sql(sql, {{"table", table},
                             {"image", column.inImages},
                             {"former", column.formerImage},
@@ -128,14 +128,15 @@ void FollowTable(SqliteConnection& connection, const ClassHistory& history) {
 // images of a branch.
 void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
   if (const HistoryColumn* globalId = history.FindColumn(history.globalIdName)) {
-    Check(connection.Execute(
+    ThrowIfFailed(connection.Execute(
         history.Sql("CREATE INDEX IF NOT EXISTS $H_global ON $H($image)", {{"image", globalId->inImages}})));
   }
   for (const String& key : history.unindexedKeys) {
     const String name = history.images + "_" + key.substr(1, key.size() - 2);
-    Check(connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}})));
+    ThrowIfFailed(
+        connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}})));
   }
-  Check(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(connection.Execute(history.Sql(R"(
       ANALYZE sqlite_schema;
       DELETE FROM sqlite_stat1 WHERE tbl = '$H';
       INSERT INTO sqlite_stat1 SELECT '$H', column1, column2 FROM (VALUES ('$H_row', '1000000 3 2 1 1'),
@@ -146,7 +147,7 @@ void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
 
 void DropTriggers(SqliteConnection& connection, std::string_view images) {
   for (const std::string_view suffix : kTriggerSuffixes) {
-    Check(connection.Execute(Fill("DROP TRIGGER IF EXISTS $H_$suffix", {{"H", images}, {"suffix", suffix}})));
+    ThrowIfFailed(connection.Execute(Fill("DROP TRIGGER IF EXISTS $H_$suffix", {{"H", images}, {"suffix", suffix}})));
   }
 }
 
@@ -215,13 +216,13 @@ void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& hi
     writeDeletes += WriteDeletes(history, evicted);
   }
   if (columns.empty()) return;
-  Check(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(connection.Execute(history.Sql(R"(
       CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $byInsert BEGIN $body END;
       CREATE TRIGGER $H_evict_update AFTER UPDATE OF $columns ON $T WHEN $byUpdate BEGIN $body END;)",
-                                       {{"body", String(kForeignMoment) + writeDeletes},
-                                        {"columns", Join(columns, ", ")},
-                                        {"byInsert", Join(byInsert, " OR ")},
-                                        {"byUpdate", Join(byUpdate, " OR ")}})));
+                                               {{"body", String(kForeignMoment) + writeDeletes},
+                                                {"columns", Join(columns, ", ")},
+                                                {"byInsert", Join(byInsert, " OR ")},
+                                                {"byUpdate", Join(byUpdate, " OR ")}})));
 }
 
 // What a key has evicted while nobody watched it counts as deleted now.
@@ -229,28 +230,28 @@ void WatchOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
   if (FindsRowsByOtherKeys(connection, history)) return;
   WriteAllFirstImages(connection, history);
   IndexOtherKeys(connection, history);
-  Check(connection.Execute(WriteDeletes(history, Vanished(history))));
+  ThrowIfFailed(connection.Execute(WriteDeletes(history, Vanished(history))));
 }
 
 // What happened to the table while it had no triggers counts as one edit of DEFAULT, now. Its sequence began anew too,
 // and knows nothing of the ids of deleted rows and of branches.
 void CatchUpWithRows(Store& store, const ClassHistory& history) {
   SqliteConnection& connection = store.Connection();
-  Check(connection.Execute(history.Sql(R"($writeDeletes
+  ThrowIfFailed(connection.Execute(history.Sql(R"($writeDeletes
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) FROM $T r
         WHERE r.$key = $H.fid AND $H.h_version = 0 AND $H.h_to = $LIVE AND ($H.h_deleted $ownImages) IS NOT (0 $values);
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
         SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r
         WHERE NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE);)",
-                                       {{"writeDeletes", WriteDeletes(history, Vanished(history))},
-                                        {"images", history.Each(", $image")},
-                                        {"ownImages", history.Each(", " + history.images + ".$image")},
-                                        {"values", history.Each(", r.$column")}})));
+                                               {{"writeDeletes", WriteDeletes(history, Vanished(history))},
+                                                {"images", history.Each(", $image")},
+                                                {"ownImages", history.Each(", " + history.images + ".$image")},
+                                                {"values", history.Each(", r.$column")}})));
   const int64_t highest = QueryNumber(connection, history.Sql(R"(
       SELECT max(id) FROM (SELECT max(fid) AS id FROM $H
         UNION ALL SELECT first + count - 1 FROM kelvo_reserved_ids WHERE dataset = ?))"),
                                       history.id);
-  Check(RaiseSequence(store, *store.GetCatalogue()->Find(history.id), highest));
+  ThrowIfFailed(RaiseSequence(store, *store.GetCatalogue()->Find(history.id), highest));
   store.Edits().NoteBulkChange(history.id);
 }
 
@@ -258,21 +259,21 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
 void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history) {
   if (!history.hasFirstRows) return;
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  Check(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(connection.Execute(history.Sql(R"(
       CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T $ofOld;
       CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T $ofOld;
       CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T $ofReplaced;
       CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T $ofReplaced;)",
-                                       {{"ofOld", WriteFirstImageOfOld(history)},
-                                        {"ofReplaced", WriteFirstImagesOfReplaced(history)},
-                                        {"globalId", globalId ? ", " + globalId->inTable : ""}})));
+                                               {{"ofOld", WriteFirstImageOfOld(history)},
+                                                {"ofReplaced", WriteFirstImagesOfReplaced(history)},
+                                                {"globalId", globalId ? ", " + globalId->inTable : ""}})));
 }
 
 // A row that comes without its global id enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
   const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
-  Check(connection.Execute(history.Sql(
+  ThrowIfFailed(connection.Execute(history.Sql(
       R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
@@ -318,7 +319,7 @@ bool IsChangeTracked(const TableInfo& info) {
 HRESULT HistoryStore::CreateTables() {
   return Guarded([&] {
     SqliteConnection& connection = m_store.Connection();
-    Check(connection.Execute(kVersionTables));
+    ThrowIfFailed(connection.Execute(kVersionTables));
     for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
       DeclareExtension(connection, table);
     }
@@ -345,8 +346,8 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
       CreateImages(connection, before);
       KeepFirstRows(connection, before);
       const Moment first = m_state->TakeMoment();
-      Check(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
-                               registration, registration == Registration::Versioned ? -1 : first, dataset));
+      ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
+                                       registration, registration == Registration::Versioned ? -1 : first, dataset));
     }
     DropTriggers(connection, before.images);
     WatchOtherKeys(connection, ClassHistory::Read(connection, dataset));
@@ -385,7 +386,7 @@ HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration 
   return Guarded([&] {
     Store& store = own->GetStore();
     AtomicChange change(store);
-    Check(change.Start());
+    ThrowIfFailed(change.Start());
     const CataloguePtr catalogue = store.GetCatalogue();
     const DatasetEntryPtr entry = catalogue->Find(table);
     if (!entry || !entry->table) return Refuse(E_NOT_FOUND, Format("There is no class %s.", table));
@@ -397,10 +398,10 @@ HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration 
       return Refuse(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
     }
     for (const int32_t dataset : ClassWithDependents(*catalogue, *entry)) {
-      Check(store.History().Register(dataset, registration));
+      ThrowIfFailed(store.History().Register(dataset, registration));
     }
-    Check(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
-    Check(store.Refresh());
+    ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
+    ThrowIfFailed(store.Refresh());
     return change.Commit();
   });
 }

@@ -19,11 +19,6 @@ std::string_view ValueOf(std::string_view name, Placeholders values, Placeholder
 
 }  // namespace
 
-int32_t Check(HRESULT result) {
-  if (Failed(result)) throw HResultError(result);
-  return result;
-}
-
 void Fail(HRESULT code, std::string_view text) { throw HResultError(Refuse(code, text), String(text)); }
 
 String Fill(std::string_view sql, Placeholders values, Placeholders more) {

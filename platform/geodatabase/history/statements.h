@@ -15,8 +15,12 @@ inline constexpr Moment kLive = INT64_MAX;
 // Later than every edit.
 inline constexpr Moment kPresent = kLive - 1;
 
-// Throws a failure, whose words are in the error information already. Gives S_OK or S_FALSE, which may be dropped.
-int32_t Check(HRESULT result);
+// Throws a failure; false for S_FALSE.
+inline bool Yields(HRESULT result) {
+  ThrowIfFailed(result);
+  return result == S_OK;
+}
+
 [[noreturn]] void Fail(HRESULT code, std::string_view text);
 
 using Placeholders = std::initializer_list<std::pair<std::string_view, std::string_view>>;
@@ -27,17 +31,17 @@ class Query : public SqliteStatement {
  public:
   template <class... Values>
   Query(SqliteConnection& connection, std::string_view sql, const Values&... values) {
-    Check(connection.Prepare(sql, this, values...));
+    ThrowIfFailed(connection.Prepare(sql, this, values...));
   }
 
-  bool Next() { return Check(Step()) == S_OK; }
+  bool Next() { return Yields(Step()); }
 };
 
 // The first column of the first row; 0 for NULL and for no row.
 template <class... Values>
 int64_t QueryNumber(SqliteConnection& connection, std::string_view sql, const Values&... values) {
   int64_t number = 0;
-  Check(connection.QueryValue(sql, &number, values...));
+  ThrowIfFailed(connection.QueryValue(sql, &number, values...));
   return number;
 }
 

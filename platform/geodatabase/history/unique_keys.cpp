@@ -51,8 +51,9 @@ void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
     if (key.parts.empty()) continue;
     String columns;
     for (const UniqueKey::Part& part : key.parts) columns += part.inImages + " COLLATE " + part.collation + ", ";
-    Check(connection.Execute(history.Sql("CREATE INDEX IF NOT EXISTS $name ON $H($columns h_to)",
-                                         {{"name", QuoteName(IndexName(history, key))}, {"columns", columns}})));
+    ThrowIfFailed(
+        connection.Execute(history.Sql("CREATE INDEX IF NOT EXISTS $name ON $H($columns h_to)",
+                                       {{"name", QuoteName(IndexName(history, key))}, {"columns", columns}})));
   }
 }
 

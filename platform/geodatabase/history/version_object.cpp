@@ -69,7 +69,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept override {
     return Answer(version, [&] {
       int64_t id = 0;
-      Check(Atomically([&] { id = history::CreateVersion(Shared(), Id(), wanted); }));
+      ThrowIfFailed(Atomically([&] { id = history::CreateVersion(Shared(), Id(), wanted); }));
       return VersionWithId(id);
     });
   }
@@ -103,7 +103,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   HRESULT SetEvaluated(Moment moment) noexcept override {
     return Atomically([&] {
-      Check(GetStore().History().CheckWrite({.branch = Id()}));
+      ThrowIfFailed(GetStore().History().CheckWrite({.branch = Id()}));
       Set("evaluated", moment > 0 ? moment : Shared().LastMoment());
     });
   }
@@ -130,11 +130,11 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     return Answer(conflicts, [&] {
       if (TargetOf(target) == Id()) return false;
       AtomicChange change(GetStore());
-      Check(change.Start());
+      ThrowIfFailed(change.Start());
       const bool found = history::Reconcile(Shared(), Id(), byColumn);
       if (found && abortIfConflicts) return true;
       Shared().BeginWriting(Id());
-      Check(change.Commit());
+      ThrowIfFailed(change.Commit());
       return found;
     });
   }
@@ -277,7 +277,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   HRESULT Atomically(F&& work) noexcept {
     return Guarded([&] {
       AtomicChange change(GetStore());
-      Check(change.Start());
+      ThrowIfFailed(change.Start());
       work();
       // Rights or locks may have changed.
       Shared().writable.clear();
@@ -297,7 +297,8 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   template <class T>
   void Set(std::string_view column, const T& value) {
-    Check(File().Execute(Fill("UPDATE kelvo_version SET $column = ? WHERE id = ?", {{"column", column}}), value, Id()));
+    ThrowIfFailed(
+        File().Execute(Fill("UPDATE kelvo_version SET $column = ? WHERE id = ?", {{"column", column}}), value, Id()));
   }
 };
 

@@ -19,7 +19,7 @@ BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const F
     m_shapeType = schema::ColumnType(fields[m_shapeColumn]);
   }
   const std::vector<String> parameters(fields.Count(), "?");
-  Check(connection.Prepare(
+  ThrowIfFailed(connection.Prepare(
       Format("INSERT INTO %s(%s) VALUES(%s)", QuoteName(table), ColumnList(fields), Join(parameters, ", ")),
       &m_insert));
 }

@@ -220,9 +220,9 @@ DeltaTable RecordOf(const Share& share, const Replica& replica) {
 
 void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   schema::SchemaChange change(file);
-  Check(change.Start());
+  ThrowIfFailed(change.Start());
   SqliteConnection& connection = change.Connection();
-  Check(connection.Execute(HeadTablesSql("main") + String(kLog)));
+  ThrowIfFailed(connection.Execute(HeadTablesSql("main") + String(kLog)));
   String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
   int32_t id = 0;
   for (const Share& share : scope.Shares()) {
@@ -230,12 +230,12 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     record.id = ++id;
     WriteTableRecord(connection, record);
     const TableSql sql{share, std::to_string(id)};
-    Check(connection.Execute(LogTriggers(sql)));
+    ThrowIfFailed(connection.Execute(LogTriggers(sql)));
     script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
             script + "COMMIT;\n");
-  Check(change.Commit());
+  ThrowIfFailed(change.Commit());
 }
 
 String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables) {

@@ -24,13 +24,13 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, std::string_view
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
     definitions.emplace_back(rows.Text(2));
   }
-  Check(connection.Execute(Join(drops, "; ")));
+  ThrowIfFailed(connection.Execute(Join(drops, "; ")));
   return definitions;
 }
 
 void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  Check(
+  ThrowIfFailed(
       connection.Execute(Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
                                 "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
                                 QuoteName(entry.spatialIndex), QuoteName(info.fields[info.objectId].name),
@@ -51,16 +51,16 @@ class Copier {
         m_result(replica) {}
 
   Replica Run() {
-    Check(m_change.Start());
+    ThrowIfFailed(m_change.Start());
     for (const Share& share : m_scope.Shares()) {
       if (share.kind == Share::Kind::Class) m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId));
     }
-    Check(m_change.Publish());
+    ThrowIfFailed(m_change.Publish());
     AddRelationships();
     for (const auto& [share, id] : m_copies) CopyRows(*share, id);
-    Check(m_change.Publish());
+    ThrowIfFailed(m_change.Publish());
     CopyControllers();
-    Check(m_change.Commit());
+    ThrowIfFailed(m_change.Commit());
     for (ReplicaDataset& dataset : m_result.description.datasets) dataset.where.clear();
     return std::move(m_result);
   }
@@ -84,8 +84,8 @@ class Copier {
     DatasetEntry parent = *m_source->Find(id);
     if (const DatasetEntryPtr known = m_change.Find(parent.name)) return known->id;
     parent.reference = ReferenceFor(parent);
-    Check(m_change.AddDataset(parent, &id));
-    Check(m_change.Publish());
+    ThrowIfFailed(m_change.AddDataset(parent, &id));
+    ThrowIfFailed(m_change.Publish());
     return id;
   }
 
@@ -98,8 +98,8 @@ class Copier {
     }
     copy.parent = CopyOfParent(copy.parent);
     int32_t id = 0;
-    Check(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
-    Check(m_change.Publish());
+    ThrowIfFailed(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
+    ThrowIfFailed(m_change.Publish());
     return id;
   }
 
@@ -113,7 +113,7 @@ class Copier {
 
   DatasetEntryPtr Relate(const DatasetEntry& original, RelationshipInfo relationship, int32_t layerId) {
     const String name = FreeName(original.name, layerId);
-    Check(schema::CreateRelationshipClass(m_file, name, relationship, nullptr));
+    ThrowIfFailed(schema::CreateRelationshipClass(m_file, name, relationship, nullptr));
     return m_change.Find(name);
   }
 
@@ -151,24 +151,25 @@ class Copier {
   // The tables of attachments and pairs are made with their usual columns, and may have been given more.
   void AddMissingFields(const Share& share, int32_t id) {
     ComPtr<Table> table;
-    Check(m_file.OpenTable(id, &table));
+    ThrowIfFailed(m_file.OpenTable(id, &table));
     TableInfo wanted = *table->Info();
     for (const Field& field : share.fields) {
       if (wanted.fields.Find(field.name) < 0) wanted.fields.Add(field);
     }
-    if (wanted.fields.Count() > table->Info()->fields.Count()) Check(schema::ChangeClass(m_file, table, wanted));
+    if (wanted.fields.Count() > table->Info()->fields.Count())
+      ThrowIfFailed(schema::ChangeClass(m_file, table, wanted));
   }
 
   void CopyRows(const Share& share, int32_t id) {
     const DatasetEntryPtr copy = m_change.Find(id);
     SqliteConnection& connection = m_change.Connection();
     m_result.description.datasets[share.dataset].datasetName = copy->name;
-    if (m_synchronises) Check(schema::DropSpatialIndex(connection, *copy));
+    if (m_synchronises) ThrowIfFailed(schema::DropSpatialIndex(connection, *copy));
     if (share.kind == Share::Kind::Attachments && !m_options.returnAttachments) return;
     const std::vector<String> indexes = PutOffIndexes(connection, copy->tableName);
     InsertRows(share, *copy);
     if (!m_synchronises && !copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
-    for (const String& definition : indexes) Check(connection.Execute(definition));
+    for (const String& definition : indexes) ThrowIfFailed(connection.Execute(definition));
   }
 
   // A foreign class may lack the global ids that every class of ours has.
@@ -184,7 +185,7 @@ class Copier {
     m_scope.ForEach(share, m_moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
       const String globalId = needsIds ? GuidText(NewGuid()) : String();
       if (needsIds) *std::copy_n(cells, share.fields.Count(), withId.begin()) = Cell::OfText(globalId);
-      Check(rows.Add(needsIds ? withId.data() : cells, projector));
+      ThrowIfFailed(rows.Add(needsIds ? withId.data() : cells, projector));
     });
     m_file.GetStore().Edits().NoteChange(copy.id, rows.Count(), rows.Extent());
   }
@@ -203,8 +204,8 @@ class Copier {
       const DatasetKind* kind = FindDatasetKind(controller.type);
       if (!kind || !kind->copy) Fail(E_DATASET_TYPE, Format("'%s' cannot be copied.", controller.name));
       ComPtr<IDataset> original;
-      Check(m_scope.Version().OpenDataset(controller.type, controller.name, original.Out()));
-      Check(kind->copy(original, &m_file, classNames));
+      ThrowIfFailed(m_scope.Version().OpenDataset(controller.type, controller.name, original.Out()));
+      ThrowIfFailed(kind->copy(original, &m_file, classNames));
     }
   }
 
@@ -226,7 +227,7 @@ class Copier {
 
 Replica CopyInto(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options) {
   // A log would have every page written twice, and a file that breaks off is thrown away.
-  Check(file.GetStore().Connection().Execute(
+  ThrowIfFailed(file.GetStore().Connection().Execute(
       "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA mmap_size = 0"));
   return Copier(file, scope, replica, options).Run();
 }

@@ -65,11 +65,11 @@ HRESULT DeltaWriter::Create(std::string_view place, const DeltaHeader& header) {
   return Guarded([&] {
     m_file = std::make_unique<File>(place, header);
     SqliteConnection& connection = m_file->connection;
-    Check(connection.Open(place, SqliteOpen::create));
+    ThrowIfFailed(connection.Open(place, SqliteOpen::create));
     // Nobody sees the file before it is whole, and a failure throws all of it away.
-    Check(connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN"));
-    Check(schema::CreateGeoPackage(connection));
-    Check(connection.Execute(HeadTablesSql("main") + ResultTableSql("main")));
+    ThrowIfFailed(connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN"));
+    ThrowIfFailed(schema::CreateGeoPackage(connection));
+    ThrowIfFailed(connection.Execute(HeadTablesSql("main") + ResultTableSql("main")));
     return connection.Prepare("INSERT INTO kelvo_delta_result VALUES(?, ?, ?, ?, ?, ?)", &m_file->addResult);
   });
 }
@@ -90,8 +90,8 @@ HRESULT DeltaWriter::AddRows(const DeltaTable& table, Change kind, const Fields*
       const Fields& columns = kind == Change::Delete ? FieldsOfDeletes() : *fields;
       int32_t srsId = 0;
       m_file->List(table);
-      Check(schema::WriteSrs(m_file->connection, reference, &srsId));
-      Check(m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId)));
+      ThrowIfFailed(schema::WriteSrs(m_file->connection, reference, &srsId));
+      ThrowIfFailed(m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId)));
       found = m_file->rows.try_emplace(name, m_file->connection, name, columns, srsId).first;
     }
     *rows = &found->second;
@@ -109,7 +109,7 @@ HRESULT DeltaWriter::AddResult(const DeltaTable& table, const DeltaResult& resul
 HRESULT DeltaWriter::Close(std::string_view script) {
   return Guarded([&] {
     WriteHead(m_file->connection, m_file->header, script);
-    Check(m_file->connection.Execute("COMMIT"));
+    ThrowIfFailed(m_file->connection.Execute("COMMIT"));
     m_file->place.Keep();
     m_file.reset();
     return S_OK;

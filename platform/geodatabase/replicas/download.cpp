@@ -164,16 +164,18 @@ std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTa
                        .ids = kind == Change::Insert ? changes.inserts : changes.updates};
     if (filter.ids->IsEmpty()) continue;
     if (share.Info().shape >= 0) filter.outputReference = reference;
-    Check(delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
-    scope.ForEach(share, moment, std::move(filter),
-                  [&](const Cell* cells, int64_t, const Projector* projector) { Check(rows->Add(cells, projector)); });
+    ThrowIfFailed(
+        delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
+    scope.ForEach(share, moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
+      ThrowIfFailed(rows->Add(cells, projector));
+    });
     kinds.push_back(kind);
   }
   if (changes.deletes.empty()) return kinds;
-  Check(delta.AddRows(record, Change::Delete, nullptr, nullptr, &rows));
+  ThrowIfFailed(delta.AddRows(record, Change::Delete, nullptr, nullptr, &rows));
   for (const String& globalId : changes.deletes) {
     const Cell cells[] = {Cell(), Cell::OfText(globalId)};
-    Check(rows->Add(cells));
+    ThrowIfFailed(rows->Add(cells));
   }
   kinds.push_back(Change::Delete);
   return kinds;
@@ -202,17 +204,17 @@ bool Download(Scope& scope, std::span<const Participant> participants, const Rep
     if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;
 
     if (!delta) {
-      Check(delta.emplace().Create(
+      ThrowIfFailed(delta.emplace().Create(
           file.native(), {replica.id, replica.serverGen, replica.siblingGen, SyncDirection::Download, replica.target}));
     }
     DeltaTable record = RecordOf(*participant.share, replica);
     record.lastChange = participant.lastChange;
-    Check(delta->AddTable(record));
-    for (const DeltaResult& result : participant.results) Check(delta->AddResult(record, result));
+    ThrowIfFailed(delta->AddTable(record));
+    for (const DeltaResult& result : participant.results) ThrowIfFailed(delta->AddResult(record, result));
     table.kinds =
         WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta);
   }
-  if (delta) Check(delta->Close(DownloadScript(replica, script)));
+  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script)));
   return delta.has_value();
 }
 

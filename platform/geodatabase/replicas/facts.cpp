@@ -103,7 +103,7 @@ struct FactReader {
   template <class T>
   void operator()(std::string_view name, T& value) {
     Variant stored;
-    if (Check(json->GetVariant(name, &stored)) == S_OK) Take(stored, value);
+    if (Yields(json->GetVariant(name, &stored))) Take(stored, value);
   }
 
   template <class T>
@@ -119,7 +119,7 @@ struct FactReader {
     const auto list = query<IJSONArray>(stored.Object());
     for (int32_t i = 0; list && i < list->Count(); ++i) {
       Variant element;
-      Check(list->GetVariant(i, &element));
+      ThrowIfFailed(list->GetVariant(i, &element));
       Take(element, values.emplace_back());
     }
   }
@@ -128,14 +128,14 @@ struct FactReader {
   static void Take(const Variant& stored, SyncDataOptions& data) { data = static_cast<uint64_t>(stored.Integer()); }
   static void Take(const Variant& stored, ComPtr<IGeometry>& area) {
     Shape shape;
-    Check(ReadShape(query<IJSONObject>(stored.Object()), GeometryType::Any, &shape));
-    Check(MakeGeometry(std::move(shape), area.Out()));
+    ThrowIfFailed(ReadShape(query<IJSONObject>(stored.Object()), GeometryType::Any, &shape));
+    ThrowIfFailed(MakeGeometry(std::move(shape), area.Out()));
   }
   static void Take(const Variant& stored, ComPtr<ISpatialReference>& reference) {
-    Check(ReadReference(stored, reference.Out()));
+    ThrowIfFailed(ReadReference(stored, reference.Out()));
   }
   static void Take(const Variant& stored, ComPtr<IGeoTransformation>& transformation) {
-    Check(ReadTransformation(stored, transformation.Out()));
+    ThrowIfFailed(ReadTransformation(stored, transformation.Out()));
   }
 
   ComPtr<IJSONObject> json;
@@ -146,13 +146,13 @@ struct FactReader {
 String FactsOf(Replica replica) {
   FactWriter writer;
   writer({}, replica);
-  Check(writer.json.Finish());
+  ThrowIfFailed(writer.json.Finish());
   return writer.json.TakeText();
 }
 
 void ReadFacts(std::string_view facts, Replica* replica) {
   FactReader reader;
-  Check(ParseJSON(facts, reader.json.Out()));
+  ThrowIfFailed(ParseJSON(facts, reader.json.Out()));
   ListMembers(reader, *replica);
   ReplicaDescription& description = replica->description;
   description.direction = replica->direction;

@@ -20,7 +20,7 @@ void NoteVersion(Workspace& version, Replica* replica) {
   VersionInfo info;
   const auto versioned = query<IVersion>(&version);
   if (!versioned) return;
-  Check(versioned->GetInfo(&info));
+  ThrowIfFailed(versioned->GetInfo(&info));
   replica->version = info.name;
   replica->versionId = GuidText(info.guid);
 }
@@ -38,7 +38,7 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
                   .description = description};
   NoteVersion(version, &replica);
   replica.created = replica.synced = NowMoment();
-  Check(version.GetMoment(&replica.serverGen));
+  ThrowIfFailed(version.GetMoment(&replica.serverGen));
   if (replica.target == SyncTarget::Server) replica.siblingGen = 0;
 
   const bool takesFiles = options.returnAttachments || options.attachments != AttachmentsSyncDirection::None;
@@ -109,14 +109,14 @@ class ReplicaFile {
       Fail(E_INVALIDARG, Format("There is no export format %d.", form.format));
     }
     const Guid& factory = form.format == ExportFormat::Sqlite ? kGeoPackageFactory : kFolderGeodatabaseFactory;
-    Check(CreateScratchWorkspace(factory, place.Path().native(), m_file.Out()));
+    ThrowIfFailed(CreateScratchWorkspace(factory, place.Path().native(), m_file.Out()));
   }
 
   void Fill(Scope& scope, const Replica& replica, const ReplicaOptions& options, const ReplicaSteps& steps) {
     m_record = CopyInto(OwnWorkspace(m_file), scope, replica, options);
     StoreReplica(OwnWorkspace(m_file), m_record);
     if (replica.model != SyncModel::None) MakeClient(OwnWorkspace(m_file), scope, replica);
-    if (steps.complete) Check(steps.complete(m_file, m_record));
+    if (steps.complete) ThrowIfFailed(steps.complete(m_file, m_record));
   }
 
   // The replica may have got a version of its own meanwhile.
@@ -124,7 +124,7 @@ class ReplicaFile {
     m_record.version = replica.version;
     m_record.versionId = replica.versionId;
     StoreReplica(OwnWorkspace(m_file), m_record);
-    Check(m_file->Seal());
+    ThrowIfFailed(m_file->Seal());
   }
 
  private:
@@ -146,7 +146,7 @@ String UnusedId(Store& store, std::string_view wanted) {
 void MakeOwnVersion(Workspace& version, const ReplicaSteps& steps, Replica* replica) {
   String name;
   CheckNameIsFree(version.GetStore(), replica->name, replica->id);
-  if (steps.makeVersion) Check(steps.makeVersion(replica->serverGen, &name));
+  if (steps.makeVersion) ThrowIfFailed(steps.makeVersion(replica->serverGen, &name));
   if (!name.empty()) NoteVersion(*OpenVersion(version, name), replica);
 }
 
@@ -180,11 +180,11 @@ HRESULT GeoDataServer::CreateReplica(std::string_view versionName, std::string_v
       place.Compress();
     }
     AtomicChange registration(version->GetStore());
-    Check(registration.Start());
+    ThrowIfFailed(registration.Start());
     MakeOwnVersion(*version, steps, &replica);
     if (!form.compressed) copy.Seal(replica);
     StoreReplica(*version, replica);
-    Check(registration.Commit());
+    ThrowIfFailed(registration.Commit());
     *file = HandOut(place.Path(), form.compressed);
     place.Keep();
     *made = std::move(replica);
@@ -223,7 +223,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     Replica replica = NewReplica(*version, name, description, options);
     const Moment now = replica.serverGen;
     AtomicChange registration(store);
-    Check(registration.Start());
+    ThrowIfFailed(registration.Start());
     if (!reference.empty() && options.registerForServer) {
       replica.id = UnusedId(store, reference);
     } else if (!reference.empty()) {
@@ -243,7 +243,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     }
     MakeOwnVersion(*version, steps, &replica);
     StoreReplica(*version, replica);
-    Check(registration.Commit());
+    ThrowIfFailed(registration.Commit());
     *id = replica.id;
     return S_OK;
   });
@@ -261,11 +261,12 @@ HRESULT GeoDataServer::LocalFile(const GeoData& data, std::string_view extension
     path local;
     if (data.transport == GeoDataTransport::Embedded) {
       NewFile written(m_outputFolder, extension);
-      Check(WriteWholeFile(written.Path(), data.bytes));
+      ThrowIfFailed(WriteWholeFile(written.Path(), data.bytes));
       written.Keep();
       local = written.Path();
     } else if (data.address.starts_with(m_outputUrl)) {
-      Check(ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false), &local));
+      ThrowIfFailed(
+          ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false), &local));
     } else {
       Fail(E_ACCESSDENIED, "The address lies outside of the output folder.");
     }

@@ -23,9 +23,9 @@ constexpr std::string_view kServiceItems = R"(CREATE TABLE kelvo_service_items(t
 void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition) {
   if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
   schema::SchemaChange change(workspace);
-  Check(change.Start());
-  if (!schema::HasTable(change.Connection(), name)) Check(change.Connection().Execute(definition));
-  Check(change.Commit());
+  ThrowIfFailed(change.Start());
+  if (!schema::HasTable(change.Connection(), name)) ThrowIfFailed(change.Connection().Execute(definition));
+  ThrowIfFailed(change.Commit());
 }
 
 template <class... Values>
@@ -65,7 +65,7 @@ bool HoldsChanges(HistoryState& state, int64_t version) {
 
 void Remove(Store& store, const Replica& replica) {
   SqliteConnection& connection = store.Connection();
-  Check(connection.Execute("DELETE FROM kelvo_replica WHERE guid = ?", replica.id));
+  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_replica WHERE guid = ?", replica.id));
   const int64_t version = history::QueryNumber(connection, R"(
       SELECT id FROM kelvo_version WHERE guid = ?1 AND for_replica
         AND NOT EXISTS (SELECT 1 FROM kelvo_replica WHERE json_extract(facts, '$.versionId') = ?1))",
@@ -126,14 +126,14 @@ void CheckNameIsFree(Store& store, std::string_view name, std::string_view id) {
 void StoreReplica(Workspace& workspace, const Replica& replica) {
   Store& store = workspace.GetStore();
   AtomicChange change(store);
-  Check(change.Start());
+  ThrowIfFailed(change.Start());
   CheckNameIsFree(store, replica.name, replica.id);
   NeedTable(workspace, "kelvo_replica", kRegistry);
-  Check(store.Execute(R"(INSERT INTO kelvo_replica VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)
+  ThrowIfFailed(store.Execute(R"(INSERT INTO kelvo_replica VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)
       ON CONFLICT(guid) DO UPDATE SET name = ?2, version = ?4, synced = ?7, facts = ?8)",
-                      replica.id, replica.name, replica.owner, replica.version, replica.serviceUrl, replica.created,
-                      replica.synced, FactsOf(replica)));
-  Check(change.Commit());
+                              replica.id, replica.name, replica.owner, replica.version, replica.serviceUrl,
+                              replica.created, replica.synced, FactsOf(replica)));
+  ThrowIfFailed(change.Commit());
 }
 
 }  // namespace replicas
@@ -160,7 +160,7 @@ HRESULT AlterReplica(IWorkspace* workspace, const Replica& replica, std::string_
   return Guarded([&] {
     Workspace& own = OwnWorkspace(workspace);
     AtomicChange change(own.GetStore());
-    Check(change.Start());
+    ThrowIfFailed(change.Start());
     Replica stored = ReadReplica(own.GetStore(), replica.id.empty() ? replica.name : replica.id);
     if (!MaySynchronize(stored, serviceUrl)) Fail(E_NOT_OWNER, "The replica is another user's or another service's.");
     if (!replica.name.empty()) stored.name = replica.name;
@@ -174,7 +174,7 @@ HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::stri
   const HRESULT result = Guarded([&] {
     Store& store = OwnWorkspace(workspace).GetStore();
     AtomicChange change(store);
-    Check(change.Start());
+    ThrowIfFailed(change.Start());
     const Replica replica = ReadReplica(store, key);
     if (!IsCallers(replica)) Fail(E_NOT_OWNER, "Only its owner or an administrator may unregister a replica.");
     if (!SameService(replica.serviceUrl, serviceUrl, ignoreDomain)) {
@@ -194,7 +194,7 @@ HRESULT UnregisterReplicasOf(IWorkspace* workspace, std::string_view serviceUrl)
     std::erase_if(all, [&](const Replica& replica) { return !SameService(replica.serviceUrl, serviceUrl, true); });
     if (all.empty()) return S_OK;
     AtomicChange change(store);
-    Check(change.Start());
+    ThrowIfFailed(change.Start());
     for (const Replica& replica : all) Remove(store, replica);
     return change.Commit();
   });

@@ -7,10 +7,10 @@
 // The table of replicas. Like all of this folder these functions throw, up to the next `Guarded`.
 namespace kelvo::replicas {
 
-using history::Check;
 using history::Fail;
 using history::Fill;
 using history::Query;
+using history::Yields;
 
 // E_NOINTERFACE for what is no GeoPackage.
 Workspace& OwnWorkspace(IWorkspace* workspace);

@@ -210,21 +210,21 @@ ComPtr<Table> Scope::Open(const Share& share, Moment moment) const {
   RowState state = m_version.State();
   state.moment = share.Info().registration == Registration::NotVersioned ? 0 : moment;
   ComPtr<Table> table;
-  Check(m_version.GetStore().At(state)->OpenTable(share.entry->id, &table));
+  ThrowIfFailed(m_version.GetStore().At(state)->OpenTable(share.entry->id, &table));
   return table;
 }
 
 void Scope::ForEach(const Share& share, Moment moment, QueryFilter filter, const Visit& visit) const {
   if (filter.ids && filter.ids->IsEmpty()) return;
   ComPtr<ICursor> rows;
-  Check(Open(share, moment)->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+  ThrowIfFailed(Open(share, moment)->Search(MakeFilter(std::move(filter)), true, rows.Out()));
   const Cell* cells = nullptr;
   int64_t id = -1;
-  while (Check(rows->Step(&cells, &id)) == S_OK) {
+  while (Yields(rows->Step(&cells, &id))) {
     try {
       visit(cells, id, rows->GetProjector().get());
     } catch (const HResultError& failure) {
-      Check(rows->Blame(failure.code));
+      ThrowIfFailed(rows->Blame(failure.code));
     }
   }
 }
@@ -290,7 +290,7 @@ IdSet Scope::Members(const Share& share, Moment moment, const IdSet& candidates)
 QueryFilter Scope::Filter(const Share& share, Moment moment) const {
   if (!share.follows) return share.filter;
   int64_t rows = 0;
-  Check(Open(share, 0)->Estimate(&rows, nullptr));
+  ThrowIfFailed(Open(share, 0)->Estimate(&rows, nullptr));
   IdSet candidates;
   for (const Share::Link& link : share.links) {
     QueryFilter ofOther = Filter(*link.other, moment);
@@ -304,7 +304,7 @@ QueryFilter Scope::Filter(const Share& share, Moment moment) const {
 
 ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name) {
   Store& store = workspace.GetStore();
-  Check(store.Refresh());
+  ThrowIfFailed(store.Refresh());
   if (name.empty()) return store.At({.branch = workspace.State().branch});
   return store.At({.branch = history::BranchNamed(store, name)});
 }
@@ -312,7 +312,7 @@ ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name) {
 void CheckNoSessionEdits(Workspace& version) {
   const auto sessions = query<IBranchSessions>(&version);
   SessionState state;
-  if (sessions && version.State().branch != 0) Check(sessions->GetState(&state));
+  if (sessions && version.State().branch != 0) ThrowIfFailed(sessions->GetState(&state));
   if (state.isLockedByOther) Fail(E_LOCK_CONFLICT, "A session is editing the version.");
 }
 

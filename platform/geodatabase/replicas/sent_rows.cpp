@@ -23,7 +23,7 @@ constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 
 SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
     : m_share(share), m_kind(kind) {
-  if (Check(delta.GetRows(share.name, kind, m_table.Out())) == S_FALSE) return;
+  if (!Yields(delta.GetRows(share.name, kind, m_table.Out()))) return;
   Table& table = history::OwnTable(m_table);
   const DatasetEntryPtr entry = table.Entry();
   m_reference = IsUsable(entry->reference) ? entry->reference.Get()
@@ -44,11 +44,11 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
     sql += ", " + column(field.name);
     m_fields.push_back(position);
   }
-  Check(table.GetStore().Connection().Prepare(sql + " FROM " + QuoteName(entry->tableName), &m_rows));
+  ThrowIfFailed(table.GetStore().Connection().Prepare(sql + " FROM " + QuoteName(entry->tableName), &m_rows));
 }
 
 bool SentRows::Next(SentRow* row) {
-  if (!m_rows || Check(m_rows.Step()) == S_FALSE) return false;
+  if (!m_rows || !Yields(m_rows.Step())) return false;
   row->values.clear();
   row->flaw.reset();
   const std::string_view text = m_rows.Text(kGlobalIdColumn);
@@ -88,7 +88,7 @@ void SentRows::ReadChoice(SentRow* row) {
   m_isSet.assign(m_fields.size(), false);
   for (int32_t n = 0; n < names->Count(); ++n) {
     String name;
-    Check(names->Get(n, &name));
+    ThrowIfFailed(names->Get(n, &name));
     const auto field = std::ranges::find(m_fields, m_share.Info().fields.Find(name));
     if (field != m_fields.end()) m_isSet[field - m_fields.begin()] = true;
   }

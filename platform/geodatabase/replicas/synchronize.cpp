@@ -27,7 +27,7 @@ class Synchronisation {
         m_version(OpenVersion(workspace, m_replica.versionId)),
         m_scope(*m_version, WithoutLostDatasets()) {
     CheckNoSessionEdits(*m_version);
-    Check(m_version->GetMoment(&m_moment));
+    ThrowIfFailed(m_version->GetMoment(&m_moment));
     for (Share& share : m_scope.Shares()) Join(share);
   }
 
@@ -61,8 +61,8 @@ class Synchronisation {
       return true;
     }
     EditGuard edit(m_version);
-    Check(edit.Start());
-    Check(m_version->GetMoment(&m_moment));
+    ThrowIfFailed(edit.Start());
+    ThrowIfFailed(m_version->GetMoment(&m_moment));
     if (package) FindContestedRows();
     ReadWithdrawnRows();
     if (delta) {
@@ -73,7 +73,7 @@ class Synchronisation {
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();
     Register(true, package.has_value());
-    Check(edit.Commit());
+    ThrowIfFailed(edit.Commit());
     return true;
   }
 
@@ -98,14 +98,14 @@ class Synchronisation {
 
   void WriteRefusals(const path& file) const {
     DeltaWriter delta;
-    Check(delta.Create(file.native(), {m_replica.id, m_options.serverGen, m_options.siblingGen, SyncDirection::Download,
-                                       m_replica.target}));
+    ThrowIfFailed(delta.Create(file.native(), {m_replica.id, m_options.serverGen, m_options.siblingGen,
+                                               SyncDirection::Download, m_replica.target}));
     for (const Participant& participant : m_participants) {
       for (const DeltaResult& result : participant.results) {
-        if (result.IsRefusal()) Check(delta.AddResult(RecordOf(*participant.share, m_replica), result));
+        if (result.IsRefusal()) ThrowIfFailed(delta.AddResult(RecordOf(*participant.share, m_replica), result));
       }
     }
-    Check(delta.Close());
+    ThrowIfFailed(delta.Close());
   }
 
   String FirstRefusal() const {
@@ -197,8 +197,8 @@ class Synchronisation {
 
   void Reconcile() {
     bool hasConflicts = false;
-    Check(query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
-    Check(m_version->GetMoment(&m_moment));
+    ThrowIfFailed(query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
+    ThrowIfFailed(m_version->GetMoment(&m_moment));
   }
 
   // An import has no answer of its own: the next export is that.
@@ -215,7 +215,7 @@ class Synchronisation {
   void Register(bool hasWritten, bool isImport) {
     Store& store = m_version->GetStore();
     AtomicChange change(store);
-    Check(change.Start());
+    ThrowIfFailed(change.Start());
     Replica stored = ReadReplica(store, m_replica.id);
     stored.synced = NowMoment();
     if (stored.target == SyncTarget::Server) stored.siblingGen = std::max(stored.siblingGen, m_options.siblingGen);
@@ -233,7 +233,7 @@ class Synchronisation {
     }
     m_replica.siblingGen = stored.siblingGen;
     StoreReplica(*m_version, stored);
-    Check(change.Commit());
+    ThrowIfFailed(change.Commit());
   }
 
   const SyncOptions& m_options;
@@ -259,7 +259,7 @@ HRESULT GeoDataServer::Synchronize(std::string_view replicaId, const SyncOptions
     Synchronisation exchange(OwnWorkspace(m_workspace), replicaId, options);
     exchange.CheckGenerations();
     DeltaReader delta;
-    if (!options.deltaPath.empty()) Check(delta.Open(options.deltaPath));
+    if (!options.deltaPath.empty()) ThrowIfFailed(delta.Open(options.deltaPath));
     NewFile file(m_outputFolder, kDeltaExtension);
     const bool isApplied = exchange.ApplyUpload(options.deltaPath.empty() ? nullptr : &delta, std::nullopt);
     if (isApplied) {
@@ -297,7 +297,7 @@ HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy
                                      bool* conflicts) {
   return Guarded([&] {
     DeltaReader delta;
-    Check(delta.Open(options.deltaPath));
+    ThrowIfFailed(delta.Open(options.deltaPath));
     SetDirection(&options, SyncDirection::Upload);
     options.rollbackOnFailure = true;
     Synchronisation exchange(OwnWorkspace(m_workspace), delta.Header().replica, options);

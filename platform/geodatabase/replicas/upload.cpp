@@ -27,13 +27,13 @@ bool IsFaultOfRow(HRESULT failure) {
 
 Variant ValueIn(IRow* row, int field) {
   Variant value;
-  Check(row->GetValue(field, &value));
+  ThrowIfFailed(row->GetValue(field, &value));
   return value;
 }
 
 bool Holds(IRow* row, const SentRow::Value& sent) {
   bool same = false;
-  Check(SameValue(ValueIn(row, sent.field), sent.value, &same));
+  ThrowIfFailed(SameValue(ValueIn(row, sent.field), sent.value, &same));
   return same;
 }
 
@@ -56,11 +56,11 @@ class TableUpload {
         m_table(scope.Open(m_share, 0)),
         m_store(m_table->GetStore()) {
     TableSource source;
-    Check(m_table->GetSource(&source));
+    ThrowIfFailed(m_table->GetSource(&source));
     m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name), source.name,
                        QuoteName(m_share.GlobalIdName()));
     PrepareHistoryLookup();
-    Check(CreatePropertySet(m_attributes.Out()));
+    ThrowIfFailed(CreatePropertySet(m_attributes.Out()));
     for (const Field& field : m_share.fields) {
       if (const int position = m_info.fields.Find(field.name); TakesValues(m_share, position))
         m_writable.push_back(position);
@@ -103,13 +103,13 @@ class TableUpload {
 
   static ComPtr<IRow> RowOf(ITable* table, int64_t id) {
     ComPtr<IRow> row;
-    Check(table->GetRow(id, row.Out()));
+    ThrowIfFailed(table->GetRow(id, row.Out()));
     return row;
   }
 
   ComPtr<IRow> Find(const String& globalId) const {
     int64_t id = 0;
-    return Check(m_store.QueryInteger(m_findRow, &id, globalId)) == S_OK ? RowOf(m_table, id) : nullptr;
+    return Yields(m_store.QueryInteger(m_findRow, &id, globalId)) ? RowOf(m_table, id) : nullptr;
   }
 
   // Of the last row that had this global id. 0 when the server has never had one, -1 when it cannot tell or the row is
@@ -117,7 +117,8 @@ class TableUpload {
   Moment FirstSeen(const String& globalId) const {
     if (m_findFirstImage.empty()) return -1;
     Moment first = 0;
-    Check(m_store.QueryInteger(m_findFirstImage, &first, globalId, VersionOfRows(m_info, m_scope.Version().State())));
+    ThrowIfFailed(
+        m_store.QueryInteger(m_findFirstImage, &first, globalId, VersionOfRows(m_info, m_scope.Version().State())));
     return first;
   }
 
@@ -134,7 +135,7 @@ class TableUpload {
 
   static void Judge(HRESULT result, Change kind, EditError error = {}) {
     if (Succeeded(result)) return;
-    if (!IsFaultOfRow(result)) Check(result);
+    if (!IsFaultOfRow(result)) ThrowIfFailed(result);
     if (error.code == 0) error = RefusalOf(kind, ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
     throw Refusal{std::move(error)};
   }
@@ -175,7 +176,7 @@ class TableUpload {
                                : access.othersMayDelete && (!HoldsAttachments() || access.othersMayUpdate);
     bool isOwn = false;
     if (!access.enabled || othersMay || creator < 0) return true;
-    Check(MayAccess(owner, CurrentCaller().user, creator, &isOwn));
+    ThrowIfFailed(MayAccess(owner, CurrentCaller().user, creator, &isOwn));
     return isOwn;
   }
 
@@ -209,7 +210,7 @@ class TableUpload {
       if (field == m_info.shape && !value.IsNothing()) {
         shape = query<IGeometry>(value.Object());
       } else {
-        Check(m_attributes->SetProperty(m_info.fields[field].name, value));
+        ThrowIfFailed(m_attributes->SetProperty(m_info.fields[field].name, value));
       }
     }
     IRow* const stored = kind == Change::Update ? row : nullptr;
@@ -223,19 +224,20 @@ class TableUpload {
   void CompleteAttachment(IRow* row, IRow* parent) const {
     String memory;
     Cell data;
-    Check(VariantToCell(ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data)), FieldType::Blob, &memory, &data));
-    Check(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data.View().size())));
-    Check(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id()));
+    ThrowIfFailed(
+        VariantToCell(ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data)), FieldType::Blob, &memory, &data));
+    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data.View().size())));
+    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id()));
   }
 
   void StoreRow(IRow* row, IRow* owner, Change kind) {
     if (HoldsAttachments()) CompleteAttachment(row, owner);
     std::optional<AtomicChange> undo;
-    if (!HoldsAttachments() && EnforcesDefinition()) Check(undo.emplace(m_store).Start());
+    if (!HoldsAttachments() && EnforcesDefinition()) ThrowIfFailed(undo.emplace(m_store).Start());
     Judge(row->Store(), kind);
     if (undo) {
       CheckDefinition(row);
-      Check(undo->Commit());
+      ThrowIfFailed(undo->Commit());
     }
     m_own.uploaded.Add(row->Id());
     NoteEvent(kind);
@@ -260,9 +262,9 @@ class TableUpload {
     }
     CheckKindIsAllowed(Change::Insert);
     ComPtr<IRow> row;
-    Check(m_table->CreateRow(row.Out()));
+    ThrowIfFailed(m_table->CreateRow(row.Out()));
     if (!Write(sent.values, row, Change::Insert)) return Drop(sent);
-    Check(row->PutRaw(m_info.globalId, sent.globalId));
+    ThrowIfFailed(row->PutRaw(m_info.globalId, sent.globalId));
     StoreRow(row, parent, Change::Insert);
     m_own.added.Add(row->Id());
     m_own.withdrawn.erase(sent.globalId);
@@ -296,8 +298,8 @@ class TableUpload {
   void LeaveOutFirstValues(SentRow* sent, int64_t id, Moment first) const {
     ComPtr<ICursor> rows;
     ComPtr<IRow> original;
-    Check(m_scope.Open(m_share, first)->GetRows({id}, rows.Out()));
-    if (Check(rows->Next(original.Out())) == S_FALSE) return;
+    ThrowIfFailed(m_scope.Open(m_share, first)->GetRows({id}, rows.Out()));
+    if (!Yields(rows->Next(original.Out()))) return;
     std::erase_if(sent->values, [&](const SentRow::Value& value) {
       return std::ranges::count(m_calculated, value.field) > 0 || Holds(original, value);
     });
@@ -400,7 +402,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     const DeltaTable* record = delta.Find(participant->share->name);
     if (!record || !participant->uploads) continue;
     participant->lastChange = record->lastChange;
-    Check(delta.GetResults(record->name, &participant->results));
+    ThrowIfFailed(delta.GetResults(record->name, &participant->results));
     std::erase_if(participant->results, [](const DeltaResult& result) { return !result.IsRefusal(); });
     tables.emplace_back(scope, *participant, options, serverWins, outcome);
   }
