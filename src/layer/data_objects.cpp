@@ -1,7 +1,6 @@
 #include "layer/data_objects.h"
 
 #include <algorithm>
-#include <map>
 
 #include "geometry/overlay.h"
 #include "layer/asset_mappings.h"
@@ -105,7 +104,6 @@ class Collector {
     return S_OK;
   }
 
-  // Dates are moved in the copy, since one row may go into several arrays.
   HRESULT ReadProperties(IRow* row, DataObject& object) const {
     RETURN_IF_FAILED(CreatePropertySet(object.properties.Out()));
     for (const Column& column : m_columns) {
@@ -167,20 +165,6 @@ HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor,
     if (step == S_OK) step = collector.Add(row);
   }
   RETURN_IF_FAILED(step);
-  return collector.HandOut(objects, exceeded);
-}
-
-HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, std::span<const ComPtr<IRow>> rows,
-                              const DataObjectOptions& options, DataObjectArray* objects, bool* exceeded) {
-  Collector collector(layer, options);
-  RETURN_IF_FAILED(collector.CheckOptions());
-  std::map<int64_t, IRow*> byId;
-  for (const ComPtr<IRow>& row : rows) byId[row->Id()] = row;
-  for (const auto& [id, row] : byId) {
-    const HRESULT added = collector.Add(row);
-    RETURN_IF_FAILED(added);
-    if (added == S_FALSE) break;
-  }
   return collector.HandOut(objects, exceeded);
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <span>
 
 #include "geodatabase/cursor.h"
 #include "module/data_object.h"
@@ -31,8 +30,5 @@ struct DataObjectOptions {
 // call. E_INVALIDARG for a negative maximum and an invalid multipatch option.
 HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor, const DataObjectOptions& options,
                               DataObjectArray* objects, bool* exceeded);
-// The same by ascending object id, each once, from rows that all have the same fields. The rows stay as they are.
-HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, std::span<const ComPtr<IRow>> rows,
-                              const DataObjectOptions& options, DataObjectArray* objects, bool* exceeded);
 
 }  // namespace orvane

@@ -81,13 +81,11 @@ TEST_F(Output, DataObjectsStopAtTheMaximumAndHoldOnlyPublishedFields) {
   EXPECT_EQ(objects[1].geometry->Get().VertexAt(0).y, 2);
 }
 
-TEST_F(Output, RowsComeByIdAndTheirDatesMoveOnlyOnce) {
-  std::vector<ComPtr<IRow>> rows;
-  for (const int64_t id : {3, 1, 2, 1}) Must(layer->source.table->GetRow(id, rows.emplace_back().Out()));
+TEST_F(Output, DataObjectsHaveTheFieldsAskedForAndDatesInTheClientsZone) {
   const DataObjectOptions options{.subFields = "name,dug", .timeReference = utc, .maxRecordCount = 2};
   DataObjectArray objects;
   bool exceeded = false;
-  for (int pass = 0; pass < 2; ++pass) ASSERT_OK(ObtainDataObjectArray(*layer, rows, options, &objects, &exceeded));
+  ASSERT_OK(ObtainDataObjectArray(*layer, AllRows(), options, &objects, &exceeded));
   ASSERT_EQ(objects.size(), 2u);
   EXPECT_TRUE(exceeded);
   EXPECT_EQ(Property<String>(objects[1].properties, "name"), "b");
