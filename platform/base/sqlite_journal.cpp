@@ -92,7 +92,7 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* giv
   sqlite3_vfs* own = OwnFileSystem();
   if (!(flags & SQLITE_OPEN_SUBJOURNAL)) {
     const int opened = own->xOpen(own, name, file, flags, givenFlags);
-    if (opened == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_DB)) GuardMapping(file);
+    if (opened == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_DB)) GuardMapping(file, name);
     return opened;
   }
   auto* journal = new (file) Journal();

@@ -8,8 +8,11 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <utility>
+
+#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -38,6 +41,32 @@ class Stretches {
   std::array<uint8_t, kLargestMapping / kBytes> m_firstPages{};
 };
 
+// SQLite's own file copies even what it "reads" from the mapping. This is the same file once more, never mapped. It
+// comes from SQLite's file system, which closes it only when no lock of the process would go with it.
+class UnmappedFile {
+ public:
+  // Null when the name has come to mean another file.
+  static std::unique_ptr<UnmappedFile> Open(const char* name, sqlite3_file* mapped) {
+    sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+    auto opened = std::make_unique<UnmappedFile>(system->szOsFile);
+    int hasMoved = 1;
+    if (system->xOpen(system, name, opened->Get(), SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_READONLY, nullptr) == SQLITE_OK) {
+      mapped->pMethods->xFileControl(mapped, SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    }
+    return hasMoved ? nullptr : std::move(opened);
+  }
+
+  explicit UnmappedFile(int size) : m_room(std::make_unique<std::byte[]>(size)) {}
+  ~UnmappedFile() {
+    if (Get()->pMethods) Get()->pMethods->xClose(Get());
+  }
+
+  sqlite3_file* Get() const { return reinterpret_cast<sqlite3_file*>(m_room.get()); }
+
+ private:
+  std::unique_ptr<std::byte[]> m_room;
+};
+
 // The addresses that one connection has read of its file. They are never freed, so that the signal's handler can walk
 // them without a lock.
 struct Mapping {
@@ -47,6 +76,9 @@ struct Mapping {
   sqlite3_io_methods guarded{};
   Mapping* next = nullptr;
   Stretches stretches;
+  // The name is taken with the first page that is mapped, to open the other.
+  const char* name = nullptr;
+  std::unique_ptr<UnmappedFile> unmapped;
   // 0 while nothing is mapped.
   sqlite3_int64 fileSize = 0;
   // The offset of the page that SQLite was last told to read itself, though the file held it.
@@ -109,16 +141,22 @@ int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
   if (hasMoved) mapping.begin.store(begin, kRelaxed);
   if (hasMoved || end > mapping.end.load(kRelaxed)) mapping.end.store(end, kRelaxed);
   if (mapping.fileSize == 0) mapping.own->xFileSize(file, &mapping.fileSize);
-  if (mapping.stretches.IsWorthMapping(offset)) return result;
+  if (mapping.name) {
+    Ignore(Guarded([&] {
+      mapping.unmapped = UnmappedFile::Open(std::exchange(mapping.name, nullptr), file);
+      return S_OK;
+    }));
+  }
+  if (!mapping.unmapped || mapping.stretches.IsWorthMapping(offset)) return result;
   mapping.declined = offset;
   return mapping.own->xUnfetch(file, offset, std::exchange(*page, nullptr));
 }
 
-// SQLite would take what is missing for zeros.
+// SQLite would take what is missing of a page for zeros.
 int Read(sqlite3_file* file, void* bytes, int size, sqlite3_int64 offset) {
   Mapping& mapping = *MappingOf(file);
-  const int result = mapping.own->xRead(file, bytes, size, offset);
-  if (result != SQLITE_IOERR_SHORT_READ || offset != mapping.declined) return result;
+  const int result = mapping.own->xRead(mapping.unmapped ? mapping.unmapped->Get() : file, bytes, size, offset);
+  if (std::exchange(mapping.declined, -1) != offset || result != SQLITE_IOERR_SHORT_READ) return result;
   t_hasReadLostPage = true;
   return SQLITE_IOERR_READ;
 }
@@ -149,6 +187,7 @@ int Close(sqlite3_file* file) {
   mapping.begin = 0;
   mapping.hasLostPages = false;
   ForgetPages(mapping);
+  mapping.unmapped.reset();
   file->pMethods = mapping.own;
   mapping.isTaken = false;
   return file->pMethods->xClose(file);
@@ -156,12 +195,13 @@ int Close(sqlite3_file* file) {
 
 }  // namespace
 
-void GuardMapping(sqlite3_file* file) {
+void GuardMapping(sqlite3_file* file, const char* name) {
   constexpr int kVersionWithFetch = 3;
   if (file->pMethods->iVersion < kVersionWithFetch) return;
   static std::once_flag once;
   std::call_once(once, SetUp);
   Mapping& mapping = *(MappingOf(file) = TakeMapping());
+  mapping.name = name;
   mapping.own = file->pMethods;
   mapping.guarded = *mapping.own;
   mapping.guarded.xFetch = Fetch;

@@ -9,7 +9,7 @@ struct sqlite3_file;
 namespace kelvo {
 
 // For a database that SQLite's own file system has just opened, with room for a pointer behind that system's own bytes.
-void GuardMapping(sqlite3_file* file);
+void GuardMapping(sqlite3_file* file, const char* name);
 
 // Whether this thread has met such a page since it last asked.
 bool HasReadLostPage() noexcept;

@@ -1,6 +1,5 @@
 #pragma once
 
-
 #include "geodatabase/cursor.h"
 #include "module/data_object.h"
 #include "request/request_codes.h"

@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include "base/files.h"
+#include "base/text.h"
 #include "com/error_info.h"
 #include "support/geodatabase.h"
 
@@ -163,6 +164,16 @@ TEST_F(SqliteMapping, AFileThatIsShortenedUnderAStatementFailsIt) {
   std::filesystem::resize_file(file, 4096);
   EXPECT_EQ(near.Step(), E_DATABASE);
   EXPECT_EQ(TakeErrorInfo().value().description, "The file of the database was shortened while it was being read.");
+}
+
+TEST_F(SqliteMapping, AConnectionThatClosesLeavesTheLocksOfTheOthers) {
+  int64_t count = 0;
+  Must(reader.QueryValue("SELECT count(*) FROM notes", &count));
+  Must(writer.Execute("BEGIN IMMEDIATE"));
+  reader.Close();
+  EXPECT_NE(std::system(Format("sqlite3 %s 'BEGIN IMMEDIATE' 2>/dev/null", file).c_str()), 0);
+  Must(writer.Execute("COMMIT"));
+  EXPECT_EQ(std::system(Format("sqlite3 %s 'BEGIN IMMEDIATE'", file).c_str()), 0);
 }
 
 TEST_F(SqliteMapping, AReaderSeesWhatOthersChangeAddAndCutOff) {
