@@ -102,7 +102,7 @@ String ImagesOfDefaultById(const ClassHistory& history, std::string_view moment)
   return history.Sql(
       R"(SELECT $columns FROM $H r, $H l
         WHERE r.h_version = 0 AND r.h_to > $m AND r.h_to < $LIVE AND +r.h_from <= $m AND NOT r.h_deleted
-          AND l.fid = +r.fid AND l.h_version = 0 AND l.h_to = $LIVE AND r.h_id = $image)",
+          AND l.fid = +r.fid AND l.h_version = 0 AND l.h_to = $LIVE AND +l.h_from > $m AND r.h_id = $image)",
       {{"columns", history.ImageColumns("l.fid")}, {"m", moment}, {"image", history.ImageAt("l.fid", "0", moment)}});
 }
 
