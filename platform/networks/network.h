@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -63,6 +64,9 @@ inline constexpr int32_t kFixedSourceType = 9;
 // The first generation of utility networks that can be synchronised. It has no error classes.
 inline constexpr int32_t kSyncGeneration = 4;
 
+// Whether the caller may change this row of a source. It may throw.
+using MayEditRow = std::function<bool(int32_t classId, int64_t objectId)>;
+
 // Edits run in the open unit of work; each is whole or absent. What is refused has a text for the client.
 struct INetwork : Extends<IControllerDataset> {
   static constexpr Guid kIids[] = {
@@ -95,9 +99,10 @@ struct INetwork : Extends<IControllerDataset> {
 
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the
   // others are copies. Associations are shared out by their units, and one without units holds for every part. Edges
-  // that are then bound to several parts are divided alike. Both lists have all parts, in order.
-  virtual HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, std::vector<Guid>* divided,
-                         std::vector<Guid>* connectedEdges) noexcept = 0;
+  // that are then bound to several parts are divided alike: E_ACCESSDENIED for one that `mayCut` refuses. Both lists
+  // have all parts, in order.
+  virtual HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
+                         std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept = 0;
   // The reverse: the ranges must join without gap or overlap. The first row stays and takes the associations.
   // Both: E_INVALIDARG for a class without units and for counts or ranges that do not fit, E_NOT_FOUND for no such row.
   virtual HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept = 0;

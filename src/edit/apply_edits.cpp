@@ -119,7 +119,7 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
   ConvertedModels models;
   RETURN_IF_FAILED(ConvertModelsAhead(m_service, edits.layerIds, edits.feed, &models));
   const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(PerformMultipleTableEdits(edits.feed, rights, models, session, &m_tables));
+    RETURN_IF_FAILED(PerformMultipleTableEdits(m_service, edits.feed, rights, models, session, &m_tables));
     return m_answers.HasReported() ? E_ANSWERED : S_OK;
   };
   const HRESULT result = PerformEdit(m_service, request, work, &m_results);

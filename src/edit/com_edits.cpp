@@ -167,7 +167,7 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
   ConvertedModels models;
   RETURN_IF_FAILED(ConvertModelsAhead(service, layerIds, feed, &models));
   const auto work = [&](EditSession& session) {
-    return PerformMultipleTableEdits(feed, rights, models, session, results);
+    return PerformMultipleTableEdits(service, feed, rights, models, session, results);
   };
   const HRESULT result = PerformEdit(service, RequestOf(kApplyEdits, options, std::move(layerIds)), work);
   return Failed(result) ? LogFailure(result, name) : S_OK;

@@ -36,8 +36,13 @@ std::vector<String> TextsIn(IJSONArray* array) {
 
 class TableEditor {
  public:
-  TableEditor(const TableChanges& changes, EditSession& session, TableEditResult& result)
-      : m_changes(changes), m_layer(*changes.layer), m_session(session), m_options(session.options), m_result(result) {
+  TableEditor(const GraphicOrvane& service, const TableChanges& changes, EditSession& session, TableEditResult& result)
+      : m_service(service),
+        m_changes(changes),
+        m_layer(*changes.layer),
+        m_session(session),
+        m_options(session.options),
+        m_result(result) {
     if (!m_options.useGlobalIds) return;
     m_fileAdds = FilledArray(changes.attachments, gAdds);
     m_fileUpdates = FilledArray(changes.attachments, gUpdates);
@@ -66,6 +71,7 @@ class TableEditor {
   HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
                const std::function<HRESULT(EditOutcome*)>& operation);
 
+  const GraphicOrvane& m_service;
   const TableChanges& m_changes;
   const GraphicFeatureLayer& m_layer;
   EditSession& m_session;
@@ -164,7 +170,11 @@ HRESULT TableEditor::EditNetwork() {
     m_session.Record(outcome, kRowsCreated | kRowsChanged);
     return S_OK;
   };
-  RETURN_IF_FAILED(run(Divide, m_result.divideGroupedObjectResults));
+  const auto divide = [&](const GraphicFeatureLayer& layer, auto& edits, const EditOptions& options,
+                          EditOutcome* outcome) {
+    return Divide(layer, m_service.layers.GetDataObjectTables(), edits, options, outcome);
+  };
+  RETURN_IF_FAILED(run(divide, m_result.divideGroupedObjectResults));
   RETURN_IF_FAILED(run(Combine, m_result.combineGroupedObjectResults));
   return run(DeleteAssociations, m_changes.associationDeletes);
 }
@@ -238,8 +248,8 @@ HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t
   });
 }
 
-HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, ConvertedModels& models,
-                                  EditSession& session, TableEditResults* results) {
+HRESULT PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
+                                  ConvertedModels& models, EditSession& session, TableEditResults* results) {
   results->clear();
   return feed([&](const TableChanges& changes) {
     const GraphicFeatureLayer& layer = *changes.layer;
@@ -247,7 +257,7 @@ HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& righ
     result.layerOrTableId = layer.id;
     if (!layer.source.isEditable || !IsLayerExternallyEditable(layer)) return PassOver(layer, session.options);
 
-    TableEditor editor(changes, session, result);
+    TableEditor editor(service, changes, session, result);
     const HRESULT allowed = editor.CheckRights(rights);
     if (Succeeded(allowed)) return editor.Run(rights, models);
     // Rows that failed in earlier tables are not why the request does.

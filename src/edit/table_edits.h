@@ -52,7 +52,7 @@ HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t
 
 // Of each table the deletes, updates, adds, splits, edits of the network, attachments and asset maps, in this order,
 // with one result for it. After a failure `results` holds the rows that explain it, if any do.
-HRESULT PerformMultipleTableEdits(const ChangeFeed& feed, const EditRights& rights, ConvertedModels& models,
-                                  EditSession& session, TableEditResults* results);
+HRESULT PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
+                                  ConvertedModels& models, EditSession& session, TableEditResults* results);
 
 }  // namespace orvane

@@ -79,6 +79,94 @@ TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {
   }
 }
 
+TEST_F(Units, AnEdgeIsDividedAlongOnlyIfItsLayerAllowsIt) {
+  ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5)}).Error(), "absent");
+  const std::vector<String> valvesBefore = Valves(), linksBefore = Links();
+  const auto divideWith = [&](std::string_view tables) {
+    options.map = Format(R"({"layers": [{"id": 0, "source": "valves"}], "tables": [%s]})", tables);
+    options.properties = {{"enforceDefinitionQueryDuringEdit", "true"}};
+    return TestService(data, options)
+        .Ask("", "applyEdits",
+             Format(R"({"edits": [{"id": 0, "divideGroupedObjects": [{"globalId": "%s", "numUnits": [4, 6]}]}]})",
+                    Id(1)));
+  };
+  const String hiding = R"({"id": 1, "source": "strands", "definition": "LASTUNIT < 10"})";
+  for (const String& tables : {hiding, String()}) {
+    EXPECT_THAT(divideWith(tables).body, HasSubstr("may not be edited")) << tables;
+    EXPECT_EQ(Valves(), valvesBefore);
+    EXPECT_EQ(Links(), linksBefore);
+  }
+  EXPECT_EQ(divideWith(hiding + R"(, {"id": 2, "source": "strands", "definition": "LASTUNIT = 10"})").Error(),
+            "absent");
+  EXPECT_THAT(Rows(data.Open("strands"), "FIRSTUNIT, LASTUNIT"), ElementsAre("1|4", "5|10"));
+}
+
+TEST(UnitsOfAFixedSource, AreNotDividedAlong) {
+  const PlannedGeodatabase data(
+      Replace(WaterPlan(), R"("table": "strands",)", R"("table": "strands", "sourceType": 9,)"));
+  Insert(data.Open("valves"), {{"global_id", Id(1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 2}});
+  Insert(data.Open("strands"), {{"global_id", Id(5)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 2}});
+  Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 4},
+                                           {"FROMNETWORKSOURCEID", 1},
+                                           {"FROMGLOBALID", Id(1)},
+                                           {"TONETWORKSOURCEID", 3},
+                                           {"TOGLOBALID", Id(5)}});
+  const Answer answer = TestService(data).Ask(
+      "", "applyEdits",
+      Format(R"({"edits": [{"id": 0, "divideGroupedObjects": [{"globalId": "%s", "numUnits": [1, 1]}]}]})", Id(1)));
+  EXPECT_THAT(answer.body, HasSubstr("may not be edited"));
+  EXPECT_THAT(Rows(data.Open("strands"), "LASTUNIT"), ElementsAre("2"));
+}
+
+TEST_F(Units, AnEdgeOfAnotherOwnerIsNotDividedAlong) {
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToUpdate", "false"}};
+  options.caller.user = "ann";
+  ASSERT_EQ(Edit(kValves,
+                 Format(R"("adds": [{"attributes": {"global_id": "%s", "FIRSTUNIT": 1, "LASTUNIT": 10},
+      "geometry": {"type": "Point", "coordinates": [2, 2]}}])",
+                        Id(4)),
+                 R"(, "useGlobalIds": true)")
+                .Error(),
+            "absent");
+  ASSERT_EQ(Associate({Link(4, kStrandSource, 5, kValveSource, 4)}).Error(), "absent");
+  Service().caller.user = "bob";
+  EXPECT_THAT(Divide(Id(5), "4, 6", kStrands).body, HasSubstr("may not be edited"));
+  Service().caller.user = "ann";
+  EXPECT_EQ(Divide(Id(5), "4, 6", kStrands).Error(), "absent");
+}
+
+TEST_F(Units, CombiningNeitherLosesNorMakesUpAPairing) {
+  const auto link = [](int type, int first, int last) {
+    return Link(type, kValveSource, 1, kStrandSource, 5,
+                Format(R"(, "FROMFIRSTUNIT": %d, "FROMLASTUNIT": %d, "TOFIRSTUNIT": 1, "TOLASTUNIT": 4)", first, last));
+  };
+  ASSERT_EQ(Associate({link(1, 1, 4), link(1, 5, 8), link(2, 3, 4), link(2, 5, 6), link(3, 1, 10)}).Error(), "absent");
+  const std::vector<String> before = Links();
+  ASSERT_EQ(Combine(Parts(Divide(Id(1), "4, 6"))).Error(), "absent");
+  EXPECT_EQ(Links(), before);
+}
+
+TEST_F(Units, AFeatureOfAnotherSourceWithTheSameGlobalIdIsLeftAlone) {
+  Insert(valves, {{"global_id", Id(3)}, {"FIRSTUNIT", 11}, {"LASTUNIT", 14}});
+  ASSERT_EQ(Associate({Link(1, kValveSource, 2, kPipeSource, 3), Link(2, kPipeSource, 3, kStrandSource, 5)}).Error(),
+            "absent");
+  for (const int source : {kPipeSource, kValveSource}) {
+    ASSERT_EQ(Edit(kSubnetworks, Format(R"("adds": [{"attributes": {"NETWORKSOURCEID": %d, "FEATUREGLOBALID": "%s",
+        "SOURCENAME": "a", "SUBNETWORKNAME": "b"}}])",
+                                        source, Id(3)))
+                  .At("items/0/addResults/0/success"),
+              "true");
+  }
+  const std::vector<String> before = Links();
+  const String parts = Parts(Divide(Id(3), "2, 2"));
+  EXPECT_EQ(Links(), before);
+  // This deletes the valve 3.
+  ASSERT_EQ(Combine(Id(1) + "," + parts).Error(), "absent");
+  EXPECT_EQ(Links(), before);
+  EXPECT_THAT(Rows(data.Open("water_subnetworks"), "NETWORKSOURCEID, FEATUREGLOBALID"),
+              ElementsAre("2|" + Id(3), "1|" + Id(1)));
+}
+
 TEST_F(Units, WhatDoesNotFitChangesNothing) {
   Insert(valves, {{"global_id", Id(4)}, {"FIRSTUNIT", 12}, {"LASTUNIT", 13}});
   const std::vector<String> before = Valves();

@@ -309,6 +309,26 @@ TEST(Registration, ByReferenceGoesOnFromTheGenerationOfTheCopiedFile) {
   EXPECT_EQ(registerCopy("third").status, 404);
 }
 
+TEST(Registration, ByReferenceRefusesRowsThatWereChosenForAnotherUser) {
+  const WellField data;
+  OfflineService service(data, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}});
+  const struct {
+    TestCaller maker, copier;
+    int status;
+  } cases[] = {{{.user = "ada"}, {.user = "ben"}, 403},
+               {{.user = "ada"}, {.user = "ADA"}, 200},
+               {{.user = "chief", .isOwner = true}, {.user = "ben"}, 200}};
+  for (const auto& one : cases) {
+    service.caller = one.maker;
+    const String id = service.CreateReplica().At("replicaID");
+    service.caller = one.copier;
+    const Answer copy = service.Ask(
+        "", "createReplica",
+        Format(R"({"replicaOptions": {"registerExistingData": {"refReplicaId": "%s"}}, %s})", id, kEmbedded));
+    EXPECT_EQ(copy.status, one.status) << one.maker.user << copy.body;
+  }
+}
+
 TEST(Registration, PerLayerTakesTheLayersAndGenerationsThatAreNamed) {
   const WellField data(Registration::ArchivingOnly);
   OfflineService service(data);

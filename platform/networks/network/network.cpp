@@ -31,7 +31,7 @@ void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source)
     Reject(E_INVALIDARG, "A subnetwork source needs a name, and that of its subnetwork.");
   }
   tables.CheckTerminal(source.sourceId, source.terminalId);
-  for (const Row& other : RowsWith(subnetworks, kFeatureId, {&source.feature, 1})) {
+  for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, source.sourceId, source.feature)) {
     if (NumberOf(other, kTerminalId) != source.terminalId || GlobalIdOf(other) == source.id) continue;
     Reject(E_INVALIDARG, Format("%s is a subnetwork source at that terminal already.", feature));
   }
@@ -110,11 +110,12 @@ class Network final : public ControllerObject<INetwork> {
     });
   }
 
-  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, std::vector<Guid>* divided,
-                 std::vector<Guid>* connectedEdges) noexcept override {
+  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
+                 std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept override {
     if (!divided || !connectedEdges) return E_POINTER;
     connectedEdges->clear();
-    return Edit([&](const Tables& tables) { *divided = network::Divide(tables, sourceId, id, units, connectedEdges); });
+    return Edit(
+        [&](const Tables& tables) { *divided = network::Divide(tables, sourceId, id, units, mayCut, connectedEdges); });
   }
 
   HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept override {
@@ -155,10 +156,11 @@ Row MentionedFeature(const Tables& tables, const Mention& mention, const Fields&
 HRESULT ObserveFeature(const Tables& tables, const RowChange& change) {
   const TableInfoPtr info = change.table->Info();
   const Guid id = GuidAt(change.before ? change.before : change.after, info->globalId);
+  const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
   const bool isGone = IsShownAgain(change) ? !FindRow(change.table, id) : !change.after;
   for (const Mention& mention : kMentions) {
     if (!isGone || !tables.control->Find(mention.role)) continue;
-    for (const Row& row : RowsWith(tables.Open(mention.role), mention.feature, {&id, 1}))
+    for (const Row& row : RowsNaming(tables.Open(mention.role), mention.source, mention.feature, sourceId, id))
       RETURN_IF_FAILED(row->Delete());
   }
   const bool hasMoved = info->shape >= 0 && (IsShownAgain(change) || Changes(change, info->shape));

@@ -67,6 +67,12 @@ std::vector<Row> RowsWith(ITable* table, Column column, std::span<const Guid> id
   return rows;
 }
 
+std::vector<Row> RowsNaming(ITable* table, Column source, Column feature, int32_t sourceId, const Guid& id) {
+  std::vector<Row> rows = RowsWith(table, feature, {&id, 1});
+  std::erase_if(rows, [&](const Row& row) { return NumberOf(row, source) != sourceId; });
+  return rows;
+}
+
 Row FindRow(ITable* table, const Guid& globalId) {
   const std::vector<Row> rows = RowsWith(table, GlobalIdColumn(table), {&globalId, 1});
   return rows.empty() ? nullptr : rows.front();

@@ -30,6 +30,8 @@ struct Tables {
 
 // By ascending object id; they may be stored and deleted.
 std::vector<Row> RowsWith(ITable* table, Column column, std::span<const Guid> ids);
+// Those whose two columns name this feature. A global id is unique only within its source.
+std::vector<Row> RowsNaming(ITable* table, Column source, Column feature, int32_t sourceId, const Guid& id);
 // Null when there is none.
 Row FindRow(ITable* table, const Guid& globalId);
 // Those that are the global id of a row.

@@ -40,11 +40,13 @@ void Store(IRow* row, const Association& association) {
 // A row of a source with the units that it stands for.
 struct Group {
   Row row;
+  int32_t sourceId;
   Guid id;
   Units units;
 };
 
-Group FindGroup(ITable* table, const Guid& id) {
+Group FindGroup(const Tables& tables, int32_t sourceId, const Guid& id) {
+  const ComPtr<ITable> table = tables.OpenSource(sourceId);
   const Fields& fields = table->Info()->fields;
   if (fields.Find(kFirstUnit) < 0 || fields.Find(kLastUnit) < 0) {
     Reject(E_INVALIDARG, Format("The rows of %s have no units.", table->Name()));
@@ -52,25 +54,38 @@ Group FindGroup(ITable* table, const Guid& id) {
   const Row row = FindRow(table, id);
   if (!row) Reject(E_NOT_FOUND, Format("%s has no feature %s.", table->Name(), GuidText(id)));
   if (!UnitsOf(row).IsGiven()) Reject(E_INVALIDARG, Format("%s has no range of units.", GuidText(id)));
-  return {row, id, UnitsOf(row)};
+  return {row, sourceId, id, UnitsOf(row)};
 }
+
+std::vector<Row> AssociationsAt(ITable* associations, const EndColumns& side, const Group& group) {
+  return RowsNaming(associations, side.source, side.feature, group.sourceId, group.id);
+}
+
+// Ranges of equal length go unit by unit, which says more than that they are bound.
+bool ArePaired(Units here, Units there) { return here.Count() > 1 && here.Count() == there.Count(); }
 
 const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.end ? kTo : kFrom; }
 
 class Division {
  public:
-  Division(const Tables& tables, std::vector<Guid>* connectedEdges)
-      : m_tables(tables), m_associations(tables.Open(ClassRole::Associations)), m_connectedEdges(connectedEdges) {}
+  Division(const Tables& tables, const MayEditRow& mayCut, std::vector<Guid>* connectedEdges)
+      : m_tables(tables),
+        m_associations(tables.Open(ClassRole::Associations)),
+        m_mayCut(mayCut),
+        m_connectedEdges(connectedEdges) {}
 
   // `starts` has the first unit of every part but the first.
   std::vector<Guid> Run(const Group& whole, const std::set<int32_t>& starts) {
     const std::vector<Group> parts = MakeParts(whole, starts);
     for (const EndColumns& side : kEnds) {
-      for (const Row& row : RowsWith(m_associations, side.feature, {&whole.id, 1})) ShareOut(row, side, whole, parts);
+      for (const Row& row : AssociationsAt(m_associations, side, whole)) ShareOut(row, side, whole, parts);
     }
     for (const auto& [edge, cuts] : m_edgeCuts) {
-      const Group group = FindGroup(m_tables.OpenSource(edge.first), edge.second);
-      const std::vector<Guid> pieces = Division(m_tables, nullptr).Run(group, cuts);
+      const Group group = FindGroup(m_tables, edge.first, edge.second);
+      if (!m_mayCut(m_tables.FindSource(group.sourceId)->classId, group.row->Id())) {
+        Reject(E_ACCESSDENIED, "A connected edge would have to be divided too, and may not be edited.");
+      }
+      const std::vector<Guid> pieces = Division(m_tables, m_mayCut, nullptr).Run(group, cuts);
       m_connectedEdges->insert(m_connectedEdges->end(), pieces.begin(), pieces.end());
     }
     std::vector<Guid> ids;
@@ -83,7 +98,7 @@ class Division {
     std::vector<Group> parts = {whole};
     for (const int32_t start : starts) {
       parts.back().units.last = start - 1;
-      parts.push_back({CopyOf(whole.row), {}, {start, whole.units.last}});
+      parts.push_back({CopyOf(whole.row), whole.sourceId, {}, {start, whole.units.last}});
     }
     for (Group& part : parts) {
       StoreUnits(part.row, part.units);
@@ -94,8 +109,8 @@ class Division {
 
   // Where a junction is bound unit by unit to an edge, both ends get their ranges. Gives the edge's own, or none.
   Units BindToEdge(Association* association, const Group& junction) const {
-    if (!m_connectedEdges || association->type < AssociationType::EdgeStart || association->to.id == junction.id)
-      return {};
+    const bool isLoop = association->to.sourceId == junction.sourceId && association->to.id == junction.id;
+    if (!m_connectedEdges || association->type < AssociationType::EdgeStart || isLoop) return {};
     const Row edge = FindRow(m_tables.OpenSource(association->to.sourceId), association->to.id);
     const Units ofEdge = edge ? UnitsOf(edge) : Units();
     const Units here = UnitsOf(association->from).IsGiven() ? UnitsOf(association->from) : junction.units;
@@ -121,6 +136,9 @@ class Division {
       if (here.IsGiven()) SetUnits(&(share.*side.end), shared);
       if (here.IsGiven() && there.IsGiven() && here.Count() == there.Count()) {
         SetUnits(&far, {there.first + (shared.first - here.first), there.last - (here.last - shared.last)});
+      } else if (shared == part.units && ArePaired(shared, there)) {
+        // With its units it would pass for one that goes unit by unit.
+        SetUnits(&(share.*side.end), {});
       }
       if (!isFirst && far.firstUnit > ofEdge.first && far.firstUnit <= ofEdge.last) {
         m_edgeCuts[{far.sourceId, far.id}].insert(far.firstUnit);
@@ -131,6 +149,7 @@ class Division {
 
   const Tables& m_tables;
   const ComPtr<ITable> m_associations;
+  const MayEditRow& m_mayCut;
   // Null while an edge is divided, which takes no further edges along.
   std::vector<Guid>* const m_connectedEdges;
   std::map<std::pair<int32_t, Guid>, std::set<int32_t>> m_edgeCuts;
@@ -141,27 +160,30 @@ struct Share {
   Row row;
   Association association;
   bool wasWhole = false;
+
+  bool IsPaired() const { return !wasWhole && ArePaired(UnitsOf(association.from), UnitsOf(association.to)); }
 };
 
 // Makes one of two shares that continue each other, as a division leaves them.
 bool Extend(Share* earlier, const Share& later, const EndColumns& side) {
-  Association joined = earlier->association;
+  Share joined{earlier->row, earlier->association, earlier->wasWhole && later.wasWhole};
   const Association& next = later.association;
-  AssociationEnd &here = joined.*side.end, &far = joined.*Opposite(side).end;
+  AssociationEnd &here = joined.association.*side.end, &far = joined.association.*Opposite(side).end;
   const AssociationEnd &nextHere = next.*side.end, &nextFar = next.*Opposite(side).end;
   const bool goesOn = UnitsOf(far).IsGiven() && int64_t{far.lastUnit} + 1 == nextFar.firstUnit &&
                       UnitsOf(far).Count() == UnitsOf(here).Count() &&
                       UnitsOf(nextFar).Count() == UnitsOf(nextHere).Count();
   const auto facts = [](const Association& one) {
-    return std::tie(one.type, one.contentVisible, one.percentAlong, one.from.id, one.from.terminalId, one.to.id,
-                    one.to.terminalId);
+    return std::tie(one.type, one.contentVisible, one.percentAlong, one.from.sourceId, one.from.id, one.from.terminalId,
+                    one.to.sourceId, one.to.id, one.to.terminalId);
   };
-  if (facts(joined) != facts(next) || int64_t{here.lastUnit} + 1 != nextHere.firstUnit) return false;
+  if (facts(joined.association) != facts(next) || int64_t{here.lastUnit} + 1 != nextHere.firstUnit) return false;
   if (!goesOn && UnitsOf(far) != UnitsOf(nextFar)) return false;
   here.lastUnit = nextHere.lastUnit;
   far.lastUnit = nextFar.lastUnit;
-  earlier->association = joined;
-  earlier->wasWhole &= later.wasWhole;
+  // Two that lead to the same units are one only if no pairing is lost or made up by that.
+  if (!goesOn && (earlier->IsPaired() || later.IsPaired() || joined.IsPaired())) return false;
+  *earlier = std::move(joined);
   return true;
 }
 
@@ -170,7 +192,7 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
                         const Group& whole) {
   std::vector<Share> shares;
   for (const Group& part : parts) {
-    for (const Row& row : RowsWith(associations, side.feature, {&part.id, 1})) {
+    for (const Row& row : AssociationsAt(associations, side, part)) {
       ThrowIfFailed(CheckDeadline());
       Share share{row, AssociationIn(row)};
       AssociationEnd& here = share.association.*side.end;
@@ -193,10 +215,10 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
 }
 
 // Of two at one terminal the later goes with its feature.
-void GatherSubnetworkSources(ITable* subnetworks, std::span<const Guid> ids) {
+void GatherSubnetworkSources(ITable* subnetworks, int32_t sourceId, std::span<const Guid> ids) {
   std::set<int32_t> terminals;
   for (const Guid& id : ids) {
-    for (const Row& row : RowsWith(subnetworks, kFeatureId, {&id, 1})) {
+    for (const Row& row : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, id)) {
       if (!terminals.insert(NumberOf(row, kTerminalId)).second || id == ids.front()) continue;
       PutInto(row, kFeatureId, GuidText(ids.front()));
       ThrowIfFailed(row->Store());
@@ -207,8 +229,8 @@ void GatherSubnetworkSources(ITable* subnetworks, std::span<const Guid> ids) {
 }  // namespace
 
 std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id, std::span<const int32_t> counts,
-                         std::vector<Guid>* connectedEdges) {
-  const Group whole = FindGroup(tables.OpenSource(sourceId), id);
+                         const MayEditRow& mayCut, std::vector<Guid>* connectedEdges) {
+  const Group whole = FindGroup(tables, sourceId, id);
   std::set<int32_t> starts;
   int64_t sum = 0;
   for (const int32_t count : counts) {
@@ -220,14 +242,13 @@ std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id,
     Reject(E_INVALIDARG,
            Format("%s has %d units, but the parts add up to %d.", GuidText(id), whole.units.Count(), sum));
   }
-  return Division(tables, connectedEdges).Run(whole, starts);
+  return Division(tables, mayCut, connectedEdges).Run(whole, starts);
 }
 
 std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<const Guid> ids) {
-  const ComPtr<ITable> table = tables.OpenSource(sourceId);
   if (ids.size() < 2) Reject(E_INVALIDARG, "It takes two features or more to combine them.");
   std::vector<Group> parts;
-  for (const Guid& id : ids) parts.push_back(FindGroup(table, id));
+  for (const Guid& id : ids) parts.push_back(FindGroup(tables, sourceId, id));
   Group whole = parts.front();
   std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
   for (size_t i = 1; i < parts.size(); ++i) {
@@ -239,7 +260,8 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
   whole.units = {parts.front().units.first, parts.back().units.last};
   StoreUnits(whole.row, whole.units);
   for (const EndColumns& side : kEnds) GatherAssociations(tables.Open(ClassRole::Associations), side, parts, whole);
-  if (tables.control->Find(ClassRole::Subnetworks)) GatherSubnetworkSources(tables.Open(ClassRole::Subnetworks), ids);
+  if (tables.control->Find(ClassRole::Subnetworks))
+    GatherSubnetworkSources(tables.Open(ClassRole::Subnetworks), sourceId, ids);
   for (const Group& part : parts) {
     if (part.id != whole.id) ThrowIfFailed(part.row->Delete());
   }

@@ -6,7 +6,7 @@
 namespace kelvo::network {
 
 std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id, std::span<const int32_t> counts,
-                         std::vector<Guid>* connectedEdges);
+                         const MayEditRow& mayCut, std::vector<Guid>* connectedEdges);
 // Gives the rows that went.
 std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<const Guid> ids);
 

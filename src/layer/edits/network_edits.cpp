@@ -9,6 +9,8 @@
 namespace orvane {
 namespace {
 
+constexpr std::string_view kDivide = "GraphicFeatureLayer::Divide";
+
 std::vector<String> TextsOf(std::span<const Guid> ids) {
   std::vector<String> texts;
   for (const Guid& id : ids) texts.push_back(GuidText(id));
@@ -39,12 +41,25 @@ struct Source {
   int32_t id = 0;
 };
 
-HRESULT DivideOne(const GraphicFeatureLayer& layer, const EditOptions& options, const Source& source,
-                  DivideEdit& edit) {
+bool MayUpdate(const LayersById& published, const EditOptions& options, int32_t classId, int64_t objectId) {
+  for (const auto& [id, layer] : published) {
+    if (layer->source.table->Id() != classId || !TakesEdits(*layer, EditKind::Update)) continue;
+    IdSet inReach;
+    ThrowIfFailed(FindUpdatableIds(*layer, kDivide, options, {&objectId, 1}, &inReach));
+    if (!inReach.IsEmpty()) return true;
+  }
+  return false;
+}
+
+HRESULT DivideOne(const GraphicFeatureLayer& layer, const LayersById& published, const EditOptions& options,
+                  const Source& source, DivideEdit& edit) {
   IdSet inReach;
   std::vector<Guid> divided, edges;
   RETURN_IF_FAILED(FindNamedRows(layer, options, Access::Update, source.table, TextsOf({&edit.globalId, 1}), &inReach));
-  RETURN_IF_FAILED(source.network->Divide(source.id, edit.globalId, edit.numUnits, &divided, &edges));
+  const auto mayCut = [&](int32_t classId, int64_t objectId) {
+    return MayUpdate(published, options, classId, objectId);
+  };
+  RETURN_IF_FAILED(source.network->Divide(source.id, edit.globalId, edit.numUnits, mayCut, &divided, &edges));
   edit.dividedGlobalIds = TextsOf(divided);
   if (!edges.empty()) edit.connectedEdgeGlobalIds = TextsOf(edges);
   return S_OK;
@@ -91,22 +106,21 @@ HRESULT CheckNetworkRow(IRow* row) {
   return network ? query<INetwork>(network)->CheckRow(row) : E_FAIL;
 }
 
-HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
-               EditOutcome* outcome) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::Divide";
+HRESULT Divide(const GraphicFeatureLayer& layer, const LayersById& published, std::span<DivideEdit> edits,
+               const EditOptions& options, EditOutcome* outcome) {
   *outcome = {};
   if (edits.empty()) return S_OK;
   Source source;
-  RETURN_IF_FAILED(source.Open(layer, kMethod, options));
+  RETURN_IF_FAILED(source.Open(layer, kDivide, options));
   for (DivideEdit& edit : edits) {
     if (edit.globalId == kNullGuid || edit.numUnits.empty()) {
-      return LogAndRefuse(E_POINTER, kMethod,
+      return LogAndRefuse(E_POINTER, kDivide,
                           "The Divide Edits with Result array element does not contain a valid IDivideEditImpl at "
                           "pDivideEditsWithResults[%ld].",
                           &edit - edits.data());
     }
-    if (const HRESULT divided = DivideOne(layer, options, source, edit); Failed(divided)) {
-      return LogAndRefuse(divided, kMethod, "The Divide operation failed with globalId [%s] in table [%s]. %s",
+    if (const HRESULT divided = DivideOne(layer, published, options, source, edit); Failed(divided)) {
+      return LogAndRefuse(divided, kDivide, "The Divide operation failed with globalId [%s] in table [%s]. %s",
                           GuidText(edit.globalId), source.table->Name(), ReasonOf(divided));
     }
   }

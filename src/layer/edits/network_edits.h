@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "layer/edits/edit_call.h"
@@ -9,6 +10,8 @@
 
 // The edits that a utility network makes itself, in the version of the request. The first failure ends each of them.
 namespace orvane {
+
+using LayersById = std::map<int32_t, ComPtr<GraphicFeatureLayer>>;
 
 // E_FAIL for a layer that is in no utility network.
 HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const EditOptions& options,
@@ -27,9 +30,10 @@ HRESULT DeleteSourcesOrAssociations(const GraphicFeatureLayer& layer, std::span<
 // For a row of one of those two tables that comes by another road, before it is stored.
 HRESULT CheckNetworkRow(IRow* row);
 
-// The first two write their results into the edits. Rows out of the user's reach count as missing.
-HRESULT Divide(const GraphicFeatureLayer& layer, std::span<DivideEdit> edits, const EditOptions& options,
-               EditOutcome* outcome);
+// The first two write their results into the edits. Rows out of the user's reach count as missing. An edge is
+// divided along only if the user could update it through one of `published`.
+HRESULT Divide(const GraphicFeatureLayer& layer, const LayersById& published, std::span<DivideEdit> edits,
+               const EditOptions& options, EditOutcome* outcome);
 HRESULT Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, const EditOptions& options,
                 EditOutcome* outcome);
 HRESULT DeleteAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,

@@ -6,7 +6,9 @@
 #include "base/quoting.h"
 #include "layer/query_preparation.h"
 #include "module/log.h"
+#include "request/parameters.h"
 #include "service/graphic_orvane.h"
+#include "sql/expression.h"
 #include "sync/creation/controllers.h"
 #include "sync/creation/layer_checks.h"
 #include "sync/creation/rule_layers.h"
@@ -251,6 +253,11 @@ String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const Graphic
   std::vector<String> names = ChooseFields(parameters, layer);
   for (String& name : names) name = QuoteName(name);
   return Join(names, ",");
+}
+
+bool NamesUser(std::string_view condition) {
+  String bound;
+  return !Readable(BindUser(condition, {}, &bound)) || bound != condition;
 }
 
 }  // namespace orvane

@@ -8,7 +8,7 @@
 #include "layer/editor_tracking.h"
 #include "layer/versioning.h"
 #include "service/graphic_orvane.h"
-#include "sql/expression.h"
+#include "sync/creation/datasets.h"
 #include "sync/keys.h"
 #include "sync/result_files.h"
 
@@ -35,11 +35,6 @@ Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
   Moment moment = 0;
   const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
   return Readable(GetLastEditMoment(layer, &moment)) ? std::max(moment, layer.versioning.startArchivingMoment) : 0;
-}
-
-bool NamesUser(std::string_view condition) {
-  String bound;
-  return !Readable(BindUser(condition, {}, &bound)) || bound != condition;
 }
 
 bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {

@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "base/caller.h"
+#include "geodatabase/validation.h"
+#include "layer/graphic_feature_layer.h"
 #include "request/answers.h"
 #include "rest/jobs.h"
 #include "service/graphic_orvane.h"
+#include "sync/creation/datasets.h"
 #include "sync/keys.h"
 #include "sync/replica_answers.h"
 #include "sync/result_files.h"
@@ -53,6 +56,26 @@ ReplicaDescription DescribeLike(const ReplicaRequest& request, const Replica& re
   return description;
 }
 
+// Whether its rows were chosen by who its owner is: as their creator, or as the CURRENT_USER of the layer's definition.
+bool IsPersonal(const GraphicFeatureLayer& layer, const ReplicaDataset& dataset, const String& owner) {
+  const String ownRows = RowsOfUser(*layer.source.table->Info(), owner);
+  return (!ownRows.empty() && dataset.where.find(ownRows) != String::npos) ||
+         NamesUser(layer.source.definitionExpression);
+}
+
+// The new replica keeps the conditions of its reference, under which another user's own rows would never come down.
+HRESULT CheckFitsCaller(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter,
+                        const Replica& reference) {
+  if (EqualNoCase(reference.owner, CurrentCaller().user)) return S_OK;
+  for (const ReplicaDataset& dataset : DescribeLike(request, reference).datasets) {
+    const GraphicFeatureLayer* layer = request.call.server.layers.GetLayer(dataset.layerId);
+    if (dataset.leaveOut || !layer || !IsPersonal(*layer, dataset, reference.owner)) continue;
+    return reporter.RefuseWithStatus(
+        403, "The reference replica holds another user's rows of layer %d. Create a replica of your own.", layer->id);
+  }
+  return S_OK;
+}
+
 void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JSONWriter& writer) {
   writer.StartObject();
   writer.Write(kReplicaName, replica.name);
@@ -70,6 +93,7 @@ HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
   const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::RegisterReplicaByReference");
   Replica reference;
   RETURN_IF_FAILED(FindReference(request, reporter, &reference));
+  RETURN_IF_FAILED(CheckFitsCaller(request, reporter, reference));
   if (request.WantsJob()) return ProcessAsyncOperation(request.call);
   SetDefaultReplicaName(request);
 
