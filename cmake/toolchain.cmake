@@ -23,6 +23,7 @@ endif()
 add_compile_options(-Werror=unused-result)
 # Calls within a library stay direct and may be inlined.
 add_compile_options(-fno-semantic-interposition -fvisibility-inlines-hidden)
+string(APPEND CMAKE_SHARED_LINKER_FLAGS_RELEASE " -Wl,-Bsymbolic-functions")
 
 if(ORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=all -fno-omit-frame-pointer)

@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -129,6 +130,12 @@ Mapping*& MappingOf(sqlite3_file* file) {
   return *reinterpret_cast<Mapping**>(reinterpret_cast<char*>(file) + g_ownFileSize);
 }
 
+// The search for a row hops about its page, and would wait for the memory at each hop in turn.
+void Prefetch(const char* page, int size) {
+  constexpr int kCacheLine = 64, kUsualPage = 4096;
+  for (int at = 0; at < std::min(size, kUsualPage); at += kCacheLine) __builtin_prefetch(page + at);
+}
+
 // A null page makes SQLite read it from the file.
 int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
   Mapping& mapping = *MappingOf(file);
@@ -147,7 +154,10 @@ int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
       return S_OK;
     }));
   }
-  if (!mapping.unmapped || mapping.stretches.IsWorthMapping(offset)) return result;
+  if (!mapping.unmapped || mapping.stretches.IsWorthMapping(offset)) {
+    Prefetch(static_cast<const char*>(*page), size);
+    return result;
+  }
   mapping.declined = offset;
   return mapping.own->xUnfetch(file, offset, std::exchange(*page, nullptr));
 }

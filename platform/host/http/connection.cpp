@@ -15,8 +15,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Head and body of a small answer leave in one call; larger bodies are sent from where they lie.
-constexpr size_t kGatherLimit = 64 * 1024;
+// Head and body of a small answer leave in one packet; larger bodies are sent from where they lie.
+constexpr size_t kGatherLimit = 16 * 1024;
 constexpr size_t kLargestSend = 256 * 1024;
 // Two kilobytes a second, which the worst mobile network still carries.
 constexpr std::chrono::microseconds kTimePerByte{500};
@@ -64,9 +64,20 @@ ssize_t HttpConnection::Read(char* buffer, size_t size) {
 }
 
 bool HttpConnection::Write(std::string_view bytes) {
-  if (m_unsent.size() + bytes.size() > kGatherLimit) return Flush() && Send(bytes);
-  m_unsent += bytes;
-  return !m_broken;
+  if (m_unsent.size() + bytes.size() <= kGatherLimit) {
+    m_unsent += bytes;
+    return !m_broken;
+  }
+  if (!m_tls && !m_broken) {
+    // Mostly this one call takes both whole; what it leaves, or fails on, goes the patient way.
+    iovec pieces[] = {{m_unsent.data(), m_unsent.size()},
+                      {const_cast<char*>(bytes.data()), std::min(bytes.size(), kLargestSend)}};
+    const msghdr message{.msg_iov = pieces, .msg_iovlen = std::size(pieces)};
+    const auto sent = static_cast<size_t>(std::max<ssize_t>(sendmsg(m_socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT), 0));
+    bytes.remove_prefix(sent - std::min(sent, m_unsent.size()));
+    m_unsent.erase(0, sent);
+  }
+  return Flush() && Send(bytes);
 }
 
 bool HttpConnection::Flush() {

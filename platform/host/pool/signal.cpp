@@ -12,18 +12,16 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::microseconds kWakefulTime{50};
-
 }  // namespace
 
 void Signal::Set() {
   if (m_state.exchange(kSet) == kSleeping) syscall(SYS_futex, &m_state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
-bool Signal::Wait(int64_t milliseconds) {
+bool Signal::Wait(bool expectsItSoon, int64_t milliseconds) {
   const auto start = Clock::now();
   // Yielding leaves the core to any thread that has work.
-  while (m_state.load() != kSet && Clock::now() - start < kWakefulTime) sched_yield();
+  while (expectsItSoon && m_state.load() != kSet && Clock::now() - start < kWakefulTime) sched_yield();
 
   for (int32_t state = kClear; m_state.compare_exchange_strong(state, kSleeping) || state == kSleeping;
        state = kClear) {

@@ -1,17 +1,20 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 namespace kelvo {
 
-// Wakes one waiting thread. The waiter stays awake for a moment before it sleeps, since waking a thread costs more
-// than a small request. It may destroy the signal as soon as its wait has ended.
+// Wakes one waiting thread. The waiter may destroy the signal as soon as its wait has ended.
 class Signal {
  public:
+  static constexpr std::chrono::microseconds kWakefulTime{50};
+
   void Set();
   // Takes the signal; false when the time ran out first. Negative: no limit.
-  bool Wait(int64_t milliseconds = -1);
+  // One who expects it soon stays awake for a moment before he sleeps: waking a thread costs more than a tiny request.
+  bool Wait(bool expectsItSoon, int64_t milliseconds = -1);
 
  private:
   enum State : int32_t { kClear, kSet, kSleeping };

@@ -65,6 +65,7 @@ class WorkerPool {
   size_t m_starting = 0;
   size_t m_editing = 0;
   bool m_closed = false;
+  std::atomic<bool> m_lastWasBrief = false;
 };
 
 }  // namespace kelvo
