@@ -20,26 +20,29 @@ namespace {
 
 constexpr auto kRelaxed = std::memory_order_relaxed;
 
-// Touching one page makes the kernel map all of its stretch, which costs ten times the reading of that page. So a
-// stretch is worth mapping once a second of its pages is wanted: an edit in a large file meets few of those.
+// Touching one page makes the kernel map all of its stretch, which costs as much as reading ten pages. So a stretch is
+// read until that has cost about as much, or until a scan comes to it: an edit in a large file maps next to nothing.
 class Stretches {
  public:
-  bool IsWorthMapping(sqlite3_int64 offset) {
+  void CountRead(sqlite3_int64 offset) {
     const auto stretch = static_cast<size_t>(offset / kBytes);
-    if (stretch >= m_firstPages.size()) return true;
-    const auto page = static_cast<uint8_t>(offset % kBytes / kSmallestPage + 1);
-    uint8_t& first = m_firstPages[stretch];
-    first = first == kNone || first == page ? page : kSeveral;
-    return first == kSeveral;
+    if (stretch < m_reads.size() && m_reads[stretch] < kEnough) ++m_reads[stretch];
   }
 
-  void Forget() { m_firstPages.fill(kNone); }
+  bool IsWorthMapping(sqlite3_int64 offset) {
+    const auto stretch = static_cast<size_t>(offset / kBytes);
+    if (stretch >= m_reads.size()) return true;
+    if (stretch > 0 && m_reads[stretch - 1] == kEnough) m_reads[stretch] = kEnough;
+    return m_reads[stretch] == kEnough;
+  }
+
+  void Forget() { m_reads.fill(0); }
 
  private:
-  static constexpr sqlite3_int64 kBytes = 64 << 10, kSmallestPage = 512, kLargestMapping = sqlite3_int64{2} << 30;
-  static constexpr uint8_t kNone = 0, kSeveral = 255;
+  static constexpr sqlite3_int64 kBytes = 64 << 10, kLargestMapping = sqlite3_int64{2} << 30;
+  static constexpr uint8_t kEnough = 8;
 
-  std::array<uint8_t, kLargestMapping / kBytes> m_firstPages{};
+  std::array<uint8_t, kLargestMapping / kBytes> m_reads{};
 };
 
 // SQLite's own file copies even what it "reads" from the mapping. This is the same file once more, never mapped. It
@@ -166,6 +169,7 @@ int Fetch(sqlite3_file* file, sqlite3_int64 offset, int size, void** page) {
 int Read(sqlite3_file* file, void* bytes, int size, sqlite3_int64 offset) {
   Mapping& mapping = *MappingOf(file);
   const int result = mapping.own->xRead(mapping.unmapped ? mapping.unmapped->Get() : file, bytes, size, offset);
+  mapping.stretches.CountRead(offset);
   if (std::exchange(mapping.declined, -1) != offset || result != SQLITE_IOERR_SHORT_READ) return result;
   t_hasReadLostPage = true;
   return SQLITE_IOERR_READ;

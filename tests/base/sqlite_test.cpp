@@ -152,13 +152,15 @@ class SqliteMapping : public ::testing::Test {
 
 TEST_F(SqliteMapping, AFileThatIsShortenedUnderAStatementFailsIt) {
   // The next row lies on a page that is mapped, or on one that is read.
+  int64_t count = 0;
+  Must(reader.QueryValue("SELECT count(text) FROM notes WHERE rowid < 200", &count));
   SqliteStatement near, far;
-  Must(reader.Prepare("SELECT text FROM notes", &near));
+  Must(reader.Prepare("SELECT text FROM notes WHERE rowid > 150", &near));
   Must(reader.Prepare("SELECT text FROM notes WHERE rowid IN (1, 900)", &far));
   ASSERT_EQ(near.Step(), S_OK);
   ASSERT_EQ(far.Step(), S_OK);
 
-  std::filesystem::resize_file(file, 64 << 10);
+  std::filesystem::resize_file(file, 256 << 10);
   EXPECT_EQ(far.Step(), E_DATABASE);
   EXPECT_EQ(TakeErrorInfo().value().description, "The file of the database was shortened while it was being read.");
   std::filesystem::resize_file(file, 4096);
