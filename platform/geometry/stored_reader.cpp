@@ -256,6 +256,17 @@ class ShapeReader {
   Shape& m_shape;
 };
 
+// A point as nearly all programs store it: little-endian, x and y, no envelope. A window tests each of its rows.
+bool ReadUsualPoint(std::string_view bytes, double (&position)[2]) {
+  using namespace std::string_view_literals;
+  constexpr std::string_view kHeader = "GP\0\1"sv, kTag = "\1\1\0\0\0"sv;
+  constexpr size_t kTagAt = 8, kPositionAt = kTagAt + kTag.size();
+  if (bytes.size() != kPositionAt + sizeof position) return false;
+  std::memcpy(position, bytes.data() + kPositionAt, sizeof position);
+  return bytes.starts_with(kHeader) && bytes.substr(kTagAt).starts_with(kTag) && std::isfinite(position[0]) &&
+         std::isfinite(position[1]);
+}
+
 HRESULT Malformed() { return Refuse(E_INVALID_GEOMETRY, "The stored geometry is malformed."); }
 
 }  // namespace
@@ -273,6 +284,10 @@ HRESULT ReadStored(std::string_view bytes, ISpatialReference* reference, Shape* 
 
 HRESULT StoredEnvelope(std::string_view bytes, Envelope* envelope) {
   if (!envelope) return E_POINTER;
+  if (double at[2]; ReadUsualPoint(bytes, at)) {
+    *envelope = {at[0], at[1], at[0], at[1], std::move(envelope->reference)};
+    return S_OK;
+  }
   ByteReader reader(bytes);
   Header header;
   if (!reader.ReadHeader(&header)) return Malformed();

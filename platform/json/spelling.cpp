@@ -60,6 +60,20 @@ bool AreAllPlain(uint64_t bytes) {
   return (suspects & kOnes * 0x80) == 0;
 }
 
+// For a text no shorter than a piece: the last piece overlaps the one before, so no byte goes singly. False, after
+// copying some, when it is not all plain.
+template <class Piece>
+bool CopyPlain(char* at, const unsigned char* from, size_t size) {
+  for (size_t done = 0; done < size; done += sizeof(Piece)) {
+    const size_t offset = std::min(done, size - sizeof(Piece));
+    Piece bytes;
+    std::memcpy(&bytes, from + offset, sizeof bytes);
+    if (!AreAllPlain(sizeof bytes == sizeof(uint64_t) ? bytes : bytes | uint64_t{bytes} << 32)) return false;
+    std::memcpy(at + offset, &bytes, sizeof bytes);
+  }
+  return true;
+}
+
 // 0 for what is no UTF-8: a broken or overlong sequence, a surrogate, a code beyond U+10FFFF.
 size_t SequenceSize(const unsigned char* at, const unsigned char* end) {
   const unsigned char first = *at;
@@ -118,6 +132,11 @@ char* EscapeJSON(char* at, std::string_view* text, size_t size) {
   const auto* const start = reinterpret_cast<const unsigned char*>(text->data());
   const auto* const end = start + text->size();
   const auto* const stop = start + std::min(size, text->size());
+  if (const auto all = static_cast<size_t>(stop - start);
+      all >= 8 ? CopyPlain<uint64_t>(at, start, all) : all >= 4 && CopyPlain<uint32_t>(at, start, all)) {
+    text->remove_prefix(all);
+    return at + all;
+  }
   const auto* from = start;
   while (from < stop) {
     if (uint64_t bytes; stop - from >= 8 && (std::memcpy(&bytes, from, 8), AreAllPlain(bytes))) {
