@@ -67,7 +67,8 @@ void LogFields(const GraphicFeatureLayer& layer) {
 int PositionOf(const GraphicFeatureLayer& layer, std::string_view name) {
   const PropertyInfos& infos = layer.fields.propertyInfos;
   const auto find = [&](const auto& matches) { return std::ranges::find_if(infos, matches, &PropertyInfo::name); };
-  auto found = find([&](const String& own) { return EqualNoCase(own, name); });
+  auto found = find([&](const String& own) { return own == name; });
+  if (found == infos.end()) found = find([&](const String& own) { return EqualNoCase(own, name); });
   // A hidden "a.b" must not be taken for the published "b".
   if (found == infos.end() && !name.empty() && !layer.fields.invisibleFields.contains(name)) {
     const String column = SplitColumnName(name).column;
