@@ -42,10 +42,9 @@ Reading WindowsOverHttp(benchmark::State& rounds, int clients, bool takesGzip) {
 }
 
 const Figures kFigures = {
-    {"door/window", Bound::atMost, 1.5, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 1, false); }},
-    {"door/16-clients", Bound::atMost, 1.5, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 16, false); }},
-    {"door/16-clients-gzip", Bound::atMost, 1.5, "times",
-     [](auto& rounds) { return WindowsOverHttp(rounds, 16, true); }},
+    {"door/window", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 1, false); }},
+    {"door/16-clients", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 16, false); }},
+    {"door/16-clients-gzip", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 16, true); }},
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <benchmark/benchmark.h>
+#include <sched.h>
 
 #include "bare/answers.h"
 #include "figure.h"
@@ -67,9 +68,26 @@ Reading ProjectedPolygons(benchmark::State& rounds) {
 
 RestResponse AskWindow(const HostedService& service, int number) { return service.Ask("query", WindowQuery(number)); }
 
-// No window is asked for twice.
+// Keeps this thread, and those that it starts meanwhile, on the core that it is on.
+class OneCore {
+ public:
+  OneCore() {
+    cpu_set_t one{};
+    CPU_SET(sched_getcpu(), &one);
+    Require(sched_getaffinity(0, sizeof m_all, &m_all) == 0 && sched_setaffinity(0, sizeof one, &one) == 0,
+            "The thread cannot be kept on one core.");
+  }
+  ~OneCore() { sched_setaffinity(0, sizeof m_all, &m_all); }
+
+ private:
+  cpu_set_t m_all{};
+};
+
+// No window is asked for twice. The service has one core, as the bare loop has: how long an idle one takes to wake is
+// the machine's matter, and shows in the figures of the door.
 Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {
   constexpr int kOfRound = 300;
+  const OneCore core;
   const HostedService service(MillionSites().Map(), 1, properties);
   bare::Reader reader(MillionSites().Path());
   const String head = JsonHead(AskWindow(service, 0).body.Bytes());
@@ -122,7 +140,7 @@ const Figures kFigures = {
     {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
     {"query/window", Bound::atMost, 1.5, "times", Window},
-    {"query/window-cache-miss", Bound::atMost, 2, "times", WindowMissingCache},
+    {"query/window-cache-miss", Bound::atMost, 1.5, "times", WindowMissingCache},
     {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
 };
 

@@ -5,7 +5,7 @@
 #include "com/guid.h"
 #include "com/hresult.h"
 
-// Failures that are the client's fault. Their answer has the status 400, whatever the code.
+// Failures that are the client's fault. Their answer has the status 400 where the code would give 500.
 namespace kelvo {
 
 // The label of their error information.

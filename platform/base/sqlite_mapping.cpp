@@ -136,7 +136,8 @@ Mapping*& MappingOf(sqlite3_file* file) {
 // The search for a row hops about its page, and would wait for the memory at each hop in turn.
 void Prefetch(const char* page, int size) {
   constexpr int kCacheLine = 64, kUsualPage = 4096, kToRead = 0, kOuterCache = 2;
-  for (int at = 0; at < std::min(size, kUsualPage); at += kCacheLine) __builtin_prefetch(page + at, kToRead, kOuterCache);
+  for (int at = 0; at < std::min(size, kUsualPage); at += kCacheLine)
+    __builtin_prefetch(page + at, kToRead, kOuterCache);
 }
 
 // A null page makes SQLite read it from the file.

@@ -10,7 +10,7 @@
 //
 //   The client is to see                          Take                         Where
 //   the code, its status and these words          Refuse(code, text)           anywhere; LogAndRefuse also logs them
-//   the same under 400, whatever the code         RefuseRequest(code, text)    anywhere; RefuseParameter names a key
+//   the same under 400 in place of 500            RefuseRequest(code, text)    anywhere; RefuseParameter names a key
 //   a status and words, but no code               reporter.RefuseWithStatus    in a handler; it logs
 //   400, the step, and its cause as a detail      reporter.RefuseWithCause     in a handler; it logs
 //   "success": false before the error             AnswerObject                 in a handler of a sibling server

@@ -73,7 +73,8 @@ bool HttpConnection::Write(std::string_view bytes) {
     iovec pieces[] = {{m_unsent.data(), m_unsent.size()},
                       {const_cast<char*>(bytes.data()), std::min(bytes.size(), kLargestSend)}};
     const msghdr message{.msg_iov = pieces, .msg_iovlen = std::size(pieces)};
-    const auto sent = static_cast<size_t>(std::max<ssize_t>(sendmsg(m_socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT), 0));
+    const auto sent =
+        static_cast<size_t>(std::max<ssize_t>(sendmsg(m_socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT), 0));
     bytes.remove_prefix(sent - std::min(sent, m_unsent.size()));
     m_unsent.erase(0, sent);
   }
