@@ -18,11 +18,13 @@ void Signal::Set() {
   if (m_state.exchange(kSet) == kSleeping) syscall(SYS_futex, &m_state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
-bool Signal::Wait(bool expectsItSoon, int64_t milliseconds) {
-  const auto start = Clock::now();
-  // Yielding leaves the core to any thread that has work.
-  while (expectsItSoon && m_state.load() != kSet && Clock::now() - start < kWakefulTime) sched_yield();
+// Yielding leaves the core to any thread that has work.
+void Signal::StayAwake() const {
+  for (const auto end = Clock::now() + kWakefulTime; m_state.load() != kSet && Clock::now() < end;) sched_yield();
+}
 
+bool Signal::Wait(int64_t milliseconds) {
+  const auto start = Clock::now();
   for (int32_t state = kClear; m_state.compare_exchange_strong(state, kSleeping) || state == kSleeping;
        state = kClear) {
     const int64_t left =

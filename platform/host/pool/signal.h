@@ -13,8 +13,9 @@ class Signal {
 
   void Set();
   // Takes the signal; false when the time ran out first. Negative: no limit.
-  // One who expects it soon stays awake for a moment before he sleeps: waking a thread costs more than a tiny request.
-  bool Wait(bool expectsItSoon, int64_t milliseconds = -1);
+  bool Wait(int64_t milliseconds = -1);
+  // Before a wait that may be short: waking a thread costs more than a tiny request.
+  void StayAwake() const;
 
  private:
   enum State : int32_t { kClear, kSet, kSleeping };

@@ -7,7 +7,8 @@ namespace kelvo {
 
 bool WorkerPool::Run(Task& task, int64_t waitMilliseconds) {
   if (!Submit(task)) return false;
-  if (!task.done.Wait(m_lastWasBrief, waitMilliseconds) && !Withdraw(task)) task.done.Wait(false);
+  if (m_lastWasBrief) task.done.StayAwake();
+  if (!task.done.Wait(waitMilliseconds) && !Withdraw(task)) task.done.Wait();
   return task.ran;
 }
 
@@ -58,7 +59,7 @@ void WorkerPool::Work(Worker& worker) {
     --m_starting;
   }
   OfferSelf(worker, false);
-  for (bool justBuilt = true; worker.wake.Wait(true) && worker.task; justBuilt = false) {
+  for (bool justBuilt = true; worker.wake.Wait() && worker.task; justBuilt = false) {
     Task& task = *std::exchange(worker.task, nullptr);
     if (!instance && !justBuilt) instance = m_build();
     const auto start = std::chrono::steady_clock::now();
@@ -72,6 +73,7 @@ void WorkerPool::Work(Worker& worker) {
     // In this order, so that a caller who asks again at once finds this worker and starts no other.
     OfferSelf(worker, task.edits);
     task.done.Set();
+    worker.wake.StayAwake();
   }
 }
 
