@@ -1,18 +1,13 @@
 #include "geodatabase/store/row_writer.h"
 
-#include "base/caller.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
-#include "geodatabase/schema/curve_columns.h"
-#include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
-#include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
+#include "geodatabase/store/row_duties.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/sql_text.h"
-#include "geometry/measure.h"
-#include "geometry/stored.h"
 #include "sql/conversions.h"
 
 namespace kelvo {
@@ -56,9 +51,8 @@ class RowWriter {
     const int globalId = Info().globalId;
     if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NewGuid())));
     RETURN_IF_FAILED(keepId ? KeepId() : NewId());
-    RETURN_IF_FAILED(Track(m_plan->creator, m_plan->created));
     if (Info().registered) RETURN_IF_FAILED(FillComputedDefaults());
-    RETURN_IF_FAILED(Complete(kOnInsert, nullptr));
+    RETURN_IF_FAILED(CompleteRow(m_table, *m_plan, row, nullptr));
     RETURN_IF_FAILED(Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign());
     if (row->cells[Info().objectId].IsNull())
       row->Fill(Info().objectId, Cell::OfInt(m_store.Connection().LastInsertId()));
@@ -74,7 +68,7 @@ class RowWriter {
     }
     if (Info().globalId >= 0 && !HasGiven(Info().globalId)) row->origins[Info().globalId] = Origin::None;
     RETURN_IF_FAILED(ReadStoredValues(id));
-    RETURN_IF_FAILED(Complete(kOnUpdate, row->stored.Cells()));
+    RETURN_IF_FAILED(CompleteRow(m_table, *m_plan, row, row->stored.Cells()));
     std::vector<int> fields;
     String sql;
     for (int field : m_plan->layout->classFields) {
@@ -150,50 +144,6 @@ class RowWriter {
     return S_OK;
   }
 
-  // The time is that of the operation, so one serves all its rows.
-  HRESULT Track(int userField, int timeField) {
-    if (userField >= 0 && !m_row->IsGiven(userField)) m_row->Fill(userField, Cell::OfText(CurrentCaller().user));
-    if (timeField < 0 || m_row->IsGiven(timeField)) return S_OK;
-    Moment moment = 0;
-    RETURN_IF_FAILED(m_store.History().GetMoment(&moment));
-    const Tracking& tracking = Info().tracking;
-    if (!tracking.utc && tracking.reference) {
-      Date local = 0;
-      RETURN_IF_FAILED(tracking.reference->FromUtc(ToDate(moment), &local));
-      moment = ToMoment(local);
-    }
-    m_row->Fill(timeField, Cell::OfDate(moment));
-    return S_OK;
-  }
-
-  HRESULT Complete(int32_t event, const Cell* before) {
-    RETURN_IF_FAILED(Track(m_plan->editor, m_plan->edited));
-    if (Info().shape >= 0 && (!before || m_row->IsGiven(Info().shape))) RETURN_IF_FAILED(TakeShape());
-    RETURN_IF_FAILED(RunRules(m_table, *m_plan, event, m_row));
-    return CheckValues(Info(), *m_row, before);
-  }
-
-  HRESULT TakeShape() {
-    const Cell stored = m_row->cells[Info().shape];
-    Shape shape;
-    if (!stored.IsNull()) {
-      RETURN_IF_FAILED(StoredEnvelope(stored.View(), &m_box));
-      RETURN_IF_FAILED(RegisterExtension(stored.View()));
-      if (Info().length >= 0 || Info().area >= 0) RETURN_IF_FAILED(ReadStored(stored.View(), nullptr, &shape));
-    }
-    if (Info().length >= 0) m_row->Fill(Info().length, stored.IsNull() ? Cell() : Cell::OfReal(Length(shape)));
-    if (Info().area >= 0) m_row->Fill(Info().area, stored.IsNull() ? Cell() : Cell::OfReal(Area(shape)));
-    return S_OK;
-  }
-
-  HRESULT RegisterExtension(std::string_view stored) {
-    StoredHeader header;
-    RETURN_IF_FAILED(ReadStoredHeader(stored, &header));
-    if (!header.needsExtension) return S_OK;
-    return schema::RegisterShapeType(m_store.Connection(), m_plan->entry->tableName, Info().fields[Info().shape].name,
-                                     header.typeName);
-  }
-
   // Those of a table that another program made. The view of a branch would not compute them.
   HRESULT FillComputedDefaults() {
     for (const auto& [field, sql] : m_plan->entry->computedDefaults) {
@@ -246,9 +196,7 @@ class RowWriter {
   }
 
   HRESULT Finish(const RowChange& change) {
-    const bool inPlainTable = m_plan->source.changed.empty();
-    m_store.Edits().NoteChange(m_plan->entry->id, inPlainTable ? !change.before - !change.after : 0, m_box);
-    if (!m_plan->entry->controllers.empty()) RETURN_IF_FAILED(Observe(m_table, change));
+    RETURN_IF_FAILED(FollowChange(m_table, *m_plan, change));
     const auto event = !change.before  ? &ITableEvents::OnCreate
                        : !change.after ? &ITableEvents::OnDelete
                                        : &ITableEvents::OnChange;
@@ -266,7 +214,6 @@ class RowWriter {
   Edit& m_edit;
   std::shared_ptr<const WritePlan> m_plan;
   RowEdit* m_row = nullptr;
-  Envelope m_box;
 };
 
 }  // namespace
