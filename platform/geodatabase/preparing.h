@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -9,7 +10,9 @@
 // What a program needs that changes the schema of a whole file at once.
 namespace kelvo {
 
+struct ITable;
 struct IWorkspace;
+struct TableInfo;
 
 // Nobody else can use the file until the workspace is released, and its bytes stay as they are until a unit of work is
 // saved. E_DATA_LOCKED while a server has it open: its layers would not follow the change.
@@ -17,6 +20,15 @@ HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace);
 
 // The classes in which rows of other programs would get no global id. The next unit of work mends them.
 std::vector<String> TablesToMend(IWorkspace* workspace);
+
+struct ClassChange {
+  ITable* table = nullptr;
+  const TableInfo* wanted = nullptr;
+};
+
+// As IWorkspace::ChangeClass for each, and all or nothing. In a file of many tables that is far quicker than one after
+// the other. When it fails, `place` is that of the class at fault, or the number of classes.
+HRESULT ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place);
 
 // While it lives, long statements of the workspace call `tell` with the rows written so far; false ends the statement
 // and its unit of work with E_ABORT.

@@ -43,12 +43,12 @@ ComPtr<ITable> Preparation::RegisteredTable(EntryReader& entry, std::string_view
   return RegisteredTable(ReadName(entry, key), entry.PathTo(key));
 }
 
-ComPtr<ISpatialReference> Preparation::Reference(std::string_view place) const {
+ComPtr<ISpatialReference> Preparation::Reference(std::string_view place) {
   if (givenReference) return givenReference;
   for (const ComPtr<ITable>& table : Tables()) {
     ComPtr<ISpatialReference> reference;
     Check(place, table->GetSpatialReference(reference.Out()));
-    if (reference) return reference;
+    if (reference) return givenReference = reference;
   }
   Fail(place, "The plan needs a spatialReference, since the file has no feature class to take it from.");
 }

@@ -39,7 +39,7 @@ struct Preparation {
   // The same for the table that a member names.
   ComPtr<ITable> RegisteredTable(EntryReader& entry, std::string_view key);
   // For what is made here: the plan's, else that of the file's first feature class.
-  ComPtr<ISpatialReference> Reference(std::string_view place) const;
+  ComPtr<ISpatialReference> Reference(std::string_view place);
 
   IWorkspace* const workspace;
   std::optional<Registration> history;  // the plan's own, for every table that names none

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "geodatabase/domains.h"
+#include "geodatabase/preparing.h"
 #include "plan/words.h"
 
 namespace kelvo::plan {
@@ -67,6 +68,20 @@ void NoteLines(Preparation& work, const TableInfo& table, const Lines& lines) {
   for (const String& line : lines) work.Note(Format("%s: %s", table.name, line));
 }
 
+void NoteChange(Preparation& work, const TableInfo& before, const TableInfo& after) {
+  TableInfo kept = before;
+  kept.fields = {};
+  for (const Field& field : before.fields) {
+    if (FindWholeName(after.fields, field.name) >= 0) {
+      kept.fields.Add(field);
+    } else {
+      work.Note(
+          Format("%s: the generated column %s stays in the file, but is no longer served", after.name, field.name));
+    }
+  }
+  NoteLines(work, after, Differences(kept, after));
+}
+
 }  // namespace
 
 ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialReference* reference,
@@ -83,21 +98,23 @@ bool Differs(const TableInfo& present, const TableInfo& wanted) {
   return !Differences(present, wanted).empty() || DomainsOf(present) != DomainsOf(wanted);
 }
 
-void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place) {
-  const TableInfoPtr before = table->Info();
-  Check(place, work.workspace->ChangeClass(table, wanted));
-  const TableInfoPtr after = table->Info();
-  TableInfo kept = *before;
-  kept.fields = {};
-  for (const Field& field : before->fields) {
-    if (FindWholeName(after->fields, field.name) >= 0) {
-      kept.fields.Add(field);
-    } else {
-      work.Note(
-          Format("%s: the generated column %s stays in the file, but is no longer served", after->name, field.name));
-    }
+void ChangeTables(Preparation& work, std::span<const TableChange> changes) {
+  std::vector<ClassChange> classes;
+  std::vector<TableInfoPtr> before;
+  for (const TableChange& change : changes) {
+    classes.push_back({change.table, change.wanted});
+    before.push_back(change.table->Info());
   }
-  NoteLines(work, *after, Differences(kept, *after));
+  if (classes.empty()) return;
+  size_t place = 0;
+  const HRESULT result = ChangeClasses(work.workspace, classes, &place);
+  Check(place < changes.size() ? changes[place].place : "tables", result);
+  for (size_t i = 0; i < changes.size(); ++i) NoteChange(work, *before[i], *changes[i].table->Info());
+}
+
+void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place) {
+  const TableChange change{table, &wanted, String(place)};
+  ChangeTables(work, {&change, 1});
 }
 
 }  // namespace kelvo::plan

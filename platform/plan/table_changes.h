@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "plan/preparation.h"
 
 // Makes and changes tables, and tells the user what came of it.
@@ -11,7 +13,12 @@ ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialR
 
 // Whether `wanted`, which began as a copy of `present`, asks for anything new.
 bool Differs(const TableInfo& present, const TableInfo& wanted);
-// `wanted` began as a copy of the table's description.
+struct TableChange {
+  ITable* table;
+  const TableInfo* wanted;  // began as a copy of the table's description
+  String place;
+};
+void ChangeTables(Preparation& work, std::span<const TableChange> changes);
 void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place);
 
 }  // namespace kelvo::plan

@@ -129,17 +129,19 @@ void LookAtTable(TablePlan& plan) {
   if (plan.changes) CheckPresentRows(plan.table, plan.wanted, PlaceOf(plan));
 }
 
-void Make(Preparation& work, TablePlan& plan) {
-  TableInfo& wanted = plan.wanted;
-  if (!plan.table) {
-    wanted.registration = plan.history.value_or(Registration::NotVersioned);
-    if (wanted.shape >= 0 && !plan.reference) plan.reference = work.Reference(plan.place);
-    plan.table = CreateTable(work, wanted, plan.reference, plan.place);
-  } else if (plan.changes) {
-    // It may have been given the history of its origin meanwhile.
-    if (!plan.history) wanted.registration = plan.table->Info()->registration;
-    ChangeTable(work, plan.table, wanted, PlaceOf(plan));
+void ChangePresentTables(Preparation& work, const std::vector<TablePlan>& plans) {
+  std::vector<TableChange> changes;
+  for (const TablePlan& plan : plans) {
+    if (plan.changes) changes.push_back({plan.table, &plan.wanted, PlaceOf(plan)});
   }
+  ChangeTables(work, changes);
+}
+
+void MakeNewTable(Preparation& work, TablePlan& plan) {
+  TableInfo& wanted = plan.wanted;
+  wanted.registration = plan.history.value_or(Registration::NotVersioned);
+  if (wanted.shape >= 0 && !plan.reference) plan.reference = work.Reference(plan.place);
+  plan.table = CreateTable(work, wanted, plan.reference, plan.place);
 }
 
 // Once all tables are there. The store would find out only when a row is edited.
@@ -168,7 +170,10 @@ void MakeTables(Preparation& work, EntryReader& document) {
   for (TablePlan& plan : plans) {
     if (plan.table) LookAtTable(plan);
   }
-  for (TablePlan& plan : plans) Make(work, plan);
+  ChangePresentTables(work, plans);
+  for (TablePlan& plan : plans) {
+    if (!plan.table) MakeNewTable(work, plan);
+  }
   for (const TablePlan& plan : plans) {
     if (!plan.place.empty()) CheckTablesOfRules(work, plan);
   }

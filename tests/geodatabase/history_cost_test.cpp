@@ -159,5 +159,26 @@ TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
 
+TEST(HistoryCost, AWindowInThePastLooksOnlyAtTheEditsInIt) {
+  constexpr int kEdits = 4000;
+  TestGeodatabase file;
+  const auto things = file.Create(Class("things").Points().History(Registration::BranchVersioned));
+  for (int i = 0; i < 4; ++i) Insert(things, {{"shape", Point(i, i)}});
+  const Moment early = MomentOf(file.Get());
+  for (int step = 0; step < 4; ++step) {
+    EditGuard guard(file.Get());
+    Must(guard.Start());
+    for (int i = 0; i < kEdits / 4; ++i) Update(things, 1 + i % 4, {{"shape", Point(100 + i, step)}});
+    Must(guard.Commit());
+  }
+  const auto past = TableAt(things, "", early);
+  const auto search = [&] {
+    ComPtr<ICursor> cursor;
+    Must(past->Search(MakeFilter({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))}), true, cursor.Out()));
+    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("2", "3"));
+  };
+  EXPECT_LT(StepsOf(file.Get(), search), kEdits);
+}
+
 }  // namespace
 }  // namespace kelvo::test

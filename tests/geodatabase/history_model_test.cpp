@@ -6,6 +6,8 @@
 #include <set>
 
 #include "base/text.h"
+#include "geodatabase/history/image_index.h"
+#include "geodatabase/store/workspace_object.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 #include "version_helpers.h"
@@ -229,6 +231,15 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     side.model = side.past.back().state;
   }
 
+  // As in a long history. What comes later is searched without the index.
+  void IndexThePast() {
+    SqliteConnection& connection = Workspace::From(m_file.Get())->GetStore().Connection();
+    EditGuard guard(m_file.Get());
+    Must(guard.Start());
+    history::IndexPast(connection, history::ClassHistory::Read(connection, Default().table->Id()));
+    Must(guard.Commit());
+  }
+
   void Act(Side& side) {
     const int choice = Below(IsDefault(side) ? 10 : 20);
     if (choice < 8) return EditRow(side, true);
@@ -236,6 +247,12 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     if (choice < 14) return Reconcile(side, choice < 13);
     if (choice < 17) return Post(side, choice < 16 ? std::nullopt : std::optional(SomeIds()));
     return choice < 18 ? Restore(side) : Undo(side);
+  }
+
+  static int64_t CountOf(ITable* table, QueryFilter filter) {
+    int64_t count = -1;
+    Must(table->Count(MakeFilter(std::move(filter)), &count));
+    return count;
   }
 
   // All rows, those that an index finds, and those that the spatial index finds.
@@ -252,6 +269,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     Must(table->Search(MakeFilter({.orderBy = "object_id", .geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), true,
                        cursor.Out()));
     EXPECT_EQ(Rows(cursor, "object_id, a, b"), inWindow);
+    EXPECT_EQ(CountOf(table, {}), std::ssize(all));
+    EXPECT_EQ(CountOf(table, {.where = "a = 1"}), std::ssize(indexed));
+    EXPECT_EQ(CountOf(table, {.geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), std::ssize(inWindow));
   }
 
   void ExpectDifferences(Side& side, Moment from, Moment to, const DifferenceIds& expected) {
@@ -323,6 +343,7 @@ TEST_P(HistoryModel, AgreesInEveryStateAndDifference) {
     Side& side = m_sides[Below(m_sides.size())];
     Act(side);
     Remember(side);
+    if (step % 30 == 29) IndexThePast();
     ExpectAgreement(side);
     ExpectAgreement(m_sides[Below(m_sides.size())]);
   }

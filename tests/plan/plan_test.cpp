@@ -194,5 +194,36 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
   EXPECT_EQ(Dump(data), before);
 }
 
+// All tables of a plan are changed together.
+TEST(Plan, GivesManyTablesWhatItGivesEachAlone) {
+  constexpr char kTables[] = R"sql(CREATE TABLE "a b"(fid INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, "x ""y""" TEXT);
+      CREATE TABLE c(fid INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, code TEXT UNIQUE COLLATE NOCASE, -- last
+        CHECK (code <> ''));
+      INSERT INTO gpkg_contents(table_name, data_type) VALUES ('a b', 'attributes'), ('c', 'attributes');
+      INSERT INTO "a b" VALUES (1, 'one'); INSERT INTO c VALUES (1, 'one');)sql";
+  const auto features = ForeignFeatures("points", "POINT", "name TEXT");
+  const auto together = TestGeodatabase::Foreign(kTables + features),
+             apart = TestGeodatabase::Foreign(kTables + features);
+  constexpr char kEach[] = R"({"tables": [{"name": "%s", "history": "branches", "tracking": true, "fullText": []}]})";
+  std::vector<String> lines, made;
+  String all;
+  for (const char* name : {"a b", "c", "points"}) {
+    const String plan = Format(kEach, name);
+    all += (all.empty() ? "" : ", ") + plan.substr(12, plan.size() - 14);
+    for (const String& line : Prepare(apart, plan)) lines.push_back(line);
+  }
+  EXPECT_EQ(Prepare(together, R"({"tables": [)" + all + "]}"), lines);
+  constexpr char kSchema[] = R"(SELECT type, name, tbl_name, iif(name GLOB '*_first', '', sql) FROM sqlite_master
+                                ORDER BY type, name)";
+  EXPECT_EQ(together.Sql(kSchema), apart.Sql(kSchema));
+  EXPECT_THAT(together.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
+  for (const char* name : {"a b", "c", "points"}) {
+    const auto table = together.Open(name);
+    const Moment before = Now(together);
+    Insert(table, {});
+    EXPECT_EQ(RowsAt(table, before, "fid").size() + 1, Rows(table, "fid").size()) << name;
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

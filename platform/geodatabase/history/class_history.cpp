@@ -8,6 +8,7 @@
 #include "geodatabase/history.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo::history {
 namespace {
@@ -52,9 +53,16 @@ bool HasRisingKey(SqliteConnection& connection, const ClassHistory& history) {
   return autoincrement != 0;
 }
 
+// Whether the images have a column that the table has no more.
+bool HasFormerColumns(SqliteConnection& connection, const ClassHistory& history) {
+  return QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?) WHERE name GLOB 'c_*'", history.images) >
+         std::ranges::count_if(history.columns, &HistoryColumn::isKept);
+}
+
 // SQLite carries a new name into the triggers, which go on filling the images' column of the old one. They list the
 // columns in the table's order, and columns that were added come last.
 void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
+  if (!HasFormerColumns(connection, *history)) return;
   Query filled(connection, R"(
       SELECT c.name, instr(t.sql, printf('"%w"', c.name)) AS place FROM pragma_table_info(?1) c, sqlite_master t
       WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0 ORDER BY place)",
@@ -89,11 +97,12 @@ void FindUnindexedKeys(SqliteConnection& connection, ClassHistory* history) {
   }
 }
 
-// The rows that DEFAULT had at the moment and has changed since.
+// The rows that DEFAULT had at the moment and has changed since, but for those in the index of its past.
 String ImagesOfDefault(const ClassHistory& history, std::string_view moment) {
   return history.Sql(R"(SELECT $columns FROM $H r
-        WHERE r.h_version = 0 AND r.h_to > $m AND r.h_to < $LIVE AND +r.h_from <= $m AND NOT r.h_deleted)",
-                     {{"columns", history.ImageColumns()}, {"m", moment}});
+        WHERE r.h_version = 0 AND r.h_to >= max($m + 1, $until) AND r.h_to < $LIVE AND +r.h_from <= $m
+          AND NOT r.h_deleted)",
+                     {{"columns", history.ImageColumns()}, {"m", moment}, {"until", PastIndexedUntil(history)}});
 }
 
 // The same, for a search that may name object ids: each row has one live image `l`, from which one seek leads to the
@@ -124,7 +133,7 @@ String AncestorAt(std::string_view version, std::string_view moment) {
       {{"v", version}, {"m", moment}});
 }
 
-ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
+ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset, const std::vector<String>* ourTriggers) {
   Query row(connection, "SELECT name, table_name, global_id_field, registration FROM kelvo_dataset WHERE id = ?",
             dataset);
   if (!row.Next() || row.IsNull(1)) Fail(E_NOT_FOUND, Format("Dataset %d is no registered class.", dataset));
@@ -137,12 +146,14 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset) {
   history.images = ImagesOf(dataset);
   ReadColumns(connection, &history);
   history.hasRisingKey = HasRisingKey(connection, history);
-  history.hasFirstRows =
-      QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE name = ?", FirstRowsOf(history.images));
-  history.hasTriggers = QueryNumber(connection, history.Sql(R"(
-      SELECT count(*) = 3 FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE
-        AND name IN ('$H_insert', '$H_update', '$H_delete'))"),
-                                    history.tableName);
+  history.hasFirstRows = schema::IsTable(connection, FirstRowsOf(history.images));
+  const bool hasImages = schema::IsTable(connection, history.images);
+  const std::vector<String> triggers = ourTriggers  ? *ourTriggers
+                                       : !hasImages ? std::vector<String>()
+                                                    : schema::FindOurTriggers(connection, history.tableName);
+  history.hasTriggers = std::ranges::all_of(
+      std::initializer_list{"_insert", "_update", "_delete"},
+      [&](const char* suffix) { return std::ranges::count(triggers, history.images + suffix) > 0; });
   if (history.hasTriggers) FindRenamedColumns(connection, &history);
   FindImageIndex(connection, &history);
   if (IsVersioned(history.registration)) FindUnindexedKeys(connection, &history);
@@ -207,10 +218,19 @@ String ClassHistory::ImageRows(std::string_view version, std::string_view moment
 }
 
 String ClassHistory::ImageBoxes(std::string_view version, std::string_view moment) const {
-  if (version.empty() || !hasImageIndex) return {};
-  return Sql(R"((SELECT r.fid AS id, b.minx, b.maxx, b.miny, b.maxy FROM $index b CROSS JOIN $H r ON r.h_id = b.id
-        WHERE +r.h_version = $v AND +r.h_to > $m AND +r.h_from <= $m))",
-             {{"index", ImageIndexOf(images)}, {"v", version}, {"m", moment}});
+  constexpr std::string_view kBoxes = R"(SELECT r.fid AS id, b.minx, b.maxx, b.miny, b.maxy
+        FROM $index b CROSS JOIN $H r ON r.h_id = b.id
+        WHERE $holds +r.h_version = $v AND +r.h_to > $m AND +r.h_from <= $m)";
+  std::vector<String> boxes;
+  if (hasPastIndex) {
+    const String ancestor = AncestorAt(version, moment);
+    const String holds = Fill("b.since <= $m AND b.until >= $m AND", {{"m", ancestor}});
+    boxes.push_back(Sql(kBoxes, {{"index", PastIndexOf(images)}, {"holds", holds}, {"v", "0"}, {"m", ancestor}}));
+  }
+  if (!version.empty() && hasImageIndex) {
+    boxes.push_back(Sql(kBoxes, {{"index", ImageIndexOf(images)}, {"holds", ""}, {"v", version}, {"m", moment}}));
+  }
+  return boxes.empty() ? String() : "(" + Join(boxes, " UNION ALL ") + ")";
 }
 
 String ClassHistory::ChangedIds(std::string_view version, std::string_view moment) const {

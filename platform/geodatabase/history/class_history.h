@@ -30,7 +30,10 @@ struct HistoryColumn {
 
 // The tables of one class with history, and the SQL that reads them.
 struct ClassHistory {
-  static ClassHistory Read(SqliteConnection& connection, int32_t dataset);
+  // `ourTriggers` are the names of those on its table, where they are known: to find them, all that the file has must
+  // be searched.
+  static ClassHistory Read(SqliteConnection& connection, int32_t dataset,
+                           const std::vector<String>* ourTriggers = nullptr);
 
   // As `Fill`, with $T for the plain table, $key for its object id and $H for the images.
   String Sql(std::string_view sql, Placeholders values = {}) const;
@@ -44,7 +47,7 @@ struct ClassHistory {
   String ChangedIds(std::string_view version, std::string_view moment) const;
   // At least those rows of the state that come from images, but for those that `ImageBoxes` has.
   String ImageRows(std::string_view version, std::string_view moment) const;
-  // The images of a branch as a spatial index by object id; empty where they have none.
+  // The other images as a spatial index by object id; empty where they have none.
   String ImageBoxes(std::string_view version, std::string_view moment) const;
   // The number of the image that a row has in a version (here "0" is DEFAULT) at a moment, or NULL. One seek.
   String ImageAt(std::string_view objectId, std::string_view version, std::string_view moment) const;
@@ -62,6 +65,7 @@ struct ClassHistory {
   bool hasRisingKey = false;  // AUTOINCREMENT
   bool hasFirstRows = false;
   bool hasImageIndex = false;
+  bool hasPastIndex = false;
   // Quoted: the images' columns that hold the key of a relationship and have no index yet.
   std::vector<String> unindexedKeys;
   // Through it a branch is written. The name changes with the columns.

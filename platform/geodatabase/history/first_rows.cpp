@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
 
 namespace kelvo::history {
 namespace {
@@ -28,21 +29,6 @@ String DefaultClause(const String& sql) {
 String TwinOf(const HistoryColumn& column) {
   const bool needsType = column.affinity == "REAL" || (column.affinity == "TEXT" && !column.defaultValue.empty());
   return column.inImages + (needsType ? " " + column.affinity : "") + DefaultClause(column.defaultValue);
-}
-
-// All else stays with the names: indexes, which find the same rows under the same ids, triggers, views and sequences.
-void ExchangePages(SqliteConnection& connection, std::string_view one, std::string_view other) {
-  const auto rootOf = [&](std::string_view table) {
-    return QueryNumber(connection,
-                       "SELECT rootpage FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", table);
-  };
-  const int64_t first = rootOf(one), second = rootOf(other);
-  if (first == 0 || second == 0) Fail(E_DATABASE, Format("The file does not say where the rows of %s are.", one));
-  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = ON"));
-  const HRESULT exchanged = connection.Execute(
-      "UPDATE sqlite_master SET rootpage = ?1 + ?2 - rootpage WHERE rootpage IN (?1, ?2)", first, second);
-  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = RESET"));
-  ThrowIfFailed(exchanged);
 }
 
 // The old pages have no global ids, and show the secret from which they were drawn in their place.
@@ -90,7 +76,7 @@ bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset
   ThrowIfFailed(connection.Execute(
       history.Sql("CREATE TABLE $first($definitions); INSERT INTO $first SELECT $values FROM $T NOT INDEXED",
                   {{"first", first}, {"definitions", Join(definitions, ", ")}, {"values", Join(values, ", ")}})));
-  ExchangePages(connection, history.tableName, first);
+  ThrowIfFailed(schema::ExchangePages(connection, history.tableName, first));
   return true;
 }
 

@@ -65,8 +65,11 @@ Moment HistoryState::LastMoment() {
 
 void HistoryState::FollowCatalogue() {
   if (catalogue == store.GetCatalogue()) return;
-  catalogue = store.GetCatalogue();
-  classes.clear();
+  const CataloguePtr before = std::exchange(catalogue, store.GetCatalogue());
+  // What was not read anew has not changed.
+  std::erase_if(classes, [&](const auto& known) {
+    return !before || !known.second || before->Find(known.first) != catalogue->Find(known.first);
+  });
   lastSources.clear();
   branchViews.clear();
   tablesChecked = false;
@@ -75,7 +78,11 @@ void HistoryState::FollowCatalogue() {
 ClassHistoryPtr HistoryState::HistoryOf(int32_t dataset) {
   FollowCatalogue();
   ClassHistoryPtr& known = classes[dataset];
-  if (!known) known = std::make_shared<ClassHistory>(ClassHistory::Read(store.Connection(), dataset));
+  if (!known) {
+    const DatasetEntryPtr entry = catalogue->Find(dataset);
+    known = std::make_shared<ClassHistory>(
+        ClassHistory::Read(store.Connection(), dataset, entry ? &entry->ourTriggers : nullptr));
+  }
   return known;
 }
 

@@ -47,6 +47,9 @@ struct HistoryState {
   bool hasFunctions = false;
   bool usesBranches = false;
 
+  // For each class with shapes that was edited here: how many images may be missing in the index of its past.
+  std::map<int32_t, int64_t> unindexed;
+
   // Of the open unit of work.
   bool inUnit = false;
   Moment foreignMoment = 0;  // in a file without our clock

@@ -2,10 +2,12 @@
 
 #include <sqlite3.h>
 
+#include "base/deadline.h"
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/history/version_table.h"
@@ -41,6 +43,23 @@ void RaiseClockIfFree(SqliteConnection& connection) {
   const SqliteLockWait noWait(connection, 0);
   sqlite3_step(raise.Handle());
   raise.Reset();
+}
+
+// So many images are searched one by one as fast as by the index, and entering many at once costs each edit least.
+constexpr int64_t kMostUnindexed = 1000;
+
+void IndexPastOfEdited(HistoryState& state) {
+  const DeadlineScope unhurried({});
+  SqliteConnection& connection = state.store.Connection();
+  for (auto& [dataset, count] : state.unindexed) {
+    if (count <= kMostUnindexed || !state.store.GetCatalogue()->Find(dataset)) continue;
+    const ClassHistoryPtr history = state.HistoryOf(dataset);
+    count = CountUnindexedPast(connection, *history, kMostUnindexed + 1);
+    if (count <= kMostUnindexed) continue;
+    if (!history->hasPastIndex) state.store.NoteSchemaChange();
+    IndexPast(connection, *history);
+    count = 0;
+  }
 }
 
 }  // namespace
@@ -112,6 +131,7 @@ HRESULT HistoryStore::FinishUnit() {
       if (version != 0) DropExpiredLocks(*m_state, version);
     }
     for (EditLog* log : m_state->editLogs) log->CloseUnit(*m_state);
+    IndexPastOfEdited(*m_state);
     return m_store.Execute("UPDATE kelvo_geodatabase SET busy = 0");
   });
 }
@@ -167,6 +187,9 @@ HRESULT HistoryStore::BeforeWrite(const TableInfo& info, const RowState& state) 
     const int64_t version = VersionOfRows(info, state);
     if (IsVersioned(info.registration)) m_state->written.insert(version);
     if (version != 0) m_state->NeedBranchView(info.id);
+    // Those of other connections and programs may be waiting too.
+    if (version == 0 && info.shape >= 0 && info.registration != Registration::NotVersioned)
+      ++m_state->unindexed.try_emplace(info.id, kMostUnindexed).first->second;
     m_state->branchBeingWritten = version;
     for (EditLog* log : m_state->editLogs) {
       if (log->version == state.branch) log->NoteWrite(*m_state, info);

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "com/date.h"
 #include "com/unknown.h"
@@ -12,6 +13,7 @@ namespace kelvo {
 
 class Store;
 class Workspace;
+struct DatasetEntry;
 struct HistoryState;
 struct TableInfo;
 
@@ -63,6 +65,9 @@ class HistoryStore {
   // and its row in kelvo_dataset, where it writes registration and history_since; the caller raises the catalogue's
   // version. Nothing to do for NotVersioned. E_INVALIDARG for a mix of kinds that is refused.
   HRESULT Register(int32_t dataset, Registration registration);
+  // Those that get their history together with a class: the class itself, its attachment table, its asset maps, and the
+  // relationship tables in which it has a role.
+  std::vector<int32_t> WithDependents(const DatasetEntry& entry);
   // Before the class's table is dropped; also for classes without history.
   HRESULT Drop(int32_t dataset);
 

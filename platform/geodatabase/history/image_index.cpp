@@ -1,5 +1,7 @@
 #include "geodatabase/history/image_index.h"
 
+#include "geodatabase/schema/catalogue_sql.h"
+
 namespace kelvo::history {
 namespace {
 
@@ -22,8 +24,9 @@ void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
       connection.QueryValue("SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE",
                             &history->shapeName, history->tableName));
   history->hasImageIndex =
-      history->FindColumn(history->shapeName) &&
-      QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE name = ?", ImageIndexOf(history->images));
+      history->FindColumn(history->shapeName) && schema::IsTable(connection, ImageIndexOf(history->images));
+  history->hasPastIndex =
+      history->FindColumn(history->shapeName) && schema::IsTable(connection, PastIndexOf(history->images));
 }
 
 void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history) {
@@ -44,6 +47,42 @@ String IndexInsertedImage(const ClassHistory& history) {
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment) {
   if (!history.hasImageIndex) return;
   ThrowIfFailed(connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment));
+}
+
+String PastIndexOf(std::string_view images) { return "rtree_" + String(images) + "_past"; }
+
+String PastIndexedUntil(const ClassHistory& history) {
+  return history.hasPastIndex ? Format("(SELECT until FROM kelvo_past_index WHERE dataset = %d)", history.id) : "0";
+}
+
+int64_t CountUnindexedPast(SqliteConnection& connection, const ClassHistory& history, int64_t most) {
+  if (!history.FindColumn(history.shapeName)) return 0;
+  return QueryNumber(connection,
+                     history.Sql(R"(SELECT count(*) FROM (
+      SELECT 1 FROM $H WHERE h_version = 0 AND h_to >= $until AND h_to < $LIVE LIMIT ?))",
+                                 {{"until", PastIndexedUntil(history)}}),
+                     most);
+}
+
+void IndexPast(SqliteConnection& connection, const ClassHistory& history) {
+  const String index = PastIndexOf(history.images);
+  if (!history.hasPastIndex) {
+    ThrowIfFailed(connection.Execute(Format(R"(
+        CREATE TABLE IF NOT EXISTS kelvo_past_index(dataset INTEGER PRIMARY KEY, until INTEGER NOT NULL);
+        INSERT OR REPLACE INTO kelvo_past_index VALUES(%d, 0);
+        CREATE VIRTUAL TABLE %s USING rtree(id, minx, maxx, miny, maxy, since, until);)",
+                                            history.id, index)));
+  }
+  ThrowIfFailed(connection.Execute(history.Sql(R"(
+      INSERT OR REPLACE INTO $index
+        SELECT h_id, ST_MinX($shape), ST_MaxX($shape), ST_MinY($shape), ST_MaxY($shape), h_from, h_to FROM $H
+        WHERE h_version = 0 AND h_to >= $until AND h_to < $LIVE AND NOT h_deleted AND NOT ST_IsEmpty($shape);
+      UPDATE kelvo_past_index SET until = (SELECT max(h_to) + 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE)
+        WHERE dataset = $id AND EXISTS (SELECT 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE);)",
+                                               {{"index", index},
+                                                {"shape", history.FindColumn(history.shapeName)->inImages},
+                                                {"until", PastIndexedUntil(history)},
+                                                {"id", std::to_string(history.id)}})));
 }
 
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after) {

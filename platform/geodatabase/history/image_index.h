@@ -10,7 +10,7 @@ namespace kelvo::history {
 // Its name begins like that of every spatial index, so that other programs do not offer it as a table.
 String ImageIndexOf(std::string_view images);
 
-// Sets `shapeName` and `hasImageIndex`.
+// Sets `shapeName`, `hasImageIndex` and `hasPastIndex`.
 void FindImageIndex(SqliteConnection& connection, ClassHistory* history);
 // With the images that are there; nothing when it exists.
 void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history);
@@ -21,5 +21,16 @@ String IndexInsertedImage(const ClassHistory& history);
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment);
 // Deletes the images that began after the moment, also from the index, and counts them.
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after);
+
+// The spatial index of DEFAULT's past: of the images that a later one has followed, each with the time for which it
+// held. With it a window in the past costs what lay there then, whatever has been edited since. It is made when a class
+// has many such images. Units of work enter new ones from time to time; until then searches read them one by one.
+String PastIndexOf(std::string_view images);
+// SQL for the moment from which on images may not have been entered yet.
+String PastIndexedUntil(const ClassHistory& history);
+// Those that have not been entered, but no more than `most`.
+int64_t CountUnindexedPast(SqliteConnection& connection, const ClassHistory& history, int64_t most);
+// In a unit of work, before its first edit or after its last: later images have a later moment.
+void IndexPast(SqliteConnection& connection, const ClassHistory& history);
 
 }  // namespace kelvo::history

@@ -6,7 +6,9 @@
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/objects3d/layout.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/workspace_object.h"
@@ -136,18 +138,19 @@ void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
     ThrowIfFailed(
         connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}})));
   }
+  // Either way SQLite reads the statistics of all tables.
+  if (!schema::IsTable(connection, "sqlite_stat1")) ThrowIfFailed(connection.Execute("ANALYZE sqlite_schema"));
   ThrowIfFailed(connection.Execute(history.Sql(R"(
-      ANALYZE sqlite_schema;
       DELETE FROM sqlite_stat1 WHERE tbl = '$H';
       INSERT INTO sqlite_stat1 SELECT '$H', column1, column2 FROM (VALUES ('$H_row', '1000000 3 2 1 1'),
         ('$H_from', '1000000 300000 10'), ('$H_to', '300000 100000 10'), ('$H_global', '1000000 3'))
-        WHERE column1 IN (SELECT name FROM pragma_index_list('$H'));
-      ANALYZE sqlite_schema;)")));
+        WHERE column1 IN (SELECT name FROM pragma_index_list('$H'));)")));
+  if (!schema::SchemaBatch::On(connection)) ThrowIfFailed(connection.Execute("ANALYZE sqlite_schema"));
 }
 
 void DropTriggers(SqliteConnection& connection, std::string_view images) {
   for (const std::string_view suffix : kTriggerSuffixes) {
-    ThrowIfFailed(connection.Execute(Fill("DROP TRIGGER IF EXISTS $H_$suffix", {{"H", images}, {"suffix", suffix}})));
+    ThrowIfFailed(schema::DropTrigger(connection, Format("%s_%s", images, suffix)));
   }
 }
 
@@ -216,13 +219,14 @@ void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& hi
     writeDeletes += WriteDeletes(history, evicted);
   }
   if (columns.empty()) return;
-  ThrowIfFailed(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
+                                       history.Sql(R"(
       CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $byInsert BEGIN $body END;
       CREATE TRIGGER $H_evict_update AFTER UPDATE OF $columns ON $T WHEN $byUpdate BEGIN $body END;)",
-                                               {{"body", String(kForeignMoment) + writeDeletes},
-                                                {"columns", Join(columns, ", ")},
-                                                {"byInsert", Join(byInsert, " OR ")},
-                                                {"byUpdate", Join(byUpdate, " OR ")}})));
+                                                   {{"body", String(kForeignMoment) + writeDeletes},
+                                                    {"columns", Join(columns, ", ")},
+                                                    {"byInsert", Join(byInsert, " OR ")},
+                                                    {"byUpdate", Join(byUpdate, " OR ")}})));
 }
 
 // What a key has evicted while nobody watched it counts as deleted now.
@@ -259,36 +263,41 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
 void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history) {
   if (!history.hasFirstRows) return;
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  ThrowIfFailed(connection.Execute(history.Sql(R"(
+  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
+                                       history.Sql(R"(
       CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T $ofOld;
       CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T $ofOld;
       CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T $ofReplaced;
       CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T $ofReplaced;)",
-                                               {{"ofOld", WriteFirstImageOfOld(history)},
-                                                {"ofReplaced", WriteFirstImagesOfReplaced(history)},
-                                                {"globalId", globalId ? ", " + globalId->inTable : ""}})));
+                                                   {{"ofOld", WriteFirstImageOfOld(history)},
+                                                    {"ofReplaced", WriteFirstImagesOfReplaced(history)},
+                                                    {"globalId", globalId ? ", " + globalId->inTable : ""}})));
 }
 
 // A row that comes without its global id enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
   const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
-  ThrowIfFailed(connection.Execute(history.Sql(
-      R"(
+  ThrowIfFailed(
+      schema::CreateTriggers(connection, history.tableName,
+                             history.Sql(
+                                 R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
       CREATE TRIGGER $H_delete AFTER DELETE ON $T WHEN $isGone BEGIN $writeDeleted END;
       CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key AND $isGone BEGIN $writeDeleted END;)",
-      {{"isWhole", isWhole},
-       {"isGone", history.Sql("NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = OLD.$key)")},
-       {"writeNew", WriteImageOfNew(history)},
-       {"writeDeleted", WriteDeleteOfOld(history)}})));
+                                 {{"isWhole", isWhole},
+                                  {"isGone", history.Sql("NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = OLD.$key)")},
+                                  {"writeNew", WriteImageOfNew(history)},
+                                  {"writeDeleted", WriteDeleteOfOld(history)}})));
   CreateEvictionTriggers(connection, history);
   CreateFirstImageTriggers(connection, history);
 }
 
-// The class, its attachment table, its asset maps, and the relationship tables in which it has a role.
-std::vector<int32_t> ClassWithDependents(const Catalogue& catalogue, const DatasetEntry& entry) {
+}  // namespace
+
+std::vector<int32_t> HistoryStore::WithDependents(const DatasetEntry& entry) {
+  const Catalogue& catalogue = *m_store.GetCatalogue();
   std::vector<int32_t> datasets{entry.id};
   const DatasetEntryPtr assetMaps = objects3d::FindAssetTables(catalogue, entry).maps;
   if (assetMaps && assetMaps->table->registration == Registration::NotVersioned) datasets.push_back(assetMaps->id);
@@ -303,8 +312,6 @@ std::vector<int32_t> ClassWithDependents(const Catalogue& catalogue, const Datas
   }
   return datasets;
 }
-
-}  // namespace
 
 bool IsVersioned(Registration registration) {
   return IsTraditional(registration) || registration == Registration::BranchVersioned;
@@ -350,8 +357,9 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
                                        registration, registration == Registration::Versioned ? -1 : first, dataset));
     }
     DropTriggers(connection, before.images);
-    WatchOtherKeys(connection, ClassHistory::Read(connection, dataset));
-    const ClassHistory after = ClassHistory::Read(connection, dataset);
+    const std::vector<String> noTriggers;
+    WatchOtherKeys(connection, ClassHistory::Read(connection, dataset, &noTriggers));
+    const ClassHistory after = ClassHistory::Read(connection, dataset, &noTriggers);
     if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
     GuidePlanner(connection, after);
     CreateImageIndex(connection, after);
@@ -370,12 +378,14 @@ HRESULT HistoryStore::Drop(int32_t dataset) {
     return connection.Execute(Fill(R"(
         DROP TABLE $H;
         DROP TABLE IF EXISTS $index;
+        DROP TABLE IF EXISTS $past;
         DROP TABLE IF EXISTS $first;
         DELETE FROM gpkg_extensions WHERE table_name IN ('$H', '$first');
         DELETE FROM kelvo_conflict WHERE class = $id;)",
                                    {{"H", images},
                                     {"first", FirstRowsOf(images)},
                                     {"index", ImageIndexOf(images)},
+                                    {"past", PastIndexOf(images)},
                                     {"id", std::to_string(dataset)}}));
   });
 }
@@ -397,7 +407,7 @@ HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration 
     if (!entry->table->registered) {
       return Refuse(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
     }
-    for (const int32_t dataset : ClassWithDependents(*catalogue, *entry)) {
+    for (const int32_t dataset : store.History().WithDependents(*entry)) {
       ThrowIfFailed(store.History().Register(dataset, registration));
     }
     ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));

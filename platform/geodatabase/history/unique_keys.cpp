@@ -41,8 +41,9 @@ std::vector<UniqueKey> ReadOtherKeys(SqliteConnection& connection, const ClassHi
 bool FindsRowsByOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
   return std::ranges::all_of(ReadOtherKeys(connection, history), [&](const UniqueKey& key) {
     if (history.hasFirstRows) return false;
-    return key.parts.empty() || QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE",
-                                            IndexName(history, key)) != 0;
+    return key.parts.empty() ||
+           QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", history.images,
+                       IndexName(history, key)) != 0;
   });
 }
 

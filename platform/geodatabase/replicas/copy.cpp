@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/schema/schema.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/class_edits.h"
@@ -52,12 +53,15 @@ class Copier {
 
   Replica Run() {
     ThrowIfFailed(m_change.Start());
+    // The triggers come after the rows.
+    schema::SchemaBatch batch(m_change.Connection());
     for (const Share& share : m_scope.Shares()) {
       if (share.kind == Share::Kind::Class) m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId));
     }
     ThrowIfFailed(m_change.Publish());
     AddRelationships();
     for (const auto& [share, id] : m_copies) CopyRows(*share, id);
+    ThrowIfFailed(batch.Flush());
     ThrowIfFailed(m_change.Publish());
     CopyControllers();
     ThrowIfFailed(m_change.Commit());
@@ -99,7 +103,7 @@ class Copier {
     copy.parent = CopyOfParent(copy.parent);
     int32_t id = 0;
     ThrowIfFailed(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
-    ThrowIfFailed(m_change.Publish());
+    ThrowIfFailed(m_change.PublishOnly({id}));
     return id;
   }
 

@@ -49,25 +49,46 @@ class ReadTransaction {
 
 class CatalogueReader {
  public:
-  explicit CatalogueReader(SqliteConnection& connection) : m_connection(connection) {}
+  explicit CatalogueReader(SqliteConnection& connection) : m_connection(connection), m_file(connection) {}
 
   HRESULT Read(CataloguePtr* catalogue) {
-    if (!HasTable(m_connection, "gpkg_contents")) return Refuse(E_DATABASE, "The file is no GeoPackage.");
+    RETURN_IF_FAILED(m_file.ReadNames());
+    if (!m_file.HasTable("gpkg_contents")) return Refuse(E_DATABASE, "The file is no GeoPackage.");
     RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &m_catalogue.schemaCookie));
-    m_catalogue.isOurs = HasTable(m_connection, "kelvo_geodatabase");
+    m_catalogue.isOurs = m_file.HasTable("kelvo_geodatabase");
     if (m_catalogue.isOurs) {
       RETURN_IF_FAILED(ReadHead());
-      RETURN_IF_FAILED(ReadDomains(m_connection, &m_catalogue.domains));
+      RETURN_IF_FAILED(ReadDomains(m_file, &m_catalogue.domains));
       RETURN_IF_FAILED(ReadRegistered());
       RETURN_IF_FAILED(ReadRelationships());
       RETURN_IF_FAILED(ReadControllers());
     }
     RETURN_IF_FAILED(ReadUnregistered());
     if (!m_catalogue.isOurs && m_drafts.empty()) RETURN_IF_FAILED(RefuseTiles());
+    AddDrafts();
+    *catalogue = std::make_shared<Catalogue>(std::move(m_catalogue));
+    return S_OK;
+  }
+
+  HRESULT Reread(const Catalogue& before, std::span<const int32_t> changed, CataloguePtr* catalogue) {
+    std::vector<String> ids;
+    for (const int32_t id : changed) ids.push_back(std::to_string(id));
+    const String list = " IN (" + Join(ids, ", ") + ")";
+    m_catalogue = before;
+    RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &m_catalogue.schemaCookie));
+    RETURN_IF_FAILED(ReadHead());
+    RETURN_IF_FAILED(ReadDomains(m_file, &m_catalogue.domains));
+    RETURN_IF_FAILED(ReadRegistered("WHERE id" + list));
+    RETURN_IF_FAILED(ReadRelationships(Format("WHERE dataset%1 OR origin%1 OR destination%1", list)));
     for (auto& [id, draft] : m_drafts) {
-      if (!draft.entry.tableName.empty()) draft.entry.table = std::make_shared<TableInfo>(std::move(draft.info));
-      m_catalogue.datasets.push_back(std::make_shared<DatasetEntry>(std::move(draft.entry)));
+      if (const DatasetEntryPtr known = before.Find(id)) TakeControllers(*known, &draft);
     }
+    // A table that has just been registered had another id.
+    std::erase_if(m_catalogue.datasets, [&](const DatasetEntryPtr& entry) {
+      return m_drafts.contains(entry->id) || (entry->table && m_registeredTables.contains(entry->tableName));
+    });
+    AddDrafts();
+    std::ranges::sort(m_catalogue.datasets, {}, &DatasetEntry::id);
     *catalogue = std::make_shared<Catalogue>(std::move(m_catalogue));
     return S_OK;
   }
@@ -77,6 +98,20 @@ class CatalogueReader {
     DatasetEntry entry;
     TableInfo info;
   };
+
+  void AddDrafts() {
+    for (auto& [id, draft] : m_drafts) {
+      if (!draft.entry.tableName.empty()) draft.entry.table = std::make_shared<TableInfo>(std::move(draft.info));
+      m_catalogue.datasets.push_back(std::make_shared<DatasetEntry>(std::move(draft.entry)));
+    }
+  }
+
+  static void TakeControllers(const DatasetEntry& known, Draft* draft) {
+    draft->entry.controllers = known.controllers;
+    if (!known.table) return;
+    draft->info.controller = known.table->controller;
+    draft->info.controller2 = known.table->controller2;
+  }
 
   HRESULT ReadHead() {
     return ForEachRow(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase", [&](auto& row) {
@@ -94,13 +129,13 @@ class CatalogueReader {
     info.id = entry.id;
     info.parent = entry.parent;
     info.name = info.alias = info.modelName = entry.name;
-    if (const HRESULT found = ReadRealTable(m_connection, &entry, &info); found != S_OK) return found;
+    if (const HRESULT found = ReadRealTable(m_file, &entry, &info); found != S_OK) return found;
     return info.shape >= 0 && !entry.reference ? ReadSrs(m_connection, entry.srsId, &entry.reference) : S_OK;
   }
 
   HRESULT ReadFullText(Draft* draft) {
-    if (ReadsOnlyStoredTables(m_connection)) return S_OK;
     const String index = FullTextIndexName(draft->entry.id);
+    if (ReadsOnlyStoredTables(m_connection) || !m_file.HasTable(index)) return S_OK;
     const auto addField = [&](const SqliteStatement& row) {
       draft->info.fullText.push_back(draft->info.fields.Find(row.Text(0)));
       return S_OK;
@@ -109,15 +144,12 @@ class CatalogueReader {
     std::erase(draft->info.fullText, -1);
     if (draft->info.fullText.empty()) return S_OK;
     // An index that lost its triggers when another program built the table anew is not kept up: searches do without.
-    int isKept = 0;
-    RETURN_IF_FAILED(
-        m_connection.QueryValue("SELECT 1 FROM sqlite_master WHERE name = ? AND tbl_name = ? COLLATE NOCASE", &isKept,
-                                index + "_insert", draft->entry.tableName));
-    if (isKept) draft->entry.fullTextIndex = index;
+    if (std::ranges::count(draft->entry.ourTriggers, index + "_insert") > 0) draft->entry.fullTextIndex = index;
     return S_OK;
   }
 
-  HRESULT ReadRegistered() {
+  // `which` is a WHERE clause, or empty.
+  HRESULT ReadRegistered(std::string_view which = "") {
     const auto add = [&](const SqliteStatement& row) {
       Draft draft;
       DatasetEntry& entry = draft.entry;
@@ -132,9 +164,9 @@ class CatalogueReader {
       if (!entry.tableName.empty()) {
         if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
         draft.info.registered = true;
-        RETURN_IF_FAILED(ReadClassRows(m_connection, m_catalogue, &draft.info));
+        RETURN_IF_FAILED(ReadClassRows(m_file, m_catalogue, &draft.info));
         RETURN_IF_FAILED(ReadFullText(&draft));
-        RETURN_IF_FAILED(LookForGlobalIdTriggers(m_connection, draft.info, &entry));
+        entry.lacksGlobalIdTriggers = LacksGlobalIdTriggers(draft.info, entry);
         m_registeredTables.insert(entry.tableName);
       }
       m_drafts.emplace(entry.id, std::move(draft));
@@ -142,21 +174,27 @@ class CatalogueReader {
     };
     return ForEachRow(m_connection,
                       "SELECT id, guid, name, table_name, type, parent, spatial_reference, definition "
-                      "FROM kelvo_dataset",
+                      "FROM kelvo_dataset " +
+                          String(which),
                       add);
   }
 
-  HRESULT ReadRelationships() {
+  HRESULT ReadRelationships(std::string_view which = "") {
     const auto add = [&](const SqliteStatement& row) {
       const auto id = static_cast<int32_t>(row.Integer(0));
       Draft *own = Find(id), *origin = Find(row.Integer(1)), *destination = Find(row.Integer(2));
-      if (!own || !origin || !destination) return S_OK;
+      if (!Exists(id) || !Exists(row.Integer(1)) || !Exists(row.Integer(2))) return S_OK;
+      const bool isAttachment = row.Integer(5) != 0;
+      if (origin) origin->info.relationships.push_back(id);
+      if (origin && isAttachment) origin->info.attachments = id;
+      if (destination && destination != origin) destination->info.relationships.push_back(id);
+      if (!own) return S_OK;
       RelationshipInfo& relationship = own->entry.relationship.emplace();
-      relationship.origin = origin->entry.id;
-      relationship.destination = destination->entry.id;
+      relationship.origin = static_cast<int32_t>(row.Integer(1));
+      relationship.destination = static_cast<int32_t>(row.Integer(2));
       relationship.cardinality = static_cast<Cardinality>(row.Integer(3));
       relationship.composite = row.Integer(4) != 0;
-      relationship.attachment = row.Integer(5) != 0;
+      relationship.attachment = isAttachment;
       relationship.byGlobalId = row.Integer(6) != 0;
       relationship.originKey = row.Text(7);
       relationship.originForeignKey = row.Text(8);
@@ -164,16 +202,14 @@ class CatalogueReader {
       relationship.destinationForeignKey = row.Text(10);
       relationship.forwardLabel = row.Text(11);
       relationship.backwardLabel = row.Text(12);
-      origin->info.relationships.push_back(id);
-      if (destination != origin) destination->info.relationships.push_back(id);
-      if (relationship.attachment) origin->info.attachments = id;
       return S_OK;
     };
     RETURN_IF_FAILED(
         ForEachRow(m_connection,
                    "SELECT dataset, origin, destination, cardinality, composite, attachment, by_global_id, origin_key, "
                    "origin_foreign_key, destination_key, destination_foreign_key, forward_label, backward_label "
-                   "FROM kelvo_relationship ORDER BY dataset",
+                   "FROM kelvo_relationship " +
+                       String(which) + " ORDER BY dataset",
                    add));
     // Another program may have dropped the table of one side.
     std::erase_if(m_drafts, [](const auto& item) {
@@ -184,7 +220,7 @@ class CatalogueReader {
 
   // A parcel fabric comes second, behind its topology.
   HRESULT ReadControllers() {
-    if (!HasControlTables(m_connection)) return S_OK;
+    if (!m_file.HasTable("kelvo_controller_class")) return S_OK;
     const auto add = [&](const SqliteStatement& row) { return ReadController(&Find(row.Integer(0))->entry); };
     return ForEachRow(
         m_connection,
@@ -221,7 +257,7 @@ class CatalogueReader {
       if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
       entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
       if (!row.Text(2).empty()) draft.info.alias = row.Text(2);
-      RETURN_IF_FAILED(ReadDataColumns(m_connection, entry.tableName, &draft.info.fields, &m_catalogue.domains));
+      RETURN_IF_FAILED(ReadDataColumns(m_file, entry.tableName, &draft.info.fields, &m_catalogue.domains));
       m_drafts.emplace(entry.id, std::move(draft));
       return S_OK;
     };
@@ -238,12 +274,15 @@ class CatalogueReader {
     return count == 0 ? S_OK : Refuse(E_DATABASE, "The GeoPackage holds only tiles: it has no features or tables.");
   }
 
+  bool Exists(int64_t id) { return Find(id) || m_catalogue.Find(static_cast<int32_t>(id)); }
+
   Draft* Find(int64_t id) {
     const auto found = m_drafts.find(static_cast<int32_t>(id));
     return found == m_drafts.end() ? nullptr : &found->second;
   }
 
   SqliteConnection& m_connection;
+  FileReader m_file;
   Catalogue m_catalogue;
   std::map<int32_t, Draft> m_drafts;
   std::set<String, NoCaseLess> m_registeredTables;
@@ -283,6 +322,15 @@ HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue) {
     ReadTransaction transaction(connection);
     RETURN_IF_FAILED(transaction.Start());
     return CatalogueReader(connection).Read(catalogue);
+  });
+}
+
+HRESULT RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed,
+                        CataloguePtr* catalogue) {
+  return Guarded([&] {
+    ReadTransaction transaction(connection);
+    RETURN_IF_FAILED(transaction.Start());
+    return CatalogueReader(connection).Reread(before, changed, catalogue);
   });
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -30,6 +31,7 @@ struct DatasetEntry {
   TableInfoPtr table;
   String tableName;
   bool isView = false;
+  std::vector<String> ourTriggers;     // the names of those on its table
   bool lacksGlobalIdTriggers = false;  // see schema/global_ids.h
   int32_t srsId = 0;                   // for the header of stored shapes
   String geometryType;                 // as gpkg_geometry_columns has it: a "POLYGON" column takes no multipolygon
@@ -65,5 +67,9 @@ using CataloguePtr = std::shared_ptr<const Catalogue>;
 
 // In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
 HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue);
+// The same after a change that concerns nothing but these classes and relationships, and domains that are new. All
+// other entries are those of `before`.
+HRESULT RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed,
+                        CataloguePtr* catalogue);
 
 }  // namespace kelvo

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <map>
 #include <string_view>
+#include <vector>
 
 #include "base/sqlite.h"
+#include "base/text.h"
+#include "geodatabase/store/statement_cache.h"
 #include "sql/fields.h"
 
 // What the readers and writers of the catalogue share.
@@ -18,8 +22,45 @@ HRESULT ForEachRow(SqliteConnection& connection, std::string_view sql, Visit&& v
   return Failed(stepped) ? stepped : S_OK;
 }
 
+// Reads about one table after another: the few statements are compiled once.
+class FileReader {
+ public:
+  explicit FileReader(SqliteConnection& connection) : m_connection(connection) {}
+  // Worth it for whoever asks about all tables: sqlite_master has no index, and each question searches it whole.
+  HRESULT ReadNames();
+
+  SqliteConnection& Connection() const { return m_connection; }
+  StatementCache& Statements() { return m_statements; }
+  // A table or a view, case ignored. These throw when the file cannot be read.
+  bool HasTable(std::string_view name) const;
+  bool IsView(std::string_view name) const;
+  // The names of our triggers on a table.
+  std::vector<String> OurTriggers(std::string_view table) const;
+
+ private:
+  SqliteConnection& m_connection;
+  StatementCache m_statements;
+  bool m_knowsNames = false;
+  std::map<String, bool, NoCaseLess> m_tables;  // true: a view
+  std::map<String, std::vector<String>, NoCaseLess> m_triggers;
+};
+
+template <class Visit, class... Values>
+HRESULT ForEachRow(FileReader& file, std::string_view sql, Visit&& visit, const Values&... values) {
+  CachedStatement statement;
+  RETURN_IF_FAILED(file.Statements().Lend(file.Connection(), sql, &statement));
+  RETURN_IF_FAILED(statement->Bind(values...));
+  HRESULT stepped;
+  while ((stepped = statement->Step()) == S_OK) RETURN_IF_FAILED(visit(*statement));
+  return Failed(stepped) ? stepped : S_OK;
+}
+
 // A table or a view, case ignored. Throws when the file cannot be read.
 bool HasTable(SqliteConnection& connection, std::string_view name);
+// No view. SQLite itself is asked, which takes no search, and the rows of sqlite_master can be forged.
+bool IsTable(SqliteConnection& connection, const String& name);
+// The names of our triggers on a table. Searches all that the file has.
+std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_view table);
 
 // True where views and virtual tables are switched off, as they are for a file that a client sent.
 bool ReadsOnlyStoredTables(SqliteConnection& connection);

@@ -128,9 +128,12 @@ HRESULT CreateCatalogueTables(SqliteConnection& connection) {
                             GuidText(NewGuid()), kCatalogueFormat);
 }
 
-HRESULT NoteSchemaChange(SqliteConnection& connection) {
+HRESULT ListOurTables(SqliteConnection& connection) {
   RETURN_IF_FAILED(connection.Execute(kListOurTables));
-  RETURN_IF_FAILED(connection.Execute(kHideOurTables));
+  return connection.Execute(kHideOurTables);
+}
+
+HRESULT RaiseCatalogueVersion(SqliteConnection& connection) {
   // By the clock, so that the next change does not repeat the version of one that was undone.
   return connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment());
 }
@@ -140,7 +143,8 @@ HRESULT CreateGeodatabase(SqliteConnection& connection) {
   RETURN_IF_FAILED(transaction.Begin());
   RETURN_IF_FAILED(connection.Execute(kGeoPackageCore));
   RETURN_IF_FAILED(CreateCatalogueTables(connection));
-  RETURN_IF_FAILED(NoteSchemaChange(connection));
+  RETURN_IF_FAILED(ListOurTables(connection));
+  RETURN_IF_FAILED(RaiseCatalogueVersion(connection));
   return transaction.Commit();
 }
 

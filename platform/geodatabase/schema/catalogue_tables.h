@@ -12,7 +12,9 @@ inline constexpr int32_t kCatalogueFormat = 1;
 HRESULT CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
 HRESULT CreateCatalogueTables(SqliteConnection& connection);
-// Ends every change of the schema: raises the catalogue's version and lists our tables in gpkg_extensions.
-HRESULT NoteSchemaChange(SqliteConnection& connection);
+// After every change of the schema.
+HRESULT RaiseCatalogueVersion(SqliteConnection& connection);
+// In gpkg_extensions, for other programs: before a changed schema is saved.
+HRESULT ListOurTables(SqliteConnection& connection);
 
 }  // namespace kelvo::schema

@@ -1,12 +1,13 @@
 #pragma once
 
 #include "geodatabase/schema/catalogue.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 // The rows of our catalogue that describe the class `info.id`; its row in kelvo_dataset exists.
 namespace kelvo::schema {
 
 // Adds to what the real table has told. Descriptions of columns that are gone are passed over.
-HRESULT ReadClassRows(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info);
+HRESULT ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info);
 // Replaces them, and what gpkg_data_columns tells other programs. Domains and history are not written here.
 HRESULT WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info);
 // Those of fields, subtypes, rules and field groups.

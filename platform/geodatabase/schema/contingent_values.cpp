@@ -57,7 +57,7 @@ HRESULT ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
   return read("max", &entry->high);
 }
 
-HRESULT ReadValues(SqliteConnection& connection, const Fields& fields, FieldGroup* group) {
+HRESULT ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
   const auto addValue = [&](const SqliteStatement& row) {
     ContingentValue& value = group->values.emplace_back();
     value.subtype = static_cast<int32_t>(row.Integer(0));
@@ -72,7 +72,7 @@ HRESULT ReadValues(SqliteConnection& connection, const Fields& fields, FieldGrou
     return S_OK;
   };
   return ForEachRow(
-      connection, "SELECT subtype, retired, contents FROM kelvo_contingent_value WHERE field_group = ? ORDER BY rowid",
+      file, "SELECT subtype, retired, contents FROM kelvo_contingent_value WHERE field_group = ? ORDER BY rowid",
       addValue, group->id);
 }
 
@@ -174,7 +174,7 @@ HRESULT AnswerAsPbf(std::span<const LayerGroups> layers, Variant* answer) {
 
 }  // namespace
 
-HRESULT ReadFieldGroups(SqliteConnection& connection, TableInfo* info) {
+HRESULT ReadFieldGroups(FileReader& file, TableInfo* info) {
   const auto addGroup = [&](const SqliteStatement& row) {
     FieldGroup group{static_cast<int32_t>(row.Integer(0)), String(row.Text(1)), {}, row.Integer(2) != 0, {}};
     ComPtr<IJSONArray> names;
@@ -185,10 +185,9 @@ HRESULT ReadFieldGroups(SqliteConnection& connection, TableInfo* info) {
       // Another program has dropped the column.
       if (group.fields.back() < 0) return S_OK;
     }
-    return ReadValues(connection, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
+    return ReadValues(file, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
   };
-  return ForEachRow(connection,
-                    "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id",
+  return ForEachRow(file, "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id",
                     addGroup, info->id);
 }
 

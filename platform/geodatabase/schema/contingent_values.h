@@ -3,13 +3,14 @@
 #include <span>
 
 #include "base/sqlite.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/table_info.h"
 
 // Groups of fields whose values depend on each other, as the catalogue stores them.
 namespace kelvo::schema {
 
 // Of the class `info->id`.
-HRESULT ReadFieldGroups(SqliteConnection& connection, TableInfo* info);
+HRESULT ReadFieldGroups(FileReader& file, TableInfo* info);
 // Replaces those that the class had.
 HRESULT WriteFieldGroups(SqliteConnection& connection, const TableInfo& info);
 HRESULT DeleteFieldGroups(SqliteConnection& connection, int32_t dataset);

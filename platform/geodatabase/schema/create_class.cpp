@@ -1,8 +1,12 @@
+#include <functional>
+#include <set>
+
 #include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/schema.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/table_object.h"
@@ -27,14 +31,41 @@ HRESULT RegisterClass(SchemaChange& change, const DatasetEntry& entry, int32_t* 
       "INSERT INTO kelvo_class_state(dataset, row_count) SELECT ?, count(*) FROM " + QuoteName(entry.tableName), *id);
 }
 
-HRESULT UpdateHistory(Workspace& workspace, SchemaChange& change, const TableInfo& before, const TableInfo& plan) {
-  if (plan.registration == before.registration) return change.GetStore().History().Register(plan.id, plan.registration);
-  if (plan.registration == Registration::NotVersioned) {
+// A class on its way through a change.
+struct ChangedClass {
+  DatasetEntryPtr present;
+  TableInfo plan;
+};
+
+HRESULT PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* changed) {
+  if (!wanted.table) return E_POINTER;
+  Table* own = Table::From(wanted.table);
+  if (!own || &own->GetStore() != &change.GetStore()) {
+    return Refuse(E_INVALIDARG, "The class belongs to another geodatabase.");
+  }
+  auto& [present, plan] = *changed;
+  present = change.Find(own->Name());
+  if (!present || !present->table) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", own->Name()));
+  RETURN_IF_FAILED(PlanClass(*wanted.wanted, present.get(), &plan));
+  const Registration before = present->table->registration;
+  if (plan.registration != before && plan.registration == Registration::NotVersioned) {
     return Refuse(E_INVALIDARG, Format("The history of '%s' cannot be ended.", plan.name));
   }
-  // Its attachments and relationship tables go along.
-  RETURN_IF_FAILED(change.Publish());
-  return MakeHistory(&workspace, plan.name, plan.registration);
+  ComPtr<ISpatialReference> reference = present->reference;
+  RETURN_IF_FAILED(change.CheckParent(plan.parent, &reference));
+  plan.id = present->id;
+  return present->table->registered ? S_OK : RegisterClass(change, *present, &plan.id);
+}
+
+// A new history takes those of the attachments and relationship tables along.
+HRESULT UpdateHistory(SchemaChange& change, const ChangedClass& changed, std::set<int32_t>* begun) {
+  HistoryStore& history = change.GetStore().History();
+  const Registration wanted = changed.plan.registration;
+  if (wanted == changed.present->table->registration) return history.Register(changed.plan.id, wanted);
+  for (const int32_t id : history.WithDependents(*change.Find(changed.plan.id))) {
+    if (begun->insert(id).second) RETURN_IF_FAILED(history.Register(id, wanted));
+  }
+  return S_OK;
 }
 
 HRESULT ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
@@ -53,34 +84,42 @@ HRESULT CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialRefer
   RETURN_IF_FAILED(change.EnsureCatalogue());
   int32_t id = 0;
   RETURN_IF_FAILED(change.AddClass(wanted, reference, DatasetType::AnyDataset, &id));
-  RETURN_IF_FAILED(change.Commit());
+  RETURN_IF_FAILED(change.CommitOnly({id}));
   return change.Open(id, table);
 }
 
 HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted) {
-  if (!table) return E_POINTER;
-  Table* own = Table::From(table);
-  if (!own || &own->GetStore() != &workspace.GetStore()) {
-    return Refuse(E_INVALIDARG, "The class belongs to another geodatabase.");
-  }
+  size_t place = 0;
+  const ClassChange change{table, &wanted};
+  return ChangeClasses(workspace, {&change, 1}, &place);
+}
+
+// Step by step for all of them, since SQLite reads its whole schema after each step.
+HRESULT ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, size_t* place) {
   SchemaChange change(workspace);
   RETURN_IF_FAILED(change.Start());
   RETURN_IF_FAILED(change.EnsureCatalogue());
-  const DatasetEntryPtr present = change.Find(table->Name());
-  if (!present || !present->table) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", table->Name()));
-
-  TableInfo plan;
-  RETURN_IF_FAILED(PlanClass(wanted, present.get(), &plan));
-  ComPtr<ISpatialReference> reference = present->reference;
-  RETURN_IF_FAILED(change.CheckParent(plan.parent, &reference));
-  plan.id = present->id;
-  if (!present->table->registered) RETURN_IF_FAILED(RegisterClass(change, *present, &plan.id));
+  SqliteConnection& connection = change.Connection();
+  SchemaBatch batch(connection);
+  std::vector<ChangedClass> classes(changes.size());
+  const auto forEach = [&](const std::function<HRESULT(ChangedClass&)>& step) {
+    for (*place = 0; *place < classes.size(); ++*place) RETURN_IF_FAILED(step(classes[*place]));
+    return batch.Flush();
+  };
   std::vector<String> used;
-  RETURN_IF_FAILED(ListUsedDomains(change.Connection(), &used));
-  RETURN_IF_FAILED(ExtendRealTable(change.Connection(), *present, plan));
-  RETURN_IF_FAILED(change.DescribeClass(present->tableName, plan, true));
-  RETURN_IF_FAILED(DeleteDomainsGivenUp(change.Connection(), used));
-  RETURN_IF_FAILED(UpdateHistory(workspace, change, *present->table, plan));
+  std::set<int32_t> begun;
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return PlanChange(change, changes[*place], &item); }));
+  RETURN_IF_FAILED(ListUsedDomains(connection, &used));
+  RETURN_IF_FAILED(
+      forEach([&](ChangedClass& item) { return AddMissingColumns(connection, *item.present, item.plan); }));
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return FormIds(connection, *item.present, item.plan); }));
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) {
+    RETURN_IF_FAILED(AddMissingIndexes(connection, *item.present, item.plan));
+    return change.DescribeClass(item.present->tableName, item.plan, true);
+  }));
+  RETURN_IF_FAILED(DeleteDomainsGivenUp(connection, used));
+  RETURN_IF_FAILED(change.Publish());
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return UpdateHistory(change, item, &begun); }));
   return change.Commit();
 }
 

@@ -76,7 +76,7 @@ HRESULT AddAttachmentTable(SchemaChange& change, const DatasetEntry& origin, Rel
   relationship->originKey = relationship->destinationKey = relationship->destinationForeignKey = "";
   relationship->originForeignKey = files.fields[RoleOf(files.fields, AttachmentRole::ParentKey)].name;
   RETURN_IF_FAILED(change.AddClass(files, nullptr, DatasetType::AnyDataset, &relationship->destination));
-  return change.Publish();
+  return change.PublishOnly({relationship->destination});
 }
 
 // The destination holds the foreign key.
@@ -108,7 +108,7 @@ HRESULT AddWithTable(SchemaChange& change, std::string_view name, const DatasetE
                      const DatasetEntry& destination, RelationshipInfo* relationship, int32_t* id) {
   const Field* destinationKey = nullptr;
   // Else a class that is related to itself would get the index of its key twice.
-  RETURN_IF_FAILED(change.Publish());
+  RETURN_IF_FAILED(change.PublishOnly({origin.id}));
   const DatasetEntryPtr indexed = change.Find(destination.id);
   RETURN_IF_FAILED(
       PrepareKey(change, *indexed, relationship->byGlobalId, &relationship->destinationKey, &destinationKey));
@@ -171,7 +171,7 @@ HRESULT CreateRelationshipClass(Workspace& workspace, std::string_view name, con
   RETURN_IF_FAILED(history.Register(origin->id, origin->table->registration));
   RETURN_IF_FAILED(history.Register(destination->id, destination->table->registration));
   if (hasTable) RETURN_IF_FAILED(history.Register(id, origin->table->registration));
-  RETURN_IF_FAILED(change.Commit());
+  RETURN_IF_FAILED(change.CommitOnly({id, origin->id, destination->id}));
   return change.Open(id, made);
 }
 

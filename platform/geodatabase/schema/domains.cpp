@@ -5,12 +5,12 @@
 namespace kelvo::schema {
 namespace {
 
-HRESULT ReadCodes(SqliteConnection& connection, Domain* domain) {
+HRESULT ReadCodes(FileReader& file, Domain* domain) {
   const auto addCode = [&](const SqliteStatement& row) {
     domain->codes.push_back({ValueAt(row, 0, domain->fieldType), String(row.Text(1))});
     return S_OK;
   };
-  return ForEachRow(connection, "SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", addCode,
+  return ForEachRow(file, "SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", addCode,
                     domain->name);
 }
 
@@ -45,8 +45,9 @@ HRESULT WriteConstraint(SqliteConnection& connection, const Domain& domain) {
 
 }  // namespace
 
-HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, NoCaseLess>* domains) {
+HRESULT ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains) {
   const auto addDomain = [&](const SqliteStatement& row) {
+    if (domains->contains(row.Text(0))) return S_OK;
     auto domain = std::make_shared<Domain>();
     domain->name = row.Text(0);
     domain->type = static_cast<DomainType>(row.Integer(1));
@@ -57,10 +58,10 @@ HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, No
     domain->low = ValueAt(row, 6, domain->fieldType);
     domain->high = ValueAt(row, 7, domain->fieldType);
     domains->emplace(domain->name, domain);
-    return ReadCodes(connection, domain.get());
+    return ReadCodes(file, domain.get());
   };
   return ForEachRow(
-      connection, "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain",
+      file, "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain",
       addDomain);
 }
 

@@ -2,11 +2,13 @@
 
 #include "geodatabase/domains.h"
 #include "geodatabase/schema/catalogue.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 // Domains in our catalogue, and as GeoPackage's constraints for other programs.
 namespace kelvo::schema {
 
-HRESULT ReadDomains(SqliteConnection& connection, std::map<String, DomainPtr, NoCaseLess>* domains);
+// Adds those that `domains` has not.
+HRESULT ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains);
 // Replaces one of that name.
 HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain);
 // Before a change and after it: of the domains that were used, those go that no field uses any more.

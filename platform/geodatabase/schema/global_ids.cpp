@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "geodatabase/schema/schema_batch.h"
+
 namespace kelvo::schema {
 namespace {
 
@@ -69,23 +71,24 @@ HRESULT DropComputedDefault(SqliteConnection& connection, std::string_view table
 
 String LacksGlobalId(std::string_view value) { return Format("((%s = %s) IS NOT 1)", value, InOurForm(value)); }
 
-HRESULT LookForGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, DatasetEntry* entry) {
-  if (entry->isView || info.globalId < 0 || info.objectId < 0) return S_OK;
-  return connection.QueryValue("SELECT count(*) = 0 FROM sqlite_master WHERE name = ? AND tbl_name = ? COLLATE NOCASE",
-                               &entry->lacksGlobalIdTriggers, TriggerPrefix(info) + "_insert", entry->tableName);
+bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
+  return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
+         std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_insert") == 0;
 }
 
 HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
   const String column = QuoteName(info.fields[info.globalId].name), key = QuoteName(info.fields[info.objectId].name);
-  return connection.Execute(Format(R"(
-      DROP TRIGGER IF EXISTS %1_insert;
-      DROP TRIGGER IF EXISTS %1_update;
+  for (const char* suffix : {"_insert", "_update"}) {
+    RETURN_IF_FAILED(DropTrigger(connection, TriggerPrefix(info) + suffix));
+  }
+  return CreateTriggers(connection, table,
+                        Format(R"(
       CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5
         BEGIN UPDATE %2 SET %3 = coalesce(%6, %7) WHERE %4 = NEW.%4; END;
       CREATE TRIGGER %1_update BEFORE UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
         BEGIN SELECT RAISE(ABORT, 'A row keeps its global id, in braces and capitals.'); END;)",
-                                   TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
-                                   InOurForm("NEW." + column), kNewGuid));
+                               TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
+                               InOurForm("NEW." + column), kNewGuid));
 }
 
 GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }

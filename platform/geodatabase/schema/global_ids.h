@@ -11,8 +11,7 @@ namespace kelvo::schema {
 // The SQL condition that a value ("NEW.global_id") is missing or not in our form.
 String LacksGlobalId(std::string_view value);
 
-// Sets `lacksGlobalIdTriggers`.
-HRESULT LookForGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, DatasetEntry* entry);
+bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry);
 HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
 
 using GuidSecret = KeyStream::Block;

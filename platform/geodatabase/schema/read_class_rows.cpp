@@ -37,7 +37,7 @@ HRESULT ReadTracking(const SqliteStatement& row, int column, const Catalogue& ca
   return CreateTimeReference(tracking.timeZone, tracking.reference.Out());
 }
 
-HRESULT ReadDatasetRow(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+HRESULT ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
   const auto take = [&](const SqliteStatement& row) {
     info->alias = row.Text(0);
     info->modelName = row.Text(1);
@@ -56,7 +56,7 @@ HRESULT ReadDatasetRow(SqliteConnection& connection, const Catalogue& catalogue,
     info->source = row.Text(14);
     return ReadTracking(row, 15, catalogue, info);
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT alias, model_name, feature_type, class_id, extension_id, global_id_field, length_field, "
                     "area_field, subtype_field, default_subtype, registration, history_since, cogo, editable, source, "
                     "creator_field, created_field, editor_field, edited_field, tracking_utc "
@@ -64,7 +64,7 @@ HRESULT ReadDatasetRow(SqliteConnection& connection, const Catalogue& catalogue,
                     take, info->id);
 }
 
-HRESULT ReadFields(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+HRESULT ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
   const auto describe = [&](const SqliteStatement& row) {
     const int position = FieldAt(row, 0, *info);
     if (position < 0) return S_OK;
@@ -83,13 +83,13 @@ HRESULT ReadFields(SqliteConnection& connection, const Catalogue& catalogue, Tab
     field.defaultValue = ValueAt(row, 12, field.type);
     return S_OK;
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
                     "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
                     describe, info->id);
 }
 
-HRESULT ReadSubtypes(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
+HRESULT ReadSubtypes(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
   if (info->subtypeField < 0) return S_OK;
   const auto add = [&](const SqliteStatement& row) {
     if (!info->FindSubtype(IntegerAt(row, 0)))
@@ -101,13 +101,13 @@ HRESULT ReadSubtypes(SqliteConnection& connection, const Catalogue& catalogue, T
     if (!row.IsNull(4)) subtype.defaults[field] = ValueAt(row, 4, info->fields[field].type);
     return S_OK;
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT code, name, field, domain, default_value FROM kelvo_subtype "
                     "LEFT JOIN kelvo_subtype_field USING(dataset, code) WHERE dataset = ? ORDER BY position",
                     add, info->id);
 }
 
-HRESULT ReadRules(SqliteConnection& connection, TableInfo* info) {
+HRESULT ReadRules(FileReader& file, TableInfo* info) {
   const auto add = [&](const SqliteStatement& row) {
     AttributeRule rule;
     rule.id = IntegerAt(row, 0);
@@ -124,7 +124,7 @@ HRESULT ReadRules(SqliteConnection& connection, TableInfo* info) {
     if (rule.kind != RuleKind::Calculation || rule.field >= 0) info->rules.push_back(std::move(rule));
     return S_OK;
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT id, guid, name, kind, events, field, subtype, expression, message, severity, enabled "
                     "FROM kelvo_rule WHERE dataset = ? ORDER BY position",
                     add, info->id);
@@ -132,15 +132,15 @@ HRESULT ReadRules(SqliteConnection& connection, TableInfo* info) {
 
 }  // namespace
 
-HRESULT ReadClassRows(SqliteConnection& connection, const Catalogue& catalogue, TableInfo* info) {
-  RETURN_IF_FAILED(ReadDatasetRow(connection, catalogue, info));
-  RETURN_IF_FAILED(ReadFields(connection, catalogue, info));
-  RETURN_IF_FAILED(ReadSubtypes(connection, catalogue, info));
-  RETURN_IF_FAILED(ReadRules(connection, info));
+HRESULT ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+  RETURN_IF_FAILED(ReadDatasetRow(file, catalogue, info));
+  RETURN_IF_FAILED(ReadFields(file, catalogue, info));
+  RETURN_IF_FAILED(ReadSubtypes(file, catalogue, info));
+  RETURN_IF_FAILED(ReadRules(file, info));
   info->globalIdUnique = std::any_of(info->indexes.begin(), info->indexes.end(), [&](const Index& index) {
     return index.unique && index.fields == std::vector{info->globalId};
   });
-  return ReadFieldGroups(connection, info);
+  return ReadFieldGroups(file, info);
 }
 
 }  // namespace kelvo::schema

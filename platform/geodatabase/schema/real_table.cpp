@@ -1,7 +1,5 @@
 #include "geodatabase/schema/real_table.h"
 
-#include <sqlite3.h>
-
 #include <cmath>
 
 #include "base/log.h"
@@ -52,11 +50,11 @@ bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std
   return false;
 }
 
-HRESULT ReadColumns(SqliteConnection& connection, DatasetEntry& entry, TableInfo* info) {
+HRESULT ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
   std::vector<int> keys;
   const auto addColumn = [&](const SqliteStatement& row) {
     const bool isGenerated = row.Integer(5) != 0;
-    if (isGenerated && !ShowsGenerated(connection, entry, row.Text(0))) return S_OK;
+    if (isGenerated && !ShowsGenerated(file.Connection(), entry, row.Text(0))) return S_OK;
     Field field;
     field.editable = !isGenerated;
     field.name = field.alias = field.modelName = row.Text(0);
@@ -70,7 +68,7 @@ HRESULT ReadColumns(SqliteConnection& connection, DatasetEntry& entry, TableInfo
     info->fields.Add(std::move(field));
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachRow(connection, R"(SELECT name, type, "notnull", dflt_value, pk, hidden
+  RETURN_IF_FAILED(ForEachRow(file, R"(SELECT name, type, "notnull", dflt_value, pk, hidden
                                  FROM pragma_table_xinfo(?) WHERE hidden <> 1)",
                               addColumn, entry.tableName));
   // GeoPackage lets the first column of a view stand for its key.
@@ -79,8 +77,8 @@ HRESULT ReadColumns(SqliteConnection& connection, DatasetEntry& entry, TableInfo
   return S_OK;
 }
 
-HRESULT ReadShapeColumn(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info) {
-  if (!HasTable(connection, "gpkg_geometry_columns")) return S_OK;
+HRESULT ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
+  if (!file.HasTable("gpkg_geometry_columns")) return S_OK;
   const auto takeColumn = [&](const SqliteStatement& row) {
     info->shape = info->fields.Find(row.Text(0));
     if (info->shape < 0) return S_OK;
@@ -96,17 +94,17 @@ HRESULT ReadShapeColumn(SqliteConnection& connection, DatasetEntry* entry, Table
     entry->geometryType = ToUpper(row.Text(1));
     entry->srsId = static_cast<int32_t>(row.Integer(2));
     const String tree = "rtree_" + entry->tableName + "_" + field.name;
-    if (info->objectId >= 0 && HasTable(connection, tree)) entry->spatialIndex = tree;
+    if (info->objectId >= 0 && file.HasTable(tree)) entry->spatialIndex = tree;
     return S_OK;
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
                     "WHERE table_name = ? COLLATE NOCASE LIMIT 1",
                     takeColumn, entry->tableName);
 }
 
 // Those over expressions or over a part of the rows say nothing about fields.
-HRESULT ReadIndexes(SqliteConnection& connection, const DatasetEntry& entry, TableInfo* info) {
+HRESULT ReadIndexes(FileReader& file, const DatasetEntry& entry, TableInfo* info) {
   const auto addColumn = [&](const SqliteStatement& row) {
     if (info->indexes.empty() || info->indexes.back().name != row.Text(0)) {
       info->indexes.push_back({String(row.Text(0)), {}, row.Integer(3) == 0, row.Integer(1) != 0});
@@ -114,7 +112,7 @@ HRESULT ReadIndexes(SqliteConnection& connection, const DatasetEntry& entry, Tab
     info->indexes.back().fields.push_back(row.IsNull(2) ? -1 : info->fields.Find(row.Text(2)));
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachRow(connection,
+  RETURN_IF_FAILED(ForEachRow(file,
                               R"(SELECT i.name, i."unique", c.name, c."desc"
                                  FROM pragma_index_list(?) i, pragma_index_xinfo(i.name) c
                                  WHERE c.key AND NOT i.partial ORDER BY i.seq DESC, c.seqno)",
@@ -135,7 +133,7 @@ Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int i
 }
 
 // Null for a constraint that is no domain: a pattern, or one without rows.
-HRESULT ReadConstraint(SqliteConnection& connection, std::string_view name, FieldType type, DomainPtr* found) {
+HRESULT ReadConstraint(FileReader& file, std::string_view name, FieldType type, DomainPtr* found) {
   auto domain = std::make_shared<Domain>();
   domain->name = name;
   domain->fieldType = type;
@@ -152,7 +150,7 @@ HRESULT ReadConstraint(SqliteConnection& connection, std::string_view name, Fiel
     }
     return S_OK;
   };
-  RETURN_IF_FAILED(ForEachRow(connection,
+  RETURN_IF_FAILED(ForEachRow(file,
                               "SELECT constraint_type, value, description, min, min_is_inclusive, max, "
                               "max_is_inclusive FROM gpkg_data_column_constraints WHERE constraint_name = ? "
                               "ORDER BY rowid",
@@ -169,22 +167,16 @@ bool HasConstraints(SqliteConnection& connection) {
              &found) == S_OK;
 }
 
-// SQLite itself is asked, because the rows of sqlite_master can be forged.
-bool IsTable(SqliteConnection& connection, const String& name) {
-  return sqlite3_table_column_metadata(connection.Handle(), "main", name.c_str(), nullptr, nullptr, nullptr, nullptr,
-                                       nullptr, nullptr) == SQLITE_OK;
-}
-
 }  // namespace
 
-HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info) {
+HRESULT ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
+  SqliteConnection& connection = file.Connection();
   if (ReadsOnlyStoredTables(connection) && !IsTable(connection, entry->tableName)) return S_FALSE;
-  const HRESULT found = connection.QueryValue(
-      "SELECT type = 'view' FROM sqlite_master WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE",
-      &entry->isView, entry->tableName);
-  if (found != S_OK) return found;
+  if (!file.HasTable(entry->tableName)) return S_FALSE;
+  entry->isView = file.IsView(entry->tableName);
+  entry->ourTriggers = file.OurTriggers(entry->tableName);
 
-  const HRESULT read = ReadColumns(connection, *entry, info);
+  const HRESULT read = ReadColumns(file, *entry, info);
   if (read == E_DATABASE && entry->isView) {
     const std::optional<ErrorInfo> error = TakeErrorInfo();
     ServerLogger::LogMessage(
@@ -193,17 +185,17 @@ HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableIn
     return S_FALSE;
   }
   RETURN_IF_FAILED(read);
-  RETURN_IF_FAILED(ReadShapeColumn(connection, entry, info));
+  RETURN_IF_FAILED(ReadShapeColumn(file, entry, info));
   info->isView = entry->isView;
   info->editable = !entry->isView && info->objectId >= 0;
   info->classId = info->shape >= 0 ? kFeatureClassId : kTableClassId;
-  return ReadIndexes(connection, *entry, info);
+  return ReadIndexes(file, *entry, info);
 }
 
-HRESULT ReadDataColumns(SqliteConnection& connection, std::string_view table, Fields* fields,
+HRESULT ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
                         std::map<String, DomainPtr, NoCaseLess>* domains) {
-  if (!HasTable(connection, "gpkg_data_columns")) return S_OK;
-  const bool hasConstraints = HasConstraints(connection);
+  if (!file.HasTable("gpkg_data_columns")) return S_OK;
+  const bool hasConstraints = HasConstraints(file.Connection());
   const auto describe = [&](const SqliteStatement& row) {
     const int position = fields->Find(row.Text(0));
     if (position < 0) return S_OK;
@@ -216,11 +208,11 @@ HRESULT ReadDataColumns(SqliteConnection& connection, std::string_view table, Fi
       field.domain = known->second;
       return S_OK;
     }
-    RETURN_IF_FAILED(ReadConstraint(connection, row.Text(2), field.type, &field.domain));
+    RETURN_IF_FAILED(ReadConstraint(file, row.Text(2), field.type, &field.domain));
     if (field.domain) domains->emplace(field.domain->name, field.domain);
     return S_OK;
   };
-  return ForEachRow(connection,
+  return ForEachRow(file,
                     "SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
                     "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
                     describe, table);

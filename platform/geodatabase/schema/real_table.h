@@ -1,14 +1,15 @@
 #pragma once
 
 #include "geodatabase/schema/catalogue.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo::schema {
 
 // What SQLite and GeoPackage's own tables say of `entry->tableName`: columns, key, shape, indexes. S_FALSE when there
 // is no such table, or it is a view that does not work.
-HRESULT ReadRealTable(SqliteConnection& connection, DatasetEntry* entry, TableInfo* info);
+HRESULT ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info);
 // Aliases and domains from gpkg_data_columns; `domains` takes those that are new to it.
-HRESULT ReadDataColumns(SqliteConnection& connection, std::string_view table, Fields* fields,
+HRESULT ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
                         std::map<String, DomainPtr, NoCaseLess>* domains);
 
 }  // namespace kelvo::schema

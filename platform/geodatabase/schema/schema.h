@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "geodatabase/cursor.h"
+#include "geodatabase/preparing.h"
 #include "geodatabase/schema/catalogue.h"
 #include "geodatabase/workspace.h"
 
@@ -23,6 +24,8 @@ HRESULT CreateGeodatabase(SqliteConnection& connection);
 
 HRESULT CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialReference* reference, ITable** table);
 HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted);
+// Many together cost far less than one after the other. `place` is that of the one that fails.
+HRESULT ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, size_t* place);
 HRESULT CreateRelationshipClass(Workspace& workspace, std::string_view name, const RelationshipInfo& wanted,
                                 IRelationshipClass** made);
 HRESULT CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,

@@ -41,13 +41,29 @@ HRESULT SchemaChange::EnsureCatalogue() {
   return GetStore().Refresh();
 }
 
+HRESULT SchemaChange::NoteChange() {
+  if (!GetStore().GetCatalogue()->isOurs) return S_OK;
+  GetStore().NoteSchemaChange();
+  return RaiseCatalogueVersion(Connection());
+}
+
 HRESULT SchemaChange::Publish() {
-  if (GetStore().GetCatalogue()->isOurs) RETURN_IF_FAILED(NoteSchemaChange(Connection()));
+  RETURN_IF_FAILED(NoteChange());
   return GetStore().Refresh();
+}
+
+HRESULT SchemaChange::PublishOnly(std::initializer_list<int32_t> changed) {
+  RETURN_IF_FAILED(NoteChange());
+  return GetStore().RefreshOnly({changed.begin(), changed.end()});
 }
 
 HRESULT SchemaChange::Commit() {
   RETURN_IF_FAILED(Publish());
+  return m_change.Commit();
+}
+
+HRESULT SchemaChange::CommitOnly(std::initializer_list<int32_t> changed) {
+  RETURN_IF_FAILED(PublishOnly(changed));
   return m_change.Commit();
 }
 

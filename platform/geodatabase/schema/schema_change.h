@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "geodatabase/store/workspace_object.h"
 
 namespace kelvo::schema {
@@ -18,7 +20,10 @@ class SchemaChange {
   HRESULT EnsureCatalogue();
   // Makes the store's catalogue show the steps so far.
   HRESULT Publish();
+  // Steps that have changed these classes and relationships alone, and added domains.
+  HRESULT PublishOnly(std::initializer_list<int32_t> changed);
   HRESULT Commit();
+  HRESULT CommitOnly(std::initializer_list<int32_t> changed);
 
   Store& GetStore() const { return m_workspace.GetStore(); }
   SqliteConnection& Connection() const { return GetStore().Connection(); }
@@ -48,6 +53,8 @@ class SchemaChange {
   }
 
  private:
+  HRESULT NoteChange();
+
   Workspace& m_workspace;
   AtomicChange m_change;
 };

@@ -6,6 +6,7 @@
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/stored_reference.h"
 
 namespace kelvo::schema {
@@ -45,13 +46,13 @@ constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_re
                                           "gpkg_ogr_contents", "gpkg_geometry_columns",   "gpkg_contents"};
 
 template <class... Names>
-HRESULT CreateTriggers(SqliteConnection& connection, const String& prefix, std::span<const TriggerRow> triggers,
-                       const Names&... names) {
+HRESULT CreateListedTriggers(SqliteConnection& connection, const String& table, const String& prefix,
+                             std::span<const TriggerRow> triggers, const Names&... names) {
+  String sql;
   for (const TriggerRow& trigger : triggers) {
-    RETURN_IF_FAILED(connection.Execute("CREATE TRIGGER " + QuoteName(prefix + "_" + trigger.suffix) + " " +
-                                        Format(trigger.body, names...)));
+    sql += "CREATE TRIGGER " + QuoteName(prefix + "_" + trigger.suffix) + " " + Format(trigger.body, names...) + ";";
   }
-  return S_OK;
+  return CreateTriggers(connection, table, sql);
 }
 
 std::vector<String> NamesOf(const Fields& fields, std::span<const int> positions) {
@@ -90,7 +91,8 @@ HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) 
   const String enter = Format(
       "INSERT OR REPLACE INTO %1 VALUES (NEW.%2, ST_MinX(NEW.%3), ST_MaxX(NEW.%3), ST_MinY(NEW.%3), ST_MaxY(NEW.%3))",
       tree, key, shape);
-  RETURN_IF_FAILED(CreateTriggers(connection, name, kSpatialTriggers, QuoteName(plan.name), shape, key, tree, enter));
+  RETURN_IF_FAILED(CreateListedTriggers(connection, plan.name, name, kSpatialTriggers, QuoteName(plan.name), shape, key,
+                                        tree, enter));
   return connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
@@ -149,21 +151,16 @@ HRESULT CreateFullTextIndex(SqliteConnection& connection, const String& table, c
   const String enter = Format("INSERT INTO %1(%2, rowid) VALUES(%3)", index, columns, ColumnList(names, "NEW."));
   const String remove =
       Format("INSERT INTO %1(%1, %2, rowid) VALUES('delete', %3)", index, columns, ColumnList(names, "OLD."));
-  return CreateTriggers(connection, index, kFullTextTriggers, QuoteName(table), ColumnList(names), enter, remove);
+  return CreateListedTriggers(connection, table, index, kFullTextTriggers, QuoteName(table), ColumnList(names), enter,
+                              remove);
 }
 
 HRESULT DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const String index = FullTextIndexName(entry.id);
   for (const TriggerRow& trigger : kFullTextTriggers) {
-    RETURN_IF_FAILED(connection.Execute(Format("DROP TRIGGER IF EXISTS %s_%s", index, trigger.suffix)));
+    RETURN_IF_FAILED(DropTrigger(connection, index + "_" + trigger.suffix));
   }
   return connection.Execute("DROP TABLE IF EXISTS " + index);
-}
-
-HRESULT AddColumn(SqliteConnection& connection, const String& table, const Field& field) {
-  String definition;
-  RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
-  return connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition));
 }
 
 HRESULT GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
@@ -175,21 +172,6 @@ HRESULT GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present,
     RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
   }
   return plan.objectId >= 0 ? CreateGlobalIdTriggers(connection, plan, present.tableName) : S_OK;
-}
-
-// Global ids last: the first rows of a history must have all other columns as they will stay.
-HRESULT ExtendColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
-  const Fields& before = present.table->fields;
-  bool getsGlobalIds = false;
-  for (const Field& field : plan.fields) {
-    const int position = before.Find(field.name);
-    if (position < 0) RETURN_IF_FAILED(AddColumn(connection, present.tableName, field));
-    if (present.isView || (position >= 0 && before[position].type == field.type)) continue;
-    getsGlobalIds |= field.type == FieldType::GlobalID;
-    if (field.type == FieldType::GUID && position >= 0)
-      RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
-  }
-  return getsGlobalIds ? GiveGlobalIds(connection, present, plan) : S_OK;
 }
 
 }  // namespace
@@ -207,9 +189,33 @@ HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISp
   return CreateFullTextIndex(connection, plan.name, plan);
 }
 
-HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  for (const Field& field : plan.fields) {
+    if (present.table->fields.Find(field.name) >= 0) continue;
+    String definition;
+    RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
+    RETURN_IF_FAILED(AddColumn(connection, present.tableName, definition));
+  }
+  return S_OK;
+}
+
+// Global ids last: the first rows of a history must have all other columns as they will stay.
+HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  if (present.isView) return S_OK;
+  const Fields& before = present.table->fields;
+  bool getsGlobalIds = false;
+  for (const Field& field : plan.fields) {
+    const int position = before.Find(field.name);
+    if (position >= 0 && before[position].type == field.type) continue;
+    getsGlobalIds |= field.type == FieldType::GlobalID;
+    if (field.type == FieldType::GUID && position >= 0)
+      RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
+  }
+  return getsGlobalIds ? GiveGlobalIds(connection, present, plan) : S_OK;
+}
+
+HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   const TableInfo& before = *present.table;
-  RETURN_IF_FAILED(ExtendColumns(connection, present, plan));
   for (const Index& index : plan.indexes) {
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
@@ -237,7 +243,7 @@ HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
 HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   if (entry.spatialIndex.empty()) return S_OK;
   for (const TriggerRow& trigger : kSpatialTriggers) {
-    RETURN_IF_FAILED(connection.Execute("DROP TRIGGER " + QuoteName(entry.spatialIndex + "_" + trigger.suffix)));
+    RETURN_IF_FAILED(DropTrigger(connection, entry.spatialIndex + "_" + trigger.suffix));
   }
   RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   return connection.Execute("DELETE FROM gpkg_extensions WHERE table_name = ? AND extension_name = 'gpkg_rtree_index'",

@@ -9,8 +9,12 @@ String FullTextIndexName(int32_t dataset);
 
 // Named as the class; with a spatial index when it has shapes.
 HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference);
-// Adds the columns and indexes that it lacks, and brings the full-text index up to date.
-HRESULT ExtendRealTable(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+// The steps that give a table what it lacks. Between them, what waits in a SchemaBatch must be flushed.
+HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+// For the columns that are new or have just been declared to hold GUIDs or global ids.
+HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+// Also brings the full-text index up to date.
+HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // Its triggers call functions that plain SQLite lacks.
 HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);

@@ -2,6 +2,7 @@
 
 #include "com/error_info.h"
 #include "geodatabase/store/cursors.h"
+#include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/search.h"
 #include "geodatabase/store/table_object.h"
 #include "sql/store_functions.h"
@@ -29,6 +30,7 @@ constexpr MeasureKind kMeasureKinds[] = {
     {"var", "kelvo_var", Takes::Number, Gives::Fraction},
     {"percentile", "kelvo_percentile", Takes::Number, Gives::Fraction},
     {"extent", "kelvo_extent", Takes::Shape, Gives::Box},
+    {"shapes", "count", Takes::Shape, Gives::Whole},
     {"rowNumber", "row_number", Takes::Nothing, Gives::Whole},
     {"rank", "rank", Takes::Nothing, Gives::Whole},
     {"denseRank", "dense_rank", Takes::Nothing, Gives::Whole},
@@ -90,7 +92,9 @@ class AnalysisQuery {
     SqlText results;
     for (const Field& field : Results()) results.Separate(", ") << QuoteName(field.name);
     sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << results << " FROM (SELECT " << m_columns;
-    RETURN_IF_FAILED(AppendRows(m_searched, filter, &sql));
+    RETURN_IF_FAILED(ReadsOutermostOnly(filter)
+                         ? AppendOutermostRows(m_searched.table->GetStore(), *m_searched.entry, &sql)
+                         : AppendScannedRows(m_searched, filter, &sql));
     for (int group = 1; group <= groups; ++group) sql << (group == 1 ? " GROUP BY " : ", ") << std::to_string(group);
     sql << ")";
     if (!conditions.IsEmpty()) sql << " WHERE " << conditions;
@@ -102,6 +106,15 @@ class AnalysisQuery {
 
  private:
   const Fields& Results() const { return m_layout->GetFields(); }
+
+  // The extent of all rows needs a few of them.
+  bool ReadsOutermostOnly(const QueryFilter& filter) const {
+    const auto isExtent = [](const Measure& measure) { return EqualNoCase(measure.kind, "extent"); };
+    const TableInfo& info = m_searched.Info();
+    return m_what.groupBy.empty() && Trim(m_what.having).empty() && !HasCriterion(filter) &&
+           m_searched.source.changed.empty() && std::ranges::all_of(m_what.measures, isExtent) && info.shape >= 0 &&
+           info.fields[info.shape].geometryType != GeometryType::Any;
+  }
 
   HRESULT AddResult(Field field, const SqlText& value) {
     for (const Field& other : Results()) {

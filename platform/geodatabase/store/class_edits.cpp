@@ -4,6 +4,7 @@
 
 #include "base/time.h"
 #include "geodatabase/store/outermost_shapes.h"
+#include "geodatabase/store/sql_text.h"
 #include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
@@ -165,8 +166,11 @@ HRESULT ClassEdits::MeasureExtent(const DatasetEntry& entry, Envelope* extent) {
   RETURN_IF_FAILED(m_store.QueryInteger("PRAGMA data_version", &dataVersion));
   MeasuredExtent& measured = m_measured[entry.tableName];
   if (measured.dataVersion != dataVersion) {
+    SqlText sql;
     CachedStatement shapes;
-    RETURN_IF_FAILED(SelectOutermostShapes(m_store, entry, &shapes));
+    sql << "SELECT " << QuoteName(entry.table->fields[entry.table->shape].name);
+    RETURN_IF_FAILED(AppendOutermostRows(m_store, entry, &sql));
+    RETURN_IF_FAILED(sql.Prepare(m_store, &shapes));
     Envelope all, box;
     HRESULT stepped;
     while ((stepped = shapes->Step()) == S_OK) {

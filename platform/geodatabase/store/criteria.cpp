@@ -153,7 +153,15 @@ HRESULT AppendKeys(const SearchedClass& searched, const QueryFilter& filter, Sql
     if (cell.kind == Cell::Text) list.texts.emplace_back(cell.View());
     if (cell.kind == Cell::Int) list.numbers.push_back(cell.i);
   }
-  *sql << searched.Column(position) << " IN " << std::move(list);
+  // One key leaves the rows in the order of the index, so that a page ends the search.
+  *sql << searched.Column(position);
+  if (list.numbers.size() + list.texts.size() != 1) {
+    *sql << " IN " << std::move(list);
+  } else if (list.texts.empty()) {
+    *sql << " = " << Cell::OfInt(list.numbers[0]);
+  } else {
+    (*sql << " = ").AddText(list.texts[0]);
+  }
   return S_OK;
 }
 
@@ -172,9 +180,8 @@ HRESULT SearchedClass::Init(Table& searched) {
   return searched.GetSource(&source);
 }
 
-HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
-  SqlText where;
-  const auto next = [&] { return &where.Separate(" AND "); };
+HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {
+  const auto next = [&] { return &where->Separate(" AND "); };
   const Fields& fields = searched.Info().fields;
   const bool isRead = filter.read.StandsFor(filter.where, fields);
   ExpressionPtr condition;
@@ -190,6 +197,12 @@ HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, Sql
   if (SelectsOneType(searched.Info(), filter.geometryType)) {
     AppendShapeTest(searched, std::make_shared<TypeTest>(searched, filter.geometryType), next());
   }
+  return S_OK;
+}
+
+HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  SqlText where;
+  RETURN_IF_FAILED(AppendCriteria(searched, filter, &where));
   *sql << " FROM " << searched.source.name;
   if (!where.IsEmpty()) *sql << " WHERE " << where;
   return S_OK;

@@ -25,7 +25,9 @@ struct SearchedClass {
   TableSource source;
 };
 
-// Appends " FROM … WHERE …" with all criteria of the filter.
+// All criteria of the filter; nothing where it has none.
+HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where);
+// Appends " FROM … WHERE …" with them.
 HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
 // Appends one condition.
 HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, SqlText* sql);

@@ -20,6 +20,7 @@ const DatasetEntryPtr& DatasetPlace::Entry() {
   const CataloguePtr& catalogue = m_workspace->GetStore().GetCatalogue();
   if (catalogue == m_catalogue) return m_entry;
   m_catalogue = catalogue;
+  if (!m_deleted && catalogue->Find(m_entry->id) == m_entry) return m_entry;
   const DatasetEntryPtr found = catalogue->Find(m_name);
   m_deleted = !found || found->type != m_entry->type || !EqualNoCase(found->name, m_name) ||
               (m_entry->guid != kNullGuid && found->guid != kNullGuid && found->guid != m_entry->guid);

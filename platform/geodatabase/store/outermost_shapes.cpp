@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 
+#include "geodatabase/store/sql_text.h"
 #include "geodatabase/store/store.h"
 #include "geometry/shape.h"
 #include "sql/expression.h"
@@ -43,18 +44,22 @@ double Margin(double value) { return std::abs(value) * kRounding; }
 
 }  // namespace
 
-HRESULT SelectOutermostShapes(Store& store, const DatasetEntry& entry, CachedStatement* shapes) {
-  const TableInfo& info = *entry.table;
-  const String all = "SELECT " + QuoteName(info.fields[info.shape].name) + " FROM " + QuoteName(entry.tableName);
+HRESULT AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql) {
   Envelope bounds;
+  *sql << " FROM " << QuoteName(entry.tableName);
   if (!entry.spatialIndex.empty()) RETURN_IF_FAILED(ReadIndexBounds(store, entry.spatialIndex, &bounds));
-  if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return store.Prepare(all, shapes);
-  const String outermost = Format(
-      " WHERE %1 IN (SELECT id FROM %2 WHERE minx <= ? UNION ALL SELECT id FROM %2 WHERE miny <= ? "
-      "UNION ALL SELECT id FROM %2 WHERE maxx >= ? UNION ALL SELECT id FROM %2 WHERE maxy >= ?)",
-      QuoteName(info.fields[info.objectId].name), QuoteName(entry.spatialIndex));
-  return store.Prepare(all + outermost, shapes, bounds.xMin + Margin(bounds.xMin), bounds.yMin + Margin(bounds.yMin),
-                       bounds.xMax - Margin(bounds.xMax), bounds.yMax - Margin(bounds.yMax));
+  if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return S_OK;
+  const std::pair<const char*, double> sides[] = {{"minx <= ", bounds.xMin + Margin(bounds.xMin)},
+                                                  {"miny <= ", bounds.yMin + Margin(bounds.yMin)},
+                                                  {"maxx >= ", bounds.xMax - Margin(bounds.xMax)},
+                                                  {"maxy >= ", bounds.yMax - Margin(bounds.yMax)}};
+  SqlText outermost;
+  for (const auto& [side, limit] : sides) {
+    outermost.Separate(" UNION ALL ") << "SELECT id FROM " << QuoteName(entry.spatialIndex) << " WHERE " << side
+                                      << Cell::OfReal(limit);
+  }
+  *sql << " WHERE " << QuoteName(entry.table->fields[entry.table->objectId].name) << " IN (" << outermost << ")";
+  return S_OK;
 }
 
 }  // namespace kelvo

@@ -4,12 +4,12 @@
 
 namespace kelvo {
 
-class CachedStatement;
+class SqlText;
 class Store;
 struct DatasetEntry;
 
-// A statement whose one column has, among others, the shapes that decide the extent of a class: a few where a spatial
-// index tells which, else all.
-HRESULT SelectOutermostShapes(Store& store, const DatasetEntry& entry, CachedStatement* shapes);
+// Appends " FROM … WHERE …" with, among others, the rows whose shapes decide the extent of a class: a few where a
+// spatial index tells which, else all.
+HRESULT AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql);
 
 }  // namespace kelvo

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "geodatabase/schema/schema.h"
 #include "geodatabase/store/workspace_object.h"
 
 namespace kelvo {
@@ -24,6 +25,12 @@ std::vector<String> TablesToMend(IWorkspace* workspace) {
     if (entry->lacksGlobalIdTriggers) names.push_back(entry->name);
   }
   return names;
+}
+
+HRESULT ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
+  Workspace* own = Workspace::From(workspace);
+  if (!own || !place) return own ? E_POINTER : E_NOINTERFACE;
+  return Guarded([&] { return schema::ChangeClasses(*own, changes, place); });
 }
 
 WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)

@@ -15,6 +15,17 @@ namespace {
 
 using Origin = RowEdit::Origin;
 
+// Random, but for beginning a little above the last one of this thread. In random places of their indexes the ids of a
+// bulk load would touch each page over and over.
+Guid NextGlobalId() {
+  thread_local uint64_t leading = 0;
+  Guid id = NewGuid();
+  leading = leading == 0 ? uint64_t{id.data1} << 16 | id.data2 : leading + 1 + id.data2;
+  id.data1 = static_cast<uint32_t>(leading >> 16);
+  id.data2 = static_cast<uint16_t>(leading);
+  return id;
+}
+
 // What a listener hears once the change stands.
 struct Notice {
   ComPtr<ITableEvents> sink;
@@ -49,7 +60,7 @@ class RowWriter {
   HRESULT Insert(RowEdit* row, bool keepId, int64_t* id) {
     RETURN_IF_FAILED(Begin(row));
     const int globalId = Info().globalId;
-    if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NewGuid())));
+    if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NextGlobalId())));
     RETURN_IF_FAILED(keepId ? KeepId() : NewId());
     if (Info().registered) RETURN_IF_FAILED(FillComputedDefaults());
     RETURN_IF_FAILED(CompleteRow(m_table, *m_plan, row, nullptr));

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "com/error_info.h"
+#include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/cursors.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/projection.h"
@@ -106,6 +107,40 @@ HRESULT AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& fil
   return S_OK;
 }
 
+// Whether the state is another than the plain table's, a search reads all of it, and few rows differ.
+HRESULT ScansNearlyPlainRows(const SearchedClass& searched, const QueryFilter& filter, bool* few) {
+  *few = false;
+  const bool seeks = filter.ids || filter.geometry || !filter.keyField.empty() || !filter.text.empty();
+  if (seeks || searched.source.changed.empty()) return S_OK;
+  constexpr int64_t kFew = 1000, kShare = 20;
+  Store& store = searched.table->GetStore();
+  int64_t rows = 0, changed = 0;
+  RETURN_IF_FAILED(store.Edits().GetRowCount(*searched.entry, &rows));
+  const int64_t most = std::max(kFew, rows / kShare);
+  RETURN_IF_FAILED(store.QueryInteger("SELECT count(*) FROM (SELECT 1 FROM (" + searched.source.changed + ") LIMIT ?)",
+                                      &changed, most + 1));
+  *few = changed <= most;
+  return S_OK;
+}
+
+// Counts in the plain table, and then those rows anew that may differ there.
+HRESULT AppendCountByDifference(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  SearchedClass plain = searched;
+  plain.source = {.name = QuoteName(searched.entry->tableName), .changed = {}, .target = {}};
+  SqlText inPlain, inState;
+  RETURN_IF_FAILED(AppendCriteria(plain, filter, &inPlain));
+  RETURN_IF_FAILED(AppendCriteria(searched, filter, &inState));
+  const String changed = searched.IdColumn() + " IN (" + searched.source.changed + ")";
+  *sql << "SELECT (SELECT count(*) FROM " << plain.source.name;
+  if (!inPlain.IsEmpty()) *sql << " WHERE " << inPlain;
+  *sql << ") - (SELECT count(*) FROM " << plain.source.name << " WHERE " << changed;
+  if (!inPlain.IsEmpty()) *sql << " AND " << inPlain;
+  *sql << ") + (SELECT count(*) FROM (SELECT 1 FROM " << searched.source.name << " WHERE " << changed;
+  if (!inState.IsEmpty()) *sql << " AND " << inState;
+  *sql << " LIMIT -1))";
+  return S_OK;
+}
+
 HRESULT ReadIds(const SearchedClass& searched, const QueryFilter& filter, bool paged, std::vector<int64_t>* ids) {
   if (!searched.HasId()) return Refuse(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
   SqlText sql;
@@ -143,17 +178,20 @@ HRESULT SearchRows(const SearchedClass& searched, const QueryFilter& filter, Sea
 
 HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int64_t* count) {
   SqlText sql;
-  sql << "SELECT count(*)";
-  if (filter.distinct) {
+  bool isNearlyPlain = false;
+  if (!filter.distinct) RETURN_IF_FAILED(ScansNearlyPlainRows(searched, filter, &isNearlyPlain));
+  if (isNearlyPlain) {
+    RETURN_IF_FAILED(AppendCountByDifference(searched, filter, &sql));
+  } else if (filter.distinct) {
     RowQuery rows;
     RETURN_IF_FAILED(SelectColumns(searched, filter, &rows));
     RETURN_IF_FAILED(AppendRows(searched, filter, &rows.sql));
-    sql << " FROM (" << rows.sql << ")";
+    sql << "SELECT count(*) FROM (" << rows.sql << ")";
   } else if (searched.source.changed.empty()) {
-    RETURN_IF_FAILED(AppendRows(searched, filter, &sql));
+    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << "SELECT count(*)")));
   } else {
     // Right under a count SQLite does not carry a list of ids into the parts of the source, and reads them all.
-    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << " FROM (SELECT 1")));
+    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << "SELECT count(*) FROM (SELECT 1")));
     sql << " LIMIT -1)";
   }
   CachedStatement statement;
@@ -161,6 +199,19 @@ HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int6
   RETURN_IF_FAILED(sql.Step(*statement));
   *count = statement->Integer(0);
   return S_OK;
+}
+
+HRESULT AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  bool isNearlyPlain = false;
+  RETURN_IF_FAILED(ScansNearlyPlainRows(searched, filter, &isNearlyPlain));
+  if (!isNearlyPlain) return AppendRows(searched, filter, sql);
+  String columns;
+  for (const Field& field : searched.Info().fields) columns += (columns.empty() ? "" : ", ") + QuoteName(field.name);
+  SearchedClass scanned = searched;
+  scanned.source.name =
+      Format("(SELECT %1 FROM %2 WHERE %3 NOT IN (%4) UNION ALL SELECT %1 FROM %5 WHERE %3 IN (%4))", columns,
+             QuoteName(searched.entry->tableName), searched.IdColumn(), searched.source.changed, searched.source.name);
+  return AppendRows(scanned, filter, sql);
 }
 
 HRESULT FindIds(const SearchedClass& searched, const QueryFilter& filter, std::vector<int64_t>* ids) {

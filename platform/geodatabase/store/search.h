@@ -15,6 +15,10 @@ HRESULT AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, co
 HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int64_t* count);
 HRESULT FindIds(const SearchedClass& searched, const QueryFilter& filter, std::vector<int64_t>* ids);
 
+// As AppendRows, for whoever reads all these rows in any order: in a state that differs from the plain table in few
+// rows, only those are looked up there.
+HRESULT AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
+
 // Gives the layout what brings its shapes into the filter's output reference.
 HRESULT SetOutputReference(const QueryFilter& filter, RowLayout* layout);
 // The column that shows an expression: the field itself where it is nothing but a field.

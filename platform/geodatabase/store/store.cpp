@@ -192,6 +192,13 @@ HRESULT Store::Refresh() {
   return S_OK;
 }
 
+HRESULT Store::RefreshOnly(std::span<const int32_t> changed) {
+  CataloguePtr fresh;
+  RETURN_IF_FAILED(RereadCatalogue(m_connection, *m_catalogue, changed, &fresh));
+  m_catalogue = std::move(fresh);
+  return S_OK;
+}
+
 ComPtr<Workspace> Store::At(RowState state) {
   if (!state.IsPast()) state.moment = RowState().moment;
   const auto found = m_workspaces.find(state);

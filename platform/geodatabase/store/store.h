@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -82,6 +83,10 @@ class Store : public std::enable_shared_from_this<Store> {
   const CataloguePtr& GetCatalogue() const { return m_catalogue; }
   // Reads the catalogue again when the file's has changed.
   HRESULT Refresh();
+  // After a change of our own to these datasets alone, in its unit of work: see RereadCatalogue.
+  HRESULT RefreshOnly(std::span<const int32_t> changed);
+  // For the end of the unit of work.
+  void NoteSchemaChange() { m_schemaChanged = true; }
 
   // The one workspace object of that state.
   ComPtr<Workspace> At(RowState state);
@@ -144,7 +149,8 @@ class Store : public std::enable_shared_from_this<Store> {
   uint64_t m_units = 0;  // how many were started
   bool m_readOnly = false;
   bool m_inUnit = false;
-  WriteTurn m_turn;  // held while in a unit
+  bool m_schemaChanged = false;  // by the open unit of work
+  WriteTurn m_turn;              // held while in a unit
 };
 
 // A statement that stays open between calls, for as long as it is listed with its store.

@@ -2,6 +2,7 @@
 
 #include "base/deadline.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/work.h"
@@ -31,6 +32,7 @@ HRESULT Store::StartUnit() {
   RETURN_IF_FAILED(m_history.PrepareUnit());
   RETURN_IF_FAILED(TakeWriteLock());
   m_inUnit = true;
+  m_schemaChanged = false;
   ++m_units;
   const HRESULT begun = Guarded([&] {
     RETURN_IF_FAILED(Refresh());
@@ -71,6 +73,7 @@ HRESULT Store::SaveUnit() {
   RETURN_IF_FAILED(CheckUnitAlive());
   RETURN_IF_FAILED(m_history.FinishUnit());
   RETURN_IF_FAILED(m_edits->Write());
+  if (m_schemaChanged) RETURN_IF_FAILED(schema::ListOurTables(m_connection));
   RETURN_IF_FAILED(CheckInPlace());
   {
     // SQLite would report an interruption even after it has committed.

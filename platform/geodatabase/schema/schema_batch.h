@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/sqlite.h"
+
+// SQLite reads the whole schema of a file when a table gets a column, and searches it for each trigger that is made. So
+// that preparing many tables does not take the square of their number, such changes can wait for each other.
+namespace kelvo::schema {
+
+// While one is open on a connection, the functions below only note what they are asked for.
+class SchemaBatch {
+ public:
+  explicit SchemaBatch(SqliteConnection& connection);
+  SchemaBatch(const SchemaBatch&) = delete;
+  SchemaBatch& operator=(const SchemaBatch&) = delete;
+  // Forgets what was not flushed.
+  ~SchemaBatch();
+
+  // Makes all that was noted; until then its tables are as they were.
+  HRESULT Flush();
+
+  // Null when none is open.
+  static SchemaBatch* On(SqliteConnection& connection);
+
+ private:
+  friend HRESULT AddColumn(SqliteConnection&, const String&, const String&);
+  friend HRESULT CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
+  friend HRESULT DropTrigger(SqliteConnection&, const String&);
+  friend HRESULT ExchangePages(SqliteConnection&, const String&, const String&);
+
+  struct Trigger {
+    String name, table, sql;
+  };
+
+  SqliteConnection& m_connection;
+  SchemaBatch* const m_outer;
+  std::vector<std::pair<String, std::vector<String>>> m_columns;  // the definitions by table
+  std::vector<std::pair<String, String>> m_exchanges;
+  std::vector<Trigger> m_triggers;
+};
+
+// `definition` is what follows ADD COLUMN. Names of tables are not quoted.
+HRESULT AddColumn(SqliteConnection& connection, const String& table, const String& definition);
+// `sql` is nothing but CREATE TRIGGER statements for that table.
+HRESULT CreateTriggers(SqliteConnection& connection, std::string_view table, std::string_view sql);
+// If there is one.
+HRESULT DropTrigger(SqliteConnection& connection, const String& name);
+// Each of two tables gets the other's rows. Indexes, triggers and views stay with the names.
+HRESULT ExchangePages(SqliteConnection& connection, const String& one, const String& other);
+
+}  // namespace kelvo::schema
