@@ -151,9 +151,9 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset, c
   const std::vector<String> triggers = ourTriggers  ? *ourTriggers
                                        : !hasImages ? std::vector<String>()
                                                     : schema::FindOurTriggers(connection, history.tableName);
+  constexpr const char* kSuffixes[] = {"_insert", "_update", "_delete"};
   history.hasTriggers = std::ranges::all_of(
-      std::initializer_list{"_insert", "_update", "_delete"},
-      [&](const char* suffix) { return std::ranges::count(triggers, history.images + suffix) > 0; });
+      kSuffixes, [&](const char* suffix) { return std::ranges::count(triggers, history.images + suffix) > 0; });
   if (history.hasTriggers) FindRenamedColumns(connection, &history);
   FindImageIndex(connection, &history);
   if (IsVersioned(history.registration)) FindUnindexedKeys(connection, &history);
