@@ -1,11 +1,15 @@
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 
 #include "base/errors.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "com/error_info.h"
 #include "command_line.h"
 #include "host/container.h"
+#include "host/door/accounts.h"
 #include "host/http_door.h"
 #include "host/jobs.h"
 #include "prepare_command.h"
@@ -44,7 +48,7 @@ HRESULT ReportFailures(const std::vector<ServiceStatus>& services) {
   return anyRuns ? S_OK : Refuse(E_FAIL, "No service could be started.");
 }
 
-void PrintAddresses(const HttpDoor& door, const std::vector<ServiceStatus>& services) {
+void PrintAddresses(const HttpDoor& door, const HostConfiguration& host, const std::vector<ServiceStatus>& services) {
   const String base = door.Url();
   std::printf("Orvane listens on port %d. Open:\n  %s/rest/services\n", door.Port(), base.c_str());
   for (const ServiceStatus& service : services) {
@@ -53,10 +57,23 @@ void PrintAddresses(const HttpDoor& door, const std::vector<ServiceStatus>& serv
         std::printf("  %s%s/\n", base.c_str(), ServiceUrlPath(service.definition->name, type).c_str());
     }
   }
+  for (const ServiceStatus& service : services) {
+    if (service.types.size() > 1) std::puts(TellEditors(host, *service.definition).c_str());
+  }
   std::fflush(stdout);
 }
 
+HRESULT CheckStateFolder(const path& folder) {
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  if (access(folder.c_str(), W_OK | X_OK) == 0) return S_OK;
+  return Refuse(E_NO_PERMISSION, Format("The folder %s, for uploads, results and jobs, cannot be written. Name another "
+                                        "with --state.",
+                                        folder.native()));
+}
+
 HRESULT Serve(const HostConfiguration& host) {
+  RETURN_IF_FAILED(CheckStateFolder(host.StateFolder()));
   // Before any thread starts, so that all of them leave these signals to this one.
   const sigset_t signals = EndingSignals();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -65,7 +82,7 @@ HRESULT Serve(const HostConfiguration& host) {
   RETURN_IF_FAILED(Container::Start(host, &container));
   RETURN_IF_FAILED(ReportFailures(container->Services()));
   RETURN_IF_FAILED(HttpDoor::Start(container.get(), host, &door));
-  PrintAddresses(*door, container->Services());
+  PrintAddresses(*door, host, container->Services());
 
   int received = 0;
   sigwait(&signals, &received);

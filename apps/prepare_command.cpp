@@ -5,9 +5,11 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "base/errors.h"
-#include "base/files.h"
 #include "base/property_set.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -47,9 +49,10 @@ class ProgressLine {
 };
 
 HRESULT ReadPlan(std::string_view file, String* plan) {
-  String bytes;
-  RETURN_IF_FAILED(ReadWholeFile(file, &bytes));
-  return DecodeText(bytes, plan);
+  // Also from a pipe.
+  std::ifstream stream{String(file), std::ios::binary};
+  const String bytes{std::istreambuf_iterator<char>(stream), {}};
+  return stream ? DecodeText(bytes, plan) : Refuse(E_INVALIDARG, std::strerror(errno));
 }
 
 HRESULT Prepare(std::string_view data, std::string_view plan, std::vector<String>* made) {
@@ -83,7 +86,7 @@ HRESULT RunPrepare(std::string_view data, std::string_view planFile) {
   }
   std::vector<String> made;
   if (const HRESULT result = Prepare(data, plan, &made); Failed(result)) {
-    return RefuseWithin(result, "%s is as it was. %s", data);
+    return RefuseWithin(result, std::filesystem::exists(data) ? "%s is as it was. %s" : "%s was not made. %s", data);
   }
   if (made.empty()) made.push_back(Format("Nothing changed: %s has all that the plan asks for.", data));
   for (const String& line : made) std::puts(line.c_str());

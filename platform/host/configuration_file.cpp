@@ -2,11 +2,11 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "com/error_info.h"
-#include "com/stream.h"
 #include "host/configuration.h"
 #include "json/entry_reader.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
+#include "json/written_document.h"
 
 namespace kelvo {
 namespace {
@@ -40,11 +40,17 @@ void ReadProperties(EntryReader& entry, Settings* settings) {
 constexpr int32_t kMostWorkers = 1024;
 constexpr int32_t kLongestRequestSeconds = 86'400;
 
+HRESULT ReadText(std::string_view file, String* text) {
+  String bytes;
+  RETURN_IF_FAILED(ReadWholeFile(file, &bytes));
+  return DecodeText(bytes, text);
+}
+
 template <class Document>
 HRESULT ReadDocument(std::string_view file, Document** document) {
-  ComPtr<IStream> stream;
-  RETURN_IF_FAILED(OpenFile(file, stream.Out()));
-  return ReadJSON(stream, document);
+  String text;
+  RETURN_IF_FAILED(ReadText(file, &text));
+  return ParseWritten(text, document);
 }
 
 void ReadAccount(EntryReader& entry, Account& account) {
@@ -208,10 +214,14 @@ HRESULT HostConfiguration::Load(std::string_view file, HostConfiguration* config
 }
 
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
+  String text;
+  if (IsSqliteFile(file) || Failed(ReadText(file, &text))) return false;
   ComPtr<IJSONObject> json;
-  const bool isJSON = !IsSqliteFile(file) && Succeeded(ReadDocument(file, json.Out()));
+  const bool isSound = Succeeded(ParseJSON(text, json.Out()));
   ClearErrorInfo();
-  return isJSON && json->Kind("services") != JSONKind::absent;
+  // With a fault in its JSON it is one too, or nobody would be told of the fault.
+  return isSound ? json->Kind("services") != JSONKind::absent
+                 : Trim(text).starts_with('{') && text.find("\"services\"") != text.npos;
 }
 
 String HostConfiguration::TextForService(const ServiceDefinition& service) const {

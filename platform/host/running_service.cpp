@@ -42,6 +42,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
+    instance.AddMissingLayers(&m_status.failures);
   });
   m_isStarted = true;
   if (!runs) m_pool.Close();

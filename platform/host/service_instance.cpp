@@ -67,7 +67,7 @@ std::vector<ExtensionDefinition> OfferedExtensions(const HostConfiguration& host
     const bool isReady = map && type.offer && type.offer(map, &capabilities);
     if (isReady || offered.empty()) offered.push_back({type.name, capabilities, type.offeredProperties});
     if (isReady || !map || type.needs.empty()) continue;
-    FormattingLogger(kLogNotable, "ServiceInstance", kHostInformationCode)
+    FormattingLogger(kLogSummary, "ServiceInstance", kHostInformationCode)
         .Log("%s is not ready for %s. That needs a writable file, prepared with %s in its plan (docs/prepare.md).",
              file, type.name, type.needs);
   }
@@ -155,6 +155,20 @@ HRESULT ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
   // The map service shows data only where an extension does, which also has told it whose rows may be seen.
   if (HasCapability(*definition.capabilities, "Query")) m_mapCapabilities = "Query";
   return S_OK;
+}
+
+void ServiceInstance::AddMissingLayers(std::vector<String>* failures) const {
+  const RequestScope scope = OwnScope();
+  ComPtr<IMap> map;
+  if (const auto server = query<IMapServer>(m_map); !server || server->GetMap(map.Out()) != S_OK) return;
+  for (const auto layers : {map->Layers(), map->Tables()}) {
+    for (IMapLayer* layer : layers) {
+      ComPtr<ITable> table;
+      const HRESULT opened = layer->GetTable(table.Out());
+      if (Failed(opened))
+        failures->push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
+    }
+  }
 }
 
 void ServiceInstance::End() {

@@ -36,6 +36,8 @@ class ServiceInstance {
   IUnknown* Find(std::string_view type) const;
   // Why extensions are off.
   const std::vector<String>& Failures() const { return m_failures; }
+  // Those whose data cannot be opened, and why. The extensions just serve the others.
+  void AddMissingLayers(std::vector<String>* failures) const;
 
  private:
   ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);

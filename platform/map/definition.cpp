@@ -8,6 +8,7 @@
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "geometry/encoding.h"
+#include "json/written_document.h"
 #include "map/automatic_definition.h"
 #include "map/layer_entries.h"
 
@@ -101,11 +102,19 @@ bool IsDatabase(const path& file) {
   return std::filesystem::is_directory(file, ignored) || IsSqliteFile(file.native());
 }
 
+// Data in a format that is not served, GeoJSON among them.
+bool IsOtherData(const path& file, std::string_view text) {
+  const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
+  return !has("\"kelvoMap\"") && (file.extension() != ".json" || has("\"FeatureCollection\""));
+}
+
 HRESULT ReadDocument(const path& file, String* json) {
   if (IsDatabase(file)) return Failed(MakeAutomaticDefinition(file, json)) ? E_FAIL : S_OK;
   String bytes;
   if (Failed(ReadWholeFile(file, &bytes))) return E_INVALIDARG;
-  return Failed(DecodeText(bytes, json)) ? E_FAIL : S_OK;
+  if (Succeeded(DecodeText(bytes, json)) && !IsOtherData(file, *json)) return S_OK;
+  return Refuse(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.",
+                               path(file.filename()).replace_extension("gpkg").native(), file.filename().native()));
 }
 
 }  // namespace
@@ -128,7 +137,7 @@ HRESULT MapDefinition::Parse(std::string_view text, std::string_view folder, Map
   if (!definition) return E_POINTER;
   return Guarded([&] {
     ComPtr<IJSONObject> json;
-    if (Failed(ParseJSON(text, json.Out()))) return E_FAIL;
+    if (Failed(ParseWritten(text, json.Out()))) return E_FAIL;
     EntryReader document(json, "");
     if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1)
       document.Reject("kelvoMap", "must be 1");

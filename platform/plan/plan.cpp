@@ -5,6 +5,7 @@
 #include "com/error_info.h"
 #include "geodatabase/preparing.h"
 #include "geodatabase/work.h"
+#include "json/written_document.h"
 #include "plan/members.h"
 
 namespace kelvo {
@@ -65,7 +66,7 @@ void MakeMembers(Preparation& work, EntryReader& document) {
 
 HRESULT Apply(IWorkspace* workspace, std::string_view text, std::vector<String>* made) {
   ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(text, json.Out()));
+  RETURN_IF_FAILED(ParseWritten(text, json.Out()));
   EntryReader document(json, "");
   CheckMembers(document);
 
@@ -88,6 +89,8 @@ HRESULT PrepareNewFile(const path& file, std::string_view plan, std::vector<Stri
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, draft.native(), workspace.Out()));
   RETURN_IF_FAILED(ApplyPlan(workspace, plan, made));
+  // More likely a typing error than the wish for an empty file.
+  if (made->empty()) return Refuse(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
   RETURN_IF_FAILED(workspace->Seal());
   made->insert(made->begin(), Format("%s: new file", file.filename().native()));
   // SQLite would take the log of a deleted file for that of the new one.

@@ -94,6 +94,30 @@ TEST_F(CommandLine, AFileOfTilesIsRefusedInWords) {
   EXPECT_THAT(program.Log(), HasSubstr("holds only tiles"));
 }
 
+// What somebody does in the first hour, and the words that lead on.
+TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
+  const TempFolder folder;
+  Must(CopyFileTo(UnopenedCopy(data, "other/wells.gpkg"), folder.Path() / "wells.gpkg"));
+  const struct {
+    const char *name, *content, *said;
+  } cases[] = {
+      {"roads.shp", "\x00\x00\x27\x0a\xff", "It is no GeoPackage. `ogr2ogr roads.gpkg roads.shp` makes one."},
+      {"roads.csv", "name,length\nMill,7", "`ogr2ogr roads.gpkg roads.csv`"},
+      {"roads.json", R"({"type": "FeatureCollection", "features": []})", "`ogr2ogr roads.gpkg roads.json`"},
+      {"host.json", "{\"port\": 1,\n \"services\": [}", "host.json: Line 2, column 15: this is no JSON."},
+      {"twice.map.json", R"({"kelvoMap": 1, "name": "a", "name": "b"})", "'name' stands twice"},
+      {"typo.map.json", R"({"kelvoMap": 1, "database": "wells.gpkg", "layers": [{"id": 0, "source": "well"}]})",
+       "orvane: typo: 'well' is left out: There is no dataset 'well'."},
+  };
+  for (const auto& [name, content, said] : cases) {
+    const path file = folder.Path() / name;
+    Must(WriteWholeFile(file, content));
+    RunningProgram program({file});
+    program.Stop();
+    EXPECT_THAT(program.Log(), HasSubstr(said)) << name;
+  }
+}
+
 TEST_F(CommandLine, SigtermAmongEditsLeavesOneFileWithAllThatWasAnswered) {
   constexpr int kClients = 6, kEditsBeforeTheSignal = 3;
   const String file = UnopenedCopy(data, "served/wells.gpkg");

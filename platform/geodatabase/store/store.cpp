@@ -39,6 +39,15 @@ String NameForReading(const String& file) {
   return hasLog || !IsFrozen(file) ? file : NameOfImmutable(file);
 }
 
+// SQLite only says that it cannot write, though all that was asked of it was to read.
+HRESULT BlameFolder(HRESULT result, const StoreOptions& options) {
+  const String folder = std::filesystem::path(options.file).parent_path();
+  if (Succeeded(result) || options.untrusted || access(folder.c_str(), W_OK) == 0) return result;
+  if (access(options.file.c_str(), W_OK) != 0) return result;
+  return Refuse(result,
+                Format("The server must be able to write to the folder %s, where the file's log lies.", folder));
+}
+
 // A start opens the file for each layer that it cannot get: after one wait in vain those right behind it do not wait.
 class VainWaits {
  public:
@@ -88,13 +97,13 @@ HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, in
 
 HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) {
   auto opened = std::make_shared<Store>(options);
-  RETURN_IF_FAILED(opened->Connect());
+  RETURN_IF_FAILED(BlameFolder(opened->Connect(), options));
   if (options.create) {
     RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
     RETURN_IF_FAILED(opened->m_history.CreateTables());
   }
   // First the catalogue: a file that is no GeoPackage stays as it is.
-  RETURN_IF_FAILED(ReadCatalogue(opened->m_connection, &opened->m_catalogue));
+  RETURN_IF_FAILED(BlameFolder(ReadCatalogue(opened->m_connection, &opened->m_catalogue), options));
   if (!opened->m_readOnly && !options.alone) {
     RETURN_IF_FAILED(opened->PrepareForWriting());
     // Reading does not depend on it, and the next edit tries again.

@@ -1,24 +1,49 @@
 #include "host/door/accounts.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+
 #include "base/hash.h"
 #include "base/text.h"
+#include "host/service_environment.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
 
+namespace {
+
+const Account kAnonymous;
+
+constexpr const char* kEditingCapabilities[] = {"Create", "Update", "Delete", "Append"};
+
+const Account& AnonymousAccount(const HostConfiguration& host) {
+  const auto listed = std::ranges::find(host.accounts, "", &Account::user);
+  return listed == host.accounts.end() ? kAnonymous : *listed;
+}
+
+bool MayEdit(const Account& account) {
+  return account.administrator || !account.privileges || HasCapability(*account.privileges, "edit");
+}
+
+}  // namespace
+
 HRESULT Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal,
                  const Account** account) {
-  static const Account kAnonymous;
+  if (token.empty()) {
+    *account = &AnonymousAccount(host);
+    return S_OK;
+  }
   // Digests are compared, so the time of a comparison tells nothing about a token.
-  const String digest = token.empty() ? String() : Sha256Hex(token);
+  const String digest = Sha256Hex(token);
   for (const Account& known : host.accounts) {
-    if (token.empty() ? known.user.empty() : known.tokenSha256 == digest) {
+    if (known.tokenSha256 == digest) {
       *account = &known;
       return S_OK;
     }
   }
   *account = &kAnonymous;
-  return token.empty() ? S_OK : AnswerError(refusal, 401, "Invalid token.");
+  return AnswerError(refusal, 401, "Invalid token.");
 }
 
 bool MayUse(const Account& account, const ServiceDefinition& service) {
@@ -31,6 +56,31 @@ void DescribeCaller(const Account& account, const ServiceDefinition& service, IP
   ThrowIfFailed(environment->SetProperty(c_isServiceOwner, std::string_view(isOwner ? "true" : "false")));
   ThrowIfFailed(environment->SetProperty(c_realm, ""));
   if (account.privileges) ThrowIfFailed(environment->SetProperty(c_portalPrivileges, *account.privileges));
+}
+
+String TellEditors(const HostConfiguration& host, const ServiceDefinition& service) {
+  const bool takesEdits = std::ranges::any_of(service.extensions, [](const ExtensionDefinition& extension) {
+    return std::ranges::any_of(kEditingCapabilities, [&](const char* word) {
+      return HasCapability(extension.capabilities.value_or(""), word);
+    });
+  });
+  if (!takesEdits) {
+    const std::filesystem::path folder = std::filesystem::absolute(service.map).parent_path();
+    const bool isLocked = access(folder.c_str(), W_OK) != 0;
+    return Format("%s is for reading only%s.", service.name,
+                  isLocked ? Format(": the server may not write to the folder %s", folder.native()) : "");
+  }
+  const Account& anonymous = AnonymousAccount(host);
+  if (MayUse(anonymous, service) && MayEdit(anonymous)) {
+    return Format("%s may be edited by everybody who reaches this port, without a token.", service.name);
+  }
+  std::vector<String> editors;
+  for (const Account& account : host.accounts) {
+    const bool isListed = std::ranges::count(editors, account.user) > 0;  // a user may have several tokens
+    if (!account.user.empty() && !isListed && MayEdit(account)) editors.push_back(account.user);
+  }
+  if (editors.empty()) return Format("%s may be edited by nobody.", service.name);
+  return Format("%s may be edited by %s.", service.name, Join(editors, ", "));
 }
 
 }  // namespace kelvo

@@ -15,4 +15,7 @@ bool MayUse(const Account& account, const ServiceDefinition& service);
 // Tells the environment who asks.
 void DescribeCaller(const Account& account, const ServiceDefinition& service, IPropertySet* environment);
 
+// A sentence for the start: who may edit the service.
+String TellEditors(const HostConfiguration& host, const ServiceDefinition& service);
+
 }  // namespace kelvo
