@@ -134,7 +134,7 @@ TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
   EXPECT_EQ(Run(R"({"kelvoPlan": 1, "tables": [{"name": "a"}]})").exitCode, 0);
   const String made = Bytes();
   for (const auto& [plan, words] : {std::pair{kBad, "relationships[0].origin: There is no table 'x'."},
-                                    {R"({"kelvoPlan": 1,})", "Invalid JSON at position"}}) {
+                                    {R"({"kelvoPlan": 1,})", "Line 1, column 17: this is no JSON."}}) {
     const ToolResult refused = Run(plan);
     EXPECT_EQ(refused.exitCode, 1);
     EXPECT_EQ(refused.output, "");
