@@ -10,6 +10,8 @@
 // polygon. These throw HResultError.
 namespace kelvo {
 
+// Whether a disc as wide as so many tolerances fits into the piece.
+bool IsThick(const Shape& piece, double tolerances = 1);
 // Of a valid polygon.
 std::vector<Shape> ThickPieces(const Shape& polygon);
 // The pieces of a that lie in b.

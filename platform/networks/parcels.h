@@ -59,8 +59,8 @@ struct FabricDefinition {
 };
 
 // Makes the fabric, its classes and its topology "<name>_topology", or what they lack. A class that exists is taken in
-// and given the fabric's columns; where its parcels have heights, new parcels, lines and points have them too. S_FALSE
-// when nothing had to change.
+// and given the fabric's columns, and its polygons the lines, points and areas that they lack; where they have heights,
+// new parcels, lines and points have them too. S_FALSE when nothing had to change.
 HRESULT DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted);
 
 // `layer` is a layer id in a request, and a class name when it is handed to an operation.
@@ -117,11 +117,11 @@ struct IParcelEditing : IUnknown {
                                    "045816A9-DE35-4BE6-8A95-C13951DC1058"_guid};
 
   // Each loop of current lines that lies wholly in the area (null: anywhere) becomes a parcel: its seed, else a new
-  // one, unless a parcel is there.
+  // one, unless a parcel is there, or has left land behind that nobody has drawn a line round since.
   virtual HRESULT Build(const Envelope* area, const Guid& record) noexcept = 0;
   // Build for the loops that hold a seed.
   virtual HRESULT ReconstructFromSeeds(const Envelope& area, int32_t* count) noexcept = 0;
-  // A seed in each loop of which Build would make a new parcel.
+  // A seed in each loop without a parcel, also on land that was retired.
   virtual HRESULT CreateSeeds(const Envelope* area, const Guid& record) noexcept = 0;
   virtual HRESULT ShrinkToSeed(const Parcels& features) noexcept = 0;
 
@@ -140,7 +140,8 @@ struct IParcelEditing : IUnknown {
   virtual HRESULT CopyLinesToParcelType(const Parcels& parents, const Guid& record, bool retireParents,
                                         bool lineAttributes, bool polygonAttributes, std::string_view targetClass,
                                         int32_t subtype, IPropertySet* overrides) noexcept = 0;
-  // Global ids and records are kept. E_FAIL where the move would delete attachments or composite children.
+  // Global ids and records are kept. E_FAIL where the move would delete attachments or composite children, or lose a
+  // value for which the target has no column.
   virtual HRESULT ChangeParcelType(const Parcels& parcels, std::string_view targetClass, int32_t subtype) noexcept = 0;
   // `updateField` (empty: none) of copy i is start + i * increment. Needs a record.
   virtual HRESULT DuplicateParcels(const Parcels& parcels, std::string_view targetClass, int32_t subtype, int32_t count,
@@ -152,7 +153,8 @@ struct IParcelEditing : IUnknown {
   // Of just these parcels, lines, points or connections.
   virtual HRESULT AssignFeaturesToRecord(const Parcels& features, const Guid& record, bool retired) noexcept = 0;
   virtual HRESULT ReassignFeaturesToRecord(const Guid& source, const Guid& target, bool deleteSource) noexcept = 0;
-  // Retires them by the record, or makes them current again; a parcel takes its lines and points along.
+  // Retires them by the record, or makes them current again; a parcel takes its lines and points along. E_INVALIDARG
+  // where another parcel has its land by now.
   virtual HRESULT UpdateParcelHistory(const Parcels& features, bool historic, const Guid& record) noexcept = 0;
 
   // Adjusts the directions and distances of these parcels, lines and connections (null or none: of all), and replaces

@@ -23,6 +23,19 @@ HRESULT Record(P& parameters, std::string_view key) {
   return IsGiven(parameters.input, key) ? ReadRecord(parameters.input, key, &(parameters.*member)) : S_FALSE;
 }
 
+// Without a record what is replaced is deleted, so only who leaves the key out means none.
+HRESULT ReplacingRecord(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) ? Record<&P::record>(parameters, key) : RefuseParameter(E_INVALIDARG, key);
+}
+
+// An unknown unit would lose the stated areas.
+HRESULT AreaUnit(P& parameters, std::string_view key) {
+  const HRESULT read = Plain<&P::defaultAreaUnit>(parameters, key);
+  if (read != S_OK || parameters.defaultAreaUnit == kCommonAreaUnit) return read;
+  Unit unit;
+  return FindAreaUnit(parameters.defaultAreaUnit, &unit) == S_OK ? S_OK : RefuseParameter(E_INVALIDARG, key);
+}
+
 // A text of the table in any case; all others mean `otherwise`.
 template <auto member, const auto& table, auto otherwise>
 HRESULT Choice(P& parameters, std::string_view key) {
@@ -118,22 +131,23 @@ constexpr Key kCommon[] = {
 
 // Whatever chooses land is Exact: passed over, it would have the operation do more than was asked.
 constexpr Key kRecord = {c_record, Record<&P::record>, Exact};
+constexpr Key kReplacingRecord = {c_record, ReplacingRecord, Exact};
 constexpr Key kRequiredRecord = {c_record, Record<&P::record>, Required};
 constexpr Key kParents = {c_parentParcels, ParcelList<&P::parcels>, Required};
 constexpr Key kParcels = {c_parcels, ParcelList<&P::parcels>, Required};
 constexpr Key kParcelFeatures = {c_parcelFeatures, ParcelList<&P::parcels>, Required};
 constexpr Key kTargetType = {c_targetParcelType, Plain<&P::targetParcelType>, Required};
 constexpr Key kTargetSubtype = {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Required};
-constexpr Key kAreaUnit = {c_defaultAreaUnit, Plain<&P::defaultAreaUnit>, Exact};
+constexpr Key kAreaUnit = {c_defaultAreaUnit, AreaUnit, Exact};
 constexpr Key kOverrides = {c_attributeOverrides, ReadOverrides, Exact};
 
 constexpr Key kBuild[] = {{c_buildExtent, ReadExtent, Exact}, kRecord};
 constexpr Key kMerge[] = {
-    kParents, kRecord, kTargetType, {c_mergeInto, Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
+    kParents, kReplacingRecord, kTargetType, {c_mergeInto, Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
 };
 constexpr Key kClip[] = {
     kParents,
-    kRecord,
+    kReplacingRecord,
     {c_clippingParcels, ParcelList<&P::clippingParcels>, Required},
     {c_clippingGeometry, Plain<&P::clippingGeometry>, Exact},
     {c_clipOption, Choice<&P::clipOption, clipOptions, kKeepBoth>, Exact},
@@ -149,7 +163,7 @@ constexpr Key kDivide[] = {
     {c_divideLineBearing, Plain<&P::divideLineBearing>, Required},
     {c_divideLeftSide, Plain<&P::divideLeftSide>, Required},
     {c_divideDistributeRemainder, Plain<&P::divideDistributeRemainder>, Required},
-    {c_defaultAreaUnit, Plain<&P::defaultAreaUnit>, Required},
+    {c_defaultAreaUnit, AreaUnit, Required},
     {c_divideCogoLineBearing, Plain<&P::divideCogoLineBearing>, Exact},
     {c_divideAssociatedLines, Plain<&P::divideAssociatedLines>, Exact},
 };
@@ -198,7 +212,7 @@ constexpr Key kTransfer[] = {
     {c_transferParcelFeature, ReadTransferParcel, Required},
     {c_sourceParcelFeatures, ParcelList<&P::sourceParcelFeatures>},
     {c_targetParcelFeatures, ParcelList<&P::parcels>, Required},
-    kRecord,
+    kReplacingRecord,
     kAreaUnit,
 };
 constexpr Key kFeatures[] = {kParcelFeatures};

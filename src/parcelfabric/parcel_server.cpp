@@ -41,9 +41,8 @@ HRESULT ParcelServer::Shutdown() noexcept {
   return Traced("Shutdown", [&] { return SiblingServer::Shutdown(); });
 }
 
-// It announces no events, so it needs no queue of webhooks.
 HRESULT ParcelServer::Activate() noexcept {
-  return Traced("Activate", [] { return S_OK; });
+  return Traced("Activate", [&] { return SiblingServer::Activate(); });
 }
 
 HRESULT ParcelServer::Deactivate() noexcept {

@@ -11,6 +11,7 @@
 #include "request/answers.h"
 #include "request/jobs.h"
 #include "sibling/edit_rules.h"
+#include "sibling/operation.h"
 #include "sibling/rights.h"
 #include "sibling/service_edits.h"
 
@@ -18,7 +19,7 @@ namespace orvane::parcelfabric {
 namespace {
 
 // Faults of the request whose codes do not say so.
-constexpr HRESULT kRequestFaults[] = {E_NOT_FOUND, E_NO_SUCH_FIELD,     E_FIELD_VALUE,
+constexpr HRESULT kRequestFaults[] = {E_NOT_FOUND, E_NO_SUCH_FIELD,     E_FIELD_VALUE,      E_FIELD_READ_ONLY,
                                       E_NOTIMPL,   DISP_E_TYPEMISMATCH, E_TOPOLOGY_DISABLED};
 
 const ParcelOperation& OperationOf(const Call& call) {
@@ -67,6 +68,10 @@ class Runner {
   HRESULT Perform(IJSONObject* input) {
     RETURN_IF_FAILED(Step("Deserialization params from JSON", m_operation.keys.Read(input, &m_request.parameters)));
     RETURN_IF_FAILED(Step("ValidateAndUpdateParams", m_operation.validate(m_request)));
+    Parameters& parameters = m_request.parameters;
+    if (parameters.extent) RETURN_IF_FAILED(CompleteReference(m_call.server.Map(), &parameters.extent->reference));
+    if (parameters.clippingGeometry)
+      RETURN_IF_FAILED(CompleteReference(m_call.server.Map(), &parameters.clippingGeometry->reference));
     return m_request.parameters.async ? Submit() : Edit();
   }
 
@@ -123,6 +128,7 @@ class Runner {
     m_trace.Log("CommitTransaction succeeded");
     m_request.answer->Put(c_moment, moment);
     LogAnswer();
+    TellSubscribers(m_call.server, query<IVersion>(transaction.Workspace()), moment);
     ListEdits(query<IVersion>(transaction.Workspace()));
     return S_OK;
   }

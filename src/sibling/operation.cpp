@@ -21,6 +21,13 @@ String NameOf(const RestRoute& route) {
 
 }  // namespace
 
+HRESULT CompleteReference(IMapServer* server, ComPtr<ISpatialReference>* reference) {
+  if (IsUsable(*reference)) return S_OK;
+  ComPtr<IMap> map;
+  RETURN_IF_FAILED(server->GetMap(map.Out()));
+  return map->GetSpatialReference(reference->Out());
+}
+
 SiblingOperation::SiblingOperation(SiblingCall& call)
     : call(call),
       name(NameOf(call.route)),

@@ -10,6 +10,9 @@ namespace orvane {
 
 using SiblingCall = ServerCall<SiblingServer>;
 
+// A client's geometry that names no reference lies in the map's.
+HRESULT CompleteReference(IMapServer* map, ComPtr<ISpatialReference>* reference);
+
 // One request. The methods that can fail have logged and answered the failure when they return it.
 class SiblingOperation {
  public:

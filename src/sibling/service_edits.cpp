@@ -1,9 +1,11 @@
 #include "sibling/service_edits.h"
 
+#include "geodatabase/cursor.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/table.h"
 #include "json/vocabulary.h"
 #include "rest/interfaces.h"
+#include "service/edit_events.h"
 #include "sibling/visible_rows.h"
 
 namespace orvane {
@@ -39,7 +41,36 @@ HRESULT ListEdits(IOrvaneReturnServiceEdits* service, IVersion* version, bool in
   return S_OK;
 }
 
+HRESULT CollectEvents(const SiblingServer& server, IVersion* version, WebhookEditEvents* events) {
+  std::vector<ComPtr<IDataset>> edited;
+  RETURN_IF_FAILED(version->GetEditedDatasets(&edited));
+  for (const ComPtr<IDataset>& dataset : edited) {
+    const auto edits = query<IEditedDataset>(dataset);
+    if (!edits || server.Tables().LayerIdsOf(dataset->Name()).empty()) continue;
+    ComPtr<ICursor> inserted, before, updated, deleted;
+    RETURN_IF_FAILED(edits->GetInserted(inserted.Out()));
+    RETURN_IF_FAILED(edits->GetUpdated(before.Out(), updated.Out()));
+    RETURN_IF_FAILED(edits->GetDeleted(deleted.Out()));
+    if (inserted) events->SetEventBit(kRowsCreated);
+    if (updated) events->SetEventBit(kRowsChanged);
+    if (deleted) events->SetEventBit(kRowsDeleted);
+  }
+  return S_OK;
+}
+
 }  // namespace
+
+void TellSubscribers(SiblingServer& server, IVersion* version, Moment moment) {
+  WebhooksHelper& webhooks = server.Webhooks();
+  if (!webhooks.HasConfiguredEditEvents()) return;
+  const HRESULT told = Guarded([&] {
+    WebhookEditEvents events;
+    RETURN_IF_FAILED(CollectEvents(server, version, &events));
+    RETURN_IF_FAILED(webhooks.SetEditEvents(events));
+    return webhooks.SendEventMessageToServerQueue({moment}, moment);
+  });
+  if (Failed(told)) Ignore(server.LogOf("TellSubscribers").Failure(told, "The subscribers were not told"));
+}
 
 HRESULT AddServiceEdits(IMapServer* map, IVersion* version, bool inSourceReference, IJSONObject* answer) {
   ComPtr<IUnknown> found;

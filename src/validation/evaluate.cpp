@@ -225,7 +225,7 @@ HRESULT HandleREST_EvaluateOperation(Call& call) {
   Operation operation(call);
   EvaluateParams parameters;
   RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
-  RETURN_IF_FAILED(operation.CompleteReference(&parameters.evaluationArea));
+  RETURN_IF_FAILED(CompleteReference(call.server.Map(), &parameters.evaluationArea.reference));
   RuleEvaluation rules(operation, parameters);
   if (rules.IsAsked()) RETURN_IF_FAILED(rules.Prepare());
   if (parameters.async) return operation.AnswerWithJob();

@@ -48,7 +48,8 @@ HRESULT Operation::Edit(bool returnEdits, const std::function<HRESULT(IJSONObjec
   EditTransaction edit(version);
   EditTracker tracker(workspace);
   if (const HRESULT started = edit.Start(); Failed(started)) return Report(started, edit.Failure());
-  if (returnEdits) RETURN_IF_FAILED(Check(tracker.Start(), "StartEditDeltaTracking failure"));
+  if (returnEdits || call.server.Webhooks().HasConfiguredEditEvents())
+    RETURN_IF_FAILED(Check(tracker.Start(), "StartEditDeltaTracking failure"));
 
   const auto answer = MakeJSONObject();
   Moment moment = 0;
@@ -57,6 +58,7 @@ HRESULT Operation::Edit(bool returnEdits, const std::function<HRESULT(IJSONObjec
   if (returnEdits) RETURN_IF_FAILED(Check(AddServiceEdits(call.server.Map(), version, false, answer), editsFailure));
 
   if (const HRESULT saved = edit.Commit(&moment); Failed(saved)) return Report(saved, edit.Failure());
+  TellSubscribers(call.server, version, moment);
   log.Trace("Returned moment: %f", static_cast<double>(moment));
   answer->Put(c_moment, moment);
   log.Trace("End %s", name);
@@ -88,13 +90,6 @@ HRESULT Operation::GetTopology(ComPtr<ITopology>* topology, TopologyStep* step) 
   if (!*topology) return E_FAIL;
   *step = {kDisabled, kDisabled};
   return isOfFabric && !(*topology)->IsEnabled() ? RefuseWith(E_TOPOLOGY_DISABLED) : S_OK;
-}
-
-HRESULT Operation::CompleteReference(Shape* shape) const {
-  if (IsUsable(shape->reference)) return S_OK;
-  ComPtr<IMap> map;
-  RETURN_IF_FAILED(call.server.Map()->GetMap(map.Out()));
-  return map->GetSpatialReference(shape->reference.Out());
 }
 
 }  // namespace orvane::validation

@@ -58,8 +58,6 @@ class Operation : public SiblingOperation {
   HRESULT GetValidation(ComPtr<IValidation>* validation) const;
   // That of the map's first topology layer, else of its first parcel fabric. `step` tells where it has failed.
   HRESULT GetTopology(ComPtr<ITopology>* topology, TopologyStep* step) const;
-  // A client's geometry that names no reference lies in the map's.
-  HRESULT CompleteReference(Shape* shape) const;
 
   ComPtr<IVersion> version;
   ComPtr<IWorkspace> workspace;

@@ -57,7 +57,7 @@ HRESULT ListErrors(const Operation& operation, const PublishedClasses& classes, 
   for (ErrorOfLayer& one : sent) {
     ReviewError& error = errors->emplace_back(std::move(one.error));
     error.about = *classes.Find(tables.Find(one.layerId)->Name());
-    if (error.place) RETURN_IF_FAILED(operation.CompleteReference(&*error.place));
+    if (error.place) RETURN_IF_FAILED(CompleteReference(operation.call.server.Map(), &error.place->reference));
   }
   return S_OK;
 }

@@ -4,7 +4,7 @@
 #include "json/document.h"
 #include "networks/parcels.h"
 #include "networks/topology.h"
-#include "support/plans.h"
+#include "support/land.h"
 
 namespace kelvo::test {
 namespace {
@@ -21,6 +21,7 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   PlannedGeodatabase data(R"({"tables": [{"name": "tax", "geometry": "Polygon", "spatialReference": 25832,
                                           "fields": [{"name": "name", "type": "String"}]}]})");
   Insert(data.Open("tax"), {{"name", "Old farm"}, {"shape", Box(0, 0, 5, 5)}});
+  Insert(data.Open("tax"), {{"name", "Old mill"}, {"shape", Box(5, 0, 9, 3)}});
   EXPECT_THAT(Prepare(data, Plan(R"("tax")")), ::testing::Contains("cadastre: new fabric"));
   EXPECT_THAT(Prepare(data, Plan(R"("tax")")), IsEmpty());
   EXPECT_THAT(Prepare(data, Plan(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
@@ -35,7 +36,9 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   ASSERT_EQ(types.size(), 2u);
   EXPECT_EQ(types[1].name, "lots");
   EXPECT_TRUE(SameObject(types[0].lines, data.Open("tax_lines")));
-  EXPECT_THAT(Rows(types[0].polygons, "name, StatedArea"), ElementsAre("Old farm|null"));
+  EXPECT_THAT(Rows(types[0].polygons, "name, StatedArea, CalculatedArea"),
+              ElementsAre("Old farm|null|25", "Old mill|null|12"));
+  EXPECT_EQ(Rows(types[0].lines, "object_id").size(), 7u);
 
   ComPtr<ITopology> topology;
   std::vector<TopologyRule> rules;
@@ -43,6 +46,7 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   EXPECT_OK(topology->GetRules(&rules));
   EXPECT_EQ(rules.size(), 6u);
   EXPECT_THAT(Rows(data.Open("cadastre_topology_dirty_areas"), "object_id"), ::testing::Not(IsEmpty()));
+  EXPECT_THAT(Validated(topology), IsEmpty());
 
   const auto records = data.Open("cadastre_records");
   const Guid record = *GuidOf(ValueOf(records, Insert(records, {{"Name", "Deed 1"}}), "global_id").Text());

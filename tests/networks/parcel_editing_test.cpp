@@ -199,6 +199,28 @@ TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
+TEST(ParcelEditing, LinesCopiedForOneParcelServeItsNeighbourToo) {
+  Neighbours land;
+  for (const ParcelReference& parcel : {land.west, land.east}) {
+    ASSERT_OK(land->CopyLinesToParcelType({parcel}, land.NewRecord(), false, true, false, "lots", -1, nullptr));
+  }
+  EXPECT_THAT(land.Find("lots_lines"), SizeIs(7));
+}
+
+TEST(ParcelEditing, ALineThatBoundsAParcelInPartIsSplitWhereItCeasesTo) {
+  Cadastre land;
+  land.Add("tax_lines", Line({{0, 0}, {0, 30}}), {{"Direction", 0}, {"Distance", 30.3}});
+  const ParcelReference south = land.Survey("tax", Corners(0, 0, 10, 10)),
+                        north = land.Survey("tax", Corners(0, 10, 10, 30)),
+                        west = land.Survey("tax", Corners(-10, 10, 0, 30));
+  ASSERT_OK(land->Merge({north, west}, land.record, "tax", kNullGuid, -1, nullptr));
+  EXPECT_THAT(Rows(land.Open("tax_lines"), "Direction, Distance, shape", "RetiredByRecord IS NULL AND Distance > 0"),
+              ElementsAre(::testing::StartsWith("0|10.1|")));
+  ASSERT_OK(land->DeleteParcels({south}));
+  EXPECT_THAT(land.Find("tax_lines", "RetiredByRecord IS NULL AND Distance > 0"), IsEmpty());
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
 TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
   Neighbours land;
   ASSERT_OK(land->AssignFeaturesToRecord({land.west}, land.record, false));
@@ -213,6 +235,11 @@ TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
   ASSERT_OK(land->ChangeParcelType(land.Find("lots"), "tax", -1));
   EXPECT_THAT(land.Current("tax_lines", "global_id"), ::testing::UnorderedElementsAreArray(lines));
   EXPECT_THAT(land.Find("lots_lines"), IsEmpty());
+
+  const ParcelReference lot = land.Survey("lots", Corners(50, 0, 60, 10), {{"deed", "D7"}});
+  const HRESULT moved = land->ChangeParcelType({lot}, "tax", -1);
+  EXPECT_EQ(moved, E_FAIL);
+  EXPECT_THAT(Explain(moved), HasSubstr("'deed'"));
 
   ComPtr<IAttachments> files;
   Must(land.Open("tax")->GetAttachments(files.Out()));
@@ -311,6 +338,9 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
   const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}}),
                         line = land.Find("tax_lines").front();
   Must(land->UpdateParcelHistory({old}, true, land.record));
+  const ParcelReference whole = land.Survey("tax", Corners(80, 0, 90, 10));
+  const Shape half = ShapeOf(Box(80, 0, 85, 10));
+  Must(land->Clip({whole}, land.record, {}, &half, kKeepBoth, -1));
   const Shape far = ShapeOf(Box(100, 0, 110, 10)), cutter = ShapeOf(Line({{5, -5}, {5, 15}}));
   const Guid record = land.record, none = kNullGuid;
   const auto merge = [&](const ParcelReference& other, const Guid& by, const char* target = "tax",
@@ -341,6 +371,7 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
       {land->DuplicateParcels({land.west}, "lots", -1, 1, "", 1, 1, none, {}), E_INVALIDARG},
       {land->CopyLinesToParcelType({land.west}, none, true, true, true, "lots", -1, nullptr), E_INVALIDARG},
       {land->UpdateParcelHistory({land.west}, true, none), E_INVALIDARG},
+      {land->UpdateParcelHistory({whole}, false, none), E_INVALIDARG},
       {land->ReassignFeaturesToRecord(record, none, true), E_INVALIDARG},
       {land->ReassignFeaturesToRecord(record, record, true), E_INVALIDARG},
       {land->DeleteParcels({land.west, {NewGuid(), "tax"}}), E_NOT_FOUND},

@@ -1,3 +1,4 @@
+#include <map>
 #include <numbers>
 
 #include "base/text.h"
@@ -31,21 +32,18 @@ class Estate {
 
   // Gives what it did.
   String Step() {
-    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {{"merge", &Estate::Merge},
-                                                                      {"merge", &Estate::Merge},
-                                                                      {"clip", &Estate::Clip},
-                                                                      {"clip", &Estate::Clip},
-                                                                      {"graze", &Estate::Graze},
-                                                                      {"graze", &Estate::Graze},
-                                                                      {"transfer", &Estate::Transfer},
-                                                                      {"change type", &Estate::ChangeType},
-                                                                      {"split lines", &Estate::Split},
-                                                                      {"rebuild", &Estate::Rebuild},
-                                                                      {"retire and revive", &Estate::Revive}};
+    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {
+        {"merge", &Estate::Merge},       {"merge", &Estate::Merge},
+        {"clip", &Estate::Clip},         {"clip", &Estate::Clip},
+        {"graze", &Estate::Graze},       {"graze", &Estate::Graze},
+        {"transfer", &Estate::Transfer}, {"change type", &Estate::ChangeType},
+        {"split lines", &Estate::Split}, {"retire and revive", &Estate::Revive}};
     const auto& [name, event] = kEvents[m_random() % std::size(kEvents)];
+    StartOperation();
     m_land.record = m_land.NewRecord();
     SCOPED_TRACE(name);
     (this->*event)();
+    Must(m_work->StopOperation());
     return name;
   }
 
@@ -54,8 +52,7 @@ class Estate {
     double sum = 0;
     for (const ParcelReference& parcel : All()) sum += Area(shapes.emplace_back(m_land.ShapeOf(parcel)));
     for (const Shape& shape : shapes) JudgeHeights(shape);
-    // As chords: the plain union would keep slivers between arcs, and they need not stay valid.
-    for (Shape& shape : shapes) Densify(&shape, 0, shape.reference->Tolerance().xy / 2);
+    for (Shape& shape : shapes) shape = AsChords(std::move(shape));
     Shape united, lost;
     Must(Union(shapes, &united));
     Must(Difference(m_outline, united, &lost));
@@ -65,9 +62,43 @@ class Estate {
     EXPECT_LT(Area(lost), slack);
     EXPECT_NEAR(StatedSum(), m_stated, 1e-6);
     EXPECT_THAT(m_land.Errors(), IsEmpty());
+    JudgeRebuild();
   }
 
  private:
+  // Its edits get a moment of their own.
+  void StartOperation() { Must(m_work->StartOperation()); }
+
+  // A plain overlay would keep slivers between arcs, and they need not stay valid.
+  static Shape AsChords(Shape shape) {
+    Densify(&shape, 0, shape.reference->Tolerance().xy / 2);
+    return shape;
+  }
+
+  // All parcels come back from their seeds as they were, and no other land does.
+  void JudgeRebuild() {
+    const Parcels parcels = All();
+    std::map<Guid, Shape> shapes;
+    for (const ParcelReference& parcel : parcels) shapes[parcel.id] = m_land.ShapeOf(parcel);
+    StartOperation();
+    int32_t count = 0;
+    Must(m_land->ShrinkToSeed(parcels));
+    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre), &count));
+    EXPECT_EQ(count, parcels.size());
+    for (const ParcelReference& parcel : All()) {
+      const Shape rebuilt = AsChords(m_land.ShapeOf(parcel)), former = AsChords(shapes[parcel.id]);
+      const double slack = former.reference->Tolerance().xy * Length(former);
+      for (const auto& [whole, part] : {std::pair(&former, &rebuilt), std::pair(&rebuilt, &former)}) {
+        Shape lost;
+        Must(Difference(*whole, *part, &lost));
+        EXPECT_LT(Area(lost), slack) << GuidText(parcel.id);
+      }
+    }
+    EXPECT_OK(m_land->Build(nullptr, m_land.record));
+    EXPECT_EQ(All().size(), parcels.size());
+    Must(m_work->AbortOperation());
+  }
+
   // New corners take the height of the nearest side, so none leaves the range of the hillside.
   void JudgeHeights(const Shape& parcel) const {
     const Ground& ground = m_land.ground;
@@ -148,10 +179,6 @@ class Estate {
     if (clipped != S_OK) {
       EXPECT_THAT(Explain(clipped), ::testing::HasSubstr("enters none"));
     }
-    for (const char* type : {"tax", "lots"}) {
-      for (const ParcelReference& piece : m_land.Find(type, Format("CreatedByRecord = '%s'", m_land.record)))
-        RebuildParcel(piece);
-    }
   }
 
   // Either the parcel itself, or a copy in the other type that takes the land out of it.
@@ -179,25 +206,6 @@ class Estate {
     EXPECT_OK(m_land->SplitLines(polygons, parents, &cutters, m_land.record));
   }
 
-  void Rebuild() { RebuildParcel(AnyOf(All())); }
-
-  // If it is one loop: a long line of its neighbours may run through a merged one.
-  void RebuildParcel(const ParcelReference& parcel) {
-    const Shape shape = m_land.ShapeOf(parcel);
-    for (const Shape& line : ShapesIn(m_land.Open(parcel.layer + "_lines"), "RetiredByRecord IS NULL")) {
-      for (const Shape& stretch : StretchesOff(line, shape)) {
-        Shape inside;
-        Must(Intersect(stretch, shape, kLineDimension, &inside));
-        if (!inside.IsEmpty()) return;
-      }
-    }
-    if (shape.OuterRingCount() > 1) return;
-    int32_t count = 0;
-    Must(m_land->ShrinkToSeed({parcel}));
-    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(shape.Bounds(), m_land.ground.unitsOfMetre), &count));
-    EXPECT_EQ(count, 1);
-  }
-
   void Revive() {
     const ParcelReference parcel = AnyOf(All());
     EXPECT_OK(m_land->UpdateParcelHistory({parcel}, true, m_land.record));
@@ -206,6 +214,7 @@ class Estate {
   }
 
   Cadastre m_land;
+  const ComPtr<IUnitOfWork> m_work = query<IUnitOfWork>(m_land.Get());
   std::mt19937 m_random;
   Shape m_outline;
   double m_stated = 0;

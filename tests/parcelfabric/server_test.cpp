@@ -88,6 +88,22 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
       {"merge", Merging(R"("targetParcelType": "99", "async": true)"), E_INVALIDARG,
        R"(["The layer with layerId='99' does not exist."])"},
       {"merge", Merging(R"("targetParcelType": "tax")"), DISP_E_TYPEMISMATCH},
+      {"merge", Merging(R"("defaultAreaUnit": 99)"), E_INVALIDARG},
+      {"divide", land.Dividing(west, "EqualArea", 1, 5, R"("defaultAreaUnit": 99)"), E_INVALIDARG},
+      // As a script sends it whose record was refused.
+      {"merge", Merging(R"("record": null)"), E_INVALIDARG},
+      {"clip", Merging(R"("clippingParcels": [], "record": "")"), E_INVALIDARG},
+      {"transferParcel",
+       Format(R"("transferParcelFeature": %s, "sourceParcelFeatures": [], "targetParcelFeatures": %s,
+                                   "record": "null")",
+              land.Named(east), land.List({west})),
+       E_INVALIDARG},
+      {"duplicateParcels",
+       both +
+           Format(R"(, "targetParcelType": "%1", "targetParcelSubtype": -1, "parcelFieldMap": [{"sourceLayerId": "%1",
+           "sourceField": "owner", "targetLayerId": "%1", "targetField": "creator"}])",
+                  land.Layer("tax")),
+       E_FIELD_READ_ONLY},
       // None of these typing errors may count as "none".
       {"merge", Merging(R"("record": "{1234}")"), E_INVALIDARG},
       {"merge", Merging(R"("mergeInto": "west")"), E_PARAMETER_VALUE},
@@ -185,6 +201,32 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
   EXPECT_EQ(land.EverythingNow(), before);
   land.Do("copyLinesToParcelType", intoLots(west, R"("attributeOverrides": {"use": 2})"));
   EXPECT_THAT(land.Now("lots", "owner, use", "IsSeed = 1"), ElementsAre("null|2"));
+}
+
+TEST_F(ParcelServer, ReadsPlacesInTheReferenceOfTheMap) {
+  land.options.map = Format(R"({"spatialReference": 4326, "layers": [{"id": %s, "source": "tax"},
+      {"id": 90, "type": "Parcel Fabric Layer", "source": "land", "layers": [{"id": 91, "source": "land_records"}]}]})",
+                            land.Layer("tax"));
+  Shape half = ShapeOf(Box(-1, -1, 10, 21));
+  half.reference = Reference(kTestReference);
+  Envelope box = half.Bounds();
+  Must(box.Project(Reference(kWgs84)));
+  land.Do("clip", Format(R"("parentParcels": %1, "clippingParcels": [], "clippingGeometry": {"type": "Polygon",
+      "coordinates": [[[%2,%3], [%4,%3], [%4,%5], [%2,%5], [%2,%3]]]})",
+                         land.List({west}), NumberText(box.xMin), NumberText(box.yMin), NumberText(box.xMax),
+                         NumberText(box.yMax)));
+  EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(3));
+}
+
+TEST_F(ParcelServer, SubscribersHearOfItsEdits) {
+  land.options.webhookEvents = "rowsCreated,rowsChanged,rowsDeleted";
+  land.Do("merge", Merging(R"("updateFeatures": false)"));
+  EXPECT_THAT(land.Service().QueuedWebhooks(), IsEmpty());
+  const Answer merged = land.Do("merge", Merging());
+  ASSERT_THAT(land.Service().QueuedWebhooks(), SizeIs(1));
+  const ComPtr<IJSONObject> message = land.Service().QueuedWebhooks().front();
+  EXPECT_EQ(JsonAt(message, "editMoment"), merged.At("moment"));
+  EXPECT_EQ(JsonAt(message, "events"), R"(["rowsCreated","rowsChanged"])");
 }
 
 TEST_F(ParcelServer, RefusesAFabricWhoseTopologyIsSwitchedOff) {

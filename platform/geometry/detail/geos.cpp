@@ -20,22 +20,26 @@ double SecondsOf(clockid_t clock) {
 // gigabytes. Only the thread's own time counts, so that a busy machine refuses no more than an idle one.
 class CallTimer {
  public:
-  bool HasRunOut() {
+  static constexpr double kSecondsOfCall = 4;
+
+  bool HasRunOut(double secondsOfCall) {
     // The thread's clock is a system call: the many short calls never ask it.
     const double now = SecondsOf(CLOCK_MONOTONIC_COARSE);
     if (now < m_nextLook) return m_ranOut;
     if (std::exchange(m_nextLook, now + kSecondsBetweenLooks) == 0) return false;
     const double used = SecondsOf(CLOCK_THREAD_CPUTIME_ID);
-    if (m_end == 0) m_end = used + kSecondsOfCall;
+    if (m_end == 0) m_end = used + secondsOfCall;
     return m_ranOut = used > m_end;
   }
 
  private:
-  static constexpr double kSecondsOfCall = 4, kSecondsBetweenLooks = 0.02;
+  static constexpr double kSecondsBetweenLooks = 0.02;
 
   double m_nextLook = 0, m_end = 0;
   bool m_ranOut = false;
 };
+
+constexpr double kVerticesOfSecond = 20'000;
 
 void InterruptWhenLate();
 
@@ -52,6 +56,7 @@ struct ThreadContext {
   GEOSContextHandle_t handle;
   String lastError;
   CallTimer timer;
+  double secondsOfCall = CallTimer::kSecondsOfCall;
   int joinedCalls = 0;
 };
 
@@ -63,7 +68,7 @@ ThreadContext& Context() {
 // GEOS's own request to interrupt is one flag for all threads. It ends a call by an exception from this same place.
 void InterruptWhenLate() {
   if (IsPastDeadline()) throw HResultError(E_ABORT, "The request has run out of time.");
-  if (Context().timer.HasRunOut()) throw HResultError(E_INVALIDARG, kTooIntricate);
+  if (Context().timer.HasRunOut(Context().secondsOfCall)) throw HResultError(E_INVALIDARG, kTooIntricate);
 }
 
 [[noreturn]] void GiveUp() {
@@ -169,6 +174,13 @@ OneCall::OneCall() {
 }
 
 OneCall::~OneCall() { --Context().joinedCalls; }
+
+// Noding takes a few microseconds for a vertex.
+Patience::Patience(size_t vertices)
+    : m_before(std::exchange(Context().secondsOfCall,
+                             CallTimer::kSecondsOfCall + static_cast<double>(vertices) / kVerticesOfSecond)) {}
+
+Patience::~Patience() { Context().secondsOfCall = m_before; }
 
 Geom Own(GEOSGeometry* result) {
   if (!result) GiveUp();

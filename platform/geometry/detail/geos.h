@@ -26,6 +26,18 @@ class OneCall {
   ~OneCall();
 };
 
+// While this lives, a call has time also for so many vertices, if few of their edges cross: a town has a million.
+class Patience {
+ public:
+  explicit Patience(size_t vertices);
+  Patience(const Patience&) = delete;
+  Patience& operator=(const Patience&) = delete;
+  ~Patience();
+
+ private:
+  const double m_before;
+};
+
 struct GeosDeleter {
   void operator()(GEOSGeometry* geometry) const { GEOSGeom_destroy_r(Geos(), geometry); }
   void operator()(const GEOSPreparedGeometry* prepared) const { GEOSPreparedGeom_destroy_r(Geos(), prepared); }

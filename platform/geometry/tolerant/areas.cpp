@@ -20,15 +20,6 @@ namespace {
 using geo::Geos;
 using geo::ToGeos;
 
-// Whether a disc as wide as the tolerance fits in.
-bool IsThick(const Shape& piece) {
-  const double tolerance = TolerancesOf(piece.reference).xy, area = Area(piece);
-  if (area > tolerance * Length(piece)) return true;
-  if (area < std::numbers::pi / 4 * tolerance * tolerance) return false;
-  const geo::Geom core = geo::Own(GEOSBuffer_r(Geos(), ToGeos(piece).get(), -tolerance / 2, 2));
-  return !geo::IsTrue(GEOSisEmpty_r(Geos(), core.get()));
-}
-
 // Exact, and much quicker than an overlay. GEOS may give up on an invalid polygon, which the overlay gets mended.
 bool KeepApart(const Shape& a, const Shape& b) {
   return GEOSRelatePattern_r(Geos(), ToGeos(a).get(), ToGeos(b).get(), "F********") == 1;
@@ -91,6 +82,14 @@ std::vector<Shape> ThickFaces(const Shape& lines) {
 
 }  // namespace
 
+bool IsThick(const Shape& piece, double tolerances) {
+  const double width = tolerances * TolerancesOf(piece.reference).xy, area = Area(piece);
+  if (area > width * Length(piece)) return true;
+  if (area < std::numbers::pi / 4 * width * width) return false;
+  const geo::Geom core = geo::Own(GEOSBuffer_r(Geos(), ToGeos(piece).get(), -width / 2, 2));
+  return !geo::IsTrue(GEOSisEmpty_r(Geos(), core.get()));
+}
+
 std::vector<Shape> ThickPieces(const Shape& polygon) {
   std::vector<Shape> pieces;
   for (size_t ring = 0; ring < polygon.PartCount(); ring = geo::PolygonEnd(polygon, ring)) {
@@ -148,6 +147,7 @@ std::vector<Shape> LoopsOf(std::span<const Shape* const> lines) {
       if (seen.insert(KeyOf(segment)).second) AddPath(segment, &distinct);
     });
   }
+  const geo::Patience patience(distinct.VertexCount());
   return ThickFaces(distinct);
 }
 

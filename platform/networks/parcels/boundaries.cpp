@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "base/deadline.h"
+#include "geometry/measure.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -15,14 +17,16 @@ PlaceIndex IndexOf(const Ledger& ledger, std::span<const Vertex> places) {
 }
 
 void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& models, const Guid& record,
-                   LineSet* lines) {
+                   Inheritance inheritance, LineSet* lines) {
   const auto add = [&](Feature line) {
     line.Store();
     lines->Add(std::move(line));
   };
   for (const Shape& bare : lines->Gaps(parcel.shape)) {
     for (const Feature* model : models.Along(bare)) {
-      if (!lines->Gaps(model->shape).empty()) add(Draft(of, model->shape, record, {model}));
+      for (Shape& stretch : StretchesAlong(model->shape, bare)) {
+        if (!lines->Gaps(stretch).empty()) add(PieceOf(*model, std::move(stretch), of, record, inheritance));
+      }
     }
   }
   for (const Shape& bare : lines->Gaps(parcel.shape)) {
@@ -32,6 +36,25 @@ void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& 
       add(std::move(line));
     }
   }
+}
+
+bool IsStraight(const Shape& line) {
+  Shape chord = line.EmptyCopy();
+  chord.AddVertex(line.VertexAt(0));
+  chord.AddVertex(line.VertexAt(line.VertexCount() - 1));
+  return line.PartCount() == 1 && StretchesOff(line, chord).empty();
+}
+
+// Fixed ones stay.
+Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice) {
+  Features points = PointsAt(ledger, EndsOf(lines), choice), users;
+  for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
+    Append(ledger.Around(of, BoxesOf(points), choice), &users);
+  }
+  const PlaceIndex used = IndexOf(ledger, EndsOf(users));
+  std::erase_if(points,
+                [&](const Feature& point) { return point.IsSet(kIsFixed) || used.Nearest(point.shape.VertexAt(0)); });
+  return points;
 }
 
 }  // namespace
@@ -110,43 +133,84 @@ void EnsurePoints(const Ledger& ledger, std::span<const Vertex> places, const Gu
   }
 }
 
+Feature PieceOf(const Feature& line, Shape stretch, const FabricClass& of, const Guid& record,
+                Inheritance inheritance) {
+  const double whole = Length(line.shape), part = Length(stretch);
+  const bool isWhole = whole - part <= TolerancesOf(line.shape.reference).xy;
+  const bool inheritsAll = inheritance == Inheritance::Everything;
+  Feature piece =
+      Draft(of, isWhole ? line.shape : std::move(stretch), record, {.source = inheritsAll ? &line : nullptr});
+  CopyColumns(line, piece, kMeasurements);
+  if (record == kNullGuid) piece.Put(kCreatedByRecord, line[kCreatedByRecord]);
+  if (isWhole) return piece;
+  if (!IsStraight(line.shape)) {
+    for (const std::string_view column : {kDirection, kDistance, kRadius}) piece.Put(column, nullptr);
+  } else if (const std::optional<double> distance = line.Number(kDistance)) {
+    piece.Put(kDistance, *distance * part / whole);
+  }
+  return piece;
+}
+
 LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Features& models,
-                    const Guid& record) {
+                    const Guid& record, Inheritance inheritance) {
   LineSet lines = LinesAround(ledger, polygons, parcels);
   const FabricClass* of = ledger.Partner(polygons);
   if (!of) return lines;
   const LineSet modelSet(ledger, models);
   const auto present = std::ssize(lines.All());
-  for (const Feature& parcel : parcels) CoverBoundary(*of, parcel, modelSet, record, &lines);
+  for (const Feature& parcel : parcels) CoverBoundary(*of, parcel, modelSet, record, inheritance, &lines);
   Features own = lines.Along(parcels);
   own.insert(own.end(), lines.All().begin() + present, lines.All().end());
   EnsurePoints(ledger, EndsOf(own), record);
   return lines;
 }
 
-Features UnusedLines(const Ledger& ledger, const Features& lines, Choice parcels) {
-  Features unused;
+std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, const Features& former, Choice parcels) {
+  std::vector<Surplus> surplus;
   for (const auto& [of, own] : ByClass(lines)) {
-    Append(LineSet(ledger, own).NotAlong(ledger.Around(ledger.Partner(*of), BoxesOf(own), parcels)), &unused);
+    const FabricClass* polygons = ledger.Partner(*of);
+    const Features users = ledger.Around(polygons, BoxesOf(own), parcels);
+    Linework used(ledger.Tolerance()), left(ledger.Tolerance());
+    for (const Feature& parcel : users) used.Add(parcel.shape);
+    for (const Feature& parcel : former) {
+      if (parcel.of == polygons) left.Add(parcel.shape);
+    }
+    const LineSet ownSet(ledger, own);
+    std::set<int64_t> unused;
+    for (const Feature& line : ownSet.NotAlong(users)) unused.insert(line.row->Id());
+    for (const Feature& line : own) {
+      if (unused.contains(line.row->Id())) {
+        surplus.push_back({line});
+        continue;
+      }
+      Linework dropped(ledger.Tolerance());
+      bool hasDropped = false;
+      for (const Shape& bare : used.Uncovered(line.shape)) {
+        for (const Shape& stretch : left.Covered(bare)) {
+          dropped.Add(stretch);
+          hasDropped = true;
+        }
+      }
+      if (hasDropped) surplus.push_back({line, dropped.Uncovered(line.shape)});
+    }
   }
-  return unused;
+  return surplus;
 }
 
-Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice) {
-  Features points = PointsAt(ledger, EndsOf(lines), choice), users;
-  for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
-    Append(ledger.Around(of, BoxesOf(points), choice), &users);
+void RetireSurplus(const Ledger& ledger, const std::vector<Surplus>& surplus, const Guid& record, Choice users) {
+  Features gone, pieces;
+  for (const auto& [line, needed] : surplus) {
+    for (const Shape& stretch : needed) {
+      const Feature& piece = pieces.emplace_back(PieceOf(line, stretch, *line.of, record));
+      piece.Put(kRetiredByRecord, line[kRetiredByRecord]);
+      piece.Store();
+    }
+    Retire(line, record);
+    gone.push_back(line);
   }
-  const PlaceIndex used = IndexOf(ledger, EndsOf(users));
-  std::erase_if(points,
-                [&](const Feature& point) { return point.IsSet(kIsFixed) || used.Nearest(point.shape.VertexAt(0)); });
-  return points;
-}
-
-void RetireUnused(const Ledger& ledger, const Features& lines, const Guid& record) {
-  const Features unused = UnusedLines(ledger, lines, IsParcel);
-  for (const Feature& line : unused) Retire(line, record);
-  for (const Feature& point : UnusedPoints(ledger, unused, IsCurrent)) Retire(point, record);
+  std::erase_if(pieces, IsRetired);
+  EnsurePoints(ledger, EndsOf(pieces), record);
+  for (const Feature& point : UnusedPoints(ledger, gone, users)) Retire(point, record);
 }
 
 }  // namespace kelvo::parcels

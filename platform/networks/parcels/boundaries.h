@@ -18,6 +18,9 @@ class LineSet {
   Features Along(const Features& parcels) const;
   Features NotAlong(const Features& parcels) const;
   std::vector<Shape> Gaps(const Shape& shape) const { return m_linework.Gaps(shape); }
+  bool Covers(const Shape& shape) const { return m_linework.Uncovered(shape).empty(); }
+  // Whether some of the shape runs along them.
+  bool Touches(const Shape& shape) const { return !m_linework.Covered(shape).empty(); }
 
  private:
   Features Select(const Features& parcels, bool isAlong) const;
@@ -36,16 +39,33 @@ Features PointsAt(const Ledger& ledger, std::span<const Vertex> places, Choice c
 
 // A point wherever no current one lies within the tolerances.
 void EnsurePoints(const Ledger& ledger, std::span<const Vertex> places, const Guid& record);
-// Covers the boundaries of these parcels, which are of that class: with copies of the models where no line is, and with
-// new lines where none of those is either. Gives the current lines around them.
-LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Features& models,
-                    const Guid& record);
 
-// Those of the lines that bound none of the chosen parcels of their type.
-Features UnusedLines(const Ledger& ledger, const Features& lines, Choice parcels);
-// The chosen points at the ends of these lines on which no chosen line or connection ends, without the fixed ones.
-Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice);
-// Retires those of the lines that bound no current parcel, and the points that only they used.
-void RetireUnused(const Ledger& ledger, const Features& lines, const Guid& record);
+inline constexpr std::string_view kMeasurements[] = {kDirection, kDistance, kRadius, kDirectionAccuracy,
+                                                     kDistanceAccuracy};
+enum class Inheritance { Everything, Measurements };
+
+// A stretch of the line as a new line of that class. Of a straight one it has the direction and its share of the
+// distance; of any other, unless it is all but the whole, no measurements. Without a record it has that of the line.
+Feature PieceOf(const Feature& line, Shape stretch, const FabricClass& of, const Guid& record,
+                Inheritance inheritance = Inheritance::Everything);
+
+// Covers the boundaries of these parcels, and of no other land, with lines of that type: with pieces of the models
+// where no line is, and with new lines where none of those is either. Gives the current lines around them.
+LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Features& models,
+                    const Guid& record, Inheritance inheritance = Inheritance::Everything);
+
+// A line that nothing needs any more, or not all of it.
+struct Surplus {
+  Feature line;
+  std::vector<Shape> needed;
+};
+// Those of the lines that bound none of the chosen parcels of their type. Where one does in part, what bounded the
+// former parcels alone is not needed: left inside others, it would cut them in two when they are built again.
+std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, const Features& former,
+                                 Choice parcels = IsParcel);
+// Retires these lines, puts pieces in the place of what is needed, and retires the points that only they used: those
+// without a chosen line or connection, but no fixed ones.
+void RetireSurplus(const Ledger& ledger, const std::vector<Surplus>& surplus, const Guid& record,
+                   Choice users = IsCurrent);
 
 }  // namespace kelvo::parcels

@@ -2,7 +2,9 @@
 
 #include "geometry/areas.h"
 #include "geometry/measure.h"
+#include "networks/parcels/former_land.h"
 #include "networks/parcels/measures.h"
+#include "networks/parcels/new_parcels.h"
 #include "networks/parcels/operations.h"
 
 namespace kelvo::parcels {
@@ -12,10 +14,25 @@ constexpr double kTolerancesOfSeed = 100;
 
 struct Loop {
   Shape shape;
-  Features seeds;
+  // By their places in Site::seeds.
+  std::vector<size_t> seeds;
   bool hasParcel = false;
 
   bool IsEmpty() const { return seeds.empty() && !hasParcel; }
+};
+
+// It has a square in each part of the parcel that it stands for.
+struct Seed {
+  Feature feature;
+  std::vector<size_t> loops = {};
+  // Whether each part lies in a loop.
+  bool isWhole = true;
+};
+
+// The loops of a type's lines, with what lies in them.
+struct Site {
+  std::vector<Loop> loops;
+  std::vector<Seed> seeds;
 };
 
 // Where the work is done: in a box of the fabric's reference, or everywhere.
@@ -44,14 +61,30 @@ class Scope {
 
 Envelope BoxAt(const Vertex& place) { return {place.x, place.y, place.x, place.y}; }
 
-// The loops of a type's lines, with what lies in them.
-std::vector<Loop> FindLoops(const Scope& scope, const FabricClass& polygons, const Features& lines) {
-  std::vector<Loop> loops;
+std::vector<Vertex> PlacesIn(const Shape& polygon) {
+  std::vector<Vertex> places;
+  for (size_t part = 0; part < polygon.PartCount(); ++part) {
+    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(InteriorPoint(piece));
+  }
+  return places;
+}
+
+std::vector<Shape> FindLoops(const Features& lines) {
+  try {
+    return LoopsOf(ShapesOf(lines));
+  } catch (const HResultError& error) {
+    if (error.code != E_INVALIDARG) throw;
+    Fail(error.code, "%s Do it in parts, each with an extent of its own ('buildExtent').", error.text);
+  }
+}
+
+Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lines) {
+  Site site;
   BoxIndex loopIndex, parcelIndex;
-  for (Shape& shape : LoopsOf(ShapesOf(lines))) {
+  for (Shape& shape : FindLoops(lines)) {
     if (!scope.Holds(shape.Bounds())) continue;
     loopIndex.Add(shape.Bounds());
-    loops.push_back({std::move(shape)});
+    site.loops.push_back({std::move(shape)});
   }
   Features parcels;
   for (Feature& polygon : scope.Current(polygons)) {
@@ -60,44 +93,71 @@ std::vector<Loop> FindLoops(const Scope& scope, const FabricClass& polygons, con
       parcels.push_back(std::move(polygon));
       continue;
     }
-    const Vertex inside = InteriorPoint(polygon.shape);
-    const std::vector<size_t> near = loopIndex.Meeting(BoxAt(inside), 0);
-    const auto holder = std::ranges::find_if(near, [&](size_t i) { return Contains(loops[i].shape, inside); });
-    if (holder != near.end()) loops[*holder].seeds.push_back(std::move(polygon));
+    Seed& seed = site.seeds.emplace_back(Seed{std::move(polygon)});
+    for (const Vertex& inside : PlacesIn(seed.feature.shape)) {
+      const std::vector<size_t> near = loopIndex.Meeting(BoxAt(inside), 0);
+      const auto holder = std::ranges::find_if(near, [&](size_t i) { return Contains(site.loops[i].shape, inside); });
+      if (holder == near.end()) {
+        seed.isWhole = false;
+      } else if (std::ranges::count(seed.loops, *holder) == 0) {
+        seed.loops.push_back(*holder);
+        site.loops[*holder].seeds.push_back(site.seeds.size() - 1);
+      }
+    }
   }
-  for (Loop& loop : loops) {
+  for (Loop& loop : site.loops) {
     const Vertex inside = InteriorPoint(loop.shape);
     loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0),
                                          [&](size_t i) { return Contains(parcels[i].shape, inside); });
   }
-  return loops;
+  return site;
 }
 
-// Calls `work` with the polygon class, the lines and the loops of each type that has both classes.
+// Calls `work` with the polygon class, its lines and their site for each type that has both classes.
 template <class Work>
 void ForEachType(const Ledger& ledger, const Scope& scope, Work&& work) {
   for (const FabricClass* polygons : ledger.Classes({ClassRole::ParcelPolygons})) {
     const FabricClass* of = ledger.Partner(*polygons);
     if (!of) continue;
     const LineSet lines(ledger, scope.Current(*of));
-    work(*polygons, lines, FindLoops(scope, *polygons, lines.All()));
+    work(*polygons, lines, Survey(scope, *polygons, lines.All()));
   }
 }
 
-Feature GrowSeed(Loop& loop, const Guid& record) {
-  if (loop.seeds.size() > 1)
-    Fail(E_FAIL, "The seeds %s and %s lie in one loop.", loop.seeds[0].Name(), loop.seeds[1].Name());
-  Feature seed = loop.seeds.front();
-  seed.Reshape(WithHeights(std::move(loop.shape), seed.shape));
-  seed.Put(kIsSeed, 0);
-  if (seed.GuidIn(kCreatedByRecord) == kNullGuid) seed.PutGuid(kCreatedByRecord, record);
-  return seed;
+// On one floor.
+void RefuseSharedLoops(const Site& site) {
+  for (const Loop& loop : site.loops) {
+    for (size_t i = 1; i < loop.seeds.size(); ++i) {
+      const Feature& seed = site.seeds[loop.seeds[i]].feature;
+      for (size_t j = 0; j < i; ++j) {
+        const Feature& other = site.seeds[loop.seeds[j]].feature;
+        if (ShareFloor(seed, other)) Fail(E_FAIL, "The seeds %s and %s lie in one loop.", other.Name(), seed.Name());
+      }
+    }
+  }
 }
 
 void StoreParcel(const Feature& parcel, const LineSet& lines) {
   PutCalculatedArea(parcel);
   PutMisclose(parcel, lines);
   parcel.Store();
+}
+
+// Gives the parcels. A seed of which a part lies in no loop stays one: it would come back without that land.
+Features GrowSeeds(Site& site, const LineSet& lines, const Guid& record) {
+  RefuseSharedLoops(site);
+  Features grown;
+  for (const auto& [seed, loops, isWhole] : site.seeds) {
+    if (!isWhole) continue;
+    Shape land = site.loops[loops.front()].shape;
+    for (const size_t i : std::span(loops).subspan(1)) land.AddPart(site.loops[i].shape);
+    Feature& parcel = grown.emplace_back(seed);
+    parcel.Reshape(WithHeights(std::move(land), seed.shape));
+    parcel.Put(kIsSeed, 0);
+    if (parcel.GuidIn(kCreatedByRecord) == kNullGuid) parcel.PutGuid(kCreatedByRecord, record);
+    StoreParcel(parcel, lines);
+  }
+  return grown;
 }
 
 }  // namespace
@@ -110,12 +170,16 @@ void Build(const Ledger& ledger, const Envelope* area, const Guid& record) {
     std::ranges::copy_if(EndsOf(lines), std::back_inserter(ends),
                          [&](const Vertex& end) { return scope.Holds(BoxAt(end)); });
   };
-  ForEachType(ledger, scope, [&](const FabricClass& polygons, const LineSet& lines, std::vector<Loop> loops) {
+  ForEachType(ledger, scope, [&](const FabricClass& polygons, const LineSet& lines, Site site) {
     addEnds(lines.All());
-    for (Loop& loop : loops) {
-      if (!loop.seeds.empty()) StoreParcel(GrowSeed(loop, record), lines);
-      if (loop.IsEmpty()) StoreParcel(Draft(polygons, std::move(loop.shape), record), lines);
+    std::vector<Shape> empty;
+    for (const Loop& loop : site.loops) {
+      if (loop.IsEmpty()) empty.push_back(loop.shape);
     }
+    // It must not see what is made here.
+    empty = WithoutFormerLand(ledger, polygons, lines, std::move(empty));
+    GrowSeeds(site, lines, record);
+    for (Shape& loop : empty) StoreParcel(Draft(polygons, std::move(loop), record), lines);
   });
   for (const FabricClass* connections : ledger.Classes({ClassRole::Connections})) addEnds(scope.Current(*connections));
   EnsurePoints(ledger, ends, record);
@@ -123,13 +187,9 @@ void Build(const Ledger& ledger, const Envelope* area, const Guid& record) {
 
 int32_t ReconstructFromSeeds(const Ledger& ledger, const Envelope& area) {
   int32_t count = 0;
-  ForEachType(ledger, Scope(ledger, &area), [&](const FabricClass&, const LineSet& lines, std::vector<Loop> loops) {
-    Features grown;
-    for (Loop& loop : loops) {
-      if (loop.seeds.empty()) continue;
-      StoreParcel(grown.emplace_back(GrowSeed(loop, kNullGuid)), lines);
-      ++count;
-    }
+  ForEachType(ledger, Scope(ledger, &area), [&](const FabricClass&, const LineSet& lines, Site site) {
+    const Features grown = GrowSeeds(site, lines, kNullGuid);
+    count += static_cast<int32_t>(grown.size());
     EnsurePoints(ledger, EndsOf(lines.Along(grown)), kNullGuid);
   });
   return count;
@@ -137,8 +197,8 @@ int32_t ReconstructFromSeeds(const Ledger& ledger, const Envelope& area) {
 
 void CreateSeeds(const Ledger& ledger, const Envelope* area, const Guid& record) {
   ledger.CheckRecord(record, false);
-  ForEachType(ledger, Scope(ledger, area), [&](const FabricClass& polygons, const LineSet&, std::vector<Loop> loops) {
-    for (const Loop& loop : loops) {
+  ForEachType(ledger, Scope(ledger, area), [&](const FabricClass& polygons, const LineSet&, const Site& site) {
+    for (const Loop& loop : site.loops) {
       if (!loop.IsEmpty()) continue;
       const Feature seed = Draft(polygons, SeedIn(loop.shape), record);
       seed.Put(kIsSeed, 1);
@@ -158,12 +218,20 @@ void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
 }
 
 Shape SeedIn(const Shape& polygon) {
-  const Vertex inside = InteriorPoint(polygon);
-  // With half the room to the boundary even its corners stay clear of it.
-  const double half =
-      std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
-  const Envelope square{inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference};
-  return WithHeights(PolygonShape(square), polygon);
+  Shape seed;
+  for (const Vertex& inside : PlacesIn(polygon)) {
+    // With half the room to the boundary even its corners stay clear of it.
+    const double half =
+        std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
+    const Shape square =
+        PolygonShape({inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference});
+    if (seed.IsEmpty()) {
+      seed = square;
+    } else {
+      seed.AddPart(square);
+    }
+  }
+  return WithHeights(std::move(seed), polygon);
 }
 
 }  // namespace kelvo::parcels

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "base/deadline.h"
@@ -13,7 +14,6 @@ namespace {
 // Of one parcel, and of all together, which are held in memory.
 constexpr int32_t kMostCopies = 10'000, kMostCopiesInAll = 100'000;
 
-constexpr std::string_view kMeasurements[] = {kDirection, kDistance, kRadius, kDirectionAccuracy, kDistanceAccuracy};
 constexpr std::string_view kRecords[] = {kCreatedByRecord, kRetiredByRecord};
 constexpr std::string_view kStated[] = {kStatedArea, kStatedAreaUnit};
 constexpr std::string_view kOfShape[] = {kIsSeed, kCalculatedArea, kMiscloseRatio, kMiscloseDistance};
@@ -31,6 +31,26 @@ void RefuseDependents(const Ledger& ledger, const Feature& feature) {
   }
 }
 
+// The request names the subtype, and tracking is the store's.
+bool IsOfUser(const TableInfo& table, int field) {
+  const String& name = table.fields[field].name;
+  const auto isThis = [&](const String& tracked) { return EqualNoCase(tracked, name); };
+  const Tracking& tracking = table.tracking;
+  return field != table.objectId && field != table.globalId && field != table.shape && field != table.subtypeField &&
+         !std::ranges::any_of(std::array{tracking.created, tracking.creator, tracking.edited, tracking.editor}, isThis);
+}
+
+// What the other class has no column for.
+void RefuseLostValues(const Feature& feature, const FabricClass& target) {
+  const TableInfoPtr info = feature.of->table->Info(), other = target.table->Info();
+  for (int field = 0; field < info->fields.Count(); ++field) {
+    const String& name = info->fields[field].name;
+    if (IsOfUser(*info, field) && other->fields.Find(name) < 0 && !feature[name].IsNothing()) {
+      Fail(E_FAIL, "Moving %s would lose its value of '%s', which '%s' lacks.", feature.Name(), name, other->name);
+    }
+  }
+}
+
 // With its records.
 Feature CopyOf(const Feature& feature, const FabricClass& in, std::optional<int32_t> subtype = {}) {
   const Feature copy = Draft(in, feature.shape, kNullGuid, {&feature, subtype});
@@ -41,6 +61,7 @@ Feature CopyOf(const Feature& feature, const FabricClass& in, std::optional<int3
 // The copy takes the place and the global id of the feature.
 void MoveInto(const Ledger& ledger, const Feature& feature, const Feature& copy) {
   RefuseDependents(ledger, feature);
+  RefuseLostValues(feature, *copy.of);
   ThrowIfFailed(copy.row->PutValue(copy.of->table->Info()->globalId, GuidText(feature.GlobalId())));
   ThrowIfFailed(feature.row->Delete());
   copy.Store();
@@ -52,11 +73,28 @@ bool AreTwins(const Feature& a, const Feature& b) {
          std::ranges::all_of(kRecords, agree);
 }
 
-// `users` are the parcels for which a line stays. One that was copied before is not brought a second time.
-void MoveLines(const Ledger& ledger, const Features& lines, Choice users, const FabricClass& target) {
+// Those that bound no parcel of their old type go with the parcels. Of the others, and where the target has lines
+// already, it gets the pieces that it lacks.
+void MoveLines(const Ledger& ledger, const Features& former, const Features& arrived, const FabricClass& polygons) {
+  const FabricClass& target = *ledger.Partner(polygons);
+  const Features lines = LinesOf(ledger, former);
+  const LineSet present(ledger, ledger.Around(&target, BoxesOf(lines), IsCurrent));
+  for (const auto& [line, needed] : FindSurplus(ledger, lines, former)) {
+    if (needed.empty() && !present.Touches(line.shape)) MoveInto(ledger, line, CopyOf(line, target));
+  }
+  const Features rest = LinesOf(ledger, former);
+  EnsureLines(ledger, polygons, arrived, rest, kNullGuid);
+  const std::vector<Surplus> surplus = FindSurplus(ledger, rest, former);
+  for (const auto& [line, needed] : surplus) RefuseDependents(ledger, line);
+  RetireSurplus(ledger, surplus, kNullGuid);
+}
+
+// A line that was copied before is not brought a second time.
+void MoveRetiredLines(const Ledger& ledger, const Features& former, const FabricClass& target) {
+  const Features lines = LinesOf(ledger, former, IsRetired);
   const LineSet present(ledger, ledger.Around(&target, BoxesOf(lines), IsAny));
   std::set<IRow*> unused;
-  for (const Feature& line : UnusedLines(ledger, lines, users)) unused.insert(line.row);
+  for (const auto& [line, needed] : FindSurplus(ledger, lines, {}, IsRetired)) unused.insert(line.row);
   for (const Feature& line : lines) {
     const bool hasTwin =
         std::ranges::any_of(present.Along(line.shape), [&](auto* other) { return AreTwins(line, *other); });
@@ -98,13 +136,9 @@ void CopyLinesToParcelType(const Ledger& ledger, const Parcels& named, const Gui
   ledger.CheckRecord(record, how.retireParents);
   const Features parents = ledger.FindParcels(named), lines = LinesOf(ledger, parents);
   const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
-  const FabricClass* target = ledger.Partner(polygons);
-  if (!target) Fail(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
-  for (const Feature& line : lines) {
-    const Feature copy = Draft(*target, line.shape, record, {how.lineAttributes ? &line : nullptr});
-    CopyColumns(line, copy, kMeasurements);
-    copy.Store();
-  }
+  if (!ledger.Partner(polygons)) Fail(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
+  EnsureLines(ledger, polygons, parents, lines, record,
+              how.lineAttributes ? Inheritance::Everything : Inheritance::Measurements);
   for (const Feature& parent : parents) {
     const Feature seed =
         Draft(polygons, SeedIn(parent.shape), record, {how.polygonAttributes ? &parent : nullptr, how.subtype});
@@ -113,7 +147,7 @@ void CopyLinesToParcelType(const Ledger& ledger, const Parcels& named, const Gui
     seed.Store();
     if (how.retireParents) Retire(parent, record);
   }
-  if (how.retireParents) RetireUnused(ledger, lines, record);
+  if (how.retireParents) RetireSurplus(ledger, FindSurplus(ledger, lines, parents), record);
 }
 
 void DuplicateParcels(const Ledger& ledger, const Parcels& named, const Guid& record, const Duplication& how) {
@@ -159,9 +193,8 @@ void ChangeParcelType(const Ledger& ledger, const Parcels& named, std::string_vi
   for (size_t i = 0; i < current.size(); ++i) gains.push_back({&arrived[i], &current[i]});
   RefuseOverlaps(ledger, gains);
   if (const FabricClass* lines = ledger.Partner(target)) {
-    MoveLines(ledger, LinesOf(ledger, current), IsParcel, *lines);
-    MoveLines(ledger, LinesOf(ledger, retired, IsRetired), IsRetired, *lines);
-    EnsureLines(ledger, target, arrived, {}, kNullGuid);
+    MoveLines(ledger, current, arrived, target);
+    MoveRetiredLines(ledger, retired, *lines);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "networks/making.h"
 #include "networks/parcels.h"
+#include "networks/parcels/operations.h"
 #include "networks/topology.h"
 
 namespace kelvo::parcels {
@@ -97,6 +98,9 @@ class Definer {
     if (!m_control.Find(ClassRole::ParcelPolygons)) {
       return Refuse(E_INVALIDARG, Format("The fabric '%s' needs a parcel type.", m_wanted.name));
     }
+    if (m_control != *before) RETURN_IF_FAILED(PutControl(m_workspace, m_fabric->Id(), m_control));
+    // A new topology marks everything at once, one that is there each new row.
+    m_hasChanged = CompleteParcels(Ledger(query<IParcelFabric>(m_fabric))) || m_hasChanged;
     RETURN_IF_FAILED(EnsureTopology());
     if (m_control == *before) return m_hasChanged ? S_OK : S_FALSE;
     return PutControl(m_workspace, m_fabric->Id(), m_control);

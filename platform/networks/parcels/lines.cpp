@@ -47,28 +47,6 @@ std::vector<double> CutsOf(const Shape& line, const Shape& cutters, double toler
   return cuts;
 }
 
-bool IsStraight(const Shape& line) {
-  Shape chord = line.EmptyCopy();
-  chord.AddVertex(line.VertexAt(0));
-  chord.AddVertex(line.VertexAt(line.VertexCount() - 1));
-  return line.PartCount() == 1 && StretchesOff(line, chord).empty();
-}
-
-void AddPieces(const Feature& line, std::span<const double> cuts, const Guid& record, Features* pieces) {
-  const bool isStraight = IsStraight(line.shape);
-  const std::optional<double> distance = line.Number(kDistance);
-  for (size_t i = 1; i < cuts.size(); ++i) {
-    const Feature& piece =
-        pieces->emplace_back(Draft(*line.of, StretchOf(line.shape, cuts[i - 1], cuts[i]), record, {&line}));
-    if (!isStraight) {
-      for (const std::string_view column : {kDirection, kDistance, kRadius}) piece.Put(column, nullptr);
-    } else if (distance) {
-      piece.Put(kDistance, *distance * (cuts[i] - cuts[i - 1]) / cuts.back());
-    }
-    piece.Store();
-  }
-}
-
 }  // namespace
 
 void SetParcelLineLabelPositions(const Ledger& ledger, const Parcels& named) {
@@ -103,7 +81,10 @@ void SplitLines(const Ledger& ledger, std::string_view polygons, std::span<const
   for (const Feature& line : LinesOf(ledger, parcels)) {
     const std::vector<double> cuts = CutsOf(line.shape, cutters, ledger.Tolerance());
     if (cuts.size() == 2) continue;
-    AddPieces(line, cuts, record, &pieces);
+    for (size_t i = 1; i < cuts.size(); ++i) {
+      pieces.push_back(PieceOf(line, StretchOf(line.shape, cuts[i - 1], cuts[i]), *line.of, record));
+      pieces.back().Store();
+    }
     Retire(line, record);
   }
   EnsurePoints(ledger, EndsOf(pieces), record);

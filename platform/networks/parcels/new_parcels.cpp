@@ -4,13 +4,10 @@
 #include "networks/parcels/measures.h"
 
 namespace kelvo::parcels {
-namespace {
 
 bool ShareFloor(const Feature& a, const Feature& b) {
   return a.of == b.of && a[kFloorOrder].Integer() == b[kFloorOrder].Integer();
 }
-
-}  // namespace
 
 void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record,
                 IPropertySet* overrides) {
@@ -30,11 +27,15 @@ void ReplaceParcels(const Ledger& ledger, const Features& parents, const Feature
   const Features lines = LinesOf(ledger, parents);
   for (const Feature& parent : parents) Retire(parent, record);
   AddParcels(ledger, drafts, lines, record, overrides);
-  RetireUnused(ledger, lines, record);
+  RetireSurplus(ledger, FindSurplus(ledger, lines, parents), record);
 }
 
 void RefuseOverlaps(const Ledger& ledger, std::vector<Gain> gains) {
   std::erase_if(gains, [](const Gain& gain) { return ShareFloor(*gain.parcel, *gain.from); });
+  RefuseLandOfOthers(ledger, gains);
+}
+
+void RefuseLandOfOthers(const Ledger& ledger, const std::vector<Gain>& gains) {
   if (gains.empty()) return;
   Boxes boxes;
   for (const Gain& gain : gains) boxes.push_back(gain.from->shape.Bounds());

@@ -12,11 +12,16 @@ void AddParcels(const Ledger& ledger, const Features& drafts, const Features& mo
 void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record,
                     IPropertySet* overrides = nullptr);
 
+// Whether they may not overlap.
+bool ShareFloor(const Feature& a, const Feature& b);
+
 // Land that a stored parcel has taken from another.
 struct Gain {
   const Feature *parcel, *from;
 };
 // E_INVALIDARG where it came from another type or floor and now lies on a third parcel. The parcels are of one class.
 void RefuseOverlaps(const Ledger& ledger, std::vector<Gain> gains);
+// The same wherever it came from.
+void RefuseLandOfOthers(const Ledger& ledger, const std::vector<Gain>& gains);
 
 }  // namespace kelvo::parcels

@@ -10,7 +10,7 @@ void Build(const Ledger& ledger, const Envelope* area, const Guid& record);
 int32_t ReconstructFromSeeds(const Ledger& ledger, const Envelope& area);
 void CreateSeeds(const Ledger& ledger, const Envelope* area, const Guid& record);
 void ShrinkToSeed(const Ledger& ledger, const Parcels& features);
-// A square around the interior point.
+// A square around the interior point of each part.
 Shape SeedIn(const Shape& polygon);
 
 // reshaping.cpp
@@ -20,6 +20,11 @@ void Clip(const Ledger& ledger, const Parcels& named, const Guid& record, const 
           int32_t option, int32_t areaUnit);
 void TransferParcel(const Ledger& ledger, const ParcelReference& named, const Parcels& sources, const Parcels& targets,
                     const Guid& record, int32_t areaUnit);
+
+// completing.cpp
+// Gives the current parcels the lines, points and measures that they lack, as polygons from elsewhere do. True when it
+// had to.
+bool CompleteParcels(const Ledger& ledger);
 
 // copying.cpp
 struct LineCopy {

@@ -1,4 +1,5 @@
 #include "networks/parcels/boundaries.h"
+#include "networks/parcels/new_parcels.h"
 #include "networks/parcels/operations.h"
 
 namespace kelvo::parcels {
@@ -12,17 +13,28 @@ void PutRecord(const Feature& feature, std::string_view column, const Guid& reco
   feature.Store();
 }
 
-// Parcels that one record has retired, with the lines and points that it took along.
-void Revive(const Ledger& ledger, const Features& parcels, const Guid& record) {
-  const auto revive = [&](const Features& features) {
-    for (const Feature& feature : features) {
-      if (feature.GuidIn(kRetiredByRecord) == record) PutRecord(feature, kRetiredByRecord, kNullGuid);
+// Parcels of one class that one record has retired, with the lines and points that it took along. Where a piece of such
+// a line has stayed, only the others come back.
+void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Guid& record) {
+  const LineSet present = LinesAround(ledger, polygons, parcels);
+  Features lines, models;
+  for (const Feature& line : LinesOf(ledger, parcels, IsAny)) {
+    const bool isOfRecord = line.GuidIn(kRetiredByRecord) == record;
+    if (isOfRecord && present.Touches(line.shape)) {
+      models.push_back(line);
+      continue;
     }
-  };
-  Features lines = LinesOf(ledger, parcels, IsAny);
-  revive(lines);
-  std::erase_if(lines, IsRetired);
-  revive(PointsAt(ledger, EndsOf(lines), IsRetired));
+    if (isOfRecord) PutRecord(line, kRetiredByRecord, kNullGuid);
+    if (IsCurrent(line)) lines.push_back(line);
+  }
+  for (const Feature& point : PointsAt(ledger, EndsOf(lines), IsRetired)) {
+    if (point.GuidIn(kRetiredByRecord) == record) PutRecord(point, kRetiredByRecord, kNullGuid);
+  }
+  EnsureLines(ledger, polygons, parcels, models, kNullGuid);
+
+  std::vector<Gain> gains;
+  for (const Feature& parcel : parcels) gains.push_back({&parcel, &parcel});
+  RefuseLandOfOthers(ledger, gains);
 }
 
 }  // namespace
@@ -50,24 +62,24 @@ void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Gu
 
 void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool historic, const Guid& record) {
   ledger.CheckRecord(record, historic);
-  std::map<Guid, Features> parcelsByRecord;
+  std::map<std::pair<const FabricClass*, Guid>, Features> parcelsByRecord;
   for (const Feature& feature : ledger.Find(named, kRecordedRoles)) {
     if (feature.of->role == ClassRole::ParcelPolygons)
-      parcelsByRecord[feature.GuidIn(kRetiredByRecord)].push_back(feature);
+      parcelsByRecord[{feature.of, feature.GuidIn(kRetiredByRecord)}].push_back(feature);
     PutRecord(feature, kRetiredByRecord, historic ? record : kNullGuid);
   }
-  for (const auto& [former, parcels] : parcelsByRecord) {
-    if (historic && former == kNullGuid) RetireUnused(ledger, LinesOf(ledger, parcels), record);
-    if (!historic && former != kNullGuid) Revive(ledger, parcels, former);
+  for (const auto& [key, parcels] : parcelsByRecord) {
+    const auto& [polygons, former] = key;
+    if (historic && former == kNullGuid)
+      RetireSurplus(ledger, FindSurplus(ledger, LinesOf(ledger, parcels), parcels), record);
+    if (!historic && former != kNullGuid) Revive(ledger, *polygons, parcels, former);
   }
 }
 
 void DeleteParcels(const Ledger& ledger, const Parcels& named) {
   const Features parcels = ledger.Find(named, {ClassRole::ParcelPolygons});
   for (const Feature& parcel : parcels) ThrowIfFailed(parcel.row->Delete());
-  const Features lines = UnusedLines(ledger, LinesOf(ledger, parcels, IsAny), IsAny);
-  for (const Feature& line : lines) ThrowIfFailed(line.row->Delete());
-  for (const Feature& point : UnusedPoints(ledger, lines, IsAny)) ThrowIfFailed(point.row->Delete());
+  RetireSurplus(ledger, FindSurplus(ledger, LinesOf(ledger, parcels, IsAny), parcels, IsAny), kNullGuid, IsAny);
 }
 
 }  // namespace kelvo::parcels

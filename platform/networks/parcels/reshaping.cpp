@@ -45,11 +45,35 @@ struct Parting {
   Shapes inside, outside;
 };
 
+// Those too narrow for a parcel go to the neighbour with the longest common side.
+void AbsorbStrips(Parting* parting) {
+  for (Shapes* side : {&parting->inside, &parting->outside}) {
+    for (size_t i = 0; i < side->size(); ++i) {
+      if (IsThick((*side)[i], kTolerancesOfNarrowestStrip)) continue;
+      const Shape& strip = (*side)[i];
+      Shape* neighbour = nullptr;
+      double longest = 0;
+      for (Shapes* pieces : {&parting->inside, &parting->outside}) {
+        for (Shape& piece : *pieces) {
+          const double common = &piece == &strip ? 0 : Length(Gather(StretchesAlong(strip, piece)));
+          if (common <= longest) continue;
+          longest = common;
+          neighbour = &piece;
+        }
+      }
+      if (!neighbour) continue;
+      *neighbour = Gather(PiecesOfUnion(std::array<const Shape*, 2>{neighbour, &strip}));
+      side->erase(side->begin() + i--);
+    }
+  }
+}
+
 Parting Part(const Feature& parcel, const Shape& polygon) {
   if (!parcel.shape.Bounds().Intersects(polygon.Bounds())) return {};
   Parting parting{PiecesInside(parcel.shape, polygon)};
   if (parting.inside.empty()) return parting;
   parting.outside = PiecesOutside(parcel.shape, std::array{&polygon});
+  AbsorbStrips(&parting);
   if (!AddsUp(Area(Gather(parting.inside)) + Area(Gather(parting.outside)), parcel.shape)) FailToAddUp(parcel);
   return parting;
 }

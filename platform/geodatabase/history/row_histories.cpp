@@ -1,0 +1,99 @@
+#include "geodatabase/row_histories.h"
+
+#include "base/text.h"
+#include "geodatabase/each_row.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/opened_table.h"
+
+namespace kelvo {
+namespace history {
+namespace {
+
+// Images as rows of the class, with their own numbers as object ids, since a row has many.
+class VersionImages {
+ public:
+  explicit VersionImages(Table& table) : m_table(table), m_state(table.GetStore().History().State()) {
+    const TableInfoPtr info = table.Info();
+    if (info->registration != Registration::BranchVersioned && info->registration != Registration::ArchivingOnly) {
+      Fail(E_HISTORY_MISSING, Format("%s has no history.", info->name));
+    }
+    m_history = m_state.HistoryOf(info->id);
+    const String version = std::to_string(VersionOfRows(*info, table.Owner().State()));
+    m_condition = "r.h_version = 0";
+    if (version != "0") {
+      m_condition = Fill("(r.h_version = $v OR (r.h_version = 0 AND r.h_from <= $a))",
+                         {{"v", version}, {"a", AncestorAt(version, std::to_string(kPresent))}});
+    }
+  }
+
+  // Of the rows that have an image which meets the filter.
+  IdSet RowsMeeting(QueryFilter filter) const {
+    const TableInfoPtr info = m_table.Info();
+    filter.subFields = QuoteName(info->fields[info->objectId].name);
+    IdSet rows;
+    const ComPtr<ICursor> images = Search(m_condition, std::move(filter), true);
+    ThrowIfFailed(ForEachRow(images, [&](const Cell*, int64_t image) {
+      rows.Add(QueryNumber(Connection(), m_history->Sql("SELECT fid FROM $H WHERE h_id = ?"), image));
+    }));
+    return rows;
+  }
+
+  std::vector<PastState> StatesOf(const IdSet& rows) const {
+    std::vector<PastState> states;
+    if (rows.Count() == 0) return states;
+    const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + Listed(rows) + ")", {}, false);
+    for (;;) {
+      ComPtr<IRow> row;
+      if (!Yields(images->Next(row.Out()))) break;
+      Query facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"), row->Id());
+      if (!facts.Next()) continue;
+      states.push_back({facts.Integer(0), facts.Integer(1), facts.Integer(2) != 0, std::move(row)});
+    }
+    std::stable_sort(states.begin(), states.end(), [](const PastState& a, const PastState& b) {
+      return std::pair(a.objectId, a.from) < std::pair(b.objectId, b.from);
+    });
+    return states;
+  }
+
+ private:
+  static String Listed(const IdSet& ids) {
+    String list;
+    for (const int64_t id : ids) list.append(list.empty() ? "" : ",").append(std::to_string(id));
+    return list;
+  }
+
+  SqliteConnection& Connection() const { return m_table.GetStore().Connection(); }
+
+  ComPtr<ICursor> Search(std::string_view condition, QueryFilter filter, bool recycling) const {
+    const TableInfoPtr info = m_table.Info();
+    TableSource source;
+    source.name = m_history->Sql("(SELECT $columns FROM $H r WHERE $condition)",
+                                 {{"columns", m_history->ImageColumns("r.h_id")}, {"condition", condition}});
+    source.changed = m_history->Sql("SELECT $key FROM ") + source.name;
+    source.images = source.name;
+    filter.orderBy = QuoteName(info->fields[info->objectId].name);
+    ComPtr<ICursor> rows;
+    ThrowIfFailed(m_table.SearchIn(source, MakeFilter(std::move(filter)), recycling, rows.Out()));
+    return rows;
+  }
+
+  Table& m_table;
+  HistoryState& m_state;
+  ClassHistoryPtr m_history;
+  String m_condition;
+};
+
+}  // namespace
+}  // namespace history
+
+HRESULT ReadRowHistories(ITable* table, const QueryFilter& filter, std::vector<PastState>* states) {
+  if (!states) return E_POINTER;
+  states->clear();
+  return Guarded([&] {
+    const history::VersionImages images(history::OwnTable(table));
+    *states = images.StatesOf(images.RowsMeeting(filter));
+    return S_OK;
+  });
+}
+
+}  // namespace kelvo

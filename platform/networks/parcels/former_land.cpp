@@ -1,0 +1,126 @@
+#include "networks/parcels/former_land.h"
+
+#include <algorithm>
+
+#include "geodatabase/row_histories.h"
+#include "geometry/areas.h"
+#include "geometry/measure.h"
+
+namespace kelvo::parcels {
+namespace {
+
+// One state of a parcel or a line.
+struct State {
+  int64_t objectId;
+  Moment from;
+  // A parcel, or a line that was not retired.
+  bool isCurrent;
+  Shape shape;
+};
+
+// The rows of one class that were ever in an area, by object id and then in their order.
+class Past {
+ public:
+  Past(const FabricClass& of, const Envelope& area) {
+    std::vector<PastState> states;
+    ThrowIfFailed(ReadRowHistories(of.table, InBox(area), &states));
+    const Choice isCurrent = of.role == ClassRole::ParcelPolygons ? IsParcel : IsCurrent;
+    for (const PastState& state : states) {
+      m_states.push_back(
+          {state.objectId, state.from, !state.isDeleted && isCurrent({&of, state.row}), ShapeIn(state.row)});
+      m_index.Add(m_states.back().shape.Bounds());
+    }
+  }
+
+  const std::vector<State>& States() const { return m_states; }
+  std::vector<size_t> Near(const Envelope& box, double reach) const { return m_index.Meeting(box, reach); }
+
+  bool IsFirst(size_t i) const { return i == 0 || m_states[i - 1].objectId != m_states[i].objectId; }
+  // When the row ceased to be as in this state.
+  std::optional<Moment> EndOf(size_t i) const {
+    const bool isLast = i + 1 == m_states.size() || m_states[i + 1].objectId != m_states[i].objectId;
+    return isLast ? std::nullopt : std::optional(m_states[i + 1].from);
+  }
+  bool EndsRetired(size_t i) const { return EndOf(i) && m_states[i].isCurrent && !m_states[i + 1].isCurrent; }
+  // Null for a row that has not changed since the history began.
+  const State* FirstOf(int64_t objectId) const {
+    const auto first = std::ranges::lower_bound(m_states, objectId, {}, &State::objectId);
+    return first != m_states.end() && first->objectId == objectId ? &*first : nullptr;
+  }
+
+ private:
+  std::vector<State> m_states;
+  BoxIndex m_index;
+};
+
+class FormerLand {
+ public:
+  FormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines, const Envelope& area)
+      : m_lines(lines),
+        m_tolerance(ledger.Tolerance()),
+        m_retired(ledger.Around(&polygons, {area}, IsRetired)),
+        m_parcels(polygons, Widened(area, m_tolerance)),
+        m_drawn(*ledger.Partner(polygons), Widened(area, m_tolerance)) {}
+
+  // Whether no line of the loop was drawn since a parcel was there, or at all.
+  bool Holds(const Shape& loop) const {
+    const std::optional<Moment> left = LastLeft(InteriorPoint(loop));
+    return std::ranges::none_of(m_lines.Along(loop), [&](const Feature* line) {
+      const State* first = m_drawn.FirstOf(line->row->Id());
+      const bool isOlderThanHistory = !first || first->from == 0;
+      return isOlderThanHistory ? !left : IsDrawnAfter(left.value_or(0), *first);
+    });
+  }
+
+ private:
+  // When the last parcel left the place; none where there never was one.
+  std::optional<Moment> LastLeft(const Vertex& place) const {
+    std::optional<Moment> left;
+    const auto holds = [&](const Shape& shape) { return !shape.IsEmpty() && Contains(shape, place); };
+    for (const size_t i : m_parcels.Near({place.x, place.y, place.x, place.y}, 0)) {
+      const State& state = m_parcels.States()[i];
+      if (!(state.isCurrent || m_parcels.IsFirst(i)) || !holds(state.shape)) continue;
+      const Moment end = state.isCurrent ? m_parcels.EndOf(i).value_or(state.from) : state.from;
+      left = std::max(left.value_or(0), end);
+    }
+    const auto lay = [&](const Feature& parcel) { return !parcel.IsSet(kIsSeed) && holds(parcel.shape); };
+    return left || std::ranges::none_of(m_retired, lay) ? left : 0;
+  }
+
+  // The piece of a line that was split is as old as that line, and one that came with its parcel tells nothing of the
+  // land beyond.
+  bool IsDrawnAfter(Moment moment, const State& first) const {
+    if (first.from <= moment) return false;
+    bool isPiece = false;
+    for (const size_t i : m_drawn.Near(first.shape.Bounds(), m_tolerance)) {
+      const State& former = m_drawn.States()[i];
+      const bool isReplaced = m_drawn.EndsRetired(i) && m_drawn.EndOf(i) == first.from;
+      if (!isReplaced || StretchesAlong(first.shape, former.shape).empty()) continue;
+      isPiece = true;
+      if (IsDrawnAfter(moment, *m_drawn.FirstOf(former.objectId))) return true;
+    }
+    return !isPiece && std::ranges::none_of(m_parcels.Near(first.shape.Bounds(), m_tolerance), [&](size_t i) {
+      const State& parcel = m_parcels.States()[i];
+      return parcel.isCurrent && parcel.from == first.from && !StretchesAlong(first.shape, parcel.shape).empty();
+    });
+  }
+
+  const LineSet& m_lines;
+  double m_tolerance;
+  Features m_retired;
+  Past m_parcels, m_drawn;
+};
+
+}  // namespace
+
+std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines,
+                                     std::vector<Shape> loops) {
+  if (loops.empty()) return loops;
+  Envelope area;
+  for (const Shape& loop : loops) area.Union(loop.Bounds());
+  FormerLand former(ledger, polygons, lines, area);
+  std::erase_if(loops, [&](const Shape& loop) { return former.Holds(loop); });
+  return loops;
+}
+
+}  // namespace kelvo::parcels

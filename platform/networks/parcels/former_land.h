@@ -1,0 +1,14 @@
+#pragma once
+
+#include "networks/parcels/boundaries.h"
+
+namespace kelvo::parcels {
+
+// The loops of which somebody has drawn a line, if a parcel was there, since it left. Land that was retired, deleted or
+// clipped out is often still enclosed by the lines of its neighbours, and so is land between parcels that came from
+// another type; neither is a new parcel. A line that is moved stays the same, and so do the pieces of one that is
+// split.
+std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines,
+                                     std::vector<Shape> loops);
+
+}  // namespace kelvo::parcels
