@@ -7,12 +7,12 @@
 #include "base/files.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/replicas.h"
-#include "geodatabase/tracking.h"
 
 // Making replicas and extracts, and exchanging changes with them. Shapes are projected under the caller's datum scopes.
 namespace kelvo {
 
 struct IPropertySet;
+struct IRow;
 
 enum class ReconcilePolicy : int32_t { None, ServerWins, ClientWins };
 
@@ -33,8 +33,9 @@ struct SyncLayer {
   bool takesInserts = true, takesUpdates = true, takesDeletes = true;  // by its kind, whoever asks
   Moment serverGen = -1, siblingGen = -1;                              // count for replicas that synchronise per layer
   SyncDirection direction = SyncDirection::Bidirectional;
-  String where;  // the layer's definition as it is now
-  OwnershipAccess access;
+  // What the caller may do now; an empty condition holds for every row.
+  String readable, updatable, deletable;
+  String definition;           // see `enforceWhere`
   std::vector<String> fields;  // those published now; empty: all
   // Brings the values of an uploaded insert (`stored` null) or update into the row, as for any client. A shape that
   // the client cleared is a null among the attributes. S_FALSE drops the edit, a failure refuses it. Without a

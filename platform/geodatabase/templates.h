@@ -92,6 +92,8 @@ struct DefinitionContext {
   // Of the shapes as the client has them.
   ISpatialReference* reference = nullptr;
   TextScreen screen;
+  // Attributes of other fields are refused on the way in, as unknown ones are, and left out on the way out.
+  std::function<bool(const Guid& dataset, std::string_view field)> isPublished;
   // Between the ids that clients know and relationship classes. The null GUID and -1 for unknown ones.
   std::function<Guid(int32_t id)> relationshipClassOf;
   std::function<int32_t(const Guid& relationshipClass)> relationshipIdOf;

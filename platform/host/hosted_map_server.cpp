@@ -8,7 +8,6 @@
 #include "json/vocabulary.h"
 #include "map/describe.h"
 #include "map/map_server.h"
-#include "map/result_hooks.h"
 #include "map/result_sets.h"
 
 namespace kelvo {
@@ -146,8 +145,8 @@ constexpr Route<IMapServer> kRoutes[] = {
     {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
 
-class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup,
-                                      IServiceStores, IResultRules> {
+class HostedMapServer
+    : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
  public:
   HostedMapServer(const HostConfiguration& host, const ServiceDefinition& service, IServerExtensionLookup* siblings)
       : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
@@ -160,7 +159,6 @@ class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectAct
       // What has changed is asked of the layer, whichever operation carries the question.
       RestRequest routed = request;
       if (AsksForUpdates(request.input)) routed.operation = {};
-      const ResultHookScope rules(m_makeResultHook);
       return m_dispatcher.Dispatch(routed, response);
     });
   }
@@ -180,15 +178,12 @@ class HostedMapServer : public Object<MapServer, IRESTRequestHandler, IObjectAct
     return m_siblings->FindExtension(type, extension);
   }
 
-  void SetResultHooks(ResultHookMaker maker) noexcept override { m_makeResultHook = std::move(maker); }
-
   HRESULT GetOutputStore(IStore** store) noexcept override { return m_outputStore.CopyTo(store); }
 
  private:
   const RestDispatcher m_dispatcher{static_cast<IMapServer&>(*this), kRoutes, RequireQuery};
   ComPtr<IServerExtensionLookup> m_siblings;
   ComPtr<IStore> m_outputStore;
-  ResultHookMaker m_makeResultHook;
 };
 
 }  // namespace

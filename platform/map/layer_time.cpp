@@ -1,5 +1,5 @@
-#include "base/caller.h"
 #include "map/map_layer.h"
+#include "map/row_access.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -71,11 +71,11 @@ HRESULT MapLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
   if (time.start.empty()) return S_FALSE;
   if (const HRESULT opened = OpenSource(); opened != S_OK) return opened;
   return Guarded([&] {
-    String where;
-    RETURN_IF_FAILED(BindUser(Info().definition, CurrentCaller().user, &where));
+    RowAccess access;
+    RETURN_IF_FAILED(GetRowAccess(this, CurrentCaller(), Access::Query, &access));
     const String fields[] = {time.start, time.end};
     std::optional<Moment> first, last;
-    RETURN_IF_FAILED(FindTimeSpan(m_table, where, std::span(fields, time.end.empty() ? 1 : 2), &first, &last));
+    RETURN_IF_FAILED(FindTimeSpan(m_table, access.Where(), std::span(fields, time.end.empty() ? 1 : 2), &first, &last));
     if (!first) return S_FALSE;
 
     ComPtr<ITimeValue> span;

@@ -1,31 +1,16 @@
 #include "map/layer_view.h"
 
-#include "base/caller.h"
 #include "base/request_errors.h"
 #include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/time_transformer.h"
-#include "geodatabase/validation.h"
 #include "map/describe.h"
+#include "map/row_access.h"
 #include "sql/expression.h"
 
 namespace kelvo {
 namespace {
-
-Fields PublishedFields(const TableInfo& info, const MapFields& shown) {
-  Fields published;
-  for (const MapField& field : shown) {
-    const int position = info.fields.Find(field.name);
-    if (position < 0) continue;
-    Field presented = info.fields[position];
-    presented.alias = field.alias;
-    published.Add(std::move(presented));
-  }
-  // Clients know every row by its id, whatever the map hides.
-  if (info.objectId >= 0 && published.FindType(FieldType::OID) < 0) published.Add(info.fields[info.objectId]);
-  return published;
-}
 
 HRESULT CheckCondition(const LayerView& view, std::string_view condition, String* bound) {
   ExpressionPtr parsed;
@@ -94,21 +79,17 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
   if (view->layer) RETURN_IF_FAILED(view->layer->GetTable(table.Out()));
   if (!table) return Refuse(E_NO_SUCH_LAYER, Format("The map has no layer %d with data.", layerId));
 
-  const MapFields* shown = nullptr;
-  RETURN_IF_FAILED(view->layer->GetFields(&shown));
   // Clients name one moment for all layers of a map; those without a history are read as they are.
   if (table->Info()->historySince < 0) moment = -1;
   RETURN_IF_FAILED(OpenTableAt(table, version, moment, view->table.Out()));
   RETURN_IF_FAILED(server->GetTimeReference(layerId, view->zone.Out()));
+  view->outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view->table->Info();
   view->dates.Init(view->zone, UtcFields(info->tracking));
-  view->published = PublishedFields(*info, *shown);
-
-  const Caller& caller = CurrentCaller();
-  RETURN_IF_FAILED(BindUser(view->layer->Info().definition, caller.user, &view->restriction));
-  if (server->RestrictsQueriesToOwner() && !caller.isOwner) {
-    view->restriction = And(view->restriction, RowsOfUser(*info, caller.user));
-  }
+  RETURN_IF_FAILED(GetPublishedFields(view->layer, *info, &view->published));
+  RowAccess access;
+  RETURN_IF_FAILED(GetRowAccess(view->layer, CurrentCaller(), Access::Query, &access));
+  view->restriction = access.Where();
   return S_OK;
 }
 

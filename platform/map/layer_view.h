@@ -18,6 +18,8 @@ struct LayerView {
   String restriction;
   // Of the stored dates; null for UTC.
   ComPtr<ITimeReference> zone;
+  // Of the server, which must outlive the view.
+  const OutputRules* outputRules = nullptr;
   DateZoneScope dates;
 };
 

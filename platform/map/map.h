@@ -64,6 +64,8 @@ struct IMapLayer : IUnknown {
 
   virtual const LayerInfo& Info() const noexcept = 0;
   virtual const LayerDefinition& Definition() const noexcept = 0;
+  // What the service lets users do with each other's rows.
+  virtual const OwnershipAccess& Ownership() const noexcept = 0;
   // They live as long as the layer. S_FALSE and null for a group.
   virtual HRESULT GetFields(const MapFields** fields) noexcept = 0;
   // The very object that its workspace gives. S_FALSE for a layer without data of its own.

@@ -226,6 +226,7 @@ HRESULT MapLayer::Assign(IClone* source) noexcept {
   return Guarded([&] {
     m_definition = other->m_definition;
     m_databases = other->m_databases;
+    m_ownership = other->Ownership();
     m_table = other->m_table;
     m_controller = other->m_controller;
     m_fieldsSource = nullptr;

@@ -15,6 +15,7 @@ class LayerOwner {
  public:
   // The lowest id of a layer or table that shows the dataset; -1 for none.
   virtual int32_t IdOfLayerShowing(IDataset* dataset) = 0;
+  virtual const OwnershipAccess& Ownership() const = 0;
 
  protected:
   ~LayerOwner() = default;
@@ -28,13 +29,17 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
       : m_definition(std::move(definition)), m_databases(std::move(databases)), m_owner(owner) {}
 
   // The layer may outlive its map.
-  void LeaveMap() { m_owner = nullptr; }
+  void LeaveMap() {
+    m_ownership = Ownership();
+    m_owner = nullptr;
+  }
 
   Guid ClassId() override { return kClass; }
   bool Answers(const Guid& iid) override;
 
   const LayerInfo& Info() const noexcept override { return m_definition.info; }
   const LayerDefinition& Definition() const noexcept override { return m_definition; }
+  const OwnershipAccess& Ownership() const noexcept override { return m_owner ? m_owner->Ownership() : m_ownership; }
   HRESULT GetFields(const MapFields** fields) noexcept override;
   HRESULT GetTable(ITable** table) noexcept override;
   HRESULT GetSourceName(String* name) noexcept override;
@@ -75,6 +80,8 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   LayerDefinition m_definition;
   std::shared_ptr<Databases> m_databases;
   LayerOwner* m_owner;
+  // Of the map that it came from.
+  OwnershipAccess m_ownership;
   ComPtr<ITable> m_table;
   ComPtr<IControllerDataset> m_controller;
   MapFields m_fields;

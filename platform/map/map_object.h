@@ -18,6 +18,8 @@ class Map : public Object<IMap>, private LayerOwner {
   // Null for an unknown id. This and the next know the system layers of a network too, which no list shows.
   MapLayer* Find(int32_t id);
   int32_t IdOfLayerShowing(IDataset* dataset) override;
+  void PutOwnership(const OwnershipAccess& ownership) { m_ownership = ownership; }
+  const OwnershipAccess& Ownership() const override { return m_ownership; }
 
   HRESULT GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept override;
   HRESULT GetParent(IMapLayer* layer, IMapLayer** parent) noexcept override;
@@ -37,6 +39,7 @@ class Map : public Object<IMap>, private LayerOwner {
   const LayersById& SystemLayers();
 
   MapDefinition m_definition;
+  OwnershipAccess m_ownership;
   const std::shared_ptr<Databases> m_databases = std::make_shared<Databases>();
   std::optional<LayersById> m_systemLayers;
   LayersById m_byId;

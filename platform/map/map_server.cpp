@@ -15,13 +15,18 @@ MapServer::MapServer(MapServerSettings settings) : m_settings(std::move(settings
 
 MapServer::~MapServer() = default;
 
+void MapServer::TakeMap(MapDefinition definition) const {
+  m_map = Make<Map>(std::move(definition));
+  m_map->PutOwnership(m_ownership);
+}
+
 Map* MapServer::OpenMap() const noexcept {
   if (m_map) return m_map;
   Ignore(Guarded([&] {
     if (m_path.empty()) return Refuse(E_FAIL, "No map is loaded.");
     MapDefinition definition;
     RETURN_IF_FAILED(MapDefinition::Load(m_path, &definition));
-    m_map = Make<Map>(std::move(definition));
+    TakeMap(std::move(definition));
     return S_OK;
   }));
   return m_map;
@@ -45,7 +50,7 @@ HRESULT MapServer::Load(std::string_view path) noexcept {
 
 HRESULT MapServer::Load(MapDefinition definition) noexcept {
   return Guarded([&] {
-    m_map = Make<Map>(std::move(definition));
+    TakeMap(std::move(definition));
     m_path.clear();
     return S_OK;
   });
@@ -194,9 +199,10 @@ int32_t MapServer::ConnectionCheckInterval() const noexcept {
   return static_cast<int32_t>(std::clamp<int64_t>(seconds, 0, std::numeric_limits<int32_t>::max()));
 }
 
-void MapServer::RestrictQueriesToOwner(bool restrict) noexcept { m_restrictsToOwner = restrict; }
-
-bool MapServer::RestrictsQueriesToOwner() const noexcept { return m_restrictsToOwner; }
+void MapServer::PutOwnership(const OwnershipAccess& ownership) noexcept {
+  m_ownership = ownership;
+  if (m_map) m_map->PutOwnership(ownership);
+}
 
 HRESULT MapServer::GetClassID(Guid* classId) noexcept {
   if (!classId) return E_POINTER;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "base/collections.h"
@@ -9,6 +11,12 @@
 
 // The map service: a loaded map, on which the feature service and its siblings stand.
 namespace kelvo {
+
+// A feature service has rules of its own for the values of its layers: their zone, markup, user names. Makes the hook
+// for rows of one cell, which shows `field`; one without a name was computed. The hook may stay empty. S_FALSE for a
+// layer that the service does not know.
+using OutputRules =
+    std::function<HRESULT(int32_t layerId, const Field& field, std::function<HRESULT(std::span<Cell> cells)>* hook)>;
 
 // One map, opened on one thread. Datasets are opened at the first question; before Load every question is E_FAIL.
 struct IMapServer : IUnknown {
@@ -55,9 +63,12 @@ struct IMapServer : IUnknown {
   virtual bool IsIndoors() const noexcept = 0;
   // Seconds; 0 is never.
   virtual int32_t ConnectionCheckInterval() const noexcept = 0;
-  // From then on its own queries and popups give a caller only the rows he or she created; the owner sees all.
-  virtual void RestrictQueriesToOwner(bool restrict) noexcept = 0;
-  virtual bool RestrictsQueriesToOwner() const noexcept = 0;
+  // What users may do with each other's rows, on every road to the layers: see map/row_access.h.
+  virtual void PutOwnership(const OwnershipAccess& ownership) noexcept = 0;
+  virtual const OwnershipAccess& Ownership() const noexcept = 0;
+  // Its own answers follow them. The service takes them back, with empty ones, before it goes.
+  virtual void PutOutputRules(OutputRules rules) noexcept = 0;
+  virtual const OutputRules& GetOutputRules() const noexcept = 0;
 };
 
 class Map;
@@ -97,8 +108,10 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   bool DatesInUnknownTimeZone() const noexcept override;
   bool IsIndoors() const noexcept override;
   int32_t ConnectionCheckInterval() const noexcept override;
-  void RestrictQueriesToOwner(bool restrict) noexcept override;
-  bool RestrictsQueriesToOwner() const noexcept override;
+  void PutOwnership(const OwnershipAccess& ownership) noexcept override;
+  const OwnershipAccess& Ownership() const noexcept override { return m_ownership; }
+  void PutOutputRules(OutputRules rules) noexcept override { m_outputRules = std::move(rules); }
+  const OutputRules& GetOutputRules() const noexcept override { return m_outputRules; }
 
   HRESULT GetClassID(Guid* classId) noexcept override;
   HRESULT Load(IStream* stream) noexcept override;
@@ -107,6 +120,7 @@ class MapServer : public Object<IMapServer, IPersistStream> {
  private:
   // Null, with error information, when there is none.
   Map* OpenMap() const noexcept;
+  void TakeMap(MapDefinition definition) const;
   template <class F>
   HRESULT WithMap(F&& work) noexcept;
   std::optional<String> Setting(std::string_view name) const;
@@ -114,7 +128,8 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   MapServerSettings m_settings;
   String m_path;
   mutable ComPtr<Map> m_map;
-  bool m_restrictsToOwner = false;
+  OwnershipAccess m_ownership;
+  OutputRules m_outputRules;
 };
 
 // What the map service answers itself, as JSON: "query" (statistics, distinct values), "queryAnalytic" and

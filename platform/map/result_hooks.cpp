@@ -6,8 +6,6 @@
 namespace kelvo {
 namespace {
 
-thread_local const ResultHookMaker* currentMaker = nullptr;
-
 // Time stamps of editor tracking may be stored in UTC already.
 HRESULT MakeUtcHook(const LayerView& view, const Field& field, RowHook* hook) {
   const TableInfoPtr info = view.table->Info();
@@ -26,19 +24,14 @@ HRESULT MakeUtcHook(const LayerView& view, const Field& field, RowHook* hook) {
 
 }  // namespace
 
-ResultHookScope::ResultHookScope(const ResultHookMaker& maker)
-    : m_outer(std::exchange(currentMaker, maker ? &maker : nullptr)) {}
-
-ResultHookScope::~ResultHookScope() { currentMaker = m_outer; }
-
 // Cell by cell, since several may show the same field.
 HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook) {
   std::vector<RowHook> hooks;
   for (const Field& field : shown) {
-    // An extension knows the zone of a date only by its field.
-    const bool asksExtension = currentMaker && !(field.name.empty() && field.type == FieldType::Date);
+    // The feature service knows the zone of a date only by its field.
+    const bool asksService = *view.outputRules && !(field.name.empty() && field.type == FieldType::Date);
     RowHook* ofCell = &hooks.emplace_back();
-    const HRESULT made = asksExtension ? (*currentMaker)(view.layer->Info().id, field, ofCell) : S_FALSE;
+    const HRESULT made = asksService ? (*view.outputRules)(view.layer->Info().id, field, ofCell) : S_FALSE;
     RETURN_IF_FAILED(made == S_FALSE ? MakeUtcHook(view, field, ofCell) : made);
   }
   *hook = [hooks = std::move(hooks)](std::span<Cell> cells) {

@@ -60,10 +60,11 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
   tracking.editorTrackingInfo.reference = init.editorTrackingTimeReference;
   PutEditorTrackingFieldsEditable(layer, false);
 
-  if (init.accessControl.enabled && !info->tracking.creator.empty()) {
+  const OwnershipAccess& ofService = layer.source.mapLayer->Ownership();
+  if (ofService.enabled && !info->tracking.creator.empty()) {
     LogStep(kMethod, "%s has a Creator field. It will be used for ownership-based access control for features.",
             subject);
-    tracking.ownershipBasedAccessControl = init.accessControl;
+    tracking.ownershipBasedAccessControl = ofService;
   }
   return S_OK;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "layer/fields.h"
+#include "map/row_access.h"
 #include "module/log.h"
 #include "sql/conversions.h"
 
@@ -117,11 +118,6 @@ HRESULT InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
   return S_OK;
 }
 
-bool NeedsTypesAndTemplates(const GraphicFeatureLayer& layer) {
-  return !EqualNoCase(layer.description.layerTypeName, c_CatalogLayer) &&
-         layer.geometry.featureType != FeatureType::Annotation && layer.geometry.featureType != FeatureType::Dimension;
-}
-
 void LogFeatureTypeAndRelevantMembers(const GraphicFeatureLayer& layer) {
   if (!WillLog(kLogEverything)) return;
   LogStep("GraphicFeatureLayer::LogFeatureTypeAndRelevantMembers",
@@ -141,7 +137,7 @@ HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
     return S_OK;
   }
 
-  types.typesAndTemplatesNeeded = NeedsTypesAndTemplates(layer);
+  types.typesAndTemplatesNeeded = HasTypes(layer.source.mapLayer->Info(), *info);
   LogFeatureTypeAndRelevantMembers(layer);
   if (!types.typesAndTemplatesNeeded) return S_OK;
   const auto drawn = query<IFeatureLayer>(layer.source.mapLayer);
@@ -155,11 +151,9 @@ HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
   }
 
   types.usesUniqueValueRenderer = true;
-  types.typesFromSubtypeField = subtypeField >= 0 && std::ranges::any_of(renderer.fields, [&](const String& name) {
-                                  return info->fields.Find(name) == subtypeField;
-                                });
-  const int typeField = types.typesFromSubtypeField ? subtypeField : info->fields.Find(renderer.fields[0]);
+  const int typeField = FindTypeField(layer.source.mapLayer->Definition(), *info);
   if (typeField < 0) return Refuse(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
+  types.typesFromSubtypeField = typeField == subtypeField;
   types.typeIdPropName = info->fields[typeField].name;
   LogStep(kMethod, "Layer: %s uses UniqueValueRenderer.", layer.name);
   LogStep(

@@ -4,6 +4,7 @@
 
 #include "geodatabase/names.h"
 #include "host/rest.h"
+#include "map/row_access.h"
 #include "module/log.h"
 #include "sql/expression.h"
 
@@ -41,17 +42,14 @@ PropertyInfo DescribeField(const Field& field, const MapField* ofMap) {
   return property;
 }
 
-// Whether clients get the field although the map hides it.
-bool AdmitHiddenField(GraphicFeatureLayer& layer, const String& name) {
-  const bool isTypeField = EqualNoCase(name, layer.types.typeIdPropName);
-  const bool isRequired = isTypeField || name == layer.fields.oidPropName || name == layer.fields.globalIdPropName;
-  if (!isTypeField) layer.fields.invisibleFields.insert(name);
+// Some are published all the same, for clients cannot do without them.
+void NoteHiddenField(GraphicFeatureLayer& layer, const String& name, bool isPublished) {
+  if (!EqualNoCase(name, layer.types.typeIdPropName)) layer.fields.invisibleFields.insert(name);
   LogStep("GraphicFeatureLayer::ProcessInvisibleProps",
           "Field: %s in %s is marked as invisible in its properties in the Map, %s.", name,
           layer.DataSourceTypeAndName(),
-          isRequired ? "but not being excluded from metadata as it is a required property"
-                     : "hence being excluded from metadata");
-  return isRequired;
+          isPublished ? "but not being excluded from metadata as it is a required property"
+                      : "hence being excluded from metadata");
 }
 
 void LogFields(const GraphicFeatureLayer& layer) {
@@ -84,6 +82,8 @@ HRESULT InitializeFields(GraphicFeatureLayer& layer) {
   const MapFields* ofMap = nullptr;
   RETURN_IF_FAILED(layer.source.mapLayer->GetFields(&ofMap));
   if (!ofMap) return E_POINTER;
+  Fields published;
+  RETURN_IF_FAILED(GetPublishedFields(layer.source.mapLayer, *info, &published));
   NameSpecialFields(*info, layer.fields, layer.geometry);
   if (info->shape >= 0 && !layer.IsTable()) DescribeShape(*info, layer.geometry);
 
@@ -91,7 +91,9 @@ HRESULT InitializeFields(GraphicFeatureLayer& layer) {
   for (const Field& field : info->fields) {
     if (field.type == FieldType::Geometry) continue;
     const MapField* shown = ofMap->FindAny(field.name);
-    if ((shown && shown->visible) || AdmitHiddenField(layer, field.name)) infos.push_back(DescribeField(field, shown));
+    const bool isPublished = std::ranges::count(published, field.name, &Field::name) > 0;
+    if (!shown || !shown->visible) NoteHiddenField(layer, field.name, isPublished);
+    if (isPublished) infos.push_back(DescribeField(field, shown));
   }
   if (layer.settings.followMapFieldOrder) {
     // As an unsigned number, the -1 of a hidden field sorts last.

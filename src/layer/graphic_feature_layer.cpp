@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "map/row_access.h"
+
 namespace orvane {
 namespace {
 
@@ -53,8 +55,8 @@ HRESULT GraphicFeatureLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
   if (!ofMap || !source.table) return HandOut(time.fullTimeExtent, extent);
   return Guarded([&] {
     // What one user's rows span is not to be told to the next.
-    const bool isEverybodys = ToUpper(source.definitionExpression).find("CURRENT_USER") == String::npos;
-    if (!time.fullTimeExtent || !isEverybodys) RETURN_IF_FAILED(ofMap->get_FullTimeExtent(time.fullTimeExtent.Out()));
+    if (!time.fullTimeExtent || DependsOnCaller(source.mapLayer))
+      RETURN_IF_FAILED(ofMap->get_FullTimeExtent(time.fullTimeExtent.Out()));
     return HandOut(time.fullTimeExtent, extent);
   });
 }

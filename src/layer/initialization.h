@@ -10,7 +10,6 @@ struct LayerInit {
   IMapServer* mapServer = nullptr;
   // It gives id and name.
   IMapLayer* mapLayer = nullptr;
-  OwnershipAccess accessControl;
   // The service's zones; null for UTC.
   ITimeReference* editorTrackingTimeReference = nullptr;
   String editorTrackingTimeZone;

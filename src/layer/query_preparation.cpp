@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "base/caller.h"
 #include "geodatabase/time_transformer.h"
-#include "geodatabase/validation.h"
-#include "layer/editor_tracking.h"
 #include "layer/fields.h"
 #include "layer/query_filter.h"
 #include "layer/time_fields.h"
@@ -116,26 +113,18 @@ HRESULT CheckFilter(const GraphicFeatureLayer& layer, std::string_view userName,
   return S_OK;
 }
 
-bool OthersAreAllowed(const GraphicFeatureLayer& layer, Access access) {
-  if (access == Access::Query) return AllowOthersToQuery(layer);
-  return access == Access::Update ? AllowOthersToUpdate(layer) : AllowOthersToDelete(layer);
-}
-
-String OwnershipClause(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName) {
-  if (OthersAreAllowed(layer, rules.access)) return {};
-  if (userName.empty()) {
+HRESULT AccessOf(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName,
+                 RowAccess* access) {
+  const Caller caller{.user = String(userName), .isOwner = CurrentCaller().isOwner};
+  if (Failed(GetRowAccess(layer.source.mapLayer, caller, rules.access, access))) {
+    return Refuse(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
+                                                                : "Invalid layer definition");
+  }
+  if (rules.definitionOnlyIfEnforced && !layer.settings.enforceDefinitionQueryDuringEdit) access->definition.clear();
+  if (userName.empty() && !access->ownership.empty()) {
     LogStep(rules.method, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
   }
-  return CurrentCaller().isOwner ? String() : RowsOfUser(*layer.source.table->Info(), userName);
-}
-
-// It is the publisher's, and may name hidden fields.
-HRESULT LayerDefinitionClause(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName,
-                              String* clause) {
-  if (rules.definitionOnlyIfEnforced && !layer.settings.enforceDefinitionQueryDuringEdit) return S_OK;
-  if (Succeeded(BindUser(Trim(layer.source.definitionExpression), userName, clause))) return S_OK;
-  return Refuse(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
-                                                              : "Invalid layer definition");
+  return S_OK;
 }
 
 HRESULT TimeClauseOf(const GraphicFeatureLayer& layer, const QueryFilter& filter, String* clause) {
@@ -170,14 +159,15 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
                      PreparedQuery* prepared) {
   if (!layer.source.table) return E_POINTER;
   QueryFilter filter = query.filter;
-  String layerDefinition, requestDefinition, time;
-  RETURN_IF_FAILED(LayerDefinitionClause(layer, rules, query.userName, &layerDefinition));
+  RowAccess access;
+  String requestDefinition, time;
+  RETURN_IF_FAILED(AccessOf(layer, rules, query.userName, &access));
   RETURN_IF_FAILED(
       CheckCondition(query.definitionExpression, layer.fields.published, query.userName, &requestDefinition));
   if (Failed(CheckFilter(layer, query.userName, &filter))) return RefuseQuery();
   RETURN_IF_FAILED(TimeClauseOf(layer, filter, &time));
 
-  const String ofService = And(OwnershipClause(layer, rules, query.userName), layerDefinition);
+  const String ofService = access.Where();
   filter.where = And(And(requestDefinition, time), filter.where);
   // What the service adds is no criterion of a delete: an empty form would take every row in the user's reach.
   const bool isNarrowed = !ofService.empty() && rules.access != Access::Delete;

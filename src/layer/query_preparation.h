@@ -5,6 +5,7 @@
 #include "geodatabase/table.h"
 #include "geometry/projection.h"
 #include "layer/graphic_feature_layer.h"
+#include "map/row_access.h"
 #include "sql/date_zone.h"
 
 // The one way from what a client asks to what a layer's table is searched with. Every road that finds rows by a
@@ -29,9 +30,6 @@ struct LayerQuery : LayerRequest {
   // May be null.
   ComPtr<IGeoTransformation> datumTransformation{};
 };
-
-// Which of the owners' rights decides about the rows of other users.
-enum class Access { Query, Update, Delete };
 
 struct QueryRules {
   Access access = Access::Query;

@@ -5,7 +5,6 @@
 #include "geodatabase/workspace.h"
 #include "host/environment.h"
 #include "layer/output_encoding.h"
-#include "map/result_hooks.h"
 #include "module/log.h"
 #include "request/webhook_queue.h"
 #include "service/start/map_connection.h"
@@ -22,7 +21,7 @@ constexpr char kWebhookMethod[] = "GraphicOrvane::InitWebhookQueue";
 constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};
 
 // A value comes out the same in a statistic as in a feature.
-ResultHookMaker OutputRulesOf(const GraphicOrvane& service) {
+OutputRules OutputRulesOf(const GraphicOrvane& service) {
   return [&service](int32_t layerId, const Field& field, RowHook* hook) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
     if (!layer) return S_FALSE;
@@ -80,7 +79,7 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
         return RefuseStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
       for (const char* key : kCostKeys) RETURN_IF_FAILED(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
-      if (const auto rules = query<IResultRules>(map.server)) rules->SetResultHooks(OutputRulesOf(*this));
+      map.server->PutOutputRules(OutputRulesOf(*this));
       return S_OK;
     });
   });
@@ -135,7 +134,7 @@ void GraphicOrvane::Disconnect() noexcept {
 }
 
 HRESULT GraphicOrvane::Shutdown() noexcept {
-  if (const auto rules = query<IResultRules>(m_helper ? map.server : nullptr)) rules->SetResultHooks({});
+  if (m_helper && map.server) map.server->PutOutputRules({});
   m_helper.Reset();
   Disconnect();
   time = {};

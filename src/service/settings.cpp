@@ -73,7 +73,7 @@ HRESULT ReadOwnership(const Reading& reading) {
   const std::optional<String> mayQuery = SettingText(reading.properties, "allowOthersToQuery");
   if (!mayQuery) LogDetail(kMethod, "allowOthersToQuery: is missing, using value: true for it.");
   access.othersMayQuery = !mayQuery || Says(mayQuery, "true");
-  reading.service.map.server->RestrictQueriesToOwner(!access.othersMayQuery);
+  reading.service.map.server->PutOwnership(access);
   LogDetail(kMethod,
             "Ownership-based Access Control is enabled. allowOthersToQuery = %s, allowOthersToUpdate = %s, "
             "allowOthersToDelete = %s.",

@@ -4,10 +4,9 @@
 #include "base/errors.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/edits.h"
-#include "layer/editor_tracking.h"
+#include "map/row_access.h"
 #include "service/graphic_orvane.h"
 #include "sibling/visible_rows.h"
-#include "sql/expression.h"
 
 namespace orvane {
 namespace {
@@ -28,9 +27,12 @@ HRESULT RefuseOthersRows(const GraphicFeatureLayer& layer, ICursor* rows) {
 }
 
 HRESULT RefuseEditsInLayer(const GraphicFeatureLayer& layer, IEditedDataset* edits) {
+  RowAccess update, remove;
+  RETURN_IF_FAILED(GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Update, &update));
+  RETURN_IF_FAILED(GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Delete, &remove));
   ComPtr<ICursor> updated, current, deleted;
-  if (!AllowOthersToUpdate(layer)) RETURN_IF_FAILED(edits->GetUpdated(updated.Out(), current.Out()));
-  if (!AllowOthersToDelete(layer)) RETURN_IF_FAILED(edits->GetDeleted(deleted.Out()));
+  if (!update.ownership.empty()) RETURN_IF_FAILED(edits->GetUpdated(updated.Out(), current.Out()));
+  if (!remove.ownership.empty()) RETURN_IF_FAILED(edits->GetDeleted(deleted.Out()));
   RETURN_IF_FAILED(RefuseOthersRows(layer, updated));
   return RefuseOthersRows(layer, deleted);
 }
@@ -45,14 +47,6 @@ HRESULT FindServedLayer(IMapServer* map, int32_t layerId, const GraphicFeatureLa
   if (Failed(found)) ClearErrorInfo();
   const auto* service = dynamic_cast<const GraphicOrvane*>(extension.Get());
   *layer = service ? service->layers.GetLayer(layerId) : nullptr;
-  return S_OK;
-}
-
-HRESULT GetUpdatableRows(IMapServer* map, int32_t layerId, String* condition) {
-  const GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(FindServedLayer(map, layerId, &layer));
-  const bool isOwned = layer && !AllowOthersToUpdate(*layer) && !CurrentCaller().isOwner;
-  *condition = isOwned ? OwnedBy(layer->tracking.editorTrackingInfo.creator, CurrentCaller().user, true) : String();
   return S_OK;
 }
 

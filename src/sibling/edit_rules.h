@@ -11,9 +11,6 @@ class GraphicFeatureLayer;
 // The feature service's own layer, which knows those rules; null where it has none of that id.
 HRESULT FindServedLayer(IMapServer* map, int32_t layerId, const GraphicFeatureLayer** layer);
 
-// The condition for the rows of a layer that ownership lets the caller update; empty for all.
-HRESULT GetUpdatableRows(IMapServer* map, int32_t layerId, String* condition);
-
 // E_NO_SUCH_FIELD for a field that the class has and that all its layers hide.
 HRESULT RefuseHiddenField(const SiblingServer& server, std::string_view className, std::string_view field);
 // The same for the name of each value; they may be null.

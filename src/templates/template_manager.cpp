@@ -47,11 +47,20 @@ bool SharedTemplateManager::IsTrusted(const Guid& dataset, std::string_view fiel
          });
 }
 
+bool SharedTemplateManager::IsPublished(const Guid& dataset, std::string_view field) const {
+  const std::set<int32_t>* ids = LayersOf(dataset);
+  const auto isNamed = [&](const Field& published) { return EqualNoCase(published.name, field); };
+  return ids && std::ranges::any_of(*ids, [&](int32_t id) {
+           return std::ranges::any_of(service.layers.GetLayer(id)->fields.published, isNamed);
+         });
+}
+
 DefinitionContext SharedTemplateManager::Context(ISpatialReference* reference, TextScreen screen) const {
   const RelationshipRegistry& relationships = service.relationships;
   return {.workspace = service.data.workspace,
           .reference = reference,
           .screen = std::move(screen),
+          .isPublished = std::bind_front(&SharedTemplateManager::IsPublished, this),
           .relationshipClassOf =
               [&relationships](int32_t id) {
                 const RelationshipEntry* entry = relationships.Find(id);

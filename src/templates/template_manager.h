@@ -40,6 +40,8 @@ class SharedTemplateManager {
  private:
   DefinitionContext Context(ISpatialReference* reference, TextScreen screen) const;
   bool IsTrusted(const Guid& dataset, std::string_view field) const;
+  // By one of the dataset's layers.
+  bool IsPublished(const Guid& dataset, std::string_view field) const;
 
   std::map<Guid, std::set<int32_t>> m_datasetLayers;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "sibling/edit_rules.h"
+#include "map/row_access.h"
 
 namespace orvane::validation {
 
@@ -14,14 +14,15 @@ HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validat
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
     RETURN_IF_FAILED(m_layers.emplace_front().Open(server.Map(), layerId, reference));
-    String updatable;
-    RETURN_IF_FAILED(GetUpdatableRows(server.Map(), layerId, &updatable));
-    Add(m_layers.front().View(), updatable, server.Map()->RestrictsQueriesToOwner());
+    RowAccess updatable;
+    const LayerView& view = m_layers.front().View();
+    RETURN_IF_FAILED(GetRowAccess(view.layer, CurrentCaller(), Access::Update, &updatable));
+    Add(view, updatable.ownership);
   }
   return S_OK;
 }
 
-void PublishedClasses::Add(const LayerView& view, const String& updatable, bool hasPrivateRows) {
+void PublishedClasses::Add(const LayerView& view, const String& updatable) {
   const String& name = view.table->Name();
   auto published = std::ranges::find(m_classes, name, &PublishedClass::name);
   if (published == m_classes.end()) {
@@ -34,6 +35,7 @@ void PublishedClasses::Add(const LayerView& view, const String& updatable, bool 
   published->showsShape &= view.published.FindType(FieldType::Geometry) >= 0;
   published->showsGlobalId &= view.published.FindType(FieldType::GlobalID) >= 0;
   // Where rows are private, nobody reads another name there than his own.
+  const bool hasPrivateRows = view.layer->Ownership().enabled && !view.layer->Ownership().othersMayQuery;
   published->showsCreator &= hasPrivateRows || view.published.Find(view.table->Info()->tracking.creator) >= 0;
 
   const String& floorField = view.layer->Info().floorField;

@@ -24,7 +24,7 @@ class PublishedClasses {
 
  private:
   // `updatable` chooses those of the view's rows that the caller may change.
-  void Add(const LayerView& view, const String& updatable, bool hasPrivateRows);
+  void Add(const LayerView& view, const String& updatable);
 
   std::forward_list<VisibleRows> m_layers;  // the last first, as their scopes must end
   std::vector<PublishedClass> m_classes;

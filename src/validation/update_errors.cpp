@@ -2,8 +2,8 @@
 
 #include <map>
 
-#include "base/caller.h"
 #include "base/markup.h"
+#include "map/row_access.h"
 #include "networks/findings.h"
 #include "sibling/controller_layers.h"
 #include "validation/handlers.h"
@@ -191,9 +191,9 @@ HRESULT UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType typ
     RETURN_IF_FAILED(operation.Check(validation->GetErrorTable(type, table.Out()), "get_ErrorTable failure"));
   }
   const TableInfoPtr info = table->Info();
-  QueryFilter filter{.keyField = info->fields[info->globalId].name};
-  if (operation.call.server.Map()->RestrictsQueriesToOwner() && !CurrentCaller().isOwner)
-    filter.where = RowsOfUser(*info, CurrentCaller().user);
+  const OwnershipAccess& ownership = operation.call.server.Map()->Ownership();
+  QueryFilter filter{.where = OwnershipCondition(ownership, *info, CurrentCaller(), Access::Query),
+                     .keyField = info->fields[info->globalId].name};
   for (const auto& [globalId, changes] : errors) filter.keys.push_back(globalId);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(

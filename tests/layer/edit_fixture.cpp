@@ -37,7 +37,7 @@ HRESULT EditTest::UpdateRows(const GraphicFeatureLayer& layer, const DataObjects
 }
 
 void EditTest::LetOnlyOwnersEdit() {
-  init.accessControl = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = false};
+  ownership = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = false};
   options.userName = "ann";
 }
 

@@ -106,7 +106,7 @@ TEST_F(LayerModel, AForeignFileIsServedWithoutTheCataloguesPromises) {
 TEST_F(LayerModel, OwnershipHoldsOnlyWhereACreatorIsRecorded) {
   db.Create(Class("tracked").Tracked());
   db.Create(Class("plain"));
-  init.accessControl = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = true, .othersMayQuery = false};
+  ownership = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = true, .othersMayQuery = false};
   const auto rights = [](const GraphicFeatureLayer* layer) {
     return std::vector{AllowOthersToQuery(*layer), AllowOthersToUpdate(*layer), AllowOthersToDelete(*layer)};
   };
@@ -115,7 +115,7 @@ TEST_F(LayerModel, OwnershipHoldsOnlyWhereACreatorIsRecorded) {
   EXPECT_THAT(rights(hiding), ElementsAre(false, true, false));
   EXPECT_FALSE(HasAllEditorTrackingFields(*hiding));
 
-  init.accessControl.enabled = false;
+  ownership.enabled = false;
   const auto open = TableOn("tracked");
   EXPECT_THAT(rights(open), ElementsAre(true, true, true));
   const Field& editor = open->fields.published[open->fields.published.Find("editor")];

@@ -45,7 +45,7 @@ class StoredLayer : public LayerTest {
     Insert(roads, {{"built", Variant::FromDate(40000)}});
     db.Relate("signed", roads, db.Create(Class("signs").Integer("road").SubtypeField("kind").Subtype(9, "Stop")),
               "road");
-    init.accessControl = {.enabled = true, .othersMayDelete = false};
+    ownership = {.enabled = true, .othersMayDelete = false};
     LoadMap(R"("tables": [{"id": 7, "name": "Signs", "source": "signs"}],
         "layers": [{"id": 4, "name": "Roads", "source": "roads", "minScale": 500, "definition": "kind > 0",
           "time": {"start": "built", "interval": 2, "units": "kelvoTimeUnitsYears"},

@@ -127,7 +127,7 @@ TEST_F(LayerQueries, OddColumnNamesAreListedAndOpenNoHiddenOnes) {
 }
 
 TEST_F(LayerQueries, OwnershipAndDefinitionHoldWhateverIsAsked) {
-  init.accessControl = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = true, .othersMayQuery = false};
+  ownership = {.enabled = true, .othersMayDelete = false, .othersMayUpdate = true, .othersMayQuery = false};
   const auto wells = Wells(R"("definition": "secret <> 'lead'")");
   const std::tuple<const char*, const char*, Ids> cases[] = {
       {"1=1 OR 1=1", "ann", {1, 3}},
@@ -204,7 +204,7 @@ TEST_F(LayerQueries, OnlyPlainDataIsCountedByEstimate) {
   EXPECT_EQ(countOf(*Wells(), Where("1=1")), 4);
   EXPECT_EQ(countOf(*Wells(), named), 2);
   EXPECT_EQ(countOf(*Wells(R"("definition": "depth > 15")"), Where("9999=9999")), 3);
-  init.accessControl = {.enabled = true, .othersMayQuery = false};
+  ownership = {.enabled = true, .othersMayQuery = false};
   EXPECT_EQ(countOf(*Wells(), Where("9999=9999", "bob")), 1);
 }
 
@@ -239,7 +239,7 @@ TEST_F(LayerQueries, WithoutAReferenceShapesAreInTheMaps) {
 }
 
 TEST_F(LayerQueries, TheLogTellsWhatWasAssumedAndHowLongItTook) {
-  init.accessControl = {.enabled = true, .othersMayQuery = false};
+  ownership = {.enabled = true, .othersMayQuery = false};
   const auto wells = Wells();
   LayerQuery query;
   query.filter.geometry = ShapeOf(Box(0, 0, 2, 2));

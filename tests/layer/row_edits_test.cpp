@@ -252,7 +252,7 @@ TEST_F(RowEdits, ARefusedDeleteDoesNotTellWhatAHiddenRowHolds) {
   const QueryFilter guess{.where = "name = 'two'"};
   ASSERT_OK(DeleteIds(*LayerOn("wells"), {1, 2}, &guess));
   EXPECT_EQ(Results(), Texts{"2 64"});
-  init.accessControl.othersMayQuery = false;
+  ownership.othersMayQuery = false;
   ASSERT_OK(DeleteIds(*LayerOn("wells"), {1, 2}, &guess));
   EXPECT_THAT(Results(), IsEmpty());
 }

@@ -17,6 +17,7 @@ HRESULT LayerTest::Start(int32_t id, ComPtr<GraphicFeatureLayer>* layer) {
   const bool isTable = ofMap->Info().isTable;
   *layer = Make<GraphicFeatureLayer>(isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer);
   (*layer)->settings = settings;
+  map->PutOwnership(ownership);
   init.mapServer = map;
   init.mapLayer = ofMap;
   return isTable ? InitByTable(**layer, init) : InitByLayer(**layer, init);

@@ -28,6 +28,7 @@ class LayerTest : public ::testing::Test {
   ComPtr<IMapServer> map;
   LayerSettings settings;
   LayerInit init;
+  OwnershipAccess ownership;
 };
 
 // Between commas.

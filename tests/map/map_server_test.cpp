@@ -145,7 +145,7 @@ TEST_F(MapService, GeneratesRenderers) {
 }
 
 TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
-  m_server->RestrictQueriesToOwner(true);
+  m_server->PutOwnership({.enabled = true, .othersMayQuery = false});
   SetCaller({.user = "ADA"});
   EXPECT_EQ(Features("query", R"({"outStatistics":[{"statisticType":"count","name":"n"}]})"), R"([{"n":2}]})");
   ComPtr<ILongArray> ids;

@@ -90,13 +90,13 @@ TEST_F(SettingsTest, OwnershipForbidsEditsByOthersAndTellsTheMapServiceAboutQuer
   const BareService readable(town, {{"EnableOwnershipBasedAccessControl", "true"}, {"allowOthersToDelete", "true"}});
   const OwnershipAccess& access = readable->layers.GetLayer(0)->tracking.ownershipBasedAccessControl;
   EXPECT_TRUE(access.enabled && access.othersMayQuery && access.othersMayDelete && !access.othersMayUpdate);
-  EXPECT_FALSE(readable.mapServer->RestrictsQueriesToOwner());
+  EXPECT_TRUE(readable.mapServer->Ownership().othersMayQuery);
 
   const BareService hidden(town, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}});
   EXPECT_FALSE(hidden->layers.GetLayer(0)->tracking.ownershipBasedAccessControl.othersMayQuery);
-  EXPECT_TRUE(hidden.mapServer->RestrictsQueriesToOwner());
+  EXPECT_FALSE(hidden.mapServer->Ownership().othersMayQuery);
 
-  EXPECT_FALSE(BareService(town, {{"allowOthersToQuery", "false"}}).mapServer->RestrictsQueriesToOwner());
+  EXPECT_FALSE(BareService(town, {{"allowOthersToQuery", "false"}}).mapServer->Ownership().enabled);
 }
 
 TEST_F(SettingsTest, MarkupIsTrustedOnlyWhereTheSettingsSaySo) {

@@ -220,5 +220,21 @@ TEST_F(Templates, APrivateOneReachesOnlyItsOwnerAndTheServices) {
   EXPECT_EQ(Delete("@B").status, 200);
 }
 
+TEST_F(Templates, AHiddenFieldIsNeitherToldNorTaken) {
+  const String definition = R"("definition": {"attributes": {"name": "Deep"}})";
+  ASSERT_EQ(Add({Template('A', definition)}).status, 200);
+  const String hidden = R"({"source": "wells", "fields": [{"name": "name", "visible": false}], "id": )";
+  TestService hiding(data, {.map = Format(R"({"layers": [%s2}]})", hidden), .capabilities = "SharedTemplateEditing"});
+  const auto list = [](TestService& from) {
+    return from.Ask("sharedTemplates/templates", "", R"({"ids": 1})").At("templates/0/definition");
+  };
+  EXPECT_EQ(list(hiding), R"({"attributes":{}})");
+  const String again = WithIds(Format(R"({"useGlobalIds": true, "sharedTemplates": [%s]})", Template('B', definition)));
+  EXPECT_THAT(hiding.Ask("sharedTemplates", "add", again).Error(), HasSubstr("Invalid value for parameter: name."));
+  // Whom one layer shows a field, another need not hide it from.
+  TestService half(data, {.map = Format(R"({"layers": [%s2}, {"id": 7, "source": "wells"}]})", hidden)});
+  EXPECT_EQ(list(half), R"({"attributes":{"name":"Deep"}})");
+}
+
 }  // namespace
 }  // namespace kelvo::test

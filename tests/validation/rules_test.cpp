@@ -147,9 +147,9 @@ TEST_F(Rules, TellNothingThatTheMapOrOwnershipHides) {
   Insert(wells, {{"shape", Point(3, 0)}, {"depth", 0}, {"name", "his"}, {"creator", "bob"}});
   options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
   options.map = MapWithErrorLayers(data, R"({"id": 0, "source": "wells", "definition": "name <> 'secret'",
-    "floorField": "floor", "fields": [{"name": "floor", "visible": false}, {"name": "global_id", "visible": false}]})");
+    "floorField": "floor", "fields": [{"name": "floor", "visible": false}]})");
   EXPECT_EQ(Evaluate().At("rowsEvaluated"), "1");
-  EXPECT_THAT(Rows(data.Open(kPointErrors), "FeatureObjectID, FeatureGlobalID, LEVEL_ID"), ElementsAre("1|null|null"));
+  EXPECT_THAT(Rows(data.Open(kPointErrors), "FeatureObjectID, LEVEL_ID"), ElementsAre("1|null"));
   const Answer reviewed = Ask("writeErrors", R"("category": "features", "errors": [{"id": 0, "errorFeatures": [
     {"errorType": "moveFeature", "objectIds": [2, 3]}]}])");
   EXPECT_EQ(reviewed.result, E_NO_SUCH_ROW);

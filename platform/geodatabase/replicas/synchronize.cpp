@@ -2,13 +2,11 @@
 
 #include <algorithm>
 
-#include "base/caller.h"
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
 #include "geodatabase/replicas/new_file.h"
-#include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "sql/expression.h"
@@ -149,11 +147,7 @@ class Synchronisation {
   // What the layer shows now holds beside what it showed when the replica was made.
   static void Narrow(Share& share, const SyncLayer& layer) {
     share.KeepFields(layer.fields);
-    share.filter.where = And(share.filter.where, layer.where);
-    const Tracking& tracking = share.Info().tracking;
-    if (layer.access.enabled && !layer.access.othersMayQuery && tracking.enabled) {
-      share.filter.where = And(share.filter.where, RowsOfUser(share.Info(), CurrentCaller().user));
-    }
+    share.filter.where = And(share.filter.where, layer.readable);
   }
 
   void Join(Share& share) {

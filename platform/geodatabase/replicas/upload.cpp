@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/caller.h"
 #include "base/property_set.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -166,25 +165,24 @@ class TableUpload {
     return HoldsAttachments() ? ParentWith(ValueIn(row, m_share.links[0].own)) : ComPtr(row);
   }
 
-  bool MayTouch(IRow* owner, Change kind) const {
-    if (!owner) return false;
-    const OwnershipAccess& access = m_own.owner->access;
-    const TableInfo& info = OwnerShare().Info();
-    const int creator = info.tracking.enabled ? info.fields.Find(info.tracking.creator) : -1;
-    const bool othersMay = kind != Change::Delete
-                               ? access.othersMayUpdate
-                               : access.othersMayDelete && (!HoldsAttachments() || access.othersMayUpdate);
-    bool isOwn = false;
-    if (!access.enabled || othersMay || creator < 0) return true;
-    ThrowIfFailed(MayAccess(owner, CurrentCaller().user, creator, &isOwn));
-    return isOwn;
+  // `owner` is a row of the owning share.
+  bool Meets(IRow* owner, const String& condition) const {
+    return condition.empty() ||
+           !m_scope.Ids(OwnerShare(), 0, {.where = condition, .ids = IdSet{owner->Id()}}).IsEmpty();
   }
 
-  bool EnforcesDefinition() const { return m_options.enforceWhere && !m_own.owner->where.empty(); }
+  // To take an attachment away is to change its row too.
+  bool MayTouch(IRow* owner, Change kind) const {
+    if (!owner) return false;
+    const SyncLayer& layer = *m_own.owner;
+    if (kind != Change::Delete) return Meets(owner, layer.updatable);
+    return Meets(owner, layer.deletable) && (!HoldsAttachments() || Meets(owner, layer.updatable));
+  }
+
+  bool EnforcesDefinition() const { return m_options.enforceWhere && !m_own.owner->definition.empty(); }
 
   void CheckDefinition(IRow* owner) const {
-    if (!EnforcesDefinition()) return;
-    if (m_scope.Ids(OwnerShare(), 0, {.where = m_own.owner->where, .ids = IdSet{owner->Id()}}).IsEmpty()) {
+    if (EnforcesDefinition() && !Meets(owner, m_own.owner->definition)) {
       throw Refusal{ErrorOf(EditErrorKind::NotAccessible)};
     }
   }

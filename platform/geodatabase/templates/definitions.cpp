@@ -133,10 +133,12 @@ class Transcoder {
       ThrowIfFailed(given->GetAt(i, &field, &value));
       // The whole name, since Find would also take any text before a dot.
       const auto isNamed = [&](const Field& known) { return EqualNoCase(known.name, field); };
+      const bool isPublished = m_context.isPublished(dataset, field);
       if (m_target == Target::Table &&
-          (!table || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
+          (!table || !isPublished || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
         Reject(field);
       }
+      if (!isPublished) continue;
       String text(value.Text());
       if (!value.IsText() || m_context.screen(dataset, field, &text)) {
         written->Put(field, value.IsText() ? Variant(text) : value);

@@ -88,7 +88,6 @@ bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type
 HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
   LayerInit init = {.mapServer = service.map.server,
                     .mapLayer = mapLayer,
-                    .accessControl = service.settings.ownershipAccessControl,
                     .editorTrackingTimeReference = service.time.editorTrackingTimeReference,
                     .dateFieldsTimeReference = service.time.dateFieldsTimeReference};
   RETURN_IF_FAILED(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));

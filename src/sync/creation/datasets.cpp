@@ -255,9 +255,4 @@ String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const Graphic
   return Join(names, ",");
 }
 
-bool NamesUser(std::string_view condition) {
-  String bound;
-  return !Readable(BindUser(condition, {}, &bound)) || bound != condition;
-}
-
 }  // namespace orvane

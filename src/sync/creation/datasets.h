@@ -59,7 +59,4 @@ std::vector<String> ChooseFields(const ZRNSyncRESTParameters& parameters, const 
 // The same as the sub-fields of a filter.
 String GetFieldsToInclude(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer);
 
-// Whether a condition holds CURRENT_USER; true for one that cannot be read.
-bool NamesUser(std::string_view condition);
-
 }  // namespace orvane

@@ -5,8 +5,8 @@
 #include "base/hash.h"
 #include "host/environment.h"
 #include "json/writer.h"
-#include "layer/editor_tracking.h"
 #include "layer/versioning.h"
+#include "map/row_access.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/datasets.h"
 #include "sync/keys.h"
@@ -39,7 +39,7 @@ Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
 
 bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {
   const GraphicFeatureLayer& layer = *request.call.server.layers.GetLayer(id);
-  if (!AllowOthersToQuery(layer) || NamesUser(layer.source.definitionExpression)) return true;
+  if (DependsOnCaller(layer.source.mapLayer)) return true;
   const auto query = request.parameters.layerQueries.find(std::to_string(id));
   return query != request.parameters.layerQueries.end() &&
          NamesUser(Member<String>(query->second, "where").value_or(""));

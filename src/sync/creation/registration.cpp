@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/caller.h"
-#include "geodatabase/validation.h"
 #include "layer/graphic_feature_layer.h"
+#include "map/row_access.h"
 #include "request/answers.h"
 #include "rest/jobs.h"
 #include "service/graphic_orvane.h"
@@ -58,8 +58,7 @@ ReplicaDescription DescribeLike(const ReplicaRequest& request, const Replica& re
 
 // Whether its rows were chosen by who its owner is: as their creator, or as the CURRENT_USER of the layer's definition.
 bool IsPersonal(const GraphicFeatureLayer& layer, const ReplicaDataset& dataset, const String& owner) {
-  const String ownRows = RowsOfUser(*layer.source.table->Info(), owner);
-  return (!ownRows.empty() && dataset.where.find(ownRows) != String::npos) ||
+  return ChoosesRowsOf(owner, *layer.source.table->Info(), dataset.where) ||
          NamesUser(layer.source.definitionExpression);
 }
 

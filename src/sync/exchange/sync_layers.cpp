@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include "base/caller.h"
 #include "edit/engine.h"
 #include "edit/table_edits.h"
 #include "geodatabase/attachments.h"
 #include "layer/edits/client_rows.h"
 #include "layer/edits/network_edits.h"
 #include "layer/membership.h"
+#include "map/row_access.h"
 #include "service/graphic_orvane.h"
-#include "sql/expression.h"
 #include "sync/keys.h"
 #include "sync/replica_layers.h"
 
@@ -58,6 +57,19 @@ class UploadedRows {
   std::optional<ClientRows> m_adds, m_updates;
 };
 
+HRESULT AddRowAccess(const GraphicFeatureLayer& layer, SyncLayer* own) {
+  RowAccess query, update, remove;
+  const std::pair<Access, RowAccess*> wanted[] = {
+      {Access::Query, &query}, {Access::Update, &update}, {Access::Delete, &remove}};
+  for (const auto& [kind, access] : wanted)
+    RETURN_IF_FAILED(GetRowAccess(layer.source.mapLayer, CurrentCaller(), kind, access));
+  own->readable = query.Where();
+  own->updatable = update.ownership;
+  own->deletable = remove.ownership;
+  own->definition = query.definition;
+  return S_OK;
+}
+
 // Adds the layer and its attachment table with the direction and the generations of `own`.
 HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurves, std::vector<SyncLayer>* layers) {
   own.layerId = layer.id;
@@ -68,8 +80,7 @@ HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurv
   own.takesInserts = isOpen && TakesEdits(layer, EditKind::Create);
   own.takesUpdates = isOpen && TakesEdits(layer, EditKind::Update);
   own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);
-  RETURN_IF_FAILED(BindUser(Trim(layer.source.definitionExpression), CurrentCaller().user, &own.where));
-  if (!CurrentCaller().isOwner) own.access = layer.tracking.ownershipBasedAccessControl;
+  RETURN_IF_FAILED(AddRowAccess(layer, &own));
   for (const Field& field : layer.fields.published) own.fields.push_back(field.name);
   own.write = std::bind_front(&UploadedRows::Write, std::make_shared<UploadedRows>(layer, knowsCurves));
   layers->push_back(std::move(own));

@@ -1,0 +1,98 @@
+#include "map/row_access.h"
+
+#include <algorithm>
+
+#include "com/error_info.h"
+#include "geodatabase/validation.h"
+#include "json/vocabulary.h"
+#include "sql/expression.h"
+
+namespace kelvo {
+namespace {
+
+bool IsClosedToOthers(const OwnershipAccess& rule, const TableInfo& table, Access wanted) {
+  if (!rule.enabled || !table.tracking.enabled || table.tracking.creator.empty()) return false;
+  return !(wanted == Access::Query    ? rule.othersMayQuery
+           : wanted == Access::Update ? rule.othersMayUpdate
+                                      : rule.othersMayDelete);
+}
+
+// Clients know every row by its ids and draw it by its shape.
+bool IsNeeded(const LayerDefinition& layer, const TableInfo& table, int position) {
+  return position == table.objectId || position == table.globalId || position == table.shape ||
+         position == FindTypeField(layer, table);
+}
+
+}  // namespace
+
+String RowAccess::Where() const { return And(ownership, definition); }
+
+HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
+  RETURN_IF_FAILED(BindUser(Trim(layer->Info().definition), caller.user, &access->definition));
+  const OwnershipAccess& rule = layer->Ownership();
+  if (!rule.enabled) return S_OK;
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(layer->GetTable(table.Out()));
+  if (table) access->ownership = OwnershipCondition(rule, *table->Info(), caller, wanted);
+  return S_OK;
+}
+
+String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted) {
+  return caller.isOwner || !IsClosedToOthers(rule, table, wanted) ? String() : RowsOfUser(table, caller.user);
+}
+
+bool NamesUser(std::string_view condition) {
+  String bound;
+  if (Succeeded(BindUser(condition, {}, &bound))) return bound != condition;
+  ClearErrorInfo();
+  return true;
+}
+
+bool DependsOnCaller(IMapLayer* layer) {
+  if (NamesUser(layer->Info().definition)) return true;
+  const OwnershipAccess& rule = layer->Ownership();
+  ComPtr<ITable> table;
+  return rule.enabled && layer->GetTable(table.Out()) == S_OK && IsClosedToOthers(rule, *table->Info(), Access::Query);
+}
+
+bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_view condition) {
+  const String own = RowsOfUser(table, user);
+  return !own.empty() && condition.find(own) != condition.npos;
+}
+
+HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published) {
+  const MapFields* shown = nullptr;
+  RETURN_IF_FAILED(layer->GetFields(&shown));
+  if (!shown) return E_POINTER;
+  const LayerDefinition& definition = layer->Definition();
+  std::vector<bool> isPublished(table.fields.Count());
+  const auto publish = [&](int position, const MapField* ofMap) {
+    if (position < 0 || isPublished[position] || (definition.info.isTable && position == table.shape)) return;
+    isPublished[position] = true;
+    Field presented = table.fields[position];
+    if (ofMap) presented.alias = ofMap->alias;
+    published->Add(std::move(presented));
+  };
+  for (const MapField& field : *shown) publish(table.fields.Find(field.name), &field);
+  for (int position = 0; position < table.fields.Count(); ++position) {
+    if (IsNeeded(definition, table, position)) publish(position, shown->FindAny(table.fields[position].name));
+  }
+  return S_OK;
+}
+
+bool HasTypes(const LayerInfo& layer, const TableInfo& table) {
+  return !EqualNoCase(layer.type, c_CatalogLayer) && table.featureType != FeatureType::Annotation &&
+         table.featureType != FeatureType::Dimension;
+}
+
+int FindTypeField(const LayerDefinition& layer, const TableInfo& table) {
+  const int subtypeField = table.subtypes.empty() ? -1 : table.subtypeField;
+  if (layer.info.isTable) return subtypeField;
+  const std::vector<String>& drawnBy = layer.renderer.fields;
+  if (layer.renderer.kind != Renderer::Kind::UniqueValues || drawnBy.empty() || !HasTypes(layer.info, table)) return -1;
+  const auto isSubtypeField = [&](const String& name) { return table.fields.Find(name) == subtypeField; };
+  return subtypeField >= 0 && std::ranges::any_of(drawnBy, isSubtypeField) ? subtypeField
+                                                                           : table.fields.Find(drawnBy[0]);
+}
+
+}  // namespace kelvo
