@@ -104,13 +104,6 @@ void LogMixWithTraditionalData(const GraphicOrvane& service) {
 void InitializeSyncAndDataFlags(GraphicOrvane& service) {
   SetFlags(service);
   LogMixWithTraditionalData(service);
-  const ServiceFacts& info = *service.info;
-  const String models = Format("true, supportsPerLayerSync = %s., supportsPerReplicaSync = %s.",
-                               BoolText(info.supportsPerLayerSync), BoolText(info.supportsPerReplicaSync));
-  LogTrace("GraphicOrvane::Connect2",
-           "dataInGdb = %s, mapDataSupportsDisconnectedEditing = %s, mapDataSupportsSync = %s",
-           BoolText(info.dataInGdb), BoolText(info.supportsDisconnectedEditing),
-           info.mapDataSupportsSync ? models : "false.");
 }
 
 }  // namespace orvane

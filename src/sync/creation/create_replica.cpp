@@ -105,14 +105,18 @@ HRESULT CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may
   const GraphicOrvane& service = request.call.server;
   const bool isExempt = OnlyRegistersUploads(request);
   if (!isExempt || IsScalableCaller()) {
-    if (!may.canSync) {
-      return request.reporter.RefuseWithStatus(500, "Invalid feature service capabilities configuration for sync.");
-    }
-    if (!service.info->mapDataSupportsSync) {
-      return request.reporter.RefuseWithText(
-          500, "Service contains data that is not ready for sync.",
-          {.details = {"Every layer and table needs global ids and the same kind of history, which a plan gives them "
-                       "with \"history\"; none may be a view. An extract (syncModel=none) needs neither."}});
+    const char* const fault = !may.canSync ? "Invalid feature service capabilities configuration for sync."
+                              : !service.info->mapDataSupportsSync ? "Service contains data that is not ready for sync."
+                                                                   : nullptr;
+    if (fault) {
+      std::vector<String> details;
+      if (!service.info->mapDataSupportsSync) {
+        details.emplace_back(
+            "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives "
+            "them these by a plan with \"history\". None may be a view. An extract (syncModel=none) "
+            "needs neither.");
+      }
+      return request.reporter.RefuseWithText(500, fault, {.details = std::move(details)});
     }
   }
   const SyncModel model = request.parameters.syncModel;
