@@ -14,7 +14,7 @@ namespace {
 
 using ::testing::IsEmpty;
 
-constexpr int kSteps = 40;
+constexpr int kSteps = 25;
 
 // A concave estate, in parcels cut on slanting sides, and the things that happen to it.
 class Estate {

@@ -9,6 +9,8 @@ namespace kelvo {
 namespace history {
 namespace {
 
+constexpr size_t kRowsOfSearch = 5'000;  // their ids stand in its text
+
 // Images as rows of the class, with their own numbers as object ids, since a row has many.
 class VersionImages {
  public:
@@ -40,14 +42,10 @@ class VersionImages {
 
   std::vector<PastState> StatesOf(const IdSet& rows) const {
     std::vector<PastState> states;
-    if (rows.Count() == 0) return states;
-    const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + Listed(rows) + ")", {}, false);
-    for (;;) {
-      ComPtr<IRow> row;
-      if (!Yields(images->Next(row.Out()))) break;
-      Query facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"), row->Id());
-      if (!facts.Next()) continue;
-      states.push_back({facts.Integer(0), facts.Integer(1), facts.Integer(2) != 0, std::move(row)});
+    for (std::span<const int64_t> rest = rows.Items(); !rest.empty();) {
+      const size_t count = std::min(rest.size(), kRowsOfSearch);
+      AddStatesOf(rest.first(count), &states);
+      rest = rest.subspan(count);
     }
     std::stable_sort(states.begin(), states.end(), [](const PastState& a, const PastState& b) {
       return std::pair(a.objectId, a.from) < std::pair(b.objectId, b.from);
@@ -56,10 +54,15 @@ class VersionImages {
   }
 
  private:
-  static String Listed(const IdSet& ids) {
+  void AddStatesOf(std::span<const int64_t> rows, std::vector<PastState>* states) const {
     String list;
-    for (const int64_t id : ids) list.append(list.empty() ? "" : ",").append(std::to_string(id));
-    return list;
+    for (const int64_t id : rows) list.append(list.empty() ? "" : ",").append(std::to_string(id));
+    const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + list + ")", {}, false);
+    for (ComPtr<IRow> row; Yields(images->Next(row.Out()));) {
+      Query facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"), row->Id());
+      if (!facts.Next()) continue;
+      states->push_back({facts.Integer(0), facts.Integer(1), facts.Integer(2) != 0, std::move(row)});
+    }
   }
 
   SqliteConnection& Connection() const { return m_table.GetStore().Connection(); }
@@ -71,6 +74,8 @@ class VersionImages {
                                  {{"columns", m_history->ImageColumns("r.h_id")}, {"condition", condition}});
     source.changed = m_history->Sql("SELECT $key FROM ") + source.name;
     source.images = source.name;
+    source.oneRow = m_history->Sql("(SELECT $columns FROM $H r WHERE r.h_id = ?)",
+                                   {{"columns", m_history->ImageColumns("r.h_id")}});
     filter.orderBy = QuoteName(info->fields[info->objectId].name);
     ComPtr<ICursor> rows;
     ThrowIfFailed(m_table.SearchIn(source, MakeFilter(std::move(filter)), recycling, rows.Out()));

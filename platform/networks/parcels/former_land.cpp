@@ -21,6 +21,7 @@ struct State {
 // The rows of one class that were ever in an area, by object id and then in their order.
 class Past {
  public:
+  Past() = default;
   Past(const FabricClass& of, const Envelope& area) {
     std::vector<PastState> states;
     ThrowIfFailed(ReadRowHistories(of.table, InBox(area), &states));
@@ -59,8 +60,12 @@ class FormerLand {
       : m_lines(lines),
         m_tolerance(ledger.Tolerance()),
         m_retired(ledger.Around(&polygons, {area}, IsRetired)),
-        m_parcels(polygons, Widened(area, m_tolerance)),
-        m_drawn(*ledger.Partner(polygons), Widened(area, m_tolerance)) {}
+        m_parcels(polygons, Widened(area, m_tolerance)) {
+    if (HasParcels()) m_drawn = Past(*ledger.Partner(polygons), Widened(area, m_tolerance));
+  }
+
+  // Where never was one, all land is new.
+  bool HasParcels() const { return !m_retired.empty() || !m_parcels.States().empty(); }
 
   // Whether no line of the loop was drawn since a parcel was there, or at all.
   bool Holds(const Shape& loop) const {
@@ -118,7 +123,8 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
   if (loops.empty()) return loops;
   Envelope area;
   for (const Shape& loop : loops) area.Union(loop.Bounds());
-  FormerLand former(ledger, polygons, lines, area);
+  const FormerLand former(ledger, polygons, lines, area);
+  if (!former.HasParcels()) return loops;
   std::erase_if(loops, [&](const Shape& loop) { return former.Holds(loop); });
   return loops;
 }
