@@ -8,6 +8,7 @@
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/transformation.h"
 
@@ -33,7 +34,7 @@ class Chain {
  public:
   bool Build(const ProjectionRoute& route) {
     m_heights = route.from->hasHeights && route.to->hasHeights;
-    Pj at = geo::EastNorth(route.from->Open(m_heights).get());
+    Pj at = route.from->Open(m_heights);
     for (const geo::DatumStep& step : std::get<2>(route.key)) {
       Pj operation = geo::FindByCode(step.code, PJ_CATEGORY_COORDINATE_OPERATION);
       if (!operation) return false;
@@ -41,10 +42,11 @@ class Chain {
       Pj end(proj_get_target_crs(ProjContext(), operation.get()));
       if (!step.forward) std::swap(begin, end);
       if (!Connect(at.get(), begin.get())) return false;
-      m_links.push_back({std::move(operation), step.forward ? PJ_FWD : PJ_INV});
+      m_links.push_back({geo::EastNorth(operation.get()), step.forward ? PJ_FWD : PJ_INV});
+      if (!m_links.back().operation) return false;
       at = std::move(end);
     }
-    if (!Connect(at.get(), geo::EastNorth(route.to->Open(m_heights).get()).get())) return false;
+    if (!Connect(at.get(), route.to->Open(m_heights).get())) return false;
     if (!m_heights || m_links.size() == 1) return true;
     // The steps pass through systems without heights, so these go by the direct way.
     m_heightChain = std::make_unique<Chain>();
@@ -61,6 +63,12 @@ class Chain {
     *y = place.v[1];
     if (withHeight && !m_heightChain) *z = place.v[2];
     return std::isfinite(*x) && std::isfinite(*y);
+  }
+
+  // Where the maps of the two references end.
+  const std::pair<geo::WorldSpan, geo::WorldSpan>& Worlds(ISpatialReference* from, ISpatialReference* to) const {
+    if (!m_worlds) m_worlds.emplace(geo::WorldSpanOf(from), geo::WorldSpanOf(to));
+    return *m_worlds;
   }
 
   bool MoveBack(double* x, double* y) const {
@@ -81,13 +89,16 @@ class Chain {
 
   bool Connect(const PJ* from, const PJ* to) {
     if (!from || !to) return false;
-    m_links.push_back({Pj(proj_create_crs_to_crs_from_pj(ProjContext(), from, to, nullptr, nullptr)), PJ_FWD});
+    // The axes are turned last: a system with other axes has no id, by which PROJ knows the best way.
+    const Pj way(proj_create_crs_to_crs_from_pj(ProjContext(), from, to, nullptr, nullptr));
+    m_links.push_back({geo::EastNorth(way.get()), PJ_FWD});
     return m_links.back().operation != nullptr;
   }
 
   std::vector<Link> m_links;
   bool m_heights = false;
   std::unique_ptr<Chain> m_heightChain;
+  mutable std::optional<std::pair<geo::WorldSpan, geo::WorldSpan>> m_worlds;
 };
 
 HRESULT FindChain(const ProjectionRoute& route, const Chain** chain) {
@@ -156,14 +167,58 @@ Envelope MoveBox(const Chain& chain, const geo::CoordinateSystem& to, const Enve
   return moved;
 }
 
-std::shared_ptr<const ProjectionRoute> RouteBetween(ISpatialReference* from, ISpatialReference* to) {
-  if (!IsUsable(from) || !IsUsable(to) || from->IsEqual(to)) return nullptr;
+// No route where the coordinates stay.
+HRESULT FindRoute(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute>* route) {
+  route->reset();
   const geo::SystemPtr &source = geo::SystemOf(from), &target = geo::SystemOf(to);
-  return std::make_shared<ProjectionRoute>(
+  if (!IsUsable(from) || !IsUsable(to)) {
+    const geo::CoordinateSystem& unreadable = source->flaw.empty() ? *target : *source;
+    if (unreadable.flaw.empty() || (!IsUsable(from) && !IsUsable(to))) return S_OK;
+    return Refuse(E_INVALIDARG, Format("Nothing can be brought from or to the spatial reference '%s'. %s",
+                                       unreadable.name, unreadable.flaw));
+  }
+  if (from->IsEqual(to)) return S_OK;
+  *route = std::make_shared<ProjectionRoute>(
       ProjectionRoute{source, target, {source->serial, target->serial, geo::ScopedSteps(from, to)}});
+  return S_OK;
 }
 
-HRESULT Follow(const ProjectionRoute* route, ISpatialReference* to, Shape* shape) {
+bool MoveShape(const Chain& chain, ISpatialReference* to, Shape* shape) {
+  return shape->HasArcs() ? MoveCurves(chain, geo::ChordDeviation(to), shape) : MoveVertices(chain, shape);
+}
+
+// All threads share the count of a reference: a loop over rows does not touch it.
+void PutReference(ISpatialReference* reference, Shape* shape) {
+  if (shape->reference.Get() != reference) shape->reference = reference;
+}
+
+// A map that ends at 180 degrees shows a shape across that line in parts, others whole.
+bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
+  const auto& [source, target] = chain.Worlds(from, to);
+  const bool mayTear = target.Width() > 0;
+  const bool mayJoin = shape->PartCount() > 1 && !shape->HasArcs() && geo::LiesOnBothEnds(*shape, source);
+  if (!mayTear && !mayJoin) return MoveShape(chain, to, shape);
+
+  // Without an allocation for each row.
+  thread_local Shape stored;
+  stored.type = shape->type;
+  stored.hasZ = shape->hasZ;
+  stored.hasM = shape->hasM;
+  stored.ordinates = shape->ordinates;
+  stored.parts = shape->parts;
+  stored.arcs = shape->arcs;
+  if (!MoveShape(chain, to, shape)) return false;
+  PutReference(to, shape);
+  const geo::Mover move = [&](Vertex* place) { return chain.Move(&place->x, &place->y, &place->z); };
+  if (mayTear) geo::CutAtSeam(stored, move, shape);
+  if (!mayJoin) return true;
+  Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
+  const bool isOnePlace = move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
+  if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
+  return true;
+}
+
+HRESULT Follow(const ProjectionRoute* route, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
   if (!shape) return E_POINTER;
   bool placed = true;
   if (route && !shape->IsEmpty()) {
@@ -172,13 +227,17 @@ HRESULT Follow(const ProjectionRoute* route, ISpatialReference* to, Shape* shape
     if (shape->type == GeometryType::Envelope) {
       *shape = EnvelopeShape(MoveBox(*chain, *route->to, geo::PlainBounds(*shape)));
       placed = !shape->IsEmpty();
+    } else if (shape->type == GeometryType::Polyline || shape->type == GeometryType::Polygon) {
+      RETURN_IF_FAILED(Guarded([&] {
+        placed = MoveAcrossSeams(*chain, from, to, shape);
+        return S_OK;
+      }));
     } else {
-      placed = shape->HasArcs() ? MoveCurves(*chain, geo::ChordDeviation(to), shape) : MoveVertices(*chain, shape);
+      placed = MoveShape(*chain, to, shape);
     }
   }
   if (!placed) shape->Clear();
-  // All threads share the count of a reference: a loop over rows does not touch it.
-  if (shape->reference.Get() != to) shape->reference = to;
+  PutReference(to, shape);
   return placed ? S_OK : S_FALSE;
 }
 
@@ -190,16 +249,21 @@ Projector::Projector(ISpatialReference* from, ISpatialReference* to, std::shared
 HRESULT Projector::Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector) {
   if (!projector) return E_POINTER;
   projector->reset();
-  auto route = RouteBetween(from, to);
+  std::shared_ptr<const ProjectionRoute> route;
+  RETURN_IF_FAILED(FindRoute(from, to, &route));
   if (const Chain* chain = nullptr; route) RETURN_IF_FAILED(FindChain(*route, &chain));
   *projector = std::make_shared<Projector>(from, to, std::move(route));
   return S_OK;
 }
 
-HRESULT Projector::Apply(Shape* shape) const { return Follow(m_route.get(), m_to, shape); }
+HRESULT Projector::Apply(Shape* shape) const { return Follow(m_route.get(), m_from, m_to, shape); }
 
 HRESULT Project(Shape* shape, ISpatialReference* to) {
-  return shape ? Follow(RouteBetween(shape->reference, to).get(), to, shape) : E_POINTER;
+  if (!shape) return E_POINTER;
+  std::shared_ptr<const ProjectionRoute> route;
+  RETURN_IF_FAILED(FindRoute(shape->reference, to, &route));
+  const ComPtr<ISpatialReference> from = shape->reference;
+  return Follow(route.get(), from, to, shape);
 }
 
 HRESULT Envelope::Project(ISpatialReference* to) {

@@ -11,6 +11,8 @@
 #include "com/error_info.h"
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/wkt_safety.h"
+#include "geometry/unreadable_reference.h"
 
 namespace kelvo {
 namespace {
@@ -68,18 +70,6 @@ HRESULT MakeAzimuthal(double longitude, double latitude, ISpatialReference** ref
   return ReferenceOf(crs.get(), 0, reference);
 }
 
-// WKT has several doors through which PROJ strings, and with them the names of files, come in.
-bool IsSafeWkt(std::string_view text) {
-  constexpr std::string_view kDoors[] = {"PARAMETERFILE", "GEOIDMODEL", "EXTENSION[", "EXTENSION(",   "PROJ=",
-                                         "INIT=",         "GRIDS=",     "PROJ-BASED", "PROJCRSSTRING"};
-  if (text.size() > kMaxDefinitionBytes || text.find('\0') != text.npos) return false;
-  String upper = ToUpper(text);
-  if (upper.find("PROJ ") != upper.npos) return false;
-  std::erase_if(upper, [](unsigned char c) { return c <= ' '; });
-  return std::none_of(std::begin(kDoors), std::end(kDoors),
-                      [&](std::string_view door) { return upper.find(door) != upper.npos; });
-}
-
 HRESULT ReadWkt(const String& text, ISpatialReference** reference) {
   const char* const options[] = {"STRICT=NO", nullptr};
   const Pj crs(proj_create_from_wkt(ProjContext(), text.c_str(), options, nullptr, nullptr));
@@ -132,6 +122,15 @@ ComPtr<ISpatialReference> UnknownReference() {
   return unknown;
 }
 
+ComPtr<ISpatialReference> UnreadableReference(String name, String reason) {
+  auto system = std::make_shared<CoordinateSystem>();
+  system->name = std::move(name);
+  system->flaw = std::move(reason);
+  return geo::MakeReference(std::move(system), {});
+}
+
+const String& ReasonUnreadable(ISpatialReference* reference) { return geo::SystemOf(reference)->flaw; }
+
 HRESULT FindReference(int32_t code, int32_t verticalCode, ISpatialReference** reference) {
   if (!reference) return E_POINTER;
   *reference = nullptr;
@@ -144,8 +143,12 @@ HRESULT ParseReference(std::string_view text, ISpatialReference** reference) {
   *reference = nullptr;
   text = Trim(text);
   if (text.find_first_of("[(") == text.npos) return ReadIdentifier(text, reference);
-  if (!IsSafeWkt(text)) return Refuse(E_INVALIDARG, "A spatial reference must not name files or PROJ strings.");
-  const String wkt(text);
+  if (text.size() > kMaxDefinitionBytes || text.find('\0') != text.npos) {
+    return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
+  }
+  // PROJ takes printed quotes for straight ones.
+  const String wkt = Replace(Replace(text, "\u201C", "\""), "\u201D", "\"");
+  if (const String danger = geo::FindDanger(wkt); !danger.empty()) return Refuse(E_INVALIDARG, danger);
   return Remembered(wkt, reference, [&](ISpatialReference** made) { return ReadWkt(wkt, made); });
 }
 

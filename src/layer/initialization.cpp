@@ -1,5 +1,6 @@
 #include "layer/initialization.h"
 
+#include "geometry/unreadable_reference.h"
 #include "layer/editor_tracking.h"
 #include "layer/feature_types.h"
 #include "layer/fields.h"
@@ -94,6 +95,10 @@ HRESULT InitGeometry(GraphicFeatureLayer& layer) {
   RETURN_IF_FAILED(layer.source.mapLayer->GetExtent(&extent));
   if (!extent.reference) return LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name);
   layer.geometry.spatialReference = extent.reference;
+  if (const String& reason = ReasonUnreadable(extent.reference); !reason.empty()) {
+    LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", extent.reference->Name(),
+               layer.name, reason);
+  }
   return MakeEnvelope(extent, layer.geometry.spatialExtent.Out());
 }
 

@@ -143,6 +143,7 @@ TEST(Reading, RefusesWhatIsNoShape) {
       Json("Point", "[1,null]"),
       Json("Point", "[1,2,3,4,5]"),
       Json("Point", "[1,2]", R"(,"spatialReference":{"code":-1})"),
+      Json("Point", "[1,2]", R"(,"crs":{"type":"link","properties":{"href":"x"}})"),
       Json("LineString", "[[0,0]]"),
       Json("LineString", "[[0,0],[1,1,1]]"),
       Json("LineString", "[[[0,0],[1,1]]]"),
@@ -161,6 +162,15 @@ TEST(Reading, RefusesWhatIsNoShape) {
     EXPECT_EQ(ParseShape(text, GeometryType::Any, &shape), E_INVALIDARG) << text;
     EXPECT_TRUE(shape.IsEmpty()) << text;
   }
+}
+
+TEST(Reading, HeedsWhatGeoJsonSaysOfItsPlace) {
+  const Envelope fiji = ShapeOf(R"({"bbox":[177,-20,-178,-15]})").Bounds(),
+                 box = ShapeOf(R"({"bbox":[9,3,1,2]})").Bounds();
+  EXPECT_EQ(std::pair(fiji.xMin, fiji.xMax), std::pair(177.0, 182.0));
+  EXPECT_EQ(std::pair(box.xMin, box.xMax), std::pair(1.0, 9.0));
+  const char* const crs = R"(,"crs":{"type":"name","properties":{"name":"urn:ogc:def:crs:EPSG::25832"}})";
+  EXPECT_TRUE(SameReference(ShapeOf(Json("Point", "[1,2]", crs)).reference, Reference(25832)));
 }
 
 TEST(Reading, TheTypeMustFitInOnePartOrMany) {

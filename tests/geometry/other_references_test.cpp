@@ -93,5 +93,38 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
   }
 }
 
+TEST(OtherReferences, WhatLiesOnTheEdgeOfTheWorldIsInsideWhatReachesOverIt) {
+  const String fiji = Json("MultiPolygon",
+                           "[[[[177,-19],[180,-19],[180,-16],[177,-16],[177,-19]]],"
+                           "[[[-180,-19],[-178,-19],[-178,-16],[-180,-16],[-180,-19]]]]");
+  const auto around = [](const char* place, double metres) {
+    Shape buffer;
+    EXPECT_EQ(Buffer(ShapeOf(place, kWgs84), metres, &buffer), S_OK);
+    return buffer;
+  };
+  Shape island = ShapeOf("1800000,3800000,2200000,4200000", 3460), window = ShapeOf("170,-30,190,10", kWgs84);
+  const std::tuple<Shape, std::vector<String>> cases[] = {
+      {window, {fiji, "180,-17", "-180,-17"}},
+      {PolygonShape(window.Bounds()), {fiji, "180,-17", "-180,-17"}},
+      {ShapeOf("19000000,-4000000,21000000,4000000", 3857), {fiji, "180,-17", "-180,-17"}},
+      {island, {"180,-17", "-180,-17"}},
+      {around("179.9,-17", 900e3), {fiji, "180,-17", "-180,-17"}},
+      {around("0,89.5", 300e3), {"0,90", "-120,90", "180,90", "180,89.9"}},
+      {ShapeOf("-900000,-900000,900000,900000", 3413), {"0,90", "180,90", "-180,89"}},
+      {ShapeOf("-180,-90,180,90", kWgs84), {fiji, "180,-17", "0,90", "0,-90"}},
+  };
+  for (const auto& [filter, rows] : cases) {
+    for (const SpatialRelation relation : {SpatialRelation::Contains, SpatialRelation::Intersects}) {
+      SpatialTest test(filter, relation, {.reference = Reference(kWgs84)});
+      for (const String& row : rows) {
+        bool matches = false;
+        ASSERT_EQ(test.Matches(Stored(ShapeOf(row)), &matches), S_OK);
+        EXPECT_TRUE(matches) << TextOf(filter) << TypeText(relation) << row;
+        EXPECT_TRUE(test.Bounds().Intersects(ShapeOf(row).Bounds())) << TextOf(filter) << row;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -5,6 +5,7 @@
 
 #include "geometry/areas.h"
 #include "geometry/measure.h"
+#include "geometry/projection.h"
 #include "geometry/shapes.h"
 
 namespace kelvo::test {
@@ -98,6 +99,36 @@ TEST(Cut, DividesALineWhereTheCutterMeetsIt) {
 
   ASSERT_EQ(Cut(Line("[[10,0],[0,10],[-10,0]]", R"(,"arcs":[1])"), Line("[[6,0],[6,20]]"), &left, &right), S_OK);
   EXPECT_NEAR(Length(right.at(0)), 10 * std::acos(0.6), 0.002);
+}
+
+TEST(Cut, WhatTheCutterLeavesWholeCanBeHadApart) {
+  Shape islands = Box(0, 0, 9, 9), lines = Line("[[0,0],[9,0]]"), rest;
+  for (const double x : {20.0, 40.0}) islands.AddPart(Box(x, 0, x + 9, 9));
+  lines.AddPart(Line("[[0,5],[2,5]]"));
+  for (const Shape& shape : {islands, lines}) {
+    std::vector<Shape> left, right;
+    // Its end lies in the second island, which it does not divide.
+    ASSERT_EQ(Cut(shape, Line("[[5,-1],[5,10],[25,8]]"), &left, &right, &rest), S_OK);
+    EXPECT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{1}, size_t{1}));
+    EXPECT_EQ(rest.PartCount(), shape.PartCount() - 1);
+  }
+}
+
+TEST(Cut, ACutterOfAnotherReferenceCutsWhereItRuns) {
+  const Shape land = PolygonShape({500000, 5550000, 550000, 5650000, Reference(25832)});
+  std::vector<Shape> left, right;
+  ASSERT_EQ(Cut(land, ShapeOf(Json("LineString", "[[8.9,50.5],[9.9,50.5]]"), kWgs84), &left, &right), S_OK);
+  ASSERT_EQ(left.size(), 1u);
+  Shape border = Boundary(left[0]);
+  Densify(&border, 5000, 0);
+  ASSERT_EQ(Project(&border, Reference(kWgs84)), S_OK);
+  int onParallel = 0;
+  for (size_t i = 0; i < border.VertexCount(); ++i) {
+    const double away = std::abs(border.VertexAt(i).y - 50.5);
+    onParallel += away < 2e-8;
+    EXPECT_TRUE(away < 2e-8 || away > 1e-3) << away;
+  }
+  EXPECT_GT(onParallel, 10);
 }
 
 TEST(Simplify, MendsWhatIsWrongAndLeavesTheRest) {

@@ -30,6 +30,25 @@ TEST(Projection, XIsEastWhateverTheAuthoritySays) {
   EXPECT_EQ(Projected({9, 50}, UnknownReference(), Reference(3857)).x, 9);
 }
 
+// As GDAL has them, which asks PROJ by code.
+TEST(Projection, TakesTheWayThatIsKnownForTheCodes) {
+  const std::tuple<int32_t, Vertex, Vertex> cases[] = {
+      {4470, {45.15, -12.8}, {45.15, -12.8}},
+      {4471, {45.15, -12.8}, {516279.147891660, 8584976.634423999}},
+      {4475, {45.15, -12.8}, {45.147880589, -12.797472473}},
+      {4901, {3, 49.5}, {0.736435185, 55}},
+      {27500, {3, 49.5}, {157356.396478944, 310774.598248666}},
+      {27700, {-1, 52}, {468748.555746644, 233978.338771577}},
+      {31467, {9, 50}, {3500074.920630061, 5540407.239514667}},
+  };
+  for (const auto& [code, place, expected] : cases) {
+    const Vertex found = Projected(place, Reference(kWgs84), Reference(code));
+    EXPECT_NEAR(found.x, expected.x, code < 5000 ? 1e-8 : 1e-3) << code;
+    EXPECT_NEAR(found.y, expected.y, code < 5000 ? 1e-8 : 1e-3) << code;
+    EXPECT_NEAR(Projected(found, Reference(code), Reference(kWgs84)).x, place.x, 2e-8) << code;
+  }
+}
+
 TEST(Projection, HeightsChangeOnlyWhenBothSidesHaveThem) {
   EXPECT_NEAR(Projected({9, 50, 100}, Reference(4326, 5773), Reference(4979)).z, 148, 1);
   EXPECT_EQ(Projected({9, 50, 100}, Reference(4326, 5773), Reference(3857)).z, 100);

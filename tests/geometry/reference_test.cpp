@@ -1,6 +1,8 @@
+#include "base/text.h"
 #include "com/persist.h"
 #include "com/variant.h"
 #include "geometry/geometry.pb.h"
+#include "geometry/projection.h"
 #include "geometry/shapes.h"
 #include "support/stream_copy.h"
 
@@ -61,6 +63,35 @@ TEST(Reference, IsReadInEverySpelling) {
   }
 }
 
+// As GDAL writes them. The places are those that GDAL finds.
+TEST(Reference, AProjTextMayNameInstalledGrids) {
+  const String mercator = R"(PROJCS["My proj =4 map",GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,)"
+                          R"(298.257223563]],PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]],)"
+                          R"(PROJECTION["Mercator_1SP"],PARAMETER["central_meridian",0],PARAMETER["scale_factor",1],)"
+                          R"(PARAMETER["false_easting",0],PARAMETER["false_northing",0],UNIT["metre",1],EXTENSION[)"
+                          R"("PROJ4","+proj=merc +a=6378137 +b=6378137 +lat_ts=0 +lon_0=0 +x_0=0 +y_0=0 +k=1 )"
+                          R"(+units=m +nadgrids=@null +wktext +no_defs"]])";
+  const String national = R"(PROJCS["unknown",GEOGCS["unknown",DATUM["Unknown using nadgrids=BETA2007.gsb",)"
+                          R"(SPHEROID["Bessel 1841",6377397.155,299.1528128],EXTENSION["PROJ4_GRIDS","BETA2007.gsb"]],)"
+                          R"(PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]],)"
+                          R"(PROJECTION["Transverse_Mercator"],PARAMETER["latitude_of_origin",0],)"
+                          R"(PARAMETER["central_meridian",9],PARAMETER["scale_factor",1],)"
+                          R"(PARAMETER["false_easting",3500000],PARAMETER["false_northing",0],UNIT["metre",1]])";
+  const std::tuple<String, double, double> cases[] = {{mercator, 667916.9448, 6106854.8349},
+                                                      {national, 3276209.1989, 5322344.7647},
+                                                      {Read(national)->Definition(), 3276209.1989, 5322344.7647}};
+  for (const auto& [definition, x, y] : cases) {
+    Shape place = ShapeOf("6,48", kWgs84);
+    ASSERT_EQ(Project(&place, Read(definition)), S_OK);
+    EXPECT_NEAR(place.VertexAt(0).x, x, 1e-3);
+    EXPECT_NEAR(place.VertexAt(0).y, y, 1e-3);
+  }
+  for (const char* grid : {"/etc/passwd", "../x.gsb", "absent.gsb", "BETA2007.gsb,~/x"}) {
+    ComPtr<ISpatialReference> reference;
+    EXPECT_EQ(ParseReference(Replace(national, "BETA2007.gsb", grid), reference.Out()), E_INVALIDARG) << grid;
+  }
+}
+
 TEST(Reference, RefusesWhatIsUnknownOrNamesFiles) {
   const String cases[] = {
       "999999",
@@ -69,6 +100,9 @@ TEST(Reference, RefusesWhatIsUnknownOrNamesFiles) {
       "+proj=longlat +nadgrids=/etc/passwd",
       "/usr/share/proj/nad27:101",
       Transverse("9", R"(,EXTENSION ["PROJ4","+init=/etc/passwd:1"])"),
+      Transverse("9", R"(,EXTENSION(PROJ4,+proj=utm +nadgrids=/etc/passwd))"),
+      Transverse("9", ",EXTENSION[\u201CPROJ4_GRIDS\u201D,\u201C/etc/passwd\u201D]"),
+      Transverse("9", R"(,REMARK["PROJ CRS string: +proj=pipeline +step +proj=tinshift +file=/etc/passwd"])"),
       "PROJCS[",
       R"({"code":1e99})",
       R"({"kode":4326})",

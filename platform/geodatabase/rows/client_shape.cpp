@@ -23,13 +23,15 @@ HRESULT CheckKind(const Shape& shape, const Field& column, const RowMapping& how
 
 bool SamePlace(const Vertex& a, const Vertex& b) { return a.x == b.x && a.y == b.y; }
 
-bool IsSoundPart(const Shape& shape, size_t part) {
+// With heights an upright line has an extent.
+bool IsSoundPart(const Shape& shape, size_t part, bool heights) {
   const size_t begin = shape.PartBegin(part), end = shape.parts[part].end;
   if (end < begin + 2 || end > shape.VertexCount()) return false;
   const Vertex first = shape.VertexAt(begin);
   if (shape.type == GeometryType::Polygon && !SamePlace(first, shape.VertexAt(end - 1))) return false;
   for (size_t i = begin + 1; i < end; ++i) {
-    if (!SamePlace(first, shape.VertexAt(i))) return true;
+    const Vertex vertex = shape.VertexAt(i);
+    if (!SamePlace(first, vertex) || (heights && std::abs(first.z - vertex.z) > 0)) return true;
   }
   return false;
 }
@@ -51,8 +53,9 @@ HRESULT CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
     if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
   }
   if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return S_OK;
+  const bool heights = needsZ && shape.type == GeometryType::Polyline;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
-    if (!IsSoundPart(shape, part)) return Unfit("The geometry has an open ring or a part without extent.");
+    if (!IsSoundPart(shape, part, heights)) return Unfit("The geometry has an open ring or a part without extent.");
   }
   return S_OK;
 }

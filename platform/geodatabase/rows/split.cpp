@@ -7,7 +7,6 @@
 #include "geodatabase/store/write_plan.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
-#include "geometry/projection.h"
 
 namespace kelvo::schema {
 namespace {
@@ -17,25 +16,29 @@ struct Piece {
   double share = 0;
 };
 
-// The largest comes first.
-HRESULT CutIntoPieces(IRow* row, Shape cutter, std::vector<Piece>* pieces) {
+double SizeOf(const Shape& shape) { return shape.type == GeometryType::Polygon ? Area(shape) : Length(shape); }
+
+// The largest comes first, with all that the cutter leaves whole.
+HRESULT CutIntoPieces(IRow* row, const Shape& cutter, std::vector<Piece>* pieces) {
   Shape shape;
   const HRESULT hasShape = row->GetShape(&shape);
   RETURN_IF_FAILED(hasShape);
   if (hasShape == S_FALSE) return Refuse(E_NO_CUT, "The row has no shape to split.");
-  RETURN_IF_FAILED(Project(&cutter, shape.reference));
   std::vector<Shape> left, right;
-  RETURN_IF_FAILED(Cut(shape, cutter, &left, &right));
+  Shape rest;
+  RETURN_IF_FAILED(Cut(shape, cutter, &left, &right, &rest));
 
   left.insert(left.end(), right.begin(), right.end());
-  double total = 0;
   for (Shape& piece : left) {
-    const double size = piece.type == GeometryType::Polygon ? Area(piece) : Length(piece);
+    const double size = SizeOf(piece);
     pieces->push_back({std::move(piece), size});
-    total += size;
   }
-  for (Piece& piece : *pieces) piece.share /= total;
   std::stable_sort(pieces->begin(), pieces->end(), [](const Piece& a, const Piece& b) { return a.share > b.share; });
+  pieces->front().shape.AddPart(rest);
+  pieces->front().share += SizeOf(rest);
+  double total = 0;
+  for (const Piece& piece : *pieces) total += piece.share;
+  for (Piece& piece : *pieces) piece.share /= total;
   return S_OK;
 }
 

@@ -130,7 +130,7 @@ class CatalogueReader {
     info.parent = entry.parent;
     info.name = info.alias = info.modelName = entry.name;
     if (const HRESULT found = ReadRealTable(m_file, &entry, &info); found != S_OK) return found;
-    return info.shape >= 0 && !entry.reference ? ReadSrs(m_connection, entry.srsId, &entry.reference) : S_OK;
+    return info.shape >= 0 && !IsUsable(entry.reference) ? CompleteReference(m_connection, &entry) : S_OK;
   }
 
   HRESULT ReadFullText(Draft* draft) {

@@ -2,7 +2,9 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/catalogue.h"
 #include "geometry/encoding.h"
+#include "geometry/unreadable_reference.h"
 #include "json/document.h"
 
 namespace kelvo::schema {
@@ -28,13 +30,11 @@ HRESULT ReadWkt2(SqliteConnection& connection, int32_t srsId, String* definition
                                srsId);
 }
 
-}  // namespace
-
 HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialReference>* reference) {
   SqliteStatement row;
   RETURN_IF_FAILED(connection.Prepare(
-      "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?", &row,
-      srsId));
+      "SELECT organization, organization_coordsys_id, definition, srs_name FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
+      &row, srsId));
   const HRESULT stepped = row.Step();
   RETURN_IF_FAILED(stepped);
   if (stepped == S_OK && srsId != 0 && srsId != kUndefinedSrs) {
@@ -42,12 +42,47 @@ HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialRefe
     if (EqualNoCase(row.Text(0), "EPSG") && FindReference(code, 0, reference->Out()) == S_OK) return S_OK;
     String wkt2;
     RETURN_IF_FAILED(ReadWkt2(connection, srsId, &wkt2));
+    const String definition(row.Text(2));
     const bool isDefined =
-        ParseReference(wkt2, reference->Out()) == S_OK || ParseReference(row.Text(2), reference->Out()) == S_OK;
-    ClearErrorInfo();
+        ParseReference(wkt2, reference->Out()) == S_OK || ParseReference(definition, reference->Out()) == S_OK;
+    const std::optional<ErrorInfo> reason = TakeErrorInfo();
     if (isDefined) return S_OK;
+    if (!definition.empty() && !EqualNoCase(definition, "undefined")) {
+      *reference = UnreadableReference(String(row.Text(3)), reason ? reason->description : String());
+      return S_OK;
+    }
   }
   *reference = UnknownReference();
+  return S_OK;
+}
+
+// Whether all of its numbers could be longitudes and latitudes.
+HRESULT LiesOnGlobe(SqliteConnection& connection, const String& table, bool* lies) {
+  int32_t found = 0;
+  RETURN_IF_FAILED(
+      connection.QueryValue("SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE AND "
+                            "min_x >= -360 AND max_x <= 360 AND min_y >= -90 AND max_y <= 90",
+                            &found, table));
+  *lies = found != 0;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
+  ComPtr<ISpatialReference> stored;
+  RETURN_IF_FAILED(ReadSrs(connection, entry->srsId, &stored));
+  const bool isUnknown = !IsUsable(stored) && ReasonUnreadable(stored).empty();
+  if (!entry->reference || !isUnknown) entry->reference = stored;
+  if (!isUnknown || entry->reference->Tolerance() != UnknownReference()->Tolerance()) return S_OK;
+  // The usual tolerance of a thousandth would be a hundred metres wide.
+  bool liesOnGlobe = false;
+  RETURN_IF_FAILED(LiesOnGlobe(connection, entry->tableName, &liesOnGlobe));
+  if (!liesOnGlobe) return S_OK;
+  ComPtr<ISpatialReference> globe, fine;
+  RETURN_IF_FAILED(FindReference(kWgs84, 0, globe.Out()));
+  RETURN_IF_FAILED(WithTolerances(entry->reference, globe->Tolerance(), fine.Out()));
+  entry->reference = fine;
   return S_OK;
 }
 

@@ -6,10 +6,15 @@
 #include "geometry/reference.h"
 
 // Spatial references in a GeoPackage's own table, and with tolerances and vertical part in ours.
+namespace kelvo {
+struct DatasetEntry;
+}
+
 namespace kelvo::schema {
 
-// The unknown reference for an id or a definition that means nothing to us: the rows can be served all the same.
-HRESULT ReadSrs(SqliteConnection& connection, int32_t srsId, ComPtr<ISpatialReference>* reference);
+// For a class of which the catalogue knows no usable reference. The rows are served also without one, in the unknown or
+// an unreadable reference.
+HRESULT CompleteReference(SqliteConnection& connection, DatasetEntry* entry);
 // The id of its row, which is added when there is none.
 HRESULT WriteSrs(SqliteConnection& connection, ISpatialReference* reference, int32_t* srsId);
 

@@ -27,6 +27,7 @@ class CoordinateSystem {
   ReferenceKind kind = ReferenceKind::Unknown;
   int32_t code = 0, verticalCode = 0;
   String name = "Unknown", definition, datum;
+  String flaw;  // why its definition cannot be read
   Unit linearUnit, verticalUnit;
   double degreesOfUnit = 1;
   bool hasHeights = false, gravityRelated = false;

@@ -129,6 +129,35 @@ bool KeepsInside(const Shape& source, const Shape& carried, size_t ring) {
   return SamePlace(first, last) && SignedArea(source, ring) * SignedArea(carried, ring) >= 0;
 }
 
+bool CarryUnwrapped(const Shape& shape, const Mover& move, ISpatialReference* to, double deviation, Shape* out) {
+  Shape storage, carried;
+  const Shape& source = WithStraightEdges(shape, &storage);
+  if (!FollowEdges(source, move, to, deviation, &carried)) return false;
+  for (size_t ring = 0; source.type == GeometryType::Polygon && ring < source.PartCount(); ++ring) {
+    if (!KeepsInside(source, carried, ring)) return false;
+  }
+  *out = std::move(carried);
+  return true;
+}
+
+// The latitude of the north pole; NaN in a projection.
+double PoleOf(ISpatialReference* reference, const WorldSpan& world) {
+  return reference->Kind() == ReferenceKind::Geographic ? world.east / 2 : kNoOrdinate;
+}
+
+// The grid of an overlay has no place on the ends of the world.
+void PutOnEnds(const WorldSpan& world, Shape* shape) {
+  const double grid = TolerancesOf(shape->reference).xyResolution, pole = PoleOf(shape->reference, world);
+  for (size_t i = 0; i < shape->VertexCount(); ++i) {
+    Vertex vertex = shape->VertexAt(i);
+    if (std::abs(std::abs(vertex.y) - pole) <= grid) vertex.y = std::copysign(pole, vertex.y);
+    for (const double end : {world.west, world.east}) {
+      if (std::abs(vertex.x - end) <= grid) vertex.x = end;
+    }
+    shape->PutVertex(i, vertex);
+  }
+}
+
 }  // namespace
 
 WorldSpan WorldSpanOf(ISpatialReference* reference) {
@@ -170,12 +199,8 @@ bool FollowEdges(const Shape& shape, const Mover& move, ISpatialReference* to, d
 }
 
 bool CarryWhole(const Shape& shape, const Mover& move, ISpatialReference* to, double deviation, Shape* out) {
-  Shape storage, carried;
-  const Shape& source = WithStraightEdges(shape, &storage);
-  if (!FollowEdges(source, move, to, deviation, &carried)) return false;
-  for (size_t ring = 0; source.type == GeometryType::Polygon && ring < source.PartCount(); ++ring) {
-    if (!KeepsInside(source, carried, ring)) return false;
-  }
+  Shape carried;
+  if (!CarryUnwrapped(shape, move, to, deviation, &carried)) return false;
   WrapAroundWorld(&carried);
   *out = std::move(carried);
   return true;
@@ -183,6 +208,10 @@ bool CarryWhole(const Shape& shape, const Mover& move, ISpatialReference* to, do
 
 bool ProjectWhole(const Shape& shape, const Projector& projector, Shape* out) {
   return CarryWhole(shape, MoverOf(projector), projector.To(), ChordDeviation(projector.To()), out);
+}
+
+bool ProjectUnwrapped(const Shape& shape, const Projector& projector, Shape* out) {
+  return CarryUnwrapped(shape, MoverOf(projector), projector.To(), ChordDeviation(projector.To()), out);
 }
 
 void WrapAroundWorld(Shape* shape) {
@@ -209,6 +238,39 @@ void WrapAroundWorld(Shape* shape) {
     pieces.back().Move(-shift, 0);
   }
   ThrowIfFailed(Union(pieces, shape));
+  PutOnEnds(world, shape);
+}
+
+void RepeatAroundWorld(Shape* shape) {
+  const WorldSpan world = WorldSpanOf(shape->reference);
+  const bool isBox = shape->type == GeometryType::Envelope;
+  if (!(world.Width() > 0) || shape->IsEmpty() || !(isBox || HasSegments(shape->type))) return;
+  const Envelope box = shape->Bounds();
+  const double tolerance = TolerancesOf(shape->reference).xy, width = world.Width();
+  if (box.xMin > world.west + tolerance && box.xMax < world.east - tolerance) return;
+  const bool isRound = box.Width() >= width - tolerance;
+  // A pole is no corner of what runs round it.
+  const double pole = PoleOf(shape->reference, world);
+  for (size_t i = 0; isRound && i < shape->VertexCount(); ++i) {
+    Vertex vertex = shape->VertexAt(i);
+    if (std::abs(vertex.y) >= pole - tolerance) vertex.y = std::copysign(2 * pole, vertex.y);
+    shape->PutVertex(i, vertex);
+  }
+  if (isBox && isRound) {
+    *shape = EnvelopeShape(
+        {box.xMin - width, shape->VertexAt(0).y, box.xMax + width, shape->VertexAt(1).y, shape->reference});
+    return;
+  }
+  if (isBox) *shape = PolygonShape(box);
+  const Shape once = *shape;
+  const double first = std::ceil((world.west - tolerance - box.xMax) / width);
+  const double last = std::floor((world.east + tolerance - box.xMin) / width);
+  for (double turn = std::max(first, -kMostTurns); turn <= std::min(last, kMostTurns); ++turn) {
+    if (turn == 0) continue;
+    Shape again = once;
+    again.Move(turn * width, 0);
+    shape->AddPart(again);
+  }
 }
 
 }  // namespace kelvo::geo

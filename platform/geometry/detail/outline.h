@@ -33,7 +33,13 @@ bool CarryWhole(const Shape& shape, const Mover& move, ISpatialReference* to, do
 // Within the tolerance of the target.
 bool ProjectWhole(const Shape& shape, const Projector& projector, Shape* out);
 
+// The same, but it runs on beyond the ends of a map that repeats.
+bool ProjectUnwrapped(const Shape& shape, const Projector& projector, Shape* out);
+
 // What reaches beyond the ends of a map that repeats is cut off and put where it belongs. Throws HResultError.
 void WrapAroundWorld(Shape* shape);
+// A box, line or polygon that reaches an end of a map that repeats is there again at the other end, as far as anything
+// can lie there. So what lies on the end is inside when the shape reaches over it.
+void RepeatAroundWorld(Shape* shape);
 
 }  // namespace kelvo::geo

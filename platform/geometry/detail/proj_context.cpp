@@ -74,6 +74,8 @@ String DatumOf(const PJ* crs) {
   return geodetic ? NameOf(Pj(proj_crs_get_datum_forced(ProjContext(), geodetic.get())).get()) : String();
 }
 
-Pj EastNorth(const PJ* crs) { return Pj(crs ? proj_normalize_for_visualization(ProjContext(), crs) : nullptr); }
+Pj EastNorth(const PJ* object) {
+  return Pj(object ? proj_normalize_for_visualization(ProjContext(), object) : nullptr);
+}
 
 }  // namespace kelvo::geo

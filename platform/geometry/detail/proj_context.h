@@ -35,7 +35,7 @@ String NameOf(const PJ* object);
 int32_t NumberOf(const PJ* object, const char* authority);
 // The name of the horizontal datum; empty for a system without one.
 String DatumOf(const PJ* crs);
-// The same system with x east and y north.
-Pj EastNorth(const PJ* crs);
+// The same system, or way between two, with x east and y north.
+Pj EastNorth(const PJ* object);
 
 }  // namespace kelvo::geo

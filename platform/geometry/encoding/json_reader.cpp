@@ -142,7 +142,7 @@ HRESULT ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
 }
 
 // 4 numbers, or 6 with heights; the corners may be any two opposite ones.
-HRESULT TakeBox(const std::vector<double>& numbers, Shape* shape) {
+HRESULT TakeBox(std::vector<double> numbers, Shape* shape) {
   shape->type = GeometryType::Envelope;
   if (numbers.empty()) return S_OK;
   const auto [xMin, xMax] = std::minmax(numbers[0], numbers[numbers.size() / 2]);
@@ -160,7 +160,25 @@ HRESULT ReadBox(IJSONObject* json, Shape* shape) {
   if ((count != 0 && count != 4 && count != 6) || !ReadNumbers(box, count, &numbers)) {
     return RefuseShape("A bbox has four numbers.", shape);
   }
-  return TakeBox(numbers, shape);
+  // From the eastern half of the globe to the western one it leads over 180 degrees.
+  const auto isLongitude = [](double x) { return std::abs(x) <= 180; };
+  if (count != 0 && (!shape->reference || shape->reference->Kind() == ReferenceKind::Geographic)) {
+    const double west = numbers[0], south = numbers[1], north = numbers[count / 2 + 1];
+    double& east = numbers[count / 2];
+    const bool isOnGlobe = isLongitude(west) && isLongitude(east) && std::abs(south) <= 90 && std::abs(north) <= 90;
+    if (isOnGlobe && west > 0 && east < 0 && south <= north) east += 360;
+  }
+  return TakeBox(std::move(numbers), shape);
+}
+
+// GeoJSON's own member, {"type":"name","properties":{"name":"EPSG:25832"}}.
+HRESULT ReadCrs(IJSONObject* json, ISpatialReference** reference) {
+  if (!geo::IsGiven(json, "crs")) return S_FALSE;
+  const auto crs = Member<ComPtr<IJSONObject>>(json, "crs").value_or(nullptr);
+  const auto properties = Member<ComPtr<IJSONObject>>(crs, "properties").value_or(nullptr);
+  const String name = Member<String>(properties, "name").value_or("");
+  if (name.empty()) return Refuse(E_INVALIDARG, "The crs of the geometry has no name.");
+  return ParseReference(name, reference);
 }
 
 HRESULT FitType(GeometryType expected, Shape* shape) {
@@ -199,7 +217,9 @@ HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
   shape->hasZ = shape->hasM = false;
   Variant reference;
   RETURN_IF_FAILED(json->GetVariant(gSpatialReference, &reference));
-  RETURN_IF_FAILED(ReadReference(reference, shape->reference.Out()));
+  const HRESULT named = ReadReference(reference, shape->reference.Out());
+  RETURN_IF_FAILED(named);
+  if (named == S_FALSE) RETURN_IF_FAILED(ReadCrs(json, shape->reference.Out()));
   const JsonType* type = TypeOf(json);
   RETURN_IF_FAILED(type ? ReadGeometry(json, *type, shape) : ReadBox(json, shape));
   return FitType(expected, shape);

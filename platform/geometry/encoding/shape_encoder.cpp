@@ -2,6 +2,7 @@
 
 #include "com/error_info.h"
 #include "geometry/detail/arcs.h"
+#include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/thinning.h"
 #include "geometry/encoding/cells.h"
@@ -85,7 +86,15 @@ class ShapeEncoder::Pipeline {
   HRESULT Encode(Aspect aspect, int32_t fieldNumber, String* out) {
     if (m_shape.type == GeometryType::None || m_shape.type == GeometryType::Bag) return WriteNothing(out);
     if (m_output.projector) {
-      const HRESULT projected = m_output.projector->Apply(&m_shape);
+      if (aspect == Aspect::centroid) m_chords = m_shape;
+      HRESULT projected = m_output.projector->Apply(&m_shape);
+      if (projected == S_OK && aspect == Aspect::centroid &&
+          geo::LiesOnBothEnds(m_shape, geo::WorldSpanOf(m_output.reference))) {
+        // The parts on both sides of the map balance each other in its middle.
+        std::swap(m_shape, m_chords);
+        RETURN_IF_FAILED(Reduce(aspect));
+        projected = m_output.projector->Apply(&m_shape);
+      }
       if (projected != S_OK) return Failed(projected) ? projected : WriteNothing(out);
     }
     if (aspect == Aspect::envelope && IsJson()) {

@@ -12,8 +12,8 @@
 #include "geometry/overlay.h"
 #include "geometry/overlay/chord_index.h"
 
-// No plane keeps all distances of the globe. So the outline of a shape is taken in short runs, each is buffered in a
-// plane that keeps the distances from its first vertex, and the results are united.
+// No plane keeps all distances of the globe. So what lies near each other is buffered in a plane that keeps the
+// distances from a place among it, in short runs that are united there, and the regions are united on the globe.
 namespace kelvo {
 namespace {
 
@@ -25,12 +25,13 @@ constexpr double kFarthestMetres = 20'003'932;
 // Beyond this the shortest ways from a place meet each other.
 constexpr double kReachOfPlane = 19'960'000;
 // So far from the middle of the plane, distances are wrong by a part in 10,000 at most.
-constexpr double kMetresOfRun = 150'000;
+constexpr double kMetresOfRegion = 150'000;
 // The sides of a zigzag cross each other, and GEOS works out every crossing.
 constexpr size_t kVerticesOfRun = 50;
-constexpr size_t kMostRuns = 2000;
+constexpr size_t kMostRegions = 2000;
 // How far the result may stray: a part of the distance, or of the length of a long outline.
 constexpr double kDeviationOfDistance = 1e-5, kDeviationOfLength = 1e-8;
+constexpr double kLeastMetresOfDegree = 110'000;
 constexpr double kRadiansOfDegree = std::numbers::pi / 180;
 
 const geod_geodesic* Ellipsoid() {
@@ -71,14 +72,29 @@ Shape LeftOf(Shape ring) {
   return ring;
 }
 
+geo::Geom UnionOf(std::vector<geo::Geom> areas) {
+  if (areas.size() == 1) return std::move(areas[0]);
+  return geo::Own(GEOSUnaryUnion_r(Geos(), geo::Collect(GEOS_GEOMETRYCOLLECTION, std::move(areas)).get()));
+}
+
 Shape United(std::span<const Shape> areas, ISpatialReference* reference) {
   if (areas.size() == 1) return areas[0];
   std::vector<geo::Geom> members;
   for (const Shape& area : areas) members.push_back(geo::Mended(geo::ToGeos(area), false));
-  const geo::Geom all = geo::Collect(GEOS_GEOMETRYCOLLECTION, std::move(members));
-  Shape united = geo::FromGeos(geo::Own(GEOSUnaryUnion_r(Geos(), all.get())).get(), GeometryType::Polygon);
+  Shape united = geo::FromGeos(UnionOf(std::move(members)).get(), GeometryType::Polygon);
   united.reference = reference;
   return united;
+}
+
+// GEOS may leave a hole round a line that ends where it begins.
+void AddOpenPieces(const Shape& line, size_t begin, size_t end, Shape* pieces) {
+  if (end - begin > 2 && geo::SamePlace(line.VertexAt(begin), line.VertexAt(end - 1))) {
+    const size_t middle = (begin + end) / 2;
+    AddOpenPieces(line, begin, middle + 1, pieces);
+    return AddOpenPieces(line, middle, end, pieces);
+  }
+  pieces->StartPart(PartKind::path);
+  for (size_t i = begin; i < end; ++i) pieces->AddVertex(line.VertexAt(i));
 }
 
 class Bufferer {
@@ -90,14 +106,14 @@ class Bufferer {
     ISpatialReference* const own = IsOnGlobe() ? shape.reference : m_globe;
     ThrowIfFailed(Projector::Create(own, m_globe, &m_toGlobe));
     ThrowIfFailed(Projector::Create(m_globe, own, &m_fromGlobe));
-    DivideIntoRuns();
+    DivideIntoRegions();
   }
 
   Shape Result() const {
     if (m_metres >= kFarthestMetres && IsOnGlobe()) return WholeGlobe(m_globe);
     std::vector<Shape> areas;
-    for (const Run& run : m_runs) {
-      if (!CarryBack(run, &areas.emplace_back())) return ResultOnGlobe();
+    for (const Region& region : m_regions) {
+      if (!CarryBack(region, &areas.emplace_back())) return ResultOnGlobe();
     }
     if (IsArea()) {
       areas.push_back(m_shape);
@@ -107,9 +123,10 @@ class Bufferer {
   }
 
  private:
-  struct Run {
+  struct Region {
     Vertex middle;
-    // In the plane round the middle.
+    // In the plane round the middle: those of its runs, then their union.
+    std::vector<geo::Geom> buffers;
     Shape buffer;
   };
 
@@ -120,62 +137,75 @@ class Bufferer {
     throw HResultError(E_INVALIDARG, "The geometry has no place on the globe.");
   }
 
-  void DivideIntoRuns() {
+  void DivideIntoRegions() {
     Shape outline = IsArea() ? Boundary(m_shape) : m_shape;
-    Densify(&outline, IsOnGlobe() ? kMetresOfRun / 3 * geo::UnitsOfMetre(outline.reference) : 0, 0);
+    Densify(&outline, IsOnGlobe() ? kMetresOfRegion / 3 * geo::UnitsOfMetre(outline.reference) : 0, 0);
     m_deviation = std::max(kDeviationOfDistance * m_metres,
                            kDeviationOfLength * Length(outline) / geo::UnitsOfMetre(outline.reference));
+    // A few corners can afford to be round to the deviation.
+    m_chordsOfQuarter = m_metres > 1000 && m_shape.VertexCount() <= 16 && outline.VertexCount() <= 100 ? 180 : 32;
     Shape places = outline;
     if (m_toGlobe->Apply(&places) != S_OK) RefusePlace();
     const bool isLine = geo::HasSegments(outline.type);
-    const size_t mostVertices = std::max(kVerticesOfRun, 4 * outline.VertexCount() / kMostRuns);
-    std::vector<std::pair<size_t, size_t>> spans;
     for (size_t part = 0; part < outline.PartCount(); ++part) {
       const size_t partEnd = outline.parts[part].end;
       for (size_t begin = outline.PartBegin(part), end = 0; end < partEnd; begin = end - isLine) {
+        Region& region = RegionAt(places.VertexAt(begin));
         end = std::min(begin + 1 + isLine, partEnd);
-        while (end < std::min(partEnd, begin + mostVertices) && AreNear(places, begin, end)) ++end;
-        spans.emplace_back(begin, end);
-        if (spans.size() > kMostRuns) throw HResultError(E_INVALIDARG, "The geometry is too long for a buffer.");
+        while (end < std::min(partEnd, begin + kVerticesOfRun) && Holds(region, places.VertexAt(end))) ++end;
+        Shape run = outline.EmptyCopy();
+        for (size_t i = begin; i < end; ++i) run.AddVertex(outline.VertexAt(i));
+        AddRun(std::move(run), &region);
       }
     }
-    // A few corners can afford to be round to the deviation.
-    const int chordsOfQuarter = m_metres > 1000 && m_shape.VertexCount() <= 16 && spans.size() <= 100 ? 180 : 32;
-    for (const auto& [begin, end] : spans) {
-      Shape run = outline.EmptyCopy();
-      for (size_t i = begin; i < end; ++i) run.AddVertex(outline.VertexAt(i));
-      AddRun(std::move(run), places.VertexAt(begin), chordsOfQuarter);
+    for (Region& region : m_regions) {
+      region.buffer = geo::FromGeos(UnionOf(std::move(region.buffers)).get(), GeometryType::Polygon);
     }
   }
 
-  bool AreNear(const Shape& places, size_t a, size_t b) const {
-    return !IsOnGlobe() || geo::Separation({}, ToPlane(places.VertexAt(a), places.VertexAt(b))) <= kMetresOfRun;
+  bool Holds(const Region& region, const Vertex& place) const {
+    if (!IsOnGlobe()) return true;
+    // Most of the far ones are told by their latitudes.
+    return std::abs(region.middle.y - place.y) * kLeastMetresOfDegree <= kMetresOfRegion &&
+           geo::Separation({}, ToPlane(region.middle, place)) <= kMetresOfRegion;
   }
 
-  void AddRun(Shape run, const Vertex& middle, int chordsOfQuarter) {
-    const Mover toPlane = [&middle, toGlobe = geo::MoverOf(*m_toGlobe)](Vertex* place) {
-      return toGlobe(place) && std::isfinite((*place = ToPlane(middle, *place)).x);
+  Region& RegionAt(const Vertex& place) {
+    for (auto region = m_regions.rbegin(); region != m_regions.rend(); ++region) {
+      if (Holds(*region, place)) return *region;
+    }
+    if (m_regions.size() == kMostRegions) throw HResultError(E_INVALIDARG, "The geometry is too long for a buffer.");
+    return m_regions.emplace_back(Region{place, {}, {}});
+  }
+
+  void AddRun(Shape run, Region* region) {
+    const Mover toPlane = [region, toGlobe = geo::MoverOf(*m_toGlobe)](Vertex* place) {
+      return toGlobe(place) && std::isfinite((*place = ToPlane(region->middle, *place)).x);
     };
     if (IsOnGlobe() && !geo::FollowEdges(run, toPlane, nullptr, Deviation(nullptr), &run)) RefusePlace();
-    const geo::Geom area = geo::Own(GEOSBuffer_r(Geos(), geo::ToGeos(run).get(), m_metres, chordsOfQuarter));
-    m_runs.push_back({middle, geo::FromGeos(area.get(), GeometryType::Polygon)});
+    if (geo::HasSegments(run.type)) {
+      Shape pieces = run.EmptyCopy();
+      AddOpenPieces(run, 0, run.VertexCount(), &pieces);
+      run = std::move(pieces);
+    }
+    region->buffers.push_back(geo::Own(GEOSBuffer_r(Geos(), geo::ToGeos(run).get(), m_metres, m_chordsOfQuarter)));
   }
 
-  bool CarryBack(const Run& run, Shape* area) const {
-    const Mover fromPlane = [&run, fromGlobe = geo::MoverOf(*m_fromGlobe)](Vertex* place) {
-      return fromGlobe(&(*place = FromPlane(run.middle, *place)));
+  bool CarryBack(const Region& region, Shape* area) const {
+    const Mover fromPlane = [&region, fromGlobe = geo::MoverOf(*m_fromGlobe)](Vertex* place) {
+      return fromGlobe(&(*place = FromPlane(region.middle, *place)));
     };
-    *area = run.buffer;
+    *area = region.buffer;
     return !IsOnGlobe() || geo::CarryWhole(*area, fromPlane, m_shape.reference, Deviation(m_shape.reference), area);
   }
 
   // Longitudes and latitudes can show every area, also round the poles.
   Shape ResultOnGlobe() const {
     std::vector<Shape> areas;
-    for (const Run& run : m_runs) {
-      for (size_t ring = 0; ring < run.buffer.PartCount(); ++ring) {
-        const Shape inside = InsideOnGlobe(run, ring);
-        if (run.buffer.parts[ring].kind != PartKind::hole) {
+    for (const Region& region : m_regions) {
+      for (size_t ring = 0; ring < region.buffer.PartCount(); ++ring) {
+        const Shape inside = InsideOnGlobe(region, ring);
+        if (region.buffer.parts[ring].kind != PartKind::hole) {
           areas.push_back(inside);
         } else {
           ThrowIfFailed(Difference(Shape(areas.back()), inside, &areas.back()));
@@ -186,10 +216,12 @@ class Bufferer {
     return United(areas, m_globe);
   }
 
-  Shape InsideOnGlobe(const Run& run, size_t part) const {
-    Shape ring = run.buffer.PartAt(part);
+  Shape InsideOnGlobe(const Region& region, size_t part) const {
+    Shape ring = region.buffer.PartAt(part);
     geo::OrientRings(&ring);
-    const Mover fromPlane = [&run](Vertex* place) { return std::isfinite((*place = FromPlane(run.middle, *place)).x); };
+    const Mover fromPlane = [&region](Vertex* place) {
+      return std::isfinite((*place = FromPlane(region.middle, *place)).x);
+    };
     if (!geo::FollowEdges(ring, fromPlane, m_globe, Deviation(m_globe), &ring)) RefusePlace();
     return LeftOf(std::move(ring));
   }
@@ -197,9 +229,10 @@ class Bufferer {
   Shape m_shape;
   const double m_metres;
   double m_deviation = 0;
+  int m_chordsOfQuarter = 0;
   ComPtr<ISpatialReference> m_globe;
   std::shared_ptr<const Projector> m_toGlobe, m_fromGlobe;
-  std::vector<Run> m_runs;
+  std::vector<Region> m_regions;
 };
 
 }  // namespace

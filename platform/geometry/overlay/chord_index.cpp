@@ -24,6 +24,14 @@ bool Separates(const ChordIndex::Chord& line, const ChordIndex::Chord& other) {
   return side(other.from) * side(other.to) < 0;
 }
 
+// Whether the point comes within the reach of the straight line between two places.
+bool IsNear(const Vertex& from, const Vertex& to, const Vertex& point, double reach) {
+  const double dx = to.x - from.x, dy = to.y - from.y, px = point.x - from.x, py = point.y - from.y;
+  const double length = dx * dx + dy * dy, along = std::clamp(px * dx + py * dy, 0.0, length);
+  const double x = length > 0 ? px - dx * along / length : px, y = length > 0 ? py - dy * along / length : py;
+  return x * x + y * y <= reach * reach;
+}
+
 }  // namespace
 
 struct ChordIndex::Search {
@@ -111,6 +119,49 @@ const ChordIndex::Chord* ChordIndex::Nearest(const Vertex& point, double reach) 
   Search search{point, reach};
   if (!m_chords.empty()) Descend(1, 0, m_chords.size(), &search);
   return search.nearest;
+}
+
+template <class Fits>
+bool ChordIndex::AnyMeeting(const Box& box, size_t node, size_t begin, size_t end, const Fits& fits) const {
+  const Box& own = m_boxes[node];
+  if (own.xMin > box.xMax || own.xMax < box.xMin || own.yMin > box.yMax || own.yMax < box.yMin) return false;
+  if (end - begin > kChordsOfLeaf) {
+    const size_t half = (begin + end) / 2;
+    return AnyMeeting(box, 2 * node, begin, half, fits) || AnyMeeting(box, 2 * node + 1, half, end, fits);
+  }
+  return std::any_of(m_chords.begin() + begin, m_chords.begin() + end, [&](const Chord& chord) {
+    const auto [west, east] = std::minmax(chord.from.x, chord.to.x);
+    const auto [south, north] = std::minmax(chord.from.y, chord.to.y);
+    return west <= box.xMax && east >= box.xMin && south <= box.yMax && north >= box.yMin && fits(chord);
+  });
+}
+
+bool ChordIndex::Touches(const Shape& shape, const Envelope& box, double reach) const {
+  if (m_chords.empty() || shape.IsEmpty()) return false;
+  const auto meets = [&](const Envelope& around, const auto& fits) {
+    return AnyMeeting({around.xMin - reach, around.yMin - reach, around.xMax + reach, around.yMax + reach}, 1, 0,
+                      m_chords.size(), fits);
+  };
+  if (!meets(box, [](const Chord&) { return true; })) return false;
+  Shape storage;
+  if (shape.HasArcs()) ToChords(shape, 0, ChordDeviation(shape.reference), &storage);
+  const Shape& row = shape.HasArcs() ? storage : shape;
+  for (size_t part = 0; part < row.PartCount(); ++part) {
+    Vertex from = row.VertexAt(row.PartBegin(part));
+    for (size_t i = row.PartBegin(part); i < row.parts[part].end; ++i) {
+      const Vertex to = row.VertexAt(i);
+      if (!HasSegments(row.type)) from = to;
+      const Envelope edge{std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x),
+                          std::max(from.y, to.y)};
+      const auto touches = [&](const Chord& chord) {
+        return IsNear(chord.from, chord.to, to, reach) || IsNear(from, to, chord.from, reach) ||
+               IsNear(from, to, chord.to, reach);
+      };
+      if (meets(edge, touches)) return true;
+      from = to;
+    }
+  }
+  return false;
 }
 
 // With the chords that come later, so that each pair counts once.

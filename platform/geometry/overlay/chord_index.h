@@ -23,6 +23,9 @@ class ChordIndex {
   const std::vector<Segment>& Segments() const { return m_segments; }
   // Null when none lies within the reach.
   const Chord* Nearest(const Vertex& point, double reach = std::numeric_limits<double>::infinity()) const;
+  // Whether a vertex of the shape, whose box is known, comes within the reach of a chord, or an end of a chord within
+  // that of the shape.
+  bool Touches(const Shape& shape, const Envelope& box, double reach) const;
 
   // Whether the chords cross each other, or share their boxes, far more often than those of any real shape.
   bool IsTangled() const;
@@ -37,6 +40,9 @@ class ChordIndex {
   void Add(const Shape& shape);
   void Build(size_t node, size_t begin, size_t end);
   void Descend(size_t node, size_t begin, size_t end, Search* search) const;
+  // Whether `fits` is true of a chord whose box meets that one.
+  template <class Fits>
+  bool AnyMeeting(const Box& box, size_t node, size_t begin, size_t end, const Fits& fits) const;
   void Meet(size_t chord, size_t node, size_t begin, size_t end, Meetings* meetings) const;
 
   std::vector<Segment> m_segments;

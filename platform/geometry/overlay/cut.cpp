@@ -3,6 +3,7 @@
 
 #include "com/error_info.h"
 #include "geometry/detail/arcs.h"
+#include "geometry/detail/outline.h"
 #include "geometry/detail/structure.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
@@ -15,9 +16,26 @@ using geo::ChordIndex;
 
 struct Sides {
   std::vector<Shape> left, right;
+  Shape* rest;
 
   void Add(Shape piece, bool isRight) { (isRight ? right : left).push_back(std::move(piece)); }
+  // What is whole, by the side of one of its places.
+  void AddWhole(Shape part, const Shape& cutter, const Vertex& place) {
+    rest ? rest->AddPart(part) : Add(std::move(part), Locate(cutter, place).rightSide);
+  }
 };
+
+// Takes away the parts that lie far from the cutter: an archipelago has thousands of islands.
+Shape WithoutFarParts(const Shape& polygon, const Shape& cutter, Shape* rest) {
+  if (!rest) return polygon;
+  const Envelope box = geo::PlainBounds(cutter);
+  Shape near = polygon.EmptyCopy();
+  for (size_t ring = 0; ring < polygon.PartCount(); ring = geo::PolygonEnd(polygon, ring)) {
+    const Shape island = polygon.PolygonOf(ring);
+    (geo::PlainBounds(island).Intersects(box) ? near : *rest).AddPart(island);
+  }
+  return near;
+}
 
 // A face lies left of its rings. So the length of its new edges that run with the cutter, less those against it, is
 // above 0 for a face on the cutter's left; none for a face without a new edge.
@@ -36,7 +54,9 @@ std::optional<double> LeftOfCutter(const Shape& face, const ChordIndex& cutter, 
   return balance;
 }
 
-bool CutPolygon(const Shape& polygon, const Shape& cutter, Sides* sides) {
+bool CutPolygon(const Shape& shape, const Shape& cutter, Sides* sides) {
+  const Shape polygon = WithoutFarParts(shape, cutter, sides->rest);
+  if (polygon.IsEmpty()) return false;
   geo::Operation operation({&polygon, &cutter});
   std::vector<geo::Geom> lines;
   lines.push_back(geo::ToGeos(Boundary(polygon)));
@@ -51,7 +71,8 @@ bool CutPolygon(const Shape& polygon, const Shape& cutter, Sides* sides) {
     if (!geo::IsTrue(GEOSPreparedIntersects_r(geo::Geos(), prepared.get(), geo::PointToGeos(inside).get()))) continue;
     const auto left = LeftOfCutter(face, cutterIndex, boundaryIndex, operation.Slack());
     isCut = isCut || left;
-    sides->Add(operation.Restore(std::move(face)), left ? *left < 0 : Locate(cutter, inside).rightSide);
+    Shape piece = operation.Restore(std::move(face));
+    left ? sides->Add(std::move(piece), *left < 0) : sides->AddWhole(std::move(piece), cutter, inside);
   }
   return isCut;
 }
@@ -116,6 +137,7 @@ bool CutLine(const Shape& line, const Shape& cutter, Sides* sides) {
   auto crossing = crossings.begin();
   LineSplitter splitter(line);
   uint32_t number = 0;
+  size_t made = 0;
   for (size_t part = 0; part < line.PartCount(); ++part) {
     geo::ForEachSegment(line, part, [&](const Segment& segment) {
       double done = 0;
@@ -127,26 +149,45 @@ bool CutLine(const Shape& line, const Shape& cutter, Sides* sides) {
       ++number;
     });
     splitter.EndPiece();
+    std::vector<Shape> pieces = std::exchange(splitter.pieces, {});
+    made += pieces.size();
+    const bool isWhole = pieces.size() == 1;
+    for (Shape& piece : pieces) {
+      const Vertex middle = PointAlong(piece, 0.5, true);
+      isWhole ? sides->AddWhole(std::move(piece), cutter, middle)
+              : sides->Add(std::move(piece), Locate(cutter, middle).rightSide);
+    }
   }
-  if (splitter.pieces.size() <= line.PartCount()) return false;
-  for (const Shape& piece : splitter.pieces) sides->Add(piece, Locate(cutter, PointAlong(piece, 0.5, true)).rightSide);
-  return true;
+  return made > line.PartCount();
+}
+
+// The cutter where its edges run, which may be elsewhere than between its projected ends.
+Shape InReferenceOf(const Shape& shape, const Shape& cutter) {
+  std::shared_ptr<const Projector> projector;
+  ThrowIfFailed(Projector::Create(cutter.reference, shape.reference, &projector));
+  Shape moved = cutter;
+  moved.reference = shape.reference;
+  if (!projector->MovesNothing() && !geo::ProjectWhole(cutter, *projector, &moved)) {
+    throw HResultError(E_INVALIDARG, "The cutter has no place in the reference of the geometry.");
+  }
+  return moved;
 }
 
 }  // namespace
 
-HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right) {
+HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right, Shape* rest) {
   if (!left || !right) return E_POINTER;
   left->clear();
   right->clear();
+  if (rest) *rest = shape.EmptyCopy();
   return Guarded([&] {
     const int32_t dimension = geo::DimensionOf(shape);
     if (dimension < kLineDimension || geo::DimensionOf(cutter) < kLineDimension) {
       return Refuse(E_INVALIDARG, "Only lines and polygons cut and can be cut.");
     }
     geo::RefuseTangle(cutter);
-    Sides sides;
-    if (!(dimension == kAreaDimension ? CutPolygon : CutLine)(shape, Boundary(cutter), &sides)) {
+    Sides sides{{}, {}, rest};
+    if (!(dimension == kAreaDimension ? CutPolygon : CutLine)(shape, Boundary(InReferenceOf(shape, cutter)), &sides)) {
       return Refuse(E_NO_CUT, "The cutter does not divide the geometry.");
     }
     *left = std::move(sides.left);

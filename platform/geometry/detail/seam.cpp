@@ -1,0 +1,219 @@
+#include "geometry/detail/seam.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/detail/arcs.h"
+#include "geometry/detail/structure.h"
+#include "geometry/overlay.h"
+
+namespace kelvo::geo {
+namespace {
+
+constexpr int kHalvings = 50;
+// Of the width of the map.
+constexpr double kNearEnd = 1e-10;
+
+// Follows a torn shape beyond the end of the map.
+class SeamFollower {
+ public:
+  SeamFollower(const Mover& move, ISpatialReference* to) : m_move(move), m_world(WorldSpanOf(to)) {}
+
+  // With a vertex on each end of the map that an edge crosses.
+  Shape Follow(const Shape& source, const Shape& moved) const {
+    Shape followed = moved.EmptyCopy();
+    for (size_t part = 0; part < source.PartCount(); ++part) {
+      followed.StartPart(source.parts[part].kind);
+      Vertex last = moved.VertexAt(moved.PartBegin(part));
+      followed.AddVertex(last);
+      for (size_t i = moved.PartBegin(part) + 1; i < moved.parts[part].end; ++i) {
+        const Segment edge{source.VertexAt(i - 1), source.VertexAt(i)};
+        Vertex end = moved.VertexAt(i);
+        end.x = Along(edge, last.x, 1);
+        AddCrossing(edge, last.x, end.x, &followed);
+        followed.AddVertex(last = end);
+      }
+    }
+    return followed;
+  }
+
+ private:
+  double Unwound(double x, double near) const { return x + m_world.Width() * std::round((near - x) / m_world.Width()); }
+
+  // The x of a place of the edge, whose start went to `from`. The steps are too short to lead round the world.
+  double Along(const Segment& edge, double from, double fraction) const {
+    constexpr int kSteps = 4;
+    double x = from;
+    for (int step = 1; step <= kSteps; ++step) {
+      Vertex place = Between(edge.from, edge.to, fraction * step / kSteps);
+      if (m_move(&place)) x = Unwound(place.x, x);
+    }
+    return x;
+  }
+
+  void AddCrossing(const Segment& edge, double from, double to, Shape* followed) const {
+    const auto turnOf = [&](double x) { return std::floor((x - m_world.west) / m_world.Width()); };
+    if (turnOf(from) == turnOf(to)) return;
+    const double seam = m_world.west + m_world.Width() * std::max(turnOf(from), turnOf(to));
+    if (from == seam || to == seam) return;
+    double before = 0, behind = 1;
+    for (int i = 0; i < kHalvings; ++i) {
+      const double half = (before + behind) / 2;
+      ((Along(edge, from, half) < seam) == (from < seam) ? before : behind) = half;
+    }
+    Vertex crossing = Between(edge.from, edge.to, before);
+    if (!m_move(&crossing)) return;
+    crossing.x = seam;
+    followed->AddVertex(crossing);
+  }
+
+  const Mover& m_move;
+  const WorldSpan m_world;
+};
+
+// Each edge lies on one side of the seam.
+Shape CutLine(const Shape& line, const WorldSpan& world) {
+  Shape cut = line.EmptyCopy();
+  for (size_t part = 0; part < line.PartCount(); ++part) {
+    double shift = kNoOrdinate;
+    ForEachSegment(line, part, [&](const Segment& edge) {
+      const double own = -world.Width() * std::floor(((edge.from.x + edge.to.x) / 2 - world.west) / world.Width());
+      const auto add = [&](Vertex vertex) {
+        vertex.x += own;
+        cut.AddVertex(vertex);
+      };
+      if (own != shift) {
+        cut.StartPart(PartKind::path);
+        add(edge.from);
+      }
+      add(edge.to);
+      shift = own;
+    });
+  }
+  return cut;
+}
+
+bool IsTorn(const Shape& shape, double width) {
+  const size_t stride = shape.Stride();
+  for (size_t part = 0; part < shape.PartCount(); ++part) {
+    const double* x = &shape.ordinates[shape.PartBegin(part) * stride];
+    for (size_t i = shape.PartBegin(part) + 1; i < shape.parts[part].end; ++i, x += stride) {
+      if (std::abs(x[stride] - x[0]) > width / 2) return true;
+    }
+  }
+  return false;
+}
+
+bool IsClosed(const Shape& polygon) {
+  for (size_t part = 0; part < polygon.PartCount(); ++part) {
+    if (!SamePlace(polygon.VertexAt(polygon.PartBegin(part)), polygon.VertexAt(polygon.parts[part].end - 1)))
+      return false;
+  }
+  return true;
+}
+
+// An end that was cut meets the beginning of another part.
+Shape JoinedLine(const Shape& line, const std::vector<Vertex>& seam, double reach) {
+  std::vector<Shape> parts;
+  for (size_t part = 0; part < line.PartCount(); ++part) parts.push_back(line.PartAt(part));
+  const auto isCut = [&](const Vertex& end) {
+    return std::ranges::any_of(seam, [&](const Vertex& place) { return Separation(place, end) <= reach; });
+  };
+  for (size_t i = 0; i < parts.size(); ++i) {
+    for (size_t next = 0; next < parts.size(); ++next) {
+      const Vertex end = parts[i].VertexAt(parts[i].VertexCount() - 1);
+      if (next == i || !isCut(end) || Separation(end, parts[next].VertexAt(0)) > reach) continue;
+      for (size_t v = 1; v < parts[next].VertexCount(); ++v) parts[i].AddVertex(parts[next].VertexAt(v));
+      parts.erase(parts.begin() + static_cast<ptrdiff_t>(next));
+      if (next < i) --i;
+      next = static_cast<size_t>(-1);
+    }
+  }
+  Shape joined = line.EmptyCopy();
+  for (const Shape& part : parts) joined.AddPart(part);
+  return joined;
+}
+
+// Those on the seam that lie on the straight line between their neighbours.
+void DropCrossings(const std::vector<Vertex>& seam, double reach, Shape* shape) {
+  Shape kept = shape->EmptyCopy();
+  for (size_t part = 0; part < shape->PartCount(); ++part) {
+    const size_t begin = shape->PartBegin(part), end = shape->parts[part].end;
+    const bool isRing = shape->parts[part].kind != PartKind::path;
+    std::vector<Vertex> vertices;
+    for (size_t i = begin; i < end - isRing; ++i) vertices.push_back(shape->VertexAt(i));
+    for (size_t i = 0; i < vertices.size() && vertices.size() > 3;) {
+      const size_t count = vertices.size();
+      const Vertex &before = vertices[(i + count - 1) % count], &next = vertices[(i + 1) % count];
+      const bool isEnd = !isRing && (i == 0 || i + 1 == count);
+      const bool isAdded =
+          !isEnd && DistanceTo({before, next}, vertices[i]) <= reach &&
+          std::ranges::any_of(seam, [&](const Vertex& place) { return Separation(place, vertices[i]) <= reach; });
+      isAdded ? static_cast<void>(vertices.erase(vertices.begin() + static_cast<ptrdiff_t>(i)))
+              : static_cast<void>(++i);
+    }
+    if (isRing) vertices.push_back(Vertex(vertices.front()));
+    kept.StartPart(shape->parts[part].kind);
+    for (const Vertex& vertex : vertices) kept.AddVertex(vertex);
+  }
+  *shape = std::move(kept);
+}
+
+}  // namespace
+
+bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved) {
+  const WorldSpan world = WorldSpanOf(moved->reference);
+  if (!(world.Width() > 0) || !IsTorn(*moved, world.Width())) return false;
+  Shape straight = source, ends = *moved;
+  if (source.HasArcs()) {
+    Densify(&straight, 0, 0);
+    ends = straight;
+    ends.reference = moved->reference;
+    for (size_t i = 0; i < ends.VertexCount(); ++i) {
+      Vertex vertex = ends.VertexAt(i);
+      if (!move(&vertex)) return false;
+      ends.PutVertex(i, vertex);
+    }
+  }
+  Shape followed = SeamFollower(move, moved->reference).Follow(straight, ends);
+  if (followed.type == GeometryType::Polyline) {
+    *moved = CutLine(followed, world);
+    return true;
+  }
+  // A ring round a pole does not close.
+  if (followed.type != GeometryType::Polygon || !IsClosed(followed)) return false;
+  WrapAroundWorld(&followed);
+  *moved = std::move(followed);
+  return true;
+}
+
+bool LiesOnBothEnds(const Shape& shape, const WorldSpan& world) {
+  if (!(world.Width() > 0)) return false;
+  const Envelope box = PlainBounds(shape);
+  const double reach = kNearEnd * world.Width();
+  return std::abs(box.xMin - world.west) <= reach && std::abs(box.xMax - world.east) <= reach;
+}
+
+void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
+  // A cut lies within the tolerance of its edge, and the grid of the overlay moves both.
+  const double reach = TolerancesOf(moved->reference).xy;
+  std::vector<Vertex> seam;
+  for (size_t i = 0; i < source.VertexCount(); ++i) {
+    const double x = source.VertexAt(i).x;
+    if (std::min(std::abs(x - world.west), std::abs(x - world.east)) <= kNearEnd * world.Width()) {
+      seam.push_back(moved->VertexAt(i));
+    }
+  }
+  if (moved->type == GeometryType::Polyline) {
+    *moved = JoinedLine(*moved, seam, reach);
+  } else {
+    std::vector<Shape> polygons;
+    for (size_t ring = 0; ring < moved->PartCount(); ring = PolygonEnd(*moved, ring)) {
+      polygons.push_back(moved->PolygonOf(ring));
+    }
+    ThrowIfFailed(Union(polygons, moved));
+  }
+  if (!moved->HasArcs()) DropCrossings(seam, reach, moved);
+}
+
+}  // namespace kelvo::geo
