@@ -11,6 +11,7 @@
 #include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/transformation.h"
+#include "geometry/unreadable_reference.h"
 
 namespace kelvo {
 
@@ -267,6 +268,11 @@ HRESULT Project(Shape* shape, ISpatialReference* to) {
 }
 
 HRESULT Envelope::Project(ISpatialReference* to) {
+  // An extent without a place on the map is no reason to do without the map.
+  if (IsUsable(reference) ? !ReasonUnreadable(to).empty() : IsUsable(to) && !ReasonUnreadable(reference).empty()) {
+    *this = {.reference = to};
+    return S_FALSE;
+  }
   Shape shape = EnvelopeShape(*this);
   const HRESULT result = kelvo::Project(&shape, to);
   if (Succeeded(result)) *this = shape.Bounds();

@@ -71,7 +71,7 @@ HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   ComPtr<ISpatialReference> degrees;
   Envelope box = extent;
   RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
-  RETURN_IF_FAILED(box.Project(degrees));
+  if (const HRESULT placed = box.Project(degrees); placed != S_OK) return placed;
   const ComPtr<IJSONArray> corners = MakeJSONArray();
   for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Put(ordinate);
   return json->Add("bbox", corners);
