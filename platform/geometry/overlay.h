@@ -21,7 +21,8 @@ HRESULT Intersect(const Shape& a, const Shape& b, int32_t dimension, Shape* out)
 HRESULT Union(std::span<const Shape> shapes, Shape* out);
 HRESULT Difference(const Shape& a, const Shape& b, Shape* out);
 // The pieces of a polygon or line by the side of the cutter's direction; E_NO_CUT when it does not split the shape. A
-// cutter in another reference cuts where its edges run. What it leaves whole goes to `rest`, or to its side without one.
+// cutter in another reference cuts where its edges run. What it leaves whole goes to `rest`, or to its side without
+// one.
 HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right,
             Shape* rest = nullptr);
 // Valid rings, outer ones counter-clockwise with their holes clockwise behind them; no repeated vertices, no parts

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/time_transformer.h"
+#include "geometry/unreadable_reference.h"
 #include "layer/fields.h"
 #include "layer/query_filter.h"
 #include "layer/time_fields.h"
@@ -210,6 +211,8 @@ HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
   ComPtr<IMap> map;
   ComPtr<ISpatialReference> reference;
+  // What cannot be read can only be shown as it is stored.
+  if (!ReasonUnreadable(layer.geometry.spatialReference).empty()) return layer.geometry.spatialReference;
   const bool isKnown = layer.source.mapServer && layer.source.mapServer->GetMap(map.Out()) == S_OK &&
                        map->GetSpatialReference(reference.Out()) == S_OK && IsUsable(reference);
   return isKnown ? reference : layer.geometry.spatialReference;

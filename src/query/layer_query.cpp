@@ -2,6 +2,7 @@
 
 #include "geodatabase/objects3d.h"
 #include "geodatabase/snapshot.h"
+#include "geometry/unreadable_reference.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
@@ -67,8 +68,10 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   int32_t largestPage = 0;
   RETURN_IF_FAILED(GetLimit(request, {}, true, &largestPage));
+  const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
+  ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info->spatialReference : own;
   ComPtr<IQueryFilter> made;
-  const HRESULT read = SetupQueryFilter(parameters, layer, service.info->spatialReference, largestPage, made.Out());
+  const HRESULT read = SetupQueryFilter(parameters, layer, fallback, largestPage, made.Out());
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     return reporter.RefuseWithCause("Invalid query");
   }

@@ -3,6 +3,8 @@
 #include "geodatabase/attachments.h"
 #include "geodatabase/names.h"
 #include "geodatabase/work.h"
+#include "geometry/projection.h"
+#include "geometry/unreadable_reference.h"
 #include "json/document.h"
 #include "support/geodatabase.h"
 
@@ -70,6 +72,34 @@ TEST(CreateClass, AnotherConnectionReadsTheWholeDescription) {
   EXPECT_EQ(info->tracking.edited, "edited");
   EXPECT_FALSE(info->fields[info->fields.Find("creator")].editable);
   EXPECT_GT(info->historySince, 0);
+}
+
+TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
+  const String lost =
+      R"(PROJCS["National",GEOGCS["Old",DATUM["Old",SPHEROID["Bessel 1841",6377397.155,299.1528128],)"
+      R"(EXTENSION["PROJ4_GRIDS","absent.gsb"]],PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]],)"
+      R"(PROJECTION["Mercator_1SP"],PARAMETER["central_meridian",9],UNIT["metre",1]])";
+  const auto database = TestGeodatabase::Foreign(
+      "INSERT INTO gpkg_spatial_ref_sys VALUES('National', 100, 'NONE', 100, '" + lost + "', '');" +
+      ForeignFeatures("national", "POINT", "name TEXT", 100) + ForeignFeatures("degrees", "POINT", "name TEXT", 0) +
+      ForeignFeatures("metres", "POINT", "name TEXT", -1) +
+      "UPDATE gpkg_contents SET min_x = 9, max_x = 10, min_y = 50, max_y = 51 WHERE table_name = 'degrees';"
+      "UPDATE gpkg_contents SET min_x = 900, max_x = 1000, min_y = 50, max_y = 51 WHERE table_name = 'metres';");
+  const auto referenceOf = [&](const char* name) {
+    ComPtr<ITable> table;
+    ComPtr<ISpatialReference> reference;
+    Must(database->OpenTable(name, table.Out()));
+    Must(table->GetSpatialReference(reference.Out()));
+    return reference;
+  };
+  EXPECT_EQ(referenceOf("degrees")->Tolerance().xy, Reference(kWgs84)->Tolerance().xy);
+  EXPECT_EQ(referenceOf("metres")->Tolerance().xy, 0.001);
+  EXPECT_THAT(ReasonUnreadable(referenceOf("national")), HasSubstr("absent.gsb"));
+  EXPECT_EQ(ReasonUnreadable(referenceOf("metres")), "");
+  Shape point = ShapeOf(Point(9, 50));
+  point.reference = Reference(kWgs84);
+  EXPECT_EQ(Project(&point, referenceOf("national")), E_INVALIDARG);
+  EXPECT_EQ(Project(&point, referenceOf("metres")), S_OK);
 }
 
 TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {

@@ -46,6 +46,15 @@ TEST_F(SplitRow, TheRowKeepsTheLargestPiece) {
   EXPECT_EQ(Area(kept), 70);
 }
 
+TEST_F(SplitRow, IslandsThatTheLineDoesNotTouchStayWithTheRow) {
+  Shape islands = ShapeOf(Box(0, 0, 10, 10));
+  for (const double x : {20.0, 40.0}) islands.AddPart(ShapeOf(Box(x, 0, x + 5, 4)));
+  ASSERT_OK(row->PutShape(islands));
+  ASSERT_OK(row->Store());
+  ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
+  EXPECT_THAT(Rows(lots, "object_id, shape_area, trees"), ElementsAre("1|110|9", "2|30|2"));
+}
+
 TEST_F(SplitRow, PiecesKeepTheValuesThatClientsMayNotEdit) {
   TableInfo wanted = *lots->Info();
   wanted.fields[wanted.fields.Find("name")].editable = false;
