@@ -3,6 +3,7 @@
 #include "base/caller.h"
 #include "base/markup.h"
 #include "base/time.h"
+#include "edit/edit_answers.h"
 #include "edit/engine.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
@@ -185,8 +186,8 @@ HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
   };
   EditOutcome outcome;
   PerformEditResults results;
-  if (Failed(PerformLayerEdit(call.server, request, calculate, &outcome, &results))) {
-    return reporter.RefuseWithCause("PerformEdit() failure.");
+  if (const HRESULT edited = PerformLayerEdit(call.server, request, calculate, &outcome, &results); Failed(edited)) {
+    return reporter.RefuseWithCause("PerformEdit() failure.", StatusOfEdit(edited, 400));
   }
   return AnswerCalculation(call, outcome, results);
 }

@@ -58,7 +58,13 @@ HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const
   String words;
   Ignore(LogFailure(failure, m_method, &words));
   if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
-  return ReportErrorList(errors.failedCount > 0 ? 400 : 500, failure, std::move(errors.descriptions));
+  return ReportErrorList(StatusOfEdit(failure, errors.failedCount > 0 ? 400 : 500), failure,
+                         std::move(errors.descriptions));
+}
+
+int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
+  constexpr int32_t kConflict = 409;
+  return StatusOfResult(failure) == kConflict ? kConflict : otherwise;
 }
 
 HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,

@@ -36,7 +36,7 @@ class EditAnswers {
     return Report(status, text.With(arguments...), {});
   }
   HRESULT ReportErrorList(int32_t status, HRESULT failure, std::vector<String> details) const;
-  // After the engine has failed: 400 with the rows that did, else 500 with the engine's words.
+  // After the engine has failed: 400 with the rows that did, else the engine's words with 409 or 500.
   HRESULT ReportEditFailure(HRESULT failure, EditErrors errors) const;
 
   bool HasReported() const { return m_call.response.Answered(); }
@@ -50,6 +50,9 @@ class EditAnswers {
   std::string_view m_method;
   bool m_toResultFile = false;
 };
+
+// 409 where the state of the version or session is in the way, as a lock of another session.
+int32_t StatusOfEdit(HRESULT failure, int32_t otherwise);
 
 // Both answer their refusal. Dates in an unknown zone may only come from a client that says it knows.
 HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,

@@ -120,7 +120,7 @@ HRESULT FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind,
   if (kind == EditOperationKind::Delete) {
     String words;
     Ignore(LogFailure(failure, m_texts.method, &words));
-    return m_answers.ReportErrorList(500, failure, {words, text});
+    return m_answers.ReportErrorList(StatusOfEdit(failure, 500), failure, {words, text});
   }
   EditErrors errors;
   CollectEditErrors(rows, text, &errors);

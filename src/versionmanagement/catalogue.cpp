@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "base/markup.h"
+#include "base/text.h"
+#include "host/configuration.h"
+#include "host/environment.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
 #include "versionmanagement/version_documents.h"
@@ -78,6 +81,13 @@ HRESULT RefuseLockedByOthers(const VersionOperation& operation) {
                          "Version is in use;Version Name:%s;", name);
 }
 
+// A host that lists no accounts knows nobody, and takes any name.
+bool IsKnownUser(std::string_view name) {
+  const HostConfiguration* const host = RequestScope::Host();
+  const auto isHis = [&](const Account& account) { return EqualNoCase(account.user, name); };
+  return !host || host->accounts.empty() || std::ranges::any_of(host->accounts, isHis);
+}
+
 // One after the other; a later failure leaves the earlier changes.
 HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted) {
   IVersion* const version = operation.version;
@@ -97,7 +107,10 @@ HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted
   }
   if (wanted.ownerName.empty()) return S_OK;
   RETURN_IF_FAILED(CheckLength(operation, wanted.ownerName, kOwnerLimit));
-  return operation.Check(version->SetOwner(wanted.ownerName), "put_Owner failure (owner: %s)", wanted.ownerName);
+  const HRESULT given = IsKnownUser(wanted.ownerName)
+                            ? version->SetOwner(wanted.ownerName)
+                            : Refuse(E_INVALIDARG, Format("There is no user %s.", wanted.ownerName));
+  return operation.Check(given, "put_Owner failure (owner: %s)", wanted.ownerName);
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include "base/errors.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/cursor.h"
+#include "geodatabase/history.h"
+#include "geodatabase/row_lineage.h"
 #include "sibling/visible_rows.h"
 
 namespace orvane::versions {
@@ -100,23 +102,39 @@ class ClassWriter {
     m_writer.Write(c_layerId, layerId);
   }
 
-  // One search for each state.
-  HRESULT ReadRows(QueryFilter filter, const Category& category, const RowTest& test, RowsById* rows) const {
-    filter.ids = m_left.*category.ids;
-    for (const State state : {kBranch, kAncestor, kDefault}) {
-      if (state == category.deletedIn || filter.ids->IsEmpty()) continue;
-      ComPtr<ICursor> cursor;
-      ComPtr<IRow> row;
-      RETURN_IF_FAILED(m_tables[state]->Search(MakeFilter(filter), false, cursor.Out()));
-      HRESULT read;
-      while ((read = cursor->Next(row.Out())) == S_OK) {
-        bool isVisible = true;
-        if (test) RETURN_IF_FAILED(test(row, &isVisible));
-        if (isVisible) (*rows)[row->Id()][state] = row;
-      }
-      RETURN_IF_FAILED(read);
+  HRESULT ReadRows(const QueryFilter& filter, const Category& category, const RowTest& test, RowsById* rows) const {
+    const IdSet& ids = m_left.*category.ids;
+    std::map<Moment, IdSet> byCommon;
+    for (const int64_t id : ids) {
+      Moment common = 0;
+      RETURN_IF_FAILED(GetCommonMoment(m_tables[kBranch], id, &common));
+      byCommon[common].Add(id);
+    }
+    for (const auto& [moment, common] : byCommon) {
+      ComPtr<ITable> ancestor;
+      RETURN_IF_FAILED(OpenTableAt(m_tables[kAncestor], "", moment, ancestor.Out()));
+      RETURN_IF_FAILED(ReadState(ancestor, kAncestor, filter, common, test, rows));
+    }
+    for (const State state : {kBranch, kDefault}) {
+      if (state != category.deletedIn) RETURN_IF_FAILED(ReadState(m_tables[state], state, filter, ids, test, rows));
     }
     return S_OK;
+  }
+
+  static HRESULT ReadState(ITable* table, State state, QueryFilter filter, const IdSet& ids, const RowTest& test,
+                           RowsById* rows) {
+    if (ids.IsEmpty()) return S_OK;
+    filter.ids = ids;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), false, cursor.Out()));
+    HRESULT read;
+    while ((read = cursor->Next(row.Out())) == S_OK) {
+      bool isVisible = true;
+      if (test) RETURN_IF_FAILED(test(row, &isVisible));
+      if (isVisible) (*rows)[row->Id()][state] = row;
+    }
+    return read;
   }
 
   HRESULT WriteEntry(int64_t id, const RowStates& states, FeatureJSON& features) {

@@ -1,4 +1,5 @@
 #include "../geodatabase/version_helpers.h"
+#include "com/error_info.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -21,15 +22,15 @@ class Associations : public WaterNetwork {
 
 TEST_F(Associations, AreStoredAsSentAndReportTheIdsThatTheyHave) {
   const Answer added = Associate({Link(1, kPipeSource, 3, kValveSource, 1,
-                                       Format(R"(, "GLOBALID": "%s", "TOTERMINALID": 2, "TOFIRSTUNIT": 40000,
-                                                   "TOLASTUNIT": 70000, "PERCENTALONG": 0.5)",
+                                       Format(R"(, "GLOBALID": "%s", "TOTERMINALID": 2, "TOFIRSTUNIT": 4,
+                                                   "TOLASTUNIT": 7, "PERCENTALONG": 0.5)",
                                               Id(77))),
                                   Link(2, kPipeSource, 3, kStrandSource, 5, R"(, "IsContentVisible": 1)")});
   ASSERT_EQ(added.At("items/0/addResults/*/success"), "true,true") << added.body;
   EXPECT_EQ(added.At("items/0/addResults/*/globalId"), Join(Rows(associations, "GLOBALID"), ","));
   EXPECT_THAT(
       Rows(associations, "ASSOCIATIONTYPE, TOTERMINALID, TOFIRSTUNIT, TOLASTUNIT, PERCENTALONG, ISCONTENTVISIBLE"),
-      ElementsAre("1|2|40000|70000|0.5|0", "2|null|null|null|null|1"));
+      ElementsAre("1|2|4|7|0.5|0", "2|null|null|null|null|1"));
 
   const String own = Link(1, kValveSource, 2, kPipeSource, 3, Format(R"(, "GLOBALID": "%s")", Id(77)));
   EXPECT_EQ(Associate({own}, R"(, "useGlobalIds": true)").At("items/0/addResults/0/globalId"), Id(77));
@@ -48,6 +49,8 @@ TEST_F(Associations, OneThatTheNetworkRefusesUndoesAllAndSaysWhy) {
       {Link(3, kValveSource, 1, kPipeSource, 3), "No rule allows attachment from valves to pipes."},
       {Link(1, kValveSource, 1, kPipeSource, 3, R"(, "TOTERMINALID": 1)"), "pipes has no terminal 1."},
       {Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 3, "FROMLASTUNIT": 2)"), "3 to 2 are no range"},
+      {Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 9, "FROMLASTUNIT": 12)"),
+       "has the units 1 to 10, not 9 to 12."},
       {Link(1, kValveSource, 1, kPipeSource, 3, R"(, "PERCENTALONG": 50)"), "between 0 and 1"},
   };
   // More good ones than the network takes at once, so that some are stored when the bad one comes.
@@ -128,6 +131,24 @@ TEST_F(Associations, GoWithTheirFeaturesInEachVersionAndAtAReconcile) {
   EXPECT_FALSE(draft.Reconcile());
   ASSERT_OK(draft->Post(kDefaultVersionName));
   EXPECT_THAT(ends(associations), ElementsAre(Id(2) + "|" + Id(3)));
+}
+
+TEST_F(Associations, ArePostedAndRestoredWithTheirFeatures) {
+  ASSERT_EQ(Associate({kValveToPipe}).Error(), "absent");
+  const As owner(kAdministrator);
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  const auto planned = draft.Open("valves"), links = draft.Open("water_associations");
+  Delete(planned, 1);
+  EXPECT_EQ(draft->PostRows({{"valves", {1}}}), E_INVALIDARG);
+  EXPECT_THAT(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())), HasSubstr("Row 1 of water_associations"));
+  for (const auto& restored : {planned, links}) {
+    ASSERT_OK(RestoreRows(restored, {1}));
+    EXPECT_THAT(Rows(links, "FROMGLOBALID"), ElementsAre(Id(1)));
+    EXPECT_THAT(Rows(planned, "global_id"), ElementsAre(Id(1), Id(2)));
+    Delete(planned, 1);
+  }
+  ASSERT_OK(draft->PostRows({{"valves", {1}}, {"water_associations", {1}}}));
+  EXPECT_THAT(Rows(associations, "GLOBALID"), IsEmpty());
 }
 
 TEST_F(Associations, ASubnetworkSourceNeedsItsFeatureAndMarksItDirty) {

@@ -1,3 +1,4 @@
+#include "../geodatabase/version_helpers.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -64,6 +65,41 @@ TEST_F(Units, WhatHeldForOnePartKeepsToItsUnitsAfterCombining) {
   ASSERT_EQ(Associate({Link(1, kValveSource, 4, kPipeSource, 3)}).Error(), "absent");
   ASSERT_EQ(Combine(Id(1) + "," + Id(4)).Error(), "absent");
   EXPECT_THAT(RangesOf(Id(1)), ElementsAre("1|11|12|null|null"));
+}
+
+TEST_F(Units, WhatOneAssociationCannotSayStaysApart) {
+  Insert(valves, {{"global_id", Id(4)}, {"FIRSTUNIT", 11}, {"LASTUNIT", 12}});
+  ASSERT_EQ(Associate({Link(1, kValveSource, 4, kStrandSource, 5, R"(, "TOFIRSTUNIT": 8, "TOLASTUNIT": 9)")}).Error(),
+            "absent");
+  ASSERT_EQ(Combine(Id(1) + "," + Id(4)).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("1|11|11|8|9", "1|12|12|8|9"));
+  const std::vector<String> parts = Split(Parts(Divide(Id(1), "11, 1")), ",");
+  EXPECT_THAT(RangesOf(parts[0]), ElementsAre("1|11|11|8|9"));
+  EXPECT_THAT(RangesOf(parts[1]), ElementsAre("1|12|12|8|9"));
+}
+
+TEST_F(Units, StayWithTheRowWhoseAssociationsBindThem) {
+  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 6, "FROMLASTUNIT": 7)")}).Error(),
+            "absent");
+  const auto update = [&](int last) {
+    return Edit(kValves, Format(R"("updates": [{"attributes": {"object_id": 1, "LASTUNIT": %d}}])", last));
+  };
+  EXPECT_THAT(update(6).body, HasSubstr("An association binds the units 6 to 7 of this row."));
+  EXPECT_THAT(update(0).body, HasSubstr("The units 1 to 0 are no range."));
+  EXPECT_EQ(update(7).Error(), "absent");
+}
+
+TEST_F(Units, ThatAVersionConnectsFollowADivisionInDefault) {
+  const As owner(kAdministrator);
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 4, "FROMLASTUNIT": 7)")},
+                      Format(R"(, "gdbVersion": "%s")", draft.Info().name))
+                .Error(),
+            "absent");
+  const std::vector<String> parts = Split(Parts(Divide(Id(1), "4, 6")), ",");
+  EXPECT_FALSE(draft.Reconcile());
+  EXPECT_THAT(Rows(draft.Open("water_associations"), "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT"),
+              ElementsAre(parts.at(0) + "|4|4", parts.at(1) + "|5|7"));
 }
 
 TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {

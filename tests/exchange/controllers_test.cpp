@@ -182,6 +182,13 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
   }
   EXPECT_THAT(Rows(data.Open("water_associations"), "FROMTERMINALID"), ElementsAre("null", "1"));
 
+  // The office has deleted a valve that a copy connects: the copy learns of it, and uploads the rest.
+  FieldCopy late(service.FileOf(TakeOffline(service, "4", kWhole)));
+  Delete(data.Open("valves"), 2);
+  late.Run(link(15, 3, 1));
+  ASSERT_THAT(service.Synchronize(late), IsEmpty());
+  EXPECT_THAT(late.Rows("SELECT FROMGLOBALID FROM water_associations"), ElementsAre(Id(1)));
+
   // What the server does of its own comes down again.
   FieldCopy whole(service.FileOf(TakeOffline(service, "4", kWhole)));
   const String dirty = whole.Value("SELECT count(*) FROM water_dirty_areas");

@@ -328,6 +328,25 @@ TEST(FileSync, KeepsTwoLayersOfOneClassApart) {
   EXPECT_THAT(service.BytesAt(copy.Path()), testing::Not(HasSubstr("hushOne")));
 }
 
+TEST(FileSync, TakesRowsThatPassOnTheirUniqueValues) {
+  TestGeodatabase data;
+  const auto poles = data.Create(Class("poles").Points().Text("code").Indexed(true).History(kPerLayer));
+  for (const char* code : {"P1", "P2", "P3"}) Insert(poles, {{"code", code}, {"shape", Point(1, 1)}});
+  SyncedService service(data, {}, kOfflineCapabilities, R"({"layers": [{"id": 0, "source": "poles"}]})");
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(Format(R"(DELETE FROM poles WHERE code = 'P1'; INSERT INTO poles(global_id, code) VALUES(%s, 'P1');
+      UPDATE poles SET code = 'x' WHERE code = 'P2'; UPDATE poles SET code = 'P2' WHERE code = 'P3';
+      UPDATE poles SET code = 'P3' WHERE code = 'x')",
+                  Quoted(1)));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(poles, "code"), ElementsAre("P3", "P2", "P1"));
+
+  Insert(poles, {{"code", "P4"}});
+  copy.Run("UPDATE poles SET code = 'P4' WHERE code = 'P2'; UPDATE poles SET code = 'P2' WHERE code = 'P3'");
+  EXPECT_THAT(service.Synchronize(copy), ElementsAre(HasSubstr("UNIQUE"), HasSubstr("UNIQUE")));
+  EXPECT_THAT(Rows(poles, "code"), ElementsAre("P3", "P2", "P1", "P4"));
+}
+
 TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   TestGeodatabase data;
   const auto history = Registration::BranchVersioned;

@@ -174,6 +174,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
           if ((*mine)[i] == (*base)[i]) (*mine)[i] = (*other)[i];
           clashes |= (*other)[i] != (*base)[i] && (*other)[i] != (*mine)[i];
         }
+        if (mine && mine == other) continue;
         using enum ConflictCategory;
         if (clashes) next.conflicts[id] = !mine ? DeleteUpdate : !other ? UpdateDelete : UpdateUpdate;
       }

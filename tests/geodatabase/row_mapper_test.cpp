@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/property_set.h"
+#include "com/error_info.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/schema/contingent_values.pb.h"
 #include "geometry/geometry.h"
@@ -36,8 +37,7 @@ String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, con
     EXPECT_EQ(error.code, ErrorOf(how.insert ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated).code);
     return error.text;
   }
-  Must(row->Store());
-  return "";
+  return Succeeded(row->Store()) ? "" : ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
 }
 
 Variant AsValue(const Shape& shape) {
@@ -171,7 +171,8 @@ class ContingentValues : public ::testing::Test {
 };
 
 TEST_F(ContingentValues, OnlyListedCombinationsComeIn) {
-  Insert(poles, {{"material", "lead"}, {"height", 3}});
+  Insert(poles, {});
+  database.Sql("UPDATE poles SET material = 'lead', height = 3");
   Insert(poles, {{"material", "steel"}, {"height", 30}});
   const std::tuple<int64_t, Values, bool> cases[] = {
       {0, {{"material", "wood"}, {"height", 12}}, true},

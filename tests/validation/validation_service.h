@@ -79,9 +79,9 @@ class ValidationService : public ::testing::Test {
     Manage("startReading");
     Manage("startEditing");
   }
-  Answer Manage(std::string_view operation) {
+  Answer Manage(std::string_view operation, std::string_view members = "") {
     return Succeeding(
-        Service().AskSibling(kVersionManagementServer.type, m_versions.at(version).address, operation, Input("")));
+        Service().AskSibling(kVersionManagementServer.type, m_versions.at(version).address, operation, Input(members)));
   }
 
   int64_t AddWell(double x, int depth, const Variant& name = "well") {

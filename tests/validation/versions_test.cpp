@@ -46,6 +46,19 @@ TEST_F(Versions, AVersionsOwnChangesAreEvaluatedAndItsErrorsStayInIt) {
             ResultOf(0x80043728));
 }
 
+TEST_F(Versions, TheErrorOfARowThatCameAndWentGoesWithIt) {
+  AddWell(1, 5);
+  WorkIn("plan");
+  Edit("wells", R"("updates": [{"attributes": {"object_id": 1, "depth": -1}}],
+                   "adds": [{"attributes": {"depth": -1, "name": "well"}, "geometry": {"type": "Point", "coordinates": [9, 0]}}])");
+  Evaluate();
+  ASSERT_EQ(Column(kPointErrors, "FeatureObjectID"), "1,2");
+  Edit("wells", R"("deletes": [2])");
+  Manage("restoreRows", R"("rows": [{"layerId": 0, "objectIds": [1]}])");
+  Evaluate(R"(, "changesInVersion": true)");
+  EXPECT_EQ(Column(kPointErrors, "FeatureObjectID"), "");
+}
+
 TEST_F(Versions, TwoThatValidatedTheSameGroundHaveNoConflictAndEndWithEachErrorOnce) {
   AddWell(1, 0);
   Evaluate();

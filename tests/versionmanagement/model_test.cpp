@@ -101,6 +101,7 @@ Model Reconciled(Model mine, Model theirs, bool byColumn, Conflicts* conflicts) 
         if ((*own)[i] == (*base)[i]) (*own)[i] = (*other)[i];
         clashes |= (*other)[i] != (*base)[i] && (*other)[i] != (*own)[i];
       }
+      if (own && own == other) continue;
       if (clashes) (*conflicts)[key] = !own ? "deleteUpdate" : !other ? "updateDelete" : "updateUpdate";
     }
     next.Write(key, own, false);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/hash.h"
 #include "support/geodatabase.h"
 #include "support/running_program.h"
 
@@ -56,12 +57,31 @@ TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
   features.Post("/0/applyEdits", {{"gdbVersion", "plan"},
                                   {"sessionId", session},
                                   {"adds", R"([{"attributes": {"name": "one"}}, {"attributes": {"name": "two"}}])"}});
+  EXPECT_EQ(features.Post("/0/applyEdits", {{"gdbVersion", "plan"}, {"deletes", "[1]"}}).status, 409);
   EXPECT_THAT(Await(ask("partialPost", {{"rows", R"([{"layerId": 0, "objectIds": [2]}])"}})).body,
               StartsWith(R"({"hasConflicts":false,"moment":)"));
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "two");
   EXPECT_THAT(Await(ask("reconcile")).body, HasSubstr(R"("didPost":false,"status":"Completed")"));
   EXPECT_EQ(Await(ask("post")).At("status"), "Completed");
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "one,two");
+}
+
+TEST(VersionProgram, GivesAVersionOnlyToAUserWhoHasAnAccount) {
+  TestGeodatabase data;
+  data.Create(Class("wells").History(Registration::BranchVersioned));
+  const path configuration = data.Folder() / "host.json";
+  Must(WriteWholeFile(configuration, Format(R"({"accounts": [{"user": "ann", "tokenSha256": "%s"},
+      {"user": "bob", "tokenSha256": "%s"}], "services": [{"map": "test.gpkg"}]})",
+                                            Sha256Hex("ann"), Sha256Hex("bob"))));
+  const RunningProgram program({configuration});
+  HttpClient server = program.Service("test", kType);
+  const HttpResult made = server.Post("/create", {{"token", "ann"}, {"versionName", "plan"}});
+  const auto give = [&](const char* owner) {
+    return server.Post("/versions/" + made.At("versionInfo/versionGuid").substr(1, 36) + "/alter",
+                       {{"token", "ann"}, {"ownerName", owner}});
+  };
+  EXPECT_THAT(give("bop").body, HasSubstr("There is no user bop."));
+  EXPECT_EQ(give("bob").status, 200);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/image_index.h"
@@ -83,14 +84,20 @@ void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
 
 // Each delete in a branch looks for the row's parts by their key, also among the images.
 void FindUnindexedKeys(SqliteConnection& connection, ClassHistory* history) {
-  Query keys(connection, R"(
+  String mentions;
+  for (const FeatureMention& mention : kFeatureMentions)
+    mentions.append(mentions.empty() ? "" : ",").append(QuoteText(mention.feature));
+  Query keys(connection,
+             Fill(R"(
       SELECT field FROM (SELECT origin_key AS field FROM kelvo_relationship WHERE origin = ?1
         UNION SELECT iif(destination_foreign_key <> '', destination_key, origin_foreign_key)
           FROM kelvo_relationship WHERE destination = ?1
         UNION SELECT origin_foreign_key FROM kelvo_relationship WHERE dataset = ?1
-        UNION SELECT destination_foreign_key FROM kelvo_relationship WHERE dataset = ?1)
+        UNION SELECT destination_foreign_key FROM kelvo_relationship WHERE dataset = ?1
+        UNION SELECT name FROM pragma_table_info(?3) WHERE name COLLATE NOCASE IN ($mentions))
       WHERE ('c_' || field) COLLATE NOCASE NOT IN (SELECT c.name FROM pragma_index_list(?2) i, pragma_index_info(i.name) c))",
-             history->id, history->images);
+                  {{"mentions", mentions}}),
+             history->id, history->images, history->tableName);
   while (keys.Next()) {
     const HistoryColumn* column = history->FindColumn(keys.Text(0));
     if (column && !EqualNoCase(column->name, history->globalIdName)) history->unindexedKeys.push_back(column->inImages);

@@ -4,6 +4,7 @@
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/history/parts.h"
+#include "geodatabase/row_lineage.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/observers.h"
 
@@ -111,6 +112,26 @@ HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict) {
     *conflict = {static_cast<ConflictCategory>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))};
     return S_OK;
   });
+}
+
+// The reconcile has ended the image that the version had. What it has only found among the parts of other rows, it has
+// seen as of the reconcile before.
+HRESULT GetCommonMoment(ITable* table, int64_t objectId, Moment* moment) {
+  if (!moment) return E_POINTER;
+  return Guarded(
+      [&] {
+        Table& own = OwnTable(table);
+        if (VersionOf(own) == 0) return S_FALSE;
+        Query row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+        SELECT coalesce(
+          (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
+          (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
+        FROM kelvo_conflict)") + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
+                  VersionOf(own), own.Id(), objectId);
+        if (!row.Next()) return S_FALSE;
+        *moment = row.Integer(0);
+        return S_OK;
+      });
 }
 
 HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {

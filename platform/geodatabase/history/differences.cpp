@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/opened_table.h"
+#include "geodatabase/row_lineage.h"
 
 namespace kelvo {
 namespace history {
@@ -191,6 +192,22 @@ HRESULT GetDifferenceIds(ITable* table, Moment from, Moment to, DifferenceIds* i
                                      : ids->deletes)
           .Add(pair.objectId);
     }
+    return S_OK;
+  });
+}
+
+HRESULT GetRowsAddedWith(ITable* table, int64_t objectId, Moment since, IdSet* ids) {
+  if (!ids) return E_POINTER;
+  *ids = {};
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    if (own.Info()->registration == Registration::NotVersioned) return S_OK;
+    Query rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+        SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
+        WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
+          AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
+               objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
+    while (rows.Next()) ids->Add(rows.Integer(0));
     return S_OK;
   });
 }

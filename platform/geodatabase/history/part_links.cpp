@@ -1,6 +1,7 @@
 #include "geodatabase/history/part_links.h"
 
 #include "base/text.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/objects3d/layout.h"
 
@@ -35,8 +36,36 @@ Keys KeysOf(const KeyedRows& rows) {
 LinkEnd::LinkEnd(HistoryState& state, int32_t dataset, std::string_view field)
     : m_connection(&state.store.Connection()),
       m_class(state.HistoryOf(dataset)),
+      m_field(field),
       m_inTable(QuoteName(field)),
       m_inImages(EqualNoCase(field, m_class->keyName) ? "fid" : QuoteName("c_" + String(field))) {}
+
+LinkEnd::LinkEnd(HistoryState& state, int32_t dataset, std::string_view field, std::string_view chooser, int32_t number)
+    : LinkEnd(state, dataset, field) {
+  m_chooser = chooser;
+  m_choice = number;
+  m_choiceInTable = Format("%s = %d", QuoteName(chooser), number);
+  m_choiceInImages = Format("%s = %d", QuoteName("c_" + String(chooser)), number);
+}
+
+String LinkEnd::Holds(std::string_view row) const {
+  return m_chooser.empty() ? "1" : Format("%s.%s = %d", row, QuoteName(m_chooser), m_choice);
+}
+
+bool LinkEnd::Includes(const std::function<Variant(std::string_view field)>& valueOf) const {
+  return m_chooser.empty() || valueOf(m_chooser) == Variant(m_choice);
+}
+
+bool LinkEnd::Has(int64_t version, const Variant& key) const { return HasKey(RowsOf(version), m_inTable, key); }
+
+bool LinkEnd::Knew(const Variant& key) const {
+  return m_class->registration != Registration::NotVersioned && HasKey(m_class->images, m_inImages, key);
+}
+
+bool LinkEnd::HasKey(std::string_view rows, std::string_view column, const Variant& key) const {
+  const String sql = Format("SELECT 1 FROM %s WHERE %s = ?", rows, column);
+  return key.IsText() ? QueryNumber(*m_connection, sql, key.Text()) : QueryNumber(*m_connection, sql, key.Integer());
+}
 
 bool LinkEnd::HasVersions() const { return IsVersioned(m_class->registration); }
 
@@ -47,18 +76,20 @@ String LinkEnd::RowsOf(int64_t version) const {
 
 KeyedRows LinkEnd::Present(int64_t version, const Keys& keys) const {
   if (keys.empty()) return {};
-  const String sql =
-      m_class->Sql("SELECT $key, json_quote($column), 0 FROM $rows WHERE $column IN (SELECT value FROM json_each(?))",
-                   {{"column", m_inTable}, {"rows", RowsOf(version)}});
+  const String sql = m_class->Sql(
+      "SELECT $key, json_quote($column), 0 FROM $rows WHERE $column IN (SELECT value FROM json_each(?)) "
+      "AND $choice",
+      {{"column", m_inTable}, {"rows", RowsOf(version)}, {"choice", m_choiceInTable}});
   return ReadKeyedRows(*m_connection, sql, JsonList(keys));
 }
 
 KeyedRows LinkEnd::Present(int64_t version, const IdSet& objectIds) const {
   Keys ids;
   for (const int64_t id : objectIds) ids.insert(std::to_string(id));
-  const String sql =
-      m_class->Sql("SELECT $key, json_quote($column), 0 FROM $rows WHERE $key IN (SELECT value FROM json_each(?))",
-                   {{"column", m_inTable}, {"rows", RowsOf(version)}});
+  const String sql = m_class->Sql(
+      "SELECT $key, json_quote($column), 0 FROM $rows WHERE $key IN (SELECT value FROM json_each(?)) "
+      "AND $choice",
+      {{"column", m_inTable}, {"rows", RowsOf(version)}, {"choice", m_choiceInTable}});
   return ReadKeyedRows(*m_connection, sql, JsonList(ids));
 }
 
@@ -70,8 +101,9 @@ Keys LinkEnd::Missing(int64_t version, Keys keys) const {
 KeyedRows LinkEnd::Own(int64_t version, bool deleted) const {
   if (!HasVersions()) return {};
   const String sql = m_class->Sql(
-      "SELECT fid, json_quote($column), h_id FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own AND h_deleted = ?",
-      {{"column", m_inImages}});
+      "SELECT fid, json_quote($column), h_id FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own AND h_deleted = ? "
+      "AND $choice",
+      {{"column", m_inImages}, {"choice", m_choiceInImages}});
   return ReadKeyedRows(*m_connection, sql, version, deleted);
 }
 
@@ -80,15 +112,40 @@ KeyedRows LinkEnd::Deleted(int64_t version, Moment since, const Keys& keys) cons
   const String sql = m_class->Sql(R"(
       SELECT fid, json_quote($column), max(h_id) FROM $H
       WHERE h_version = ? AND h_from > ? AND h_to = $LIVE AND h_deleted AND $column IN (SELECT value FROM json_each(?))
-      GROUP BY +$column)",
-                                  {{"column", m_inImages}});
+        AND $choice GROUP BY +$column)",
+                                  {{"column", m_inImages}, {"choice", m_choiceInImages}});
   return ReadKeyedRows(*m_connection, sql, version, since, JsonList(keys));
 }
+
+namespace {
+
+void AddMentions(HistoryState& state, const Control& control, std::vector<PartLink>* links) {
+  const CataloguePtr catalogue = state.store.GetCatalogue();
+  for (const FeatureMention& mention : kFeatureMentions) {
+    const ControllerClass* part = control.Find(mention.role);
+    if (!part) continue;
+    for (const ControllerClass& source : control.classes) {
+      const DatasetEntryPtr entry = catalogue->Find(source.classId);
+      if (source.sourceId <= 0 || !entry || entry->table->globalId < 0) continue;
+      const TableInfo& whole = *entry->table;
+      const bool hasUnits = !mention.firstUnit.empty() && whole.fields.Find(kFirstUnitField) >= 0;
+      links->push_back({.whole = LinkEnd(state, source.classId, whole.fields[whole.globalId].name),
+                        .part = LinkEnd(state, part->classId, mention.feature, mention.source, source.sourceId),
+                        .isMention = true,
+                        .exceedsUnits = hasUnits ? Format("(p.%s < w.%s OR p.%s > w.%s)", mention.firstUnit,
+                                                          kFirstUnitField, mention.lastUnit, kLastUnitField)
+                                                 : ""});
+    }
+  }
+}
+
+}  // namespace
 
 std::vector<PartLink> ReadPartLinks(HistoryState& state) {
   std::vector<PartLink> links;
   const CataloguePtr catalogue = state.store.GetCatalogue();
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (entry->control) AddMentions(state, *entry->control, &links);
     if (!entry->relationship) continue;
     const RelationshipInfo& keys = *entry->relationship;
     const bool owns = keys.composite || keys.attachment;
@@ -106,7 +163,15 @@ std::vector<PartLink> ReadPartLinks(HistoryState& state) {
     if (owns && destination.HasVersions()) links.back().owned.emplace(toDestination, destination);
     links.push_back({destination, toDestination});
   }
-  std::erase_if(links, [](const PartLink& link) { return !link.whole.HasVersions() && !link.part.HasVersions(); });
+  return links;
+}
+
+std::vector<PartLink> ReadEnds(HistoryState& state, int32_t dataset) {
+  std::vector<PartLink> links = ReadPartLinks(state);
+  std::erase_if(links, [&](const PartLink& link) {
+    const bool isPair = state.store.GetCatalogue()->Find(link.part.Class().id)->relationship.has_value();
+    return link.part.Class().id != dataset || (!link.isMention && !isPair);
+  });
   return links;
 }
 

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <set>
 #include <vector>
 
 #include "geodatabase/history/class_history.h"
 
-// Which rows cannot be without which: attachments, composite parts, pairs of relationships.
+// Which rows cannot be without which: attachments, composite parts, pairs of relationships, and what a network has to
+// say of its features.
 namespace kelvo {
 struct HistoryState;
 }
@@ -32,9 +34,19 @@ Keys KeysOf(const KeyedRows& rows);
 class LinkEnd {
  public:
   LinkEnd(HistoryState& state, int32_t dataset, std::string_view field);
+  // Only the rows that have this number in another column.
+  LinkEnd(HistoryState& state, int32_t dataset, std::string_view field, std::string_view chooser, int32_t number);
 
   const ClassHistory& Class() const { return *m_class; }
+  const String& Field() const { return m_field; }
   bool HasVersions() const;
+  // SQL: whether that row of the plain table is one of the end's.
+  String Holds(std::string_view row) const;
+  // Whether a row with these values is one.
+  bool Includes(const std::function<Variant(std::string_view field)>& valueOf) const;
+  bool Has(int64_t version, const Variant& key) const;
+  // Whether any version has ever changed a row with the key.
+  bool Knew(const Variant& key) const;
 
   // The rows that a version, or DEFAULT for 0, has now with one of the keys.
   KeyedRows Present(int64_t version, const Keys& keys) const;
@@ -49,10 +61,14 @@ class LinkEnd {
 
  private:
   String RowsOf(int64_t version) const;
+  bool HasKey(std::string_view rows, std::string_view column, const Variant& key) const;
 
   SqliteConnection* m_connection;
   ClassHistoryPtr m_class;
-  String m_inTable, m_inImages;
+  String m_field, m_inTable, m_inImages;
+  String m_chooser;
+  int32_t m_choice = 0;
+  String m_choiceInTable = "1", m_choiceInImages = "1";
 };
 
 // A row of `part` belongs to the row of `whole` that has its key.
@@ -61,11 +77,18 @@ struct PartLink {
   bool isAttachment = false;
   // The asset maps of a 3D object: together they are one value of their feature, its model.
   bool isModel = false;
+  // An association or subnetwork source of a feature. A feature that is gone takes it along without a conflict, and
+  // one that comes back brings it.
+  bool isMention = false;
+  // SQL over the rows w and p of the two plain tables: whether the part names units that its whole does not have.
+  String exceedsUnits = {};
   // Where `part` is the table of a composite relationship: from its pairs to the rows that they own.
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };
 
-// All links of the file of which at least one end has versions.
+// All links of the file.
 std::vector<PartLink> ReadPartLinks(HistoryState& state);
+// Those by which a row of an association or relationship table names the rows that it ties together.
+std::vector<PartLink> ReadEnds(HistoryState& state, int32_t dataset);
 
 }  // namespace kelvo::history

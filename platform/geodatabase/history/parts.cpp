@@ -5,6 +5,8 @@
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/part_links.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/observers.h"
+#include "geodatabase/store/table_object.h"
 
 namespace kelvo::history {
 namespace {
@@ -51,6 +53,7 @@ class Families {
   }
 
   RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& models) {
+    for (const ClassHistoryPtr& history : m_state.VersionedClasses()) Delete(*history, TwinsInDefault(*history));
     for (const PartLink& link : m_links) {
       if (const auto own = models.find(link.part.Class().id); link.isModel && own != models.end())
         DeleteOtherMaps(link, own->second);
@@ -60,6 +63,13 @@ class Families {
       for (const PartLink& link : m_links) m_goneWholes.emplace_back(&link, KeysOf(link.whole.Own(m_version, true)));
       DeletePartsOfGoneWholes();
     } while (BringBackWhatDefaultDeleted(formerAncestor));
+    for (const PartLink& link : m_links) {
+      if (!link.isMention) continue;
+      KeyedRows mentions = link.part.Own(m_version, false);
+      const Keys gone = KeysOf(link.whole.Deleted(0, formerAncestor, link.whole.Missing(m_version, KeysOf(mentions))));
+      std::erase_if(mentions, [&](const KeyedRow& row) { return !gone.contains(row.key); });
+      Delete(link.part.Class(), IdsOf(mentions), false);
+    }
     return std::move(m_changed);
   }
 
@@ -75,9 +85,33 @@ class Families {
       }
     }
     DeletePartsOfGoneWholes();
+    // What a restore brings together may have been divided meanwhile.
+    for (const auto& [restored, ids] : m_restored) {
+      ComPtr<Table> table;
+      ThrowIfFailed(m_state.store.At({.branch = m_version})->OpenTable(restored, &table));
+      if (!table->Entry()->controllers.empty()) ThrowIfFailed(ShowAgain(*table, ids));
+    }
   }
 
  private:
+  // The rows that DEFAULT has added under the global id of a row that the version has and DEFAULT does not: it was
+  // deleted there and added again, or both sides have added it. The version's stays, as in any conflict.
+  IdSet TwinsInDefault(const ClassHistory& history) {
+    const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+    IdSet twins;
+    if (!globalId) return twins;
+    Query rows(Connection(),
+               history.Sql(R"(
+        SELECT t.$key FROM $H x CROSS JOIN $T t ON t.$column = x.$image
+        WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND NOT x.h_deleted
+          AND NOT EXISTS (SELECT 1 FROM $T s WHERE s.$key = x.fid)
+          AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ?1 AND o.h_to = $LIVE))",
+                           {{"column", globalId->inTable}, {"image", globalId->inImages}}),
+               m_version);
+    while (rows.Next()) twins.Add(rows.Integer(0));
+    return twins;
+  }
+
   // As in any conflict the version wins, and the files of two models would be none.
   void DeleteOtherMaps(const PartLink& link, const IdSet& own) {
     IdSet others;
@@ -95,8 +129,15 @@ class Families {
         const auto& [pairs, rows] = *link->owned;
         Delete(rows.Class(), IdsOf(rows.Present(m_version, KeysOf(pairs.Present(m_version, parts)))));
       }
-      Delete(link->part.Class(), parts);
+      Delete(link->part.Class(), parts, !link->isMention);
     }
+  }
+
+  // Those of these parts whose whole the version does not have.
+  IdSet LeftBehind(const PartLink& link, KeyedRows parts) {
+    const Keys missing = link.whole.Missing(m_version, KeysOf(parts));
+    std::erase_if(parts, [&](const KeyedRow& part) { return !missing.contains(part.key); });
+    return IdsOf(parts);
   }
 
   // One level of wholes; whether there were any. A whole that was gone before the version began stays so.
@@ -110,6 +151,7 @@ class Families {
       }
     };
     for (const PartLink& link : m_links) {
+      if (link.isMention) continue;
       bringBack(link.whole, KeysOf(link.part.Own(m_version, false)));
       if (!link.owned) continue;
       // A row that DEFAULT deleted with its whole finds it only through its pair.
@@ -129,21 +171,34 @@ class Families {
     }
     const IdSet restored = TakeBackOwnChanges(m_state, *m_state.HistoryOf(dataset), m_version, objectIds);
     m_state.store.Edits().NoteChange(dataset, 0, {});
+    m_restored[dataset].AddAll(restored);
     for (auto& [link, before] : keysBefore) {
-      if (link->isAttachment) RestoreAttachments(*link, restored, before);
+      if (link->isAttachment || link->isMention) RestorePartsOf(*link, restored, before);
       m_goneWholes.emplace_back(link, std::move(before));
     }
     RestoreWholes(dataset, restored);
   }
 
-  // Attachments are no layer, so nobody could ask for them himself.
-  void RestoreAttachments(const PartLink& link, const IdSet& wholes, const Keys& keysBefore) {
+  // Attachments are no layer, so nobody could ask for them himself. Of an association both features must be there.
+  void RestorePartsOf(const PartLink& link, const IdSet& wholes, const Keys& keysBefore) {
     Keys cameBack = KeysOf(link.whole.Present(m_version, wholes));
     std::erase_if(cameBack, [&](const String& key) { return keysBefore.contains(key); });
     if (cameBack.empty()) return;
-    KeyedRows files = link.part.Own(m_version, true);
-    std::erase_if(files, [&](const KeyedRow& file) { return !cameBack.contains(file.key); });
-    if (!files.empty()) m_toRestore.emplace_back(link.part.Class().id, IdsOf(files));
+    KeyedRows parts = link.part.Own(m_version, true);
+    std::erase_if(parts, [&](const KeyedRow& part) { return !cameBack.contains(part.key); });
+    IdSet ids = IdsOf(parts);
+    for (const PartLink& other : m_links) {
+      if (ids.IsEmpty() || !link.isMention || other.part.Class().id != link.part.Class().id) continue;
+      KeyedRows same = other.part.Own(m_version, true);
+      std::erase_if(same, [&](const KeyedRow& part) { return !ids.Contains(part.objectId); });
+      const IdSet lost = LeftBehind(other, std::move(same));
+      IdSet kept;
+      for (const int64_t id : ids) {
+        if (!lost.Contains(id)) kept.Add(id);
+      }
+      ids = std::move(kept);
+    }
+    if (!ids.IsEmpty()) m_toRestore.emplace_back(link.part.Class().id, std::move(ids));
   }
 
   // First by taking back the version's own deletes.
@@ -167,7 +222,7 @@ class Families {
     RestoreWholes(end.Class().id, IdsOf(wholes));
   }
 
-  void Delete(const ClassHistory& history, const IdSet& objectIds) {
+  void Delete(const ClassHistory& history, const IdSet& objectIds, bool isConflict = true) {
     if (objectIds.IsEmpty()) return;
     for (const PartLink& link : m_links) {
       if (link.whole.Class().id == history.id) {
@@ -177,7 +232,7 @@ class Families {
     Query remove(Connection(), history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
     for (const int64_t id : objectIds) {
       ThrowIfFailed(remove.Run(id));
-      m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;
+      if (isConflict) m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;
     }
   }
 
@@ -208,6 +263,7 @@ class Families {
   std::vector<std::pair<int32_t, IdSet>> m_toRestore;
   std::vector<std::pair<const LinkEnd*, KeyedRows>> m_neededWholes;
   RowConflicts m_changed;
+  RowsByDataset m_restored;
 };
 
 // Looks at one link after a post has written DEFAULT, while the posted images still count as the version's own.
@@ -228,6 +284,34 @@ class PostedLink {
       if (keptBack.contains(part.key)) Refuse(E_INVALIDARG, part, "Post the two together.");
       if (!m_link.whole.HasVersions()) Refuse(E_INVALIDARG, part, "Delete it in the version.");
       if (deleted.contains(part.key)) Refuse(E_NOT_RECONCILED, part, "Reconcile first.");
+    }
+  }
+
+  // A row may have been divided without the associations that bind its units, or the other way round.
+  void CheckPostedUnits(SqliteConnection& connection, bool isChoice) const {
+    if (m_link.exceedsUnits.empty()) return;
+    const ClassHistory &whole = m_link.whole.Class(), &part = m_link.part.Class();
+    const String pairs =
+        Fill(R"(SELECT p.$partKey FROM $wholes w, $parts p WHERE w.$id = p.$field AND $holds AND $exceeds)",
+             {{"partKey", QuoteName(part.keyName)},
+              {"wholes", QuoteName(whole.tableName)},
+              {"parts", QuoteName(part.tableName)},
+              {"id", QuoteName(m_link.whole.Field())},
+              {"field", QuoteName(m_link.part.Field())},
+              {"holds", m_link.part.Holds("p")},
+              {"exceeds", m_link.exceedsUnits}});
+    for (const auto& [row, end] : {std::pair("w", &whole), {"p", &part}}) {
+      const auto posted = m_posted.find(end->id);
+      if (posted == m_posted.end()) continue;
+      std::vector<String> ids;
+      for (const int64_t id : posted->second) ids.push_back(std::to_string(id));
+      const int64_t id = QueryNumber(
+          connection, Format("%s AND %s.%s IN (SELECT value FROM json_each(?))", pairs, row, QuoteName(end->keyName)),
+          "[" + Join(ids, ",") + "]");
+      if (id == 0) continue;
+      Fail(isChoice ? E_INVALIDARG : E_NOT_RECONCILED,
+           Format("Row %d of %s would bind units that its row of %s does not have. %s", id, part.name, whole.name,
+                  isChoice ? "Post the two together." : "Reconcile first."));
     }
   }
 
@@ -288,12 +372,14 @@ RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAnc
   return Families(state, version).Reunite(formerAncestor, models);
 }
 
-void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted) {
+void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted, bool isChoice) {
   const Moment ancestor = AncestorOf(state.store.Connection(), version);
   for (const PartLink& link : ReadPartLinks(state)) {
+    if (!link.whole.HasVersions() && !link.part.HasVersions()) continue;
     const PostedLink checked(link, version, ancestor, posted);
     checked.CheckPostedParts();
     checked.CheckPostedDeletes();
+    checked.CheckPostedUnits(state.store.Connection(), isChoice);
   }
 }
 

@@ -10,9 +10,9 @@ namespace kelvo {
 struct HistoryState;
 }
 
-// Attachments, the rows of composite relationships and the pairs of a relationship table are parts: they cannot outlive
-// their whole. A plain delete takes them along. Here they are kept together when a branch and DEFAULT have changed
-// different rows of one family. Functions throw, and run inside a unit of work.
+// Attachments, the rows of composite relationships, the pairs of a relationship table and a network's associations are
+// parts: they cannot outlive their whole. A plain delete takes them along. Here they are kept together when a branch
+// and DEFAULT have changed different rows of one family. Functions throw, and run inside a unit of work.
 namespace kelvo::history {
 
 // By dataset id, then object id.
@@ -31,8 +31,9 @@ void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
 // `models` that it had replaced before take in no file of DEFAULT's. Gives the rows that this changed.
 RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& models);
 
-// Throws when DEFAULT, with the `posted` rows written, has a part without its whole.
-void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted);
+// Throws when DEFAULT, with the `posted` rows written, has a part without its whole. `isChoice`: somebody has chosen
+// the rows.
+void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted, bool isChoice);
 
 // Takes back the version's own changes of these rows and of their models. A row that goes takes its parts along;
 // one that comes back brings its whole and its attachments.

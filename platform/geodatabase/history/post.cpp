@@ -1,12 +1,15 @@
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/history/parts.h"
+#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/store/class_edits.h"
+#include "geometry/stored.h"
 
 namespace kelvo {
 namespace history {
@@ -78,6 +81,11 @@ class DefaultWriter {
       const String assignment = column.inTable + " = x." + column.inImages;
       if (IsIndexed(info, info.fields.Find(column.name))) {
         m_indexed.push_back(assignment);
+        if (info.fields.Find(column.name) == info.shape) {
+          m_shapeComparison = static_cast<int>(m_indexed.size());
+          m_shape.emplace(connection,
+                          history.Sql("SELECT $image FROM $H WHERE h_id = ?", {{"image", column.inImages}}));
+        }
         comparisons += ", x." + column.inImages + " IS NOT r." + column.inTable;
       } else {
         m_others.push_back(assignment);
@@ -91,16 +99,49 @@ class DefaultWriter {
                                   {{"comparisons", comparisons}}));
   }
 
-  // Gives the change of the table's count of rows.
-  int64_t Write(const OwnImage& row) {
-    if (row.isDeleted) return -Run(*m_remove, row.objectId, row);
-    ThrowIfFailed(m_compare->Bind(row.image));
-    if (!m_compare->Next()) return Run(*m_insert, row.image, row);
-    Run(UpdateOfComparedRow(), row.image, row);
-    return 0;
+  void Write(std::span<const OwnImage> rows) {
+    std::vector<OwnImage> waiting;
+    for (const OwnImage& row : rows) {
+      if (!TryWrite(row)) waiting.push_back(row);
+    }
+    // Where values are passed on along a row of rows, the last one can take its own first.
+    std::ranges::reverse(waiting);
+    std::erase_if(waiting, [&](const OwnImage& row) { return TryWrite(row); });
+    IdSet exchanging;
+    for (const OwnImage& row : waiting) exchanging.Add(row.objectId);
+    if (!waiting.empty()) FreeUniqueValues(m_connection, m_history, exchanging);
+    for (const OwnImage& row : waiting) {
+      if (!TryWrite(row)) FailForRow(E_FIELD_VALUE, m_history, row.objectId);
+    }
+    ClearErrorInfo();
   }
 
+  // The change of the table's count of rows.
+  int64_t Added() const { return m_added; }
+  // Of the shapes that are new in DEFAULT.
+  const Envelope& Box() const { return m_box; }
+
  private:
+  // False when a constraint refuses the row.
+  bool TryWrite(const OwnImage& row) {
+    ThrowIfFailed(CheckDeadline());
+    if (row.isDeleted) return Run(*m_remove, row.objectId, row, -1);
+    ThrowIfFailed(m_compare->Bind(row.image));
+    const bool isThere = m_compare->Next();
+    const bool hasNewShape = m_shape && (!isThere || m_compare->Integer(m_shapeComparison) != 0);
+    if (!(isThere ? Run(UpdateOfComparedRow(), row.image, row, 0) : Run(*m_insert, row.image, row, 1))) return false;
+    if (hasNewShape) NoteShape(row.image);
+    return true;
+  }
+
+  void NoteShape(int64_t image) {
+    ThrowIfFailed(m_shape->Bind(image));
+    Envelope box;
+    // A malformed shape has no place.
+    if (m_shape->Next() && !m_shape->IsNull(0) && Succeeded(StoredEnvelope(m_shape->Blob(0), &box))) m_box.Union(box);
+    m_shape->Reset();
+  }
+
   // An indexed column is assigned only when it has changed: else each row would rewrite a page of each index, and
   // in a large table no two rows share one.
   Query& UpdateOfComparedRow() {
@@ -118,32 +159,36 @@ class DefaultWriter {
     return m_updates.try_emplace(std::move(changed), m_connection, sql).first->second;
   }
 
-  int64_t Run(Query& statement, int64_t parameter, const OwnImage& row) {
-    if (const HRESULT result = statement.Run(parameter); Failed(result)) FailForRow(result, m_history, row.objectId);
-    return m_connection.Changes();
+  // `added` is what a row that is written adds to the count.
+  bool Run(Query& statement, int64_t parameter, const OwnImage& row, int64_t added) {
+    const HRESULT result = statement.Run(parameter);
+    if (result == E_FIELD_VALUE) return false;
+    if (Failed(result)) FailForRow(result, m_history, row.objectId);
+    m_added += added * m_connection.Changes();
+    return true;
   }
 
   SqliteConnection& m_connection;
   const ClassHistory& m_history;
   std::vector<String> m_indexed, m_others;  // assignments
-  std::optional<Query> m_remove, m_insert, m_compare;
+  std::optional<Query> m_remove, m_insert, m_compare, m_shape;
+  int m_shapeComparison = -1;
   std::map<std::vector<bool>, Query> m_updates;
+  int64_t m_added = 0;
+  Envelope m_box;
 };
 
-// Gives the rows that it wrote. The extent of the class has taken their shapes in when they were edited.
+// Gives the rows that it wrote.
 IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen) {
   SqliteConnection& connection = state.store.Connection();
   CheckReconciled(connection, history, version, chosen);
   const std::vector<OwnImage> images = ReadOwnImages(connection, history, version, chosen);
   if (images.empty()) return {};
   DefaultWriter writer(connection, history, *state.store.GetCatalogue()->Find(history.id)->table);
+  writer.Write(images);
+  state.store.Edits().NoteChange(history.id, writer.Added(), writer.Box());
   IdSet posted;
-  int64_t added = 0;
-  for (const OwnImage& row : images) {
-    added += writer.Write(row);
-    posted.Add(row.objectId);
-  }
-  state.store.Edits().NoteChange(history.id, added, {});
+  for (const OwnImage& row : images) posted.Add(row.objectId);
   return posted;
 }
 
@@ -151,7 +196,10 @@ void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64
                 const IdSet& posted) {
   Query mark(connection,
              history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
-  for (const int64_t id : posted) ThrowIfFailed(mark.Run(moment, id, version));
+  for (const int64_t id : posted) {
+    ThrowIfFailed(CheckDeadline());
+    ThrowIfFailed(mark.Run(moment, id, version));
+  }
 }
 
 // The values that these rows have, or had last, in a column.
@@ -186,7 +234,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
     IdSet written = PostClass(state, *history, version, rows ? &chosen[history->id] : nullptr);
     if (!written.IsEmpty()) posted[history->id] = std::move(written);
   }
-  CheckPostedParts(state, version, posted);
+  CheckPostedParts(state, version, posted, rows != nullptr);
   for (const auto& [dataset, ids] : posted) {
     MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);
   }

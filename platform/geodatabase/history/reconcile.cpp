@@ -1,63 +1,48 @@
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "base/text.h"
 #include "geodatabase/controllers.h"
+#include "geodatabase/history/column_merge.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/parts.h"
 #include "geodatabase/store/observers.h"
+#include "geodatabase/store/write_plan.h"
 
 namespace kelvo::history {
 namespace {
 
 // A row that both sides have changed.
-struct Collision {
-  int64_t objectId, mine, theirs, base;
-  bool isMineThere, isTheirsThere, wasThere;
-  bool areEqual;
-  // One column was changed by both, to different values.
-  bool clashes;
+struct Collision : RowSides {
+  bool isMineThere, isTheirsThere, wasThere, areEqual;
 };
 
-// SQL over the images x (mine), d (theirs) and o (the base).
-struct ColumnRules {
-  String differ, clash, merged;
-};
-
-ColumnRules RulesOf(const ClassHistory& history, const TableInfo& info) {
-  const auto is = [&](const HistoryColumn& column, int field) {
-    return field >= 0 && EqualNoCase(info.fields[field].name, column.name);
-  };
-  const HistoryColumn* shape = info.shape >= 0 ? history.FindColumn(info.fields[info.shape].name) : nullptr;
-  String differences, clashes, merged;
+// Whether x (mine) and d (theirs) have different values, apart from those that follow from others.
+String Differ(const ClassHistory& history, const TableInfo& info) {
+  String differences;
   for (const HistoryColumn& column : history.columns) {
-    // Every edit changes who edited and when: as a column like any other it would make every collision a conflict.
-    const bool isStamp = info.tracking.enabled && (EqualNoCase(column.name, info.tracking.editor) ||
-                                                   EqualNoCase(column.name, info.tracking.edited));
-    const bool followsShape = shape && (is(column, info.length) || is(column, info.area));
-    const Placeholders names = {{"c", column.inImages}, {"leader", followsShape ? shape->inImages : column.inImages}};
-    merged += Fill(isStamp ? ", x.$c" : ", iif(x.$leader IS o.$leader, d.$c, x.$c)", names);
-    if (isStamp || followsShape || column.isGenerated) continue;
-    differences += Fill(", x.$c IS NOT d.$c", names);
-    clashes += Fill(", x.$c IS NOT o.$c AND d.$c IS NOT o.$c AND x.$c IS NOT d.$c", names);
+    const int field = info.fields.Find(column.name);
+    if (column.isGenerated || (field >= 0 && IsMaintained(info, field))) continue;
+    differences += Fill(", x.$c IS NOT d.$c", {{"c", column.inImages}});
   }
-  // Lists, since a chain of ORs is too deep for SQLite in a wide class.
-  return {"1 IN (0" + differences + ")", "1 IN (0" + clashes + ")", merged};
+  // A list, since a chain of ORs is too deep for SQLite in a wide class.
+  return "1 IN (0" + differences + ")";
 }
 
-std::vector<Collision> ReadCollisions(SqliteConnection& connection, const ClassHistory& history,
-                                      const ColumnRules& rules, int64_t version) {
+std::vector<Collision> ReadCollisions(SqliteConnection& connection, const ClassHistory& history, const TableInfo& info,
+                                      int64_t version) {
   Query rows(connection,
              Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
-                       NOT ($differ), $clash FROM $both)",
-                  {{"differ", rules.differ}, {"clash", rules.clash}, {"both", ChangedOnBothSides(history)}}),
+                       NOT ($differ) FROM $both)",
+                  {{"differ", Differ(history, info)}, {"both", ChangedOnBothSides(history)}}),
              version);
   std::vector<Collision> collisions;
   while (rows.Next()) {
     const auto flag = [&](int column) { return rows.Integer(column) != 0; };
-    collisions.push_back({rows.Integer(0), rows.Integer(1), rows.Integer(2), rows.Integer(3), flag(4), flag(5), flag(6),
-                          flag(7), flag(8)});
+    collisions.push_back(
+        {{rows.Integer(0), rows.Integer(1), rows.Integer(2), rows.Integer(3)}, flag(4), flag(5), flag(6), flag(7)});
   }
   return collisions;
 }
@@ -67,42 +52,69 @@ bool IsSettled(const Collision& row) {
   return row.isMineThere ? row.isTheirsThere && row.areEqual : !row.isTheirsThere || !row.wasThere;
 }
 
-ConflictCategory CategoryOf(const Collision& row, bool merges) {
+ConflictCategory CategoryOf(const Collision& row) {
   if (!row.isMineThere) return ConflictCategory::DeleteUpdate;
   if (!row.isTheirsThere) return row.wasThere ? ConflictCategory::UpdateDelete : ConflictCategory::None;
-  return merges && !row.clashes ? ConflictCategory::None : ConflictCategory::UpdateUpdate;
+  return ConflictCategory::UpdateUpdate;
 }
 
-void ReconcileClass(HistoryState& state, const ClassHistory& history, int64_t version, Moment moment, bool byColumn,
-                    RowConflicts* conflicts) {
-  SqliteConnection& connection = state.store.Connection();
-  // What was posted gives way to DEFAULT again.
-  ThrowIfFailed(connection.Execute(
-      history.Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"), moment, version));
-  const DatasetEntryPtr entry = state.store.GetCatalogue()->Find(history.id);
-  const ColumnRules rules = RulesOf(history, *entry->table);
-  const std::vector<Collision> collisions = ReadCollisions(connection, history, rules, version);
-  if (collisions.empty()) return;
+// The version's changes of one class, put on the present DEFAULT.
+class ClassReconcile {
+ public:
+  ClassReconcile(HistoryState& state, ClassHistoryPtr history, int64_t version, Moment moment)
+      : m_state(state), m_history(std::move(history)), m_version(version), m_moment(moment) {}
 
-  Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
-  // Merged with itself an image stays whole.
-  Query write(connection, history.Sql(R"(
+  // Each row that both sides have changed stays as the version has it.
+  void Rebase() {
+    SqliteConnection& connection = m_state.store.Connection();
+    // What was posted gives way to DEFAULT again.
+    ThrowIfFailed(
+        connection.Execute(m_history->Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
+                           m_moment, m_version));
+    const DatasetEntryPtr entry = m_state.store.GetCatalogue()->Find(m_history->id);
+    m_collisions = ReadCollisions(connection, *m_history, *entry->table, m_version);
+    if (m_collisions.empty()) return;
+    Query end(connection, m_history->Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
+    Query write(connection, m_history->Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
-      SELECT x.h_version, ?1, x.h_deleted, ?1, 1, x.fid $merged FROM $H x, $H d, $H o
-      WHERE x.h_id = ?2 AND d.h_id = ?3 AND o.h_id = ?4)",
-                                      {{"columns", history.Each(", $image")}, {"merged", rules.merged}}));
-  const bool mayConflict = !HoldsFindings(*state.store.GetCatalogue(), *entry);
-  for (const Collision& row : collisions) {
-    ThrowIfFailed(end.Run(moment, row.mine));
-    if (IsSettled(row)) continue;
-    const bool merges = mayConflict && byColumn && row.isMineThere && row.isTheirsThere && row.wasThere;
-    ThrowIfFailed(write.Run(moment, row.mine, merges ? row.theirs : row.mine, merges ? row.base : row.mine));
-    if (const ConflictCategory category = CategoryOf(row, merges); mayConflict && category != ConflictCategory::None) {
-      (*conflicts)[{history.id, row.objectId}] = category;
+      SELECT h_version, ?1, h_deleted, ?1, 1, fid $columns FROM $H WHERE h_id = ?2)",
+                                           {{"columns", m_history->Each(", $image")}}));
+    for (const Collision& row : m_collisions) {
+      ThrowIfFailed(CheckDeadline());
+      ThrowIfFailed(end.Run(m_moment, row.mine));
+      if (!IsSettled(row)) ThrowIfFailed(write.Run(m_moment, row.mine));
+    }
+    std::erase_if(m_collisions, IsSettled);
+    IndexNewImages(connection, *m_history, m_version, m_moment);
+    if (HoldsFindings(*m_state.store.GetCatalogue(), *entry)) m_collisions.clear();
+  }
+
+  // Once the version stands on the present DEFAULT, so that rules see the rows beside this one as they are now.
+  void Settle(bool byColumn, RowConflicts* conflicts) {
+    if (m_collisions.empty()) return;
+    ComPtr<Table> table;
+    ThrowIfFailed(m_state.store.At({.branch = m_version})->OpenTable(m_history->id, &table));
+    ColumnMerge merge(*table, *m_history);
+    Query drop(m_state.store.Connection(),
+               m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+    for (const Collision& row : m_collisions) {
+      ConflictCategory category = CategoryOf(row);
+      if (byColumn && row.isMineThere && row.isTheirsThere && row.wasThere) {
+        const MergeResult result = merge.Run(row);
+        if (result != MergeResult::Conflict) category = ConflictCategory::None;
+        if (result == MergeResult::Equal) ThrowIfFailed(drop.Run(m_moment, row.objectId, m_version));
+      }
+      if (category != ConflictCategory::None) (*conflicts)[{m_history->id, row.objectId}] = category;
     }
   }
-  IndexNewImages(connection, history, version, moment);
-}
+
+ private:
+  HistoryState& m_state;
+  const ClassHistoryPtr m_history;
+  const int64_t m_version;
+  const Moment m_moment;
+  std::vector<Collision> m_collisions;
+};
 
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
   Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
@@ -152,12 +164,14 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   ThrowIfFailed(state.store.History().CheckWrite({.branch = version}));
   const Moment moment = state.TakeMoment();
   const RowsByDataset models = ReplacedModels(state, version);
-  RowConflicts conflicts;
+  std::vector<ClassReconcile> classes;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    ReconcileClass(state, *history, version, moment, byColumn, &conflicts);
+    classes.emplace_back(state, history, version, moment).Rebase();
   }
   const Moment formerAncestor = AncestorOf(connection, version);
   ThrowIfFailed(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
+  RowConflicts conflicts;
+  for (ClassReconcile& of : classes) of.Settle(byColumn, &conflicts);
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
   for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {

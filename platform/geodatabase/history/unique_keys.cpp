@@ -58,4 +58,23 @@ void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
   }
 }
 
+// Never by a delete: what hangs on a row by ON DELETE CASCADE would go with it.
+void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds) {
+  Query columns(connection, R"(
+      SELECT DISTINCT c.name FROM pragma_index_list(?1) i, pragma_index_xinfo(i.name) c
+      WHERE i."unique" AND c.key AND c.cid >= 0 AND c.name COLLATE NOCASE NOT IN (?2, ?3))",
+                history.tableName, history.keyName, history.globalIdName);
+  String values;
+  while (columns.Next()) values += (values.empty() ? "" : ", ") + QuoteName(columns.Text(0)) + " = randomblob(16)";
+  if (values.empty()) return;
+  ThrowIfFailed(connection.Execute("PRAGMA ignore_check_constraints = ON"));
+  const HRESULT freed = Guarded([&] {
+    Query free(connection, history.Sql("UPDATE $T SET $values WHERE $key = ?", {{"values", values}}));
+    for (const int64_t id : objectIds) ThrowIfFailed(free.Run(id));
+    return S_OK;
+  });
+  ThrowIfFailed(connection.Execute("PRAGMA ignore_check_constraints = OFF"));
+  ThrowIfFailed(freed);
+}
+
 }  // namespace kelvo::history

@@ -20,4 +20,8 @@ std::vector<UniqueKey> ReadOtherKeys(SqliteConnection& connection, const ClassHi
 bool FindsRowsByOtherKeys(SqliteConnection& connection, const ClassHistory& history);
 void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history);
 
+// SQLite judges each row at once, so rows of the plain table that pass on their unique values cannot be written in any
+// order. This gives these rows values that nobody else has, until each gets its own.
+void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds);
+
 }  // namespace kelvo::history

@@ -39,6 +39,7 @@ struct UploadOutcome {
   UploadSummary summary;
   bool hasRefusals = false, hasConflicts = false;
   std::set<String> refusedAdds;
+  std::set<String> waitingAdds;  // until other rows are written
 };
 
 // Inside the unit of work. With `serverWins` edits of contested rows are dropped. `reference` is that of shapes whose

@@ -4,9 +4,12 @@
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/part_links.h"
+#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/replicas/exchange.h"
 #include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/row_mapper.h"
+#include "geodatabase/store/row_checks.h"
 #include "sql/conversions.h"
 
 namespace kelvo::replicas {
@@ -17,12 +20,9 @@ using Values = std::vector<SentRow::Value>;
 // What is wrong with one row; any other failure ends the upload.
 struct Refusal {
   EditError error;
+  // Once the other rows of the upload are written: one of them has the unique value, or is the row that this one names.
+  bool mayPass = false;
 };
-
-bool IsFaultOfRow(HRESULT failure) {
-  return failure != E_DATABASE && failure != E_DATA_LOCKED && failure != E_OUTOFMEMORY && failure != E_ABORT &&
-         failure != E_LOCK_CONFLICT;
-}
 
 Variant ValueIn(IRow* row, int field) {
   Variant value;
@@ -67,26 +67,86 @@ class TableUpload {
     for (const AttributeRule& rule : m_info.rules) {
       if (rule.enabled && rule.kind == RuleKind::Calculation) m_calculated.push_back(rule.field);
     }
+    if (m_share.kind != Share::Kind::Attachments) m_ends = history::ReadEnds(m_store.History().State(), m_info.id);
   }
 
   void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
     SentRows rows(delta, m_share, kind, reference);
-    for (SentRow row; rows.Next(&row);) {
-      // A row that was added and then changed stands twice in the upload of a file.
-      if (kind == Change::Update && m_outcome.refusedAdds.contains(row.globalId)) continue;
-      try {
-        if (row.flaw) throw Refusal{*row.flaw};
-        kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
-      } catch (Refusal& refusal) {
-        ClearErrorInfo();
-        m_own.results.push_back({row.globalId, -1, refusal.error.code, std::move(refusal.error.text), kind});
-        m_outcome.hasRefusals = true;
-        if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
-      }
+    for (SentRow row; rows.Next(&row);) TakeOrWait(row, kind);
+  }
+
+  void TakeWaitingRows() {
+    for (auto& [row, kind] : std::exchange(m_waiting, {})) {
+      m_outcome.waitingAdds.erase(row.globalId);
+      TakeOrWait(row, kind);
     }
   }
 
+  // For rows that exchange unique values, so that none of them can be the first.
+  void TakeRowsAtOnce() {
+    while (!m_waiting.empty()) {
+      const Participant own = m_own;
+      const UploadOutcome outcome = m_outcome;
+      const auto refused = TryAtOnce();
+      if (!refused) break;
+      m_own = own;
+      m_outcome = outcome;
+      const auto& [index, refusal] = *refused;
+      Refuse(m_waiting[index].first, m_waiting[index].second, refusal);
+      m_waiting.erase(m_waiting.begin() + index);
+    }
+    m_waiting.clear();
+  }
+
  private:
+  std::optional<Refusal> Take(SentRow& row, Change kind) {
+    try {
+      // A row that was added and then changed stands twice in the upload of a file.
+      if (kind == Change::Update && m_outcome.refusedAdds.contains(row.globalId)) return std::nullopt;
+      if (row.flaw) throw Refusal{*row.flaw};
+      kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
+      return std::nullopt;
+    } catch (Refusal& refusal) {
+      ClearErrorInfo();
+      return std::move(refusal);
+    }
+  }
+
+  void Refuse(const SentRow& row, Change kind, const Refusal& refusal) {
+    m_own.results.push_back({row.globalId, -1, refusal.error.code, refusal.error.text, kind});
+    m_outcome.hasRefusals = true;
+    m_outcome.waitingAdds.erase(row.globalId);
+    if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
+  }
+
+  void TakeOrWait(SentRow& row, Change kind) {
+    const bool followsOne = kind == Change::Update && m_outcome.waitingAdds.contains(row.globalId);
+    const std::optional<Refusal> refusal = followsOne ? Refusal{.mayPass = true} : Take(row, kind);
+    if (!refusal) return;
+    if (!refusal->mayPass) return Refuse(row, kind, *refusal);
+    if (kind == Change::Insert) m_outcome.waitingAdds.insert(row.globalId);
+    m_waiting.emplace_back(std::move(row), kind);
+  }
+
+  // Gives the first row that is refused, and then has changed nothing.
+  std::optional<std::pair<size_t, Refusal>> TryAtOnce() {
+    AtomicChange change(m_store);
+    ThrowIfFailed(change.Start());
+    IdSet present;
+    for (const auto& [row, kind] : m_waiting) {
+      m_outcome.waitingAdds.erase(row.globalId);
+      if (const ComPtr<IRow> stored = Find(row.globalId)) present.Add(stored->Id());
+    }
+    if (VersionOfRows(m_info, m_scope.Version().State()) == 0)
+      history::FreeUniqueValues(m_store.Connection(), *m_store.History().State().HistoryOf(m_info.id), present);
+    for (size_t i = 0; i < m_waiting.size(); ++i) {
+      SentRow row = m_waiting[i].first;
+      if (std::optional<Refusal> refusal = Take(row, m_waiting[i].second)) return std::pair(i, std::move(*refusal));
+    }
+    ThrowIfFailed(change.Commit());
+    return std::nullopt;
+  }
+
   bool HoldsAttachments() const { return m_share.kind == Share::Kind::Attachments; }
 
   void PrepareHistoryLookup() {
@@ -136,7 +196,8 @@ class TableUpload {
     if (Succeeded(result)) return;
     if (!IsFaultOfRow(result)) ThrowIfFailed(result);
     if (error.code == 0) error = RefusalOf(kind, ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
-    throw Refusal{std::move(error)};
+    const bool isTaken = error.text.find("UNIQUE constraint failed") != String::npos;
+    throw Refusal{std::move(error), isTaken};
   }
 
   // To attach or detach is to change the row that it is done to, and a delete of that row takes its attachments along.
@@ -258,6 +319,7 @@ class TableUpload {
       if (!MayTouch(parent, Change::Update)) return DropOrRefuse(sent, parent, key->value);
       CheckDefinition(parent);
     }
+    if (const std::optional<Variant> missing = MissingEnd(sent)) return DropOrRefuse(sent, nullptr, *missing);
     CheckKindIsAllowed(Change::Insert);
     ComPtr<IRow> row;
     ThrowIfFailed(m_table->CreateRow(row.Out()));
@@ -272,10 +334,28 @@ class TableUpload {
 
   // An attachment of a row that was refused stays with the client, as that row does.
   void DropOrRefuse(const SentRow& sent, IRow* parent, const Variant& key) {
+    if (!parent && m_outcome.waitingAdds.contains(key.AsText())) throw Refusal{.mayPass = true};
     if (!parent && m_outcome.refusedAdds.contains(key.AsText())) {
       throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
     }
     Drop(sent);
+  }
+
+  // What an association, or a pair of a relationship table, names and the server has not got (any more).
+  std::optional<Variant> MissingEnd(const SentRow& sent) const {
+    const auto valueOf = [&](std::string_view name) {
+      const int field = m_info.fields.Find(name);
+      const auto value = std::ranges::find(sent.values, field, &SentRow::Value::field);
+      return value == sent.values.end() ? Variant() : value->value;
+    };
+    for (const history::PartLink& link : m_ends) {
+      const Variant key = valueOf(link.part.Field());
+      if (key.IsNothing() || !link.part.Includes(valueOf)) continue;
+      if (link.whole.Has(VersionOfRows(m_info, m_scope.Version().State()), key)) continue;
+      // The network refuses one that names a feature that never was.
+      if (!link.isMention || link.whole.Knew(key)) return key;
+    }
+    return std::nullopt;
   }
 
   void NoteAdded(const SentRow& sent, IRow* row) {
@@ -365,6 +445,8 @@ class TableUpload {
   std::vector<int> m_writable, m_calculated;
   ComPtr<IPropertySet> m_attributes;
   std::optional<RowMapper> m_inserts, m_updates;
+  std::vector<history::PartLink> m_ends;
+  std::vector<std::pair<SentRow, Change>> m_waiting;
 };
 
 // How many origins stand above a class at most; circles end the count.
@@ -410,6 +492,8 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
   }
   // Last, so that a child that has moved outlives its old parent.
   for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(delta, Change::Delete, reference);
+  for (TableUpload& table : tables) table.TakeWaitingRows();
+  for (TableUpload& table : tables) table.TakeRowsAtOnce();
   return outcome;
 }
 

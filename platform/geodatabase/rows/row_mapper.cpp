@@ -7,7 +7,6 @@
 #include "com/error_info.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/rows/client_shape.h"
-#include "geodatabase/schema/contingent_values.h"
 #include "geodatabase/table.h"
 #include "geometry/geometry.h"
 #include "geometry/projection.h"
@@ -68,7 +67,6 @@ class RowMapper::Mapping {
     for (int field = 0; field < m_fields.Count(); ++field) {
       RETURN_IF_FAILED(m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype));
     }
-    for (const FieldGroup& group : m_info->fieldGroups) RETURN_IF_FAILED(CheckGroup(group, subtype, stored));
     if (!shape || !TakesShapes()) return S_OK;
     return CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
@@ -193,28 +191,6 @@ class RowMapper::Mapping {
     if (!domain || Allows(*domain, value)) return S_OK;
     return Refuse(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                         FirstChars(value.AsText(), 80), column.name, domain->name));
-  }
-
-  // An update that changes nothing in the group passes, so rows with a retired combination stay editable.
-  HRESULT CheckGroup(const FieldGroup& group, int32_t subtype, IRow* stored) const {
-    if (!group.restrictive) return S_OK;
-    bool changes = !stored;
-    for (int field : group.fields) RETURN_IF_FAILED(NoteChange(field, stored, &changes));
-    if (m_info->subtypeField >= 0) RETURN_IF_FAILED(NoteChange(m_info->subtypeField, stored, &changes));
-    if (!changes) return S_OK;
-    std::vector<Variant> values;
-    for (int field : group.fields) RETURN_IF_FAILED(ValueAfter(field, subtype, stored, &values.emplace_back()));
-    if (schema::AllowsCombination(*m_info, group, subtype, values)) return S_OK;
-    return Refuse(E_FIELD_VALUE, Format("The values of the field group '%s' may not be combined.", group.name));
-  }
-
-  HRESULT NoteChange(int field, IRow* stored, bool* changes) const {
-    if (*changes || !m_given[field]) return S_OK;
-    Variant before, after;
-    RETURN_IF_FAILED(stored->GetValue(PositionIn(stored->GetFields(), field), &before));
-    RETURN_IF_FAILED(FitValue(*m_given[field], m_fields[field].type, &after));
-    *changes = before != after;
-    return S_OK;
   }
 
   HRESULT MoveDate(int field, Variant* value) const {

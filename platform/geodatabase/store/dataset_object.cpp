@@ -5,8 +5,38 @@
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/guarded_out.h"
+#include "geometry/stored.h"
 
 namespace kelvo {
+namespace {
+
+// What is recorded is DEFAULT's; a version adds the shapes that it has drawn itself.
+HRESULT GetClassExtent(Workspace& workspace, const DatasetEntry& entry, Envelope* extent) {
+  Store& store = workspace.GetStore();
+  RETURN_IF_FAILED(store.Edits().GetExtent(entry, extent));
+  const RowState& state = workspace.State();
+  if (state.branch == 0 || state.IsPast() || !IsVersioned(entry.table->registration)) return S_OK;
+  TableSource source;
+  RETURN_IF_FAILED(store.History().GetSource(*entry.table, state, &source));
+  if (source.imageBoxes.empty()) return S_OK;
+  // The index rounds, so it only tells which shapes to look at.
+  const Fields& fields = entry.table->fields;
+  const bool isEmpty = extent->IsEmpty();
+  CachedStatement own;
+  RETURN_IF_FAILED(store.Prepare(Format("SELECT %s FROM %s WHERE %s IN (SELECT id FROM %s WHERE ?1 OR minx < ?2 OR "
+                                        "miny < ?3 OR maxx > ?4 OR maxy > ?5)",
+                                        QuoteName(fields[entry.table->shape].name), source.name,
+                                        QuoteName(fields[entry.table->objectId].name), source.imageBoxes),
+                                 &own, isEmpty, extent->xMin, extent->yMin, extent->xMax, extent->yMax));
+  HRESULT stepped;
+  while ((stepped = own->Step()) == S_OK) {
+    Envelope box;
+    if (!own->IsNull(0) && Succeeded(StoredEnvelope(own->Blob(0), &box))) extent->Union(box);
+  }
+  return Failed(stepped) ? stepped : S_OK;
+}
+
+}  // namespace
 
 DatasetPlace::DatasetPlace(Workspace& workspace, DatasetEntryPtr entry, IDataset* object)
     : m_workspace(&workspace), m_entry(std::move(entry)), m_object(object), m_name(m_entry->name) {
@@ -65,15 +95,14 @@ HRESULT DatasetPlace::GetExtent(Envelope* extent) noexcept {
   if (!extent) return E_POINTER;
   return Guarded([&] {
     const DatasetEntryPtr own = Entry();
-    ClassEdits& edits = m_workspace->GetStore().Edits();
-    if (own->table) return own->table->shape < 0 ? S_FALSE : edits.GetExtent(*own, extent);
+    if (own->table) return own->table->shape < 0 ? S_FALSE : GetClassExtent(*m_workspace, *own, extent);
     Envelope all{.reference = own->reference};
     for (const DatasetEntryPtr& member : m_catalogue->datasets) {
       const bool belongs =
           member->parent == own->id || std::count(member->controllers.begin(), member->controllers.end(), own->id);
       if (!belongs || !member->table || member->table->shape < 0) continue;
       Envelope box;
-      RETURN_IF_FAILED(edits.GetExtent(*member, &box));
+      RETURN_IF_FAILED(GetClassExtent(*m_workspace, *member, &box));
       if (all.reference && !box.IsEmpty()) RETURN_IF_FAILED(box.Project(all.reference));
       all.Union(box);
     }

@@ -1,7 +1,10 @@
 #include "geodatabase/store/row_checks.h"
 
+#include <algorithm>
+
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/contingent_values.h"
 #include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/table_object.h"
@@ -27,6 +30,23 @@ HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell, 
   const String quoted = isGiven ? Format("'%s' ", value.AsText()) : "";
   return RefuseRow(E_FIELD_VALUE, Format("The value %sof the field '%s' is outside its domain '%s'.", quoted,
                                          field.name, domain.name));
+}
+
+bool Changes(const RowEdit& row, int field, const Cell* before) {
+  return !before || (row.origins[field] != RowEdit::Origin::None && CompareCells(row.cells[field], before[field]) != 0);
+}
+
+// An update that changes nothing in the group passes, so rows with a retired combination stay editable.
+HRESULT CheckGroup(const TableInfo& info, const FieldGroup& group, int32_t subtype, bool newSubtype, const RowEdit& row,
+                   const Cell* before) {
+  const auto changes = [&](int field) { return Changes(row, field, before); };
+  if (!group.restrictive || (!newSubtype && std::ranges::none_of(group.fields, changes))) return S_OK;
+  std::vector<Variant> values(group.fields.size());
+  for (size_t i = 0; i < values.size(); ++i) {
+    RETURN_IF_FAILED(CellToVariant(row.cells[group.fields[i]], info.fields[group.fields[i]].type, &values[i]));
+  }
+  if (schema::AllowsCombination(info, group, subtype, values)) return S_OK;
+  return RefuseRow(E_FIELD_VALUE, Format("The values of the field group '%s' may not be combined.", group.name));
 }
 
 HRESULT Calculate(const WritePlan::Rule& rule, const Cell& result, RowEdit* row) {
@@ -60,6 +80,11 @@ HRESULT RefuseRow(HRESULT code, std::string_view text) {
   return code;
 }
 
+bool IsFaultOfRow(HRESULT failure) {
+  return failure != E_DATABASE && failure != E_DATA_LOCKED && failure != E_OUTOFMEMORY && failure != E_ABORT &&
+         failure != E_LOCK_CONFLICT;
+}
+
 HRESULT RefuseStoredShape(std::string_view className, int64_t id) {
   return Refuse(E_INVALID_GEOMETRY, Format("The shape of row %d of %s is malformed.", id, className));
 }
@@ -82,8 +107,7 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
   for (int position = 0; position < info.fields.Count(); ++position) {
     const Field& field = info.fields[position];
     const Cell& cell = row.cells[position];
-    const bool changes =
-        !before || (row.origins[position] != RowEdit::Origin::None && CompareCells(cell, before[position]) != 0);
+    const bool changes = Changes(row, position, before);
     if (cell.IsNull()) {
       // SQLite gives the id, and of a foreign table it may know a default that the catalogue does not.
       const bool comesLater = !before && (position == info.objectId || (!info.registered && !row.IsGiven(position)));
@@ -95,6 +119,9 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
     if (domain && (changes || (newSubtype && domain != info.DomainOf(position, SubtypeOf(info, before))))) {
       RETURN_IF_FAILED(CheckDomain(field, *domain, cell, row.IsGiven(position)));
     }
+  }
+  for (const FieldGroup& group : info.fieldGroups) {
+    RETURN_IF_FAILED(CheckGroup(info, group, subtype, newSubtype, row, before));
   }
   return S_OK;
 }

@@ -9,12 +9,15 @@ class Workspace;
 
 // Refuse, with the label of a row that was refused on its way into a table.
 HRESULT RefuseRow(HRESULT code, std::string_view text);
+// Whether a row was refused for what it holds; any other failure of a write ends the whole edit.
+bool IsFaultOfRow(HRESULT failure);
 // E_INVALID_GEOMETRY for stored bytes that cannot be read.
 HRESULT RefuseStoredShape(std::string_view className, int64_t id);
 
 // Whether a text is short enough for its field.
 HRESULT CheckLength(const Field& field, const Cell& cell);
-// Nulls, lengths, subtype and domains. Of a stored row (`before`) only what changes: old faults hinder no edit.
+// Nulls, lengths, subtype, domains and field groups. Of a stored row (`before`) only what changes: old faults hinder no
+// edit.
 HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
 
 // What the expression of a rule may ask for: the user, the moment of the edit, other classes. Making it may throw.

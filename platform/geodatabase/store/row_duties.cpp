@@ -70,8 +70,9 @@ HRESULT CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cel
 
 HRESULT FollowChange(Table& table, const WritePlan& plan, const RowChange& change) {
   Envelope box;
-  RETURN_IF_FAILED(NewShapeBox(plan.Info(), change, &box));
   const bool inPlainTable = plan.source.changed.empty();
+  // What a version draws is nobody else's business until it is posted.
+  if (inPlainTable) RETURN_IF_FAILED(NewShapeBox(plan.Info(), change, &box));
   table.GetStore().Edits().NoteChange(plan.entry->id, inPlainTable ? !change.before - !change.after : 0, box);
   return plan.entry->controllers.empty() ? S_OK : Observe(table, change);
 }

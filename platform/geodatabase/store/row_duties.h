@@ -10,9 +10,9 @@ namespace kelvo {
 class Table;
 
 // Before a row is written: fills what the geodatabase works out itself (editor, measures, calculations) and judges the
-// whole by constraints, subtype and domains. `before` is the stored row whose place it takes, null for a new one; a
-// value that stays as it was is not judged again. A merge hands in the one side's row as `before`, and as given what
-// the other side has changed.
+// whole by constraints, subtype, domains and field groups. `before` is the stored row whose place it takes, null for a
+// new one; a value that stays as it was is not judged again. A merge hands in the one side's row as `before`, and as
+// given what the other side has changed.
 HRESULT CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cell* before);
 
 // Once the change stands in the table: count, extent and time of the class's last edit, dirty areas, associations. The

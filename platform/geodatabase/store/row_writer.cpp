@@ -1,5 +1,6 @@
 #include "geodatabase/store/row_writer.h"
 
+#include "base/deadline.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/dependent_rows.h"
@@ -108,7 +109,9 @@ class RowWriter {
   const TableInfo& Info() const { return m_plan->Info(); }
   bool HasGiven(int field) const { return m_row->IsGiven(field) && !m_row->cells[field].IsNull(); }
 
+  // A short statement is over before SQLite looks at the clock.
   HRESULT Begin(RowEdit* row) {
+    RETURN_IF_FAILED(CheckDeadline());
     RETURN_IF_FAILED(m_table.GetWritePlan(&m_plan));
     m_row = row;
     row->MoveTo(m_plan->entry);

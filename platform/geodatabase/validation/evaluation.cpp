@@ -31,19 +31,31 @@ int64_t CountRules(const TableInfo& info, RuleKind kind) {
                                [&](const AttributeRule& rule) { return rule.enabled && rule.kind == kind; });
 }
 
-// With those that it has deleted, whose errors are to go.
-IdSet ChangedInBranch(Workspace& workspace, ITable* table) {
+// Also those whose errors it has written: they may have come and gone since, or been restored.
+IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* table) {
   if (!IsVersioned(table->Info()->registration)) return {};
   Moment now = 0;
   DifferenceIds ids;
   ThrowIfFailed(workspace.GetMoment(&now));
   ThrowIfFailed(GetDifferenceIds(table, 0, now, &ids));
-  ids.inserts.AddAll(ids.updates);
-  ids.inserts.AddAll(ids.deletes);
-  return std::move(ids.inserts);
+  IdSet changed = std::move(ids.inserts);
+  changed.AddAll(ids.updates);
+  changed.AddAll(ids.deletes);
+  for (const ErrorType type : kErrorTypes) {
+    if (!IsVersioned(errors[type]->Info()->registration)) continue;
+    ThrowIfFailed(GetDifferenceIds(errors[type], 0, now, &ids));
+    ids.inserts.AddAll(ids.updates);
+    const String ofClass = Format("%s = %d", NameOf(kFeatureClassId), table->Id());
+    if (ids.inserts.IsEmpty()) continue;
+    ForEachStep(errors[type], {.where = ofClass, .ids = std::move(ids.inserts)}, [&](const Cell* row, int64_t) {
+      if (!row[kFeatureObjectId].IsNull()) changed.Add(row[kFeatureObjectId].i);
+    });
+  }
+  return changed;
 }
 
-QueryFilter VisitedRows(Workspace& workspace, const Evaluation& what, const PublishedClass& published, ITable* table) {
+QueryFilter VisitedRows(Workspace& workspace, const ErrorTables& errors, const Evaluation& what,
+                        const PublishedClass& published, ITable* table) {
   QueryFilter filter{.where = published.where};
   if (table->Info()->shape >= 0) filter.geometry = what.area;
   if (!what.selections.empty()) filter.ids.emplace();
@@ -52,7 +64,7 @@ QueryFilter VisitedRows(Workspace& workspace, const Evaluation& what, const Publ
   }
   if (!what.changesOnly) return filter;
   IdSet changed;
-  for (const int64_t id : ChangedInBranch(workspace, table)) {
+  for (const int64_t id : ChangedInBranch(workspace, errors, table)) {
     if (!filter.ids || filter.ids->Contains(id)) changed.Add(id);
   }
   filter.ids = std::move(changed);
@@ -104,7 +116,7 @@ class Run {
     ThrowIfFailed(m_workspace.OpenTable(published.name, visit.table.Out()));
     visit.info = visit.table->Info();
     if (visit.info->rules.empty() || visit.info->objectId < 0) return;
-    visit.filter = VisitedRows(m_workspace, m_what, published, visit.table);
+    visit.filter = VisitedRows(m_workspace, m_errors, m_what, published, visit.table);
     if (visit.filter.ids && visit.filter.ids->IsEmpty()) return;
     int64_t passes = 0;
     for (const RuleKind kind : {RuleKind::Calculation, RuleKind::Validation}) {

@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "networks/making.h"
 #include "networks/network/edited_rows.h"
+#include "networks/network/units.h"
 
 namespace kelvo::network {
 namespace {
@@ -52,8 +53,9 @@ class Surroundings {
   void Check(const Association& association) const {
     const auto& [type, from, to] = std::tie(association.type, association.from, association.to);
     for (const AssociationEnd& end : {from, to}) {
-      if (m_features.at(end.sourceId).contains(end.id)) continue;
-      Reject(E_NOT_FOUND, Format("%s has no feature %s.", NameOf(end), GuidText(end.id)));
+      if (!m_features.at(end.sourceId).contains(end.id))
+        Reject(E_NOT_FOUND, Format("%s has no feature %s.", NameOf(end), GuidText(end.id)));
+      if (end.firstUnit >= 0) CheckUnitsOf(end, FindRow(m_tables.OpenSource(end.sourceId), end.id));
     }
     if (m_rules.empty() || m_rules.contains({type, from.sourceId, to.sourceId})) return;
     if (type == AssociationType::Connectivity && m_rules.contains({type, to.sourceId, from.sourceId})) return;

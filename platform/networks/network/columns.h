@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "geodatabase/feature_mentions.h"
 #include "networks/network.h"
 
 // The columns of a network's own tables, and those that it adds to its sources.
@@ -14,19 +15,20 @@ struct EndColumns {
   Column source, feature, terminal, firstUnit, lastUnit;
 };
 
-inline constexpr EndColumns kFrom = {&Association::from, "FROMNETWORKSOURCEID", "FROMGLOBALID",
-                                     "FROMTERMINALID",   "FROMFIRSTUNIT",       "FROMLASTUNIT"};
-inline constexpr EndColumns kTo = {&Association::to, "TONETWORKSOURCEID", "TOGLOBALID",
-                                   "TOTERMINALID",   "TOFIRSTUNIT",       "TOLASTUNIT"};
+inline constexpr EndColumns kFrom = {&Association::from, kFeatureMentions[0].source,    kFeatureMentions[0].feature,
+                                     "FROMTERMINALID",   kFeatureMentions[0].firstUnit, kFeatureMentions[0].lastUnit};
+inline constexpr EndColumns kTo = {&Association::to, kFeatureMentions[1].source,    kFeatureMentions[1].feature,
+                                   "TOTERMINALID",   kFeatureMentions[1].firstUnit, kFeatureMentions[1].lastUnit};
 inline constexpr EndColumns kEnds[] = {kFrom, kTo};
 inline constexpr Column kType = "ASSOCIATIONTYPE", kContentVisible = "ISCONTENTVISIBLE", kPercentAlong = "PERCENTALONG";
 
-inline constexpr Column kSourceId = "NETWORKSOURCEID", kFeatureId = "FEATUREGLOBALID", kTerminalId = "TERMINALID";
+inline constexpr Column kSourceId = kFeatureMentions[2].source, kFeatureId = kFeatureMentions[2].feature,
+                        kTerminalId = "TERMINALID";
 inline constexpr std::pair<Column, String SubnetworkSource::*> kSubnetworkTexts[] = {
     {"NETWORKNAME", &SubnetworkSource::network},     {"LEVELNAME", &SubnetworkSource::level},
     {"SOURCENAME", &SubnetworkSource::source},       {"SUBNETWORKNAME", &SubnetworkSource::subnetwork},
     {"DESCRIPTION", &SubnetworkSource::description}, {"NOTES", &SubnetworkSource::notes}};
 
-inline constexpr Column kFirstUnit = "FIRSTUNIT", kLastUnit = "LASTUNIT";
+inline constexpr Column kFirstUnit = kFirstUnitField, kLastUnit = kLastUnitField;
 
 }  // namespace kelvo::network

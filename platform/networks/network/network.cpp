@@ -133,52 +133,35 @@ class Network final : public ControllerObject<INetwork> {
   }
 };
 
-// The columns by which a network's own rows name a feature.
-struct Mention {
-  ClassRole role;
-  Column source, feature;
-};
-
-constexpr Mention kMentions[] = {{ClassRole::Associations, kFrom.source, kFrom.feature},
-                                 {ClassRole::Associations, kTo.source, kTo.feature},
-                                 {ClassRole::Subnetworks, kSourceId, kFeatureId}};
-
 Guid GuidAt(const Cell* row, int field) { return GuidOf(row[field].View()).value_or(kNullGuid); }
 
 // Null when it is gone.
-Row MentionedFeature(const Tables& tables, const Mention& mention, const Fields& fields, const Cell* row) {
+Row MentionedFeature(const Tables& tables, const FeatureMention& mention, const Fields& fields, const Cell* row) {
   const auto sourceId = static_cast<int32_t>(row[fields.Find(mention.source)].i);
   if (!tables.FindSource(sourceId)) return nullptr;
   return FindRow(tables.OpenSource(sourceId), GuidAt(row, fields.Find(mention.feature)));
 }
 
-// A feature takes its associations and subnetwork sources along, also those that a reconcile has brought.
+// A feature takes its associations and subnetwork sources along.
 HRESULT ObserveFeature(const Tables& tables, const RowChange& change) {
   const TableInfoPtr info = change.table->Info();
-  const Guid id = GuidAt(change.before ? change.before : change.after, info->globalId);
-  const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
-  const bool isGone = IsShownAgain(change) ? !FindRow(change.table, id) : !change.after;
-  for (const Mention& mention : kMentions) {
-    if (!isGone || !tables.control->Find(mention.role)) continue;
-    for (const Row& row : RowsNaming(tables.Open(mention.role), mention.source, mention.feature, sourceId, id))
-      RETURN_IF_FAILED(row->Delete());
+  if (!change.after) {
+    const Guid id = GuidAt(change.before, info->globalId);
+    const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
+    for (const FeatureMention& mention : kFeatureMentions) {
+      if (!tables.control->Find(mention.role)) continue;
+      for (const Row& row : RowsNaming(tables.Open(mention.role), mention.source, mention.feature, sourceId, id))
+        RETURN_IF_FAILED(row->Delete());
+    }
   }
+  if (change.after) KeepUnits(tables, change);
   const bool hasMoved = info->shape >= 0 && (IsShownAgain(change) || Changes(change, info->shape));
   return hasMoved ? MarkDirty(tables.workspace, *tables.control, change) : S_OK;
 }
 
-// After a reconcile, which may have brought the end of one of its features.
-HRESULT DropIfLoose(const Tables& tables, ClassRole role, const RowChange& change) {
-  for (const Mention& mention : kMentions) {
-    if (mention.role != role || MentionedFeature(tables, mention, change.table->Info()->fields, change.after)) continue;
-    return change.table->DeleteRows(MakeFilter({.ids = IdSet{change.id}}));
-  }
-  return S_OK;
-}
-
 HRESULT ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
   const Cell* row = change.after ? change.after : change.before;
-  const Row feature = MentionedFeature(tables, kMentions[2], change.table->Info()->fields, row);
+  const Row feature = MentionedFeature(tables, kFeatureMentions[2], change.table->Info()->fields, row);
   Shape shape;
   if (feature) RETURN_IF_FAILED(feature->GetShape(&shape));
   return MarkDirty(tables.workspace, *tables.control, shape.Bounds());
@@ -188,8 +171,8 @@ HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   const Tables tables{workspace, GetControl(workspace, id)};
   const ClassRole role = tables.control->FindClass(change.table->Id())->role;
   if (role == ClassRole::Member) return ObserveFeature(tables, change);
-  if (IsShownAgain(change)) return DropIfLoose(tables, role, change);
-  return role == ClassRole::Subnetworks ? ObserveSubnetworkSource(tables, change) : S_OK;
+  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id);
+  return role == ClassRole::Subnetworks && !IsShownAgain(change) ? ObserveSubnetworkSource(tables, change) : S_OK;
 }
 
 constexpr DatasetKind KindOf(DatasetType type) {

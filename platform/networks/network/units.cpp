@@ -1,11 +1,17 @@
 #include "networks/network/units.h"
 
 #include <algorithm>
+#include <array>
+#include <functional>
 #include <map>
 #include <set>
 
 #include "base/deadline.h"
 #include "base/text.h"
+#include "geodatabase/history.h"
+#include "geodatabase/row_lineage.h"
+#include "geodatabase/versions.h"
+#include "networks/findings.h"
 #include "networks/network/associations.h"
 
 namespace kelvo::network {
@@ -15,6 +21,8 @@ struct Units {
   int32_t first = -1, last = -1;
 
   bool IsGiven() const { return first >= 0 && first <= last; }
+  bool Contains(const Units& other) const { return first <= other.first && other.last <= last; }
+  bool Meets(const Units& other) const { return first <= other.last && other.first <= last; }
   int64_t Count() const { return int64_t{last} - first + 1; }
   friend bool operator==(const Units&, const Units&) = default;
 };
@@ -66,6 +74,22 @@ bool ArePaired(Units here, Units there) { return here.Count() > 1 && here.Count(
 
 const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.end ? kTo : kFrom; }
 
+// Stores an association that binds all units of the one end to all of the other. Where its ranges are of equal length
+// it would pass for one that goes unit by unit: then it does without its own where that means the same, or becomes two.
+void StoreUnpaired(IRow* row, Association association, const EndColumns& side, Units ofFeature) {
+  AssociationEnd& here = association.*side.end;
+  if (!ArePaired(UnitsOf(here), UnitsOf(association.*Opposite(side).end))) return Store(row, association);
+  if (UnitsOf(here) == ofFeature) {
+    SetUnits(&here, {});
+    return Store(row, association);
+  }
+  const int32_t last = std::exchange(here.lastUnit, here.firstUnit);
+  const Row rest = CopyOf(row);
+  Store(row, association);
+  SetUnits(&here, {here.firstUnit + 1, last});
+  Store(rest, association);
+}
+
 class Division {
  public:
   Division(const Tables& tables, const MayEditRow& mayCut, std::vector<Guid>* connectedEdges)
@@ -80,6 +104,7 @@ class Division {
     for (const EndColumns& side : kEnds) {
       for (const Row& row : AssociationsAt(m_associations, side, whole)) ShareOut(row, side, whole, parts);
     }
+    StoreUnits(parts.front().row, parts.front().units);
     for (const auto& [edge, cuts] : m_edgeCuts) {
       const Group group = FindGroup(m_tables, edge.first, edge.second);
       if (!m_mayCut(m_tables.FindSource(group.sourceId)->classId, group.row->Id())) {
@@ -93,6 +118,33 @@ class Division {
     return ids;
   }
 
+  // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut. Gives the
+  // rows that the association has become.
+  std::vector<Row> ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts) {
+    Association original = AssociationIn(row);
+    const Units ofEdge = side.end == kFrom.end ? BindToEdge(&original, whole) : Units();
+    const Units here = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
+    std::vector<Row> shares;
+    for (const Group& part : parts) {
+      const Units shared = {std::max(here.first, part.units.first), std::min(here.last, part.units.last)};
+      if (here.IsGiven() && !shared.IsGiven()) continue;
+      Association share = original;
+      AssociationEnd& far = share.*Opposite(side).end;
+      (share.*side.end).id = part.id;
+      if (here.IsGiven()) SetUnits(&(share.*side.end), shared);
+      const bool goesByUnit = here.IsGiven() && there.IsGiven() && here.Count() == there.Count();
+      if (goesByUnit)
+        SetUnits(&far, {there.first + (shared.first - here.first), there.last - (here.last - shared.last)});
+      if (!shares.empty() && far.firstUnit > ofEdge.first && far.firstUnit <= ofEdge.last) {
+        m_edgeCuts[{far.sourceId, far.id}].insert(far.firstUnit);
+      }
+      const Row stored = shares.empty() ? Row(row) : CopyOf(row);
+      goesByUnit ? Store(stored, share) : StoreUnpaired(stored, share, side, part.units);
+      shares.push_back(stored);
+    }
+    return shares;
+  }
+
  private:
   static std::vector<Group> MakeParts(const Group& whole, const std::set<int32_t>& starts) {
     std::vector<Group> parts = {whole};
@@ -101,7 +153,8 @@ class Division {
       parts.push_back({CopyOf(whole.row), whole.sourceId, {}, {start, whole.units.last}});
     }
     for (Group& part : parts) {
-      StoreUnits(part.row, part.units);
+      // The first keeps all units until the others have taken over their associations.
+      if (&part != &parts.front()) StoreUnits(part.row, part.units);
       part.id = GlobalIdOf(part.row);
     }
     return parts;
@@ -119,32 +172,6 @@ class Division {
     SetUnits(&association->from, here);
     SetUnits(&association->to, there);
     return ofEdge;
-  }
-
-  // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut.
-  void ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts) {
-    Association original = AssociationIn(row);
-    const Units ofEdge = side.end == kFrom.end ? BindToEdge(&original, whole) : Units();
-    const Units here = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
-    bool isFirst = true;
-    for (const Group& part : parts) {
-      const Units shared = {std::max(here.first, part.units.first), std::min(here.last, part.units.last)};
-      if (here.IsGiven() && !shared.IsGiven()) continue;
-      Association share = original;
-      AssociationEnd& far = share.*Opposite(side).end;
-      (share.*side.end).id = part.id;
-      if (here.IsGiven()) SetUnits(&(share.*side.end), shared);
-      if (here.IsGiven() && there.IsGiven() && here.Count() == there.Count()) {
-        SetUnits(&far, {there.first + (shared.first - here.first), there.last - (here.last - shared.last)});
-      } else if (shared == part.units && ArePaired(shared, there)) {
-        // With its units it would pass for one that goes unit by unit.
-        SetUnits(&(share.*side.end), {});
-      }
-      if (!isFirst && far.firstUnit > ofEdge.first && far.firstUnit <= ofEdge.last) {
-        m_edgeCuts[{far.sourceId, far.id}].insert(far.firstUnit);
-      }
-      Store(std::exchange(isFirst, false) ? Row(row) : CopyOf(row), share);
-    }
   }
 
   const Tables& m_tables;
@@ -210,7 +237,8 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
   for (Share& share : shares) {
     AssociationEnd& here = share.association.*side.end;
     if (share.wasWhole && UnitsOf(here) == whole.units) SetUnits(&here, {});
-    Store(share.row, share.association);
+    share.wasWhole ? StoreUnpaired(share.row, share.association, side, whole.units)
+                   : Store(share.row, share.association);
   }
 }
 
@@ -266,6 +294,109 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
     if (part.id != whole.id) ThrowIfFailed(part.row->Delete());
   }
   return {ids.begin() + 1, ids.end()};
+}
+
+namespace {
+
+// How many values two rows of a class share.
+int Likeness(IRow* a, IRow* b) {
+  int same = 0;
+  for (int field = 0; field < a->GetFields().Count(); ++field) {
+    const String& name = a->GetFields()[field].name;
+    if (a->GetFields()[field].type != FieldType::Geometry) same += ValueIn(a, name) == ValueIn(b, name);
+  }
+  return same;
+}
+
+// The row and what was divided from it after `since` in this version or in DEFAULT, by ascending units. The history
+// tells which rows came into being when a row changed; of two that have the same unit the more similar one is right.
+std::vector<Group> PartsOf(const Group& whole, std::span<const ComPtr<ITable>> versions, Moment since) {
+  std::vector<Group> parts = {whole};
+  for (size_t next = 0; next < parts.size(); ++next) {
+    const Group part = parts[next];
+    IdSet added;
+    for (const ComPtr<ITable>& table : versions) {
+      IdSet ids;
+      ThrowIfFailed(GetRowsAddedWith(table, part.row->Id(), since, &ids));
+      added.AddAll(ids);
+    }
+    std::vector<Row> found;
+    if (!added.IsEmpty()) ForEachRow(versions.front(), {.ids = added}, [&](IRow* row) { found.push_back(row); });
+    std::ranges::stable_sort(found, std::greater(), [&](const Row& row) { return Likeness(row, part.row); });
+    for (const Row& row : found) {
+      const Units units = UnitsOf(row);
+      const auto overlaps = [&](const Group& known) { return known.units.Meets(units); };
+      if (units.IsGiven() && std::ranges::none_of(parts, overlaps))
+        parts.push_back({row, whole.sourceId, GlobalIdOf(row), units});
+    }
+  }
+  std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
+  return parts;
+}
+
+}  // namespace
+
+void FollowUnits(const Tables& tables, int64_t associationId) {
+  const ComPtr<ITable> associations = tables.Open(ClassRole::Associations);
+  std::vector<Row> rows;
+  ForEachRow(associations, {.ids = IdSet{associationId}}, [&](IRow* row) { rows.push_back(row); });
+  for (const EndColumns& side : kEnds) {
+    std::vector<Row> followed;
+    for (const Row& row : rows) {
+      const AssociationEnd end = AssociationIn(row).*side.end;
+      const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
+      const Row feature = FindRow(source, end.id);
+      const Units wanted = UnitsOf(end), present = feature ? UnitsOf(feature) : Units();
+      if (!wanted.IsGiven() || !present.IsGiven() || present.Contains(wanted)) {
+        followed.push_back(row);
+        continue;
+      }
+      ComPtr<ITable> inDefault;
+      ThrowIfFailed(OpenTableAt(source, kDefaultVersionName, 0, inDefault.Out()));
+      const Group whole = {feature, end.sourceId, end.id, present};
+      const std::vector<Group> parts = PartsOf(whole, std::array{source, inDefault}, 0);
+      const std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts);
+      // Nobody has its units any more.
+      if (shares.empty()) ThrowIfFailed(row->Delete());
+      followed.insert(followed.end(), shares.begin(), shares.end());
+    }
+    rows = std::move(followed);
+  }
+}
+
+void CheckUnitsOf(const AssociationEnd& end, IRow* feature) {
+  const Units wanted = UnitsOf(end), present = UnitsOf(feature);
+  if (!wanted.IsGiven() || !present.IsGiven() || present.Contains(wanted)) return;
+  Reject(E_INVALIDARG, Format("%s has the units %d to %d, not %d to %d.", GuidText(end.id), present.first, present.last,
+                              wanted.first, wanted.last));
+}
+
+void KeepUnits(const Tables& tables, const RowChange& change) {
+  const TableInfoPtr info = change.table->Info();
+  const int first = info->fields.Find(kFirstUnit), last = info->fields.Find(kLastUnit);
+  if (first < 0 || last < 0 || !tables.control->Find(ClassRole::Associations)) return;
+  const bool changes = Changes(change, first) || Changes(change, last);
+  if (!changes && !IsShownAgain(change)) return;
+  const auto numberAt = [&](int field) {
+    return change.after[field].IsNull() ? -1 : static_cast<int32_t>(change.after[field].i);
+  };
+  const Units units = {numberAt(first), numberAt(last)};
+  if (units.first >= 0 && units.last >= 0 && !units.IsGiven()) {
+    Reject(E_INVALIDARG, Format("The units %d to %d are no range.", units.first, units.last));
+  }
+  if (!change.before || !units.IsGiven()) return;
+  const Guid id = GuidOf(change.after[info->globalId].View()).value_or(kNullGuid);
+  const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
+  for (const EndColumns& side : kEnds) {
+    for (const Row& row : RowsNaming(tables.Open(ClassRole::Associations), side.source, side.feature, sourceId, id)) {
+      const Units bound = UnitsOf(AssociationIn(row).*side.end);
+      if (!bound.IsGiven() || units.Contains(bound)) continue;
+      if (!IsShownAgain(change)) {
+        Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", bound.first, bound.last));
+      }
+      FollowUnits(tables, row->Id());
+    }
+  }
 }
 
 }  // namespace kelvo::network

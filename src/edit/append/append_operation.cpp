@@ -2,6 +2,7 @@
 
 #include "edit/append/append_engine.h"
 #include "edit/append/handlers.h"
+#include "edit/edit_answers.h"
 #include "geodatabase/table.h"
 #include "layer/fields.h"
 #include "layer/membership.h"
@@ -232,7 +233,8 @@ HRESULT AppendOperation::Run(const AppendOptions& options) {
   if (Succeeded(performed)) return WriteAppendSummary(results.editMoment);
   String reason;
   Ignore(LogFailure(performed, m_method, &reason));
-  return m_reporter.RefuseWithText(500, Message(Msg::AppendFailed) + reason, {.code = performed});
+  return m_reporter.RefuseWithText(StatusOfEdit(performed, 500), Message(Msg::AppendFailed) + reason,
+                                   {.code = performed});
 }
 
 HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) const {

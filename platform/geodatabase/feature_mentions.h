@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string_view>
+
+#include "geodatabase/controllers.h"
+
+namespace kelvo {
+
+// The columns by which a row of a network's own tables names a feature: its source, its global id, and perhaps some of
+// its units.
+struct FeatureMention {
+  ClassRole role;
+  std::string_view source, feature;
+  std::string_view firstUnit = {}, lastUnit = {};
+};
+
+inline constexpr FeatureMention kFeatureMentions[] = {
+    {ClassRole::Associations, "FROMNETWORKSOURCEID", "FROMGLOBALID", "FROMFIRSTUNIT", "FROMLASTUNIT"},
+    {ClassRole::Associations, "TONETWORKSOURCEID", "TOGLOBALID", "TOFIRSTUNIT", "TOLASTUNIT"},
+    {ClassRole::Subnetworks, "NETWORKSOURCEID", "FEATUREGLOBALID"}};
+
+// Those in which a feature has its units.
+inline constexpr std::string_view kFirstUnitField = "FIRSTUNIT", kLastUnitField = "LASTUNIT";
+
+}  // namespace kelvo
