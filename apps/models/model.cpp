@@ -61,6 +61,22 @@ void UnpackTextures(aiScene& scene, const std::string& stem, std::vector<MadeFil
   }
 }
 
+// Readers of glTF give the transparency twice, in the colour and as the opacity, and its writer multiplies the two.
+void TellTransparencyOnce(aiScene& scene) {
+  for (aiMaterial* material : std::span(scene.mMaterials, scene.mNumMaterials)) {
+    float opacity = 1;
+    if (material->Get(AI_MATKEY_OPACITY, opacity) != AI_SUCCESS) continue;
+    const auto settle = [&](const char* key, unsigned type, unsigned index) {
+      aiColor4D color;
+      if (material->Get(key, type, index, color) != AI_SUCCESS || color.a != opacity) return;
+      color.a = 1;
+      material->AddProperty(&color, 1, key, type, index);
+    };
+    settle(AI_MATKEY_BASE_COLOR);
+    settle(AI_MATKEY_COLOR_DIFFUSE);
+  }
+}
+
 // FBX counts in centimetres unless it says otherwise.
 void DeclareMetres(aiScene& scene) {
   if (!scene.mMetaData) scene.mMetaData = new aiMetadata;
@@ -97,6 +113,7 @@ void Model::Export(const std::string& exporter, const std::string& name, std::ve
   std::vector<MadeFile> textures;
   if (exporter == "obj") UnpackTextures(*scene, std::filesystem::path(name).stem(), &textures);
   if (exporter == "fbxa") DeclareMetres(*scene);
+  if (exporter.starts_with("gl")) TellTransparencyOnce(*scene);
 
   Assimp::Exporter writer;
   Assimp::ExportProperties properties;

@@ -3,6 +3,7 @@
 #include <xlsxwriter.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 
 #include "base/text.h"
@@ -36,13 +37,27 @@ String ValidSheetName(std::string_view wanted, std::string_view suffix) {
   return name;
 }
 
+// Readers take "_x000D_" for a line end, and a text that has these letters itself must say so.
+String EscapeCodes(String text) {
+  constexpr std::string_view kEscape = "_x005F";
+  const auto isCode = [&](size_t at) {
+    return text.size() > at + 6 && text[at + 6] == '_' &&
+           std::all_of(&text[at + 2], &text[at + 6], [](unsigned char digit) { return std::isxdigit(digit); });
+  };
+  for (size_t at = 0; (at = text.find("_x", at)) != text.npos; at += 2) {
+    if (isCode(at)) text.insert(at, kEscape), at += kEscape.size();
+  }
+  return text;
+}
+
 }  // namespace
 
 HRESULT Workbook::Sheet::SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style) {
   lxw_format* const format = m_book.FormatOf(style);
   if (text.empty()) return Checked(worksheet_write_blank(m_sheet, row, column, format));
   const std::string_view kept = FirstChars(text, kMostTextCharacters);
-  RETURN_IF_FAILED(Checked(worksheet_write_string(m_sheet, row, column, CarriableText(kept).c_str(), format)));
+  RETURN_IF_FAILED(
+      Checked(worksheet_write_string(m_sheet, row, column, EscapeCodes(CarriableText(kept)).c_str(), format)));
   return kept.size() == text.size() ? S_OK : S_FALSE;
 }
 

@@ -169,10 +169,15 @@ HRESULT LocalReference(double longitude, double latitude, ISpatialReference** re
 }
 
 String Wkt1Definition(ISpatialReference* reference) {
-  const Pj crs = IsUsable(reference) ? geo::SystemOf(reference)->Open(true) : nullptr;
+  if (!IsUsable(reference)) return "undefined";
   const char* const options[] = {"MULTILINE=NO", nullptr};
-  const char* wkt = crs ? proj_as_wkt(ProjContext(), crs.get(), PJ_WKT1_GDAL, options) : nullptr;
-  return wkt ? wkt : "undefined";
+  // Longitudes and latitudes with heights have no form of their own in it.
+  for (const bool heights : {true, false}) {
+    const Pj crs = geo::SystemOf(reference)->Open(heights);
+    const char* wkt = crs ? proj_as_wkt(ProjContext(), crs.get(), PJ_WKT1_GDAL, options) : nullptr;
+    if (wkt) return wkt;
+  }
+  return "undefined";
 }
 
 }  // namespace kelvo

@@ -14,12 +14,16 @@ constexpr std::string_view kOneFileFormats[] = {"3D_fbx", "3D_glb", "3D_usdz"};
 // A model that comes with a texture of this name is not served in place of what was made of it.
 constexpr std::string_view kMarkingTexture = "0000021F358B0540.png";
 
-// The later pieces of a file follow its first.
+// The later pieces of a file follow its first. Materials and textures are nothing without a model of the format.
 void KeepFilesOf(std::string_view format, Mappings* files) {
   std::set<String> accepted;
+  bool hasModel = format == kAnyFormat;
   for (const AssetMapping& file : *files) {
-    if (file.seqNo == 0 && BelongsTo(format, file.assetName)) accepted.insert(file.assetName);
+    if (file.seqNo != 0 || !BelongsTo(format, file.assetName)) continue;
+    accepted.insert(file.assetName);
+    hasModel |= Is3DAssetType(AssetTypeOf(file.assetName));
   }
+  if (!hasModel) accepted.clear();
   std::erase_if(*files, [&](const AssetMapping& file) { return !accepted.contains(file.assetName); });
 }
 

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <regex>
+
 #include "base/deadline.h"
 #include "geodatabase/objects3d.h"
 #include "models.h"
@@ -49,6 +51,17 @@ TEST(Conversion, EveryFormatKeepsBoundsAndTexture) {
     EXPECT_THAT(bounds.low, Pointwise(DoubleNear(1e-5), Vector3D{1, 2, 0}));
     EXPECT_THAT(bounds.high, Pointwise(DoubleNear(1e-5), Vector3D{5, 8, 3}));
     EXPECT_THAT(*(back.empty() ? made : back)[0].data, HasSubstr(kWallPicture));
+  }
+}
+
+TEST(Conversion, TransparencyOutlivesAnyNumberOfSteps) {
+  const String half = Replace(kShedMaterials, "newmtl wall", "newmtl wall\nd 0.5");
+  AssetList model = {MakeAsset("shed.obj", kShed), MakeAsset("shed.mtl", half), MakeAsset("wall.png", kWallPicture)};
+  for (const char* format : {"3D_glb", "3D_gltf", "3D_glb", "3D_gltf"}) {
+    model = Converted(model, format);
+    // The reader of OBJ adds a material of its own, which is opaque.
+    const std::regex colour(R"("baseColorFactor":\s*\[[^\]]*,\s*0?\.50*\s*\])");
+    EXPECT_TRUE(std::regex_search(*model[0].data, colour)) << format;
   }
 }
 

@@ -92,11 +92,12 @@ TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {
   const auto data = TestGeodatabase::Foreign(
       ForeignFeatures("spots", "POINT", "label TEXT, size DOUBLE") +
       "INSERT INTO spots(label, size) VALUES ('a' || char(1) || CAST(x'FF' AS TEXT) || 'z', 9e999),"
-      "('a' || replace(hex(zeroblob(20000)), '0', 'ü'), 1)");
+      "('a' || replace(hex(zeroblob(20000)), '0', 'ü'), 1), ('a_x000D_b', 2)");
   ExportService service(data);
   const std::vector<String> sheet = ReadWorkbook(service.Export("excel"));
   EXPECT_THAT(sheet.at(2), MatchesRegex("1\\|None\\|None\\|'a\uFFFD\uFFFDz'\\|'[Ii]nf.*'"));
   EXPECT_EQ(CountChars(Split(sheet.at(3), "'").at(1)), 32'767u);
+  EXPECT_THAT(sheet.at(4), HasSubstr("'a_x000D_b'"));
   EXPECT_THAT(ReadBack(service.Export("kml"), "label"), Contains("a\uFFFD\uFFFDz"));
 
   data.Sql("DELETE FROM spots WHERE fid = 1");
