@@ -97,7 +97,8 @@ TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {
   const std::vector<String> sheet = ReadWorkbook(service.Export("excel"));
   EXPECT_THAT(sheet.at(2), MatchesRegex("1\\|None\\|None\\|'a\uFFFD\uFFFDz'\\|'[Ii]nf.*'"));
   EXPECT_EQ(CountChars(Split(sheet.at(3), "'").at(1)), 32'767u);
-  EXPECT_THAT(sheet.at(4), HasSubstr("'a_x000D_b'"));
+  // As it stands in the file: this reader leaves the code to its caller.
+  EXPECT_THAT(sheet.at(4), HasSubstr("'a_x005F_x000D_b'"));
   EXPECT_THAT(ReadBack(service.Export("kml"), "label"), Contains("a\uFFFD\uFFFDz"));
 
   data.Sql("DELETE FROM spots WHERE fid = 1");
