@@ -8,6 +8,7 @@
 #include "geometry/detail/geos.h"
 #include "geometry/detail/outline.h"
 #include "geometry/detail/structure.h"
+#include "geometry/indexes.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/overlay/chord_index.h"
@@ -72,17 +73,45 @@ Shape LeftOf(Shape ring) {
   return ring;
 }
 
-geo::Geom UnionOf(std::vector<geo::Geom> areas) {
-  if (areas.size() == 1) return std::move(areas[0]);
-  return geo::Own(GEOSUnaryUnion_r(Geos(), geo::Collect(GEOS_GEOMETRYCOLLECTION, std::move(areas)).get()));
+// The polygons whose boxes hang together, as sets of their numbers.
+std::vector<std::vector<size_t>> ClustersOf(std::span<const Shape> polygons) {
+  BoxIndex boxes;
+  for (const Shape& polygon : polygons) boxes.Add(geo::PlainBounds(polygon));
+  std::vector<std::vector<size_t>> clusters;
+  std::vector<bool> isTaken(polygons.size());
+  for (size_t first = 0; first < polygons.size(); ++first) {
+    if (isTaken[first]) continue;
+    isTaken[first] = true;
+    std::vector<size_t>& cluster = clusters.emplace_back(1, first);
+    for (size_t i = 0; i < cluster.size(); ++i) {
+      for (const size_t near : boxes.Meeting(geo::PlainBounds(polygons[cluster[i]]), 0)) {
+        if (!isTaken[near]) cluster.push_back(near);
+        isTaken[near] = true;
+      }
+    }
+  }
+  return clusters;
 }
 
+// GEOS takes long to find that areas lie apart, so it is given those that may meet.
 Shape United(std::span<const Shape> areas, ISpatialReference* reference) {
-  if (areas.size() == 1) return areas[0];
-  std::vector<geo::Geom> members;
-  for (const Shape& area : areas) members.push_back(geo::Mended(geo::ToGeos(area), false));
-  Shape united = geo::FromGeos(UnionOf(std::move(members)).get(), GeometryType::Polygon);
-  united.reference = reference;
+  std::vector<Shape> polygons;
+  for (const Shape& area : areas) {
+    for (size_t ring = 0; ring < area.PartCount(); ring = geo::PolygonEnd(area, ring)) {
+      polygons.push_back(area.PolygonOf(ring));
+    }
+  }
+  Shape united{.type = GeometryType::Polygon, .reference = reference};
+  for (const std::vector<size_t>& cluster : ClustersOf(polygons)) {
+    if (cluster.size() == 1) {
+      united.AddPart(polygons[cluster[0]]);
+      continue;
+    }
+    std::vector<geo::Geom> members;
+    for (const size_t i : cluster) members.push_back(geo::Mended(geo::ToGeos(polygons[i]), false));
+    const geo::Geom all = geo::Collect(GEOS_GEOMETRYCOLLECTION, std::move(members));
+    united.AddPart(geo::FromGeos(geo::Own(GEOSUnaryUnion_r(Geos(), all.get())).get(), GeometryType::Polygon));
+  }
   return united;
 }
 
@@ -126,7 +155,7 @@ class Bufferer {
   struct Region {
     Vertex middle;
     // In the plane round the middle: those of its runs, then their union.
-    std::vector<geo::Geom> buffers;
+    std::vector<Shape> buffers;
     Shape buffer;
   };
 
@@ -159,7 +188,7 @@ class Bufferer {
       }
     }
     for (Region& region : m_regions) {
-      region.buffer = geo::FromGeos(UnionOf(std::move(region.buffers)).get(), GeometryType::Polygon);
+      region.buffer = United(std::exchange(region.buffers, {}), nullptr);
     }
   }
 
@@ -188,7 +217,8 @@ class Bufferer {
       AddOpenPieces(run, 0, run.VertexCount(), &pieces);
       run = std::move(pieces);
     }
-    region->buffers.push_back(geo::Own(GEOSBuffer_r(Geos(), geo::ToGeos(run).get(), m_metres, m_chordsOfQuarter)));
+    const geo::Geom area = geo::Own(GEOSBuffer_r(Geos(), geo::ToGeos(run).get(), m_metres, m_chordsOfQuarter));
+    region->buffers.push_back(geo::FromGeos(area.get(), GeometryType::Polygon));
   }
 
   bool CarryBack(const Region& region, Shape* area) const {

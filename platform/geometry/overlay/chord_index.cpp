@@ -57,6 +57,8 @@ ChordIndex::ChordIndex(std::span<const Shape* const> shapes) {
 }
 
 void ChordIndex::Add(const Shape& shape) {
+  m_segments.reserve(m_segments.size() + shape.VertexCount());
+  m_chords.reserve(m_chords.size() + shape.VertexCount());
   if (!HasSegments(shape.type)) {
     for (size_t i = 0; i < shape.VertexCount(); ++i) {
       m_chords.push_back({shape.VertexAt(i), shape.VertexAt(i), static_cast<uint32_t>(m_segments.size())});
