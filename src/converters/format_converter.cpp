@@ -49,11 +49,22 @@ HRESULT ForEachLayer(const Conversion& conversion,
   return S_OK;
 }
 
-void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result) {
+namespace {
+
+void Warn(const ExportedLayer& layer, int64_t count, const String& loss, Converted* result) {
   if (count == 0) return;
-  result->warnings.push_back(Format("%s: in %d of its rows a text was too long for the format %s and was cut.",
-                                    layer.layer->DataSourceTypeAndName(), count, conversion.format));
+  result->warnings.push_back(Format("%s: in %d of its rows %s.", layer.layer->DataSourceTypeAndName(), count, loss));
   LogWarning("FormatConverter::Convert", result->warnings.back());
+}
+
+}  // namespace
+
+void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result) {
+  Warn(layer, count, Format("a text was too long for the format %s and was cut", conversion.format), result);
+}
+
+void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted* result) {
+  Warn(layer, count, "an infinite number became null", result);
 }
 
 }  // namespace orvane

@@ -34,7 +34,8 @@ HRESULT BuildUniqueOutputNames(const Conversion& conversion, const OutputFolder&
 HRESULT ForEachLayer(const Conversion& conversion,
                      const std::function<HRESULT(const ExportedLayer& layer, size_t place)>& work);
 
-// Tells the client and the log, unless `count` is 0.
+// Both tell the client and the log, unless `count` is 0.
 void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result);
+void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted* result);
 
 }  // namespace orvane

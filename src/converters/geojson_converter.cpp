@@ -1,5 +1,9 @@
 // One FeatureCollection that holds the features of all layers, one layer after the other.
 
+#include <algorithm>
+#include <cmath>
+#include <span>
+
 #include "converters/exported_rows.h"
 #include "converters/format_converter.h"
 #include "geodatabase/feature_writers.h"
@@ -13,7 +17,11 @@ namespace {
 
 constexpr char kMethod[] = "GeoJsonFormatConverter::Convert";
 
-HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer) {
+bool HasInfiniteNumber(std::span<const Cell> row) {
+  return std::ranges::any_of(row, [](const Cell& cell) { return cell.kind == Cell::Real && std::isinf(cell.r); });
+}
+
+HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer, Converted* result) {
   ExportedRows rows;
   const HRESULT opened = rows.Open(layer, {.describeCodes = conversion.domainDescriptions, .withBlobs = true});
   if (Failed(opened)) return Logged(opened, kMethod, "Failed to get cursor for dataset: %s", layer.table->Name());
@@ -22,8 +30,14 @@ HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, 
   format.shape.format = ShapeFormat::GeoJson;
   format.shape.projector = rows.GetProjector();
   FeatureJSON features(writer, rows.GetFields(), format);
-  const HRESULT written = rows.ForEach([&](const Cell* row) { return features.Write(row); });
-  return Failed(written) ? Logged(written, kMethod, "Failed to write row for dataset: %s", layer.table->Name()) : S_OK;
+  int64_t infinite = 0;
+  const HRESULT written = rows.ForEach([&](const Cell* row) {
+    infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
+    return features.Write(row);
+  });
+  if (Failed(written)) return Logged(written, kMethod, "Failed to write row for dataset: %s", layer.table->Name());
+  WarnOfInfiniteNumbers(layer, infinite, result);
+  return S_OK;
 }
 
 }  // namespace
@@ -40,8 +54,9 @@ HRESULT ConvertToGeoJson(const Conversion& conversion, Converted* result) {
   ISpatialReference* const reference = conversion.reference;
   if (!reference || reference->CurrentCode() != kWgs84) AppendCrs(reference, writer.Raw("crs"));
   writer.StartArray(gFeaturesName);
-  RETURN_IF_FAILED(ForEachLayer(
-      conversion, [&](const ExportedLayer& layer, size_t) { return WriteFeatures(conversion, layer, writer); }));
+  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
+    return WriteFeatures(conversion, layer, writer, result);
+  }));
   writer.EndArray();
   writer.EndObject();
   RETURN_IF_FAILED(writer.Finish());

@@ -37,7 +37,7 @@ TEST(ExportedValues, InCSV) {
       ReadBack(service.Export("csv"), "*"),
       ElementsAre("# ___Süd__a_b__c_.csv", "fid|größe_in_metern|größe_in_fuß|label|n|big|seen|day|x|y",
                   R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|-7|9007199254740993|2020-05-01 13:45:10.250|2021-02-03|9.5|53.25)",
-                  "2|||||||||", "3|1e+30|2|<r>=1+1</r>|0|5|1850-01-02||-70|-33"));
+                  "2|||||||||", "3|1e+30|2|<r>=1+1</r>|0|5|1850-01-02 00:00:00||-70|-33"));
   EXPECT_THAT(ReadBack(service.Export("csv", R"("replicaOptions": {"exportDateTimeFormat": "s"})"), "fid,seen"),
               ElementsAre(_, "1|2020-05-01T13:45:10", "2|", "3|1850-01-02T00:00:00"));
 }
@@ -100,6 +100,7 @@ TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {
   // As it stands in the file: this reader leaves the code to its caller.
   EXPECT_THAT(sheet.at(4), HasSubstr("'a_x005F_x000D_b'"));
   EXPECT_THAT(ReadBack(service.Export("kml"), "label"), Contains("a\uFFFD\uFFFDz"));
+  EXPECT_THAT(service.AskExport("geojson", "").At("warnings/0"), HasSubstr("in 1 of its rows an infinite number"));
 
   data.Sql("DELETE FROM spots WHERE fid = 1");
   const String kept = ReadBack(service.Export("shapefile"), "label").at(1);

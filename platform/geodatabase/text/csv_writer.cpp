@@ -52,7 +52,11 @@ String FormatDate(Date date, std::string_view format) {
       {"yyyy", &Calendar::year}, {"MM", &Calendar::month},  {"dd", &Calendar::day},
       {"HH", &Calendar::hour},   {"mm", &Calendar::minute}, {"ss", &Calendar::second}};
   Calendar calendar;
-  if (format.empty() || !ToCalendar(date, &calendar)) return DateText(date);
+  if (format.empty() || !ToCalendar(date, &calendar)) {
+    // All dates of a column in one form: readers look at the first ones to learn it.
+    const String text = DateText(date);
+    return text.find(':') == text.npos ? text + " 00:00:00" : text;
+  }
   String text;
   while (!format.empty()) {
     const auto* part = std::ranges::find_if(kParts, [&](const auto& row) { return format.starts_with(row.first); });
