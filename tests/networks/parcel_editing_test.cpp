@@ -263,16 +263,17 @@ TEST(ParcelEditing, DuplicatesAreNumberedAndOverlapOnlyOnOneFloor) {
 TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
   Neighbours land;
   land.Set(land.At("land_points", 0, 0), {{"IsFixed", 1}});
+  const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}});
   const auto before = land.Everything();
-  ASSERT_OK(land->UpdateParcelHistory({land.west}, true, land.record));
+  ASSERT_OK(land->UpdateParcelHistory({land.west, seed}, true, land.record));
   EXPECT_EQ(land.Counts(), "1 4 5");
   EXPECT_THAT(land.Errors(), IsEmpty());
 
   const Guid other = land.NewRecord();
   ASSERT_OK(land->ReassignFeaturesToRecord(land.record, other, true));
-  EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", other)), "1 3 1");
+  EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", other)), "2 3 1");
   EXPECT_THAT(land.Find("land_records", ""), SizeIs(1));
-  ASSERT_OK(land->UpdateParcelHistory({land.west}, false, kNullGuid));
+  ASSERT_OK(land->UpdateParcelHistory({land.west, seed}, false, kNullGuid));
   EXPECT_EQ(land.Everything(), before);
 }
 

@@ -85,7 +85,10 @@ void MoveLines(const Ledger& ledger, const Features& former, const Features& arr
   const Features rest = LinesOf(ledger, former);
   EnsureLines(ledger, polygons, arrived, rest, kNullGuid);
   const std::vector<Surplus> surplus = FindSurplus(ledger, rest, former);
-  for (const auto& [line, needed] : surplus) RefuseDependents(ledger, line);
+  for (const auto& [line, needed] : surplus) {
+    RefuseDependents(ledger, line);
+    RefuseLostValues(line, target);
+  }
   RetireSurplus(ledger, surplus, kNullGuid);
 }
 

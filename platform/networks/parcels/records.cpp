@@ -64,7 +64,7 @@ void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool histor
   ledger.CheckRecord(record, historic);
   std::map<std::pair<const FabricClass*, Guid>, Features> parcelsByRecord;
   for (const Feature& feature : ledger.Find(named, kRecordedRoles)) {
-    if (feature.of->role == ClassRole::ParcelPolygons)
+    if (feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed))
       parcelsByRecord[{feature.of, feature.GuidIn(kRetiredByRecord)}].push_back(feature);
     PutRecord(feature, kRetiredByRecord, historic ? record : kNullGuid);
   }
