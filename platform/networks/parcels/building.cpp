@@ -74,7 +74,9 @@ std::vector<Shape> FindLoops(const Features& lines) {
     return LoopsOf(ShapesOf(lines));
   } catch (const HResultError& error) {
     if (error.code != E_INVALIDARG) throw;
-    Fail(error.code, "%s Do it in parts, each with an extent of its own ('buildExtent').", error.text);
+    const std::optional<ErrorInfo> info = TakeErrorInfo();
+    Fail(error.code, "%s Do it in parts, each with an extent of its own ('buildExtent').",
+         info ? ErrorInfoText(*info) : error.text);
   }
 }
 
