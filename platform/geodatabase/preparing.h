@@ -18,8 +18,8 @@ struct TableInfo;
 // saved. E_DATA_LOCKED while a server has it open: its layers would not follow the change.
 HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace);
 
-// The classes in which rows of other programs would get no global id. The next unit of work mends them.
-std::vector<String> TablesToMend(IWorkspace* workspace);
+// The classes in which rows of other programs would have got no global id, until this unit of work began.
+std::vector<String> MendedTables(IWorkspace* workspace);
 
 struct ClassChange {
   ITable* table = nullptr;

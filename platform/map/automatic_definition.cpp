@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/text.h"
 #include "geodatabase/objects3d.h"
 #include "geodatabase/table.h"
 #include "geodatabase/templates.h"
@@ -15,6 +16,10 @@
 
 namespace kelvo {
 namespace {
+
+// Where desktop programs keep how they draw the layers. They run code that a style's form holds, so nobody may edit it
+// through a service that was not told to.
+constexpr std::string_view kStylesTable = "layer_styles";
 
 // Small things are drawn on top of large ones.
 int DrawingRank(const ComPtr<ITable>& table) {
@@ -40,6 +45,7 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
     if (!table || attachmentTables.contains(table->Id()) || IsTemplateTable(table) || IsAssetTable(table)) continue;
+    if (EqualNoCase(table->Name(), kStylesTable)) continue;
     if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);

@@ -71,9 +71,9 @@ HRESULT Apply(IWorkspace* workspace, std::string_view text, std::vector<String>*
   CheckMembers(document);
 
   Preparation work(workspace);
-  for (const String& name : TablesToMend(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
   EditGuard guard(workspace);
   RETURN_IF_FAILED(guard.Start());
+  for (const String& name : MendedTables(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
   MakeMembers(work, document);
   // Saving would move the file's clock.
   if (!work.made.empty()) RETURN_IF_FAILED(guard.Commit());

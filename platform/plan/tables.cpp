@@ -108,6 +108,11 @@ void ReadTable(Preparation& work, EntryReader& entry, TablePlan* plan) {
   plan->reference = ReadReference(entry);
   plan->table ? CheckShapeIsKept(entry, *plan) : BeginNewTable(entry, plan);
   ReadTableEntry(work, entry, &plan->wanted);
+  const auto isStill = [&](int position, FieldType type) { return plan->wanted.fields[position].type == type; };
+  const int shape = plan->wanted.shape;
+  if (!plan->table && (!isStill(0, FieldType::OID) || (shape >= 0 && !isStill(shape, FieldType::Geometry)))) {
+    entry.Reject("fields", "names 'object_id' or 'shape', which a new table has already");
+  }
   if (Registration kind{}; ReadWord(entry, "history", kHistories, &kind)) plan->history = kind;
   entry.Read("globalIds", &plan->globalIds);
   if (plan->globalIds && plan->table && !plan->wanted.editable) entry.Reject("globalIds", "needs an editable table");

@@ -151,6 +151,11 @@ HRESULT NumberVariant(const Cell& cell, FieldType type, Variant* value) {
     *value = static_cast<float>(number.Number());
   } else {
     const std::optional<int64_t> whole = WholeNumberOf(number);
+    if (!whole && cell.kind == Cell::Real && std::isfinite(cell.r)) {
+      // Another program's fraction in a column of whole numbers.
+      *value = cell.r;
+      return S_OK;
+    }
     if (!whole || !FitsInteger(*whole, type)) return E_FIELD_VALUE;
     *value = type == FieldType::SmallInteger ? Variant(static_cast<int16_t>(*whole))
              : type == FieldType::Integer    ? Variant(static_cast<int32_t>(*whole))

@@ -167,7 +167,10 @@ int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* 
   for (int column = 0; column < std::ssize(kinds); ++column) {
     sqlite3_value* value = sqlite3_column_value(statement, column);
     cells[column] = CellOf(value, kinds[column]);
-    if (cells[column].IsNull() && misfit < 0 && sqlite3_value_type(value) != SQLITE_NULL) misfit = column;
+    if (!cells[column].IsNull() || sqlite3_value_type(value) == SQLITE_NULL) continue;
+    // A fraction in a column of whole numbers, where other programs may put it, and in the sum of one.
+    if (kinds[column] == Cell::Int) cells[column] = CellOf(value, Cell::Real);
+    if (cells[column].IsNull() && misfit < 0) misfit = column;
   }
   return misfit;
 }

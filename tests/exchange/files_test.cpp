@@ -98,6 +98,37 @@ TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {
   EXPECT_THAT(Rows(data.wells, "name", "object_id >= 4"), ElementsAre("Fetched"));
 }
 
+// Older copies lack the triggers that give such a row an id of its own.
+TEST(FileSync, PutsRightTheIdOfACopiedRow) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  for (const String& name : copy.Rows("SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'wells'")) {
+    copy.Run("DROP TRIGGER " + QuoteName(name));
+  }
+  copy.Run(AddWell(1, "Half") +
+           "UPDATE wells SET global_id = global_id || '_1}' WHERE name = 'Half'; INSERT INTO kelvo_change SELECT NULL, "
+           "d.id, w.global_id, '*' FROM wells w, kelvo_delta_table d WHERE w.name = 'Half' AND d.name = 'WELLS'");
+  service.SendUpload(copy);
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  const std::vector<String> halves = Rows(data.wells, "global_id", "name = 'Half'");
+  ASSERT_EQ(halves.size(), 1u);
+  EXPECT_EQ(halves[0].size(), 38u);
+  EXPECT_EQ(copy.Rows("SELECT global_id FROM wells WHERE name = 'Half'"), halves);
+}
+
+TEST(FileSync, CopesWithASpatialIndexThatWasMadeInTheCopy) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  Gdal({"ogrinfo", "-q", copy.Path(), "-sql", "SELECT CreateSpatialIndex('wells', 'shape')"});
+  EXPECT_ANY_THROW(copy.Run("UPDATE wells SET a = 1"));
+  Update(data.wells, 1, {{"a", 7}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(copy.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("7"));
+  copy.Run("UPDATE wells SET a = 8 WHERE name = 'Near'");
+}
+
 TEST(FileSync, TellsARowThatIsAddedAnewFromARepeatWithOnlyUploadsBetween) {
   for (const Registration history : {kPerLayer, Registration::BranchVersioned}) {
     WellField data(history);

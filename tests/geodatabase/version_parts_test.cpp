@@ -88,7 +88,9 @@ TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
 }
 
 TEST_F(Parts, WhoseWholeWasGoneBeforeTheVersionBeganStayAsTheyAre) {
+  // As older versions left them, which did not follow what other programs delete.
   file.Sql("DELETE FROM houses");
+  file.Sql("UPDATE kelvo_geodatabase SET seen = last_moment");
   EXPECT_FALSE(plan.Reconcile());
   Update(planned.rooms, 1, {{"name", "hall"}});
   EXPECT_FALSE(plan.Reconcile());

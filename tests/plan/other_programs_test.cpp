@@ -83,7 +83,6 @@ TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
     ASSERT_NE(GdalComplaints(data.Path()), "");
 
     if (byPlan) {
-      Must(data->Refresh());
       EXPECT_THAT(Prepare(data, "{}"), ElementsAre("wells: global ids for other programs' rows"));
     } else {
       data.Connect();

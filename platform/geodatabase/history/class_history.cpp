@@ -183,6 +183,17 @@ String ClassHistory::Each(std::string_view pattern) const {
   return list;
 }
 
+// A name that the inner query does not know is looked for in the one round it.
+String ClassHistory::ValuesOf(std::string_view objectId) const {
+  String list;
+  for (const HistoryColumn& column : columns) {
+    if (!column.isKept) continue;
+    list += Sql(", (SELECT (SELECT $column FROM $T t WHERE t.$key = $id) FROM (SELECT NULL AS $column))",
+                {{"id", objectId}, {"column", column.inTable}});
+  }
+  return list;
+}
+
 // The images of a row follow one another, so only the first that ends after the moment can hold at it.
 String ClassHistory::ImageAt(std::string_view objectId, std::string_view version, std::string_view moment) const {
   return Sql(R"((SELECT CASE WHEN s.h_from <= $m THEN s.h_id END FROM $H s

@@ -99,7 +99,7 @@ String WriteFirstImageOfOld(const ClassHistory& history) {
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, 0, 0, OLD.$key $values); END)",
                      {{"lacks", LacksFirstImage(history, history.Sql("OLD.$key"))},
                       {"images", history.Each(", $image")},
-                      {"values", history.Each(", OLD.$column")}});
+                      {"values", history.ValuesOf(history.Sql("OLD.$key"))}});
 }
 
 String WriteFirstImagesOfReplaced(const ClassHistory& history) {
@@ -107,9 +107,10 @@ String WriteFirstImagesOfReplaced(const ClassHistory& history) {
   const String rows = history.Sql("FROM $T r WHERE (r.$key = NEW.$key $sameGlobalId) AND $lacks",
                                   {{"sameGlobalId", globalId ? Format("OR r.%1 = NEW.%1", globalId->inTable) : ""},
                                    {"lacks", LacksFirstImage(history, history.Sql("r.$key"))}});
-  return history.Sql(R"(WHEN EXISTS (SELECT 1 $rows) BEGIN
+  return history.Sql(
+      R"(WHEN EXISTS (SELECT 1 $rows) BEGIN
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images) SELECT 0, 0, 0, r.$key $values $rows; END)",
-                     {{"rows", rows}, {"images", history.Each(", $image")}, {"values", history.Each(", r.$column")}});
+      {{"rows", rows}, {"images", history.Each(", $image")}, {"values", history.ValuesOf(history.Sql("r.$key"))}});
 }
 
 // By the columns that the first rows have, whatever has become of those of the plain table.

@@ -72,7 +72,6 @@ void HistoryState::FollowCatalogue() {
   });
   lastSources.clear();
   branchViews.clear();
-  tablesChecked = false;
 }
 
 ClassHistoryPtr HistoryState::HistoryOf(int32_t dataset) {

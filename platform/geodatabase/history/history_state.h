@@ -42,7 +42,6 @@ struct HistoryState {
   std::map<int32_t, std::pair<RowState, TableSource>> lastSources;  // an edit asks for the same one for each row
   std::set<int32_t> branchViews;
   bool viewsMadeInUnit = false;  // an undo may take them away
-  bool tablesChecked = false;
 
   bool hasFunctions = false;
   bool usesBranches = false;
@@ -55,6 +54,7 @@ struct HistoryState {
   Moment foreignMoment = 0;  // in a file without our clock
   Moment operationMoment = 0;
   std::set<int64_t> writable, written;
+  std::vector<String> mended;  // classes that had lost the triggers of their ids
   int64_t branchBeingWritten = 0;
   // A continued operation: the branch, and the moment that its images carry.
   std::optional<RowState> held;

@@ -8,10 +8,10 @@
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/sessions.h"
-#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/history/version_table.h"
-#include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/catalogue_tables.h"
 
 namespace kelvo {
 
@@ -19,27 +19,13 @@ using namespace history;
 
 namespace {
 
-// Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
-void CatchUpWithTables(HistoryState& state) {
-  state.FollowCatalogue();
-  if (state.tablesChecked) return;
-  const CataloguePtr catalogue = state.catalogue;
-  for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (entry->lacksGlobalIdTriggers) ThrowIfFailed(schema::MendGlobalIds(state.store.Connection(), *entry));
-    if (!entry->table || entry->table->registration == Registration::NotVersioned) continue;
-    const ClassHistoryPtr history = state.HistoryOf(entry->id);
-    if (entry->lacksGlobalIdTriggers || !history->IsComplete() ||
-        !FindsRowsByOtherKeys(state.store.Connection(), *history)) {
-      ThrowIfFailed(state.store.History().Register(entry->id, entry->table->registration));
-    }
-  }
-  state.tablesChecked = true;
-  ThrowIfFailed(state.store.Refresh());
-}
-
-// Gives up at once when somebody else writes: the committed moment is as safe, only older.
+// From here on no row of another program shares the moment. Gives up at once when somebody else writes: the committed
+// moment is as safe, only older.
 void RaiseClockIfFree(SqliteConnection& connection) {
-  Query raise(connection, "UPDATE kelvo_geodatabase SET last_moment = ?1 WHERE last_moment < ?1", NowMoment());
+  Query raise(connection, R"(
+      UPDATE kelvo_geodatabase SET seen = iif(seen = last_moment, max(last_moment, ?1), seen),
+        last_moment = max(last_moment, ?1), busy = 0 WHERE busy < 0 OR last_moment < ?1)",
+              NowMoment());
   const SqliteLockWait noWait(connection, 0);
   sqlite3_step(raise.Handle());
   raise.Reset();
@@ -85,10 +71,11 @@ HRESULT HistoryStore::PrepareUnit() {
 HRESULT HistoryStore::BeginUnit() {
   return Guarded([&] {
     m_state->inUnit = true;
+    m_state->mended.clear();
     m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
     if (!m_store.GetCatalogue()->isOurs) return S_OK;
     m_state->TakeMoment();
-    CatchUpWithTables(*m_state);
+    if (m_store.HasNews()) FollowOtherPrograms(*m_state);
     return S_OK;
   });
 }
@@ -132,7 +119,9 @@ HRESULT HistoryStore::FinishUnit() {
     }
     for (EditLog* log : m_state->editLogs) log->CloseUnit(*m_state);
     IndexPastOfEdited(*m_state);
-    return m_store.Execute("UPDATE kelvo_geodatabase SET busy = 0");
+    return m_store.Execute(
+        "UPDATE kelvo_geodatabase SET busy = 0, seen = last_moment, "
+        "tables_seen = (SELECT schema_version FROM pragma_schema_version)");
   });
 }
 
@@ -163,9 +152,17 @@ HRESULT HistoryStore::GetMoment(Moment* moment) {
       *moment = m_state->foreignMoment;
       return S_OK;
     }
-    if (!m_state->inUnit && !m_store.IsReadOnly()) RaiseClockIfFree(m_store.Connection());
-    *moment = m_state->held ? m_state->held->moment : m_state->LastMoment();
-    return S_OK;
+    if (m_state->inUnit) {
+      *moment = m_state->held ? m_state->held->moment : m_state->LastMoment();
+      return S_OK;
+    }
+    if (!m_store.IsReadOnly()) {
+      ThrowIfFailed(m_store.Refresh());
+      m_store.CatchUp();
+      if (m_store.GetCatalogue()->format == schema::kCatalogueFormat) RaiseClockIfFree(m_store.Connection());
+    }
+    // Rows that another program goes on writing may still take the newest moment.
+    return m_store.QueryInteger("SELECT last_moment - (busy < 0) FROM kelvo_geodatabase", moment);
   });
 }
 

@@ -4,11 +4,13 @@
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_definition.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/workspace_object.h"
@@ -154,12 +156,6 @@ void DropTriggers(SqliteConnection& connection, std::string_view images) {
   }
 }
 
-// Triggers are plain SQL, since other programs run them too. For them `busy` is 0, and each of their rows takes a
-// moment of its own.
-constexpr std::string_view kForeignMoment = R"(
-      UPDATE kelvo_geodatabase
-        SET last_moment = max(last_moment + 1, CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)) WHERE busy = 0;)";
-
 // From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row.
 String WriteImageOfNew(const ClassHistory& history) {
   return history.Sql(
@@ -168,18 +164,9 @@ String WriteImageOfNew(const ClassHistory& history) {
         SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r WHERE r.$key = NEW.$key;
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
         WHERE changes() AND fid = NEW.$key AND h_version = 0 AND h_to = $LIVE AND h_id <> last_insert_rowid();)",
-      {{"takeMoment", kForeignMoment}, {"images", history.Each(", $image")}, {"values", history.Each(", r.$column")}});
-}
-
-String WriteDeleteOfOld(const ClassHistory& history) {
-  return history.Sql(R"($takeMoment
-      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
-        WHERE fid = OLD.$key AND h_version = 0 AND h_to = $LIVE;
-      INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
-        VALUES (0, (SELECT last_moment FROM kelvo_geodatabase), 1, OLD.$key $values);)",
-                     {{"takeMoment", kForeignMoment},
-                      {"images", history.Each(", $image")},
-                      {"values", history.Each(", OLD.$column")}});
+      {{"takeMoment", kForeignMoment},
+       {"images", history.Each(", $image")},
+       {"values", history.ValuesOf(history.Sql("NEW.$key"))}});
 }
 
 // The condition for the images of DEFAULT whose rows have left the table unnoticed.
@@ -194,6 +181,12 @@ String WriteDeletes(const ClassHistory& history, std::string_view images) {
         SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 1, fid $columns FROM $H WHERE $images;
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) WHERE $images;)",
                      {{"columns", history.Each(", $image")}, {"images", images}});
+}
+
+// With the values of the last image, since a dropped column would leave OLD without them.
+String WriteDeleteOfOld(const ClassHistory& history) {
+  return String(kForeignMoment) +
+         WriteDeletes(history, history.Sql("fid = OLD.$key AND h_version = 0 AND h_to = $LIVE AND NOT h_deleted"));
 }
 
 // See unique_keys.h. Our own edits replace rows too, where the table or a trigger of the user's says so.
@@ -339,13 +332,20 @@ HRESULT HistoryStore::CreateTables() {
 }
 
 HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
-  if (registration == Registration::NotVersioned) return S_OK;
   return Guarded([&] {
     SqliteConnection& connection = m_store.Connection();
-    const ClassHistory before = ClassHistory::Read(connection, dataset);
+    ClassHistory before = ClassHistory::Read(connection, dataset);
+    DropNoteTriggers(connection, dataset);
+    if (registration == Registration::NotVersioned) {
+      CreateNoteTriggers(connection, before);
+      return S_OK;
+    }
     CheckKind(connection, before, registration);
     const bool hasImages = QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0;
     // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
+    if (!hasImages && !before.hasRisingKey && !before.keyName.empty()) {
+      if (Yields(schema::MakeKeyRising(connection, before.tableName))) before = ClassHistory::Read(connection, dataset);
+    }
     if (!hasImages || before.keyName.empty()) CheckKey(before);
     if (hasImages) {
       FollowTable(connection, before);

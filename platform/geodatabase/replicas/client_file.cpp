@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/schema/global_ids.h"
@@ -59,6 +60,23 @@ constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE tabl
   AND global_id NOT IN (SELECT r.global_id FROM delta.kelvo_delta_result r JOIN delta.kelvo_delta_table t
     ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0);
 )";
+
+// A program may have made one in the copy, whose triggers call functions that plain SQLite lacks.
+constexpr std::string_view kSpatialTriggerNames[] = {"insert",  "update1", "update2", "update3", "update4",
+                                                     "update5", "update6", "update7", "delete"};
+
+String DropSpatialIndexOf(const Share& share) {
+  if (share.Info().shape < 0) return {};
+  const String index = "rtree_" + share.name + "_" + share.Info().fields[share.Info().shape].name;
+  String script;
+  for (const std::string_view name : kSpatialTriggerNames) {
+    script += Format("DROP TRIGGER IF EXISTS main.%s;\n", QuoteName(index + "_" + String(name)));
+  }
+  return script + Format(
+                      "DROP TABLE IF EXISTS main.%s;\nDELETE FROM main.gpkg_extensions WHERE table_name = %s "
+                      "COLLATE NOCASE AND extension_name = 'gpkg_rtree_index';\n",
+                      QuoteName(index), QuoteText(share.name));
+}
 
 // The server has or had this row of ours, though its answer never came: from here on only changed fields go up.
 constexpr std::string_view kForgetInserts = R"(DELETE FROM main.kelvo_change AS c WHERE table_id = $id AND field = '*'
@@ -230,6 +248,8 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     record.id = ++id;
     WriteTableRecord(connection, record);
     const TableSql sql{share, std::to_string(id)};
+    // It has a log of its own, and a download writes it too.
+    history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
     ThrowIfFailed(connection.Execute(LogTriggers(sql)));
     script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
@@ -240,7 +260,10 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
 
 String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables) {
   String script = Fill(kDownloadHead, {{"replica", QuoteText(replica.id)}});
-  for (const ScriptTable& table : tables) script += CheckAndForget(replica, table);
+  for (const ScriptTable& table : tables) {
+    script += CheckAndForget(replica, table);
+    if (!table.kinds.empty()) script += DropSpatialIndexOf(*table.share);
+  }
   script += kHoldLog;
   for (const ScriptTable& table : tables) script += Apply(table);
   if (replica.model == SyncModel::PerLayer) {

@@ -17,6 +17,7 @@
 namespace kelvo::replicas {
 namespace {
 
+constexpr size_t kGuidLength = 38;  // in braces
 constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 
 }  // namespace
@@ -54,7 +55,9 @@ bool SentRows::Next(SentRow* row) {
   const std::string_view text = m_rows.Text(kGlobalIdColumn);
   const std::optional<Guid> globalId = GuidOf(text);
   row->globalId = globalId ? GuidText(*globalId) : String();
-  if (!globalId) row->flaw = ErrorOf(EditErrorKind::GlobalIdEmpty);
+  const bool isAppended = !globalId && text.starts_with('{') && GuidOf(text.substr(0, kGuidLength));
+  row->appended = isAppended ? text : "";
+  if (!globalId && !isAppended) row->flaw = ErrorOf(EditErrorKind::GlobalIdEmpty);
   if (!row->flaw) ReadChoice(row);
   for (size_t i = 0; i < m_fields.size() && !row->flaw; ++i) {
     if (!m_isSet[i]) continue;

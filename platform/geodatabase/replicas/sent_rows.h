@@ -15,7 +15,10 @@ struct SentRow {
     Variant value;
   };
 
-  String globalId;  // in braces and capitals, if it is a GUID
+  String globalId;  // in braces and capitals
+  // What the client has in place of it: some programs append "_1" to the id of a copied row, and copies that were made
+  // by older versions keep that. `globalId` is then for the upload to find.
+  String appended;
   // Of the fields that the client has set. A shape is in the class's reference.
   std::vector<Value> values;
   std::optional<EditError> flaw;  // why it cannot be taken

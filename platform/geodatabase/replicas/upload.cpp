@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/hash.h"
 #include "base/property_set.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -72,7 +73,10 @@ class TableUpload {
 
   void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
     SentRows rows(delta, m_share, kind, reference);
-    for (SentRow row; rows.Next(&row);) TakeOrWait(row, kind);
+    for (SentRow row; rows.Next(&row);) {
+      if (!row.flaw && !row.appended.empty()) Identify(delta.Header().replica, &row);
+      TakeOrWait(row, kind);
+    }
   }
 
   void TakeWaitingRows() {
@@ -158,6 +162,27 @@ class TableUpload {
           SELECT min(+h_from) AS born FROM $H WHERE $image = ?1 AND +h_version IN (0, ?2) GROUP BY +fid)),
         (SELECT -1 FROM $T WHERE $column = ?1)))",
                                    {{"image", globalId->inImages}, {"column", globalId->inTable}});
+  }
+
+  // The row that had the text until it was mended; else an id that a repeated upload gives again. The client gets the
+  // row under its true id, in place of its own.
+  void Identify(std::string_view replica, SentRow* sent) {
+    if (m_info.registration != Registration::NotVersioned) {
+      const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
+      const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
+      history::Query mended(m_store.Connection(),
+                            images->Sql("SELECT r.$column FROM $H h JOIN $T r ON r.$key = h.fid WHERE h.$image = ?",
+                                        {{"column", globalId->inTable}, {"image", globalId->inImages}}),
+                            sent->appended);
+      if (mended.Next()) sent->globalId = mended.Text(0);
+    }
+    if (sent->globalId.empty()) {
+      Md5 digest;
+      digest.Update(replica);
+      digest.Update(sent->appended);
+      sent->globalId = GuidText(digest.AsGuid());
+    }
+    m_own.toCorrect.insert({sent->appended, sent->globalId});
   }
 
   static ComPtr<IRow> RowOf(ITable* table, int64_t id) {

@@ -1,6 +1,7 @@
 #include "geodatabase/row_mapper.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/property_set.h"
 #include "base/text.h"
@@ -65,6 +66,7 @@ class RowMapper::Mapping {
     int32_t subtype = 0;
     RETURN_IF_FAILED(FindSubtype(stored, &subtype));
     for (int field = 0; field < m_fields.Count(); ++field) {
+      if (stored && KeepsFraction(field, stored)) continue;
       RETURN_IF_FAILED(m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype));
     }
     if (!shape || !TakesShapes()) return S_OK;
@@ -80,7 +82,8 @@ class RowMapper::Mapping {
     }
     const Fields& rowFields = row->GetFields();
     for (int field = 0; field < m_fields.Count(); ++field) {
-      if (m_given[field]) RETURN_IF_FAILED(WriteValue(field, *m_given[field], row, PositionIn(rowFields, field)));
+      if (!m_given[field] || (!m_how.insert && KeepsFraction(field, row))) continue;
+      RETURN_IF_FAILED(WriteValue(field, *m_given[field], row, PositionIn(rowFields, field)));
     }
     for (const auto& [field, value] : m_stamps) RETURN_IF_FAILED(row->PutRaw(PositionIn(rowFields, field), value));
     if (!shape || !TakesShapes()) return S_OK;
@@ -191,6 +194,15 @@ class RowMapper::Mapping {
     if (!domain || Allows(*domain, value)) return S_OK;
     return Refuse(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                         FirstChars(value.AsText(), 80), column.name, domain->name));
+  }
+
+  // Other programs store fractions in columns of whole numbers. A client that sends one back has not changed it.
+  bool KeepsFraction(int field, IRow* stored) const {
+    const Variant* given = m_given[field];
+    if (!given || given->Type() != VT_R8 || CellKindOf(m_fields[field].type) != Cell::Int) return false;
+    Variant present;
+    return given->Number() != std::trunc(given->Number()) &&
+           stored->GetValue(PositionIn(stored->GetFields(), field), &present) == S_OK && present == *given;
   }
 
   HRESULT MoveDate(int field, Variant* value) const {

@@ -116,6 +116,7 @@ class CatalogueReader {
   HRESULT ReadHead() {
     return ForEachRow(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase", [&](auto& row) {
       if (row.Integer(0) > kCatalogueFormat) return Refuse(E_DATABASE, "The file was written by a newer program.");
+      m_catalogue.format = static_cast<int32_t>(row.Integer(0));
       m_catalogue.version = row.Integer(2);
       m_catalogue.timeZone = row.Text(3);
       return ParseGuid(row.Text(1), &m_catalogue.guid);

@@ -55,6 +55,7 @@ struct Catalogue {
   DatasetEntryPtr Find(const Guid& catalogId) const;
 
   bool isOurs = false;  // false for a foreign GeoPackage: none of the kelvo_ tables exists
+  int32_t format = 0;   // of our tables
   Guid guid;
   String timeZone = "UTC";
   // Of the file when this was read: SQLite's counter and ours.

@@ -59,7 +59,8 @@ INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
 constexpr std::string_view kOurTables = R"sql(
 CREATE TABLE kelvo_geodatabase(
   guid TEXT NOT NULL, format INTEGER NOT NULL, version INTEGER NOT NULL, time_zone TEXT NOT NULL,
-  last_moment INTEGER NOT NULL DEFAULT 0, busy INTEGER NOT NULL DEFAULT 0);
+  last_moment INTEGER NOT NULL DEFAULT 0, busy INTEGER NOT NULL DEFAULT 0, seen INTEGER NOT NULL DEFAULT 0,
+  tables_seen INTEGER NOT NULL DEFAULT 0);
 CREATE TABLE kelvo_dataset(
   id INTEGER PRIMARY KEY AUTOINCREMENT, guid TEXT NOT NULL UNIQUE, name TEXT NOT NULL COLLATE NOCASE UNIQUE,
   table_name TEXT, type INTEGER NOT NULL, parent INTEGER NOT NULL DEFAULT 0, spatial_reference TEXT, definition TEXT,
@@ -98,6 +99,13 @@ CREATE TABLE kelvo_reserved_ids(
   dataset INTEGER NOT NULL, first INTEGER NOT NULL, count INTEGER, session TEXT, PRIMARY KEY(dataset, first));
 )sql";
 
+// What other programs have written in tables without a history, until it is followed; `field` and `value` are the keys
+// of a deleted row.
+constexpr std::string_view kOtherEdits = R"sql(
+CREATE TABLE kelvo_other_edit(dataset INTEGER NOT NULL, fid INTEGER NOT NULL, field TEXT, value);
+CREATE INDEX kelvo_other_edit_row ON kelvo_other_edit(dataset, fid);
+)sql";
+
 // A row for the whole file or for a user's table would make other programs warn against editing.
 constexpr std::string_view kListOurTables = R"sql(
 DELETE FROM gpkg_extensions WHERE extension_name = 'kelvo_geodatabase';
@@ -124,8 +132,18 @@ HRESULT CreateGeoPackage(SqliteConnection& connection) {
 HRESULT CreateCatalogueTables(SqliteConnection& connection) {
   RETURN_IF_FAILED(connection.Execute(kGeoPackageOptions));
   RETURN_IF_FAILED(connection.Execute(kOurTables));
+  RETURN_IF_FAILED(connection.Execute(kOtherEdits));
   return connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
                             GuidText(NewGuid()), kCatalogueFormat);
+}
+
+HRESULT UpdateCatalogueTables(SqliteConnection& connection) {
+  RETURN_IF_FAILED(connection.Execute(R"(
+      ALTER TABLE kelvo_geodatabase ADD COLUMN seen INTEGER NOT NULL DEFAULT 0;
+      ALTER TABLE kelvo_geodatabase ADD COLUMN tables_seen INTEGER NOT NULL DEFAULT 0;)"));
+  RETURN_IF_FAILED(connection.Execute(kOtherEdits));
+  // Nobody knows any more which of the rows until now are other programs'.
+  return connection.Execute("UPDATE kelvo_geodatabase SET seen = last_moment, format = ?", kCatalogueFormat);
 }
 
 HRESULT ListOurTables(SqliteConnection& connection) {

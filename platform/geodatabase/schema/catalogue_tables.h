@@ -5,13 +5,17 @@
 // Makes the tables of a GeoPackage and those of our catalogue.
 namespace kelvo::schema {
 
-// Of our tables. A file with a higher one is refused.
-inline constexpr int32_t kCatalogueFormat = 1;
+// Of our tables and triggers. A file with a higher one is refused, one with a lower one is brought up to date by the
+// first unit of work.
+//   2: `seen`, and other programs' rows share moments
+inline constexpr int32_t kCatalogueFormat = 2;
 
 // Makes an empty database a GeoPackage without tables of ours.
 HRESULT CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
 HRESULT CreateCatalogueTables(SqliteConnection& connection);
+// Gives the tables of an older file what they lack.
+HRESULT UpdateCatalogueTables(SqliteConnection& connection);
 // After every change of the schema.
 HRESULT RaiseCatalogueVersion(SqliteConnection& connection);
 // In gpkg_extensions, for other programs: before a changed schema is saved.

@@ -12,5 +12,7 @@ HRESULT ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* i
 HRESULT WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info);
 // Those of fields, subtypes, rules and field groups.
 HRESULT DeleteClassRows(SqliteConnection& connection, int32_t dataset);
+// All that the catalogue has of a dataset.
+HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id);
 
 }  // namespace kelvo::schema

@@ -42,15 +42,6 @@ HRESULT CheckControllers(const Catalogue& catalogue, const Doomed& doomed) {
   return S_OK;
 }
 
-HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
-  RETURN_IF_FAILED(DeleteClassRows(connection, id));
-  for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
-    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
-  }
-  RETURN_IF_FAILED(DeleteControl(connection, id));
-  return connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
-}
-
 HRESULT DeleteDataset(Store& store, const DatasetEntry& entry) {
   const bool isRegistered = entry.guid != kNullGuid;
   if (entry.table && isRegistered) RETURN_IF_FAILED(store.History().Drop(entry.id));
@@ -59,6 +50,15 @@ HRESULT DeleteDataset(Store& store, const DatasetEntry& entry) {
 }
 
 }  // namespace
+
+HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
+  RETURN_IF_FAILED(DeleteClassRows(connection, id));
+  for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
+    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
+  }
+  RETURN_IF_FAILED(DeleteControl(connection, id));
+  return connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
+}
 
 HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {
   SchemaChange change(workspace);

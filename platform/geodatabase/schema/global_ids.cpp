@@ -15,10 +15,25 @@ constexpr std::string_view kNewGuid =
     "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
     "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
+// For GLOB: a GUID in braces and capitals.
+String GuidPattern() {
+  String pattern = "'{";
+  for (const int digits : {8, 4, 4, 4, 12}) {
+    for (int i = 0; i < digits; ++i) pattern += "[0-9A-F]";
+    pattern += digits == 12 ? "}'" : "-";
+  }
+  return pattern;
+}
+
 String TriggerPrefix(const TableInfo& info) { return Format("kelvo_ids_%d", info.id); }
 
 // NULL for a value that is NULL or empty.
 String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(trim(%s, '{}'), '')) || '}'", value); }
+
+// `otherwise` for what is no GUID at all. Some programs see a unique text and append "_1" to that of a copied row.
+String InOurFormOr(std::string_view value, std::string_view otherwise) {
+  return Format("CASE WHEN %1 GLOB %2 THEN %1 ELSE %3 END", InOurForm(value), GuidPattern(), otherwise);
+}
 
 // Random GUIDs, each from a stretch of its own above that of the last: indexes on them then need no sorting.
 class RisingGuids {
@@ -69,7 +84,7 @@ HRESULT DropComputedDefault(SqliteConnection& connection, std::string_view table
 
 }  // namespace
 
-String LacksGlobalId(std::string_view value) { return Format("((%s = %s) IS NOT 1)", value, InOurForm(value)); }
+String LacksGlobalId(std::string_view value) { return Format("((%s GLOB %s) IS NOT 1)", value, GuidPattern()); }
 
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
   return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
@@ -84,11 +99,11 @@ HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& in
   return CreateTriggers(connection, table,
                         Format(R"(
       CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5
-        BEGIN UPDATE %2 SET %3 = coalesce(%6, %7) WHERE %4 = NEW.%4; END;
+        BEGIN UPDATE %2 SET %3 = %6 WHERE %4 = NEW.%4; END;
       CREATE TRIGGER %1_update BEFORE UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
         BEGIN SELECT RAISE(ABORT, 'A row keeps its global id, in braces and capitals.'); END;)",
                                TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
-                               InOurForm("NEW." + column), kNewGuid));
+                               InOurFormOr("NEW." + column, kNewGuid)));
 }
 
 GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }
@@ -115,7 +130,7 @@ HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Fi
   String value = InOurForm(column);
   if (field.type == FieldType::GlobalID) {
     RETURN_IF_FAILED(OfferRisingGuids(connection, table, NewGuidSecret()));
-    value = Format("iif(%1 IS NULL, %2(), %3)", column, kNextGuidFunction, value);
+    value = InOurFormOr(column, Format("%s()", kNextGuidFunction));
   }
   return ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));
 }
@@ -125,9 +140,8 @@ HRESULT MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
   const String column = QuoteName(info.fields[info.globalId].name);
   RETURN_IF_FAILED(DropComputedDefault(connection, entry.tableName));
   // An id that differs from another in its form alone must not keep the file from being edited.
-  RETURN_IF_FAILED(
-      connection.Execute(Format("UPDATE OR IGNORE %s SET %s = coalesce(%s, %s) WHERE %s", QuoteName(entry.tableName),
-                                column, InOurForm(column), kNewGuid, LacksGlobalId(column))));
+  RETURN_IF_FAILED(connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName),
+                                             column, InOurFormOr(column, kNewGuid), LacksGlobalId(column))));
   return CreateGlobalIdTriggers(connection, info, entry.tableName);
 }
 

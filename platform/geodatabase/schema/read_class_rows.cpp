@@ -68,8 +68,11 @@ HRESULT ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info
   const auto describe = [&](const SqliteStatement& row) {
     const int position = FieldAt(row, 0, *info);
     if (position < 0) return S_OK;
+    // The real key is the one object id, whatever column held it before another program wrote the table anew.
+    const auto type = static_cast<FieldType>(row.Integer(1));
+    if ((type == FieldType::OID) != (position == info->objectId)) return S_OK;
     Field& field = info->fields[position];
-    field.type = static_cast<FieldType>(row.Integer(1));
+    field.type = type;
     field.alias = row.Text(2);
     field.modelName = row.Text(3);
     field.length = IntegerAt(row, 4);

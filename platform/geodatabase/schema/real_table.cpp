@@ -50,8 +50,44 @@ bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std
   return false;
 }
 
+// By some of their cells. A computed column of a view has no declared type, and CREATE TABLE AS writes none but NUM for
+// dates and decimal numbers alike.
+HRESULT ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, std::span<const int> untyped,
+                         Fields* fields) {
+  if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return S_OK;
+  constexpr std::string_view kDay = "'[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]'";
+  constexpr int kFacts = 6;
+  String facts;
+  for (const int field : untyped) {
+    facts += Format(
+        "%1 max(typeof(%2) = 'integer'), max(typeof(%2) = 'real'), max(typeof(%2) = 'text'), max(typeof(%2) = 'blob'), "
+        "min(iif(%2 IS NULL, NULL, substr(%2, 1, 10) GLOB %3)), max(length(%2) > 10)",
+        facts.empty() ? "SELECT" : ",", QuoteName((*fields)[field].name), kDay);
+  }
+  SqliteStatement cells;
+  RETURN_IF_FAILED(
+      connection.Prepare(facts + " FROM (SELECT * FROM " + QuoteName(entry.tableName) + " LIMIT 200)", &cells));
+  RETURN_IF_FAILED(cells.Step());
+  int column = 0;
+  for (const int field : untyped) {
+    const auto is = [&](int fact) { return cells.Integer(column + fact) != 0; };
+    FieldType& type = (*fields)[field].type;
+    const bool isText = is(2);
+    if (isText) {
+      type = is(0) || is(1) || !is(4) ? FieldType::String : is(5) ? FieldType::Date : FieldType::DateOnly;
+    } else if (is(3)) {
+      type = FieldType::Blob;
+    } else if (is(0) || is(1)) {
+      type = is(1) ? FieldType::Double : FieldType::BigInteger;
+    }
+    (*fields)[field].length = type == FieldType::String ? 0 : UsualLength(type);
+    column += kFacts;
+  }
+  return S_OK;
+}
+
 HRESULT ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
-  std::vector<int> keys;
+  std::vector<int> keys, untyped;
   const auto addColumn = [&](const SqliteStatement& row) {
     const bool isGenerated = row.Integer(5) != 0;
     if (isGenerated && !ShowsGenerated(file.Connection(), entry, row.Text(0))) return S_OK;
@@ -59,6 +95,7 @@ HRESULT ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
     field.editable = !isGenerated;
     field.name = field.alias = field.modelName = row.Text(0);
     ReadColumnType(row.Text(1), &field);
+    if (row.Text(1).empty() || row.Text(1) == "NUM") untyped.push_back(info->fields.Count());
     field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
     // Another program's column that computes its default needs no value from us, and refuses null by itself.
     const bool fillsItself = !row.IsNull(3) && field.defaultValue.IsNothing();
@@ -71,8 +108,10 @@ HRESULT ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
   RETURN_IF_FAILED(ForEachRow(file, R"(SELECT name, type, "notnull", dflt_value, pk, hidden
                                  FROM pragma_table_xinfo(?) WHERE hidden <> 1)",
                               addColumn, entry.tableName));
-  // GeoPackage lets the first column of a view stand for its key.
-  if (entry.isView && info->fields.Count() > 0) keys = {0};
+  RETURN_IF_FAILED(ReadTypesOfCells(file.Connection(), entry, untyped, &info->fields));
+  // GeoPackage lets the first column of a view stand for its key. A computed one may be a count.
+  const bool isComputed = !untyped.empty() && untyped[0] == 0;
+  if (entry.isView && info->fields.Count() > 0 && !isComputed) keys = {0};
   if (keys.size() == 1 && info->fields[keys[0]].type == FieldType::BigInteger) MakeObjectId(info, keys[0]);
   return S_OK;
 }

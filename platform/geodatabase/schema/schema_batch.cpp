@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <optional>
 
@@ -84,7 +86,8 @@ HRESULT SchemaBatch::Flush() {
   const auto columns = std::exchange(m_columns, {});
   const auto exchanges = std::exchange(m_exchanges, {});
   const auto triggers = std::exchange(m_triggers, {});
-  if (columns.empty() && exchanges.empty() && triggers.empty()) return S_OK;
+  const auto rows = std::exchange(m_rows, {});
+  if (columns.empty() && exchanges.empty() && triggers.empty() && rows.empty()) return S_OK;
 
   StoredTables tables;
   if (!columns.empty() || !exchanges.empty()) RETURN_IF_FAILED(ReadTables(m_connection, &tables));
@@ -114,7 +117,9 @@ HRESULT SchemaBatch::Flush() {
   RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &version));
   RETURN_IF_FAILED(m_connection.Execute("PRAGMA writable_schema = ON"));
   const auto write = [&] {
-    SqliteStatement update, insert;
+    SqliteStatement update, insert, rewrite;
+    RETURN_IF_FAILED(m_connection.Prepare("UPDATE sqlite_master SET name = ?, sql = ? WHERE rowid = ?", &rewrite));
+    for (const SchemaRow& row : rows) RETURN_IF_FAILED(rewrite.Run(row.name, row.sql, row.row));
     RETURN_IF_FAILED(m_connection.Prepare("UPDATE sqlite_master SET rootpage = ?, sql = ? WHERE rowid = ?", &update));
     for (const StoredTable* table : changed) RETURN_IF_FAILED(update.Run(table->rootPage, table->sql, table->row));
     RETURN_IF_FAILED(m_connection.Prepare("INSERT INTO sqlite_master VALUES('trigger', ?, ?, 0, ?)", &insert));
@@ -157,6 +162,14 @@ HRESULT ExchangePages(SqliteConnection& connection, const String& one, const Str
   std::optional<SchemaBatch> own;
   SchemaBatch* const batch = SchemaBatch::On(connection);
   (batch ? *batch : own.emplace(connection)).m_exchanges.emplace_back(one, other);
+  return own ? own->Flush() : S_OK;
+}
+
+HRESULT RewriteSchema(SqliteConnection& connection, std::vector<SchemaRow> rows) {
+  std::optional<SchemaBatch> own;
+  SchemaBatch* const batch = SchemaBatch::On(connection);
+  std::vector<SchemaRow>& noted = (batch ? *batch : own.emplace(connection)).m_rows;
+  std::ranges::move(rows, std::back_inserter(noted));
   return own ? own->Flush() : S_OK;
 }
 

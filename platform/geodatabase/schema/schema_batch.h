@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -9,6 +10,13 @@
 // SQLite reads the whole schema of a file when a table gets a column, and searches it for each trigger that is made. So
 // that preparing many tables does not take the square of their number, such changes can wait for each other.
 namespace kelvo::schema {
+
+// What a row of sqlite_master is to say. An index that belongs to a constraint has no SQL.
+struct SchemaRow {
+  int64_t row = 0;
+  String name;
+  std::optional<String> sql;
+};
 
 // While one is open on a connection, the functions below only note what they are asked for.
 class SchemaBatch {
@@ -30,6 +38,7 @@ class SchemaBatch {
   friend HRESULT CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
   friend HRESULT DropTrigger(SqliteConnection&, const String&);
   friend HRESULT ExchangePages(SqliteConnection&, const String&, const String&);
+  friend HRESULT RewriteSchema(SqliteConnection&, std::vector<SchemaRow>);
 
   struct Trigger {
     String name, table, sql;
@@ -40,6 +49,7 @@ class SchemaBatch {
   std::vector<std::pair<String, std::vector<String>>> m_columns;  // the definitions by table
   std::vector<std::pair<String, String>> m_exchanges;
   std::vector<Trigger> m_triggers;
+  std::vector<SchemaRow> m_rows;
 };
 
 // `definition` is what follows ADD COLUMN. Names of tables are not quoted.
@@ -50,5 +60,7 @@ HRESULT CreateTriggers(SqliteConnection& connection, std::string_view table, std
 HRESULT DropTrigger(SqliteConnection& connection, const String& name);
 // Each of two tables gets the other's rows. Indexes, triggers and views stay with the names.
 HRESULT ExchangePages(SqliteConnection& connection, const String& one, const String& other);
+// Not together with new columns of the same table.
+HRESULT RewriteSchema(SqliteConnection& connection, std::vector<SchemaRow> rows);
 
 }  // namespace kelvo::schema

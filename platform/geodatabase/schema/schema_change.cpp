@@ -72,7 +72,7 @@ HRESULT SchemaChange::CheckNewName(std::string_view name) const {
   int taken = 0;
   RETURN_IF_FAILED(
       Connection().QueryValue("SELECT 1 FROM sqlite_master WHERE name = ?1 COLLATE NOCASE "
-                              "UNION ALL SELECT 1 FROM kelvo_dataset WHERE name = ?1",
+                              "UNION ALL SELECT 1 FROM kelvo_dataset WHERE name = ?1 AND table_name IS NULL",
                               &taken, name));
   return taken || Find(name) ? Refuse(E_INVALIDARG, Format("The name '%s' is in use.", name)) : S_OK;
 }
@@ -88,7 +88,17 @@ HRESULT SchemaChange::CheckParent(int32_t parent, ComPtr<ISpatialReference>* ref
   return Refuse(E_INVALIDARG, Format("The members of '%s' must have its spatial reference.", entry->name));
 }
 
+// One whose table another program has dropped still has its rows in the catalogue, in case the table comes back.
+HRESULT SchemaChange::ForgetDroppedClass(std::string_view name) const {
+  int32_t id = 0;
+  const HRESULT found = Connection().QueryValue("SELECT id FROM kelvo_dataset WHERE name = ?", &id, name);
+  if (found != S_OK) return Failed(found) ? found : S_OK;
+  RETURN_IF_FAILED(GetStore().History().Drop(id));
+  return DeleteCatalogueRows(Connection(), id);
+}
+
 HRESULT SchemaChange::AddDataset(const DatasetEntry& entry, int32_t* id) {
+  RETURN_IF_FAILED(ForgetDroppedClass(entry.name));
   const String reference = ReferenceText(entry.reference);
   RETURN_IF_FAILED(Connection().Execute(
       "INSERT INTO kelvo_dataset(guid, name, table_name, type, parent, spatial_reference, definition) "

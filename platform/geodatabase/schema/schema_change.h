@@ -37,6 +37,7 @@ class SchemaChange {
   HRESULT CheckNewName(std::string_view name) const;
   // `parent` is 0 or a feature dataset, whose reference its members take when they name none, and else must share.
   HRESULT CheckParent(int32_t parent, ComPtr<ISpatialReference>* reference) const;
+  HRESULT ForgetDroppedClass(std::string_view name) const;
   // The row in kelvo_dataset from name, table name, type, parent, reference and definition.
   HRESULT AddDataset(const DatasetEntry& entry, int32_t* id);
   // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.

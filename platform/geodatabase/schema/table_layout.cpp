@@ -8,6 +8,7 @@
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/stored_reference.h"
+#include "geodatabase/schema/table_definition.h"
 
 namespace kelvo::schema {
 namespace {
@@ -115,6 +116,9 @@ HRESULT ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, IS
       plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM);
 }
 
+// See MendDefinition.
+bool IsConstraint(const Index& index) { return index.unique && index.ascending && index.fields.size() == 1; }
+
 // Indexes and tables share one space of names in the file; a name that is taken gets a number.
 HRESULT CreateIndex(SqliteConnection& connection, const String& table, const Fields& fields, const Index& index) {
   const std::vector<String> columns = NamesOf(fields, index.fields);
@@ -174,18 +178,49 @@ HRESULT GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present,
   return plan.objectId >= 0 ? CreateGlobalIdTriggers(connection, plan, present.tableName) : S_OK;
 }
 
+HRESULT LeaveLists(SqliteConnection& connection, std::string_view table) {
+  for (const char* list : kListsOfTables) {
+    if (!HasTable(connection, list)) continue;
+    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), table));
+  }
+  return S_OK;
+}
+
+// What a plain DROP TABLE leaves behind.
+HRESULT ClearTraces(SqliteConnection& connection, const String& table) {
+  int isListed = 0;
+  RETURN_IF_FAILED(
+      connection.QueryValue("SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE", &isListed, table));
+  if (!isListed) return S_OK;
+  String index;
+  if (HasTable(connection, "gpkg_geometry_columns")) {
+    RETURN_IF_FAILED(connection.QueryValue(
+        "SELECT name FROM sqlite_master WHERE type = 'table' AND name IN (SELECT 'rtree_' || table_name || '_' || "
+        "column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE)",
+        &index, table));
+  }
+  if (!index.empty()) RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(index)));
+  return LeaveLists(connection, table);
+}
+
 }  // namespace
 
 String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
 
 HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
+  RETURN_IF_FAILED(ClearTraces(connection, plan.name));
   std::vector<String> columns;
   for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
+  for (const Index& index : plan.indexes) {
+    if (IsConstraint(index)) columns[index.fields[0]] += " UNIQUE";
+  }
   RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
   RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
   RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, plan.name));
   if (plan.shape >= 0) RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
-  for (const Index& index : plan.indexes) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
+  for (const Index& index : plan.indexes) {
+    if (!IsConstraint(index)) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
+  }
   return CreateFullTextIndex(connection, plan.name, plan);
 }
 
@@ -220,6 +255,7 @@ HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& pres
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
   }
+  if (!present.isView) RETURN_IF_FAILED(MendDefinition(connection, present.tableName, plan.fields));
   const bool isKept = before.fullText.empty() || !present.fullTextIndex.empty();
   if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
   RETURN_IF_FAILED(DropFullTextIndex(connection, present));
@@ -232,12 +268,7 @@ HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
   if (!entry.spatialIndex.empty()) {
     RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   }
-  for (const char* list : kListsOfTables) {
-    if (!HasTable(connection, list)) continue;
-    RETURN_IF_FAILED(
-        connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), entry.tableName));
-  }
-  return S_OK;
+  return LeaveLists(connection, entry.tableName);
 }
 
 HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
@@ -253,7 +284,8 @@ HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry
 HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {
   const TableInfo& info = *entry.table;
   if (entry.isView || field == info.objectId || HasIndex(info, {info.fields[field].name}, unique)) return S_OK;
-  return CreateIndex(connection, entry.tableName, info.fields, {"", {field}, true, unique});
+  RETURN_IF_FAILED(CreateIndex(connection, entry.tableName, info.fields, {"", {field}, true, unique}));
+  return unique ? MendDefinition(connection, entry.tableName, info.fields) : S_OK;
 }
 
 }  // namespace kelvo::schema

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/workspace_object.h"
 
@@ -18,14 +19,7 @@ Store& StoreOf(IWorkspace* workspace) {
 
 }  // namespace
 
-std::vector<String> TablesToMend(IWorkspace* workspace) {
-  Store& store = StoreOf(workspace);
-  std::vector<String> names;
-  for (const DatasetEntryPtr& entry : store.GetCatalogue()->datasets) {
-    if (entry->lacksGlobalIdTriggers) names.push_back(entry->name);
-  }
-  return names;
-}
+std::vector<String> MendedTables(IWorkspace* workspace) { return StoreOf(workspace).History().State().mended; }
 
 HRESULT ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
   Workspace* own = Workspace::From(workspace);

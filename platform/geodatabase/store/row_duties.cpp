@@ -5,6 +5,7 @@
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
+#include "geodatabase/store/sql_text.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/measure.h"
 #include "geometry/stored.h"
@@ -75,6 +76,28 @@ HRESULT FollowChange(Table& table, const WritePlan& plan, const RowChange& chang
   if (inPlainTable) RETURN_IF_FAILED(NewShapeBox(plan.Info(), change, &box));
   table.GetStore().Edits().NoteChange(plan.entry->id, inPlainTable ? !change.before - !change.after : 0, box);
   return plan.entry->controllers.empty() ? S_OK : Observe(table, change);
+}
+
+HRESULT MeasureAgain(Table& table, const WritePlan& plan, int64_t id, RowValues* row) {
+  const TableInfo& info = plan.Info();
+  if (info.shape < 0 || (info.length < 0 && info.area < 0)) return S_OK;
+  RowEdit measured(plan.entry);
+  measured.cells[info.shape] = (*row)[info.shape];
+  RETURN_IF_FAILED(MeasureShape(table, plan, &measured));
+  for (const int field : {info.length, info.area}) {
+    if (field < 0) continue;
+    const Cell &now = measured.cells[field], &stored = (*row)[field];
+    if (now.kind == stored.kind && (now.IsNull() || now.r == stored.r)) continue;
+    const String sql = Format("UPDATE %s SET %s = ? WHERE %s = ?", plan.source.target,
+                              QuoteName(info.fields[field].name), plan.idColumn);
+    CachedStatement statement;
+    RETURN_IF_FAILED(table.GetStore().Prepare(sql, &statement));
+    RETURN_IF_FAILED(BindCell(*statement, 1, now));
+    RETURN_IF_FAILED(BindCell(*statement, 2, Cell::OfInt(id)));
+    RETURN_IF_FAILED(statement->Run());
+    row->Put(field, now);
+  }
+  return S_OK;
 }
 
 }  // namespace kelvo

@@ -19,4 +19,7 @@ HRESULT CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cel
 // rows that go with a deleted one are AddDependentRows' (dependent_rows.h).
 HRESULT FollowChange(Table& table, const WritePlan& plan, const RowChange& change);
 
+// For a row that was written without CompleteRow: corrects the measures of its shape, in the table and in `row`.
+HRESULT MeasureAgain(Table& table, const WritePlan& plan, int64_t id, RowValues* row);
+
 }  // namespace kelvo

@@ -11,9 +11,11 @@
 #include "base/log.h"
 #include "base/write_access.h"
 #include "com/error_info.h"
+#include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/confinement.h"
+#include "geodatabase/store/keeping_error_info.h"
 #include "geodatabase/store/sql_functions.h"
 #include "geodatabase/store/workspace_object.h"
 #include "sql/store_functions.h"
@@ -106,8 +108,10 @@ HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) 
   RETURN_IF_FAILED(BlameFolder(ReadCatalogue(opened->m_connection, &opened->m_catalogue), options));
   if (!opened->m_readOnly && !options.alone) {
     RETURN_IF_FAILED(opened->PrepareForWriting());
-    // Reading does not depend on it, and the next edit tries again.
-    if (Failed(opened->MendOlderFile())) ClearErrorInfo();
+    if (!options.create) {
+      RETURN_IF_FAILED(opened->Refresh());
+      opened->CatchUp();
+    }
   }
   std::erase_if(t_stores, [](const std::weak_ptr<Store>& known) { return known.expired(); });
   t_stores.push_back(opened);
@@ -169,24 +173,22 @@ HRESULT Store::CheckInPlace() {
   return hasMoved ? Refuse(E_DATABASE, "The file of the geodatabase was removed or replaced.") : S_OK;
 }
 
-// Beginning a unit of work is all it takes.
-HRESULT Store::MendOlderFile() {
-  if (std::ranges::none_of(m_catalogue->datasets, &DatasetEntry::lacksGlobalIdTriggers)) return S_OK;
-  RETURN_IF_FAILED(StartUnit());
-  return StopUnit(true);
-}
-
 // Every request asks. The first statement stays on its row, so that the two share one read of the file.
 HRESULT Store::IsCatalogueCurrent(bool* current) {
   CachedStatement cookie;
   RETURN_IF_FAILED(Prepare("PRAGMA schema_version", &cookie));
   RETURN_IF_FAILED(cookie->Step());
-  const bool hasSameSchema = cookie->Integer(0) == m_catalogue->schemaCookie;
-  int64_t version = 0;
-  if (hasSameSchema && m_catalogue->isOurs) {
-    RETURN_IF_FAILED(QueryInteger("SELECT version FROM kelvo_geodatabase", &version));
-  }
-  *current = hasSameSchema && version == m_catalogue->version;
+  *current = cookie->Integer(0) == m_catalogue->schemaCookie;
+  m_hasNews = false;
+  if (!*current || !m_catalogue->isOurs) return S_OK;
+  const bool isOlder = m_catalogue->format < schema::kCatalogueFormat;
+  CachedStatement head;
+  RETURN_IF_FAILED(Prepare(isOlder ? "SELECT version, 1, 0 FROM kelvo_geodatabase"
+                                   : "SELECT version, last_moment > seen, tables_seen FROM kelvo_geodatabase",
+                           &head));
+  RETURN_IF_FAILED(head->Step());
+  *current = head->Integer(0) == m_catalogue->version;
+  m_hasNews = head->Integer(1) || head->Integer(2) != m_catalogue->schemaCookie;
   return S_OK;
 }
 
@@ -198,7 +200,28 @@ HRESULT Store::Refresh() {
   CataloguePtr fresh;
   RETURN_IF_FAILED(ReadCatalogue(m_connection, &fresh));
   m_catalogue = std::move(fresh);
-  return S_OK;
+  return IsCatalogueCurrent(&current);
+}
+
+// The next unit of work would do it by itself; this begins one for nothing else.
+void Store::CatchUp() noexcept {
+  const bool canWrite = !m_readOnly && !m_inUnit && m_searches.empty() && !m_connection.InTransaction();
+  if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
+  KeepingErrorInfo([&] {
+    int64_t newest = 0;
+    RETURN_IF_FAILED(QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &newest));
+    if (newest == m_vainNews) return S_OK;
+    // Others go on writing, and answering, meanwhile.
+    const DeadlineScope noWait({.lockMilliseconds = 0});
+    HRESULT followed = StartUnit();
+    if (Succeeded(followed)) followed = StopUnit(true);
+    if (Succeeded(followed) || followed == E_DATA_LOCKED) return S_OK;
+    m_vainNews = newest;
+    const std::optional<ErrorInfo> reason = TakeErrorInfo();
+    return FormattingLogger(kLogDegraded, "Store", followed)
+        .Log(followed, "The edits of other programs in %s could not be followed: %s", m_options.file,
+             reason ? reason->description : String());
+  });
 }
 
 HRESULT Store::RefreshOnly(std::span<const int32_t> changed) {

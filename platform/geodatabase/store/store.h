@@ -87,6 +87,10 @@ class Store : public std::enable_shared_from_this<Store> {
   HRESULT RefreshOnly(std::span<const int32_t> changed);
   // For the end of the unit of work.
   void NoteSchemaChange() { m_schemaChanged = true; }
+  // Whether other programs have written what no unit of work has followed yet; as of the last Refresh.
+  bool HasNews() const { return m_hasNews; }
+  // Has what follows from other programs' edits done now, unless somebody else writes. Its failures are only logged.
+  void CatchUp() noexcept;
 
   // The one workspace object of that state.
   ComPtr<Workspace> At(RowState state);
@@ -124,7 +128,6 @@ class Store : public std::enable_shared_from_this<Store> {
   // Also false after a schema change was undone.
   HRESULT IsCatalogueCurrent(bool* current);
   HRESULT TakeWriteLock();
-  HRESULT MendOlderFile();
   HRESULT CheckUnitAlive();
   HRESULT SaveUnit();
   void UndoUnit() noexcept;
@@ -150,7 +153,9 @@ class Store : public std::enable_shared_from_this<Store> {
   bool m_readOnly = false;
   bool m_inUnit = false;
   bool m_schemaChanged = false;  // by the open unit of work
-  WriteTurn m_turn;              // held while in a unit
+  bool m_hasNews = false;
+  int64_t m_vainNews = -1;  // the moment of news that could not be followed
+  WriteTurn m_turn;         // held while in a unit
 };
 
 // A statement that stays open between calls, for as long as it is listed with its store.

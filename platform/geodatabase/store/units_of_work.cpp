@@ -4,21 +4,14 @@
 #include "com/error_info.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/current_writer.h"
+#include "geodatabase/store/keeping_error_info.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
 
 namespace kelvo {
 namespace {
-
-// What is undone because of a failure must not hide that failure's words, nor be broken off by the deadline.
-template <class F>
-void KeepingErrorInfo(F&& work) noexcept {
-  const DeadlineScope unhurried({});
-  std::optional<ErrorInfo> kept = TakeErrorInfo();
-  Ignore(Guarded(work));
-  kept ? SetErrorInfo(std::move(*kept)) : ClearErrorInfo();
-}
 
 HRESULT RefuseEndedUnit() { return Refuse(E_ABORT, "The unit of work was ended before this change was complete."); }
 
@@ -51,8 +44,10 @@ HRESULT Store::TakeWriteLock() {
   const SqliteLockWait wait(m_connection, static_cast<int32_t>(ceil<milliseconds>(end - steady_clock::now()).count()));
   const DeadlineScope unhurried({});
   const HRESULT locked = Execute("BEGIN IMMEDIATE");
-  if (Failed(locked)) m_turn.End();
-  return locked;
+  if (Succeeded(locked)) return locked;
+  m_turn.End();
+  if (locked != E_DATA_LOCKED) return locked;
+  return Refuse(locked, Format("%s is writing to the geodatabase. Try again later.", CurrentWriter(m_options.file)));
 }
 
 HRESULT Store::StopUnit(bool save) {

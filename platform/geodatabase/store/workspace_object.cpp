@@ -173,7 +173,9 @@ bool Workspace::HasCatalogue() noexcept { return m_store->GetCatalogue()->isOurs
 HRESULT Workspace::Refresh() noexcept {
   return Guarded([&] {
     RETURN_IF_FAILED(m_store->CheckInPlace());
-    return m_store->Refresh();
+    RETURN_IF_FAILED(m_store->Refresh());
+    m_store->CatchUp();
+    return S_OK;
   });
 }
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "base/log.h"
+#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geometry/measure.h"
+#include "geometry/overlay.h"
 #include "geometry/stored.h"
 #include "networks/parcels.h"
 #include "networks/windows.h"
@@ -39,7 +42,7 @@ class FeatureReader {
       Feature feature{.id = id, .floor = IntegerIn(cells, m_floor)};
       RETURN_IF_FAILED(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape));
       feature.bounds = feature.shape.Bounds();
-      features.push_back(std::move(feature));
+      if (!IsOutOfReach(feature)) features.push_back(std::move(feature));
       return S_OK;
     }));
     std::ranges::sort(features, {}, &Feature::id);
@@ -47,6 +50,20 @@ class FeatureReader {
   }
 
  private:
+  // Other programs store coordinates that are too large for any overlay. The row is named, and the others are judged.
+  bool IsOutOfReach(const Feature& feature) const {
+    constexpr double kSurelyWithin = 1e9;
+    const Envelope& box = feature.bounds;
+    if (std::max({-box.xMin, -box.yMin, box.xMax, box.yMax}) < kSurelyWithin) return false;
+    Shape common;
+    const HRESULT met = Guarded([&] { return Intersect(feature.shape, feature.shape, kAreaDimension, &common); });
+    if (Succeeded(met)) return false;
+    const std::optional<ErrorInfo> reason = TakeErrorInfo();
+    FormattingLogger(kLogDegraded, "Validate", met)
+        .Log("Row %d of %s is not judged: %s", feature.id, m_info->name, reason ? reason->description : String());
+    return true;
+  }
+
   static int64_t IntegerIn(const Cell* cells, int field) {
     return field >= 0 && cells[field].kind == Cell::Int ? cells[field].i : 0;
   }

@@ -1,0 +1,220 @@
+#include "geodatabase/history/changed_tables.h"
+
+#include <sqlite3.h>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/history/first_rows.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_definition.h"
+
+namespace kelvo::history {
+namespace {
+
+void Tell(std::string_view text) { ServerLogger::LogMessage(kLogDegraded, "Store", 0, text); }
+
+// What one table does not allow must keep neither the others nor the next edit from going on.
+template <class Work>
+void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) {
+  ThrowIfFailed(connection.Execute("SAVEPOINT kelvo_table"));
+  const HRESULT done = Guarded([&] {
+    work();
+    return S_OK;
+  });
+  if (Failed(done)) {
+    const std::optional<ErrorInfo> reason = TakeErrorInfo();
+    Tell(Format("The table %s, which another program has changed, stays as it is: %s", table,
+                reason ? reason->description : String()));
+    ThrowIfFailed(connection.Execute("ROLLBACK TO kelvo_table"));
+  }
+  ThrowIfFailed(connection.Execute("RELEASE kelvo_table"));
+}
+
+// SQLite renames and drops no column while any view is out of date. They are made again when they are needed.
+void DropBranchViews(HistoryState& state) {
+  std::vector<String> views;
+  for (Query all(state.store.Connection(),
+                 "SELECT name FROM sqlite_temp_master WHERE type = 'view' AND name GLOB 'kelvo_v*'");
+       all.Next();) {
+    views.emplace_back(all.Text(0));
+  }
+  for (const String& view : views) ThrowIfFailed(state.store.Connection().Execute("DROP VIEW temp." + QuoteName(view)));
+  state.branchViews.clear();
+}
+
+void FollowTableNames(SqliteConnection& connection) {
+  struct Renamed {
+    int64_t id;
+    String before, after;
+  };
+  std::vector<Renamed> renamed;
+  for (Query tables(connection, R"(
+      SELECT DISTINCT d.id, d.table_name, t.tbl_name FROM kelvo_dataset d JOIN sqlite_master t ON t.type = 'trigger'
+        AND t.name IN (printf('kelvo_ids_%d_insert', d.id), printf('kelvo_note_%d_INSERT', d.id))
+      WHERE t.tbl_name <> d.table_name COLLATE NOCASE
+        AND lower(d.table_name) NOT IN (SELECT lower(name) FROM sqlite_master WHERE type IN ('table', 'view')))");
+       tables.Next();) {
+    renamed.push_back({tables.Integer(0), String(tables.Text(1)), String(tables.Text(2))});
+  }
+  for (const Renamed& table : renamed) {
+    ThrowIfFailed(connection.Execute(R"(
+        UPDATE OR IGNORE kelvo_dataset SET table_name = ?3, name = iif(name = ?2, ?3, name),
+          alias = iif(alias = ?2, ?3, alias), model_name = iif(model_name = ?2, ?3, model_name) WHERE id = ?1)",
+                                     table.id, table.before, table.after));
+    Tell(Format("Another program has renamed the table %s to %s.", table.before, table.after));
+  }
+}
+
+void RenameField(SqliteConnection& connection, const ClassHistory& history, std::string_view before,
+                 std::string_view after) {
+  static constexpr std::string_view kPlaces[] = {
+      "kelvo_field SET name = ?2 WHERE dataset = ?3 AND name",
+      "kelvo_subtype_field SET field = ?2 WHERE dataset = ?3 AND field",
+      "kelvo_rule SET field = ?2 WHERE dataset = ?3 AND field",
+      "kelvo_dataset SET global_id_field = ?2 WHERE id = ?3 AND global_id_field",
+      "kelvo_dataset SET length_field = ?2 WHERE id = ?3 AND length_field",
+      "kelvo_dataset SET area_field = ?2 WHERE id = ?3 AND area_field",
+      "kelvo_dataset SET subtype_field = ?2 WHERE id = ?3 AND subtype_field",
+      "kelvo_dataset SET creator_field = ?2 WHERE id = ?3 AND creator_field",
+      "kelvo_dataset SET created_field = ?2 WHERE id = ?3 AND created_field",
+      "kelvo_dataset SET editor_field = ?2 WHERE id = ?3 AND editor_field",
+      "kelvo_dataset SET edited_field = ?2 WHERE id = ?3 AND edited_field",
+      "kelvo_relationship SET origin_key = ?2 WHERE origin = ?3 AND origin_key",
+      "kelvo_relationship SET destination_key = ?2 WHERE destination = ?3 AND destination_key",
+      "kelvo_relationship SET origin_foreign_key = ?2 WHERE ?3 = iif(destination_foreign_key <> '', dataset, "
+      "destination) AND origin_foreign_key",
+      "kelvo_relationship SET destination_foreign_key = ?2 WHERE dataset = ?3 AND destination_foreign_key",
+  };
+  for (const std::string_view place : kPlaces) {
+    ThrowIfFailed(
+        connection.Execute(Format("UPDATE OR REPLACE %s = ?1 COLLATE NOCASE", place), before, after, history.id));
+  }
+  ThrowIfFailed(connection.Execute(
+      "UPDATE OR IGNORE gpkg_data_columns SET column_name = ?2 WHERE column_name = ?1 AND table_name = ?3", before,
+      after, history.tableName));
+  std::vector<std::pair<int64_t, String>> rules;
+  for (Query all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id); all.Next();) {
+    rules.emplace_back(all.Integer(0), schema::RenameInSql(all.Text(1), before, after));
+  }
+  for (const auto& [id, expression] : rules) {
+    ThrowIfFailed(connection.Execute("UPDATE kelvo_rule SET expression = ? WHERE id = ?", expression, id));
+  }
+  Tell(Format("Another program has renamed the column %s of %s to %s.", before, history.name, after));
+}
+
+void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
+  if (entry.table->registration == Registration::NotVersioned) return;
+  const ClassHistoryPtr history = state.HistoryOf(entry.id);
+  for (const HistoryColumn& column : history->columns) {
+    if (column.formerImage.empty()) continue;
+    // "c_name", with its quotes.
+    const String former = Replace(column.formerImage.substr(1, column.formerImage.size() - 2), "\"\"", "\"").substr(2);
+    // The ids of the first rows can be drawn again only under the name that they had.
+    if (EqualNoCase(former, history->globalIdName)) WriteAllFirstImages(state.store.Connection(), *history);
+    RenameField(state.store.Connection(), *history, former, column.name);
+  }
+}
+
+// A layer that is saved over itself gets a key named "fid", and its object ids become a plain column.
+void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
+  String former;
+  ThrowIfFailed(connection.QueryValue(
+      "SELECT c.name FROM kelvo_field f JOIN pragma_table_info(?1) c ON c.name = f.name COLLATE NOCASE "
+      "WHERE f.dataset = ?2 AND f.type = ?3 AND NOT c.pk",
+      &former, entry.tableName, entry.id, FieldType::OID));
+  if (former.empty()) return;
+  const auto run = [&](std::string_view sql) {
+    return Fill(sql, {{"T", QuoteName(entry.tableName)},
+                      {"key", QuoteName(entry.table->fields[entry.table->objectId].name)},
+                      {"former", QuoteName(former)}});
+  };
+  const bool areIds = QueryNumber(connection, run(R"(
+      SELECT count($former) = count(DISTINCT $former) AND ifnull(min($former), 1) > 0
+        AND total(typeof($former) NOT IN ('integer', 'null')) = 0 FROM $T)")) != 0;
+  if (!areIds) Fail(E_FIELD_VALUE, Format("%s does not hold an id of its own for each row.", former));
+  ThrowIfFailed(connection.Execute(run(R"(
+      UPDATE $T SET $key = -$key WHERE $key > 0;
+      UPDATE $T SET $key = coalesce($former, (SELECT ifnull(max($former), 0) FROM $T) - $key);
+      ALTER TABLE $T DROP COLUMN $former;
+      ALTER TABLE $T RENAME COLUMN $key TO $former;)")));
+}
+
+// A row that is as it was under its object id is the same one.
+void FollowGlobalIds(HistoryState& state, const DatasetEntry& entry) {
+  if (entry.table->globalId >= 0) return;
+  SqliteConnection& connection = state.store.Connection();
+  const ClassHistory before = ClassHistory::Read(connection, entry.id);
+  if (before.globalIdName.empty()) return;
+  const String column = QuoteName(before.globalIdName);
+  ThrowIfFailed(connection.Execute(before.Sql("ALTER TABLE $T ADD COLUMN $column TEXT(38)", {{"column", column}})));
+  if (entry.table->registration != Registration::NotVersioned) {
+    WriteAllFirstImages(connection, before);
+    ThrowIfFailed(connection.Execute(before.Sql(R"(
+        UPDATE $T AS t SET $column = (SELECT h.$image FROM $H h WHERE h.fid = t.$key AND h.h_version = 0
+          AND h.h_to = $LIVE AND NOT h.h_deleted AND (0 $images) IS (0 $values)))",
+                                                {{"column", column},
+                                                 {"image", QuoteName("c_" + before.globalIdName)},
+                                                 {"images", before.Each(", h.$image")},
+                                                 {"values", before.Each(", t.$column")}})));
+  }
+  ThrowIfFailed(schema::FormGuids(connection, before.tableName,
+                                  {.name = before.globalIdName, .type = FieldType::GlobalID, .length = 38}));
+  ThrowIfFailed(connection.Execute(
+      before.Sql("CREATE UNIQUE INDEX $name ON $T($column)",
+                 {{"name", QuoteName("index_" + before.tableName + "_" + before.globalIdName)}, {"column", column}})));
+  ThrowIfFailed(schema::MendDefinition(connection, before.tableName, entry.table->fields));
+}
+
+// Makes the store's catalogue show what `work` has changed, if anything.
+template <class Work>
+void Publish(HistoryState& state, Work&& work) {
+  SqliteConnection& connection = state.store.Connection();
+  const auto count = [&] {
+    return std::pair(sqlite3_total_changes(connection.Handle()), QueryNumber(connection, "PRAGMA schema_version"));
+  };
+  const auto before = count();
+  work();
+  if (count() == before) return;
+  ThrowIfFailed(schema::RaiseCatalogueVersion(connection));
+  state.store.NoteSchemaChange();
+  ThrowIfFailed(state.store.Refresh());
+}
+
+template <class Follow>
+void ForEachTable(HistoryState& state, Follow&& follow) {
+  state.FollowCatalogue();
+  const CataloguePtr catalogue = state.catalogue;
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (!entry->table || !entry->table->registered || entry->isView || entry->table->objectId < 0) continue;
+    Attempt(state.store.Connection(), entry->name, [&] { follow(*entry); });
+  }
+}
+
+}  // namespace
+
+void FollowChangedTables(HistoryState& state) {
+  SqliteConnection& connection = state.store.Connection();
+  DropBranchViews(state);
+  Publish(state, [&] { FollowTableNames(connection); });
+  // First of all, since no row can be written where a definition and its indexes do not agree.
+  Publish(state, [&] {
+    schema::SchemaBatch batch(connection);
+    ForEachTable(state, [&](const DatasetEntry& entry) {
+      ThrowIfFailed(schema::MendDefinition(connection, entry.tableName, entry.table->fields));
+    });
+    ThrowIfFailed(batch.Flush());
+  });
+  Publish(state, [&] {
+    ForEachTable(state, [&](const DatasetEntry& entry) {
+      FollowColumnNames(state, entry);
+      FollowKey(connection, entry);
+    });
+  });
+  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowGlobalIds(state, entry); }); });
+}
+
+}  // namespace kelvo::history

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "geodatabase/history/statements.h"
+
+// What other programs have done to the tables themselves, held against the catalogue. The triggers tell what has become
+// of a table: SQLite carries new names into them, and drops them with it. Functions throw.
+namespace kelvo {
+
+struct HistoryState;
+
+namespace history {
+
+// Renames follow into the catalogue, and a table that was written anew gets back what its rows are known by: its key,
+// under its name, and its global ids. The store's catalogue is fresh afterwards.
+void FollowChangedTables(HistoryState& state);
+
+}  // namespace history
+}  // namespace kelvo

@@ -1,0 +1,60 @@
+#include "base/text.h"
+#include "geodatabase/history/class_history.h"
+#include "geodatabase/history/other_programs.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/schema_batch.h"
+
+namespace kelvo::history {
+namespace {
+
+String NoteTriggerOf(int32_t dataset, std::string_view event) { return Format("kelvo_note_%d_%s", dataset, event); }
+
+// The columns by which other rows may belong to one of this class.
+std::vector<String> ReadKeysOfParts(SqliteConnection& connection, const ClassHistory& history) {
+  Query keys(connection, R"(
+      SELECT DISTINCT field FROM (SELECT origin_key AS field FROM kelvo_relationship WHERE origin = ?1
+        UNION SELECT destination_key FROM kelvo_relationship WHERE destination = ?1 AND destination_key <> '')
+      WHERE field COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2)))",
+             history.id, history.tableName);
+  std::vector<String> names;
+  while (keys.Next()) names.emplace_back(keys.Text(0));
+  return names;
+}
+
+}  // namespace
+
+// Our own edits pass them by.
+void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& history) {
+  if (history.keyName.empty() || !schema::IsTable(connection, history.tableName)) return;
+  const auto create = [&](std::string_view event, std::string_view notes) {
+    ThrowIfFailed(schema::CreateTriggers(
+        connection, history.tableName,
+        history.Sql("CREATE TRIGGER $name AFTER $event ON $T WHEN (SELECT busy FROM kelvo_geodatabase) < 1 BEGIN "
+                    "$takeMoment $notes END;",
+                    {{"name", NoteTriggerOf(history.id, event)},
+                     {"event", event},
+                     {"takeMoment", kForeignMoment},
+                     {"notes", notes}})));
+  };
+  const String id = std::to_string(history.id);
+  const String noteNew = history.Sql(R"(
+      INSERT INTO kelvo_other_edit(dataset, fid) SELECT $id, NEW.$key
+        WHERE NOT EXISTS (SELECT 1 FROM kelvo_other_edit WHERE dataset = $id AND fid = NEW.$key AND field IS NULL);)",
+                                     {{"id", id}});
+  String noteKeys = history.Sql("INSERT INTO kelvo_other_edit(dataset, fid) VALUES ($id, OLD.$key);", {{"id", id}});
+  for (const String& field : ReadKeysOfParts(connection, history)) {
+    noteKeys += history.Sql(" INSERT INTO kelvo_other_edit VALUES ($id, OLD.$key, $field, OLD.$column);",
+                            {{"id", id}, {"field", QuoteText(field)}, {"column", QuoteName(field)}});
+  }
+  create("INSERT", noteNew);
+  create("UPDATE", noteNew);
+  create("DELETE", noteKeys);
+}
+
+void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
+  for (const std::string_view event : {"INSERT", "UPDATE", "DELETE"}) {
+    ThrowIfFailed(schema::DropTrigger(connection, NoteTriggerOf(dataset, event)));
+  }
+}
+
+}  // namespace kelvo::history

@@ -1,0 +1,208 @@
+#include "geodatabase/history/other_programs.h"
+
+#include <sqlite3.h>
+
+#include "base/caller.h"
+#include "base/log.h"
+#include "com/error_info.h"
+#include "geodatabase/each_row.h"
+#include "geodatabase/history/changed_tables.h"
+#include "geodatabase/history/differences.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/unique_keys.h"
+#include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/dependent_rows.h"
+#include "geodatabase/store/row_duties.h"
+#include "geodatabase/store/row_writer.h"
+#include "sql/store_functions.h"
+
+namespace kelvo::history {
+namespace {
+
+// What follows is nobody's edit: no caller's rights count, and no edit log tells of it.
+class AsNobody {
+ public:
+  explicit AsNobody(HistoryState& state) : m_state(state), m_caller(CurrentCaller()) {
+    SetCaller({.isOwner = true});
+    m_logs.swap(m_state.editLogs);
+  }
+  AsNobody(const AsNobody&) = delete;
+  AsNobody& operator=(const AsNobody&) = delete;
+  ~AsNobody() {
+    m_logs.swap(m_state.editLogs);
+    SetCaller(std::move(m_caller));
+    m_state.writable.clear();
+  }
+
+ private:
+  HistoryState& m_state;
+  Caller m_caller;
+  std::vector<EditLog*> m_logs;
+};
+
+bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
+
+// Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
+void FollowTables(HistoryState& state, bool isOlder) {
+  SqliteConnection& connection = state.store.Connection();
+  FollowChangedTables(state);
+  state.FollowCatalogue();
+  const CataloguePtr catalogue = state.catalogue;
+  schema::SchemaBatch batch(connection);
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (!entry->table || !entry->table->registered || entry->isView) continue;
+    const bool hasGlobalIds = entry->table->globalId >= 0 && entry->table->objectId >= 0;
+    const bool lacksTriggers = entry->lacksGlobalIdTriggers || (isOlder && hasGlobalIds);
+    if (lacksTriggers) {
+      ThrowIfFailed(schema::MendGlobalIds(connection, *entry));
+      state.mended.push_back(entry->name);
+    }
+    const auto isComplete = [&] {
+      const ClassHistoryPtr history = state.HistoryOf(entry->id);
+      return history->IsComplete() && FindsRowsByOtherKeys(connection, *history);
+    };
+    if (isOlder || lacksTriggers || (HasHistory(*entry) && !isComplete())) {
+      ThrowIfFailed(state.store.History().Register(entry->id, entry->table->registration));
+    }
+  }
+  ThrowIfFailed(batch.Flush());
+  ThrowIfFailed(state.store.Refresh());
+}
+
+bool HasRows(Store& store, const DatasetEntry& entry, Moment seen) {
+  if (!entry.table || !entry.table->registered || entry.isView || entry.table->objectId < 0) return false;
+  int64_t found = 0;
+  ThrowIfFailed(
+      HasHistory(entry)
+          ? store.QueryInteger(
+                Format("SELECT 1 FROM %s WHERE h_version = 0 AND h_from > ? LIMIT 1", ImagesOf(entry.id)), &found, seen)
+          : store.QueryInteger("SELECT 1 FROM kelvo_other_edit WHERE dataset = ? LIMIT 1", &found, entry.id));
+  return found != 0;
+}
+
+// One class with the rows that others have written.
+class ClassFollower {
+ public:
+  ClassFollower(HistoryState& state, const DatasetEntryPtr& entry) : m_state(state), m_entry(entry) {
+    ThrowIfFailed(state.store.At({})->OpenTable(entry->id, &m_table));
+  }
+
+  // For all classes before any is followed, since that writes rows too.
+  void FindRows(Moment seen) {
+    if (HasHistory(*m_entry)) {
+      m_pairs = ReadDifferences(m_state.store.Connection(), *m_state.HistoryOf(m_entry->id), 0, seen, kPresent);
+      // To be counted at the end of the unit.
+      m_state.unindexed[m_entry->id] = INT32_MAX;
+      // No client can name such a row.
+      std::erase_if(m_pairs, [](const ImagePair& pair) { return pair.objectId < 0; });
+    } else {
+      Query noted(m_state.store.Connection(), "SELECT fid, field, value FROM kelvo_other_edit WHERE dataset = ?",
+                  m_entry->id);
+      while (noted.Next()) AddNote(noted);
+    }
+  }
+
+  void Follow() {
+    ThrowIfFailed(m_table->GetWritePlan(&m_plan));
+    ImagePairs old = m_pairs;
+    std::erase_if(old, [](const ImagePair& pair) { return pair.before == 0; });
+    for (const ImagePair& pair : m_pairs) {
+      if (pair.before == 0) FollowRow(pair.objectId, nullptr);
+    }
+    if (!old.empty()) {
+      const ComPtr<ICursor> before = OpenImages(*m_table, std::move(old), &ImagePair::before, nullptr);
+      ThrowIfFailed(ForEachRow(before, [&](const Cell* cells, int64_t id) { FollowRow(id, cells); }));
+    }
+    for (const auto& [id, keys] : m_notes) FollowRow(id, keys.Cells());
+    if (!m_notes.empty()) m_state.store.Edits().NoteBulkChange(m_entry->id);
+  }
+
+ private:
+  void AddNote(const Query& note) {
+    const Fields& fields = m_entry->table->fields;
+    RowValues& keys = m_notes.try_emplace(note.Integer(0), fields.Count()).first->second;
+    const int field = fields.Find(note.Text(1));
+    if (field >= 0) keys.Put(field, ReadCell(sqlite3_column_value(note.Handle(), 2), fields[field].type));
+  }
+
+  // A row that cannot be followed, for a malformed shape perhaps, must not keep the others from it.
+  void FollowRow(int64_t id, const Cell* before) {
+    const HRESULT followed = Guarded([&] { return TryRow(id, before); });
+    if (Succeeded(followed)) return;
+    if (!m_state.store.Connection().InTransaction()) ThrowIfFailed(followed);
+    const std::optional<ErrorInfo> reason = TakeErrorInfo();
+    FormattingLogger(kLogDegraded, "Store", followed)
+        .Log("Row %d of %s, which another program has written, could not be followed: %s", id, m_entry->name,
+             reason ? reason->description : String());
+  }
+
+  HRESULT TryRow(int64_t id, const Cell* before) {
+    RowValues after;
+    const HRESULT read = ReadRow(*m_table, m_plan->layout, id, &after);
+    if (read == E_NO_SUCH_ROW) {
+      ClearErrorInfo();
+      return before ? FollowDelete(id, before) : S_OK;
+    }
+    RETURN_IF_FAILED(read);
+    RETURN_IF_FAILED(MeasureAgain(*m_table, *m_plan, id, &after));
+    return FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after.Cells()});
+  }
+
+  HRESULT FollowDelete(int64_t id, const Cell* before) {
+    std::vector<RowAddress> dependents;
+    if (!HasMoved(before)) RETURN_IF_FAILED(AddDependentRows(*m_table, before, &dependents));
+    for (const RowAddress& row : dependents) {
+      const HRESULT deleted = DeleteRow(*row.table, row.id);
+      if (deleted != E_NO_SUCH_ROW) RETURN_IF_FAILED(deleted);
+      ClearErrorInfo();
+    }
+    return FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr});
+  }
+
+  // A table that was written anew has the same rows under other object ids. Their parts go with the global id.
+  bool HasMoved(const Cell* before) const {
+    const int globalId = m_entry->table->globalId;
+    if (globalId < 0 || before[globalId].IsNull()) return false;
+    return QueryNumber(m_state.store.Connection(),
+                       Format("SELECT 1 FROM %s WHERE %s = ?", QuoteName(m_entry->tableName),
+                              QuoteName(m_entry->table->fields[globalId].name)),
+                       before[globalId].View()) != 0;
+  }
+
+  HistoryState& m_state;
+  DatasetEntryPtr m_entry;
+  ComPtr<Table> m_table;
+  std::shared_ptr<const WritePlan> m_plan;
+  ImagePairs m_pairs;
+  std::map<int64_t, RowValues> m_notes;  // the keys of deleted rows
+};
+
+void FollowRows(HistoryState& state, Moment seen) {
+  const CataloguePtr catalogue = state.store.GetCatalogue();
+  std::vector<ClassFollower> written;
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (HasRows(state.store, *entry, seen)) written.emplace_back(state, entry).FindRows(seen);
+  }
+  for (ClassFollower& follower : written) follower.Follow();
+  ThrowIfFailed(state.store.Execute("DELETE FROM kelvo_other_edit"));
+}
+
+}  // namespace
+
+void FollowOtherPrograms(HistoryState& state) {
+  const AsNobody scope(state);
+  SqliteConnection& connection = state.store.Connection();
+  const bool isOlder = state.store.GetCatalogue()->format < schema::kCatalogueFormat;
+  if (isOlder) {
+    ThrowIfFailed(schema::UpdateCatalogueTables(connection));
+    state.store.NoteSchemaChange();
+  }
+  const int64_t tablesSeen = QueryNumber(connection, "SELECT tables_seen FROM kelvo_geodatabase");
+  if (tablesSeen != state.store.GetCatalogue()->schemaCookie) FollowTables(state, isOlder);
+  FollowRows(state, QueryNumber(connection, "SELECT seen FROM kelvo_geodatabase"));
+}
+
+}  // namespace kelvo::history

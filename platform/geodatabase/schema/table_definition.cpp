@@ -1,0 +1,305 @@
+#include "geodatabase/schema/table_definition.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <cctype>
+#include <map>
+#include <vector>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/store/sql_functions.h"
+
+namespace kelvo::schema {
+namespace {
+
+constexpr std::string_view kEndsOfType[] = {"CONSTRAINT", "PRIMARY", "NOT",        "NULL",      "UNIQUE", "CHECK",
+                                            "DEFAULT",    "COLLATE", "REFERENCES", "GENERATED", "AS"};
+
+bool IsOfWord(char letter) {
+  const auto byte = static_cast<unsigned char>(letter);
+  return std::isalnum(byte) || byte == '_' || byte == '$' || byte > 0x7F;
+}
+
+// Walks SQL that SQLite has accepted, word by word. What stands in brackets or quotes is one word.
+class Words {
+ public:
+  Words(std::string_view sql, size_t start) : m_sql(sql), m_end(start) { Next(); }
+
+  bool IsAtEnd() const { return m_start >= m_sql.size(); }
+  size_t Start() const { return m_start; }
+  size_t End() const { return m_end; }
+  std::string_view Word() const { return m_sql.substr(m_start, m_end - m_start); }
+
+  void Next() {
+    m_start = SkipSpace(m_end);
+    m_end = IsAtEnd() ? m_start : EndOf(m_start);
+  }
+
+ private:
+  size_t SkipSpace(size_t at) const {
+    while (at < m_sql.size()) {
+      const std::string_view rest = m_sql.substr(at);
+      if (std::isspace(static_cast<unsigned char>(rest[0]))) {
+        ++at;
+      } else if (rest.starts_with("--")) {
+        at = std::min(m_sql.find('\n', at), m_sql.size());
+      } else if (rest.starts_with("/*")) {
+        const size_t end = m_sql.find("*/", at + 2);
+        at = end == m_sql.npos ? m_sql.size() : end + 2;
+      } else {
+        break;
+      }
+    }
+    return at;
+  }
+
+  // A doubled quote ends one text and begins the next.
+  size_t EndOfQuoted(size_t at, char quote) const {
+    size_t end = at;
+    do {
+      end = m_sql.find(quote, end + 1);
+      if (end == m_sql.npos) return m_sql.size();
+      ++end;
+    } while (end < m_sql.size() && m_sql[end] == quote && quote != ']');
+    return end;
+  }
+
+  size_t EndOf(size_t at) const {
+    const char first = m_sql[at];
+    if (first == '"' || first == '\'' || first == '`') return EndOfQuoted(at, first);
+    if (first == '[') return EndOfQuoted(at, ']');
+    if (first == '(') {
+      size_t inner = SkipSpace(at + 1);
+      while (inner < m_sql.size() && m_sql[inner] != ')') inner = SkipSpace(EndOf(inner));
+      return std::min(inner + 1, m_sql.size());
+    }
+    size_t end = at + 1;
+    while (IsOfWord(first) && end < m_sql.size() && IsOfWord(m_sql[end])) ++end;
+    return end;
+  }
+
+  std::string_view m_sql;
+  size_t m_start = 0, m_end;
+};
+
+String Unquoted(std::string_view word) {
+  if (word.size() < 2 || IsOfWord(word.front())) return String(word);
+  const char quote = word.back();
+  return Replace(word.substr(1, word.size() - 2), String(2, quote), String(1, quote));
+}
+
+// Where the words of one column stand.
+struct ColumnPlace {
+  size_t type = 0, typeEnd = 0;
+  bool isUnique = false;
+};
+
+std::optional<ColumnPlace> FindColumn(std::string_view sql, std::string_view column) {
+  Words head(sql, 0);
+  while (!head.IsAtEnd() && !head.Word().starts_with('(')) head.Next();
+  if (head.IsAtEnd()) return {};
+  for (Words words(sql, head.Start() + 1); !words.IsAtEnd() && words.Word() != ")"; words.Next()) {
+    const bool isWanted = EqualNoCase(Unquoted(words.Word()), column);
+    ColumnPlace place{words.End(), words.End()};
+    words.Next();
+    const auto endsColumn = [&] { return words.IsAtEnd() || words.Word() == "," || words.Word() == ")"; };
+    const auto endsType = [&] {
+      return std::ranges::any_of(kEndsOfType, [&](std::string_view word) { return EqualNoCase(words.Word(), word); });
+    };
+    if (!endsColumn() && !endsType()) place.type = words.Start();
+    for (; !endsColumn() && !endsType(); words.Next()) place.typeEnd = words.End();
+    for (; !endsColumn(); words.Next()) place.isUnique |= EqualNoCase(words.Word(), "UNIQUE");
+    if (isWanted) return place;
+    if (words.IsAtEnd() || words.Word() == ")") break;
+  }
+  return {};
+}
+
+// Where AUTOINCREMENT belongs, behind the column's PRIMARY KEY or in that of the table.
+std::optional<size_t> EndOfPrimaryKey(std::string_view sql) {
+  Words words(sql, 0);
+  while (!words.IsAtEnd() && !words.Word().starts_with('(')) words.Next();
+  if (words.IsAtEnd()) return {};
+  for (words = Words(sql, words.Start() + 1); !words.IsAtEnd() && words.Word() != ")"; words.Next()) {
+    if (!EqualNoCase(words.Word(), "PRIMARY")) continue;
+    words.Next();
+    size_t end = words.End();
+    words.Next();
+    if (words.Word().starts_with('(')) return words.End() - 1;
+    if (EqualNoCase(words.Word(), "ASC")) {
+      end = words.End();
+      words.Next();
+    }
+    if (EqualNoCase(words.Word(), "ON")) {
+      words.Next();
+      words.Next();
+      end = words.End();
+    }
+    return end;
+  }
+  return {};
+}
+
+// S_FALSE when there is none.
+HRESULT ReadDefinition(SqliteConnection& connection, std::string_view table, SchemaRow* definition) {
+  SqliteStatement row;
+  RETURN_IF_FAILED(connection.Prepare(
+      "SELECT rowid, name, sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", &row, table));
+  if (const HRESULT stepped = row.Step(); stepped != S_OK) return stepped;
+  *definition = {row.Integer(0), String(row.Text(1)), String(row.Text(2))};
+  return S_OK;
+}
+
+struct UniqueIndex {
+  int64_t row = 0;  // in sqlite_master
+  String columns, name, firstColumn;
+  bool isConstraint = false, isOurs = false;
+};
+
+// By their columns. Those of constraints have no words in sqlite_master.
+HRESULT ReadUniqueIndexes(SqliteConnection& connection, std::string_view table, std::vector<UniqueIndex>* indexes) {
+  return ForEachRow(
+      connection, R"(
+      SELECT m.rowid, m.name, m.sql IS NULL, m.name GLOB 'index_*', group_concat(hex(lower(c.name))), count(*),
+        max(c.desc), max(c.coll <> 'BINARY'), max(c.name)
+      FROM sqlite_master m JOIN pragma_index_list(?1) i ON i.name = m.name JOIN pragma_index_xinfo(m.name) c ON c.key
+      WHERE m.type = 'index' AND i."unique" AND NOT i.partial GROUP BY m.rowid)",
+      [&](const SqliteStatement& row) {
+        const bool isConstraint = row.Integer(2) != 0;
+        const bool isPlain = row.Integer(5) == 1 && !row.Integer(6) && !row.Integer(7);
+        indexes->push_back({row.Integer(0), String(row.Text(4)), String(row.Text(1)), String(row.Text(8)), isConstraint,
+                            !isConstraint && isPlain && row.Integer(3) != 0});
+        return S_OK;
+      },
+      table);
+}
+
+// The names that SQLite itself gives to the indexes of the constraints, by their columns.
+HRESULT NamesOfConstraints(std::string_view definition, std::string_view table, std::map<String, String>* names) {
+  SqliteConnection scratch;
+  RETURN_IF_FAILED(scratch.Open(":memory:", SqliteOpen::create));
+  RETURN_IF_FAILED(RegisterStoreFunctions(scratch.Handle()));
+  RETURN_IF_FAILED(scratch.Execute(definition));
+  std::vector<UniqueIndex> indexes;
+  RETURN_IF_FAILED(ReadUniqueIndexes(scratch, table, &indexes));
+  for (const UniqueIndex& index : indexes) names->emplace(index.columns, index.name);
+  return S_OK;
+}
+
+// Gives the table's indexes the names of the constraints that they serve. False when these do not fit, or when the
+// definition needs something of its file: the indexes then stay what they are.
+bool RenameIndexes(std::string_view definition, std::string_view table, const std::vector<UniqueIndex>& indexes,
+                   std::vector<SchemaRow>* rows) {
+  std::map<String, String> names;
+  if (Failed(NamesOfConstraints(definition, table, &names))) {
+    ClearErrorInfo();
+    return false;
+  }
+  for (const auto& [columns, name] : names) {
+    const auto serves = [&](const UniqueIndex& index) { return index.columns == columns; };
+    // A constraint that doubles an index keeps its own.
+    auto index = std::ranges::find_if(indexes, [&](const auto& each) { return each.isConstraint && serves(each); });
+    if (index == indexes.end()) index = std::ranges::find_if(indexes, serves);
+    if (index == indexes.end()) return false;
+    rows->push_back({index->row, name, std::nullopt});
+  }
+  return true;
+}
+
+String InsertUnique(String sql, std::string_view column) {
+  const std::optional<ColumnPlace> place = FindColumn(sql, column);
+  return !place || place->isUnique ? sql : sql.insert(place->typeEnd, " UNIQUE");
+}
+
+// The column that a type declares, and how much of it the field needs.
+bool IsTooNarrow(std::string_view declared, const Field& field) {
+  Field column;
+  ReadColumnType(declared, &column);
+  const auto isWhole = [](FieldType type) {
+    return type == FieldType::SmallInteger || type == FieldType::Integer || type == FieldType::BigInteger;
+  };
+  if (isWhole(column.type) && isWhole(field.type)) return UsualLength(column.type) < UsualLength(field.type);
+  if (column.type == FieldType::Single) return field.type == FieldType::Double;
+  if (column.type != FieldType::String || field.type != FieldType::String || column.length == 0) return false;
+  return field.length == 0 || field.length > column.length;
+}
+
+}  // namespace
+
+HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, const Fields& fields) {
+  std::vector<UniqueIndex> indexes;
+  std::map<String, String> types;
+  RETURN_IF_FAILED(ReadUniqueIndexes(connection, table, &indexes));
+  RETURN_IF_FAILED(ForEachRow(
+      connection, "SELECT name, type FROM pragma_table_info(?) WHERE NOT pk",
+      [&](const SqliteStatement& row) {
+        const int field = fields.Find(row.Text(0));
+        if (field >= 0 && IsTooNarrow(row.Text(1), fields[field])) {
+          types[String(row.Text(0))] = ColumnType(fields[field]);
+        }
+        return S_OK;
+      },
+      table));
+  const bool declares = std::ranges::any_of(indexes, &UniqueIndex::isOurs);
+  if (types.empty() && !declares) return S_OK;
+
+  SchemaRow definition;
+  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
+  String& sql = *definition.sql;
+  for (const auto& [column, type] : types) {
+    const std::optional<ColumnPlace> place = FindColumn(sql, column);
+    if (place) sql.replace(place->type, place->typeEnd - place->type, type);
+  }
+  const String widened = sql;
+  for (const UniqueIndex& index : indexes) {
+    if (index.isOurs) sql = InsertUnique(std::move(sql), index.firstColumn);
+  }
+  std::vector<SchemaRow> rows;
+  if (!declares || !RenameIndexes(sql, table, indexes, &rows)) {
+    sql = widened;
+    rows.clear();
+    if (types.empty()) return S_OK;
+  }
+  rows.push_back(std::move(definition));
+  return RewriteSchema(connection, std::move(rows));
+}
+
+HRESULT MakeKeyRising(SqliteConnection& connection, std::string_view table) {
+  SchemaRow definition;
+  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
+  const std::optional<size_t> place = EndOfPrimaryKey(*definition.sql);
+  if (!place) return S_FALSE;
+  definition.sql->insert(*place, " AUTOINCREMENT");
+  std::map<String, String> names;
+  if (Failed(NamesOfConstraints(*definition.sql, table, &names))) {
+    ClearErrorInfo();
+    return S_FALSE;
+  }
+  SchemaBatch atOnce(connection);
+  RETURN_IF_FAILED(RewriteSchema(connection, {std::move(definition)}));
+  RETURN_IF_FAILED(atOnce.Flush());
+  return connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
+                                   QuoteText(table), QuoteName(table)));
+}
+
+String RenameInSql(std::string_view sql, std::string_view before, std::string_view after) {
+  String renamed;
+  size_t copied = 0;
+  // Brackets are entered here, since the name may stand in them.
+  for (size_t start = 0; start < sql.size();) {
+    const Words words(sql, start);
+    if (words.IsAtEnd()) break;
+    start = words.Word().starts_with('(') ? words.Start() + 1 : words.End();
+    if (words.Word().starts_with('\'') || !EqualNoCase(Unquoted(words.Word()), before)) continue;
+    renamed.append(sql.substr(copied, words.Start() - copied)).append(QuoteName(after));
+    copied = words.End();
+  }
+  return renamed.append(sql.substr(copied));
+}
+
+}  // namespace kelvo::schema

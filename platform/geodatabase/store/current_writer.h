@@ -1,0 +1,11 @@
+#pragma once
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+// Who of the other processes holds the write lock of a database in WAL mode: "A job of this server", "'ogr2ogr'", or
+// "Another program" where the system does not tell.
+String CurrentWriter(const String& file);
+
+}  // namespace kelvo

@@ -1,0 +1,249 @@
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/edits.h"
+#include "geodatabase/history.h"
+#include "support/gdal.h"
+#include "support/paths.h"
+#include "support/plans.h"
+
+// What other programs do to a prepared file, and what follows from it once we look.
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+constexpr char kTown[] = R"({"history": "branches", "tables": [
+    {"name": "lots", "geometry": "Polygon", "attachments": true, "fields": [
+      {"name": "name", "type": "String", "length": 20, "default": "Lot"}, {"name": "size", "type": "Integer"},
+      {"name": "shape_length", "type": "Double"}, {"name": "shape_area", "type": "Double"}]}],
+  "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})";
+
+Moment Now(const TestGeodatabase& data) {
+  Moment moment = 0;
+  Must(data->GetMoment(&moment));
+  return moment;
+}
+
+String Soundness(const TestGeodatabase& data) {
+  return Join(data.Sql("PRAGMA integrity_check"), "\n") + GdalComplaints(data.Path());
+}
+
+void AddAttachment(ITable* table, int64_t row) {
+  ComPtr<IAttachments> attachments;
+  Must(table->GetAttachments(attachments.Out()));
+  Must(attachments->Add(row, {.name = "deed.txt", .data = "Sold."}, nullptr));
+}
+
+DifferenceIds ChangesSince(const TestGeodatabase& data, std::string_view table, Moment since) {
+  DifferenceIds changes;
+  const Moment now = Now(data);
+  Must(GetDifferenceIds(data.Open(table), since, now, &changes));
+  return changes;
+}
+
+TEST(CatchingUp, WhatFollowsFromAnEditFollowsFromTheirsToo) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  for (const int x : {0, 10, 20}) Insert(lots, {{"name", "Old"}, {"shape", Box(x, 0, x + 10, 10)}});
+  AddAttachment(lots, 3);
+  data.Sql("DELETE FROM cover_dirty_areas");
+  Now(data);
+  data.Sql("DELETE FROM cover_dirty_areas");
+  Now(data);
+  ASSERT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), IsEmpty());
+
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+moved = lots.GetFeature(1)
+moved.SetGeometry(ogr.CreateGeometryFromWkt("MULTIPOLYGON (((0 0,20 0,20 10,0 10,0 0)))"))
+lots.SetFeature(moved)
+lots.DeleteFeature(3))py");
+  Now(data);
+  EXPECT_THAT(data.Sql("SELECT shape_area, shape_length FROM lots WHERE object_id = 1"), ElementsAre("200.0|60.0"));
+  EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), SizeIs(2));
+  EXPECT_THAT(
+      data.Sql("SELECT row_count FROM kelvo_class_state JOIN kelvo_dataset ON id = dataset WHERE name = 'lots'"),
+      ElementsAre("2"));
+  // Once is enough.
+  Now(data);
+  EXPECT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), SizeIs(2));
+}
+
+TEST(CatchingUp, NeedsNoHistory) {
+  const PlannedGeodatabase data(R"({"globalIds": true, "tables": [
+      {"name": "lots", "geometry": "Polygon", "attachments": true}]})");
+  const auto lots = data.Open("lots");
+  for (const int x : {0, 10}) Insert(lots, {{"shape", Box(x, 0, x + 10, 10)}});
+  AddAttachment(lots, 2);
+  Date before = 0, after = 0;
+  Must(lots->GetLastEdit(&before));
+  EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
+  data.Sql("UPDATE lots SET shape = (SELECT shape FROM lots WHERE object_id = 2) WHERE object_id = 1");
+  data.Sql("DELETE FROM lots WHERE object_id = 2");
+  Must(data->Refresh());
+  Must(lots->GetLastEdit(&after));
+  EXPECT_GT(after, before);
+  EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
+}
+
+TEST(CatchingUp, ABulkEditKeepsToTheClock) {
+  const PlannedGeodatabase data(kTown);
+  data.Sql(
+      "WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) INSERT INTO lots(size) SELECT i FROM n");
+  const Moment first = Now(data);
+  data.Sql("UPDATE lots SET size = -size");
+  const Moment last = Now(data);
+  EXPECT_LE(last, NowMoment());
+  EXPECT_EQ(ChangesSince(data, "lots", first).updates.Count(), 3000);
+  // Whoever was given a moment has all that lies before it.
+  for (int i = 0; i < 20; ++i) {
+    const Moment given = Now(data);
+    data.Sql(Format("UPDATE lots SET size = 0 WHERE object_id = %d", i + 1));
+    ASSERT_EQ(ChangesSince(data, "lots", given).updates, IdSet{i + 1});
+  }
+}
+
+TEST(CatchingUp, CopiedRowsGetIdsOfTheirOwn) {
+  const PlannedGeodatabase data(kTown);
+  Insert(data.Open("lots"), {{"name", "Old"}});
+  for (int i = 0; i < 2; ++i) data.Sql("INSERT INTO lots(global_id) SELECT global_id || '_1' FROM lots LIMIT 1");
+  EXPECT_THAT(data.Sql("SELECT count(DISTINCT global_id), max(length(global_id)) FROM lots"), ElementsAre("3|38"));
+}
+
+TEST(CatchingUp, GdalMayChangeTheColumnsOfAPreparedTable) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  Insert(lots, {{"name", "Old"}, {"size", 3}, {"shape", Box(0, 0, 10, 10)}});
+  const Moment before = Now(data);
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+name = lots.GetLayerDefn().GetFieldIndex("name")
+assert lots.GetLayerDefn().GetFieldDefn(lots.GetLayerDefn().GetFieldIndex("global_id")).IsUnique()
+wide = ogr.FieldDefn("title", ogr.OFTString)
+wide.SetWidth(60)
+lots.AlterFieldDefn(name, wide, ogr.ALTER_ALL_FLAG)
+lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
+row = ogr.Feature(lots.GetLayerDefn())
+row["title"] = "New"
+lots.CreateFeature(row))py");
+  Must(data->Refresh());
+  EXPECT_EQ(Soundness(data), "ok");
+  const auto changed = data.Open("lots");
+  EXPECT_THAT(Rows(changed, "title"), ElementsAre("Old", "New"));
+  EXPECT_EQ(changed->Info()->fields.Find("size"), -1);
+  Delete(changed, 1);
+  ComPtr<ITable> past;
+  Must(OpenTableAt(changed, "", before, past.Out()));
+  EXPECT_THAT(Rows(past, "title"), ElementsAre("Old"));
+}
+
+TEST(CatchingUp, AWiderFieldIsWiderForOthersToo) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("counts", "n MEDIUMINT, \"note, short\" TEXT(5) -- words\n"));
+  Prepare(data, R"({"history": "archive", "tables": [{"name": "counts", "fields": [
+      {"name": "n", "type": "BigInteger"}, {"name": "note, short", "type": "String", "length": 50}]}]})");
+  Insert(data.Open("counts"), {{"n", int64_t{5000000000}}, {"note, short", "longer than five"}});
+  EXPECT_EQ(GdalScript(data.Path(), R"(
+for row in data.GetLayer("counts"):
+    print(row["n"], row["note, short"]))"),
+            "5000000000 longer than five\n");
+  EXPECT_THAT(data.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
+}
+
+// Writes the layer anew through GDAL: `options` of the layer, its `columns`, and whose `rows` (a list `old`) it gets.
+void Overwrite(const TestGeodatabase& data, std::string_view options, std::string_view columns, std::string_view rows) {
+  GdalScript(data.Path(), Format(R"py(
+layer = data.GetLayer("lots")
+place = layer.GetSpatialRef().Clone()
+old = [dict(row.items(), object_id=row.GetFID(), shape=row.geometry().Clone()) for row in layer]
+data.DeleteLayer([data.GetLayer(n).GetName() for n in range(data.GetLayerCount())].index("lots"))
+layer = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, ["GEOMETRY_NAME=shape", %s])
+for name, kind in [%s]:
+    layer.CreateField(ogr.FieldDefn(name, kind))
+for values in %s:
+    row = ogr.Feature(layer.GetLayerDefn())
+    row.SetGeometry(values["shape"])
+    for n in range(layer.GetLayerDefn().GetFieldCount()):
+        name = layer.GetLayerDefn().GetFieldDefn(n).GetName()
+        if values[name] is not None:
+            row[name] = values[name]
+    layer.CreateFeature(row))py",
+                                 options, columns, rows));
+  Must(data->Refresh());
+}
+
+TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  for (const char* name : {"North", "East", "South"}) Insert(lots, {{"name", name}, {"shape", Box(0, 0, 1, 1)}});
+  const Moment before = Now(data);
+  // Desktop programs show the key as a column, and save it as one.
+  Overwrite(data, R"("FID=fid")", R"(("object_id", 12), ("name", 4), ("global_id", 4))", "reversed(old[1:])");
+
+  EXPECT_EQ(ChangesSince(data, "lots", before).deletes, IdSet{1});
+  const auto saved = data.Open("lots");
+  const int64_t added = Insert(saved, {{"name", "West"}});
+  EXPECT_GT(added, 3);
+  EXPECT_THAT(Rows(saved, "object_id, name"), ElementsAre("2|East", "3|South", Format("%d|West", added)));
+  ComPtr<ITable> past;
+  Must(OpenTableAt(saved, "", before, past.Out()));
+  EXPECT_THAT(Rows(past, "name"), ElementsAre("North", "East", "South"));
+  EXPECT_EQ(Soundness(data), "ok");
+}
+
+TEST(CatchingUp, AReloadedTableGetsBackItsGlobalIds) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  for (const char* name : {"North", "East"}) Insert(lots, {{"name", name}, {"shape", Box(0, 0, 1, 1)}});
+  AddAttachment(lots, 1);
+  const std::vector<String> ids = Rows(lots, "global_id");
+  Overwrite(data, R"("FID=object_id")", R"(("name", 4))", R"([old[0], dict(old[1], name="New")])");
+  const std::vector<String> after = Rows(data.Open("lots"), "global_id");
+  EXPECT_EQ(after.at(0), ids[0]) << "the row is as it was";
+  EXPECT_NE(after.at(1), ids[1]) << "it may be another one";
+  EXPECT_THAT(data.Sql("SELECT name FROM lots_attachments"), ElementsAre("deed.txt"));
+  EXPECT_EQ(Soundness(data), "ok");
+}
+
+TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
+  PlannedGeodatabase data(R"({"history": "archive",
+      "domains": [{"name": "kinds", "type": "String", "codes": {"a": "First", "b": "Second"}}],
+      "tables": [{"name": "roads", "fields": [{"name": "kind", "type": "String", "domain": "kinds"}],
+                  "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL", "message": "?"}]},
+                 {"name": "gone", "geometry": "Point"}]})");
+  const int32_t id = data.Open("roads")->Id();
+  for (const char* sql :
+       {"ALTER TABLE roads RENAME COLUMN kind TO class", "ALTER TABLE roads RENAME TO streets", "DROP TABLE gone"}) {
+    data.Sql(sql);
+  }
+  Must(data->Refresh());
+  const auto streets = data.Open("streets");
+  EXPECT_EQ(streets->Id(), id);
+  const TableInfoPtr info = streets->Info();
+  ASSERT_TRUE(info->fields[info->fields.Find("class")].domain);
+  EXPECT_ANY_THROW(Insert(streets, {}));
+  EXPECT_EQ(Insert(streets, {{"class", "a"}}), 1);
+  EXPECT_EQ(Insert(data.Create(Class("gone").Points()), {{"shape", Point(1, 2)}}), 1);
+}
+
+TEST(CatchingUp, AFileOfTheFirstFormatIsMended) {
+  const auto data = TestGeodatabase::CopyOf(testing_paths::SourceFolder() / "tests/data/format_1.gpkg");
+  EXPECT_EQ(data.Sql("SELECT format FROM kelvo_geodatabase"), std::vector<String>{"2"});
+  EXPECT_THAT(Rows(data.Open("lots"), "name"), ElementsAre("North", "Far East", "South", "East half"));
+  EXPECT_THAT(data.Sql("SELECT max(length(global_id)) FROM lots"), ElementsAre("38"));
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+lots.AlterFieldDefn(0, ogr.FieldDefn("label", ogr.OFTString), ogr.ALTER_ALL_FLAG)
+lots.DeleteFeature(1))py");
+  EXPECT_EQ(ChangesSince(data, "lots", 1798330943196).deletes, IdSet{1});
+  EXPECT_EQ(Soundness(data), "ok");
+}
+
+}  // namespace
+}  // namespace kelvo::test
