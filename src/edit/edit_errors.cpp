@@ -1,34 +1,61 @@
 #include "edit/edit_errors.h"
 
+#include "base/text.h"
+#include "geodatabase/edits.h"
+
 namespace orvane {
 namespace {
 
-void AddFailures(const EditResults& results, EditErrors* errors) {
-  for (const EditResult& result : results) {
-    if (result.succeeded) continue;
-    ++errors->failedCount;
-    if (!result.description.empty()) errors->descriptions.push_back(result.description);
-  }
+// So that a client finds the row among thousands.
+String NameOf(const EditResult& result, size_t place) {
+  if (result.objectId >= 0) return Format("Object %d", result.objectId);
+  return result.globalId.empty() ? Format("Number %d of the list", place + 1) : "Object " + result.globalId;
 }
 
-void AddDefault(std::string_view message, EditErrors* errors) {
-  if (errors->descriptions.empty() && !message.empty()) errors->descriptions.emplace_back(message);
-}
+class Gathering {
+ public:
+  explicit Gathering(EditErrors* errors) : m_errors(*errors) {}
+
+  void Add(const EditResults& results) {
+    const int32_t undone = ErrorOf(EditErrorKind::RolledBack).code;
+    for (size_t place = 0; place < results.size(); ++place) {
+      const EditResult& result = results[place];
+      if (result.succeeded) continue;
+      ++m_errors.failedCount;
+      if (result.code == undone) {
+        ++m_undone;
+      } else if (!result.description.empty()) {
+        m_errors.descriptions.push_back(NameOf(result, place) + ": " + result.description);
+      }
+    }
+  }
+
+  void End(std::string_view defaultMessage) {
+    if (m_errors.descriptions.empty() && !defaultMessage.empty()) m_errors.descriptions.emplace_back(defaultMessage);
+    if (m_undone > 0) m_errors.descriptions.push_back(Format("The other edits, %d in number, were undone.", m_undone));
+  }
+
+ private:
+  EditErrors& m_errors;
+  int32_t m_undone = 0;
+};
 
 }  // namespace
 
 void CollectEditErrors(const EditResults& results, std::string_view defaultMessage, EditErrors* errors) {
-  AddFailures(results, errors);
-  AddDefault(defaultMessage, errors);
+  Gathering gathering(errors);
+  gathering.Add(results);
+  gathering.End(defaultMessage);
 }
 
 void CollectTableEditErrors(const TableEditResults& results, std::string_view defaultMessage, EditErrors* errors) {
+  Gathering gathering(errors);
   for (const TableEditResult& table : results) {
     for (const auto* list : {&table.addResults, &table.updateResults, &table.deleteResults}) {
-      if (*list) AddFailures(**list, errors);
+      if (*list) gathering.Add(**list);
     }
   }
-  AddDefault(defaultMessage, errors);
+  gathering.End(defaultMessage);
 }
 
 }  // namespace orvane

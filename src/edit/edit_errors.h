@@ -13,7 +13,8 @@ struct EditErrors {
   std::vector<String> descriptions;
 };
 
-// Both add to `errors`. The default message, when there is one, is added if no description stands there afterwards.
+// Both add to `errors`: a line for each edit that was at fault, which names its row, and one for all that were undone
+// with it. The default message, when there is one, stands where no edit was at fault.
 void CollectEditErrors(const EditResults& results, std::string_view defaultMessage, EditErrors* errors);
 // Of each table its adds, updates and deletes.
 void CollectTableEditErrors(const TableEditResults& results, std::string_view defaultMessage, EditErrors* errors);

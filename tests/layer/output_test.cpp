@@ -132,7 +132,7 @@ TEST(EditErrors, TheDefaultMessageOnlyStandsInForMissingDescriptions) {
   CollectTableEditErrors({{.addResults = {{silent, EditResult::Success(1)}}}, {.deleteResults = {{told}}}}, "Failed.",
                          &errors);
   EXPECT_EQ(errors.failedCount, 2);
-  EXPECT_THAT(errors.descriptions, ElementsAre("Too long."));
+  EXPECT_THAT(errors.descriptions, ElementsAre("Number 1 of the list: Too long."));
   errors = {};
   CollectEditErrors({silent}, "Failed.", &errors);
   EXPECT_THAT(errors.descriptions, ElementsAre("Failed."));

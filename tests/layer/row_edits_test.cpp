@@ -151,7 +151,7 @@ TEST_F(RowEdits, ASourceThatFailsFailsTheWholeCall) {
   EXPECT_EQ(InUnit(*layer, [&] { return Add(*layer, adds, options, &outcome); }), STG_E_READFAULT);
   EXPECT_EQ(Results(), (Texts{"4 4", "5 4"}));
   EXPECT_EQ(InUnit(*layer, [&] { return orvane::Update(*layer, updates, options, &outcome); }), STG_E_READFAULT);
-  EXPECT_EQ(Results(), (Texts{"1 4", "2 4", "3 12"}));
+  EXPECT_EQ(Results(), (Texts{"1 4", "2 4", "3 4"}));
 }
 
 TEST_F(RowEdits, UpdatesOfOneRowFollowEachOtherAndEveryInputHasAResult) {

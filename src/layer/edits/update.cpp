@@ -122,6 +122,10 @@ class Updater {
 
   // It does not tell a row that is missing from one that is out of the user's reach.
   EditResult NotUpdated(size_t input) const {
+    // Its turn never came.
+    if (m_updatable.Contains(m_keys.objectIds[input])) {
+      return FailedEdit(EditErrorKind::RolledBack, E_FAIL, m_keys.objectIds[input]);
+    }
     EditErrorKind kind = AllowOthersToUpdate(m_layer) ? EditErrorKind::NotFound : EditErrorKind::NotFoundOrNotOwned;
     if (m_layer.settings.enforceDefinitionQueryDuringEdit) kind = EditErrorKind::NotAccessible;
     if (const int64_t id = m_keys.objectIds[input]; id >= 0) return FailedEdit(kind, E_FAIL, id);
