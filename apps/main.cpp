@@ -1,3 +1,4 @@
+#include <malloc.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -103,6 +104,13 @@ int Prepare(std::span<char* const> files) {
   return Failed(result) ? Complain(result, kFailed) : 0;
 }
 
+// Left alone, the allocator raises the first limit with each large block that is freed, keeps what follows in its
+// pools, and never gives it back: after thirty requests of 30 MB these held 2 GB.
+void GiveLargeBlocksBack() {
+  mallopt(M_MMAP_THRESHOLD, 1 << 20);
+  mallopt(M_TRIM_THRESHOLD, 2 << 20);
+}
+
 int Run(std::span<char* const> arguments) {
   if (!arguments.empty() && arguments[0] == std::string_view("prepare")) return Prepare(arguments.subspan(1));
   CommandLine line;
@@ -111,6 +119,7 @@ int Run(std::span<char* const> arguments) {
   // The write fails instead: to a client who has gone, or beyond the limit on the size of files.
   std::signal(SIGPIPE, SIG_IGN);
   std::signal(SIGXFSZ, SIG_IGN);
+  GiveLargeBlocksBack();
   const HRESULT result = Guarded([&] {
     HostConfiguration host;
     RETURN_IF_FAILED(Configure(line, &host));

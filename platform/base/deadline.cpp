@@ -19,12 +19,16 @@ thread_local DeadlineScope* t_scope = nullptr;
 DeadlineScope::DeadlineScope(const TimeLimits& limits) noexcept
     : m_outer(std::exchange(t_scope, this)),
       m_end(limits.milliseconds > 0 ? MonotonicMilliseconds() + limits.milliseconds : kNever),
-      m_lockMilliseconds(limits.lockMilliseconds) {}
+      m_lockMilliseconds(limits.lockMilliseconds),
+      m_watch(limits.watch) {}
 
 DeadlineScope::~DeadlineScope() { t_scope = m_outer; }
 
 bool IsPastDeadline() noexcept {
-  if (!t_scope || t_scope->m_end == kNever || MonotonicMilliseconds() < t_scope->m_end) return false;
+  if (!t_scope || (t_scope->m_end == kNever && !t_scope->m_watch)) return false;
+  const int64_t now = MonotonicMilliseconds();
+  if (t_scope->m_watch && !t_scope->m_watch->MayGoOn(now)) t_scope->m_end = now;
+  if (now < t_scope->m_end) return false;
   return t_scope->m_hasStruck = true;
 }
 
@@ -33,7 +37,9 @@ HRESULT CheckDeadline() noexcept {
 }
 
 void LiftDeadline() noexcept {
-  if (t_scope) t_scope->m_end = kNever;
+  if (!t_scope) return;
+  t_scope->m_end = kNever;
+  t_scope->m_watch = nullptr;
 }
 
 int32_t LockWaitMilliseconds() noexcept {

@@ -8,11 +8,21 @@
 // up, and no unit of work is saved afterwards; a long loop that runs neither asks CheckDeadline.
 namespace kelvo {
 
+// Somebody who may end the work before its time is up. Asked very often, on the work's own thread, with
+// MonotonicMilliseconds().
+struct WorkWatch {
+  virtual bool MayGoOn(int64_t now) noexcept = 0;
+
+ protected:
+  ~WorkWatch() = default;
+};
+
 struct TimeLimits {
   // For all of the work; 0: none.
   int64_t milliseconds = 0;
   // For one wait for a database that somebody else writes.
   int64_t lockMilliseconds = 30'000;
+  WorkWatch* watch = nullptr;
 };
 
 // The limits hold from now on, for as long as it lives, in place of those before. Outside of any the defaults hold.
@@ -34,6 +44,7 @@ class DeadlineScope {
   DeadlineScope* m_outer;
   int64_t m_end;
   int64_t m_lockMilliseconds;
+  WorkWatch* m_watch;
   bool m_hasStruck = false;
 };
 

@@ -1,10 +1,14 @@
 #include "base/log.h"
 
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
+#include <cerrno>
+#include <climits>
 #include <mutex>
 #include <optional>
 
@@ -19,9 +23,54 @@ namespace {
 std::atomic<int32_t> g_level{kLogNotable};
 std::atomic<bool> g_runningInServer{false};
 
+// Standard error, without waiting for a reader who has stopped: `less` does so after a page, and everybody would wait.
+class Console {
+ public:
+  Console() {
+    struct stat facts {};
+    // Opened anew, so that the flag is not set for the other programs of the terminal.
+    if (fstat(STDERR_FILENO, &facts) == 0 && (S_ISFIFO(facts.st_mode) || S_ISCHR(facts.st_mode))) {
+      m_file = open("/proc/self/fd/2", O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+    }
+    if (m_file < 0) m_file = STDERR_FILENO;
+  }
+
+  void Write(std::string_view line) {
+    if (m_dropped > 0) {
+      const String notice = Format(
+          R"(%s{"time":"%sZ","level":%d,"method":"Log","code":0,"text":"%d lines were dropped: nobody read them."})",
+          m_isInLine ? "\n" : "", IsoText(Now(), IsoParts::dateTime), kLogDegraded, m_dropped);
+      m_dropped = WriteWhole(notice + "\n") ? 0 : m_dropped + 1;
+      if (m_dropped > 0) return;
+    }
+    if (!WriteWhole(line)) ++m_dropped;
+  }
+
+ private:
+  // False when the reader takes no more.
+  bool WriteWhole(std::string_view text) {
+    while (!text.empty()) {
+      // What could not be opened anew takes so many bytes without waiting, if any.
+      const size_t size = m_file == STDERR_FILENO ? std::min<size_t>(text.size(), PIPE_BUF) : text.size();
+      pollfd writable{m_file, POLLOUT, 0};
+      const ssize_t written = poll(&writable, 1, 0) > 0 ? write(m_file, text.data(), size) : 0;
+      if (written < 0 && errno == EINTR) continue;
+      if (written <= 0) return false;
+      text.remove_prefix(static_cast<size_t>(written));
+      m_isInLine = !text.empty();
+    }
+    return true;
+  }
+
+  int m_file = -1;
+  int64_t m_dropped = 0;
+  bool m_isInLine = false;
+};
+
 struct Output {
   std::mutex mutex;
   std::function<void(std::string_view)> sink;
+  Console console;
 };
 
 // Never destroyed: a worker may still log while the program exits.
@@ -103,7 +152,7 @@ void WriteEntry(int32_t level, std::string_view method, int32_t code, std::optio
     const std::lock_guard lock(output.mutex);
     if (output.sink) return output.sink(line);
     line += '\n';
-    std::fwrite(line.data(), 1, line.size(), stderr);
+    output.console.Write(line);
   } catch (const std::exception&) {
     // A lost line must not fail the request that it tells of.
   }

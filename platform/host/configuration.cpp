@@ -26,6 +26,13 @@ const ExtensionDefinition* ServiceDefinition::FindExtension(std::string_view typ
   return found == extensions.end() ? nullptr : &*found;
 }
 
+String HostConfiguration::Url(int32_t listeningPort) const {
+  if (!publicUrl.empty()) return publicUrl;
+  String name = address == "0.0.0.0" || address == "::" ? "localhost" : address;
+  if (name.find(':') != String::npos) name = "[" + name + "]";
+  return Format("%s://%s:%d", certificate.empty() ? "http" : "https", name, listeningPort);
+}
+
 path HostConfiguration::StateFolder() const {
   return std::filesystem::absolute(state.empty() ? DataFolder() : path(state));
 }

@@ -109,6 +109,8 @@ struct HostConfiguration {
   // What another process needs to run that service, in the form that Read takes; without accounts and secrets.
   String TextForService(const ServiceDefinition& service) const;
 
+  // `publicUrl`, else the address of the host that listens on that port.
+  String Url(int32_t listeningPort) const;
   std::filesystem::path StateFolder() const;
   std::filesystem::path UploadFolder() const { return StateFolder() / "uploads"; }
   std::filesystem::path OutputFolder(std::string_view service) const { return StateFolder() / "output" / service; }

@@ -58,7 +58,8 @@ HRESULT Container::Start(const HostConfiguration& configuration, std::unique_ptr
   });
 }
 
-Container::Container(HostConfiguration configuration) : m_configuration(std::move(configuration)) {}
+Container::Container(HostConfiguration configuration)
+    : m_configuration(std::move(configuration)), m_replacedFiles(std::make_unique<ReplacedFilesWatch>()) {}
 
 Container::~Container() {
   m_housekeeper.reset();
@@ -96,9 +97,9 @@ HRESULT Container::RemoveService(std::string_view name) {
 }
 
 HRESULT Container::Handle(std::string_view service, std::string_view type, const RestRequest& request,
-                          IPropertySet* environment, RestResponse* response) noexcept {
+                          IPropertySet* environment, RestResponse* response, const HasLeft& hasLeft) noexcept {
   return Answer(Find(service), service, response,
-                [&](RunningService& running) { running.Handle(type, request, environment, response); });
+                [&](RunningService& running) { running.Handle(type, request, environment, response, hasLeft); });
 }
 
 HRESULT Container::HandleMessage(std::string_view service, std::string_view type, std::string_view message,

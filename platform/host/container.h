@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -17,7 +18,11 @@
 namespace kelvo {
 
 class Housekeeper;
+class ReplacedFilesWatch;
 class RunningService;
+
+// Whether the client that waits for the answer has gone. Asked now and then while its request runs, on that thread.
+using HasLeft = std::function<bool()>;
 
 struct ServiceStatus {
   std::shared_ptr<const ServiceDefinition> definition;
@@ -40,9 +45,10 @@ class Container {
 
   // S_OK whenever `response` holds an answer, an error document included (404 for an unknown service or type, 503
   // when it is off or no worker came free). The capabilities are the configured ones, whatever the request says.
-  // `environment` says who asks and by which address; it is only read and may be null.
+  // `environment` says who asks and by which address; it is only read and may be null. A request that only reads is
+  // ended when its client has left.
   HRESULT Handle(std::string_view service, std::string_view type, const RestRequest& request, IPropertySet* environment,
-                 RestResponse* response) noexcept;
+                 RestResponse* response, const HasLeft& hasLeft = {}) noexcept;
   // The same for a SOAP message; the body is the answer or a fault.
   HRESULT HandleMessage(std::string_view service, std::string_view type, std::string_view message,
                         IPropertySet* environment, RestResponse* response) noexcept;
@@ -63,6 +69,8 @@ class Container {
   std::shared_ptr<RunningService> Find(std::string_view name) const;
 
   const HostConfiguration m_configuration;
+  // As long as any service has its file open.
+  std::unique_ptr<ReplacedFilesWatch> m_replacedFiles;
   std::mutex m_changing;  // One service comes or goes at a time, while requests go on.
   mutable std::shared_mutex m_mutex;
   std::map<String, std::shared_ptr<RunningService>, NoCaseLess> m_services;

@@ -16,6 +16,9 @@ struct ServiceDefinition;
 inline constexpr char kServiceNameKey[] = "CfgName";
 inline constexpr char kExtensionTypeKey[] = "extensionType";  // Which server object the request came for.
 
+inline constexpr char kClientKey[] = "client";    // The user, else the address: whose work and whose results it is.
+inline constexpr char kHostUrlKey[] = "hostUrl";  // As the host knows it, whatever the client wrote.
+
 // Opens the thread's request environment and sets CurrentCaller() from its serverLoggedInUser, isServiceOwner and
 // portalPrivileges. Its end brings back what was there before. All it is given must outlive it.
 class RequestScope {

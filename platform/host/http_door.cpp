@@ -74,12 +74,6 @@ void HttpDoor::Stop() { m_parts->server->Stop(); }
 
 int32_t HttpDoor::Port() const { return m_parts->server->Port(); }
 
-String HttpDoor::Url() const {
-  const HostConfiguration& host = m_parts->configuration;
-  if (!host.publicUrl.empty()) return host.publicUrl;
-  String address = host.address == "0.0.0.0" || host.address == "::" ? "localhost" : host.address;
-  if (address.find(':') != String::npos) address = "[" + address + "]";
-  return Format("%s://%s:%d", host.certificate.empty() ? "http" : "https", address, Port());
-}
+String HttpDoor::Url() const { return m_parts->configuration.Url(Port()); }
 
 }  // namespace kelvo

@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/caller.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -39,6 +40,10 @@ HRESULT ContextText(const HostConfiguration& host, String* context) {
   // The token reaches the disk only where the job may have to show it to another server.
   if (host.portalUrl.empty() && host.downloadHosts.empty()) ThrowIfFailed(json->Remove(c_requestContextToken));
   return json->ToText(context);
+}
+
+bool MayEdit(const Caller& caller) {
+  return !caller.hasPrivileges || caller.mayEdit || caller.mayEditFully || caller.isOwner;
 }
 
 }  // namespace
@@ -79,9 +84,10 @@ HRESULT SubmitJob(const JobRequest& request, String* id) {
   const Moment now = PresentMoment();
   RETURN_IF_FAILED(database->Execute(
       "INSERT INTO job(id, service, extension, operation, resource, input, capabilities, context, configuration, "
-      "state, submitted, updated) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      "state, submitted, updated, only_reads, yields) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       newId, service->name, request.extension, request.operation, request.resource, input, request.capabilities,
-      context, host->TextForService(*service), JobStatus::Submitted, now, now));
+      context, host->TextForService(*service), JobStatus::Submitted, now, now, request.onlyReads,
+      request.onlyReads || !MayEdit(CurrentCaller())));
   // The job is stored, and housekeeping tries again.
   WarnIfFailed(SeeToJobWorker(*host), "The job worker did not start");
   *id = newId;

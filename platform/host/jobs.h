@@ -32,6 +32,7 @@ struct JobRequest {
   String resource;
   String input;
   String capabilities;
+  bool onlyReads = false;  // It may be ended at any time and begun anew.
 };
 
 struct JobInfo {
@@ -55,8 +56,8 @@ HRESULT GetJob(std::string_view id, JobInfo* job);
 void ReportJobProgress(int percent, std::string_view text);
 
 // The job worker: runs the jobs of the configuration's state folder side by side, each on a thread and on the service
-// that it was submitted to. Returns when none has waited for that long, or none waits and the process that started it
-// has gone.
+// that it was submitted to. Returns when none has waited for that long. When the process that started it has gone, it
+// begins no more, gives back the jobs that only read, and sees the others to their end.
 HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds = 60'000);
 
 }  // namespace kelvo

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "host/configuration_factories.h"
+#include "host/environment.h"
 #include "host/host_log.h"
 #include "host/route_path.h"
 #include "json/vocabulary.h"
@@ -20,6 +21,9 @@ size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& servi
                         : std::max(kFewestWorkers, std::thread::hardware_concurrency());
 }
 
+// A space would begin another field.
+String Field(std::string_view value) { return Replace(value, " ", "%20"); }
+
 void LogAccess(const String& service, std::string_view type, const RestRequest& request, IPropertySet* environment,
                const RestResponse& response, const RequestMeter& meter, double seconds) {
   const auto bytes = meter.responseSize > 0 ? meter.responseSize : static_cast<int64_t>(response.body.Bytes().size());
@@ -27,10 +31,24 @@ void LogAccess(const String& service, std::string_view type, const RestRequest& 
       kLogNotable, "Access", kHostAccessCode, seconds,
       Format("service=%s/%s resource=%s category=%s operation=%s status=%d milliseconds=%.1f bytes=%d user=%s "
              "objects=%d editedObjects=%d cost=%s",
-             service, type, request.resource, meter.category, request.operation, response.Status(), seconds * 1000,
-             bytes, Property<std::string_view>(environment, c_serverLoggedInUser).value_or(""), meter.objects,
+             Field(service), Field(type), Field(request.resource), meter.category, Field(request.operation),
+             response.Status(), seconds * 1000, bytes,
+             Field(Property<std::string_view>(environment, c_serverLoggedInUser).value_or("")), meter.objects,
              meter.editedObjects, NumberText(meter.cost)));
 }
+
+struct ClientWatch final : WorkWatch {
+  explicit ClientWatch(const HasLeft* hasLeft) : hasLeft(hasLeft) {}
+  bool MayGoOn(int64_t) noexcept override {
+    try {
+      return !hasLeft || !*hasLeft || !(*hasLeft)();
+    } catch (const std::exception&) {
+      return true;
+    }
+  }
+
+  const HasLeft* hasLeft;
+};
 
 }  // namespace
 
@@ -38,7 +56,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     : m_host(host),
       m_status{std::make_shared<const ServiceDefinition>(std::move(definition))},
       m_pool(WorkerCount(host, *m_status.definition), [this] { return BuildInstance(); }) {
-  const bool runs = m_pool.Run(-1, false, [&](ServiceInstance& instance) {
+  const bool runs = m_pool.Run(-1, {}, false, [&](ServiceInstance& instance) {
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
@@ -119,10 +137,11 @@ void RunningService::Serve(std::string_view type, const RestRequest& request, bo
                            RestResponse* response, Work work) {
   const auto start = std::chrono::steady_clock::now();
   const ServiceDefinition& service = *m_status.definition;
+  const auto client = Property<String>(environment, kClientKey).value_or("");
   RequestMeter meter;
   if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
     Ignore(AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type)));
-  } else if (!m_routes.contains(type) || !m_pool.Run(m_host.workerWaitMilliseconds, edits,
+  } else if (!m_routes.contains(type) || !m_pool.Run(m_host.workerWaitMilliseconds, client, edits,
                                                      [&](ServiceInstance& instance) { work(instance, &meter); })) {
     Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type)));
   }
@@ -133,11 +152,13 @@ void RunningService::Serve(std::string_view type, const RestRequest& request, bo
 }
 
 void RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
-                            RestResponse* response) {
+                            RestResponse* response, const HasLeft& hasLeft) {
   const Route* route = FindRoute(type, request);
+  // An edit runs to its end, whoever still listens.
+  ClientWatch watch(route && !route->changes ? &hasLeft : nullptr);
   Serve(type, request, route && route->edits, environment, response,
         [&](ServiceInstance& instance, RequestMeter* meter) {
-          instance.Handle(type, request, environment, response, meter);
+          instance.Handle(type, request, environment, response, meter, &watch);
         });
 }
 

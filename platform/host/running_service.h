@@ -19,7 +19,8 @@ class RunningService {
   bool EndsInOperation(std::string_view type, std::span<const String> path) const;
   bool Changes(std::string_view type, const RestRequest& request) const;
 
-  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response);
+  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
+              const HasLeft& hasLeft);
   void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
                      RestResponse* response);
 

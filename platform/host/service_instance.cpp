@@ -5,6 +5,7 @@
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/hosted_map_server.h"
+#include "host/result_space.h"
 #include "host/service_environment.h"
 #include "host/service_library.h"
 #include "json/vocabulary.h"
@@ -76,11 +77,16 @@ std::vector<ExtensionDefinition> OfferedExtensions(const HostConfiguration& host
 
 // A handler may have taken an interrupted step for a failed row, or for no failure at all.
 template <class Work>
-HRESULT WorkInTime(const TimeLimits& limits, RestResponse& response, Work work) {
+HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, WorkWatch* watch, RestResponse& response,
+                   Work work) {
+  ResultSpace space(host, environment, watch);
+  TimeLimits limits = host.timeLimits;
+  limits.watch = &space;
   const DeadlineScope deadline(limits);
   const HRESULT result = work();
-  if (!deadline.HasStruck()) return result;
+  if (!deadline.HasStruck() && !space.IsUsedUp()) return result;
   response = {};
+  if (space.IsUsedUp()) return AnswerError(response, 503, ResultSpace::kRefusal);
   return AnswerError(response, 504,
                      Format("The request took more than %s seconds. It was ended and has changed nothing.",
                             NumberText(static_cast<double>(limits.milliseconds) / 1000)));
@@ -196,7 +202,7 @@ std::string_view ServiceInstance::CapabilitiesOf(std::string_view type) const {
 
 template <class Work>
 void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResponse* response, RequestMeter* meter,
-                            Work work) {
+                            WorkWatch* watch, Work work) {
   // False when the object wants to be built anew.
   const auto attempt = [&](IUnknown* object) {
     const ExtensionDefinition* extension = m_definition.FindExtension(type);
@@ -217,7 +223,8 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
       WarnIfFailed(activated, Format("%s/%s is built anew", m_definition.name, type));
       return false;
     }
-    const HRESULT result = WorkInTime(m_host.timeLimits, *response, [&] { return work(object, CapabilitiesOf(type)); });
+    const HRESULT result = WorkInTime(m_host, environment, watch ? watch : m_host.timeLimits.watch, *response,
+                                      [&] { return work(object, CapabilitiesOf(type)); });
     std::optional<ErrorInfo> reason = TakeErrorInfo();
     if (activation) WarnIfFailed(activation->Deactivate(), "A request did not end cleanly");
     if (reason) SetErrorInfo(std::move(*reason));
@@ -239,8 +246,8 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
 }
 
 void ServiceInstance::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
-                             RestResponse* response, RequestMeter* meter) {
-  Serve(type, environment, response, meter, [&](IUnknown* object, std::string_view capabilities) {
+                             RestResponse* response, RequestMeter* meter, WorkWatch* watch) {
+  Serve(type, environment, response, meter, watch, [&](IUnknown* object, std::string_view capabilities) {
     const auto handler = query<IRESTRequestHandler>(object);
     if (!handler) return AnswerError(*response, 404, Format("%s takes no REST requests.", type));
     RestRequest configured = request;
@@ -251,7 +258,7 @@ void ServiceInstance::Handle(std::string_view type, const RestRequest& request, 
 
 void ServiceInstance::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
                                     RestResponse* response, RequestMeter* meter) {
-  Serve(type, environment, response, meter, [&](IUnknown* object, std::string_view capabilities) {
+  Serve(type, environment, response, meter, nullptr, [&](IUnknown* object, std::string_view capabilities) {
     const auto handler = query<IRequestHandler>(object);
     if (!handler) return AnswerError(*response, 404, Format("%s takes no SOAP messages.", type));
     String answer;

@@ -26,9 +26,10 @@ class ServiceInstance {
                         std::unique_ptr<ServiceInstance>* instance, const Settled& settled = {});
   ~ServiceInstance();
 
-  // Scope, Activate, the request, Deactivate, Finish: `response` always holds an answer afterwards.
+  // Scope, Activate, the request, Deactivate, Finish: `response` always holds an answer afterwards. Without a `watch`
+  // that of the host's time limits may end it.
   void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
-              RequestMeter* meter = nullptr);
+              RequestMeter* meter = nullptr, WorkWatch* watch = nullptr);
   void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment, RestResponse* response,
                      RequestMeter* meter = nullptr);
 
@@ -49,7 +50,8 @@ class ServiceInstance {
   void End();
   std::string_view CapabilitiesOf(std::string_view type) const;
   template <class Work>
-  void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter, Work work);
+  void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter,
+             WorkWatch* watch, Work work);
 
   const HostConfiguration& m_host;
   ServiceDefinition m_definition;

@@ -36,6 +36,8 @@ struct IServiceStores : IUnknown {
 };
 
 inline constexpr char kDurableFolder[] = "DurableUrl";
+// In the output folder; results lie there until they are whole.
+inline constexpr char kWorkFolder[] = "_opx_work";
 
 // `urlPath` follows the base address of the running request; empty for a private store.
 ComPtr<IStore> MakeFolderStore(std::filesystem::path folder, String urlPath);

@@ -1,5 +1,6 @@
 #include "host/webhooks.h"
 
+#include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/host_log.h"
@@ -55,13 +56,16 @@ HRESULT WebhooksHelper::SetEditEvents(WebhookEditEvents events) {
 HRESULT WebhooksHelper::SendEventMessageToServerQueue(const std::set<int64_t>& generations, Moment moment) {
   const uint64_t bits = std::exchange(m_collected, 0);
   if ((bits & m_wanted) == 0) return S_OK;
+  const ServiceDefinition* service = RequestScope::Service();
   const HRESULT queued = Guarded([&] {
+    if (!service) return Refuse(E_UNEXPECTED, "There is no service.");
     SqliteConnection* database = nullptr;
     RETURN_IF_FAILED(OpenHostDatabase(m_database, &database));
-    const String url = m_contextUrl + ServiceUrlPath(m_service, RunningExtension());
-    return database->Execute(
-        "INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)", m_service,
-        bits, MessageBody(url, bits, generations, moment), PresentMoment());
+    const String base = Property<String>(RequestScope::Current()->Properties(), kHostUrlKey).value_or(m_contextUrl);
+    return QueueWebhooks(
+        *database, *service, bits,
+        MessageBody(base + ServiceUrlPath(service->name, RunningExtension()), bits, generations, moment),
+        PresentMoment());
   });
   WarnIfFailed(queued, "A webhook message could not be queued");
   return S_OK;

@@ -24,7 +24,7 @@ ComPtr<IJSONObject> ObjectIn(std::string_view text) {
 
 }  // namespace
 
-HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job) {
+HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job, bool onlyReads) {
   ComPtr<IPropertySet> environment;
   RETURN_IF_FAILED(GetServerEnvironment(environment.Out()));
   const String server = Property<String>(environment, kExtensionTypeKey).value_or("");
@@ -34,15 +34,16 @@ HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job) {
                               .operation = call.route.operation,
                               .resource = String(call.request.resource),
                               .input = String(call.request.input),
-                              .capabilities = String(call.request.capabilities)},
+                              .capabilities = String(call.request.capabilities),
+                              .onlyReads = onlyReads || call.route.rule.callers == Callers::Readers},
                              &job->id));
   job->statusUrl = Format("%s/jobs/%s", serviceUrl, job->id);
   return S_OK;
 }
 
-HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode) {
+HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads) {
   SubmittedJob job;
-  RETURN_IF_FAILED(SubmitAsJob(call, &job));
+  RETURN_IF_FAILED(SubmitAsJob(call, &job, onlyReads));
   LogMessage(kLogSummary, method, logCode, "JobID: %s. jobURL: %s", job.id, job.statusUrl);
   const auto answer = MakeJSONObject();
   RETURN_IF_FAILED(answer->Add(c_statusUrl, job.statusUrl));

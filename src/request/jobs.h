@@ -18,10 +18,11 @@ struct SubmittedJob {
   String id, statusUrl;
 };
 
-// Nothing may fail after it: a client that sees an error would send its edits again.
-HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job);
+// Nothing may fail after it: a client that sees an error would send its edits again. What `onlyReads` ends with its
+// server, and begins anew with the next. Readers' routes do so in any case.
+HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job, bool onlyReads = false);
 // The same, with a line in the log and the answer {"statusUrl"}.
-HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode);
+HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads = false);
 
 // The job of the address jobs/*, or the answer 403. `judgeCaller` comes before that answer, so that whom it refuses
 // does not learn which jobs there are; it is given the job's operation, which is empty when there is none.

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "host/result_space.h"
 
 namespace orvane {
 
@@ -25,7 +26,9 @@ HRESULT GetOutputFileUrl(std::string_view outputDirectory, std::string_view virt
 
 HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
                        std::string_view prefix, std::string_view extension, OutputFile* file) {
+  RETURN_IF_FAILED(ClaimResultSpace());
   file->path = CreateUniqueFilePath(outputDirectory, prefix, extension);
+  KeepResult(file->path);
   return GetOutputFileUrl(outputDirectory, virtualOutputDirectory, file->path, &file->url);
 }
 

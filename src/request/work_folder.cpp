@@ -1,18 +1,21 @@
 #include "request/work_folder.h"
 
+#include "host/result_space.h"
+#include "host/stores.h"
 #include "request/output_files.h"
 
 namespace orvane {
 namespace {
 
 path ParentIn(std::string_view outputDirectory) {
-  return std::filesystem::weakly_canonical(PathOf(outputDirectory) / "_opx_work");
+  return std::filesystem::weakly_canonical(PathOf(outputDirectory) / kWorkFolder);
 }
 
 }  // namespace
 
 WorkFolder::WorkFolder(std::string_view outputDirectory)
     : m_path(CreateUniqueFilePath(ParentIn(outputDirectory).native(), "", "")) {
+  ThrowIfFailed(ClaimResultSpace());
   // The lock comes first, so that there never is a folder in use without one.
   ThrowIfFailed(m_lock.Take(m_path.native(), -1));
   ThrowIfFailed(CreateFolder(m_path));

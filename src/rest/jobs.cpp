@@ -137,11 +137,11 @@ HRESULT TraceSubmission(const ServiceCall& call) {
 
 }  // namespace
 
-HRESULT ProcessAsyncOperation(ServiceCall& call) {
+HRESULT ProcessAsyncOperation(ServiceCall& call, bool onlyReads) {
   const JobKind* kind = FindKind(call.route.operation);
   if (!kind) return E_INVALIDARG;
   if (WillLog(kLogEverything)) RETURN_IF_FAILED(TraceSubmission(call));
-  return AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode);
+  return AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode, onlyReads);
 }
 
 ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {

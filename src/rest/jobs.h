@@ -12,7 +12,7 @@ inline constexpr char kLeftOutCount[] = "leftOutCount", kLeftOutReason[] = "left
 
 // Submits the request as a job and answers {"statusUrl"}; its operation must have a row in the table of kinds. The job
 // runs on a service whose `inProcess` is set.
-HRESULT ProcessAsyncOperation(ServiceCall& call);
+HRESULT ProcessAsyncOperation(ServiceCall& call, bool onlyReads = false);
 
 HRESULT HandleREST_JobResource(ServiceCall& call);
 

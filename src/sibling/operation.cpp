@@ -42,8 +42,8 @@ HRESULT SiblingOperation::ParseInput(IJSONObject** input, const char* failure) c
   return Check(ParseJSON(call.request.input, input), failure);
 }
 
-HRESULT SiblingOperation::AnswerWithJob() const {
-  return orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode);
+HRESULT SiblingOperation::AnswerWithJob(bool onlyReads) const {
+  return orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode, onlyReads);
 }
 
 }  // namespace orvane

@@ -36,7 +36,7 @@ class SiblingOperation {
   // The format must be JSON, and so must the input.
   HRESULT ParseInput(IJSONObject** input, const char* failure = "ParseString failure") const;
   // Runs the request later, and answers where to ask for its result.
-  HRESULT AnswerWithJob() const;
+  HRESULT AnswerWithJob(bool onlyReads = false) const;
 };
 
 }  // namespace orvane

@@ -2,6 +2,7 @@
 
 #include "base/url_text.h"
 #include "host/environment.h"
+#include "host/result_space.h"
 #include "module/log.h"
 #include "request/output_files.h"
 #include "service/graphic_orvane.h"
@@ -72,6 +73,7 @@ HRESULT ResultFiles::Publish(const path& file, const String& key) {
   if (IsCloudDeployment() && (isDurable || !m_service.inProcess)) return CopyToOutputStore(m_service, file, key);
   path target;
   RETURN_IF_FAILED(ResolveInside(PathOf(m_service.map.outputDirectory), key, &target));
+  if (!isDurable) KeepResult(target.native());
   return MoveReplacing(file, target);
 }
 

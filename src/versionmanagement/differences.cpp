@@ -143,7 +143,7 @@ HRESULT HandleREST_DifferencesOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
   RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
-  if (parameters.async) return operation.AnswerWithJob();
+  if (parameters.async) return operation.AnswerWithJob(true);
 
   Span span;
   RETURN_IF_FAILED(operation.Open());

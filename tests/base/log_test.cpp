@@ -1,7 +1,9 @@
 #include "base/log.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "base/caller.h"
@@ -69,6 +71,23 @@ TEST(Errors, AnUnknownCodeHasNoWordsOfAnother) {
   EXPECT_EQ(ErrorName(kUnknown), "Unknown or new error");
   EXPECT_EQ(ErrorText(kUnknown), "");
   EXPECT_EQ(ErrorName(E_NO_SUCH_ROW), "E_NO_SUCH_ROW");
+}
+
+TEST(LogDeathTest, AReaderWhoHasStoppedHoldsUpNobody) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto logMuch = [] {
+    int ends[2];
+    if (pipe(ends) != 0 || dup2(ends[1], STDERR_FILENO) < 0) _exit(2);
+    alarm(30);
+    for (int i = 0; i < 3000; ++i) ServerLogger::LogMessage(kLogFailure, "Test", 0, String(100, 'x'));
+    String read(1 << 20, '\0');
+    if (::read(ends[0], read.data(), read.size()) <= 0) _exit(3);
+    ServerLogger::LogMessage(kLogFailure, "Test", 0, "last");
+    const ssize_t size = ::read(ends[0], read.data(), read.size());
+    const std::string_view tail(read.data(), static_cast<size_t>(std::max<ssize_t>(size, 0)));
+    _exit(tail.find("lines were dropped") != tail.npos && tail.ends_with("}\n") ? 0 : 4);
+  };
+  EXPECT_EXIT(logMuch(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Caller, BelongsToItsThread) {

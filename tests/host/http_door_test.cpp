@@ -296,6 +296,38 @@ TEST_F(DoorTest, RequestsOnOneConnectionStayApart) {
   EXPECT_EQ(answers(Format("POST /nothing HTTP/1.1\r\nHost: a\r\nContent-Length: %d\r\n\r\n%s", get.size(), get)), 1U);
 }
 
+TEST_F(DoorTest, ABodyHasOneLengthForEverybody) {
+  Open();
+  const String hidden = "GET /rest/services HTTP/1.1\r\nHost: a\r\n\r\n", chunks = "Transfer-Encoding: chunked\r\n";
+  const struct {
+    String headers, body;
+    std::vector<int> statuses;
+  } cases[] = {
+      {"Content-Length: 3\r\n", "a=1", {200, 200}},
+      {chunks, "2\r\na=\r\n1\r\n1\r\n0\r\n\r\n", {200, 200}},
+      {chunks, "3;of=file\r\na=1\r\n0\r\nChecksum: 1\r\nExpires: now\r\n\r\n", {200, 200}},
+      {"Content-Length: 3\r\nContent-Length: 50\r\n", "a=1", {400}},
+      {"Content-Length: 3\r\nContent-Length: 3\r\n", "a=1", {400}},
+      {"Content-Length: 3\r\n" + chunks, "3\r\na=1\r\n0\r\n\r\n", {400}},
+      {"Content-Length: +3\r\n", "a=1", {400}},
+      {"Content-Length : 3\r\n", "a=1", {400}},
+      {"Transfer-Encoding: gzip, chunked\r\n", "3\r\na=1\r\n0\r\n\r\n", {400}},
+      {chunks, "0x3\r\na=1\r\n0\r\n\r\n", {400}},
+      {chunks, "3\r\na=1 \r\n0\r\n\r\n", {400}},
+      {chunks, "3\na=1\r\n0\r\n\r\n", {400}},
+  };
+  for (const auto& [headers, body, statuses] : cases) {
+    RawConnection connection(door->Port());
+    connection.Send("POST " + kProbe + "/run HTTP/1.1\r\nHost: a\r\n" + headers + "\r\n" + body + hidden);
+    std::vector<int> got;
+    const String answers = connection.Finish();
+    for (size_t at = 0; (at = answers.find("HTTP/1.1 ", at)) != answers.npos; at += 9) {
+      got.push_back(static_cast<int>(LeadingInteger(answers.substr(at + 9, 3))));
+    }
+    EXPECT_EQ(got, statuses) << headers << body;
+  }
+}
+
 TEST_F(DoorTest, IdleConnectionsHoldUpNeitherClientsNorTheEnd) {
   configuration.workers = 4;
   configuration.maxConnections = 1500;

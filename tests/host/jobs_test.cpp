@@ -104,10 +104,38 @@ TEST_F(JobsTest, LongJobsOfOneServiceHoldUpNoOtherAndHaveNoDeadline) {
   for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
 }
 
+TEST_F(JobsTest, JobsThatOnlyReadLeaveAPlaceToEditors) {
+  Start();
+  std::vector<String> ids;
+  for (unsigned i = 0; i < 4 + std::thread::hardware_concurrency(); ++i) {
+    ids.push_back(Submit({.extension = "Probe", .operation = "query", .onlyReads = true}));
+  }
+  ids.push_back(Submit({"Probe", "run"}));
+  std::atomic<bool> hasEdited = false;
+  handler = [&](RestCall& call) {
+    if (call.request.operation == "run") hasEdited = true;
+    return Eventually([&] { return hasEdited.load(); }) ? S_OK : E_FAIL;
+  };
+  Work();
+  for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
+}
+
+TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {
+  Start();
+  const String lost = Submit({"Probe", "run"});
+  std::filesystem::remove_all(configuration.state);
+  JobInfo job;
+  EXPECT_EQ(Inside([&] { return GetJob(lost, &job); }), E_NOT_FOUND);
+  const String id = Submit({"Probe", "run"});
+  Work();
+  EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
+}
+
 TEST_F(JobsTest, AfterTheDeathOfAWorkerOnlyReadingJobsRunAgainAndOnlyOnce) {
   Start();
-  const String reading = Submit({"Probe", "query"}), writing = Submit({"Probe", "run"});
-  const String deadly = Submit({"Probe", "query", "", R"({"deadly":true})"});
+  const auto submitReading = [&](const char* input) { return Submit({"Probe", "query", "", input, "", true}); };
+  const String reading = submitReading("{}"), writing = Submit({"Probe", "run"});
+  const String deadly = submitReading(R"({"deadly":true})");
   Sql("UPDATE job SET state = 3, attempts = iif(input LIKE '%deadly%', 2, 1)");
   Work();
   EXPECT_EQ(Job(reading).status, JobStatus::Succeeded);

@@ -8,6 +8,7 @@
 #include "base/deadline.h"
 #include "base/hash.h"
 #include "geodatabase/work.h"
+#include "host/environment.h"
 #include "host/probe.h"
 
 namespace kelvo::test {
@@ -117,6 +118,74 @@ TEST_F(LimitsTest, EditsThatWaitLeaveWorkersForReading) {
   EXPECT_EQ(editing, 1);
   release.set_value();
   for (std::future<int>& edit : edits) EXPECT_EQ(edit.get(), 200);
+}
+
+TEST_F(LimitsTest, AClientWhoseWorkFillsAllWorkersLeavesOneToEveryOther) {
+  configuration.workers = 2;
+  Start();
+  std::promise<void> release;
+  const std::shared_future<void> released = release.get_future();
+  std::atomic<int> busy = 0;
+  handler = [&](RestCall& call) {
+    if (call.request.resource == "things") {
+      ++busy;
+      released.wait();
+    }
+    return S_OK;
+  };
+  const auto ask = [&](const char* client, const char* resource) {
+    ComPtr<IPropertySet> caller;
+    RestResponse response;
+    Must(CreatePropertySet(caller.Out()));
+    Must(caller->SetProperty(kClientKey, client));
+    Must(container->Handle("town", "Probe", {"", resource, "", "", "json"}, caller, &response));
+    return response.Status();
+  };
+  std::vector<std::future<int>> hoggers;
+  for (int i = 0; i < 5; ++i) hoggers.push_back(std::async(std::launch::async, ask, "hog", "things"));
+  EXPECT_TRUE(Eventually([&] { return busy == 2; }));
+  for (const char* other : {"ann", "bob", "ann"}) EXPECT_EQ(ask(other, ""), 200);
+  EXPECT_EQ(busy, 2);
+  release.set_value();
+  for (std::future<int>& hogger : hoggers) EXPECT_EQ(hogger.get(), 200);
+}
+
+TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) {
+  Open();
+  enum class State { Waiting, Working, Ended, Done };
+  std::atomic<State> state = State::Waiting;
+  handler = [&](RestCall&) {
+    state = State::Working;
+    for (int i = 0; i < 100 && !IsPastDeadline(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    state = IsPastDeadline() ? State::Ended : State::Done;
+    return S_OK;
+  };
+  const String get = "GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\n\r\n";
+  {
+    RawConnection leaving(door->Port());
+    leaving.Send(get);
+    ASSERT_TRUE(Eventually([&] { return state == State::Working; }));
+  }
+  EXPECT_TRUE(Eventually([&] { return state == State::Ended; }));
+
+  RawConnection listening(door->Port());
+  listening.Send(get);
+  EXPECT_THAT(listening.Finish(), HasSubstr("HTTP/1.1 200 OK"));
+  EXPECT_EQ(state, State::Done);
+}
+
+TEST_F(LimitsTest, StalledBodiesMakeRoomForOneThatArrives) {
+  configuration.maxRequestSize = 2'000'000;
+  Open();
+  handler = [](RestCall&) { return S_OK; };
+  const String large = "a=" + String(1'900'000, 'x');
+  const String half = large.substr(0, 1'400'000);
+  std::vector<RawConnection> stalled;
+  for (int i = 0; i < 80; ++i) stalled.emplace_back(door->Port()).Send(Post("town", kForm, half, large.size()));
+  RawConnection honest(door->Port());
+  honest.Send(Post("town", kForm, large));
+  EXPECT_THAT(honest.Finish(), StartsWith("HTTP/1.1 200"));
+  EXPECT_THAT(stalled.front().Finish(), StartsWith("HTTP/1.1 503"));
 }
 
 TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {

@@ -110,6 +110,7 @@ TEST_F(OutboundTest, EditsOfRequestsAndJobsReachTheSubscribersOfTheirEventsSigne
   Town().webhooks = {{Url("/deleted"), "rowsDeleted", "x"},
                      {Url("/created"), "rowsCreated,attachmentsAdded", "secret"}};
   Start();
+  Must(environment->SetProperty(kHostUrlKey, "http://host"));
   handler = [](RestCall& call) {
     String id;
     RETURN_IF_FAILED(ReportEdit(1 | 2));
@@ -123,7 +124,7 @@ TEST_F(OutboundTest, EditsOfRequestsAndJobsReachTheSubscribersOfTheirEventsSigne
     for (const String& visit : TakeVisits()) visits.push_back(visit);
     return visits.size() >= 2;
   }));
-  const String body = R"({"service":"http://a/rest/services/town/Probe","events":["rowsCreated","rowsChanged"],)"
+  const String body = R"({"service":"http://host/rest/services/town/Probe","events":["rowsCreated","rowsChanged"],)"
                       R"("serverGens":[5,6],"editMoment":7})";
   const String expected = "/created " + EncodeHex(HmacSha256("secret", body)) + body;
   EXPECT_THAT(visits, ElementsAre(expected, expected));
@@ -132,6 +133,7 @@ TEST_F(OutboundTest, EditsOfRequestsAndJobsReachTheSubscribersOfTheirEventsSigne
 TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDays) {
   Town().name = "town";
   Town().webhooks = {{Url("/down"), "rowsCreated"}, {Url("/up"), "rowsCreated"}};
+  const RequestScope scope(environment, &configuration, &Town());
   WebhooksHelper webhooks;
   ASSERT_OK(webhooks.Init("rowsCreated", HostDatabaseFile(configuration).string(), "town", ""));
   Must(webhooks.SetEditEvents({1}));
@@ -144,6 +146,14 @@ TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDay
     Must(DeliverWebhooks(*database, Town(), start + minutes * kMillisecondsPerMinute, false));
     return TakeVisits();
   };
+  // A neighbour who shares the state folder has other data under the same name.
+  ServiceDefinition neighbour = Town();
+  neighbour.map = "elsewhere.gpkg";
+  SqliteConnection* database = nullptr;
+  Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
+  Must(DeliverWebhooks(*database, neighbour, start, false));
+  EXPECT_THAT(TakeVisits(), IsEmpty());
+
   EXPECT_THAT(deliverAfter(0), SizeIs(2));
   EXPECT_THAT(deliverAfter(0), IsEmpty());
   EXPECT_THAT(deliverAfter(1), SizeIs(1));

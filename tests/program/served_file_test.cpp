@@ -106,11 +106,53 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
   EXPECT_THAT(log.Texts(2), ElementsAre());
 }
 
+TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
+  const path disk = data.Folder() / "disk";
+  Must(CreateFolder(disk));
+  const std::vector<String> onSmallDisk = {"/usr/bin/unshare",
+                                           "--mount",
+                                           "--map-root-user",
+                                           "/bin/sh",
+                                           "-c",
+                                           R"(mount -t tmpfs -o size=60m none "$0" && exec "$@")",
+                                           disk};
+  if (std::system(
+          Format("unshare --mount --map-root-user mount -t tmpfs none %s 2>/dev/null", disk.string()).c_str()) != 0) {
+    GTEST_SKIP() << "This user may not mount a small disk.";
+  }
+  RunningProgram program({file, "--state", disk / "state"}, onSmallDisk);
+  HttpClient client = program.Service("diary");
+  ASSERT_EQ(Add(client, 300, 10'000).status, 200);
+  const auto extract = [&] {
+    return client.Post("/createReplica",
+                       {{"syncModel", "none"}, {"layers", "0"}, {"layerQueries", R"({"0": {"queryOption": "all"}})"}});
+  };
+  std::vector<String> urls;
+  for (int i = 0; i < 30; ++i) {
+    const HttpResult made = extract();
+    ASSERT_EQ(made.status, 200) << made.body;
+    urls.push_back(made.At("URL"));
+  }
+  EXPECT_EQ(HttpClient().Get(urls.front()).status, 404);
+  EXPECT_EQ(HttpClient().Get(urls.back()).status, 200);
+
+  // Uploads are no results: they stay, until there is no room for a result.
+  const FilePart upload{"file", "a", "text/plain", String(2'000'000, 'a')};
+  HttpResult refused;
+  for (int i = 0; i < 40 && refused.status != 503; ++i) {
+    client.PostFile("/uploads/upload", upload);
+    refused = extract();
+  }
+  EXPECT_THAT(refused.At("error/message"), HasSubstr("no room for results"));
+  EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
+}
+
 TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {
   const path host = data.Folder() / "host.json";
-  Must(WriteWholeFile(host, Format(R"({"allowedOrigins": ["*", "https://friend.example"],
+  Must(WriteWholeFile(host,
+                      Format(R"({"publicUrl": "https://gis.example", "allowedOrigins": ["*", "https://friend.example"],
       "accounts": [{"user": "ann", "tokenSha256": "%s"}], "services": [{"map": "diary.gpkg"}]})",
-                                   Sha256Hex("a"))));
+                             Sha256Hex("a"))));
   const RunningProgram program({host});
   const std::pair<std::vector<String>, bool> cases[] = {
       {{}, true},
@@ -122,6 +164,14 @@ TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin
       {{"Origin: http://127.0.0.1:1"}, false},
       {{"Sec-Fetch-Site: cross-site"}, false},
       {{"Sec-Fetch-Site: same-site"}, false},
+      // Names that pages have bound to this machine, and those that are its own.
+      {{"Host: foe.example:8080"}, false},
+      {{"Host: 127.0.0.1.foe.example"}, false},
+      {{"Host: foe.example", "Authorization: Bearer a"}, true},
+      {{"Host: LOCALHOST:1"}, true},
+      {{"Host: [::1]:1"}, true},
+      {{"Host: friend.example:1"}, true},
+      {{"Host: gis.example"}, true},
   };
   int rows = 1;
   for (const auto& [headers, mayEdit] : cases) {

@@ -42,8 +42,9 @@ pid_t Spawn(std::vector<String> command, const path& output, const path& log) {
 
 }  // namespace
 
-RunningProgram::RunningProgram(const std::vector<String>& arguments) {
-  std::vector<String> command = {testing_paths::Program(), "--port", "0", "--state", m_folder.Path() / "state"};
+RunningProgram::RunningProgram(const std::vector<String>& arguments, std::vector<String> starter) {
+  std::vector<String> command = std::move(starter);
+  command.insert(command.end(), {testing_paths::Program(), "--port", "0", "--state", m_folder.Path() / "state"});
   command.insert(command.end(), arguments.begin(), arguments.end());
   m_id = Spawn(std::move(command), m_folder.Path() / "output", m_folder.Path() / "log");
 

@@ -15,8 +15,8 @@ namespace kelvo::test {
 //   HttpResult root = program.Service("town").Get("/");
 class RunningProgram {
  public:
-  // Returns when it listens, or has ended.
-  explicit RunningProgram(const std::vector<String>& arguments);
+  // Returns when it listens, or has ended. `starter` is a command that becomes the one behind it.
+  explicit RunningProgram(const std::vector<String>& arguments, std::vector<String> starter = {});
   ~RunningProgram();
 
   // These three throw, with the log, when the program does not listen.

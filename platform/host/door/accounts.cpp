@@ -10,8 +10,11 @@
 #include "json/vocabulary.h"
 
 namespace kelvo {
-
 namespace {
+
+bool IsOwner(const Account& account, const ServiceDefinition& service) {
+  return account.administrator || (!account.user.empty() && EqualNoCase(account.user, service.owner));
+}
 
 const Account kAnonymous;
 
@@ -50,8 +53,12 @@ bool MayUse(const Account& account, const ServiceDefinition& service) {
   return service.isPublic || !account.user.empty();
 }
 
+bool MayOnlyRead(const Account& account, const ServiceDefinition& service) {
+  return !MayEdit(account) && !IsOwner(account, service);
+}
+
 void DescribeCaller(const Account& account, const ServiceDefinition& service, IPropertySet* environment) {
-  const bool isOwner = account.administrator || (!account.user.empty() && EqualNoCase(account.user, service.owner));
+  const bool isOwner = IsOwner(account, service);
   ThrowIfFailed(environment->SetProperty(c_serverLoggedInUser, account.user));
   ThrowIfFailed(environment->SetProperty(c_isServiceOwner, std::string_view(isOwner ? "true" : "false")));
   ThrowIfFailed(environment->SetProperty(c_realm, ""));

@@ -12,6 +12,9 @@ HRESULT Identify(const HostConfiguration& host, std::string_view token, RestResp
 
 bool MayUse(const Account& account, const ServiceDefinition& service);
 
+// Whatever the service allows.
+bool MayOnlyRead(const Account& account, const ServiceDefinition& service);
+
 // Tells the environment who asks.
 void DescribeCaller(const Account& account, const ServiceDefinition& service, IPropertySet* environment);
 

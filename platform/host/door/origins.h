@@ -9,4 +9,8 @@ namespace kelvo {
 // names. Any page can make a browser do so, with the reach of the machine that it runs on.
 bool IsFromForeignPage(const HttpRequest& request, const HostConfiguration& host);
 
+// Whether the request came under a name that a page may have bound to this machine, to pass for one of ours: any but
+// the configured ones, when only this machine reaches the host.
+bool IsUnderForeignName(const HttpRequest& request, const HostConfiguration& host);
+
 }  // namespace kelvo

@@ -148,11 +148,13 @@ HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRE
   bool inFile = false;
   const auto take = [&](std::string_view piece) {
     all += std::ssize(piece);
-    if (!inFile || m_awaitsToken) besideFiles += std::ssize(piece);
+    const bool counts = !inFile || m_awaitsToken || m_doubtsFiles;
+    if (counts) besideFiles += std::ssize(piece);
     if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced) {
       return AnswerError(m_refusal, 413, "The body unpacks to too much. Send it as it is.");
     }
     RETURN_IF_FAILED(CheckSize(all, besideFiles));
+    if (counts && !request.KeepInMemory(piece.size())) return RefuseForRoom();
     return bytes(piece);
   };
   HRESULT result = S_OK;
@@ -163,6 +165,7 @@ HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRE
       },
       [&](std::string_view piece) { return Succeeded(result = take(piece)); });
   RETURN_IF_FAILED(result);
+  if (!whole && request.IsTurnedAway()) return RefuseForRoom();
   return whole ? S_OK : AnswerError(m_refusal, 400, "The body of the request is incomplete or malformed.");
 }
 
@@ -171,13 +174,18 @@ HRESULT RequestParameters::CheckSize(int64_t all, int64_t besideFiles) {
     return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
   }
   if (besideFiles <= m_host.maxRequestSize) return S_OK;
-  if (m_awaitsToken) return AnswerError(m_refusal, 401, "A large body needs the token before it.");
+  if (m_awaitsToken || m_doubtsFiles) return AnswerError(m_refusal, 401, "A large body needs the token before it.");
   return AnswerError(m_refusal, 413,
                      Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
 }
 
+HRESULT RequestParameters::RefuseForRoom() {
+  return AnswerError(m_refusal, 503, "The server has too many large requests at once. Send this one again later.");
+}
+
 HRESULT RequestParameters::TakeToken(String token) {
   m_token = std::move(token);
+  m_doubtsFiles &= m_token.empty();
   if (!m_awaitsToken || m_token.empty()) return S_OK;
   const Account* account = nullptr;
   RETURN_IF_FAILED(Identify(m_host, m_token, m_refusal, &account));

@@ -25,6 +25,8 @@ class RequestParameters {
   // The service takes no anonymous callers, and the token can only be in the body. Until it has come and names an
   // account, nothing is unpacked, and files count like the rest.
   void AwaitToken() { m_awaitsToken = true; }
+  // As far as is known, this caller has no use for files: they count like the rest until a token has come.
+  void DoubtFiles() { m_doubtsFiles = true; }
   // A form of either kind, or a JSON object.
   HRESULT ReadBody(HttpRequest& request);
   // The body as it is.
@@ -41,6 +43,7 @@ class RequestParameters {
   HRESULT Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
                   const std::function<HRESULT(std::string_view)>& bytes);
   HRESULT CheckSize(int64_t all, int64_t besideFiles);
+  HRESULT RefuseForRoom();
   HRESULT TakeToken(String token);
   HRESULT BeginFile(const FormPart& part, IStream** file);
   HRESULT AddField(std::string_view name, String value);
@@ -56,6 +59,7 @@ class RequestParameters {
   std::optional<TempFolder> m_files;
   int32_t m_count = 0;
   bool m_awaitsToken = false;
+  bool m_doubtsFiles = false;
 };
 
 }  // namespace kelvo

@@ -122,7 +122,8 @@ HRESULT Visit::CallRest(Path path) {
   if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request)))
     return RefuseEdit();
   return isUpload ? CallUploads(type, request)
-                  : m_container.Handle(m_service->name, type, request, m_environment, &m_response);
+                  : m_container.Handle(m_service->name, type, request, m_environment, &m_response,
+                                       [this] { return m_request.HasClientLeft(); });
 }
 
 HRESULT Visit::CallUploads(const String& type, const RestRequest& request) {
@@ -179,6 +180,7 @@ HRESULT Visit::ReadBody() {
   if (m_request.Method() != "POST") return S_OK;
   RETURN_IF_FAILED(Identify());
   if (m_service && !MayUse(*m_account, *m_service)) m_parameters.AwaitToken();
+  if (m_service && kelvo::MayOnlyRead(*m_account, *m_service)) m_parameters.DoubtFiles();
   return m_parameters.ReadBody(m_request);
 }
 
@@ -198,19 +200,30 @@ HRESULT Visit::Admit() {
   RETURN_IF_FAILED(CreatePropertySet(m_environment.Out()));
   DescribeCaller(*m_account, *m_service, m_environment);
   RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextUrl, base));
+  RETURN_IF_FAILED(
+      m_environment->SetProperty(kClientKey, m_account->user.empty() ? m_request.ClientAddress() : m_account->user));
+  if (!m_service->webhooks.empty()) {
+    RETURN_IF_FAILED(m_environment->SetProperty(kHostUrlKey, m_host.Url(m_request.Port())));
+  }
   RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextToken, String(m_token)));
   return m_environment->SetProperty(c_requestContextReferer, String(m_request.Header("Referer")));
 }
 
 bool Visit::MayOnlyRead() const {
-  return m_request.Method() == "HEAD" || (m_token.empty() && IsFromForeignPage(m_request, m_host));
+  return m_request.Method() == "HEAD" ||
+         (m_token.empty() && (IsFromForeignPage(m_request, m_host) || IsUnderForeignName(m_request, m_host)));
 }
 
 HRESULT Visit::RefuseEdit() {
+  if (m_request.Method() == "HEAD") return AnswerError(m_response, 403, "A HEAD request changes nothing.");
+  if (IsFromForeignPage(m_request, m_host)) {
+    return AnswerError(m_response, 403,
+                       "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
+  }
   return AnswerError(m_response, 403,
-                     m_request.Method() == "HEAD"
-                         ? "A HEAD request changes nothing."
-                         : "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
+                     Format("Under the name '%s' this server takes edits only with a token. If the name is its own, "
+                            "put it into publicUrl.",
+                            m_request.Header("Host")));
 }
 
 HRESULT Visit::BaseUrl(String* url) {

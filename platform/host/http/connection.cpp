@@ -1,5 +1,6 @@
 #include "host/http/connection.h"
 
+#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 namespace kelvo {
 namespace {
@@ -43,7 +45,10 @@ HttpConnection::~HttpConnection() {
   SSL_free(m_tls);
 }
 
-void HttpConnection::ExpectInput() { m_due = Clock::now(); }
+void HttpConnection::ExpectInput() {
+  m_due = Clock::now();
+  m_hasProbed = false;
+}
 
 void HttpConnection::ExpectTaking() { m_due = Clock::now() + kLargestCredit; }
 
@@ -94,6 +99,34 @@ void HttpConnection::Linger() {
   pollfd readable{m_socket, POLLIN, 0};
   while (Clock::now() < end && poll(&readable, 1, 200) > 0 && recv(m_socket, m_input.data(), m_input.size(), 0) > 0) {
   }
+}
+
+const std::string& HttpConnection::PeerAddress() {
+  sockaddr_storage peer{};
+  socklen_t size = sizeof peer;
+  if (!m_peerAddress.empty() || getpeername(m_socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0) {
+    return m_peerAddress;
+  }
+  char text[INET6_ADDRSTRLEN] = {};
+  if (peer.ss_family == AF_INET6) {
+    in6_addr address = reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
+    if (!IN6_IS_ADDR_V4MAPPED(&address)) std::fill(address.s6_addr + 8, address.s6_addr + 16, uint8_t{0});
+    inet_ntop(AF_INET6, &address, text, sizeof text);
+  } else {
+    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in&>(peer).sin_addr, text, sizeof text);
+  }
+  return m_peerAddress = text;
+}
+
+// A client that has only ended its sending looks like one that has gone. An interim answer, which every client must
+// pass over, tells them apart: nobody takes it of one that has gone, and the connection breaks.
+bool HttpConnection::HasPeerLeft() {
+  pollfd state{m_socket, POLLRDHUP, 0};
+  if (m_broken || poll(&state, 1, 0) < 0 || (state.revents & (POLLERR | POLLHUP))) return true;
+  if ((state.revents & POLLRDHUP) && !std::exchange(m_hasProbed, true)) {
+    return !Write("HTTP/1.1 102 Processing\r\n\r\n") || !Flush();
+  }
+  return false;
 }
 
 template <class Transfer>

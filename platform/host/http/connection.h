@@ -39,6 +39,10 @@ class HttpConnection {
   void Linger();
 
   int Socket() const { return m_socket; }
+  // Empty when it is unknown. Of an IPv6 address only the network, all of which one client may have.
+  const std::string& PeerAddress();
+  // Asked while an answer is being made.
+  bool HasPeerLeft();
 
  private:
   template <class Transfer>
@@ -49,10 +53,12 @@ class HttpConnection {
   int m_socket;
   ssl_st* m_tls = nullptr;
   bool m_broken = false;
+  bool m_hasProbed = false;
   uint64_t m_allowance = 0;
   // Up to when the bytes so far have paid for the waiting.
   TimePoint m_due;
   std::atomic<TimePoint>& m_lagsFrom;
+  std::string m_peerAddress;
   std::string_view m_unread;
   std::string m_unsent;
   std::array<char, 32 * 1024> m_input;

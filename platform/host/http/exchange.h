@@ -27,10 +27,20 @@ class HttpRequest {
   virtual std::string_view Method() const = 0;
   // Path and query as they were sent.
   virtual std::string_view Target() const = 0;
+  // That it came to.
+  virtual int32_t Port() const = 0;
   // Empty when absent.
   virtual std::string_view Header(const String& name) const = 0;
+  // The network of the client, as far as one client may have all of it.
+  virtual String ClientAddress() const = 0;
+  // Whether nobody waits for the answer any more. From any thread, while no other uses the request.
+  virtual bool HasClientLeft() = 0;
   // Once. A multipart form names each part before its bytes. False when the body is broken or was broken off.
   virtual bool ReadBody(const PartSink& nextPart, const ByteSink& bytes) = 0;
+  // Before so many bytes of the body are kept in memory. False when there is no room, now or later: a body that is
+  // slow to arrive makes room for others, and then looks broken.
+  virtual bool KeepInMemory(size_t bytes) = 0;
+  virtual bool IsTurnedAway() = 0;
 
  protected:
   ~HttpRequest() = default;

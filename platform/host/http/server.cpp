@@ -2,9 +2,15 @@
 
 #include <httplib.h>
 #include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <optional>
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "host/http/body_room.h"
+#include "host/http/chunked_body.h"
 #include "host/http/connection.h"
 #include "host/http/listener.h"
 
@@ -34,13 +40,38 @@ void ReserveThreadStacks() {
   pthread_attr_destroy(&defaults);
 }
 
+// How the end of a request's body is found. Two ways in one request, or a length that others may read otherwise, let a
+// client smuggle a second request past a proxy.
+enum class Framing { length, chunks, ambiguous };
+
+Framing FramingOf(const httplib::Request& request) {
+  for (const auto& [name, value] : request.headers) {
+    if (name.find_first_of(" \t") != name.npos) return Framing::ambiguous;
+  }
+  const size_t lengths = request.get_header_value_count("Content-Length");
+  const size_t encodings = request.get_header_value_count("Transfer-Encoding");
+  if (lengths + encodings > 1) return Framing::ambiguous;
+  if (encodings == 1) {
+    return EqualNoCase(request.get_header_value("Transfer-Encoding"), "chunked") ? Framing::chunks : Framing::ambiguous;
+  }
+  const std::string length = request.get_header_value("Content-Length");
+  const bool isNumber = length.find_first_not_of("0123456789") == length.npos && (lengths == 0 || !length.empty());
+  return isNumber ? Framing::length : Framing::ambiguous;
+}
+
 class ConnectionStream final : public httplib::Stream {
  public:
   explicit ConnectionStream(HttpConnection& connection) : m_connection(connection) {}
 
+  // What follows is a body in chunks; the library sees only their content.
+  void BeginChunks() { m_chunks.emplace(m_connection); }
+  void EndBody() { m_chunks.reset(); }
+
   bool is_readable() const override { return true; }
   bool is_writable() const override { return true; }
-  ssize_t read(char* buffer, size_t size) override { return m_connection.Read(buffer, size); }
+  ssize_t read(char* buffer, size_t size) override {
+    return m_chunks ? m_chunks->Read(buffer, size) : m_connection.Read(buffer, size);
+  }
   ssize_t write(const char* bytes, size_t size) override {
     return m_connection.Write({bytes, size}) ? static_cast<ssize_t>(size) : -1;
   }
@@ -50,20 +81,29 @@ class ConnectionStream final : public httplib::Stream {
 
  private:
   HttpConnection& m_connection;
+  std::optional<ChunkedBody> m_chunks;
 };
 
 // Whether the connection's input stands between two requests. Each connection has its thread.
 thread_local bool t_betweenRequests = false;
+thread_local bool t_isAmbiguous = false;
 thread_local Listener::Activity* t_activity = nullptr;
 thread_local HttpConnection* t_connection = nullptr;
 
 class LibraryRequest final : public HttpRequest {
  public:
-  LibraryRequest(const httplib::Request& request, const httplib::ContentReader* reader)
-      : m_request(request), m_reader(reader) {}
+  LibraryRequest(const httplib::Request& request, const httplib::ContentReader* reader, int32_t port, BodyRoom& room)
+      : m_request(request),
+        m_reader(reader),
+        m_port(port),
+        m_connection(*t_connection),
+        m_body(room, t_connection->Socket()) {}
 
   std::string_view Method() const override { return m_request.method; }
   std::string_view Target() const override { return m_request.target; }
+  int32_t Port() const override { return m_port; }
+  String ClientAddress() const override { return m_connection.PeerAddress(); }
+  bool HasClientLeft() override { return m_request.version == "HTTP/1.1" && m_connection.HasPeerLeft(); }
   std::string_view Header(const String& name) const override {
     const auto found = m_request.headers.find(name);
     return found == m_request.headers.end() ? std::string_view() : found->second;
@@ -82,12 +122,18 @@ class LibraryRequest final : public HttpRequest {
       return nextPart({part.name, part.filename, part.content_type});
     };
     t_betweenRequests = m_request.is_multipart_form_data() ? (*m_reader)(begin, receive) : (*m_reader)(receive);
+    m_body.Complete();
     return t_betweenRequests;
   }
+  bool KeepInMemory(size_t bytes) override { return m_body.Add(bytes); }
+  bool IsTurnedAway() override { return m_body.IsTurnedAway(); }
 
  private:
   const httplib::Request& m_request;
   const httplib::ContentReader* m_reader;
+  int32_t m_port;
+  HttpConnection& m_connection;  // Of the thread that serves it; others may ask too.
+  BodyRoom::Body m_body;
 };
 
 bool SendFilePiece(IStream* file, size_t length, httplib::DataSink& sink) {
@@ -114,13 +160,25 @@ void Send(HttpAnswer answer, httplib::Response& response) {
       });
 }
 
+// Many large requests at once, but not all of a small machine's memory.
+size_t RoomForBodies(int64_t largest) {
+  constexpr int64_t kMostAtOnce = 32, kFewestAtOnce = 2, kPartOfMemory = 8;
+  const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+  return static_cast<size_t>(std::clamp(memory / kPartOfMemory, kFewestAtOnce * largest, kMostAtOnce * largest));
+}
+
 class LibraryServer final : public HttpServer, private httplib::Server {
  public:
-  explicit LibraryServer(const HttpResponder& responder) : m_responder(responder) {
+  LibraryServer(const HostConfiguration& configuration, const HttpResponder& responder)
+      : m_responder(responder), m_bodyRoom(RoomForBodies(configuration.maxRequestSize)) {
     svr_sock_ = 0;  // Without a socket of its own the library believes that it is stopping, and sends no bodies.
     keep_alive_timeout_sec_ = HttpConnection::kPatience.count();
     keep_alive_max_count_ = std::numeric_limits<int32_t>::max();
     set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
+      if (t_isAmbiguous) {
+        Send(m_responder.Refusal(400), response);
+        return HandlerResponse::Handled;
+      }
       if (request.method == "POST") return HandlerResponse::Unhandled;
       Answer(request, nullptr, response);
       return HandlerResponse::Handled;
@@ -172,8 +230,13 @@ class LibraryServer final : public HttpServer, private httplib::Server {
     ConnectionStream stream(connection);
     const std::function prepare = [&](httplib::Request& request) {
       activity.idle = false;
-      const std::string length = request.get_header_value("Content-Length");
-      t_betweenRequests = !request.has_header("Transfer-Encoding") && (length.empty() || length == "0");
+      const Framing framing = FramingOf(request);
+      t_isAmbiguous = framing == Framing::ambiguous;
+      t_betweenRequests = framing == Framing::length && LeadingInteger(request.get_header_value("Content-Length")) == 0;
+      if (framing == Framing::chunks) {
+        stream.BeginChunks();
+        request.headers.erase("Transfer-Encoding");
+      }
       request.path = "/";  // Routes are regular expressions, which recurse for each character.
       request.ranges.clear();
     };
@@ -181,6 +244,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       t_betweenRequests = false;
       connection.ExpectInput();
       connection.Allow(kLargestHead);
+      stream.EndBody();
       const bool answered = process_request(stream, false, closed, prepare);
       if (!connection.Flush() || !answered) return;
       if (!t_betweenRequests) return connection.Linger();
@@ -188,7 +252,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
   }
 
   void Answer(const httplib::Request& request, const httplib::ContentReader* reader, httplib::Response& response) {
-    LibraryRequest wrapped(request, reader);
+    LibraryRequest wrapped(request, reader, Port(), m_bodyRoom);
     HttpAnswer answer;
     t_activity->working = true;
     const HRESULT result = Guarded([&] {
@@ -200,6 +264,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
   }
 
   const HttpResponder& m_responder;
+  BodyRoom m_bodyRoom;
   std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_tls{nullptr, SSL_CTX_free};
   std::unique_ptr<Listener> m_listener;
 };
@@ -209,7 +274,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
 HRESULT HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder,
                           std::unique_ptr<HttpServer>* server) {
   ReserveThreadStacks();
-  auto started = std::make_unique<LibraryServer>(responder);
+  auto started = std::make_unique<LibraryServer>(configuration, responder);
   RETURN_IF_FAILED(started->Listen(configuration));
   *server = std::move(started);
   return S_OK;

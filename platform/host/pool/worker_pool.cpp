@@ -15,27 +15,19 @@ bool WorkerPool::Run(Task& task, int64_t waitMilliseconds) {
 bool WorkerPool::Submit(Task& task) {
   std::unique_lock lock(m_mutex);
   if (m_closed) return false;
-  if (!m_idle.empty() && MayBegin(task)) {
+  if (const Place place = m_idle.empty() ? Place::none : FindPlace(task); place != Place::none) {
     Worker* worker = m_idle.back();
     m_idle.pop_back();
-    m_editing += task.edits;
+    Begin(*worker, task, place);
     lock.unlock();
-    worker->task = &task;
     worker->wake.Set();
     return true;
   }
-  if (m_workers.size() < m_limit && m_starting <= m_waiting.size() && MayBegin(task)) {
-    Worker& worker = m_workers.emplace_back();
-    try {
-      worker.thread = std::thread(&WorkerPool::Work, this, std::ref(worker));
-      ++m_starting;
-    } catch (const std::system_error&) {
-      m_workers.pop_back();
-      if (m_workers.empty()) return false;
-    }
-  }
   m_waiting.push_back(&task);
-  return true;
+  Assign();
+  if (!m_workers.empty()) return true;
+  m_waiting.pop_back();
+  return false;
 }
 
 bool WorkerPool::Withdraw(Task& task) {
@@ -58,7 +50,7 @@ void WorkerPool::Work(Worker& worker) {
     std::lock_guard lock(m_mutex);
     --m_starting;
   }
-  OfferSelf(worker, false);
+  OfferSelf(worker, nullptr);
   for (bool justBuilt = true; worker.wake.Wait() && worker.task; justBuilt = false) {
     Task& task = *std::exchange(worker.task, nullptr);
     if (!instance && !justBuilt) instance = m_build();
@@ -71,27 +63,69 @@ void WorkerPool::Work(Worker& worker) {
     }
     m_lastWasBrief = std::chrono::steady_clock::now() - start < Signal::kWakefulTime;
     // In this order, so that a caller who asks again at once finds this worker and starts no other.
-    OfferSelf(worker, task.edits);
+    OfferSelf(worker, &task);
     task.done.Set();
     worker.wake.StayAwake();
   }
 }
 
-// An edit that must still wait is taken by the worker of one that runs.
-void WorkerPool::OfferSelf(Worker& worker, bool hasEdited) {
+void WorkerPool::OfferSelf(Worker& worker, const Task* done) {
   std::lock_guard lock(m_mutex);
-  m_editing -= hasEdited;
-  const auto next = std::ranges::find_if(m_waiting, [&](const Task* task) { return MayBegin(*task); });
-  if (next != m_waiting.end()) {
-    worker.task = *next;
-    m_editing += worker.task->edits;
-    m_waiting.erase(next);
-  } else if (!m_closed) {
-    return m_idle.push_back(&worker);
+  if (done) {
+    m_usual -= done->place == Place::usual;
+    m_usualEditing -= done->place == Place::usual && done->edits;
+    m_beyond -= done->place == Place::beyond;
+    m_callers.erase(std::ranges::find(m_callers, done->caller));
   }
-  worker.wake.Set();
+  m_idle.push_back(&worker);
+  Assign();
+  // Work that must still wait is taken by the worker of what runs.
+  if (m_closed && std::erase(m_idle, &worker) > 0) worker.wake.Set();
 }
 
-bool WorkerPool::MayBegin(const Task& task) const { return !task.edits || m_editing < (m_limit + 1) / 2; }
+WorkerPool::Place WorkerPool::FindPlace(const Task& task) const {
+  if (m_usual < m_limit && (!task.edits || m_usualEditing < (m_limit + 1) / 2)) return Place::usual;
+  return m_beyond < m_limit && std::ranges::count(m_callers, task.caller) == 0 ? Place::beyond : Place::none;
+}
+
+void WorkerPool::Begin(Worker& worker, Task& task, Place place) {
+  worker.task = &task;
+  task.place = place;
+  m_usual += place == Place::usual;
+  m_usualEditing += place == Place::usual && task.edits;
+  m_beyond += place == Place::beyond;
+  m_callers.push_back(task.caller);
+}
+
+// Gives the waiting work to idle workers, first come first served, and starts workers where these are too few.
+void WorkerPool::Assign() {
+  size_t lacking = 0;
+  for (auto next = m_waiting.begin(); next != m_waiting.end();) {
+    const Place place = FindPlace(**next);
+    if (place == Place::none) {
+      ++next;
+    } else if (!m_idle.empty()) {
+      Worker* worker = m_idle.back();
+      m_idle.pop_back();
+      Begin(*worker, **next, place);
+      next = m_waiting.erase(next);
+      worker->wake.Set();
+    } else {
+      ++next;
+      const size_t most = place == Place::usual ? m_limit + m_beyond : 2 * m_limit;
+      if (++lacking > m_starting && m_workers.size() < most && !m_closed) StartWorker();
+    }
+  }
+}
+
+void WorkerPool::StartWorker() {
+  Worker& worker = m_workers.emplace_back();
+  try {
+    worker.thread = std::thread(&WorkerPool::Work, this, std::ref(worker));
+    ++m_starting;
+  } catch (const std::system_error&) {
+    m_workers.pop_back();
+  }
+}
 
 }  // namespace kelvo

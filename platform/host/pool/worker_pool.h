@@ -5,6 +5,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -14,6 +15,9 @@
 namespace kelvo {
 
 // The threads of one service, each with an instance of its own. They are started when requests wait.
+//
+// Work takes one of `limit` places. When there is none for it, a caller who has no work running gets one beyond them,
+// up to as many again: so nobody is shut out by the work of another.
 class WorkerPool {
  public:
   // Gives null when the instance cannot be built.
@@ -24,10 +28,11 @@ class WorkerPool {
 
   // Calls work(instance) on a worker's thread, first come first served, and waits for its end. False when it did not
   // run: no worker came free in time, none has an instance, or the pool is closed.
-  // Work that `edits` may have to wait for the write lock: it gets half of the workers, so that reading goes on.
+  // Work that `edits` may have to wait for the write lock: it gets half of the places, so that reading goes on.
   template <class Work>
-  bool Run(int64_t waitMilliseconds, bool edits, Work work) {
-    Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work, edits};
+  bool Run(int64_t waitMilliseconds, std::string_view caller, bool edits, Work work) {
+    Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work,
+              std::hash<std::string_view>()(caller), edits};
     return Run(task, waitMilliseconds);
   }
 
@@ -35,10 +40,14 @@ class WorkerPool {
   void Close();
 
  private:
+  enum class Place { none, usual, beyond };
+
   struct Task {
     void (*call)(void* work, ServiceInstance& instance);
     void* work;
+    size_t caller;
     bool edits;
+    Place place = Place::none;
     bool ran = false;
     Signal done;
   };
@@ -53,8 +62,11 @@ class WorkerPool {
   bool Submit(Task& task);
   bool Withdraw(Task& task);
   void Work(Worker& worker);
-  void OfferSelf(Worker& worker, bool hasEdited);
-  bool MayBegin(const Task& task) const;
+  void OfferSelf(Worker& worker, const Task* done);
+  Place FindPlace(const Task& task) const;
+  void Begin(Worker& worker, Task& task, Place place);
+  void Assign();
+  void StartWorker();
 
   const size_t m_limit;
   const Builder m_build;
@@ -63,7 +75,8 @@ class WorkerPool {
   std::vector<Worker*> m_idle;  // The last one has the warmest caches.
   std::deque<Task*> m_waiting;
   size_t m_starting = 0;
-  size_t m_editing = 0;
+  size_t m_usual = 0, m_usualEditing = 0, m_beyond = 0;  // Work that runs.
+  std::vector<size_t> m_callers;                         // Of each of it.
   bool m_closed = false;
   std::atomic<bool> m_lastWasBrief = false;
 };

@@ -1,6 +1,10 @@
 #include "host/state/databases.h"
 
+#include <sys/stat.h>
+
 #include <chrono>
+#include <optional>
+#include <span>
 
 #include "base/process.h"
 #include "base/text.h"
@@ -13,7 +17,7 @@ namespace {
 
 constexpr int32_t kBusyMilliseconds = 30'000;
 
-constexpr char kHostTables[] = R"(
+constexpr char kFirstHostTables[] = R"(
   CREATE TABLE job(id TEXT PRIMARY KEY, service TEXT, extension TEXT, operation TEXT, resource TEXT, input TEXT,
     capabilities TEXT, context TEXT, configuration TEXT, state INTEGER, submitted INTEGER, updated INTEGER, worker TEXT,
     attempts INTEGER NOT NULL DEFAULT 0, result TEXT, error TEXT, progress TEXT, percent INTEGER NOT NULL DEFAULT -1);
@@ -24,37 +28,61 @@ constexpr char kHostTables[] = R"(
     next_try INTEGER NOT NULL);
   CREATE INDEX webhook_message_due ON webhook_message(service, next_try);)";
 
-constexpr char kCacheTables[] = R"(
+// Jobs that change nothing; those that leave a place to others; and whose the result files are.
+constexpr char kFairness[] = R"(
+  ALTER TABLE job ADD COLUMN only_reads INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE job ADD COLUMN yields INTEGER NOT NULL DEFAULT 0;
+  CREATE TABLE result_file(path TEXT PRIMARY KEY, client TEXT NOT NULL, created INTEGER NOT NULL) WITHOUT ROWID;)";
+
+constexpr char kFirstCacheTables[] = R"(
   CREATE TABLE policy(service TEXT, layer INTEGER, seconds INTEGER, PRIMARY KEY(service, layer)) WITHOUT ROWID;
   CREATE TABLE answer(service TEXT, layer INTEGER, extension TEXT, request TEXT, edited INTEGER, stored INTEGER,
     content_type TEXT, tag TEXT, bytes BLOB, PRIMARY KEY(service, layer, extension, request));)";
 
+// A file with the version n has n of these steps behind it.
+constexpr const char* kHostTables[] = {kFirstHostTables, kFairness};
+constexpr const char* kCacheTables[] = {kFirstCacheTables};
+
+using Identity = std::optional<std::pair<dev_t, ino_t>>;
+
+Identity IdentityOf(const path& file) {
+  struct stat facts {};
+  return stat(file.c_str(), &facts) == 0 ? Identity({facts.st_dev, facts.st_ino}) : std::nullopt;
+}
+
 struct OpenDatabase {
   path file;
+  Identity identity;
   SqliteConnection connection;
 };
 
 // SQLite does not wait for others when it changes the journal mode, hence the lock.
-HRESULT MakeTables(const path& file, const char* tables, SqliteConnection& connection) {
+HRESULT MakeTables(const path& file, std::span<const char* const> steps, SqliteConnection& connection) {
   NamedLock lock;
   RETURN_IF_FAILED(lock.Take("create:" + file.string(), -1));
-  int64_t version = 0;
+  size_t version = 0;
   RETURN_IF_FAILED(connection.QueryValue("PRAGMA user_version", &version));
-  if (version != 0) return S_OK;
-  // Stored requests hold their callers' tokens.
-  std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-  RETURN_IF_FAILED(connection.Execute("PRAGMA journal_mode = WAL"));
-  return connection.Execute(Format("BEGIN IMMEDIATE; %s PRAGMA user_version = 1; COMMIT", tables));
+  if (version == 0) {
+    // Stored requests hold their callers' tokens.
+    std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    RETURN_IF_FAILED(connection.Execute("PRAGMA journal_mode = WAL"));
+  }
+  for (; version < steps.size(); ++version) {
+    RETURN_IF_FAILED(connection.Execute(
+        Format("BEGIN IMMEDIATE; %s PRAGMA user_version = %d; COMMIT", steps[version], version + 1)));
+  }
+  return S_OK;
 }
 
-HRESULT Open(const path& file, const char* tables, OpenDatabase& open, SqliteConnection** database) {
-  if (!open.connection || open.file != file) {
+HRESULT Open(const path& file, std::span<const char* const> tables, OpenDatabase& open, SqliteConnection** database) {
+  // Somebody may have deleted the folder, and a connection to a file without a name reaches nobody.
+  if (!open.connection || open.file != file || open.identity != IdentityOf(file)) {
     SqliteConnection connection;
     RETURN_IF_FAILED(CreateFolder(file.parent_path()));
     RETURN_IF_FAILED(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
     RETURN_IF_FAILED(Guarded([&] { return MakeTables(file, tables, connection); }));
     RETURN_IF_FAILED(connection.Execute("PRAGMA synchronous = NORMAL"));
-    open = {file, std::move(connection)};
+    open = {file, IdentityOf(file), std::move(connection)};
   }
   *database = &open.connection;
   return S_OK;

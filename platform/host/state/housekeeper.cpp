@@ -2,8 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "base/process.h"
-#include "base/served_file.h"
 #include "base/url_text.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
@@ -17,7 +15,6 @@ namespace {
 
 constexpr int64_t kFileLifetime = kMillisecondsPerDay;
 constexpr int64_t kJobLifetime = 7 * kMillisecondsPerDay;
-constexpr int64_t kTickMilliseconds = 200;
 
 // A host that never stored anything has no databases, and housekeeping makes none.
 HRESULT OpenExisting(const HostConfiguration& host, SqliteConnection** database) {
@@ -58,6 +55,7 @@ HRESULT SweepRows(SqliteConnection& database, Moment now) {
   RETURN_IF_FAILED(database.Execute("DELETE FROM job WHERE state IN (?, ?) AND updated < ?", JobStatus::Succeeded,
                                     JobStatus::Failed, now - kJobLifetime));
   RETURN_IF_FAILED(database.Execute("DELETE FROM upload WHERE created < ?", now - kFileLifetime));
+  RETURN_IF_FAILED(database.Execute("DELETE FROM result_file WHERE created < ?", now - kJobLifetime));
   return database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime);
 }
 
@@ -83,47 +81,21 @@ HRESULT SweepState(const HostConfiguration& host, Moment now) {
 }
 
 Housekeeper::Housekeeper(const HostConfiguration& host, ServiceList services)
-    : m_host(host), m_services(std::move(services)), m_thread(&Housekeeper::Run, this) {}
+    : m_host(host),
+      m_services(std::move(services)),
+      m_webhooks("Webhooks were not delivered", 200, [this] { return DeliverAllWebhooks(); }),
+      m_jobs("Open jobs got no worker", 5'000, [this] { return SeeToJobs(); }),
+      m_sweep("The state folder was not swept", 10 * kMillisecondsPerMinute,
+              [this] { return SweepState(m_host, PresentMoment()); }) {}
 
-Housekeeper::~Housekeeper() {
-  m_stop = true;
-  m_wake.Set();
-  m_thread.join();
-}
-
-void Housekeeper::Run() {
-  struct Chore {
-    const char* failure;
-    int64_t period;
-    std::function<HRESULT()> work;
-    int64_t due = 0;
-  } chores[] = {
-      {"Replaced files were not looked for", 0,
-       [] {
-         RemoveLogsOfReplacedFiles();
-         return S_OK;
-       }},
-      {"Webhooks were not delivered", 0, [this] { return DeliverAllWebhooks(); }},
-      {"Open jobs got no worker", 5'000, [this] { return SeeToJobs(); }},
-      {"The state folder was not swept", 10 * kMillisecondsPerMinute,
-       [this] { return SweepState(m_host, PresentMoment()); }},
-  };
-  while (!m_wake.Wait(kTickMilliseconds)) {
-    for (Chore& chore : chores) {
-      if (MonotonicMilliseconds() < chore.due) continue;
-      const HRESULT result = Guarded(chore.work);
-      WarnIfFailed(result, chore.failure);
-      chore.due = MonotonicMilliseconds() + std::max(chore.period, Failed(result) ? kMillisecondsPerMinute : 0);
-    }
-  }
-}
+Housekeeper::~Housekeeper() { m_isStopping = true; }
 
 HRESULT Housekeeper::DeliverAllWebhooks() {
   for (const auto& service : m_services()) {
     if (service->webhooks.empty()) continue;
     SqliteConnection* database = nullptr;
     if (const HRESULT opened = OpenExisting(m_host, &database); opened != S_OK) return opened;
-    RETURN_IF_FAILED(DeliverWebhooks(*database, *service, PresentMoment(), m_stop));
+    RETURN_IF_FAILED(DeliverWebhooks(*database, *service, PresentMoment(), m_isStopping));
   }
   return S_OK;
 }

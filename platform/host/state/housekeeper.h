@@ -3,12 +3,11 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <thread>
 #include <vector>
 
 #include "com/date.h"
 #include "host/configuration.h"
-#include "host/pool/signal.h"
+#include "host/state/chore.h"
 
 namespace kelvo {
 
@@ -16,7 +15,7 @@ namespace kelvo {
 // a week, expired answers.
 HRESULT SweepState(const HostConfiguration& host, Moment now);
 
-// The container's own thread: looks for replaced files, delivers webhooks, sees to a worker for open jobs, and sweeps.
+// What a container does beside its requests: delivers webhooks, sees to a worker for open jobs, and sweeps.
 class Housekeeper {
  public:
   using ServiceList = std::function<std::vector<std::shared_ptr<const ServiceDefinition>>()>;
@@ -25,15 +24,13 @@ class Housekeeper {
   ~Housekeeper();
 
  private:
-  void Run();
   HRESULT DeliverAllWebhooks();
   HRESULT SeeToJobs();
 
   const HostConfiguration& m_host;
   ServiceList m_services;
-  std::atomic<bool> m_stop{false};
-  Signal m_wake;
-  std::thread m_thread;
+  std::atomic<bool> m_isStopping{false};
+  Chore m_webhooks, m_jobs, m_sweep;
 };
 
 }  // namespace kelvo

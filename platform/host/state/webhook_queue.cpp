@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/hash.h"
+#include "base/process.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "host/configuration.h"
@@ -15,6 +16,8 @@ namespace kelvo {
 namespace {
 
 constexpr int32_t kPatienceSeconds = 10;
+// After that the next subscriber has its turn.
+constexpr int64_t kTurnMilliseconds = 5'000;
 
 struct Message {
   int64_t id;
@@ -23,34 +26,16 @@ struct Message {
   int64_t attempts;
 };
 
-// A message without an address becomes one for each subscriber that wants it.
-HRESULT Distribute(SqliteConnection& database, const ServiceDefinition& service) {
-  int64_t last = 0;
-  const HRESULT any =
-      database.QueryValue("SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", &last, service.name);
-  if (any != S_OK) return any;
-  std::map<String, uint64_t> wanted;
-  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
+// Other servers may share the state folder and have a service of that name, for other data and with other secrets.
+String QueueOf(const ServiceDefinition& service) { return service.name + "\n" + service.map; }
 
-  SqliteTransaction transaction(database);
-  RETURN_IF_FAILED(transaction.Begin());
-  for (const auto& [url, bits] : wanted) {
-    RETURN_IF_FAILED(database.Execute(
-        "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT service, bits, ?, body, "
-        "created, next_try FROM webhook_message WHERE service = ? AND url = '' AND bits & ? ORDER BY id",
-        url, service.name, bits));
-  }
-  RETURN_IF_FAILED(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
-  return transaction.Commit();
-}
-
-HRESULT FindDue(SqliteConnection& database, const String& service, const String& url, Moment now,
+HRESULT FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url, Moment now,
                 std::vector<Message>* messages) {
   SqliteStatement row;
   RETURN_IF_FAILED(database.Prepare(
       "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND next_try <= ? "
       "ORDER BY id LIMIT 1000",
-      &row, service, url, now));
+      &row, QueueOf(service), url, now));
   HRESULT result;
   while ((result = row.Step()) == S_OK) {
     messages->push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
@@ -92,15 +77,32 @@ uint64_t WebhookBits(std::string_view events) {
   return bits;
 }
 
+HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits,
+                      std::string_view body, Moment now) {
+  std::map<String, uint64_t> wanted;
+  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
+  SqliteTransaction transaction(database);
+  RETURN_IF_FAILED(transaction.Begin());
+  for (const auto& [url, wantedBits] : wanted) {
+    if ((bits & wantedBits) == 0) continue;
+    RETURN_IF_FAILED(
+        database.Execute("INSERT INTO webhook_message(service, bits, url, body, created, next_try) "
+                         "VALUES(?1, ?2, ?3, ?4, ?5, ?5)",
+                         QueueOf(service), bits, url, body, now));
+  }
+  return transaction.Commit();
+}
+
 HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
                         const std::atomic<bool>& stop) {
-  RETURN_IF_FAILED(Distribute(database, service));
   for (const WebhookDefinition& subscriber : service.webhooks) {
     std::vector<Message> messages;
-    RETURN_IF_FAILED(FindDue(database, service.name, subscriber.url, now, &messages));
+    RETURN_IF_FAILED(FindDue(database, service, subscriber.url, now, &messages));
     // A subscriber that is down costs one wait, not one for each message.
     HRESULT posted = S_OK;
+    const int64_t end = MonotonicMilliseconds() + kTurnMilliseconds;
     for (const Message& message : messages) {
+      if (Succeeded(posted) && MonotonicMilliseconds() >= end) break;
       if (Succeeded(posted)) posted = Post(subscriber, message.body, stop);
       if (stop && Failed(posted)) return S_FALSE;
       RETURN_IF_FAILED(Settle(database, message, Succeeded(posted), now));

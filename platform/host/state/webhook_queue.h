@@ -14,8 +14,12 @@ struct ServiceDefinition;
 // Of event words joined by commas; unknown words count for nothing.
 uint64_t WebhookBits(std::string_view events);
 
-// Posts the messages of that service that are due at `now`, at least once to each subscriber of their events. A
-// message that was not taken comes again after 1, 2, 4 ... minutes, up to a day, and is given up after three days.
+// One message for each subscriber of the service that wants one of the events.
+HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits,
+                      std::string_view body, Moment now);
+
+// Posts what is due at `now`, at least once. A message that was not taken comes again after 1, 2, 4 ... minutes, up to
+// a day, and is given up after three days.
 HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
                         const std::atomic<bool>& stop);
 

@@ -3,7 +3,9 @@
 #include <rapidjson/reader.h>
 
 #include <charconv>
+#include <cstdlib>
 #include <iterator>
+#include <new>
 
 #include "base/text.h"
 #include "json/document/containers.h"
@@ -18,6 +20,24 @@ constexpr unsigned kParseFlags = rapidjson::kParseIterativeFlag | rapidjson::kPa
 constexpr size_t kElementsRead = 100;
 // A value of two bytes takes fifty in memory. What is left in its text counts as one.
 constexpr size_t kMostValues = 16'000'000;
+
+// The reader's own writes through the null of a failed allocation.
+struct ThrowingAllocator {
+  static constexpr bool kNeedFree = true;
+
+  void* Malloc(size_t size) { return size == 0 ? nullptr : Checked(std::malloc(size)); }
+  void* Realloc(void* block, size_t, size_t size) {
+    if (size > 0) return Checked(std::realloc(block, size));
+    std::free(block);
+    return nullptr;
+  }
+  static void Free(void* block) noexcept { std::free(block); }
+
+ private:
+  static void* Checked(void* block) { return block ? block : throw std::bad_alloc(); }
+};
+
+using Reader = rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, ThrowingAllocator>;
 
 // Values wait on a stack until their container ends, which then gets exactly the room it needs.
 class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeBuilder> {
@@ -121,7 +141,7 @@ HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem, LongLi
   }
   rapidjson::MemoryStream stream(text.data(), text.size());
   NodeBuilder builder(stream, lists);
-  const rapidjson::ParseResult result = rapidjson::Reader().Parse<kParseFlags>(stream, builder);
+  const rapidjson::ParseResult result = Reader().Parse<kParseFlags>(stream, builder);
   // To the reader a zero byte is the end of the text.
   if (!result.IsError() && stream.Tell() == text.size()) {
     *node = builder.TakeRoot();

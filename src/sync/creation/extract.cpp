@@ -92,7 +92,7 @@ HRESULT Extract(ReplicaRequest& request) {
     return request.reporter.RefuseWithStatus(400, "Invalid argument to start extracting data. %s",
                                              TakeFailureText(planned));
   }
-  if (request.WantsJob()) return ProcessAsyncOperation(request.call);
+  if (request.WantsJob()) return ProcessAsyncOperation(request.call, true);
 
   ResultFiles files(request.call.server);
   if (!IsDurableRequest(request, plan)) return MakeAndDeliver(request, plan, files, nullptr);

@@ -1,0 +1,145 @@
+#include "host/result_space.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "host/configuration.h"
+#include "host/environment.h"
+#include "host/host_log.h"
+#include "host/state/databases.h"
+#include "host/stores.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int64_t kLookMilliseconds = 100;
+constexpr int64_t kLockMilliseconds = 10'000;
+
+thread_local ResultSpace* t_space = nullptr;
+
+struct ResultFile {
+  path file;
+  uint64_t size;
+  Moment written;
+  bool isOwn;
+};
+
+// How many bytes are lacking when so many tenths of the disk are to stay free after so many more bytes.
+uint64_t Shortage(const path& folder, uint64_t tenths = 1, uint64_t wanted = 0) {
+  std::error_code error;
+  const auto space = std::filesystem::space(folder, error);
+  if (error) return 0;
+  const uint64_t needed = space.capacity / 10 * tenths + wanted;
+  return space.available >= needed ? 0 : needed - space.available;
+}
+
+// Those that may go for this client, in the order in which they go.
+HRESULT FindDispensable(const HostConfiguration& host, const String& client, std::vector<ResultFile>* files) {
+  SqliteConnection* database = nullptr;
+  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(host), &database));
+  const Moment limit = PresentMoment() - 60 * kMillisecondsPerMinute;
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator entry(host.OutputFolder(""), error), end; entry != end;
+       entry.increment(error)) {
+    // Lasting addresses, and what other requests are writing.
+    if (entry->path().filename() == kDurableFolder || entry->path().filename() == kWorkFolder) {
+      entry.disable_recursion_pending();
+      continue;
+    }
+    struct stat facts {};
+    if (lstat(entry->path().c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) continue;
+    int64_t isOwn = 0;
+    RETURN_IF_FAILED(database->QueryValue("SELECT 1 FROM result_file WHERE path = ? AND client = ?", &isOwn,
+                                          entry->path().native(), client));
+    const Moment written = Moment{facts.st_mtime} * 1000;
+    if (isOwn || written < limit) {
+      files->push_back({entry->path(), static_cast<uint64_t>(facts.st_blocks) * 512, written, isOwn != 0});
+    }
+  }
+  std::ranges::sort(*files, {}, [](const ResultFile& file) { return std::pair(!file.isOwn, file.written); });
+  return S_OK;
+}
+
+// What the next result may need: who has made large ones makes another, and while it is finished it lies there twice.
+uint64_t ExpectedSize(const std::vector<ResultFile>& files) {
+  uint64_t largest = 0;
+  for (const ResultFile& file : files) largest = std::max(largest, file.isOwn ? file.size : 0);
+  return 2 * largest;
+}
+
+// S_FALSE when there is not enough. Before a result is begun it looks ahead, once the disk is rather full.
+HRESULT MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning) {
+  const path folder = host.OutputFolder("");
+  if (Shortage(folder, isBeginning ? 2 : 1) == 0) return S_OK;
+  NamedLock lock;
+  RETURN_IF_FAILED(lock.Take("results:" + folder.native(), kLockMilliseconds));
+  std::vector<ResultFile> files;
+  RETURN_IF_FAILED(FindDispensable(host, client, &files));
+  uint64_t lacking = Shortage(folder, 1, isBeginning ? ExpectedSize(files) : 0);
+  size_t removed = 0;
+  for (; removed < files.size() && lacking > 0; ++removed) {
+    std::error_code error;
+    if (std::filesystem::remove(files[removed].file, error)) lacking -= std::min(lacking, files[removed].size);
+  }
+  if (removed > 0) {
+    FormattingLogger(kLogDegraded, "ResultSpace", kHostWarningCode)
+        .Log("The disk is nearly full: %d result files went before their time.", removed);
+  }
+  return Shortage(folder) == 0 ? S_OK : S_FALSE;
+}
+
+}  // namespace
+
+ResultSpace::ResultSpace(const HostConfiguration& host, IPropertySet* environment, WorkWatch* outer)
+    : m_host(host),
+      m_client(Property<String>(environment, kClientKey).value_or("")),
+      m_outer(outer),
+      m_outerSpace(std::exchange(t_space, this)) {}
+
+ResultSpace::~ResultSpace() { t_space = m_outerSpace; }
+
+bool ResultSpace::MayGoOn(int64_t now) noexcept {
+  if (now < m_nextLook) return true;
+  const bool isBeginning = m_nextLook == 0;
+  // Looking may take a while, and asks again on its way.
+  m_nextLook = std::numeric_limits<int64_t>::max();
+  if (m_outer && !m_outer->MayGoOn(now)) return false;
+  if (m_writes && !m_isUsedUp) {
+    // The words of the running operation must stay as they are.
+    std::optional<ErrorInfo> info = TakeErrorInfo();
+    const HRESULT made = Guarded([&] { return MakeRoom(m_host, m_client, isBeginning); });
+    WarnIfFailed(made, "The room for results is unknown");
+    m_isUsedUp = made == S_FALSE;
+    if (info) SetErrorInfo(std::move(*info));
+  }
+  m_nextLook = MonotonicMilliseconds() + kLookMilliseconds;
+  return !m_isUsedUp;
+}
+
+HRESULT ClaimResultSpace() {
+  if (!t_space) return S_FALSE;
+  t_space->m_writes = true;
+  t_space->m_nextLook = 0;
+  return CheckDeadline();
+}
+
+void KeepResult(std::string_view file) {
+  if (!t_space || t_space->m_client.empty()) return;
+  const HRESULT noted = Guarded([&] {
+    SqliteConnection* database = nullptr;
+    RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(t_space->m_host), &database));
+    return database->Execute("INSERT OR REPLACE INTO result_file VALUES(?, ?, ?)",
+                             std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client,
+                             PresentMoment());
+  });
+  WarnIfFailed(noted, "The owner of a result was not noted");
+}
+
+}  // namespace kelvo

@@ -1,0 +1,39 @@
+#include "host/state/chore.h"
+
+#include <algorithm>
+
+#include "base/served_file.h"
+#include "com/date.h"
+#include "com/error_info.h"
+#include "host/host_log.h"
+
+namespace kelvo {
+namespace {
+
+constexpr int64_t kFirstPause = 200;
+
+}  // namespace
+
+Chore::Chore(const char* failure, int64_t periodMilliseconds, std::function<HRESULT()> work)
+    : m_failure(failure), m_period(periodMilliseconds), m_work(std::move(work)), m_thread(&Chore::Run, this) {}
+
+Chore::~Chore() {
+  m_stop.Set();
+  m_thread.join();
+}
+
+void Chore::Run() {
+  for (int64_t pause = std::min(m_period, kFirstPause); !m_stop.Wait(pause);) {
+    const HRESULT result = Guarded(m_work);
+    WarnIfFailed(result, m_failure);
+    pause = std::max(m_period, Failed(result) ? kMillisecondsPerMinute : 0);
+  }
+}
+
+ReplacedFilesWatch::ReplacedFilesWatch()
+    : Chore("Replaced files were not looked for", 100, [] {
+        RemoveLogsOfReplacedFiles();
+        return S_OK;
+      }) {}
+
+}  // namespace kelvo

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <thread>
+
+#include "com/hresult.h"
+#include "host/pool/signal.h"
+
+namespace kelvo {
+
+// Work that comes again and again, on a thread of its own, so that no chore waits for another.
+class Chore {
+ public:
+  // A failure is logged as "<failure>: <why>", and the next try is a minute later at the earliest.
+  Chore(const char* failure, int64_t periodMilliseconds, std::function<HRESULT()> work);
+  Chore(const Chore&) = delete;
+  Chore& operator=(const Chore&) = delete;
+  // Waits for work that has begun.
+  ~Chore();
+
+ private:
+  void Run();
+
+  const char* m_failure;
+  const int64_t m_period;
+  const std::function<HRESULT()> m_work;
+  Signal m_stop;
+  std::thread m_thread;
+};
+
+// Looks for served files that were replaced. The log of an old one ruins its successor as soon as somebody opens that,
+// so nothing else may hold this up.
+class ReplacedFilesWatch : public Chore {
+ public:
+  ReplacedFilesWatch();
+};
+
+}  // namespace kelvo
