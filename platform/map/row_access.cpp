@@ -3,8 +3,11 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/validation.h"
 #include "json/vocabulary.h"
+#include "networks/controller.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -23,7 +26,64 @@ bool IsNeeded(const LayerDefinition& layer, const TableInfo& table, int position
          position == FindTypeField(layer, table);
 }
 
+// The sources of the network that a table of such rows belongs to, each with the condition for its rows.
+HRESULT ReadSources(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
+                    std::vector<std::tuple<int32_t, ComPtr<ITable>, String>>* sources) {
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+  for (const int32_t id : ControllersOf(table)) {
+    for (const ControllerClass& source : GetControl(workspace, id)->classes) {
+      ComPtr<ITable> features;
+      if (source.sourceId <= 0) continue;
+      RETURN_IF_FAILED(OpenById(workspace, source.classId, features.Out()));
+      String own = OwnershipCondition(rule, *features->Info(), caller, wanted);
+      sources->emplace_back(source.sourceId, std::move(features), std::move(own));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT ListGlobalIds(ITable* table, const String& where, std::vector<String>* literals) {
+  const TableInfoPtr info = table->Info();
+  const String column = QuoteName(info->fields[info->globalId].name);
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->Search(MakeFilter({.where = where, .subFields = column}), true, rows.Out()));
+  return ForEachRow(rows, [&](const Cell* row) { literals->push_back(QuoteText(row[0].View())); });
+}
+
 }  // namespace
+
+HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
+                         String* condition) {
+  condition->clear();
+  const ClassRole role = MembershipOf(table).role;
+  const bool mentions = std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;
+  std::vector<std::tuple<int32_t, ComPtr<ITable>, String>> sources;
+  if (!rule.enabled || !mentions) return S_OK;
+  // Who deletes what binds a feature changes that feature.
+  const Access ofFeature = wanted == Access::Query ? Access::Query : Access::Update;
+  RETURN_IF_FAILED(ReadSources(rule, table, caller, ofFeature, &sources));
+  if (std::ranges::all_of(sources, [](const auto& source) { return std::get<String>(source).empty(); })) return S_OK;
+  std::map<int32_t, String> own;
+  for (const auto& [id, features, where] : sources) {
+    std::vector<String> ids;
+    if (!where.empty()) RETURN_IF_FAILED(ListGlobalIds(features, where, &ids));
+    if (!where.empty()) own[id] = ids.empty() ? "NULL" : Join(ids, ",");
+  }
+  std::vector<String> ends;
+  for (const FeatureMention& mention : kFeatureMentions) {
+    if (mention.role != role) continue;
+    std::vector<String> reachable;
+    for (const auto& [id, features, where] : sources) {
+      const String isOfSource = Format("%s = %d", mention.source, id);
+      reachable.push_back(where.empty() ? isOfSource
+                                        : Format("(%s AND %s IN (%s))", isOfSource, mention.feature, own[id]));
+    }
+    ends.push_back("(" + Join(reachable, " OR ") + ")");
+  }
+  *condition = "(" + Join(ends, wanted == Access::Query ? " AND " : " OR ") + ")";
+  return S_OK;
+}
 
 String RowAccess::Where() const { return And(ownership, definition); }
 
@@ -52,7 +112,10 @@ bool DependsOnCaller(IMapLayer* layer) {
   if (NamesUser(layer->Info().definition)) return true;
   const OwnershipAccess& rule = layer->Ownership();
   ComPtr<ITable> table;
-  return rule.enabled && layer->GetTable(table.Out()) == S_OK && IsClosedToOthers(rule, *table->Info(), Access::Query);
+  if (!rule.enabled || layer->GetTable(table.Out()) != S_OK) return false;
+  const ClassRole role = MembershipOf(table).role;
+  return IsClosedToOthers(rule, *table->Info(), Access::Query) ||
+         std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;
 }
 
 bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_view condition) {

@@ -25,6 +25,12 @@ HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowA
 // The ownership alone, for a table that need not be a layer: one of errors, or of a network.
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted);
 
+// For a network's own rows, which name features (feature_mentions.h): read are those whose features the caller may all
+// see, changed and deleted those with one that he may change. `table` is opened in the state that counts; the condition
+// lists features, so it holds as long as none comes or goes. Empty for all rows, and for any other table.
+HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
+                         String* condition);
+
 // Whether the condition holds CURRENT_USER; true for one that cannot be read.
 bool NamesUser(std::string_view condition);
 // Whether callers see different rows of the layer.

@@ -5,6 +5,7 @@
 #include "geodatabase/time_transformer.h"
 #include "geometry/unreadable_reference.h"
 #include "layer/fields.h"
+#include "layer/membership.h"
 #include "layer/query_filter.h"
 #include "layer/time_fields.h"
 #include "layer/versioned_table.h"
@@ -154,6 +155,18 @@ void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method,
   }
 }
 
+// A network's own rows are as private as the features that they name.
+HRESULT RestrictMentions(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
+                         ITable* table, QueryFilter* filter) {
+  if (rules.isLasting || !IsWrittenByNetwork(layer)) return S_OK;
+  const Caller caller{.user = query.userName, .isOwner = CurrentCaller().isOwner};
+  String reach;
+  RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, &reach));
+  filter->read.text = filter->where = And(reach, filter->where);
+  filter->read.rest = And(reach, filter->read.rest);
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
@@ -188,6 +201,7 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
     RETURN_IF_FAILED(
         GetTableInVersionAndMoment(layer, rules.method, query.gdbVersion, query.historicMoment, prepared->table.Out()));
   }
+  RETURN_IF_FAILED(RestrictMentions(layer, query, rules, prepared->table, &filter));
   EnterZoneOfDates(layer, &prepared->dates);
   prepared->filter = MakeFilter(std::move(filter));
   prepared->isRestricted = !ofService.empty() || !requestDefinition.empty();

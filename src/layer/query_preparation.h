@@ -37,6 +37,8 @@ struct QueryRules {
   bool definitionOnlyIfEnforced = false;
   // Refuses with "Operation without query criteria is not allowed." what would otherwise mean all rows.
   bool needsCriteria = true;
+  // The condition is kept for later, so it must not list rows of today.
+  bool isLasting = false;
   // The datum transformation is the one to the output reference, not to that of the filter's geometry.
   bool prefersOutputReference = false;
   // Under which the log tells the steps.

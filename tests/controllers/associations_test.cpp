@@ -151,6 +151,39 @@ TEST_F(Associations, ArePostedAndRestoredWithTheirFeatures) {
   EXPECT_THAT(Rows(associations, "GLOBALID"), IsEmpty());
 }
 
+TEST_F(Associations, AreAsPrivateAsTheFeaturesThatTheyName) {
+  options.properties = {
+      {"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}, {"allowOthersToUpdate", "false"}};
+  options.caller.user = "ann";
+  const String own = Link(1, kValveSource, 4, kPipeSource, 3);
+  const auto declare = [&] {
+    return Edit(kSubnetworks, Format(R"("adds": [{"attributes": {"NETWORKSOURCEID": 1, "FEATUREGLOBALID": "%s",
+        "SOURCENAME": "well", "SUBNETWORKNAME": "north"}}])",
+                                     Id(4)));
+  };
+  const auto count = [&](int layer) {
+    return Service()
+        .Ask(Format("layers/%d", layer), "query", R"({"where": "1=1", "returnCountOnly": true})")
+        .At("count");
+  };
+  const auto remove = [&](int layer) { return Edit(layer, R"("deletes": [1])").At("items/0/deleteResults/0/success"); };
+  ASSERT_EQ(
+      Edit(kValves, Format(R"("adds": [{"attributes": {"global_id": "%s"}}])", Id(4)), R"(, "useGlobalIds": true)")
+          .Error(),
+      "absent");
+  ASSERT_EQ(Associate({own}).Error(), "absent");
+  ASSERT_EQ(declare().Error(), "absent");
+
+  Service().caller.user = "bob";
+  EXPECT_THAT(Associate({own}).body, HasSubstr("valves has no feature " + Id(4)));
+  EXPECT_THAT(declare().body, HasSubstr("valves has no feature " + Id(4)));
+  EXPECT_EQ(count(kAssociations) + count(kSubnetworks), "00");
+  EXPECT_NE(remove(kSubnetworks), "true");
+  Service().caller.user = "ann";
+  EXPECT_EQ(count(kAssociations) + count(kSubnetworks), "11");
+  EXPECT_EQ(remove(kSubnetworks), "true");
+}
+
 TEST_F(Associations, ASubnetworkSourceNeedsItsFeatureAndMarksItDirty) {
   const auto subnetworks = data.Open("water_subnetworks"), dirty = data.Open("water_dirty_areas");
   const auto declare = [&](int feature, std::string_view name = "north") {

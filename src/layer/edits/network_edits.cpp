@@ -1,10 +1,16 @@
 #include "layer/edits/network_edits.h"
 
+#include <set>
+
+#include "base/caller.h"
 #include "base/errors.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
+#include "geodatabase/feature_mentions.h"
 #include "layer/edits/edit_steps.h"
 #include "layer/queries.h"
 #include "layer/versioned_table.h"
+#include "map/row_access.h"
 
 namespace orvane {
 namespace {
@@ -21,6 +27,16 @@ std::vector<String> TextsOf(std::span<const Guid> ids) {
 String ReasonOf(HRESULT failure) {
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
   return reason && reason->iid == kEditErrorId ? reason->description : String(ErrorText(failure));
+}
+
+HRESULT FindGlobalIds(ITable* table, const std::vector<String>& named, const String& where, std::set<String>* found) {
+  const TableInfoPtr info = table->Info();
+  const String& column = info->fields[info->globalId].name;
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(
+      table->Search(MakeFilter({.where = where, .subFields = QuoteName(column), .keyField = column, .keys = named}),
+                    true, rows.Out()));
+  return ForEachRow(rows, [&](const Cell* row) { found->emplace(row[0].View()); });
 }
 
 HRESULT RefuseStranger(const GraphicFeatureLayer& layer, std::string_view method) {
@@ -98,10 +114,53 @@ HRESULT GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const E
   return *network ? S_OK : RefuseStranger(layer, kMethod);
 }
 
-HRESULT CheckNetworkRow(IRow* row) {
+HRESULT CheckVisible(const GraphicFeatureLayer& layer, ITable* table, std::span<const NamedFeature> features,
+                     size_t* hidden) {
+  const OwnershipAccess& rule = layer.source.mapLayer->Ownership();
+  if (!rule.enabled) return S_OK;
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+  for (const int32_t controller : ControllersOf(table)) {
+    for (const ControllerClass& source : GetControl(workspace, controller)->classes) {
+      std::vector<String> named;
+      for (const NamedFeature& feature : features) {
+        if (source.sourceId > 0 && feature.sourceId == source.sourceId) named.push_back(GuidText(feature.id));
+      }
+      if (named.empty()) continue;
+      ComPtr<ITable> rows;
+      std::set<String> present, own;
+      RETURN_IF_FAILED(OpenById(workspace, source.classId, rows.Out()));
+      const String condition = OwnershipCondition(rule, *rows->Info(), CurrentCaller(), Access::Query);
+      if (condition.empty()) continue;
+      RETURN_IF_FAILED(FindGlobalIds(rows, named, {}, &present));
+      RETURN_IF_FAILED(FindGlobalIds(rows, named, condition, &own));
+      for (const NamedFeature& feature : features) {
+        const String id = GuidText(feature.id);
+        if (feature.sourceId != source.sourceId || !present.contains(id) || own.contains(id)) continue;
+        *hidden = &feature - features.data();
+        SetErrorInfo({.description = Format("%s has no feature %s.", rows->Name(), id), .iid = kEditErrorId});
+        return E_NOT_FOUND;
+      }
+    }
+  }
+  return S_OK;
+}
+
+HRESULT CheckNetworkRow(const GraphicFeatureLayer& layer, IRow* row) {
   ComPtr<ITable> table;
   ComPtr<IControllerDataset> network;
   RETURN_IF_FAILED(row->GetTable(table.Out()));
+  std::vector<NamedFeature> features;
+  for (const FeatureMention& mention : kFeatureMentions) {
+    if (mention.role != layer.membership.role) continue;
+    Variant source, id;
+    RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(mention.source), &source));
+    RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(mention.feature), &id));
+    if (!source.IsNothing() && !id.IsNothing())
+      features.push_back({static_cast<int32_t>(source.Integer()), GuidOf(id.Text()).value_or(kNullGuid)});
+  }
+  size_t hidden = 0;
+  RETURN_IF_FAILED(CheckVisible(layer, table, features, &hidden));
   RETURN_IF_FAILED(FindController(table, DatasetType::UtilityNetwork, network.Out()));
   return network ? query<INetwork>(network)->CheckRow(row) : E_FAIL;
 }

@@ -28,7 +28,16 @@ HRESULT DeleteSourcesOrAssociations(const GraphicFeatureLayer& layer, std::span<
                                     const EditOptions& options, EditOutcome* outcome);
 
 // For a row of one of those two tables that comes by another road, before it is stored.
-HRESULT CheckNetworkRow(IRow* row);
+HRESULT CheckNetworkRow(const GraphicFeatureLayer& layer, IRow* row);
+
+struct NamedFeature {
+  int32_t sourceId = 0;
+  Guid id;
+};
+// A feature that ownership hides from the caller is none for him: E_NOT_FOUND, and `hidden` is its position. `table` is
+// the one for the rows that name them.
+HRESULT CheckVisible(const GraphicFeatureLayer& layer, ITable* table, std::span<const NamedFeature> features,
+                     size_t* hidden);
 
 // The first two write their results into the edits. Rows out of the user's reach count as missing. An edge is
 // divided along only if the user could update it through one of `published`.

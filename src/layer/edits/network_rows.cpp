@@ -129,7 +129,13 @@ class NetworkRows {
     const std::vector<String> givenIds = std::exchange(m_givenIds, {});
     std::vector<int64_t> objectIds;
     size_t end = 0;
-    const HRESULT added = batch.empty() ? S_OK : m_network->AddAssociations(batch, !IsBulk(), &objectIds, &end);
+    std::vector<NamedFeature> ends;
+    for (const Association& one : batch) {
+      for (const AssociationEnd& named : {one.from, one.to}) ends.push_back({named.sourceId, named.id});
+    }
+    HRESULT added = CheckVisible(m_layer, m_table, ends, &end);
+    end /= 2;
+    if (Succeeded(added) && !batch.empty()) added = m_network->AddAssociations(batch, !IsBulk(), &objectIds, &end);
     if (Succeeded(added)) end = batch.size();
     objectIds.resize(end, -1);
     for (size_t i = 0; i < end; ++i) m_results.push_back(EditResult::Success(objectIds[i], GuidText(batch[i].id)));
@@ -152,7 +158,10 @@ class NetworkRows {
     }
     String givenId = SettleId(&source.id, true);
     int64_t objectId = -1;
-    const HRESULT added = m_network->AddSubnetworkSource(source, &objectId);
+    size_t hidden = 0;
+    const NamedFeature feature{source.sourceId, source.feature};
+    HRESULT added = CheckVisible(m_layer, m_table, {&feature, 1}, &hidden);
+    if (Succeeded(added)) added = m_network->AddSubnetworkSource(source, &objectId);
     if (Failed(added)) return Refused(EditErrorKind::SubnetworkSourceNotAdded, added, std::move(givenId));
     m_results.push_back(EditResult::Success(objectId, GuidText(source.id)));
     return S_OK;

@@ -37,7 +37,8 @@ HRESULT RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where
   query.userName = CurrentCaller().user;
   query.filter.where = where;
   PreparedQuery prepared;
-  if (const HRESULT checked = PrepareQuery(layer, query, {.needsCriteria = false}, &prepared); Failed(checked)) {
+  if (const HRESULT checked = PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, &prepared);
+      Failed(checked)) {
     return LogFailure(checked, kMethod);
   }
   dataset->where = prepared.filter->Value().where;

@@ -33,7 +33,7 @@ class UploadedRows {
     object.geometry = shape;
     RETURN_IF_FAILED(client->Validate(&object, stored, error));
     RETURN_IF_FAILED(client->Write(object, row, error));
-    if (IsWrittenByNetwork(m_layer)) return CheckNetworkRow(row);
+    if (IsWrittenByNetwork(m_layer)) return CheckNetworkRow(m_layer, row);
     const int shapeField = row->GetFields().FindType(FieldType::Geometry);
     const bool clearsShape = shapeField >= 0 && attributes->Find(row->GetFields()[shapeField].name);
     return clearsShape && m_layer.settings.allowGeometryUpdates ? row->PutValue(shapeField, Variant::Null()) : S_OK;
