@@ -32,12 +32,17 @@ class Estate {
 
   // Gives what it did.
   String Step() {
-    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {
-        {"merge", &Estate::Merge},       {"merge", &Estate::Merge},
-        {"clip", &Estate::Clip},         {"clip", &Estate::Clip},
-        {"graze", &Estate::Graze},       {"graze", &Estate::Graze},
-        {"transfer", &Estate::Transfer}, {"change type", &Estate::ChangeType},
-        {"split lines", &Estate::Split}, {"retire and revive", &Estate::Revive}};
+    constexpr std::pair<const char*, void (Estate::*)()> kEvents[] = {{"merge", &Estate::Merge},
+                                                                      {"merge", &Estate::Merge},
+                                                                      {"clip", &Estate::Clip},
+                                                                      {"clip", &Estate::Clip},
+                                                                      {"graze", &Estate::Graze},
+                                                                      {"graze", &Estate::Graze},
+                                                                      {"transfer", &Estate::Transfer},
+                                                                      {"change type", &Estate::ChangeType},
+                                                                      {"copy lines", &Estate::CopyLines},
+                                                                      {"split lines", &Estate::Split},
+                                                                      {"retire and revive", &Estate::Revive}};
     const auto& [name, event] = kEvents[m_random() % std::size(kEvents)];
     StartOperation();
     m_land.record = m_land.NewRecord();
@@ -196,6 +201,19 @@ class Estate {
   void ChangeType() {
     const ParcelReference parcel = AnyOf(All());
     EXPECT_OK(m_land->ChangeParcelType({parcel}, OtherType(parcel), -1));
+  }
+
+  // Its land in the other type, built anew there.
+  void CopyLines() {
+    const ParcelReference parcel = AnyOf(All());
+    const char* type = OtherType(parcel);
+    const String stated = Rows(m_land.Open(parcel.layer), "StatedArea", Format("global_id = '%s'", parcel.id)).at(0);
+    EXPECT_OK(m_land->CopyLinesToParcelType({parcel}, m_land.record, true, true, true, type, -1, nullptr));
+    const ParcelReference seed = m_land.Find(type).back();
+    int32_t count = 0;
+    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre), &count));
+    EXPECT_EQ(count, 1);
+    m_land.Set(seed, Stated(std::stod(stated)));
   }
 
   void Split() {
