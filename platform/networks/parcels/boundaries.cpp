@@ -140,7 +140,7 @@ Feature PieceOf(const Feature& line, Shape stretch, const FabricClass& of, const
   const bool inheritsAll = inheritance == Inheritance::Everything;
   Feature piece =
       Draft(of, isWhole ? line.shape : std::move(stretch), record, {.source = inheritsAll ? &line : nullptr});
-  CopyColumns(line, piece, kMeasurements);
+  if (!inheritsAll) CopyColumns(line, piece, kMeasurements);
   if (record == kNullGuid) piece.Put(kCreatedByRecord, line[kCreatedByRecord]);
   if (isWhole) return piece;
   if (!IsStraight(line.shape)) {

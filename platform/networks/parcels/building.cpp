@@ -150,7 +150,7 @@ Features GrowSeeds(Site& site, const LineSet& lines, const Guid& record) {
   RefuseSharedLoops(site);
   Features grown;
   for (const auto& [seed, loops, isWhole] : site.seeds) {
-    if (!isWhole) continue;
+    if (!isWhole || loops.empty()) continue;
     Shape land = site.loops[loops.front()].shape;
     for (const size_t i : std::span(loops).subspan(1)) land.AddPart(site.loops[i].shape);
     Feature& parcel = grown.emplace_back(seed);
