@@ -9,6 +9,7 @@
 #include "layer/query_filter.h"
 #include "request/request_values.h"
 #include "rest/errors.h"
+#include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"
 #include "rest/rest_parameters.h"
@@ -51,7 +52,7 @@ class FeatureOperation {
   GraphicOrvane& m_service;
   const OperationTexts& m_texts;
   const ServerAndRestLogReporter m_trace;
-  const EditAnswers m_answers;
+  EditAnswers m_answers;
   ZRNRestParameters m_parameters;
   GraphicFeatureLayer* m_layer = nullptr;
 };
@@ -78,9 +79,12 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   });
 }
 
+// All rows of a large class take longer than a request may: with "async" it is a job.
 HRESULT FeatureOperation::DeleteFeatures() {
+  m_answers.UseResultFileInJob();
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
+  if (m_parameters.async) return ProcessAsyncOperation(m_call);
   // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
   if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove(c_objectIds));
   QueryFilter filter;

@@ -13,8 +13,10 @@
 namespace orvane {
 namespace {
 
+bool Says(std::string_view where, std::string_view equation) { return Replace(where, " ", "") == equation; }
+
 bool AsksForEstimate(const QueryFilter& filter) {
-  return Replace(filter.where, " ", "") == "9999=9999" && !filter.distinct && !filter.ids && filter.keyField.empty() &&
+  return Says(filter.where, "9999=9999") && !filter.distinct && !filter.ids && filter.keyField.empty() &&
          !filter.geometry && !filter.time && filter.text.empty();
 }
 
@@ -35,6 +37,44 @@ HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* mem
   RETURN_IF_FAILED(projector->Apply(memory));
   *bounds = memory->Bounds();
   return S_OK;
+}
+
+// For a page, and for projected shapes: the box round them is not the projected box.
+HRESULT MeasureOneByOne(const PreparedQuery& prepared, int64_t* count, Envelope* extent) {
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
+  const Projector* projector = rows->GetProjector().get();
+  Shape memory;
+  Envelope bounds;
+  int64_t shapes = 0;
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* shape) {
+    if (shape->IsNull()) return S_OK;
+    RETURN_IF_FAILED(BoundsOf(shape->View(), projector, &memory, &bounds));
+    extent->Union(bounds);
+    ++shapes;
+    return S_OK;
+  }));
+  if (count) *count = shapes;
+  return S_OK;
+}
+
+HRESULT Measure(const PreparedQuery& prepared, int64_t* count, Envelope* extent) {
+  QueryFilter filter = prepared.filter->Value();
+  filter.outputReference = nullptr;
+  // As clients ask for all rows, whose extent takes no look at each.
+  if (Says(filter.where, "1=1")) filter.where.clear();
+  Analysis what{.measures = {{.kind = "extent"}}};
+  if (count) what.measures.push_back({.kind = "shapes"});
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(prepared.table->Analyse(MakeFilter(std::move(filter)), what, rows.Out()));
+  return ForEachRow(rows, [&](const Cell* row) {
+    if (count) *count = row[1].i;
+    if (row[0].IsNull()) return S_OK;
+    Envelope bounds;
+    RETURN_IF_FAILED(StoredEnvelope(row[0].View(), &bounds));
+    extent->Union(bounds);
+    return S_OK;
+  });
 }
 
 HRESULT PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
@@ -114,37 +154,31 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
   query.filter.subFields = QuoteName(layer.geometry.geometryFieldName);
   query.filter.distinct = query.filter.oneMore = false;
   PreparedQuery prepared;
-  ComPtr<ICursor> rows;
   constexpr QueryRules kRules{.prefersOutputReference = true, .method = "GraphicFeatureLayer::QueryExtent"};
   RETURN_IF_FAILED(PrepareClientQuery(layer, query, kRules, &prepared));
-  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
-
-  Envelope all, bounds;
-  all.reference = prepared.filter->Value().outputReference;
-  if (!all.reference) RETURN_IF_FAILED(prepared.table->GetSpatialReference(all.reference.Out()));
-  const Projector* projector = rows->GetProjector().get();
-  Shape memory;
-  int64_t shapes = 0;
-  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* shape) {
-    if (shape->IsNull()) return S_OK;
-    RETURN_IF_FAILED(BoundsOf(shape->View(), projector, &memory, &bounds));
-    all.Union(bounds);
-    ++shapes;
-    return S_OK;
-  }));
-  *count = shapes;
+  Envelope all;
+  ComPtr<ISpatialReference> own;
+  RETURN_IF_FAILED(prepared.table->GetSpatialReference(own.Out()));
+  const QueryFilter& filter = prepared.filter->Value();
+  const bool isProjected = filter.outputReference && !SameReference(filter.outputReference, own);
+  all.reference = filter.outputReference ? filter.outputReference : own;
+  RETURN_IF_FAILED(isProjected || filter.count >= 0 || filter.offset > 0 ? MeasureOneByOne(prepared, count, &all)
+                                                                         : Measure(prepared, count, &all));
   *extent = std::move(all);
   return S_OK;
 }
 
 HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids) {
+  return SearchIds(layer, prepared.table, prepared.filter->Value(), ids);
+}
+
+HRESULT SearchIds(const GraphicFeatureLayer& layer, ITable* table, QueryFilter filter, std::vector<int64_t>* ids) {
   const auto refuse = [&] { return Refuse(E_FAIL, Format("%s has no object ids.", layer.DataSourceTypeAndName())); };
   if (layer.fields.oidPropName.empty()) return refuse();
-  QueryFilter filter = prepared.filter->Value();
   filter.subFields = QuoteName(layer.fields.oidPropName);
   filter.distinct = false;
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(prepared.table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
 
   ids->clear();
   return ForEachRow(rows, [&](const Cell* id) {

@@ -26,11 +26,14 @@ HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int6
 HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector<int64_t>* ids,
                  bool* exceededTransferLimit);
 
-// Round the features that have a shape, which `count` counts; in the filter's output reference, else in the data's.
+// Round the features that have a shape, which `count` counts unless it is null; in the filter's output reference, else
+// in the data's.
 HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent);
 
 // The ids of the rows that it selects, in its order and with its page.
 HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids);
+// The same for a filter that was made from its own.
+HRESULT SearchIds(const GraphicFeatureLayer& layer, ITable* table, QueryFilter filter, std::vector<int64_t>* ids);
 
 // Those of `ids` that exist and that the user may touch under `rules`.
 HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,

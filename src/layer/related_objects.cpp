@@ -1,17 +1,23 @@
 #include "layer/related_objects.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 
+#include "geodatabase/each_row.h"
 #include "layer/versioned_table.h"
 #include "module/log.h"
 
-// Ids alone are read until the page is chosen; only its rows become objects.
+// Ids alone are read until the page is chosen; only its rows become objects. Where the rows are many not even their ids
+// are gathered: each source row is asked for its first ones, by the index of the key.
 namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicFeatureLayer::QueryRelatedObjects";
 constexpr QueryRules kRelatedRules{.needsCriteria = false, .prefersOutputReference = true, .method = kMethod};
+
+// Up to so many pairs one search for all is quicker than one for each source row.
+constexpr int64_t kFewPairs = 10'000;
 
 using IdPairs = std::vector<std::pair<int64_t, int64_t>>;
 
@@ -72,34 +78,189 @@ HRESULT GroupPairs(const GraphicFeatureLayer& related, const RelatedQuery& query
   return S_OK;
 }
 
-std::vector<IdGroup> SelectPage(const std::vector<IdGroup>& groups, const RelatedQuery& query, bool* exceeded) {
-  const bool isPaged = query.resultRecordCount > 0;
-  const int64_t limit = query.options.maxRecordCount;
-  const int64_t most = isPaged ? std::min(query.resultRecordCount, limit) : limit;
-  int64_t toSkip = std::max<int64_t>(query.resultOffset, 0), taken = 0;
-  std::vector<IdGroup> page;
-  *exceeded = false;
-  for (const IdGroup& group : groups) {
-    if (*exceeded) break;
-    const int64_t skipped = std::min<int64_t>(toSkip, std::ssize(group.related));
-    const int64_t left = std::ssize(group.related) - skipped, count = std::min(left, most - taken);
-    const auto first = group.related.begin() + skipped;
-    if (count > 0) page.push_back({group.source, {first, first + count}});
-    toSkip -= skipped;
-    taken += count;
-    *exceeded = count < left;
+// Counts pairs off a page, group by group.
+class Page {
+ public:
+  explicit Page(const RelatedQuery& query)
+      : m_toSkip(std::max<int64_t>(query.resultOffset, 0)), m_left(query.options.maxRecordCount) {
+    if (query.resultRecordCount > 0) m_left = std::min(m_left, query.resultRecordCount);
   }
-  return page;
+
+  bool IsExceeded() const { return m_exceeded; }
+  // How many rows of the next group it must see.
+  int64_t Needs() const { return m_toSkip + m_left + 1; }
+
+  // Keeps of the group's rows what belongs to the page.
+  void Cut(IdGroup* group) {
+    std::vector<int64_t>& ids = group->related;
+    const int64_t skipped = std::min<int64_t>(m_toSkip, std::ssize(ids));
+    ids.erase(ids.begin(), ids.begin() + skipped);
+    m_toSkip -= skipped;
+    m_exceeded = std::ssize(ids) > m_left;
+    if (m_exceeded) ids.resize(m_left);
+    m_left -= std::ssize(ids);
+  }
+
+ private:
+  int64_t m_toSkip, m_left;
+  bool m_exceeded = false;
+};
+
+std::vector<IdGroup> SelectPage(std::vector<IdGroup> groups, const RelatedQuery& query, bool* exceeded) {
+  Page page(query);
+  std::vector<IdGroup> selected;
+  for (IdGroup& group : groups) {
+    if (page.IsExceeded()) break;
+    page.Cut(&group);
+    if (!group.related.empty()) selected.push_back(std::move(group));
+  }
+  *exceeded = page.IsExceeded();
+  return selected;
 }
 
-void FillCounts(const std::vector<IdGroup>& all, const IdSet& sources, DataObjectGroups* answer) {
-  IdSet withRows;
-  for (const IdGroup& group : all) {
-    answer->groups.push_back({group.source, DataObjectArray(group.related.size())});
-    withRows.Add(group.source);
+// For relationships that lead from each source row to many others.
+class ManyRelated {
+ public:
+  ManyRelated(const GraphicFeatureLayer& related, const RelatedQuery& query, const RelateInfo& relation,
+              IRelationshipClass* relationship)
+      : m_related(related), m_query(query), m_role(relation.role), m_relationship(relationship) {}
+
+  // S_FALSE when the pairs are few.
+  HRESULT Init(const GraphicFeatureLayer& source, const IdSet& sources) {
+    const RelationshipInfo& info = m_relationship->Relationship();
+    const auto links = query<ITable>(m_relationship);
+    const bool isOrigin = m_role == Role::Origin;
+    // A foreign key leads back to one row.
+    if (!links && !isOrigin) return S_FALSE;
+    RETURN_IF_FAILED(ReadKeys(source, sources, isOrigin ? info.originKey : info.destinationKey));
+    if (!links) m_keyField = info.originForeignKey;
+
+    LayerQuery rows = RelatedRows(m_query, {});
+    rows.filter.ids.reset();
+    if (!m_query.returnCountOnly) rows.filter.orderBy = m_query.orderByFields;
+    RETURN_IF_FAILED(PrepareQuery(m_related, rows, kRelatedRules, &m_prepared));
+    QueryFilter pairs;
+    pairs.keyField = isOrigin ? info.originForeignKey : info.destinationForeignKey;
+    for (const auto& [id, key] : m_sources) pairs.keys.push_back(key);
+    // In the order of the index, so that the search ends with the page.
+    pairs.orderBy = pairs.keyField;
+    pairs.count = kFewPairs + 1;
+    return HasMore(links ? links : m_prepared.table, std::move(pairs));
   }
+
+  HRESULT Count(DataObjectGroups* answer) {
+    std::vector<int64_t> withRows;
+    RETURN_IF_FAILED(OrderSources(&withRows));
+    for (const int64_t source : withRows) {
+      QueryFilter rows;
+      int64_t count = 0;
+      RETURN_IF_FAILED(RowsOf(source, &rows));
+      RETURN_IF_FAILED(m_prepared.table->Count(MakeFilter(std::move(rows)), &count));
+      answer->groups.push_back({.groupId = source, .counted = count});
+    }
+    return S_OK;
+  }
+
+  HRESULT Select(std::vector<IdGroup>* groups, bool* exceeded) {
+    std::vector<int64_t> withRows;
+    RETURN_IF_FAILED(OrderSources(&withRows));
+    Page page(m_query);
+    for (const int64_t source : withRows) {
+      if (page.IsExceeded()) break;
+      IdGroup group{source, {}};
+      RETURN_IF_FAILED(FirstRows(source, page.Needs(), &group.related));
+      page.Cut(&group);
+      if (!group.related.empty()) groups->push_back(std::move(group));
+    }
+    *exceeded = page.IsExceeded();
+    return S_OK;
+  }
+
+ private:
+  HRESULT ReadKeys(const GraphicFeatureLayer& source, const IdSet& sources, const String& keyField) {
+    LayerQuery rows{m_query};
+    rows.filter.ids = sources;
+    PreparedQuery prepared;
+    RETURN_IF_FAILED(PrepareQuery(source, rows, kRelatedRules, &prepared));
+    QueryFilter filter = prepared.filter->Value();
+    const String& objectId = source.fields.oidPropName;
+    filter.subFields = QuoteName(objectId) + (EqualNoCase(objectId, keyField) ? "" : "," + QuoteName(keyField));
+    ComPtr<ICursor> found;
+    RETURN_IF_FAILED(prepared.table->Search(MakeFilter(std::move(filter)), true, found.Out()));
+    const int idColumn = found->Find(objectId), keyColumn = found->Find(keyField);
+    return ForEachRow(found, [&](const Cell* row) {
+      const Cell& key = row[keyColumn];
+      if (!key.IsNull()) {
+        m_sources.emplace(row[idColumn].i, key.kind == Cell::Int ? std::to_string(key.i) : String(key.View()));
+      }
+    });
+  }
+
+  static HRESULT HasMore(ITable* table, QueryFilter pairs) {
+    const int64_t most = pairs.count - 1;
+    const TableInfoPtr info = table->Info();
+    pairs.subFields = QuoteName(info->fields[info->objectId].name);
+    ComPtr<ICursor> rows;
+    int64_t count = 0;
+    RETURN_IF_FAILED(table->Search(MakeFilter(std::move(pairs)), true, rows.Out()));
+    RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell*) { ++count; }));
+    return count > most ? S_OK : S_FALSE;
+  }
+
+  // Those that the client may see, in its order.
+  HRESULT RowsOf(int64_t source, QueryFilter* rows) {
+    *rows = m_prepared.filter->Value();
+    if (!m_keyField.empty()) {
+      rows->keyField = m_keyField;
+      rows->keys = {m_sources.at(source)};
+      return S_OK;
+    }
+    IdPairs pairs;
+    RETURN_IF_FAILED(m_relationship->Pairs({source}, m_role, &pairs));
+    rows->ids.emplace();
+    for (const auto& [from, id] : pairs) rows->ids->Add(id);
+    return S_OK;
+  }
+
+  HRESULT FirstRows(int64_t source, int64_t count, std::vector<int64_t>* ids) {
+    QueryFilter rows;
+    RETURN_IF_FAILED(RowsOf(source, &rows));
+    rows.count = count;
+    return SearchIds(m_related, m_prepared.table, std::move(rows), ids);
+  }
+
+  // The source rows that have related ones, in the order of their first ones.
+  HRESULT OrderSources(std::vector<int64_t>* ordered) {
+    std::map<int64_t, std::vector<int64_t>> sourcesOf;
+    QueryFilter firstRows = m_prepared.filter->Value();
+    firstRows.ids.emplace();
+    for (const auto& [source, key] : m_sources) {
+      std::vector<int64_t> first;
+      RETURN_IF_FAILED(FirstRows(source, 1, &first));
+      if (first.empty()) continue;
+      sourcesOf[first[0]].push_back(source);
+      firstRows.ids->Add(first[0]);
+    }
+    std::vector<int64_t> ids;
+    RETURN_IF_FAILED(SearchIds(m_related, m_prepared.table, std::move(firstRows), &ids));
+    for (const int64_t id : ids) ordered->insert(ordered->end(), sourcesOf[id].begin(), sourcesOf[id].end());
+    return S_OK;
+  }
+
+  const GraphicFeatureLayer& m_related;
+  const RelatedQuery& m_query;
+  const Role m_role;
+  IRelationshipClass* const m_relationship;
+  std::map<int64_t, String> m_sources;  // with their keys
+  String m_keyField;                    // of the related rows; empty where a table links them
+  PreparedQuery m_prepared;
+};
+
+void AddEmptyGroups(const IdSet& sources, DataObjectGroups* answer) {
+  IdSet withRows;
+  for (const DataObjectGroup& group : answer->groups) withRows.Add(group.groupId);
   for (int64_t source : sources) {
-    if (!withRows.Contains(source)) answer->groups.push_back({source, {}});
+    if (!withRows.Contains(source)) answer->groups.push_back({.groupId = source});
   }
 }
 
@@ -138,7 +299,7 @@ HRESULT FillObjects(const GraphicFeatureLayer& related, const RelatedQuery& quer
   const std::span<const int64_t> ids = selected.Items();
   if (objects.size() != ids.size()) return Refuse(E_FAIL, "Related records were changed while they were read.");
   for (const IdGroup& group : page) {
-    DataObjectGroup& filled = answer->groups.emplace_back(DataObjectGroup{group.source, {}});
+    DataObjectGroup& filled = answer->groups.emplace_back(DataObjectGroup{.groupId = group.source});
     for (int64_t id : group.related) {
       filled.objects.push_back(objects[std::lower_bound(ids.begin(), ids.end(), id) - ids.begin()]);
     }
@@ -157,18 +318,33 @@ HRESULT QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo&
 
   ComPtr<IRelationshipClass> relationship;
   IdSet sources;
-  IdPairs pairs;
-  std::vector<IdGroup> all;
+  std::vector<IdGroup> page;
+  *exceededTransferLimit = false;
   RETURN_IF_FAILED(OpenRelationship(source, relation, related, query, relationship.Out()));
   RETURN_IF_FAILED(FilterAccessibleIds(source, query, kRelatedRules, query.objectIds, &sources));
-  RETURN_IF_FAILED(relationship->Pairs(sources, relation.role, &pairs));
-  RETURN_IF_FAILED(GroupPairs(related, query, pairs, &all));
-
+  {
+    ManyRelated many(related, query, relation, relationship);
+    const HRESULT isMany = many.Init(source, sources);
+    RETURN_IF_FAILED(isMany);
+    if (isMany == S_OK) {
+      RETURN_IF_FAILED(query.returnCountOnly ? many.Count(&answer) : many.Select(&page, exceededTransferLimit));
+    } else {
+      IdPairs pairs;
+      std::vector<IdGroup> all;
+      RETURN_IF_FAILED(relationship->Pairs(sources, relation.role, &pairs));
+      RETURN_IF_FAILED(GroupPairs(related, query, pairs, &all));
+      if (query.returnCountOnly) {
+        for (const IdGroup& group : all)
+          answer.groups.push_back({.groupId = group.source, .counted = std::ssize(group.related)});
+      } else {
+        page = SelectPage(std::move(all), query, exceededTransferLimit);
+      }
+    }
+  }
   if (query.returnCountOnly) {
-    *exceededTransferLimit = false;
-    FillCounts(all, sources, &answer);
+    AddEmptyGroups(sources, &answer);
   } else {
-    RETURN_IF_FAILED(FillObjects(related, query, SelectPage(all, query, exceededTransferLimit), &answer));
+    RETURN_IF_FAILED(FillObjects(related, query, page, &answer));
   }
   *groups = std::move(answer);
   return S_OK;

@@ -39,12 +39,15 @@ struct DataObjects {
   DataObjectArray objects;
   ComPtr<ISpatialReference> spatialReference;
   ComPtr<ITimeReference> timeReference;
+  // How many rows there are, where no more was asked.
+  int64_t counted = 0;
 };
 
 // The rows that are related to one object.
 struct DataObjectGroup {
   int64_t groupId = -1;
   DataObjectArray objects;
+  int64_t counted = 0;  // as in DataObjects
 };
 using DataObjectGroupArray = std::vector<DataObjectGroup>;
 

@@ -120,12 +120,13 @@ HRESULT Read(const QueryRequest& request, const ReadMethod& method, const LayerQ
 }
 
 HRESULT AnswerExtent(const QueryRequest& request, const LayerQuery& query, QueryAnswer* answer) {
-  int64_t count = 0;
+  std::optional<int64_t> count;
+  if (request.parameters.returnCountOnly) count = 0;
   Envelope extent;
-  RETURN_IF_FAILED(Read(request, kQueryExtent, query, "Query with extent request failed.",
-                        [&](GraphicFeatureLayer& layer) { return QueryExtent(layer, query, &count, &extent); }));
-  const auto shownCount = request.parameters.returnCountOnly ? std::optional(count) : std::nullopt;
-  return CreateExtentResponse(request.service, request.format, extent, shownCount, answer);
+  RETURN_IF_FAILED(
+      Read(request, kQueryExtent, query, "Query with extent request failed.",
+           [&](GraphicFeatureLayer& layer) { return QueryExtent(layer, query, count ? &*count : nullptr, &extent); }));
+  return CreateExtentResponse(request.service, request.format, extent, count, answer);
 }
 
 HRESULT AnswerCount(const QueryRequest& request, LayerQuery query, QueryAnswer* answer) {

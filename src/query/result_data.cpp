@@ -144,6 +144,7 @@ HRESULT CreateRelatedRecordsData(GraphicOrvane& service, const GraphicFeatureLay
   DataObjects all{{}, groups.spatialReference, groups.timeReference};
   for (const DataObjectGroup& group : groups.groups) {
     all.objects.insert(all.objects.end(), group.objects.begin(), group.objects.end());
+    all.counted += group.counted;
   }
   return CreateRelatedData(service, related, std::move(all), form, result);
 }

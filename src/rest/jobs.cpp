@@ -74,6 +74,7 @@ struct JobKind {
 
 constexpr JobKind kJobKinds[] = {
     {"applyEdits", LogCode::ApplyEditsJob, kEditTools, AddWholeResult},
+    {"deleteFeatures", LogCode::ApplyEditsJob, kEditTools, AddWholeResult},
     {"queryAnalytic", LogCode::QueryAnalyticJob, kEditTools, AddWholeResult},
     {"append", LogCode::AppendJob, kEditTools, AddAppended},
     {"calculate", LogCode::CalculateJob, kEditTools, AddCalculated},

@@ -140,7 +140,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
     {"layers/*", "updateFeatures", HandleREST_UpdateFeaturesOperation, Editors("updateFeatures"),
      "features,gdbVersion,rollbackOnFailure", "json"},
     {"layers/*", "deleteFeatures", HandleREST_DeleteFeaturesOperation, Editors("deleteFeatures"),
-     "objectIds,where,geometry,geometryType,inSR,spatialRel,gdbVersion,rollbackOnFailure", "json"},
+     "objectIds,where,geometry,geometryType,inSR,spatialRel,gdbVersion,rollbackOnFailure,async", "json"},
     {"layers/*", "append", HandleREST_AppendOperation, Editors("append"),
      "edits,upsert,gdbVersion,skipInserts,skipUpdates,appendItemId,useGlobalIds,appendFields,fieldMappings,"
      "layerMappings,appendUploadId,updateGeometry,sourceTableName,appendSourceInfo,returnEditMoment,"

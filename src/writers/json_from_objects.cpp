@@ -48,16 +48,19 @@ class ObjectWriter {
     return S_OK;
   }
 
-  HRESULT WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records, bool countOnly) {
+  HRESULT WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
     m_writer.StartObject();
     if (objectId) m_writer.Write(c_objectId, *objectId);
-    if (countOnly) {
-      m_writer.Write("count", records.size());
-    } else {
-      RETURN_IF_FAILED(WriteFeatures("relatedRecords", records));
-    }
+    RETURN_IF_FAILED(WriteFeatures("relatedRecords", records));
     m_writer.EndObject();
     return S_OK;
+  }
+
+  void WriteRelatedCount(const DataObjectGroup& group) {
+    m_writer.StartObject();
+    m_writer.Write(c_objectId, group.groupId);
+    m_writer.Write("count", group.counted);
+    m_writer.EndObject();
   }
 
  private:
@@ -117,14 +120,14 @@ HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjects& set, bool 
   m_writtenCount = countOnly ? 1 : std::ssize(set.objects);
   m_writer.StartObject();
   if (countOnly) {
-    m_writer.Write("count", set.objects.size());
+    m_writer.Write("count", set.counted);
     return EndRelatedResult(m_writer, exceeded);
   }
   ObjectWriter objects(m_writer, m_layer, m_options, set.spatialReference);
   WriteSetHeader(m_writer, m_layer, m_options, set);
   objects.WriteDataObjectFields(set.objects);
   m_writer.StartArray(kGroupsKey);
-  RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(std::nullopt, set.objects, false));
+  RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(std::nullopt, set.objects));
   m_writer.EndArray();
   return EndRelatedResult(m_writer, exceeded);
 }
@@ -143,9 +146,13 @@ HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjectGroups& group
   }
   m_writer.StartArray(kGroupsKey);
   for (const DataObjectGroup& group : groups.groups) {
-    if (group.objects.empty() && !countOnly) continue;
-    RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(group.groupId, group.objects, countOnly));
-    m_writtenCount += countOnly ? 1 : std::ssize(group.objects);
+    if (countOnly) {
+      objects.WriteRelatedCount(group);
+      ++m_writtenCount;
+    } else if (!group.objects.empty()) {
+      RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(group.groupId, group.objects));
+      m_writtenCount += std::ssize(group.objects);
+    }
   }
   m_writer.EndArray();
   return EndRelatedResult(m_writer, exceeded);

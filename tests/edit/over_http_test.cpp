@@ -269,10 +269,13 @@ TEST(EditJobs, PutTheirAnswerOrErrorIntoAResultFile) {
   const HttpResult added = town.ResultOf(
       town.ApplyUpload("/layers/0", "json", Format(R"({"adds": [%s]})", Well("New")), {{"async", "true"}}));
   EXPECT_EQ(added.At("addResults/0/objectId"), "3") << added.body;
+  const HttpResult deleted = town.ResultOf(
+      town.client.Post("/layers/0/deleteFeatures", {{"where", "name = 'Deep'"}, {"async", "true"}, {"f", "json"}}));
+  EXPECT_EQ(deleted.At("success"), "true") << deleted.body;
   const HttpResult refused = town.ResultOf(town.client.Post(
       "/applyEdits", {{"edits", R"([{"id": 0, "deletes": [1]}, {"id": 9}])"}, {"async", "true"}, {"f", "json"}}));
   EXPECT_EQ(refused.At("error/message"), "Parser error: The layer doesn't exist.") << refused.body;
-  EXPECT_EQ(town.Names(), "Old,Deep,New");
+  EXPECT_EQ(town.Names(), "Old,New");
 }
 
 }  // namespace

@@ -78,6 +78,25 @@ TEST_F(RelatedRecords, AreGroupedOrderedPagedAndCounted) {
   EXPECT_EQ(Groups(Ask(limited, R"("objectIds": "1,2", "returnCountOnly": true)")), "1:2 2:4");
 }
 
+// So many are read by the index of their key, source row by source row.
+constexpr char kMany[] = "WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 11999) ";
+
+TEST_F(RelatedRecords, AreTheSameWhereTheyAreMany) {
+  Fill();
+  db.Sql(kMany + String("INSERT INTO visits(well, note, creator) SELECT 1 + i % 3, printf('n%05d', i), 'ann' FROM n"));
+  TestService service(db, Options());
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("returnCountOnly": true)", "1:4002 2:4004 3:4000"},
+      {R"("resultRecordCount": 3)", "1:a,b,n00000 +"},
+      {R"("resultOffset": 4001, "resultRecordCount": 3)", "1:n11997 2:c,d +"},
+      {R"("orderByFields": "note DESC", "resultRecordCount": 2)", "3:n11999,n11996 +"},
+      {R"("definitionExpression": "note >= 'n11998'")", "2:n11998 3:n11999"},
+  };
+  for (const auto& [members, expected] : cases) {
+    EXPECT_EQ(Groups(Ask(service, Format(R"("objectIds": "1,2,3,4,99", "outFields": "*", %s)", members))), expected);
+  }
+}
+
 TEST_F(RelatedRecords, TwoSourcesShareOneRecordWithItsShape) {
   Fill();
   TestService service(db, Options());
@@ -144,6 +163,13 @@ TEST_F(RelatedRecords, ManyToManyGoesThroughItsPublishedTable) {
   TestService service(db, options);
   EXPECT_EQ(Groups(Ask(service, R"("objectIds": "1,2", "outFields": "name")"), "name"), "1:chess,choir 2:choir");
   EXPECT_EQ(Groups(Ask(service, R"("objectIds": "2", "outFields": "name")", "layers/1"), "name"), "2:ann,bob");
+  db.Sql(kMany + String("INSERT INTO clubs(name) SELECT 'c' || i FROM n"));
+  db.Sql("INSERT INTO members(origin_id, destination_id) SELECT 2, object_id FROM clubs WHERE object_id > 2");
+  EXPECT_EQ(Groups(Ask(service, R"("objectIds": "1,2", "returnCountOnly": true)")), "1:2 2:12001");
+  EXPECT_EQ(
+      Groups(Ask(service, R"("objectIds": "1,2", "outFields": "name", "resultOffset": 1, "resultRecordCount": 3)"),
+             "name"),
+      "1:choir 2:choir,c0 +");
 }
 
 TEST_F(RelatedRecords, BadRequestsAreNamed) {

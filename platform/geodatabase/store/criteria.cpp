@@ -88,7 +88,8 @@ void AppendIndexLookup(const SearchedClass& searched, const std::shared_ptr<Plac
   *sql << ") AND ";
 }
 
-HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+// `near` selects the rows that the index gives, where it is used.
+HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, SqlText* near, SqlText* sql) {
   if (searched.Info().shape < 0) {
     return Refuse(E_INVALIDARG, Format("%s has no shapes to search by.", searched.entry->name));
   }
@@ -105,6 +106,7 @@ HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, Sq
   }
   // Where the index would give every row, it is quicker to read them in their order.
   if (!searched.entry->spatialIndex.empty() && searched.HasId() && !filter.ids && !test->Bounds().Contains(extent)) {
+    AppendIndexed(QuoteName(searched.entry->spatialIndex), test->Bounds(), near);
     AppendIndexLookup(searched, test, sql);
   }
   AppendShapeTest(searched, std::move(test), sql);
@@ -192,8 +194,12 @@ HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter,
   if (isRead) *next() << filter.read.condition;
   if (filter.ids) RETURN_IF_FAILED(AppendIds(searched, *filter.ids, next()));
   if (HasKeys(filter)) RETURN_IF_FAILED(AppendKeys(searched, filter, next()));
-  for (const TextSearch& search : filter.text) RETURN_IF_FAILED(AppendTextCriterion(searched, search, next()));
-  if (filter.geometry) RETURN_IF_FAILED(AppendPlace(searched, filter, next()));
+  SqlText place, near;
+  if (filter.geometry) RETURN_IF_FAILED(AppendPlace(searched, filter, &near, &place));
+  for (const TextSearch& search : filter.text) {
+    RETURN_IF_FAILED(AppendTextCriterion(searched, search, near.IsEmpty() ? nullptr : &near, next()));
+  }
+  if (filter.geometry) *next() << place;
   if (SelectsOneType(searched.Info(), filter.geometryType)) {
     AppendShapeTest(searched, std::make_shared<TypeTest>(searched, filter.geometryType), next());
   }

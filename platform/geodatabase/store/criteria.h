@@ -29,8 +29,8 @@ struct SearchedClass {
 HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where);
 // Appends " FROM … WHERE …" with them.
 HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
-// Appends one condition.
-HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, SqlText* sql);
+// Appends one condition. `near`, which may be null, selects the rows to which a spatial index narrows the search.
+HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near, SqlText* sql);
 // Appends LIMIT and OFFSET where they cut anything off; a count below 0 is all.
 void AppendPage(int64_t offset, int64_t count, SqlText* sql);
 

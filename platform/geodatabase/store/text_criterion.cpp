@@ -101,9 +101,34 @@ String MatchText(const SearchedClass& searched, std::span<const int> fields, con
   return text + "} : (" + Join(terms, test.anyWord ? " OR " : " ") + ")";
 }
 
+HRESULT HasSoMany(Store& store, const SqlText& rows, int64_t count, bool* has) {
+  SqlText sql;
+  CachedStatement statement;
+  sql << "SELECT count(*) FROM (" << rows << " LIMIT " << Cell::OfInt(count) << ")";
+  RETURN_IF_FAILED(sql.Prepare(store, &statement));
+  RETURN_IF_FAILED(sql.Step(*statement));
+  *has = statement->Integer(0) == count;
+  return S_OK;
+}
+
+// Whether it is quicker to read the texts of the rows in a window than to list all rows with the words. Both are
+// counted as far as the smaller one goes.
+HRESULT FindsFewerNear(Store& store, const SqlText& near, const SqlText& matching, bool* fewer) {
+  constexpr int64_t kFirst = 100, kTimes = 4, kMatchesForAText = 20;
+  for (int64_t count = kFirst;; count *= kTimes) {
+    bool hasMore = false;
+    RETURN_IF_FAILED(HasSoMany(store, matching, kMatchesForAText * count, &hasMore));
+    *fewer = hasMore;
+    if (!hasMore) return S_OK;
+    RETURN_IF_FAILED(HasSoMany(store, near, count, &hasMore));
+    if (!hasMore) return S_OK;
+  }
+}
+
 }  // namespace
 
-HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, SqlText* sql) {
+HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near,
+                            SqlText* sql) {
   if (!Trim(search.condition).empty()) {
     ExpressionPtr condition;
     RETURN_IF_FAILED(ParseSql(search.condition, SqlKind::Where, searched.Info().fields, &condition));
@@ -123,13 +148,19 @@ HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& sea
   }
   if (AreIndexed(searched, fields)) {
     const String index = QuoteName(searched.entry->fullTextIndex);
-    *sql << searched.IdColumn() << " IN (SELECT rowid FROM " << index << " WHERE " << index << " MATCH ";
-    sql->AddText(MatchText(searched, fields, *test));
-    if (searched.source.changed.empty()) {
-      *sql << ")";
-      return S_OK;
+    SqlText matching;
+    matching << "SELECT rowid FROM " << index << " WHERE " << index << " MATCH ";
+    matching.AddText(MatchText(searched, fields, *test));
+    bool readsTexts = false;
+    if (near) RETURN_IF_FAILED(FindsFewerNear(searched.table->GetStore(), *near, matching, &readsTexts));
+    if (!readsTexts) {
+      *sql << searched.IdColumn() << " IN (" << matching;
+      if (searched.source.changed.empty()) {
+        *sql << ")";
+        return S_OK;
+      }
+      *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")) AND ";
     }
-    *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")) AND ";
   }
   *sql << "kelvo_test(" << std::move(test);
   for (int field : fields) *sql << ", " << searched.Column(field);

@@ -1,0 +1,173 @@
+// Cost follows the answer and the change. Each figure asks the same of data ten times as large.
+
+#include <benchmark/benchmark.h>
+
+#include "figure.h"
+#include "geodatabase/work.h"
+#include "hosted_service.h"
+#include "plan/plan.h"
+#include "site_file.h"
+
+namespace kelvo::bench {
+namespace {
+
+using test::Must;
+
+Reading Grow(benchmark::State& rounds, const std::function<double()>& large, const std::function<double()>& small) {
+  const Race race = RunInTurn(rounds, large, small);
+  return {race.service / race.bare, Format("%s, against %s for a tenth", TimeText(race.service), TimeText(race.bare))};
+}
+
+String WriteMap(const test::TestGeodatabase& data, std::string_view layers) {
+  const String file = data.Folder() / "sites.map.json";
+  Must(WriteWholeFile(file, Format(R"({"kelvoMap": 1, "database": "%s", %s})", data.Path(), layers)));
+  return file;
+}
+
+// A hundred wells, each with so many visits.
+class VisitedWells {
+ public:
+  explicit VisitedWells(int visits) {
+    const auto wells = m_data.Create(test::Class("wells").Text("name"));
+    const auto visited = m_data.Create(test::Class("visits").Integer("well").Text("note"));
+    const int32_t relationship = m_data.Relate("well_visits", wells, visited, "well")->Id();
+    m_data.Sql(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100) "
+        "INSERT INTO wells(name) SELECT 'Well ' || i FROM n");
+    m_data.Sql(
+        Format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
+               "INSERT INTO visits(well, note) SELECT object_id, 'Visit ' || i FROM n, wells",
+               visits));
+    m_service.emplace(WriteMap(m_data, R"("tables": [{"id": 0, "name": "Wells", "source": "wells"},
+                                                     {"id": 1, "name": "Visits", "source": "visits"}])"));
+    String ids = "1";
+    for (int id = 2; id <= 100; ++id) ids += Format(",%d", id);
+    m_input = Format(R"({"relationshipId": %d, "objectIds": "%s", "outFields": "*", "resultRecordCount": 10})",
+                     relationship, ids);
+  }
+
+  double ReadPage() const {
+    return ProcessorTime([&] {
+      const RestResponse answer = m_service->Ask("queryRelatedRecords", m_input);
+      Require(Occurrences(answer.body.Bytes(), "Visit ") == 10, "The page does not hold ten records.");
+    });
+  }
+
+ private:
+  test::TestGeodatabase m_data;
+  std::optional<HostedService> m_service;
+  String m_input;
+};
+
+Reading RelatedPage(benchmark::State& rounds) {
+  const VisitedWells large(2000), small(200);
+  return Grow(
+      rounds, [&] { return large.ReadPage(); }, [&] { return small.ReadPage(); });
+}
+
+constexpr int kManyTables = 300;
+
+test::TestGeodatabase FileWithTables(int count) {
+  String sql;
+  for (int i = 0; i < count; ++i) sql += test::ForeignFeatures(Format("t%d", i), "POINT", "name TEXT");
+  return test::TestGeodatabase::Foreign(sql);
+}
+
+double PrepareTables(int count) {
+  const auto data = FileWithTables(count);
+  const String file = data.Folder() / "copy.gpkg";
+  data.Sql("VACUUM INTO " + QuoteText(file));
+  std::vector<String> made;
+  return ProcessorTime([&] { Must(PrepareFile(file, R"({"kelvoPlan": 1, "history": "branches"})", {}, &made)); });
+}
+
+Reading PrepareManyTables(benchmark::State& rounds) {
+  return Grow(
+      rounds, [] { return PrepareTables(kManyTables); }, [] { return PrepareTables(kManyTables / 10); });
+}
+
+// As each worker does after another program has changed the schema.
+double OpenAndEdit(const test::TestGeodatabase& data) {
+  return ProcessorTime([&] {
+    const ComPtr<IWorkspace> workspace = data.Connect();
+    EditGuard edit(workspace);
+    Must(edit.Start());
+    Must(edit.Commit());
+  });
+}
+
+Reading OpenManyTables(benchmark::State& rounds) {
+  const auto many = FileWithTables(kManyTables), few = FileWithTables(kManyTables / 10);
+  for (const auto* data : {&many, &few}) {
+    std::vector<String> made;
+    Must(ApplyPlan(data->Get(), R"({"kelvoPlan": 1, "history": "branches"})", &made));
+  }
+  return Grow(
+      rounds, [&] { return OpenAndEdit(many); }, [&] { return OpenAndEdit(few); });
+}
+
+// A thousand points, all of which have been edited so often since a moment.
+class EditedPoints {
+ public:
+  explicit EditedPoints(int times) : m_file(1000, {.hasHistory = true}), m_service(m_file.Map()) {
+    const Moment moment = NowMoment();
+    for (int i = 0; i < times; ++i) {
+      m_service.Ask("calculate",
+                    Format(R"({"where": "1=1", "calcExpression": [{"field": "visitors", "value": %d}]})", i));
+    }
+    const bare::Site site = bare::MakeSites(0, 1)[0];
+    m_input = Format(R"({"outFields": "*", "historicMoment": %d, "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}})",
+                     moment, site.x - 10, site.y - 10, site.x + 10, site.y + 10);
+  }
+
+  double SearchPast() const {
+    return ProcessorTime([&] {
+      const RestResponse answer = m_service.Ask("query", m_input);
+      Require(Occurrences(answer.body.Bytes(), "Site 0") > 0, answer.body.Bytes().substr(0, 300));
+    });
+  }
+
+ private:
+  SiteFile m_file;
+  HostedService m_service;
+  String m_input;
+};
+
+Reading WindowInThePast(benchmark::State& rounds) {
+  const EditedPoints large(100), small(10);
+  return Grow(
+      rounds, [&] { return large.SearchPast(); }, [&] { return small.SearchPast(); });
+}
+
+double DeleteAll(int rows) {
+  const SiteFile file(rows, {.hasHistory = true});
+  const HostedService service(file.Map());
+  return ProcessorTime([&] { service.Ask("deleteFeatures", R"({"where": "1=1"})"); });
+}
+
+Reading Deletes(benchmark::State& rounds) {
+  return Grow(
+      rounds, [] { return DeleteAll(100'000); }, [] { return DeleteAll(10'000); });
+}
+
+Reading ExtentOfAll(benchmark::State& rounds) {
+  const SiteFile file(100'000);
+  const HostedService large(MillionSites().Map()), small(file.Map());
+  const auto ask = [](const HostedService& service) {
+    return ProcessorTime([&] { service.Ask("query", R"({"where": "1=1", "returnExtentOnly": true})"); });
+  };
+  return Grow(
+      rounds, [&] { return ask(large); }, [&] { return ask(small); });
+}
+
+const Figures kFigures = {
+    {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
+    {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
+    {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
+    {"growth/past-window", Bound::atMost, 1.5, "times", WindowInThePast},
+    {"growth/deletes", Bound::atMost, 12, "times", Deletes, 3},
+    {"growth/extent", Bound::atMost, 2, "times", ExtentOfAll},
+};
+
+}  // namespace
+}  // namespace kelvo::bench
