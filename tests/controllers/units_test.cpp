@@ -1,4 +1,9 @@
+#include <map>
+#include <random>
+#include <set>
+
 #include "../geodatabase/version_helpers.h"
+#include "networks/network.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -180,6 +185,77 @@ TEST_F(Units, CombiningNeitherLosesNorMakesUpAPairing) {
   const std::vector<String> before = Links();
   ASSERT_EQ(Combine(Parts(Divide(Id(1), "4, 6"))).Error(), "absent");
   EXPECT_EQ(Links(), before);
+}
+
+// Which unit of the bank is bound to which of the strand: ranges of equal length go unit by unit, others all to all.
+std::set<std::pair<int64_t, int64_t>> Bindings(ITable* valves, ITable* associations) {
+  using Range = std::pair<int64_t, int64_t>;
+  std::map<String, Range> ofValves;
+  const auto range = [](const std::vector<String>& values, size_t at) {
+    return Range(LeadingInteger(values[at]), LeadingInteger(values[at + 1]));
+  };
+  for (const String& row : Rows(valves, "global_id, FIRSTUNIT, LASTUNIT")) {
+    const std::vector<String> values = Split(row, "|");
+    ofValves[values[0]] = range(values, 1);
+  }
+  std::set<std::pair<int64_t, int64_t>> bindings;
+  for (const String& row : Rows(associations, "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT, TOFIRSTUNIT, TOLASTUNIT")) {
+    const std::vector<String> values = Split(row, "|");
+    const bool namesBoth = values[1] != "null" && values[3] != "null";
+    const Range from = values[1] == "null" ? ofValves.at(values[0]) : range(values, 1);
+    const Range to = values[3] == "null" ? Range(1, 10) : range(values, 3);
+    const bool goesByUnit = namesBoth && from.second - from.first == to.second - to.first;
+    for (int64_t unit = from.first; unit <= from.second; ++unit) {
+      for (int64_t other = to.first; other <= to.second; ++other) {
+        if (!goesByUnit || unit - from.first == other - to.first) bindings.emplace(unit, other);
+      }
+    }
+  }
+  return bindings;
+}
+
+TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
+  ComPtr<IDataset> dataset;
+  Must(data->OpenDataset(DatasetType::UtilityNetwork, "water", dataset.Out()));
+  const auto network = query<INetwork>(dataset);
+  std::mt19937 random(7);
+  const auto below = [&](int count) { return static_cast<int32_t>(random() % count); };
+  const auto anyRange = [&](AssociationEnd* end) {
+    if (below(4) == 0) return;
+    end->firstUnit = 1 + below(10);
+    end->lastUnit = end->firstUnit + below(11 - end->firstUnit);
+  };
+  for (int round = 0; round < 30 && !HasFailure(); ++round) {
+    Must(associations->DeleteRows(MakeFilter({.where = "1 = 1"})));
+    for (int i = 0; i < 3; ++i) {
+      Association one{.type = AssociationType::Connectivity,
+                      .from = {*GuidOf(Id(1)), kValveSource},
+                      .to = {*GuidOf(Id(5)), kStrandSource}};
+      anyRange(&one.from);
+      anyRange(&one.to);
+      std::vector<int64_t> ids;
+      size_t failed = 0;
+      Must(network->AddAssociations({&one, 1}, true, &ids, &failed));
+    }
+    const auto before = Bindings(valves, associations);
+    const auto parts = [&] { return Rows(valves, "FIRSTUNIT, LASTUNIT, global_id", "name = 'bank'"); };
+    for (int step = 0; step < 8 || parts().size() > 1; ++step) {
+      std::vector<std::vector<String>> ranges;
+      for (const String& part : parts()) ranges.push_back(Split(part, "|"));
+      std::ranges::sort(ranges, {}, [](const auto& part) { return LeadingInteger(part[0]); });
+      const size_t at = below(static_cast<int>(ranges.size()));
+      const auto count = static_cast<int32_t>(LeadingInteger(ranges[at][1]) - LeadingInteger(ranges[at][0]) + 1);
+      std::vector<Guid> made, edges;
+      if (step < 8 && below(3) > 0 && count > 1) {
+        const int32_t first = 1 + below(count - 1), counts[] = {first, count - first};
+        Must(network->Divide(kValveSource, *GuidOf(ranges[at][2]), counts, {}, &made, &edges));
+      } else if (at + 1 < ranges.size()) {
+        const Guid joined[] = {*GuidOf(ranges[at][2]), *GuidOf(ranges[at + 1][2])};
+        Must(network->Combine(kValveSource, joined, &made));
+      }
+      ASSERT_EQ(Bindings(valves, associations), before) << round << " " << step;
+    }
+  }
 }
 
 TEST_F(Units, AFeatureOfAnotherSourceWithTheSameGlobalIdIsLeftAlone) {
