@@ -121,6 +121,18 @@ TEST_F(Rules, CalculationsRunOnceBeforeTheValidationAndTouchOnlyRowsThatChange) 
   EXPECT_THAT(Rows(wells, "depth, name, editor"), ElementsAre("4|well!|ann", "6|well|"));
 }
 
+TEST_F(Rules, SubscribersHearOfCalculatedRows) {
+  options.webhookEvents = "rowsCreated,rowsChanged,rowsDeleted";
+  AddWell(1, -3);
+  Prepare(data, R"plan({"tables": [{"name": "wells", "rules": [
+    {"name": "down", "kind": "Calculation", "field": "depth", "expression": "ABS(depth)"}]}]})plan");
+  const Answer answer = Evaluate("", "calculationRules");
+  Evaluate("", "calculationRules");
+  ASSERT_EQ(Service().QueuedWebhooks().size(), 1u) << "the second run changes nothing";
+  EXPECT_EQ(JsonAt(Service().QueuedWebhooks()[0], "events"), R"(["rowsChanged"])");
+  EXPECT_EQ(JsonAt(Service().QueuedWebhooks()[0], "editMoment"), answer.At("moment"));
+}
+
 TEST_F(Rules, ACalculationThatTheDataRefusesUndoesAllAndQuotesNoValue) {
   AddWell(1, 1);
   AddWell(2, 77);
