@@ -1,5 +1,6 @@
 #include "geometry/detail/outline.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "geometry/detail/arcs.h"
@@ -22,7 +23,17 @@ constexpr int kMostHalvings = 22;
 constexpr size_t kMostAddedVertices = 200'000;
 constexpr double kMostTurns = 8;
 
+// Nearly all references of surveys. To measure them would be the dearest part of a thread's first small query.
+bool IsKnownNotToRepeat(std::string_view definition) {
+  constexpr std::string_view kMethods[] = {"Transverse Mercator",   "Lambert Conic",    "Polar Stereographic", "Albers",
+                                           "Oblique Stereographic", "Lambert Azimuthal"};
+  return std::ranges::any_of(kMethods, [&](std::string_view method) {
+    return definition.find("METHOD[\"" + String(method)) != definition.npos;
+  });
+}
+
 WorldSpan MeasureCylinder(ISpatialReference* reference) {
+  if (IsKnownNotToRepeat(SystemOf(reference)->definition)) return {};
   ComPtr<ISpatialReference> globe;
   std::shared_ptr<const Projector> projector;
   ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));

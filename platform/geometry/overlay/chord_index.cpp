@@ -138,13 +138,22 @@ bool ChordIndex::AnyMeeting(const Box& box, size_t node, size_t begin, size_t en
   });
 }
 
-bool ChordIndex::Touches(const Shape& shape, const Envelope& box, double reach) const {
+bool ChordIndex::Meets(const Envelope& box, double reach) const {
+  if (m_chords.empty()) return false;
+  const Box wide{box.xMin - reach, box.yMin - reach, box.xMax + reach, box.yMax + reach};
+  return AnyMeeting(wide, 1, 0, m_chords.size(), [&](const Chord& chord) {
+    // All corners on one side: only the boxes meet.
+    const double dx = chord.to.x - chord.from.x, dy = chord.to.y - chord.from.y;
+    const auto [low, high] = std::minmax({dx * (wide.yMin - chord.from.y) - dy * (wide.xMin - chord.from.x),
+                                          dx * (wide.yMin - chord.from.y) - dy * (wide.xMax - chord.from.x),
+                                          dx * (wide.yMax - chord.from.y) - dy * (wide.xMin - chord.from.x),
+                                          dx * (wide.yMax - chord.from.y) - dy * (wide.xMax - chord.from.x)});
+    return low <= 0 && high >= 0;
+  });
+}
+
+bool ChordIndex::Touches(const Shape& shape, double reach) const {
   if (m_chords.empty() || shape.IsEmpty()) return false;
-  const auto meets = [&](const Envelope& around, const auto& fits) {
-    return AnyMeeting({around.xMin - reach, around.yMin - reach, around.xMax + reach, around.yMax + reach}, 1, 0,
-                      m_chords.size(), fits);
-  };
-  if (!meets(box, [](const Chord&) { return true; })) return false;
   Shape storage;
   if (shape.HasArcs()) ToChords(shape, 0, ChordDeviation(shape.reference), &storage);
   const Shape& row = shape.HasArcs() ? storage : shape;
@@ -159,7 +168,8 @@ bool ChordIndex::Touches(const Shape& shape, const Envelope& box, double reach) 
         return IsNear(chord.from, chord.to, to, reach) || IsNear(from, to, chord.from, reach) ||
                IsNear(from, to, chord.to, reach);
       };
-      if (meets(edge, touches)) return true;
+      const Box wide{edge.xMin - reach, edge.yMin - reach, edge.xMax + reach, edge.yMax + reach};
+      if (AnyMeeting(wide, 1, 0, m_chords.size(), touches)) return true;
       from = to;
     }
   }

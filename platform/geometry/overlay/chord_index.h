@@ -23,9 +23,10 @@ class ChordIndex {
   const std::vector<Segment>& Segments() const { return m_segments; }
   // Null when none lies within the reach.
   const Chord* Nearest(const Vertex& point, double reach = std::numeric_limits<double>::infinity()) const;
-  // Whether a vertex of the shape, whose box is known, comes within the reach of a chord, or an end of a chord within
-  // that of the shape.
-  bool Touches(const Shape& shape, const Envelope& box, double reach) const;
+  // Whether a chord comes within the reach of the box.
+  bool Meets(const Envelope& box, double reach) const;
+  // Whether a vertex of the shape comes within the reach of a chord, or an end of a chord within that of the shape.
+  bool Touches(const Shape& shape, double reach) const;
 
   // Whether the chords cross each other, or share their boxes, far more often than those of any real shape.
   bool IsTangled() const;

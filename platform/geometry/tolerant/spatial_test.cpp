@@ -157,9 +157,12 @@ class PlaneTest {
   }
 
   // Where no vertex of the one is near an edge of the other, the tolerance changes nothing.
-  bool IsAtOutline(const Shape& row, const Envelope& box) {
-    if (!m_outline) m_outline.emplace(m_filter);
-    return m_outline->Touches(row, box, m_tolerance);
+  bool IsAtOutline(const Shape& row) { return Outline().Touches(row, m_tolerance); }
+  // Else all of the box lies on one side.
+  bool OutlineMeets(const Envelope& box) { return Outline().Meets(box, m_tolerance); }
+  bool Holds(const Vertex& place) {
+    if (!m_prepared) m_prepared = geo::Prepare(Geometry());
+    return geo::IsTrue(GEOSPreparedIntersects_r(Geos(), m_prepared.get(), geo::PointToGeos(place).get()));
   }
 
   // Both meet exactly where they nearly do.
@@ -189,6 +192,10 @@ class PlaneTest {
   }
 
  private:
+  const geo::ChordIndex& Outline() {
+    if (!m_outline) m_outline.emplace(m_filter);
+    return *m_outline;
+  }
   const geo::Geom& Geometry() {
     if (!m_geometry) m_geometry = geo::Mended(ToGeos(m_filter), true);
     return m_geometry;
@@ -268,8 +275,10 @@ struct SpatialTest::State {
       inner = {std::max(inner.xMin, other.xMin), std::max(inner.yMin, other.yMin), std::min(inner.xMax, other.xMax),
                std::min(inner.yMax, other.yMax)};
     } else {
-      rectangles = RectanglesOf(filter);
-      for (Envelope& rectangle : rectangles) rectangle = Widened(rectangle, tolerance);
+      // Whatever lies in one of these meets the filter, and what stays clear of its outline is contained.
+      const bool meets = relation.code == SpatialRelation::Intersects;
+      if (meets || relation.code == SpatialRelation::Contains) rectangles = RectanglesOf(filter);
+      for (Envelope& rectangle : rectangles) rectangle = Widened(rectangle, meets ? tolerance : -2 * tolerance);
     }
     if (!outer.IsEmpty()) outer = Widened(outer, tolerance);
     plane.emplace(std::move(filter), tolerance);
@@ -278,21 +287,27 @@ struct SpatialTest::State {
   // What the boxes alone can tell.
   std::optional<bool> Decide(const Envelope& box) const {
     if (!outer.Intersects(box)) return false;
-    const auto takes = [&](const Envelope& rectangle) {
-      return byBoxes ? rectangle.Intersects(box) : rectangle.Contains(box);
-    };
-    if (relation.code == SpatialRelation::Intersects && std::ranges::any_of(rectangles, takes)) return true;
+    for (const Envelope& rectangle : rectangles) {
+      if (rectangle.Contains(box) || (byBoxes && rectangle.Intersects(box))) return true;
+    }
     if (relation.code == SpatialRelation::Contains && !outer.Contains(box)) return false;
     if (relation.code == SpatialRelation::Within && !Widened(box, tolerance).Contains(inner)) return false;
     return std::nullopt;
   }
 
-  bool Judge(const Shape& row, const Envelope& box) {
+  // Most rows that the boxes leave open lie away from every edge of the filter.
+  std::optional<bool> DecideBySide(const Envelope& box) {
+    if (plane->OutlineMeets(box) || (served && served->OutlineMeets(box))) return std::nullopt;
+    const bool takesAllInside =
+        relation.code == SpatialRelation::Intersects || relation.code == SpatialRelation::Contains;
+    return takesAllInside && plane->Holds(Vertex{box.xMin, box.yMin});
+  }
+
+  bool Judge(const Shape& row) {
     PlaneTest& outline = served ? *served : *plane;
     // Whatever else they do, shapes that come so near each other meet.
-    if (relation.code == SpatialRelation::Intersects)
-      return plane->Holds(relation, row) || outline.IsAtOutline(row, box);
-    return outline.IsAtOutline(row, box) ? outline.HoldsWithin(relation, row) : plane->Holds(relation, row);
+    if (relation.code == SpatialRelation::Intersects) return plane->Holds(relation, row) || outline.IsAtOutline(row);
+    return outline.IsAtOutline(row) ? outline.HoldsWithin(relation, row) : plane->Holds(relation, row);
   }
 
   HRESULT Matches(std::string_view stored, bool* matches) {
@@ -306,9 +321,18 @@ struct SpatialTest::State {
       if (!geo::ProjectWhole(row, *toFilter, &row)) RETURN_IF_FAILED(toFilter->Apply(&row));
       box = row.Bounds();
     }
-    const std::optional<bool> decided = Decide(box);
-    if (!decided && !toFilter && !byBoxes) RETURN_IF_FAILED(ReadStored(stored, reference, &row));
-    *matches = decided ? *decided : Judge(byBoxes ? PolygonShape(box) : row, box);
+    std::optional<bool> decided = Decide(box);
+    if (!decided) decided = DecideBySide(box);
+    if (decided) {
+      *matches = *decided;
+      return S_OK;
+    }
+    if (byBoxes) {
+      row = PolygonShape(box);
+    } else if (!toFilter) {
+      RETURN_IF_FAILED(ReadStored(stored, reference, &row));
+    }
+    *matches = Judge(row);
     return S_OK;
   }
 
@@ -321,7 +345,7 @@ struct SpatialTest::State {
   // Every row that matches meets the outer box, also one to which the filter is brought; within that, a row that holds
   // the filter holds the inner one.
   Envelope bounds, outer, inner;
-  // Those of which the filter consists, if it is nothing else.
+  // A row whose box lies in one of them matches.
   std::vector<Envelope> rectangles;
   // Set when the rows are brought to the filter; those in `inside` match without that.
   std::shared_ptr<const Projector> toFilter;
