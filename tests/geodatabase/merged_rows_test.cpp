@@ -1,5 +1,7 @@
 // What a reconcile composes and a post writes holds what an edit would have to hold.
 
+#include <thread>
+
 #include "base/deadline.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -166,13 +168,14 @@ TEST_F(MergedRows, AreComparedWithWhatBothSidesLastHad) {
   EXPECT_THAT(common, ElementsAre("posted", "old", "new"));
 }
 
-TEST_F(MergedRows, GiveUpWhenTheTimeIsUp) {
+TEST_F(MergedRows, GiveUpWhenTheTimeIsUpAlsoInASession) {
   Create(Class("wells").Text("name"), {});
+  const Guid session = plan->StartEditing();
+  const DeadlineScope limit({.milliseconds = 500});
+  ASSERT_OK(plan->sessions->Resume(session, true));
   EditGuard guard(plan->workspace);
   Must(guard.Start());
-  const DeadlineScope limit({.milliseconds = 1});
-  while (!IsPastDeadline()) {
-  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(510));
   EXPECT_EQ(TryInsert(planned), E_ABORT) << "each row is over before SQLite looks at the clock";
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/history/differences.h"
@@ -194,6 +195,8 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     if (IsDefault()) return S_OK;
     Detach();
     if (withLock) {
+      // A renewed lock is nothing that a client must hear of: the limit of his request stands.
+      const DeadlineScope own({.lockMilliseconds = LockWaitMilliseconds()});
       RETURN_IF_FAILED(Atomically([&] {
         CheckSession(File(), Id(), session);
         RenewSession(File(), session);
