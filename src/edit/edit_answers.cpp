@@ -63,8 +63,9 @@ HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const
 }
 
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
-  constexpr int32_t kConflict = 409;
-  return StatusOfResult(failure) == kConflict ? kConflict : otherwise;
+  constexpr int32_t kConflict = 409, kTryAgain = 503;
+  const int32_t status = StatusOfResult(failure);
+  return status == kConflict || status == kTryAgain ? status : otherwise;
 }
 
 HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,

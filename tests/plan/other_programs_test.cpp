@@ -104,6 +104,30 @@ TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
   EXPECT_THAT(data.Sql("SELECT twice, made FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z"));
 }
 
+HRESULT SendNumber(ITable* table, const Variant& number) {
+  RowMapper mapper;
+  ComPtr<IRow> row;
+  ComPtr<IPropertySet> attributes;
+  Must(mapper.Init(table, {}));
+  Must(table->GetRow(1, row.Out()));
+  Must(CreatePropertySet(attributes.Out()));
+  Must(attributes->SetProperty("n", number));
+  EditError error;
+  RETURN_IF_FAILED(mapper.Check(attributes, nullptr, row, &error));
+  RETURN_IF_FAILED(mapper.Write(attributes, nullptr, row, &error));
+  return row->Store();
+}
+
+TEST(OtherPrograms, MayKeepAFractionInAColumnOfWholeNumbers) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("log", "n INTEGER"));
+  data.Sql("INSERT INTO log(n) VALUES (2.5), (1)");
+  const auto log = data.Open("log");
+  EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
+  EXPECT_OK(SendNumber(log, 2.5));
+  EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
+  EXPECT_EQ(SendNumber(log, 3.5), E_FIELD_VALUE);
+}
+
 Variant Curved(GeometryType type) {
   Shape shape;
   shape.type = type;

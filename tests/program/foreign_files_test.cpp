@@ -105,8 +105,9 @@ TEST_F(ForeignFile, IsDescribed) {
       {"/", "capabilities", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append"},
   };
   for (const auto& [layer, path, expected] : cases) EXPECT_EQ(At(client.Get(layer), path), expected) << layer << path;
-  EXPECT_EQ(Replace(At(client.Get(kKinds), "fields/*/type"), "kelvoFieldType", ""),
-            "OID,SmallInteger,SmallInteger,Single,Double,BigInteger,DateOnly,Date,Blob,String,String,String,String");
+  EXPECT_EQ(
+      Replace(At(client.Get(kKinds), "fields/*/type"), "kelvoFieldType", ""),
+      "OID,SmallInteger,SmallInteger,Single,Double,BigInteger,DateOnly,Date,Blob,String,BigInteger,BigInteger,String");
 }
 
 TEST_F(ForeignFile, IsQueried) {
@@ -120,7 +121,7 @@ TEST_F(ForeignFile, IsQueried) {
        {all, everything},
        "features/0/attributes",
        R"({"id":7,"flag":1,"small":2,"single":0.1,"amount":1.25,"big":5000000000,"day":"2020-01-02",)"
-       R"("moment":1577934245000,"bytes":"AQI=","code":"abc","loose":"42","twice":"4","stamp":"old"})"},
+       R"("moment":1577934245000,"bytes":"AQI=","code":"abc","loose":42,"twice":4,"stamp":"old"})"},
       {kKinds, {{"where", "moment = TIMESTAMP '2020-01-02 03:04:05'"}, {"returnIdsOnly", "true"}}, "objectIds", "[7]"},
       {kAreas,
        {{"where", R"("a""b" = 'Süd' AND "Höhe, in m" < 2)"}, everything},
@@ -159,7 +160,8 @@ TEST_F(ForeignFile, IsQueried) {
        "deep,empty,nowhere"},
       {kStations, {{"geometry", "8,-1,10,1"}, everything}, "features/*/attributes/code", "S"},
       {kStations, {all, {"orderByFields", "code DESC"}, {"resultOffset", "1"}}, "features/*/attributes/code", "N"},
-      {kView, {{"geometry", "8,49,10,51"}, everything}, "features/*/attributes", R"({"fid":1,"letters":"4"})"},
+      {kView, {{"where", "letters = 4"}, everything}, "features/*/attributes", R"({"fid":1,"letters":4})"},
+      {kView, {{"geometry", "8,49,10,51"}, everything}, "features/*/attributes", R"({"fid":1,"letters":4})"},
   };
   for (const auto& [layer, parameters, path, expected] : cases) {
     const HttpResult answer = Query(layer, parameters);
