@@ -18,7 +18,8 @@ void AddTemplates(IWorkspace* workspace, const Classes& classes) {
   };
   TemplateStore store;
   ThrowIfFailed(store.Open(workspace));
-  const DefinitionContext context{.workspace = workspace, .screen = [](auto&&...) { return true; }};
+  const DefinitionContext context{
+      .workspace = workspace, .screen = [](auto&&...) { return true; }, .isPublished = [](auto&&...) { return true; }};
   for (const auto& [globalId, table, name, tags, definition] : templates) {
     SharedTemplate row{.globalId = globalId,
                        .type = TemplateType::Feature,
