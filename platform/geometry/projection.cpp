@@ -197,7 +197,7 @@ void PutReference(ISpatialReference* reference, Shape* shape) {
 bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
   const auto& [source, target] = chain.Worlds(from, to);
   const bool mayTear = target.Width() > 0;
-  const bool mayJoin = shape->PartCount() > 1 && !shape->HasArcs() && geo::LiesOnBothEnds(*shape, source);
+  const bool mayJoin = !shape->HasArcs() && geo::LiesOnBothEnds(*shape, source);
   if (!mayTear && !mayJoin) return MoveShape(chain, to, shape);
 
   // Without an allocation for each row.
@@ -211,11 +211,16 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
   if (!MoveShape(chain, to, shape)) return false;
   PutReference(to, shape);
   const geo::Mover move = [&](Vertex* place) { return chain.Move(&place->x, &place->y, &place->z); };
-  if (mayTear) geo::CutAtSeam(stored, move, shape);
-  if (!mayJoin) return true;
-  Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
-  const bool isOnePlace = move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
-  if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
+  const HRESULT mended = Guarded([&] {
+    if (mayTear) geo::CutAtSeam(stored, move, shape);
+    Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
+    const bool isOnePlace = mayJoin && move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
+    if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
+    return S_OK;
+  });
+  if (mended == E_ABORT) throw HResultError(mended);
+  // A stored shape that GEOS cannot work with must not end the query: it goes by its vertices.
+  if (Failed(mended)) ClearErrorInfo();
   return true;
 }
 

@@ -233,6 +233,21 @@ Shape Island(std::mt19937& random, GeometryType type) {
   return island;
 }
 
+// Round the north pole, with a lake there or none.
+Shape Arctic(std::mt19937& random, bool hasLake) {
+  Shape land{.type = GeometryType::Polygon, .reference = Reference(3413)};
+  for (const double size : {900e3, 200e3}) {
+    if (size == 200e3 && !hasLake) break;
+    const int corners = std::uniform_int_distribution(5, 12)(random);
+    land.StartPart(size == 900e3 ? PartKind::outerRing : PartKind::hole);
+    for (int i = 0; i <= corners; ++i) {
+      const double angle = 2 * pi * (i % corners) / corners, radius = size * (1 + 0.3 * (i % corners % 2));
+      land.AddVertex({radius * std::cos(angle), (size == 900e3 ? 1 : -1) * radius * std::sin(angle)});
+    }
+  }
+  return land;
+}
+
 // How far a place of the one lies from the other.
 double Deviation(const Shape& a, const Shape& b) {
   double farthest = 0;
@@ -261,6 +276,20 @@ TEST(RandomShapes, WhatIsReadInAnyReferenceComesBackAsItWas) {
       EXPECT_EQ(back.VertexCount(), island.VertexCount());
       EXPECT_LT(Deviation(back, island), 0.001) << TextOf(island);
     }
+  }
+}
+
+TEST(RandomShapes, LandRoundAPoleReachesIt) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 20; ++round) {
+    const Shape land = Arctic(random, round % 2 == 0);
+    const Shape served = In(kWgs84, land);
+    EXPECT_EQ(GEOSisValid_r(geo::Geos(), geo::ToGeos(served).get()), 1) << TextOf(land);
+    EXPECT_EQ(served.Bounds().yMax == 90, round % 2 == 1) << TextOf(served);
+    EXPECT_EQ(served.Bounds().Width(), 360);
+    const Shape back = In(3413, ShapeOf(TextOf(served), kWgs84));
+    EXPECT_EQ(back.PartCount(), land.PartCount()) << TextOf(served);
+    EXPECT_LT(Deviation(back, land), 0.001) << TextOf(served) << TextOf(back);
   }
 }
 

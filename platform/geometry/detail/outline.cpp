@@ -156,19 +156,6 @@ double PoleOf(ISpatialReference* reference, const WorldSpan& world) {
   return reference->Kind() == ReferenceKind::Geographic ? world.east / 2 : kNoOrdinate;
 }
 
-// The grid of an overlay has no place on the ends of the world.
-void PutOnEnds(const WorldSpan& world, Shape* shape) {
-  const double grid = TolerancesOf(shape->reference).xyResolution, pole = PoleOf(shape->reference, world);
-  for (size_t i = 0; i < shape->VertexCount(); ++i) {
-    Vertex vertex = shape->VertexAt(i);
-    if (std::abs(std::abs(vertex.y) - pole) <= grid) vertex.y = std::copysign(pole, vertex.y);
-    for (const double end : {world.west, world.east}) {
-      if (std::abs(vertex.x - end) <= grid) vertex.x = end;
-    }
-    shape->PutVertex(i, vertex);
-  }
-}
-
 }  // namespace
 
 WorldSpan WorldSpanOf(ISpatialReference* reference) {
@@ -249,7 +236,21 @@ void WrapAroundWorld(Shape* shape) {
     pieces.back().Move(-shift, 0);
   }
   ThrowIfFailed(Union(pieces, shape));
-  PutOnEnds(world, shape);
+  PutOnEnds(shape);
+}
+
+void PutOnEnds(Shape* shape) {
+  const WorldSpan world = WorldSpanOf(shape->reference);
+  if (!(world.Width() > 0)) return;
+  const double grid = TolerancesOf(shape->reference).xyResolution, pole = PoleOf(shape->reference, world);
+  for (size_t i = 0; i < shape->VertexCount(); ++i) {
+    Vertex vertex = shape->VertexAt(i);
+    if (std::abs(std::abs(vertex.y) - pole) <= grid) vertex.y = std::copysign(pole, vertex.y);
+    for (const double end : {world.west, world.east}) {
+      if (std::abs(vertex.x - end) <= grid) vertex.x = end;
+    }
+    shape->PutVertex(i, vertex);
+  }
 }
 
 void RepeatAroundWorld(Shape* shape) {

@@ -38,6 +38,8 @@ bool ProjectUnwrapped(const Shape& shape, const Projector& projector, Shape* out
 
 // What reaches beyond the ends of a map that repeats is cut off and put where it belongs. Throws HResultError.
 void WrapAroundWorld(Shape* shape);
+// Vertices that are as near to the ends of the map or a pole as the grid of an overlay leaves them go there.
+void PutOnEnds(Shape* shape);
 // A box, line or polygon that reaches an end of a map that repeats is there again at the other end, as far as anything
 // can lie there. So what lies on the end is inside when the shape reaches over it.
 void RepeatAroundWorld(Shape* shape);

@@ -93,6 +93,22 @@ Shape CutLine(const Shape& line, const WorldSpan& world) {
   return cut;
 }
 
+// Rings round a pole begin anywhere on the map, so that a hole need not lie in its outer ring before both are cut.
+void WrapRings(Shape* polygon) {
+  std::vector<Shape> islands;
+  for (size_t part = 0; part < polygon->PartCount(); ++part) {
+    Shape ring = polygon->PartAt(part);
+    WrapAroundWorld(&ring);
+    if (polygon->parts[part].kind == PartKind::hole && !islands.empty()) {
+      ThrowIfFailed(Difference(Shape(islands.back()), ring, &islands.back()));
+    } else {
+      islands.push_back(std::move(ring));
+    }
+  }
+  ThrowIfFailed(Union(islands, polygon));
+  PutOnEnds(polygon);
+}
+
 bool IsTorn(const Shape& shape, double width) {
   const size_t stride = shape.Stride();
   for (size_t part = 0; part < shape.PartCount(); ++part) {
@@ -104,11 +120,23 @@ bool IsTorn(const Shape& shape, double width) {
   return false;
 }
 
-bool IsClosed(const Shape& polygon) {
-  for (size_t part = 0; part < polygon.PartCount(); ++part) {
-    if (!SamePlace(polygon.VertexAt(polygon.PartBegin(part)), polygon.VertexAt(polygon.parts[part].end - 1)))
-      return false;
+// A ring round a pole does not close on a map of longitudes: what it encloses reaches to the pole. False for other
+// maps.
+bool CloseRoundPoles(const Shape& source, const WorldSpan& world, Shape* polygon) {
+  const bool hasPoles = polygon->reference->Kind() == ReferenceKind::Geographic;
+  Shape closed = polygon->EmptyCopy();
+  for (size_t part = 0; part < polygon->PartCount(); ++part) {
+    Vertex first = polygon->VertexAt(polygon->PartBegin(part)), last = polygon->VertexAt(polygon->parts[part].end - 1);
+    CopyPart(*polygon, part, polygon->parts[part].kind, &closed);
+    if (SamePlace(first, last)) continue;
+    if (!hasPoles) return false;
+    const double pole = std::copysign(world.east / 2, (last.x - first.x) * SignedArea(source, part));
+    for (const Vertex& vertex :
+         {Vertex{last.x, pole, last.z, last.m}, Vertex{first.x, pole, first.z, first.m}, first}) {
+      closed.AddVertex(vertex);
+    }
   }
+  *polygon = std::move(closed);
   return true;
 }
 
@@ -180,9 +208,9 @@ bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved) {
     *moved = CutLine(followed, world);
     return true;
   }
-  // A ring round a pole does not close.
-  if (followed.type != GeometryType::Polygon || !IsClosed(followed)) return false;
-  WrapAroundWorld(&followed);
+  const size_t vertices = followed.VertexCount();
+  if (followed.type != GeometryType::Polygon || !CloseRoundPoles(straight, world, &followed)) return false;
+  followed.VertexCount() > vertices ? WrapRings(&followed) : WrapAroundWorld(&followed);
   *moved = std::move(followed);
   return true;
 }
@@ -211,7 +239,9 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
     for (size_t ring = 0; ring < moved->PartCount(); ring = PolygonEnd(*moved, ring)) {
       polygons.push_back(moved->PolygonOf(ring));
     }
-    ThrowIfFailed(Union(polygons, moved));
+    // One that meets itself, as the land round a pole does, is mended.
+    if (polygons.size() == 1) ThrowIfFailed(Simplify(moved));
+    if (polygons.size() > 1) ThrowIfFailed(Union(polygons, moved));
   }
   if (!moved->HasArcs()) DropCrossings(seam, reach, moved);
 }

@@ -243,6 +243,7 @@ class Bufferer {
       }
     }
     if (IsArea() && !geo::ProjectWhole(m_shape, *m_toGlobe, &areas.emplace_back())) RefusePlace();
+    for (Shape& area : areas) geo::PutOnEnds(&area);
     return United(areas, m_globe);
   }
 
