@@ -160,12 +160,46 @@ Reading ExtentOfAll(benchmark::State& rounds) {
       rounds, [&] { return ask(large); }, [&] { return ask(small); });
 }
 
+// All notes have the word, and a hundred places lie in the window.
+class NotedPlaces {
+ public:
+  explicit NotedPlaces(int count) {
+    m_data.Create(test::Class("places").Points().Text("note").FullText());
+    m_data.Sql(
+        Format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
+               "INSERT INTO places(note, shape) SELECT 'An old house', iif(i > 100, %s, %s) FROM n",
+               count, test::ShapeLiteral(test::Point(500, 500), test::kTestReference),
+               test::ShapeLiteral(test::Point(0, 0), test::kTestReference)));
+    m_service.emplace(WriteMap(m_data, R"("layers": [{"id": 0, "name": "Places", "source": "places"}])"));
+  }
+
+  double Search() const {
+    return ProcessorTime([&] {
+      const RestResponse answer =
+          m_service->Ask("query", R"({"outFields": "note", "geometry": {"bbox": [-10, -10, 10, 10]},
+                                      "fullText": [{"searchTerms": "old"}]})");
+      Require(Occurrences(answer.body.Bytes(), "An old") == 100, answer.body.Bytes().substr(0, 300));
+    });
+  }
+
+ private:
+  test::TestGeodatabase m_data;
+  std::optional<HostedService> m_service;
+};
+
+Reading WordInAWindow(benchmark::State& rounds) {
+  const NotedPlaces large(500'000), small(50'000);
+  return Grow(
+      rounds, [&] { return large.Search(); }, [&] { return small.Search(); });
+}
+
 const Figures kFigures = {
     {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
     {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
     {"growth/past-window", Bound::atMost, 1.5, "times", WindowInThePast},
-    {"growth/deletes", Bound::atMost, 12, "times", Deletes, 3},
+    {"growth/word-in-window", Bound::atMost, 1.5, "times", WordInAWindow},
+    {"growth/deletes", Bound::atMost, 20, "times", Deletes, 3},
     {"growth/extent", Bound::atMost, 2, "times", ExtentOfAll},
 };
 

@@ -180,5 +180,23 @@ TEST(HistoryCost, AWindowInThePastLooksOnlyAtTheEditsInIt) {
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
 
+TEST(SearchCost, AWordInAWindowLooksOnlyAtTheRowsInIt) {
+  constexpr int kPlaces = 20'000;
+  TestGeodatabase file;
+  const auto places = file.Create(Class("places").Points().Text("note").FullText());
+  for (const char* note : {"old mill", "old barn", "mill"}) Insert(places, {{"note", note}, {"shape", Point(0, 0)}});
+  Insert(places, {{"note", "old"}, {"shape", Point(60, 60)}});
+  file.Sql(Format(R"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d)
+                     INSERT INTO places(note, shape) SELECT 'old house', %s FROM n)",
+                  kPlaces, ShapeLiteral(Point(50, 50), kTestReference)));
+  const auto search = [&] {
+    ComPtr<ICursor> cursor;
+    Must(places->Search(MakeFilter({.geometry = ShapeOf(Box(-1, -1, 1, 1)), .text = {{.text = "OLD"}}}), true,
+                        cursor.Out()));
+    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("1", "2"));
+  };
+  EXPECT_LT(StepsOf(file.Get(), search), kPlaces);
+}
+
 }  // namespace
 }  // namespace kelvo::test
