@@ -171,7 +171,7 @@ HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   const Tables tables{workspace, GetControl(workspace, id)};
   const ClassRole role = tables.control->FindClass(change.table->Id())->role;
   if (role == ClassRole::Member) return ObserveFeature(tables, change);
-  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id);
+  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
   return role == ClassRole::Subnetworks && !IsShownAgain(change) ? ObserveSubnetworkSource(tables, change) : S_OK;
 }
 

@@ -336,7 +336,7 @@ std::vector<Group> PartsOf(const Group& whole, std::span<const ComPtr<ITable>> v
 
 }  // namespace
 
-void FollowUnits(const Tables& tables, int64_t associationId) {
+void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose) {
   const ComPtr<ITable> associations = tables.Open(ClassRole::Associations);
   std::vector<Row> rows;
   ForEachRow(associations, {.ids = IdSet{associationId}}, [&](IRow* row) { rows.push_back(row); });
@@ -355,6 +355,14 @@ void FollowUnits(const Tables& tables, int64_t associationId) {
       ThrowIfFailed(OpenTableAt(source, kDefaultVersionName, 0, inDefault.Out()));
       const Group whole = {feature, end.sourceId, end.id, present};
       const std::vector<Group> parts = PartsOf(whole, std::array{source, inDefault}, 0);
+      int64_t found = 0;
+      for (const Group& part : parts) {
+        if (!part.units.Meets(wanted)) continue;
+        found += std::min(part.units.last, wanted.last) - std::max(part.units.first, wanted.first) + 1;
+      }
+      if (!mayLose && found < wanted.Count()) {
+        Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
+      }
       const std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts);
       // Nobody has its units any more.
       if (shares.empty()) ThrowIfFailed(row->Delete());
@@ -390,11 +398,7 @@ void KeepUnits(const Tables& tables, const RowChange& change) {
   for (const EndColumns& side : kEnds) {
     for (const Row& row : RowsNaming(tables.Open(ClassRole::Associations), side.source, side.feature, sourceId, id)) {
       const Units bound = UnitsOf(AssociationIn(row).*side.end);
-      if (!bound.IsGiven() || units.Contains(bound)) continue;
-      if (!IsShownAgain(change)) {
-        Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", bound.first, bound.last));
-      }
-      FollowUnits(tables, row->Id());
+      if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, row->Id(), IsShownAgain(change));
     }
   }
 }

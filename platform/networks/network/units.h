@@ -10,12 +10,12 @@ std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id,
 // Gives the rows that went.
 std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<const Guid> ids);
 
-// For a changed feature: refuses a range that is none, and one that leaves out units of its associations. For one that
-// a reconcile shows again: associations of units that it has lost follow them.
+// For a changed feature: refuses a range that is none. Associations of units that it has lost follow them; where nobody
+// has taken these over the change is refused, unless a reconcile shows the feature again.
 void KeepUnits(const Tables& tables, const RowChange& change);
-// For an association that a reconcile has brought together with changed features: where one has been divided meanwhile,
-// it goes to the parts that have its units, as in a divide.
-void FollowUnits(const Tables& tables, int64_t associationId);
+// For an association whose feature has been divided while somebody else bound its units: it goes to the parts that have
+// them, as in a divide. Units that nobody has any more are lost, or refuse it all.
+void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose);
 // Throws E_INVALIDARG where the end names units that its feature does not have.
 void CheckUnitsOf(const AssociationEnd& end, IRow* feature);
 
