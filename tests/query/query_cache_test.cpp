@@ -45,6 +45,9 @@ TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
   service.Ask("layers/0", "query", once);
   town.Sql("UPDATE wells SET name = 'Unseen'");
   town.Sql("UPDATE notes SET text = 'Unseen'");
+  // Or the service would notice, and forget the answers.
+  town.Sql("DELETE FROM kelvo_other_edit");
+  town.Sql("UPDATE kelvo_geodatabase SET seen = last_moment");
 
   const Answer hit = service.Ask("layers/0", "query", R"({"outFields": "name", "where": "1=1"})");
   EXPECT_EQ(hit.body, first.body);
