@@ -156,17 +156,20 @@ void DropTriggers(SqliteConnection& connection, std::string_view images) {
   }
 }
 
-// From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row.
+// From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row. The join
+// gives a NULL for a column that was dropped; else the trigger would keep other programs from dropping it.
 String WriteImageOfNew(const ClassHistory& history) {
   return history.Sql(
       R"($takeMoment
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
-        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r WHERE r.$key = NEW.$key;
+        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values
+        FROM $T r NATURAL LEFT JOIN (SELECT 0 $nulls) WHERE r.$key = NEW.$key;
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
         WHERE changes() AND fid = NEW.$key AND h_version = 0 AND h_to = $LIVE AND h_id <> last_insert_rowid();)",
       {{"takeMoment", kForeignMoment},
        {"images", history.Each(", $image")},
-       {"values", history.ValuesOf(history.Sql("NEW.$key"))}});
+       {"values", history.Each(", $column")},
+       {"nulls", history.Each(", NULL AS $column")}});
 }
 
 // The condition for the images of DEFAULT whose rows have left the table unnoticed.
