@@ -1,5 +1,7 @@
 #include "networks/validation/validate.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geometry/areas.h"
@@ -24,6 +26,16 @@ HRESULT FitArea(ISpatialReference* reference, Shape* area) {
   return area->IsEmpty() ? Refuse(E_INVALIDARG, "The area to validate covers nothing of the topology's plane.") : S_OK;
 }
 
+// A row whose coordinates are too large for any overlay has left a dirty area that is too large as well.
+Shape WithinReach(Shape dirty) {
+  constexpr double kMostCells = 1e17;
+  const double reach = TolerancesOf(dirty.reference).xyResolution * kMostCells;
+  Envelope box = dirty.Bounds();
+  if (std::max({-box.xMin, -box.yMin, box.xMax, box.yMax}) < reach) return dirty;
+  for (double* edge : {&box.xMin, &box.yMin, &box.xMax, &box.yMax}) *edge = std::clamp(*edge, -reach, reach);
+  return box.Width() > 0 && box.Height() > 0 ? PolygonShape(box) : Shape();
+}
+
 // Cuts the area (empty: everything) out of the dirty areas, and gives what it has cut.
 std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
   const Envelope bounds = area.Bounds();
@@ -31,7 +43,8 @@ std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
   std::vector<Shape> taken;
   IdSet clean;
   ForEachRow(table, area.IsEmpty() ? QueryFilter() : InBox(bounds), [&](IRow* row) {
-    Shape dirty = ShapeIn(row), inside, outside;
+    Shape dirty = WithinReach(ShapeIn(row)), inside, outside;
+    if (dirty.IsEmpty()) return clean.Add(row->Id());
     if (!area.IsEmpty() && !(isBox && bounds.Contains(dirty.Bounds()))) {
       ThrowIfFailed(Intersect(dirty, area, kAreaDimension, &inside));
       if (inside.IsEmpty()) return;
