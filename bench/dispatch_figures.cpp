@@ -2,8 +2,8 @@
 
 #include "figure.h"
 #include "host/stores.h"
+#include "map/query_parameters.h"
 #include "request/answers.h"
-#include "rest/rest_parameters.h"
 #include "routes/routes.h"
 #include "service/graphic_orvane.h"
 #include "support/geodatabase.h"
@@ -19,8 +19,8 @@ HRESULT AnswerWithoutRows(orvane::ServiceCall& call) {
   RETURN_IF_FAILED(orvane::RequireFormat(call, {"json", "geojson", "pbf"}));
   ComPtr<IJSONObject> input;
   RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  orvane::ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(input));
+  QueryParameters parameters;
+  RETURN_IF_FAILED(kQueryParameters.Read(input, &parameters));
   ResponseCache::AddLastModified(1'700'000'000'000, call.response.Properties());
   RETURN_IF_FAILED(orvane::AnswerDocument(call.response, parameters.outFields));
   return orvane::ApplyETag(orvane::RequestETag(call), call.response);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "host/configuration.h"
+#include "host/service_environment.h"
 #include "json/entry_reader.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -57,7 +58,12 @@ void ReadAccount(EntryReader& entry, Account& account) {
   entry.Read("user", &account.user);
   entry.Read("tokenSha256", &account.tokenSha256);
   entry.Read("administrator", &account.administrator);
-  if (std::vector<String> words; entry.Read("privileges", &words)) account.privileges = Join(words, ",");
+  if (std::vector<String> words; entry.Read("privileges", &words)) {
+    for (const String& word : words) {
+      if (!IsPrivilege(word)) entry.Reject("privileges", Format("has the unknown word '%s'", word));
+    }
+    account.privileges = Join(words, ",");
+  }
   account.tokenSha256 = ToLower(account.tokenSha256);
   if (!account.user.empty() && account.tokenSha256.size() != 64) entry.Reject("tokenSha256", "must have 64 digits");
   // Its rights would go to everybody who comes without a token.
@@ -73,11 +79,21 @@ void RejectNamesake(EntryReader& entry, const std::vector<Account>& accounts) {
   }
 }
 
+// Only the first of them would ever be somebody.
+void RejectSharedToken(EntryReader& entry, const std::vector<Account>& accounts) {
+  const Account& own = accounts.back();
+  for (const Account& other : accounts) {
+    if (other.user != own.user && !own.tokenSha256.empty() && other.tokenSha256 == own.tokenSha256)
+      entry.Reject("tokenSha256", Format("is that of '%s' too", other.user));
+  }
+}
+
 // A list, or the name of a file that holds one.
 void ReadAccounts(EntryReader& entry, const path& folder, std::vector<Account>& accounts) {
   const auto read = [&](EntryReader& account) {
     ReadAccount(account, accounts.emplace_back());
     RejectNamesake(account, accounts);
+    RejectSharedToken(account, accounts);
   };
   if (!entry.Value("accounts").IsText()) return entry.ReadEach("accounts", read);
   String file;
@@ -139,6 +155,8 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   }
   ReadPath(entry, "certificate", folder, &host.certificate);
   ReadPath(entry, "privateKey", folder, &host.privateKey);
+  // The door would speak without TLS, and tokens travel in clear.
+  if (host.certificate.empty() && !host.privateKey.empty()) entry.Reject("privateKey", "needs a certificate");
   ReadPath(entry, "state", folder, &host.state);
   entry.ReadWithin("workers", 1, kMostWorkers, &host.workers);
   entry.ReadWithin("maxConnections", 1, 100'000, &host.maxConnections);
@@ -151,6 +169,10 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   entry.Read("federated", &host.deployment.federated);
   entry.Read("downloadHosts", &host.downloadHosts);
   entry.Read("allowedOrigins", &host.allowedOrigins);
+  for (const String& origin : host.allowedOrigins) {
+    if (origin.ends_with('/'))
+      entry.Reject("allowedOrigins", Format("has '%s': no browser sends an origin with a slash at its end", origin));
+  }
   entry.ReadObject("dataStores", [&](EntryReader& stores) {
     for (const String& name : stores.Keys()) ReadPath(stores, name, folder, &host.dataStores[name]);
   });

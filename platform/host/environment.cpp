@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "host/configuration.h"
+#include "host/service_environment.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -38,6 +39,10 @@ String EnvironmentText(std::string_view key) {
 }
 
 }  // namespace
+
+bool IsPrivilege(std::string_view word) {
+  return std::ranges::any_of(kPrivileges, [&](const auto& row) { return EqualNoCase(row.first, word); });
+}
 
 RequestScope::RequestScope(IPropertySet* properties) : RequestScope(properties, Host(), Service()) {}
 

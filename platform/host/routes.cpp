@@ -36,6 +36,21 @@ HRESULT BodyToBytes(RestResponse& response) {
 
 }  // namespace
 
+String RouteParameters::Names() const {
+  if (!m_table) return m_names;
+  std::vector<String> names;
+  for (const ParameterName& row : *m_table) names.emplace_back(row.name);
+  return Join(names, ",");
+}
+
+String RouteParameters::LenientNames() const {
+  std::vector<String> names;
+  for (const ParameterName& row : m_table ? *m_table : std::span<const ParameterName>()) {
+    if (row.need == Need::Lenient) names.emplace_back(row.name);
+  }
+  return Join(names, ",");
+}
+
 void RestDispatcher::Add(const RestRoute& route) {
   Entry entry{route, m_entries.size(), SplitRoutePath(route.path)};
   // The first entry that fits counts, and a name comes before an id.
@@ -69,7 +84,8 @@ String RestDispatcher::Schema() const {
     writer.Write("operation", route.operation);
     writer.Write("callers", kCallerNames[static_cast<size_t>(route.rule.callers)]);
     writer.Write("word", route.rule.word);
-    writer.Write("parameters", route.parameters);
+    writer.Write("parameters", route.parameters.Names());
+    writer.Write("lenient", route.parameters.LenientNames());
     writer.Write("formats", route.formats);
     writer.EndObject();
   }

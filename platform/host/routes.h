@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/rest.h"
+#include "json/parameters.h"
 
 // A server is a table of routes and their handlers. Each row says who may call it; the dispatcher has the server's gate
 // judge that before the handler runs.
@@ -44,13 +45,30 @@ constexpr CallRule Readers(const char* word) { return {Callers::Readers, word}; 
 constexpr CallRule Holders(const char* word) { return {Callers::Holders, word}; }
 constexpr CallRule Editors(const char* word) { return {Callers::Editors, word}; }
 
+// What an operation reads: its table of keys, or a text of them between commas.
+class RouteParameters {
+ public:
+  constexpr RouteParameters(const char* names = "") : m_names(names) {}
+  template <class Parameters>
+  constexpr RouteParameters(const ParameterTable<Parameters>& table) : m_table(&table.names) {}
+
+  // In the order of the table, between commas.
+  String Names() const;
+  // Those that are passed over when they cannot be read.
+  String LenientNames() const;
+
+ private:
+  const char* m_names = "";
+  const std::span<const ParameterName>* m_table = nullptr;
+};
+
 // A row of the table without its handler. In the path `*` is the id of an item of the collection before it; the
 // operation "" is the resource itself. Parameters and formats only describe: they refuse nothing.
 struct RestRoute {
   const char* path;
   const char* operation;
   CallRule rule;
-  const char* parameters;
+  RouteParameters parameters;
   const char* formats;
 };
 
@@ -77,7 +95,7 @@ struct Route {
   const char* operation;
   RouteHandler<Server> handler;
   CallRule rule;
-  const char* parameters = "";
+  RouteParameters parameters = "";
   const char* formats = "";
 };
 
@@ -98,7 +116,8 @@ class RestDispatcher {
 
   // The handler's result; without a route E_ANSWERED with status 404.
   HRESULT Dispatch(const RestRequest& request, RestResponse* response) const noexcept;
-  // {"routes": [{"path", "operation", "callers", "word", "parameters", "formats"}]}
+  // {"routes": [{"path", "operation", "callers", "word", "parameters", "lenient",
+  // "formats"}]}
   String Schema() const;
 
  private:

@@ -14,5 +14,7 @@ ComPtr<IPropertySet> MakePropertySet(const Settings& settings);
 
 // Whether the words, joined by commas, hold that one.
 bool HasCapability(std::string_view capabilities, std::string_view word);
+// Whether it is a word for what an account may do.
+bool IsPrivilege(std::string_view word);
 
 }  // namespace kelvo

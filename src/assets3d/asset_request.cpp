@@ -1,5 +1,6 @@
 #include "assets3d/asset_request.h"
 
+#include "assets3d/handlers.h"
 #include "json/writer.h"
 #include "layer/asset_mappings.h"
 #include "layer/graphic_feature_layer.h"
@@ -7,9 +8,45 @@
 #include "rest/lookup.h"
 
 namespace orvane {
+namespace {
 
-HRESULT AssetRequest::Begin(std::optional<HRESULT> withoutObjects) {
-  if (!call.request.input.empty()) RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+using P = AssetParameters;
+
+// One hash may come alone.
+HRESULT ReadHashes(P& parameters, std::string_view key) {
+  if (Take(parameters.input, key, &parameters.assets) == S_OK) return S_OK;
+  const String hash = Member<String>(parameters.input, key).value_or("");
+  if (hash.empty()) return S_FALSE;
+  parameters.assets = MakeJSONArray();
+  return parameters.assets->Add(hash);
+}
+
+constexpr ParameterKey<P> kHashesKey = {gAssetHashes, ReadHashes};
+constexpr ParameterKey<P> kAssetsKey = {gAssets, Plain<&P::assets>};
+constexpr ParameterKey<P> kTransportKey = {gTransportType,
+                                           Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>};
+
+constexpr std::array<ParameterKey<P>, 0> kNoKeys = {};
+constexpr ParameterKey<P> kHashesKeys[] = {kHashesKey};
+constexpr ParameterKey<P> kQueryKeys[] = {kHashesKey, kTransportKey};
+constexpr ParameterKey<P> kConvertKeys[] = {kAssetsKey, kTransportKey, {gTargetFormat, Plain<&P::targetFormat>}};
+constexpr ParameterKey<P> kUploadKeys[] = {kAssetsKey};
+constexpr ParameterKey<P> kCleanupKeys[] = {
+    {gRetentionPeriodUnits, Code<&P::secondsPerUnit, retentionPeriodUnits, Case::Exact, E_INVALIDARG>},
+    {gRetentionPeriod, Plain<&P::retentionPeriod>},
+};
+
+}  // namespace
+
+constinit const ParameterTable<AssetParameters> kAssetItemParameters = TableOf<kNoKeys>,
+                                                kHashesParameters = TableOf<kHashesKeys>,
+                                                kQueryAssetsParameters = TableOf<kQueryKeys>,
+                                                kConvertParameters = TableOf<kConvertKeys>,
+                                                kUploadParameters = TableOf<kUploadKeys>,
+                                                kCleanupParameters = TableOf<kCleanupKeys>;
+
+HRESULT AssetRequest::Begin(const ParameterTable<AssetParameters>& keys, std::optional<HRESULT> withoutObjects) {
+  RETURN_IF_FAILED(keys.Read(call.request.input, &parameters));
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   if (const HRESULT found = objects.Init(layer->source.table); found != S_FALSE) return found;
   constexpr EditErrorKind kKind = EditErrorKind::NoObjects3D;

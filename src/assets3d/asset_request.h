@@ -3,9 +3,10 @@
 #include <map>
 
 #include "geodatabase/objects3d.h"
+#include "json/parameters.h"
 #include "layer/edits/failed_edits.h"
+#include "module/service_data.h"
 #include "request/refusals.h"
-#include "rest/rest_parameters.h"
 #include "service/service_call.h"
 
 // What the handlers of assets share.
@@ -13,13 +14,23 @@ namespace orvane {
 
 class GraphicFeatureLayer;
 
+struct AssetParameters : RequestParameters {
+  // Of the key "assets" or "assetHashes", as the operation has it.
+  ComPtr<IJSONArray> assets;
+  TransportType transportType = TransportType::Url;
+  String targetFormat;
+  int32_t retentionPeriod = 0;
+  // 0 when none are given.
+  int32_t secondsPerUnit = 0;
+};
+
 // One request to the assets of a layer; it writes the begin and end lines of the trace.
 struct AssetRequest {
   AssetRequest(ServiceCall& call, std::string_view method) : call(call), method(method), reporter(call, method) {}
 
   // Reads the parameters and finds the layer and its assets. Where it has none, the request is answered with
   // NoObjects3D, or fails with `withoutObjects` when that is given.
-  HRESULT Begin(std::optional<HRESULT> withoutObjects = {});
+  HRESULT Begin(const ParameterTable<AssetParameters>& keys, std::optional<HRESULT> withoutObjects = {});
   // E_FAIL when there is no list of assets or hashes.
   HRESULT RequireList(std::string_view key) const;
   // The elements of that list that are texts.
@@ -35,7 +46,7 @@ struct AssetRequest {
   ServiceCall& call;
   const std::string_view method;
   const ServerAndRestLogReporter reporter;
-  ZRNRestParameters parameters;
+  AssetParameters parameters;
   GraphicFeatureLayer* layer = nullptr;
   Objects3D objects;
 };

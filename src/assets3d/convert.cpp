@@ -52,7 +52,7 @@ void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
 
 HRESULT HandleREST_Convert3DOperation(ServiceCall& call) {
   AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kConvertParameters));
   RETURN_IF_FAILED(request.RequireList(gAssets));
   JSONWriter writer;
   writer.StartObject();

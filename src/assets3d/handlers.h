@@ -1,5 +1,6 @@
 #pragma once
 
+#include "json/parameters.h"
 #include "service/service_call.h"
 
 // The addresses of a layer's assets.
@@ -13,5 +14,9 @@ HRESULT HandleREST_QueryAssetsOperation(ServiceCall& call);
 HRESULT HandleREST_Convert3DOperation(ServiceCall& call);
 HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call);
 HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call);
+
+struct AssetParameters;
+extern const ParameterTable<AssetParameters> kAssetItemParameters, kHashesParameters, kQueryAssetsParameters,
+    kConvertParameters, kUploadParameters, kCleanupParameters;
 
 }  // namespace orvane

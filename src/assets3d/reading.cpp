@@ -61,7 +61,7 @@ HRESULT AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
 
 HRESULT HandleREST_AssetResource(ServiceCall& call) {
   AssetRequest request(call, "GraphicOrvane::HandleREST_AssetResource");
-  RETURN_IF_FAILED(request.Begin(E_FAIL));
+  RETURN_IF_FAILED(request.Begin(kAssetItemParameters, E_FAIL));
   const String hash(ResourceId(call, gAssets)), tag = EntityTagOf(call);
   const bool wantsBase64 = WantsBase64(call.request);
   // The hash is the digest of the bytes, so a client that has them is told so without reading them.
@@ -81,7 +81,7 @@ HRESULT HandleREST_AssetResource(ServiceCall& call) {
 
 HRESULT HandleREST_HasAssetsOperation(ServiceCall& call) {
   AssetRequest request(call, "GraphicOrvane::HandleREST_HasAssetsOperation");
-  RETURN_IF_FAILED(request.Begin(E_FAIL));
+  RETURN_IF_FAILED(request.Begin(kHashesParameters, E_FAIL));
   RETURN_IF_FAILED(request.RequireList(gAssetHashes));
   std::vector<String> hashes(request.parameters.assets->Count());
   for (int32_t i = 0; i < std::ssize(hashes); ++i) {
@@ -102,7 +102,7 @@ HRESULT HandleREST_HasAssetsOperation(ServiceCall& call) {
 
 HRESULT HandleREST_QueryAssetsOperation(ServiceCall& call) {
   AssetRequest request(call, "GraphicOrvane::HandleREST_QueryAssetsOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kQueryAssetsParameters));
   RETURN_IF_FAILED(request.RequireList(gAssetHashes));
   JSONWriter writer;
   writer.StartObject();

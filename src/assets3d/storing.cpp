@@ -57,7 +57,7 @@ void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
 
 HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
   AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kUploadParameters));
   IJSONArray* inputs = request.parameters.assets;
   if (!inputs) return RefuseParameter(E_POINTER, gAssets);
 
@@ -92,10 +92,11 @@ HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call) {
   if (!CurrentCaller().isOwner) {
     return request.reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user.");
   }
-  RETURN_IF_FAILED(request.Begin(E_FAIL));
-  const int32_t seconds = request.parameters.retentionPeriodSeconds;
-  if (seconds < 0) return RefuseParameter(E_INVALIDARG, gRetentionPeriod);
-  RETURN_IF_FAILED(request.objects.CleanupAssets(seconds));
+  RETURN_IF_FAILED(request.Begin(kCleanupParameters, E_FAIL));
+  // A product that wrapped round would delete what is to be kept.
+  const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
+  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) return RefuseParameter(E_INVALIDARG, gRetentionPeriod);
+  RETURN_IF_FAILED(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();
   answer->Put(c_success, true);

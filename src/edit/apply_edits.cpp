@@ -8,7 +8,6 @@
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -42,7 +41,7 @@ class ApplyEditsOperation {
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter m_trace;
   EditAnswers m_answers;
-  ZRNRestParameters m_parameters;
+  ApplyEditsParameters m_parameters;
   // Null at the level of the service.
   GraphicFeatureLayer* m_layer = nullptr;
 
@@ -52,7 +51,7 @@ class ApplyEditsOperation {
 };
 
 HRESULT ApplyEditsOperation::CheckAndApplyToLayer() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  RETURN_IF_FAILED(ReadInPlace(kLayerEditsParameters, m_call.request.input, &m_parameters));
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   RETURN_IF_FAILED(CheckTimeReference(*m_layer, m_parameters, m_answers));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
@@ -64,7 +63,7 @@ HRESULT ApplyEditsOperation::CheckAndApplyToLayer() {
 }
 
 HRESULT ApplyEditsOperation::CheckAndApplyToService() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  RETURN_IF_FAILED(ReadInPlace(kServiceEditsParameters, m_call.request.input, &m_parameters));
   if (m_parameters.async) return Submit();
   m_answers.UseResultFileInJob();
   RETURN_IF_FAILED(CheckUploadFormat());

@@ -1,4 +1,5 @@
 #include "edit/edit_answers.h"
+#include "edit/edit_parameters.h"
 #include "edit/engine.h"
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
@@ -6,11 +7,9 @@
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/edits/attachment_edits.h"
-#include "request/request_values.h"
 #include "request/uploads.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -21,17 +20,18 @@ struct OperationFacts {
   const char* method;
   const char* resultKey;
   const char* failureText;
+  const ParameterTable<AttachmentEditParameters>& parameters;
 };
 
 constexpr OperationFacts kAddAttachment = {EditOperationKind::AddAttachments,
                                            "GraphicOrvane::HandleREST_AddAttachmentOperation", "addAttachmentResult",
-                                           "Unable to add feature attachment."};
-constexpr OperationFacts kUpdateAttachment = {EditOperationKind::UpdateAttachments,
-                                              "GraphicOrvane::HandleREST_UpdateAttachmentOperation",
-                                              "updateAttachmentResult", "Unable to update feature attachment."};
-constexpr OperationFacts kDeleteAttachments = {EditOperationKind::DeleteAttachments,
-                                               "GraphicOrvane::HandleREST_DeleteAttachmentsOperation",
-                                               "deleteAttachmentResults", "Unable to delete feature attachments."};
+                                           "Unable to add feature attachment.", kAddAttachmentParameters};
+constexpr OperationFacts kUpdateAttachment = {
+    EditOperationKind::UpdateAttachments, "GraphicOrvane::HandleREST_UpdateAttachmentOperation",
+    "updateAttachmentResult", "Unable to update feature attachment.", kUpdateAttachmentParameters};
+constexpr OperationFacts kDeleteAttachments = {
+    EditOperationKind::DeleteAttachments, "GraphicOrvane::HandleREST_DeleteAttachmentsOperation",
+    "deleteAttachmentResults", "Unable to delete feature attachments.", kDeleteAttachmentsParameters};
 
 // Empty for whatever does not lie in the upload folder, links followed: a request must not read the server's files.
 path FileOfRequest(IJSONObject* attachment) {
@@ -67,7 +67,7 @@ class AttachmentOperation {
   const OperationFacts& m_facts;
   const ServerAndRestLogReporter m_trace;
   const EditAnswers m_answers;
-  ZRNRestParameters m_parameters;
+  AttachmentEditParameters m_parameters;
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
@@ -86,9 +86,8 @@ HRESULT AttachmentOperation::Update() {
   Attachment attachment;
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
-  const std::optional<int64_t> id = StringToInt64(m_parameters.attachmentId);
-  if (!id) return m_answers.RefuseWithText(404, "attachment id missing.");
-  attachment.id = *id;
+  if (!m_parameters.attachmentId) return m_answers.RefuseWithText(404, "attachment id missing.");
+  attachment.id = *m_parameters.attachmentId;
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadAttachment(404, &attachment));
   return Run([&](const EditOptions& options, EditOutcome* outcome) {
@@ -101,15 +100,13 @@ HRESULT AttachmentOperation::Delete() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadFeatureId(&featureId));
-  std::vector<int64_t> ids;
-  RETURN_IF_FAILED(ParseIdsToDelete("attachmentIds", m_parameters.attachmentIds, &ids));
   return Run([&](const EditOptions& options, EditOutcome* outcome) {
-    return DeleteAttachments(*m_layer, ids, featureId, options, outcome);
+    return DeleteAttachments(*m_layer, m_parameters.attachmentIds, featureId, options, outcome);
   });
 }
 
 HRESULT AttachmentOperation::Begin() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  RETURN_IF_FAILED(m_facts.parameters.Read(m_call.request.input, &m_parameters));
   return GetDataTable(m_call, &m_layer);
 }
 

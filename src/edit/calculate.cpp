@@ -4,6 +4,7 @@
 #include "base/markup.h"
 #include "base/time.h"
 #include "edit/edit_answers.h"
+#include "edit/edit_parameters.h"
 #include "edit/engine.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
@@ -17,7 +18,6 @@
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "sql/conversions.h"
 
@@ -127,7 +127,7 @@ HRESULT ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFe
 
 // No text of the client's enters as it came. Ownership and the tracking fields are the calculation's matter.
 HRESULT BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                       const ZRNRestParameters& parameters, String* statement) {
+                       const CalculateParameters& parameters, String* statement) {
   if (parameters.sqlFormat == SqlFormat::Native) {
     return Refuse(E_INVALIDARG, CurrentCaller().isOwner ? "The service only supports sqlFormat=standard."
                                                         : "Native sql format is not supported for non-admin user.");
@@ -161,8 +161,9 @@ HRESULT AnswerCalculation(ServiceCall& call, const EditOutcome& outcome, const P
 HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   RETURN_IF_FAILED(RequireFormat(call));
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadEditParameters(call.request.input));
+  CalculateParameters parameters;
+  RETURN_IF_FAILED(kCalculateParameters.Read(call.request.input, &parameters));
+  RETURN_IF_FAILED(RefuseMisspelt(parameters.input, kCalculateParameters.names));
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   RETURN_IF_FAILED(RequireKnownTimeReference(reporter, *layer, parameters.timeReferenceUnknownClient));

@@ -1,9 +1,9 @@
 #include "edit/edit_answers.h"
 
+#include "edit/edit_parameters.h"
 #include "json/writer.h"
 #include "request/answers.h"
 #include "request/output_files.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -68,7 +68,7 @@ int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
   return status == kConflict || status == kTryAgain ? status : otherwise;
 }
 
-HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,
+HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,
                            const EditAnswers& answers) {
   if (parameters.timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
   const String text = Message(Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");

@@ -11,7 +11,7 @@
 namespace orvane {
 
 class GraphicFeatureLayer;
-struct ZRNRestParameters;
+struct EditParameters;
 
 inline constexpr char kNoEditsByGlobalId[] = "Invalid request: the layer does not support applyEdits with globalId.";
 inline constexpr char kNoIdReservation[] = "Invalid request: the layer does not support object id reservation.";
@@ -55,7 +55,7 @@ class EditAnswers {
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise);
 
 // Both answer their refusal. Dates in an unknown zone may only come from a client that says it knows.
-HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters,
+HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,
                            const EditAnswers& answers);
 HRESULT CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers);
 

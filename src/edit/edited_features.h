@@ -1,5 +1,6 @@
 #pragma once
 
+#include "map/query_parameters.h"
 #include "module/table_edit.h"
 #include "request/request_codes.h"
 

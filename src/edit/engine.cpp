@@ -6,6 +6,7 @@
 
 #include "base/caller.h"
 #include "base/process.h"
+#include "edit/edit_parameters.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/table.h"
 #include "geodatabase/versions.h"
@@ -16,7 +17,6 @@
 #include "module/results.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -313,7 +313,7 @@ void Edit::Announce(const EditSession& session, Moment moment) {
 
 }  // namespace
 
-PerformEditRequest RequestFrom(const ZRNRestParameters& parameters, EditOperationKind kind,
+PerformEditRequest RequestFrom(const EditParameters& parameters, EditOperationKind kind,
                                std::vector<int32_t> layerIds) {
   return {.kind = kind,
           .layerIds = std::move(layerIds),

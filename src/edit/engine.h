@@ -24,7 +24,7 @@ struct IWorkspace;
 namespace orvane {
 
 class GraphicOrvane;
-struct ZRNRestParameters;
+struct EditParameters;
 
 enum class EditOperationKind : int32_t {
   Add,
@@ -57,8 +57,7 @@ struct PerformEditRequest {
 };
 
 // Version, session, rollbackOnFailure, returnEditMoment and trueCurveClient as the client sent them.
-PerformEditRequest RequestFrom(const ZRNRestParameters& parameters, EditOperationKind kind,
-                               std::vector<int32_t> layerIds);
+PerformEditRequest RequestFrom(const EditParameters& parameters, EditOperationKind kind, std::vector<int32_t> layerIds);
 
 // What the work of one edit is told, and what it tells back.
 struct EditSession {

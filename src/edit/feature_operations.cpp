@@ -1,4 +1,5 @@
 #include "edit/edit_answers.h"
+#include "edit/edit_parameters.h"
 #include "edit/engine.h"
 #include "edit/handlers.h"
 #include "edit/json_features.h"
@@ -7,12 +8,10 @@
 #include "json/writer.h"
 #include "layer/edits/row_edits.h"
 #include "layer/query_filter.h"
-#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -44,8 +43,7 @@ class FeatureOperation {
   HRESULT DeleteFeatures();
 
  private:
-  HRESULT Begin();
-  HRESULT Run(EditOperationKind kind, const LayerOperation& operation);
+  HRESULT Run(PerformEditRequest request, const LayerOperation& operation);
   HRESULT ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const;
 
   ServiceCall& m_call;
@@ -53,26 +51,24 @@ class FeatureOperation {
   const OperationTexts& m_texts;
   const ServerAndRestLogReporter m_trace;
   EditAnswers m_answers;
-  ZRNRestParameters m_parameters;
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
-HRESULT FeatureOperation::Begin() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
-  return GetDataTable(m_call, &m_layer);
-}
-
 HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   const bool isAdd = kind == EditOperationKind::Add;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(CheckTimeReference(*m_layer, m_parameters, m_answers));
+  FeaturesParameters parameters;
+  RETURN_IF_FAILED(ReadInPlace(isAdd ? kAddParameters : kUpdateParameters, m_call.request.input, &parameters));
+  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
+  RETURN_IF_FAILED(CheckTimeReference(*m_layer, parameters, m_answers));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (!m_parameters.features) {
+  if (!parameters.features) {
     return m_answers.RefuseWithText(isAdd ? 500 : 400, "Parser error: Some parameters could not be recognized.");
   }
   std::unique_ptr<EditSource> rows;
-  RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(m_parameters.features), m_answers, &rows));
-  return Run(kind, [&](const EditOptions& options, EditOutcome* outcome) {
+  RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers, &rows));
+  PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});
+  request.options.utilityNetworkOptions = parameters.utilityNetworkOptions;
+  return Run(std::move(request), [&](const EditOptions& options, EditOutcome* outcome) {
     if (!rows) return S_OK;
     RETURN_IF_FAILED(rows->Rewind());
     return isAdd ? Add(*m_layer, *rows, options, outcome) : Update(*m_layer, *rows, options, outcome);
@@ -82,32 +78,42 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 // All rows of a large class take longer than a request may: with "async" it is a job.
 HRESULT FeatureOperation::DeleteFeatures() {
   m_answers.UseResultFileInJob();
-  RETURN_IF_FAILED(Begin());
+  DeleteParameters parameters;
+  RETURN_IF_FAILED(kDeleteParameters.Read(m_call.request.input, &parameters));
+  RETURN_IF_FAILED(RefuseMisspelt(parameters.input, kDeleteParameters.names));
+  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (m_parameters.async) return ProcessAsyncOperation(m_call);
-  // Ids in a text are read below, more leniently than a query does. Those in an array are part of the filter.
-  if (!m_parameters.objectIds.empty()) RETURN_IF_FAILED(m_parameters.input->Remove(c_objectIds));
-  QueryFilter filter;
-  RETURN_IF_FAILED(SetupEditFilter(m_parameters, *m_layer, m_service.info->spatialReference, &filter));
-
-  if (m_parameters.objectIds.empty()) {
-    return Run(EditOperationKind::Delete, [&](const EditOptions& options, EditOutcome* outcome) {
-      return Delete(*m_layer, {}, filter, options, outcome);
-    });
-  }
+  if (parameters.async) return ProcessAsyncOperation(m_call);
+  // Each id of a text has a result of its own. Those in an array are part of the filter.
   std::vector<int64_t> ids;
-  RETURN_IF_FAILED(ParseIdsToDelete("objectIds", m_parameters.objectIds, &ids));
-  if (ids.empty()) return RefuseParameter(E_INVALIDARG, "objectIds");
-  return Run(EditOperationKind::DeleteByID, [&](const EditOptions& options, EditOutcome* outcome) {
-    return DeleteByID(*m_layer, ids, &filter, options, outcome);
-  });
+  if (parameters.objectIds && parameters.input->Kind(c_objectIds) != JSONKind::array) {
+    RETURN_IF_FAILED(Take(parameters.input, c_objectIds, &ids));
+    if (ids.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_objectIds);
+  }
+  QueryFilter filter;
+  RETURN_IF_FAILED(SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference, &filter));
+  if (!ids.empty()) {
+    return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
+               [&](const EditOptions& options, EditOutcome* outcome) {
+                 return DeleteByID(*m_layer, ids, &filter, options, outcome);
+               });
+  }
+  // The service's own limit cuts no deletion: "success" could not tell of it. Listed ids have no pages.
+  if (parameters.IsPaged() && !parameters.objectIds) {
+    RETURN_IF_FAILED(PrepareOrderBy(*m_layer, parameters.orderByFields, &filter.orderBy));
+    if (filter.orderBy.empty()) filter.orderBy = QuoteName(m_layer->fields.oidPropName);
+    filter.offset = parameters.Offset();
+    if (parameters.resultRecordCount) filter.count = parameters.Count();
+  }
+  return Run(
+      RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
+      [&](const EditOptions& options, EditOutcome* outcome) { return Delete(*m_layer, {}, filter, options, outcome); });
 }
 
-HRESULT FeatureOperation::Run(EditOperationKind kind, const LayerOperation& operation) {
+HRESULT FeatureOperation::Run(PerformEditRequest request, const LayerOperation& operation) {
+  const EditOperationKind kind = request.kind;
   EditOutcome outcome;
   PerformEditResults results;
-  PerformEditRequest request = RequestFrom(m_parameters, kind, {m_layer->id});
-  if (kind == EditOperationKind::Add) request.options.utilityNetworkOptions = m_parameters.utilityNetworkOptions;
   const HRESULT result = PerformLayerEdit(m_service, request, operation, &outcome, &results);
   if (Failed(result)) return ReportFailure(result, kind, outcome.results);
   return m_answers.WriteEditResponse([&](JSONWriter& writer) {

@@ -6,7 +6,6 @@
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "request/request_values.h"
-#include "rest/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -72,13 +71,13 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   return ReadNetworkEdits(json.members, changes);
 }
 
-bool HasLayerEdits(const ZRNRestParameters& parameters) {
-  return parameters.adds || parameters.updates || parameters.deletesArray || !parameters.deletes.empty() ||
+bool HasLayerEdits(const ApplyEditsParameters& parameters) {
+  return parameters.adds || parameters.updates || parameters.deletes || !parameters.deletedIds.empty() ||
          parameters.attachments || parameters.assetMaps;
 }
 
 HRESULT FindEdits(const ApplyEditsCall& call, std::vector<JSONTableEdits>* tables, uint64_t* uploadSize) {
-  const ZRNRestParameters& parameters = call.parameters;
+  const ApplyEditsParameters& parameters = call.parameters;
   if (const String& upload = parameters.editsUploadId; !upload.empty()) {
     return call.layer ? ReadUploadedEdits(upload, &tables->emplace_back(), uploadSize)
                       : ReadUploadedEdits(upload, tables, uploadSize);

@@ -5,7 +5,7 @@
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "request/uploads.h"
-#include "rest/rest_parameters.h"
+#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -20,7 +20,7 @@ class PbfSource final : public EditSource {
  public:
   PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const ApplyEditsCall& call)
       : m_reader(std::move(reader)), m_features(features), m_answers(call.answers) {
-    timeReference = call.parameters.timeReference;
+    timeReference = ClientTimeReference();
   }
 
   HRESULT Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }

@@ -1,7 +1,6 @@
 #include "edit/gathering.h"
 
 #include "edit/edit_answers.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {

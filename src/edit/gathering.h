@@ -1,5 +1,6 @@
 #pragma once
 
+#include "edit/edit_parameters.h"
 #include "edit/table_edits.h"
 
 // From the three forms in which applyEdits gets its edits to the one that is run. Nothing is edited here, so a request
@@ -10,7 +11,7 @@ class EditAnswers;
 
 struct ApplyEditsCall {
   GraphicOrvane& service;
-  const ZRNRestParameters& parameters;
+  const ApplyEditsParameters& parameters;
   const EditAnswers& answers;
   // That of the address; null at the level of the service.
   const GraphicFeatureLayer* layer = nullptr;

@@ -1,11 +1,11 @@
 #include "edit/edit_answers.h"
+#include "edit/edit_parameters.h"
 #include "edit/handlers.h"
 #include "geodatabase/table.h"
 #include "layer/versioned_table.h"
 #include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -20,19 +20,19 @@ class IdReservation {
   HRESULT Return();
 
  private:
-  HRESULT Begin();
+  HRESULT Begin(const ParameterTable<ReservationParameters>& keys);
   HRESULT OpenTable(ITable** table) const;
   HRESULT ReportRefusal(HRESULT failure) const;
 
   ServiceCall& m_call;
   const char* m_method;
   const ServerAndRestLogReporter m_reporter;
-  ZRNRestParameters m_parameters;
+  ReservationParameters m_parameters;
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
 HRESULT IdReservation::Reserve() {
-  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(Begin(kReserveParameters));
   if (m_parameters.sessionId.empty()) return m_reporter.RefuseWithStatus(400, "Invalid request: sessionId is missing.");
   ComPtr<ITable> table;
   RETURN_IF_FAILED(OpenTable(table.Out()));
@@ -46,7 +46,7 @@ HRESULT IdReservation::Reserve() {
 }
 
 HRESULT IdReservation::Return() {
-  RETURN_IF_FAILED(Begin());
+  RETURN_IF_FAILED(Begin(kReturnParameters));
   ComPtr<ITable> table;
   RETURN_IF_FAILED(OpenTable(table.Out()));
   const HRESULT returned = table->ReturnIds(m_parameters.sessionId, m_parameters.startingId);
@@ -54,8 +54,8 @@ HRESULT IdReservation::Return() {
   return AnswerDocument(m_call.response, R"({"success":true})");
 }
 
-HRESULT IdReservation::Begin() {
-  RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+HRESULT IdReservation::Begin(const ParameterTable<ReservationParameters>& keys) {
+  RETURN_IF_FAILED(keys.Read(m_call.request.input, &m_parameters));
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   if (!m_layer->versioning.supportsOidReservation) {
     return m_reporter.RefuseWithStatus(400, kNoIdReservation);

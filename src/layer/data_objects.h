@@ -1,8 +1,8 @@
 #pragma once
 
 #include "geodatabase/cursor.h"
+#include "map/query_parameters.h"
 #include "module/data_object.h"
-#include "request/request_codes.h"
 
 // Rows as the data objects of COM and SOAP callers.
 namespace orvane {

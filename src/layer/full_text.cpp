@@ -1,5 +1,7 @@
 #include "layer/full_text.h"
 
+#include <algorithm>
+
 #include "geodatabase/filter.h"
 #include "geodatabase/table.h"
 #include "json/document.h"
@@ -54,22 +56,12 @@ HRESULT RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedF
 
 }  // namespace
 
-HRESULT AddFullTextSearchExpressionToQueryFilter(IJSONObject* input, const GraphicFeatureLayer& layer,
-                                                 QueryFilter* filter) {
-  const JSONKind kind = input->Kind(kKey);
-  if (kind == JSONKind::absent || kind == JSONKind::null) return S_OK;
-  const auto array = Member<ComPtr<IJSONArray>>(input, kKey);
-  if (!array) return RefuseSearch(Msg::InvalidValue, kKey);
+HRESULT AddTextSearch(std::vector<TextSearch> entries, const GraphicFeatureLayer& layer, QueryFilter* filter) {
   const IndexedFields indexed = IndexedFieldsOf(layer);
   if (indexed.all.empty()) return RefuseSearch(Msg::NoFullTextIndexes);
-
-  String json;
-  RETURN_IF_FAILED((*array)->ToText(&json));
-  std::vector<TextSearch> entries;
-  if (Failed(ReadTextSearch(json, &entries))) return RefuseSearch(Msg::InvalidValue, kKey);
   for (TextSearch& entry : entries) RETURN_IF_FAILED(RestrictToVisibleFields(layer, indexed, entry));
-  filter->text.insert(filter->text.end(), entries.begin(), entries.end());
-  return entries.empty() ? S_FALSE : S_OK;
+  std::ranges::move(entries, std::back_inserter(filter->text));
+  return S_OK;
 }
 
 void AddFullTextSearchableFields(IJSONObject* json, const GraphicFeatureLayer& layer) {

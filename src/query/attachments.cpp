@@ -8,12 +8,41 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/attachments.h"
 
 namespace orvane {
+
+struct AttachmentParameters : RequestParameters, StateParameters, PageParameters {
+  // Of the features; no criterion would mean all.
+  std::vector<int64_t> objectIds;
+  std::vector<String> globalIds;
+  String definitionExpression;
+  // Of the attachments.
+  String attachmentsDefinitionExpression;
+  std::vector<String> attachmentTypes, keywords;
+  // The least, then the greatest.
+  std::vector<int64_t> size;
+  bool returnUrl = false, returnMetadata = false, returnDistinctKeywords = false;
+};
+
 namespace {
+
+using Parameters = AttachmentParameters;
+
+constexpr ParameterKey<Parameters> kOwnKeys[] = {
+    {c_objectIds, Plain<&Parameters::objectIds>},
+    {c_globalIds, Plain<&Parameters::globalIds>},
+    {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
+    {"attachmentsDefinitionExpression", Unchecked<&Parameters::attachmentsDefinitionExpression>},
+    {"attachmentTypes", Plain<&Parameters::attachmentTypes>},
+    {"keywords", Plain<&Parameters::keywords>},
+    {gSize, Plain<&Parameters::size>},
+    {"returnUrl", Plain<&Parameters::returnUrl>},
+    {"returnMetadata", Plain<&Parameters::returnMetadata>},
+    {"returnDistinctKeywords", Plain<&Parameters::returnDistinctKeywords>},
+};
+constexpr auto kKeys = Joined(kOwnKeys, kStateKeys<Parameters>, kPageKeys<Parameters>);
 
 constexpr char kHandler[] = "GraphicOrvane::HandleREST_QueryAttachments";
 constexpr ReadMethod kQueryInfos{"GraphicOrvane::QueryAttachmentInfos_Internal", "QueryAttachmentInfos",
@@ -26,63 +55,43 @@ HRESULT GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLay
                                           : RefuseLayerWithoutAttachments(service, layer.id);
 }
 
-// The least size, then the greatest; further values do not count.
-bool ReadSizes(std::string_view text, AttachmentQuery* wanted) {
-  const std::vector<String> sizes = Split(text, ",");
-  const auto read = [&](size_t position, int64_t* size) {
-    if (position >= sizes.size()) return true;
-    *size = ParseInteger(sizes[position]).value_or(-1);
-    return *size >= 0;
-  };
-  return read(0, &wanted->minSize) && read(1, &wanted->maxSize);
-}
-
 HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                    const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
-  // Passed over, a list that cannot be read would leave the other criteria to choose more.
-  const auto take = [&](std::string_view key, auto* list) {
-    const bool isRead = !IsGiven(parameters.input, key) || Take(parameters.input, key, list) == S_OK;
-    return isRead ? S_OK : reporter.RefuseWithStatus(400, Msg::InvalidValue, key);
-  };
-  std::vector<String> texts;
-  RETURN_IF_FAILED(take(c_globalIds, &texts));
-  GlobalIdList globalIds = ParseGlobalIdSet(texts);
-  const bool namesGlobalIds = !globalIds.ids.empty() || !globalIds.invalidPositions.empty();
-  if (namesGlobalIds && !layer.HasGlobalIDField())
+                    const Parameters& parameters, AttachmentQuery* wanted) {
+  GlobalIdList globalIds = ParseGlobalIdSet(parameters.globalIds);
+  if (!parameters.globalIds.empty() && !layer.HasGlobalIDField())
     return reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID");
-  if (!globalIds.invalidPositions.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "globalIds");
+  if (!globalIds.invalidPositions.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_globalIds);
   wanted->parentGlobalIds = std::move(globalIds.ids);
-
-  std::vector<int64_t> objectIds;
-  RETURN_IF_FAILED(take(c_objectIds, &objectIds));
-  wanted->parents.AddAll(objectIds);
+  wanted->parents.AddAll(parameters.objectIds);
   // A list of negative ids alone would leave no criterion, and so mean every feature.
-  if (wanted->parents.IsEmpty() != objectIds.empty()) {
-    return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
-  }
+  if (wanted->parents.IsEmpty() != parameters.objectIds.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_objectIds);
   wanted->parentWhere = Trim(parameters.definitionExpression);
   return S_OK;
 }
 
 HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                            const ZRNRestParameters& parameters, AttachmentQuery* wanted) {
+                            const Parameters& parameters, AttachmentQuery* wanted) {
   RETURN_IF_FAILED(ReadParents(reporter, layer, parameters, wanted));
-  if (!ReadSizes(parameters.size, wanted)) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "size");
   if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.empty()) {
     return reporter.RefuseWithStatus(400, "Unable to get feature attachments.");
   }
-  wanted->types = Split(parameters.attachmentTypes, ",");
-  wanted->keywords = Split(parameters.keywords, ",");
+  // Further sizes do not count.
+  const std::vector<int64_t>& sizes = parameters.size;
+  if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; }))
+    return RefuseParameter(E_PARAMETER_VALUE, gSize);
+  if (sizes.size() > 0) wanted->minSize = sizes[0];
+  if (sizes.size() > 1) wanted->maxSize = sizes[1];
+  wanted->types = parameters.attachmentTypes;
+  wanted->keywords = parameters.keywords;
   wanted->where = parameters.attachmentsDefinitionExpression;
   wanted->orderBy = parameters.orderByFields;
-  wanted->offset = parameters.resultOffset;
-  wanted->count = parameters.resultRecordCount > 0 ? parameters.resultRecordCount : -1;
+  wanted->offset = parameters.Offset();
+  wanted->count = parameters.Count() > 0 ? parameters.Count() : -1;
   return S_OK;
 }
 
-HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                        const ZRNRestParameters& parameters, AttachmentQuery wanted, std::vector<Attachment>* infos,
-                        bool* exceeded) {
+HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const Parameters& parameters,
+                        AttachmentQuery wanted, std::vector<Attachment>* infos, bool* exceeded) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
   if (AttachmentsIgnoreMoment(layer, request.historicMoment, kHandler)) request.historicMoment = -1;
   int32_t limit = 0;
@@ -93,12 +102,16 @@ HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer&
 
 }  // namespace
 
+constinit const ParameterTable<AttachmentParameters> kAttachmentParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
   GraphicOrvane& service = call.server;
-  ZRNRestParameters parameters;
+  ComPtr<IJSONObject> input;
+  Parameters parameters;
   GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(ReadQueryParameters(call, reporter, &parameters));
+  RETURN_IF_FAILED(ParseQueryInput(call, reporter, input.Out()));
+  RETURN_IF_FAILED(kAttachmentParameters.Read(input, &parameters));
   RETURN_IF_FAILED(GetDataTable(call, &layer));
   if (!layer->attachments.hasAttachments)
     return reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled");

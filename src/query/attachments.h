@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "json/parameters.h"
 #include "layer/attachment_queries.h"
 #include "service/service_call.h"
 
@@ -11,6 +12,9 @@ namespace orvane {
 class GraphicOrvane;
 
 HRESULT HandleREST_QueryAttachments(ServiceCall& call);
+
+struct AttachmentParameters;
+extern const ParameterTable<AttachmentParameters> kAttachmentParameters;
 
 // True, with a line in the log, when a moment is asked of attachments that have no history.
 bool AttachmentsIgnoreMoment(const GraphicFeatureLayer& layer, Moment asked, std::string_view method);

@@ -9,7 +9,6 @@
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
-#include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
@@ -52,18 +51,15 @@ HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* li
 }
 
 HRESULT ReadWantedIds(ServiceCall& call, std::vector<int32_t>* ids) {
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  LayerIdList list = ReadLayerIds(input).value_or(LayerIdList{.hasUnreadable = IsGiven(input, c_layers)});
-  std::sort(list.ids.begin(), list.ids.end());
-  if (list.hasUnreadable || (!list.ids.empty() && list.ids.front() < 0)) {
-    return AnswerError(call.response, 400, "Failed to parse layerIds parameter.");
-  }
-  if (list.ids.empty()) {
-    LogTrace("GraphicOrvane::HandleREST_GetEstimatesFromService",
-             "No layerId provided. Estimates of all layer ids are returned.");
-  }
-  *ids = list.ids.empty() ? GetDataObjectLayerIds(call.server) : std::move(list.ids);
+  LayersParameters parameters;
+  RETURN_IF_FAILED(kLayersParameters.Read(call.request.input, &parameters));
+  *ids = std::move(parameters.layers).value_or(std::vector<int32_t>());
+  std::ranges::sort(*ids);
+  if (!ids->empty() && ids->front() < 0) return RefuseParameter(E_PARAMETER_VALUE, c_layers);
+  if (!ids->empty()) return S_OK;
+  LogTrace("GraphicOrvane::HandleREST_GetEstimatesFromService",
+           "No layerId provided. Estimates of all layer ids are returned.");
+  *ids = GetDataObjectLayerIds(call.server);
   return S_OK;
 }
 

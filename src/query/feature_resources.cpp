@@ -13,12 +13,31 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/rest_parameters.h"
+#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 
 namespace orvane {
+
+struct FeatureParameters : RequestParameters, StateParameters, ShapeParameters {
+  bool timeReferenceUnknownClient = false, returnMetadata = false;
+  // The width to which a picture is reduced.
+  int32_t w = -1;
+};
+
 namespace {
+
+using Parameters = FeatureParameters;
+
+constexpr ParameterKey<Parameters> kOwnFeatureKeys[] = {
+    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
+};
+constexpr auto kFeatureKeys = Joined(kStateKeys<Parameters>, kShapeKeys<Parameters>, kOwnFeatureKeys);
+constexpr ParameterKey<Parameters> kMetadataKey[] = {{"returnMetadata", Plain<&Parameters::returnMetadata>}};
+constexpr auto kListKeys = Joined(kStateKeys<Parameters>, kMetadataKey);
+constexpr ParameterKey<Parameters> kWidthKey[] = {{"w", Plain<&Parameters::w>}};
+constexpr auto kItemKeys = Joined(kStateKeys<Parameters>, kWidthKey);
+constexpr ParameterKey<Parameters> kPopupKeys[] = {{c_gdbVersion, Plain<&Parameters::gdbVersion>}};
 
 // A larger attachment goes to the host as a file.
 constexpr size_t kLargestInlineAttachment = 5'000'000;
@@ -27,15 +46,17 @@ constexpr char kWrongFeatureId[] = "Wrong feature id.";
 struct ResourceFacts {
   const char* method;
   const char* costKey;
+  const ParameterTable<FeatureParameters>& parameters;
 };
 
-constexpr ResourceFacts kFeature = {"GraphicOrvane::HandleREST_FeatureResource", "costUnitsPerRequestUnit_feature"};
+constexpr ResourceFacts kFeature = {"GraphicOrvane::HandleREST_FeatureResource", "costUnitsPerRequestUnit_feature",
+                                    kFeatureParameters};
 constexpr ResourceFacts kAttachments = {"GraphicOrvane::HandleREST_AttachmentsResource",
-                                        "costUnitsPerRequestUnit_Attachment"};
+                                        "costUnitsPerRequestUnit_Attachment", kAttachmentListParameters};
 constexpr ResourceFacts kAttachment = {"GraphicOrvane::HandleREST_AttachmentResource",
-                                       "costUnitsPerRequestUnit_Attachment"};
+                                       "costUnitsPerRequestUnit_Attachment", kAttachmentItemParameters};
 constexpr ResourceFacts kHtmlPopup = {"GraphicOrvane::HandleREST_HtmlPopupResource",
-                                      "costUnitsPerRequestUnit_htmlPopup"};
+                                      "costUnitsPerRequestUnit_htmlPopup", kPopupParameters};
 
 // One read of the feature of the address.
 class FeatureResource {
@@ -70,12 +91,12 @@ class FeatureResource {
   GraphicOrvane& m_service;
   const ResourceFacts& m_facts;
   const ServerAndRestLogReporter m_reporter;
-  ZRNRestParameters m_parameters;
+  Parameters m_parameters;
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
 HRESULT FeatureResource::Begin() {
-  if (!m_call.request.input.empty()) RETURN_IF_FAILED(m_parameters.ReadParameters(m_call.request.input));
+  RETURN_IF_FAILED(m_facts.parameters.Read(m_call.request.input, &m_parameters));
   return GetDataTable(m_call, &m_layer);
 }
 
@@ -118,7 +139,7 @@ HRESULT FeatureResource::QueryFeature(int64_t id, DataObjects* found) const {
   if (id < 0) return S_OK;
   LayerQuery query{Request()};
   query.filter.ids.emplace().Add(id);
-  query.filter.timeReference = m_parameters.timeReference;
+  query.filter.timeReference = ClientTimeReference();
   bool exceeded = false;
   return Query(*m_layer, std::move(query), DataObjectOptionsOf(m_parameters, 1), found, &exceeded);
 }
@@ -253,6 +274,11 @@ HRESULT FeatureResource::AnswerHtmlPopup() {
 }
 
 }  // namespace
+
+constinit const ParameterTable<FeatureParameters> kFeatureParameters = TableOf<kFeatureKeys>,
+                                                  kAttachmentListParameters = TableOf<kListKeys>,
+                                                  kAttachmentItemParameters = TableOf<kItemKeys>,
+                                                  kPopupParameters = TableOf<kPopupKeys>;
 
 HRESULT HandleREST_FeatureResource(ServiceCall& call) { return FeatureResource(call, kFeature).AnswerFeature(); }
 

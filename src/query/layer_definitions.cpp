@@ -1,78 +1,75 @@
 #include "query/layer_definitions.h"
 
-#include <utility>
-
-#include "base/text.h"
-#include "json/document.h"
 #include "json/vocabulary.h"
 #include "request/parameters.h"
 
 namespace orvane {
 namespace {
 
-void Define(int64_t layerId, LayerDefinition definition, LayerDefinitions* definitions) {
-  ++definitions->count;
-  // Cut down to 32 bits, a huge id would name another layer.
-  definitions->byLayer.emplace(std::in_range<int32_t>(layerId) ? layerId : -1, std::move(definition));
+// Taken for 0, a name would give another layer's rows.
+bool Define(std::string_view layerId, String where, LayerDefinitions* definitions) {
+  const std::optional<int64_t> id = ParseInteger(layerId);
+  if (!id || !std::in_range<int32_t>(*id)) return false;
+  definitions->emplace(static_cast<int32_t>(*id), LayerDefinition{std::move(where)});
+  return true;
 }
 
-HRESULT ReadObjectForm(IJSONObject* object, std::string_view key, LayerDefinitions* definitions) {
+bool ReadObjectForm(IJSONObject* object, LayerDefinitions* definitions) {
   String layerId;
   Variant where;
-  for (int32_t index = 0; index < object->Count(); ++index) {
-    RETURN_IF_FAILED(object->GetAt(index, &layerId, &where));
-    if (!where.IsText()) return RefuseParameter(E_INVALIDARG, key);
-    Define(LeadingInteger(layerId), {String(where.Text())}, definitions);
+  for (int32_t index = 0; object->GetAt(index, &layerId, &where) == S_OK; ++index) {
+    if (!where.IsText() || !Define(layerId, String(where.Text()), definitions)) return false;
   }
-  return S_OK;
+  return true;
 }
 
 // Passed over, a condition would give all rows, and a list of fields all of them.
-HRESULT ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
-  const std::optional<String> where = Member<String>(element, "where");
-  if (!where && IsGiven(element, "where")) return RefuseParameter(E_INVALIDARG, "where");
-  definition->where = where.value_or("");
+bool ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
   std::vector<String> names;
-  if (Take(element, "outFields", &names) != S_OK && IsGiven(element, "outFields")) {
-    return RefuseParameter(E_INVALIDARG, "outFields");
-  }
+  definition->where = Member<String>(element, "where").value_or("");
+  if (definition->where.empty() && IsGiven(element, "where")) return false;
+  if (Take(element, "outFields", &names) != S_OK && IsGiven(element, "outFields")) return false;
   if (!names.empty()) definition->outFields = Join(names, ",");
-  return S_OK;
+  return true;
 }
 
-HRESULT ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
+// Elements that name no layer do not count.
+bool ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
   for (int32_t index = 0; index < array->Count(); ++index) {
     ComPtr<IJSONObject> element;
     Ignore(array->Get(index, element.Out()));
-    const auto layerId = Member<int32_t>(element, c_layerId);
-    if (!layerId) continue;
+    if (!element || !IsGiven(element, c_layerId)) continue;
+    int32_t layerId = 0;
     LayerDefinition definition;
-    RETURN_IF_FAILED(ReadDefinition(element, &definition));
-    Define(*layerId, std::move(definition), definitions);
+    if (Take(element, c_layerId, &layerId) != S_OK || !ReadDefinition(element, &definition)) return false;
+    definitions->emplace(layerId, std::move(definition));
   }
-  return S_OK;
+  return true;
 }
 
-void ReadTextForm(std::string_view text, LayerDefinitions* definitions) {
+bool ReadTextForm(std::string_view text, LayerDefinitions* definitions) {
   for (const String& item : Split(text, ";")) {
     const auto [layerId, where] = SplitOnce(item, ':');
-    if (!layerId.empty() && where.data()) Define(LeadingInteger(layerId), {String(Trim(where))}, definitions);
+    if (!where.data() || !Define(layerId, String(Trim(where)), definitions)) return false;
   }
+  return true;
 }
 
 }  // namespace
 
-HRESULT ParseLayerDefs(IJSONObject* input, LayerDefinitions* definitions) {
-  for (const std::string_view key : {"layerDefs", "layerDefinitions"}) {
-    if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) return ReadObjectForm(*object, key, definitions);
-    if (const auto array = Member<ComPtr<IJSONArray>>(input, key)) return ReadArrayForm(*array, definitions);
-    if (const String text = Member<String>(input, key).value_or(""); !text.empty()) {
-      ReadTextForm(text, definitions);
-      if (definitions->count == 0) return RefuseParameter(E_INVALIDARG, key);
-      break;
-    }
+HRESULT Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions) {
+  if (!IsGiven(input, key)) return S_FALSE;
+  LayerDefinitions read;
+  bool isReadable = false;
+  if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) {
+    isReadable = ReadObjectForm(*object, &read);
+  } else if (const auto array = Member<ComPtr<IJSONArray>>(input, key)) {
+    isReadable = ReadArrayForm(*array, &read);
+  } else {
+    isReadable = ReadTextForm(Member<String>(input, key).value_or(""), &read);
   }
-  return S_OK;
+  if (isReadable) *definitions = std::move(read);
+  return isReadable ? S_OK : S_FALSE;
 }
 
 }  // namespace orvane

@@ -13,14 +13,10 @@ struct LayerDefinition {
   String where;
   String outFields = "*";
 };
-struct LayerDefinitions {
-  // The first definition of a layer counts.
-  std::map<int32_t, LayerDefinition> byLayer;
-  // Of all that were met.
-  int32_t count = 0;
-};
-// "layerDefs", else "layerDefinitions": {"0": "a=1"}, [{"layerId", "where", "outFields"}] or "0:a=1;2:b=2". Absent is
-// S_OK; a condition that is no text E_INVALIDARG.
-HRESULT ParseLayerDefs(IJSONObject* input, LayerDefinitions* definitions);
+// The first definition of a layer counts.
+using LayerDefinitions = std::map<int32_t, LayerDefinition>;
+
+// {"0": "a=1"}, [{"layerId", "where", "outFields"}] or "0:a=1;2:b=2". S_FALSE for anything else, and when absent.
+HRESULT Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions);
 
 }  // namespace orvane

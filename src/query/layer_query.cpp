@@ -20,7 +20,6 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -34,15 +33,23 @@ struct QueryRequest {
   const ServerAndRestLogReporter& reporter;
   std::string_view method;
   const GraphicFeatureLayer& layer;
-  const ZRNRestParameters& parameters;
+  const QueryParameters& parameters;
   QueryResultFormat format;
 };
+
+// A condition on groups that are not asked for must not pass for one on the rows.
+HRESULT RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
+  if (!parameters.groupByFieldsForStatistics.empty())
+    return RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics");
+  return parameters.having.empty() ? S_OK : RefuseParameter(E_PARAMETER_VALUE, "having");
+}
 
 HRESULT CheckCombinations(const QueryRequest& request) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   RETURN_IF_FAILED(RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient));
   if (!parameters.returnGeometry) return S_OK;
-  if (parameters.returnTrueCurves && EqualNoCase(parameters.GetQuantizationMode(), "edit")) {
+  if (parameters.returnTrueCurves &&
+      EqualNoCase(Member<String>(parameters.quantizationParameters, "mode").value_or(""), "edit")) {
     return reporter.RefuseWithStatus(400, Msg::QueryCombinationNotSupported,
                                      "returnTrueCurves, quantization{ mode: edit }");
   }
@@ -57,7 +64,7 @@ HRESULT CheckCombinations(const QueryRequest& request) {
 
 // A client may have a multiple of the limit, as far as the map's own factor allows.
 HRESULT GetLimit(const QueryRequest& request, const QueryFilter& filter, bool returnGeometry, int32_t* limit) {
-  const ZRNRestParameters& parameters = request.parameters;
+  const QueryParameters& parameters = request.parameters;
   RETURN_IF_FAILED(GetRecordLimit(request.layer, filter, limit, parameters.resultType, returnGeometry));
   const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info->maxRecordCountFactor);
   if (filter.count <= 0 && factor > 1) *limit = static_cast<int32_t>(std::min<double>(*limit * factor, INT32_MAX));
@@ -70,14 +77,13 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   RETURN_IF_FAILED(GetLimit(request, {}, true, &largestPage));
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
   ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info->spatialReference : own;
-  ComPtr<IQueryFilter> made;
-  const HRESULT read = SetupQueryFilter(parameters, layer, fallback, largestPage, made.Out());
+  const HRESULT read =
+      SetupQueryFilter(parameters, format == QueryResultFormat::GeoJson, layer, fallback, largestPage, filter);
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     return reporter.RefuseWithCause("Invalid query");
   }
   // An unknown field comes as E_FAIL, which the host would take for a fault of the service.
   RETURN_IF_FAILED(read == E_FAIL ? E_INVALIDARG : read);
-  *filter = std::move(made->Value());
   // The writers and the grid must know the reference in which the rows come.
   if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != QueryResultFormat::GeoJson) {
     filter->outputReference = MapReferenceOf(layer);
@@ -152,7 +158,7 @@ HRESULT AnswerIds(const QueryRequest& request, const LayerQuery& query, QueryAns
   return CreateIdsResponse(request.service, request.format, request.layer, ids, exceeded, answer);
 }
 
-FeatureOptions OptionsOf(const ZRNRestParameters& parameters) {
+FeatureOptions OptionsOf(const QueryParameters& parameters) {
   FeatureOptions options = FeatureOptionsOf(parameters);
   options.returnGeometry = parameters.returnGeometry;
   if (!parameters.returnGeometry) options.multipatchOption = static_cast<int32_t>(MultipatchOption::XyFootprint);
@@ -225,7 +231,7 @@ HRESULT AnswerFeatures(const QueryRequest& request, const LayerQuery& query, Que
 
 // A count beats ids, ids beat the extent, and the extent takes the count along.
 HRESULT RunQuery(const QueryRequest& request, QueryAnswer* answer) {
-  const ZRNRestParameters& parameters = request.parameters;
+  const QueryParameters& parameters = request.parameters;
   LayerQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
   RETURN_IF_FAILED(BuildQuery(request, &query));
   if (parameters.returnIdsOnly && !parameters.returnCountOnly) return AnswerIds(request, query, answer);
@@ -240,14 +246,19 @@ HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   RETURN_IF_FAILED(RequireFormat(call, {"json", "geojson", "pbf"}));
 
   const QueryResultFormat format = ResultFormatOf(call.request.format);
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(ReadQueryParameters(call, reporter, &parameters));
-  RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
-  parameters.geoJsonOutput = format == QueryResultFormat::GeoJson;
+  ComPtr<IJSONObject> input;
+  QueryParameters parameters;
+  RETURN_IF_FAILED(ParseQueryInput(call, reporter, input.Out()));
+  RETURN_IF_FAILED(kQueryParameters.Read(input, &parameters));
+  RETURN_IF_FAILED(RefuseNativeSql(parameters.sqlFormat, reporter));
+  RETURN_IF_FAILED(RefuseGroupsWithoutStatistics(parameters));
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
 
-  if (layer->geometry.hasZ && !parameters.applyVCSProjection) {
+  if (parameters.applyVCSProjection) {
+    LogTrace("ZRNRestParameters::ReadParameters",
+             "VCSProjecction will be applied, as the parameter applyVCSProjection is true.");
+  } else if (layer->geometry.hasZ) {
     LogTrace(method, "VCSProjecction will not be applied, as the parameter applyVCSProjection is missing or false.");
   }
 

@@ -7,7 +7,6 @@
 #include "layer/versioning.h"
 #include "module/log.h"
 #include "request/answers.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "service/response_caching.h"
 

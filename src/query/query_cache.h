@@ -3,12 +3,11 @@
 #include <optional>
 
 #include "host/stores.h"
+#include "map/query_parameters.h"
 #include "query/query_answers.h"
 #include "service/service_call.h"
 
 namespace orvane {
-
-struct ZRNRestParameters;
 
 // What spares a layer's query its work: the client's own copy, and the host's cache of answers. Both hang on the
 // layer's last edit. A cache that fails never fails the request. One object serves one request.
@@ -16,7 +15,7 @@ class QueryCache {
  public:
   // `method` names the handler in the log.
   QueryCache(ServiceCall& call, std::string_view method, const GraphicFeatureLayer& layer,
-             const ZRNRestParameters& parameters)
+             const QueryParameters& parameters)
       : m_call(call), m_method(method), m_layer(layer), m_parameters(parameters) {}
 
   // Before the query, which may change the parameters. S_OK: the request is answered; S_FALSE: the query must run.
@@ -36,7 +35,7 @@ class QueryCache {
   ServiceCall& m_call;
   const std::string_view m_method;
   const GraphicFeatureLayer& m_layer;
-  const ZRNRestParameters& m_parameters;
+  const QueryParameters& m_parameters;
   // 0 where nothing is known of edits, or the settings want no use made of it.
   Moment m_edited = 0;
   // What the answer tells of its age, as it was before the rows were read.

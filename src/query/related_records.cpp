@@ -10,11 +10,37 @@
 #include "request/request_values.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
-#include "rest/rest_parameters.h"
+#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
+
+struct RelatedRecordsParameters : RequestParameters, StateParameters, PageParameters, ShapeParameters {
+  // Of the source layer.
+  IdSet objectIds;
+  int32_t relationshipId = -1;
+  String definitionExpression, outFields;
+  bool returnGeometry = true, returnCountOnly = false, groupBySourceOIDs = true, timeReferenceUnknownClient = false;
+  // Not from the request.
+  ComPtr<ITimeReference> timeReference = ClientTimeReference();
+};
+
 namespace {
+
+using Parameters = RelatedRecordsParameters;
+
+constexpr ParameterKey<Parameters> kOwnKeys[] = {
+    {c_objectIds, Plain<&Parameters::objectIds>},
+    {"relationshipId", Plain<&Parameters::relationshipId>},
+    {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
+    {"outFields", Listed<&Parameters::outFields>},
+    {"returnGeometry", Plain<&Parameters::returnGeometry>},
+    {"returnCountOnly", Plain<&Parameters::returnCountOnly>},
+    {"groupBySourceOIDs", Plain<&Parameters::groupBySourceOIDs>},
+    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
+};
+constexpr auto kKeys = Joined(kOwnKeys, kStateKeys<Parameters>, kPageKeys<Parameters>, kProjectionKeys<Parameters>,
+                              kShapeKeys<Parameters>);
 
 constexpr ReadMethod kQueryRelatedObjects{"GraphicOrvane::QueryRelatedObjects_Internal", "QueryRelatedObjects",
                                           LogCode::QueryRelatedObjectsBegin, LogCode::QueryRelatedObjectsEnd, kLogStep};
@@ -36,7 +62,7 @@ HRESULT ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry,
 }
 
 HRESULT CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter,
-                          const GraphicFeatureLayer& source, const ZRNRestParameters& parameters) {
+                          const GraphicFeatureLayer& source, const Parameters& parameters) {
   const int32_t id = parameters.relationshipId;
   if (id < 0) return reporter.RefuseWithStatus(E_FAIL, Msg::InvalidRelationshipId);
   const RelateInfo* relation = FindRelateInfo(source, id);
@@ -46,22 +72,25 @@ HRESULT CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& rep
   return RequireKnownTimeReference(reporter, *related, parameters.timeReferenceUnknownClient);
 }
 
-RelatedQuery RelatedQueryOf(const ZRNRestParameters& parameters) {
+RelatedQuery RelatedQueryOf(const Parameters& parameters) {
   RelatedQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
+  query.objectIds = parameters.objectIds;
   query.definitionExpression = parameters.definitionExpression;
   query.outFields = parameters.outFields;
   query.orderByFields = parameters.orderByFields;
   query.outputReference = parameters.outSR;
   query.datumTransformation = parameters.datumTransformation;
   query.returnCountOnly = parameters.returnCountOnly;
-  query.resultOffset = parameters.resultOffset;
-  query.resultRecordCount = parameters.resultRecordCount;
+  if (parameters.Offset() > 0) query.resultOffset = parameters.Offset();
+  if (parameters.Count() > 0) query.resultRecordCount = parameters.Count();
   query.options = DataObjectOptionsOf(parameters);
   query.options.timeReference = parameters.timeReference;
   return query;
 }
 
 }  // namespace
+
+constinit const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters = TableOf<kKeys>;
 
 HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request, ResultForm form,
                                      ServiceData* result) {
@@ -86,18 +115,14 @@ HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call));
-  ZRNRestParameters parameters;
+  Parameters parameters;
   GraphicFeatureLayer* source = nullptr;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(kRelatedRecordsParameters.Read(call.request.input, &parameters));
   RETURN_IF_FAILED(GetDataTable(call, &source));
   RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
-  const ObjectIdList ids = ParseObjectIdList(
-      Member<ComPtr<IJSONArray>>(parameters.input, c_objectIds).value_or(nullptr), parameters.objectIds);
-  if (!ids.rejected.empty()) return reporter.RefuseWithStatus(400, Msg::InvalidValue, "objectIds");
 
   RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),
                                 parameters.returnGeometry};
-  request.query.objectIds.AddAll(ids.ids);
   ServiceDataOptions options;
   options.format = "json";
   ResultForm form{options, FeatureOptionsOf(parameters)};

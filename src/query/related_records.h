@@ -1,5 +1,6 @@
 #pragma once
 
+#include "json/parameters.h"
 #include "layer/related_objects.h"
 #include "query/result_data.h"
 #include "service/service_call.h"
@@ -8,6 +9,9 @@
 namespace orvane {
 
 HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call);
+
+struct RelatedRecordsParameters;
+extern const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters;
 
 struct RelatedRecordsRequest {
   int32_t sourceLayerId = -1, relationshipId = -1;

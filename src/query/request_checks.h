@@ -1,5 +1,6 @@
 #pragma once
 
+#include "map/query_parameters.h"
 #include "module/platform.h"
 #include "service/service_call.h"
 
@@ -7,12 +8,11 @@
 namespace orvane {
 
 class ServerAndRestLogReporter;
-struct ZRNRestParameters;
 
-HRESULT ReadQueryParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
-                            ZRNRestParameters* parameters);
+// With words of its own for what is no JSON.
+HRESULT ParseQueryInput(const ServiceCall& call, const ServerAndRestLogReporter& reporter, IJSONObject** input);
 HRESULT RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter);
 // The store is never handed a client's text, so there is no SQL but the standard one.
-HRESULT RefuseNativeSql(const ZRNRestParameters& parameters, const ServerAndRestLogReporter& reporter);
+HRESULT RefuseNativeSql(SqlFormat format, const ServerAndRestLogReporter& reporter);
 
 }  // namespace orvane

@@ -1,25 +1,23 @@
 #include "query/request_options.h"
 
-#include "rest/rest_parameters.h"
-
 namespace orvane {
 
-FeatureOptions FeatureOptionsOf(const ZRNRestParameters& parameters) {
+FeatureOptions FeatureOptionsOf(const ShapeParameters& parameters) {
   FeatureOptions options;
   options.returnZ = parameters.returnZ;
   options.returnM = parameters.returnM;
   options.returnTrueCurves = parameters.returnTrueCurves;
-  options.geometryPrecision = parameters.geometryPrecision;
-  options.multipatchOption = static_cast<int32_t>(parameters.multipatchOption);
+  options.geometryPrecision = parameters.Decimals();
+  options.multipatchOption = static_cast<int32_t>(parameters.Multipatch());
   return options;
 }
 
-DataObjectOptions DataObjectOptionsOf(const ZRNRestParameters& parameters, int32_t maxRecordCount) {
+DataObjectOptions DataObjectOptionsOf(const ShapeParameters& parameters, int32_t maxRecordCount) {
   DataObjectOptions options;
   options.maxRecordCount = maxRecordCount;
   options.densifyTrueCurves = !parameters.returnTrueCurves;
   options.maxAllowableOffset = parameters.maxAllowableOffset;
-  options.multipatchOption = parameters.multipatchOption;
+  options.multipatchOption = parameters.Multipatch();
   options.formatOf3DObjects = parameters.formatOf3DObjects;
   return options;
 }

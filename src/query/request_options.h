@@ -6,11 +6,9 @@
 // What every REST read takes from its parameters about the form of shapes. Each adds what only its operation defines.
 namespace orvane {
 
-struct ZRNRestParameters;
-
 // Z, M, curves, precision and the multipatch option.
-FeatureOptions FeatureOptionsOf(const ZRNRestParameters& parameters);
+FeatureOptions FeatureOptionsOf(const ShapeParameters& parameters);
 // Curves, the allowable offset and the multipatch option.
-DataObjectOptions DataObjectOptionsOf(const ZRNRestParameters& parameters, int32_t maxRecordCount = 0);
+DataObjectOptions DataObjectOptionsOf(const ShapeParameters& parameters, int32_t maxRecordCount = 0);
 
 }  // namespace orvane

@@ -6,7 +6,6 @@
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
-#include "request/request_values.h"
 #include "rest/errors.h"
 #include "service/graphic_orvane.h"
 #include "writers/domains.h"
@@ -16,13 +15,11 @@ namespace {
 
 using Layers = std::vector<const GraphicFeatureLayer*>;
 
-// Items that are no ids are passed over.
 HRESULT FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& reporter, Layers* layers) {
   const GraphicOrvane& service = call.server;
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  const std::optional<LayerIdList> list = ReadLayerIds(input);
-  for (const int32_t id : list ? list->ids : GetDataObjectLayerIds(service)) {
+  LayersParameters parameters;
+  RETURN_IF_FAILED(kLayersParameters.Read(call.request.input, &parameters));
+  for (const int32_t id : parameters.layers ? *parameters.layers : GetDataObjectLayerIds(service)) {
     if (service.layers.GetControllerLayer(id)) {
       LogTrace(reporter.Method(), "Skipping controller layerId = %ld .", id);
       continue;
@@ -106,19 +103,15 @@ HRESULT HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
 
 HRESULT HandleREST_QueryDataElements(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDataElements");
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  const std::optional<LayerIdList> list = ReadLayerIds(input);
-  if (list && list->hasUnreadable && input->Kind(c_layers) != JSONKind::array) {
-    return RefuseParameter(E_INVALIDARG, "layers");
-  }
+  LayersParameters parameters;
+  RETURN_IF_FAILED(kLayersParameters.Read(call.request.input, &parameters));
 
   const GraphicOrvane& service = call.server;
   DescribeOptions options = NamesOfService(service);
   const auto document = MakeJSONObject();
   ComPtr<IJSONArray> elements;
   RETURN_IF_FAILED(document->AddArray("layerDataElements", elements.Out()));
-  for (const int32_t id : list ? list->ids : GetAllLayerIds(service)) {
+  for (const int32_t id : parameters.layers ? *parameters.layers : GetAllLayerIds(service)) {
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
       RETURN_IF_FAILED(AddDataElement(id, controller->dataset, {}, options, elements));
       continue;

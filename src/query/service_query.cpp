@@ -16,30 +16,63 @@
 #include "rest/lookup.h"
 #include "rest/metering.h"
 #include "rest/request_filter.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 
 namespace orvane {
+
+struct ServiceQueryParameters : RequestParameters, PlaceCriteria, StateParameters, ShapeParameters {
+  LayerDefinitions definitions;
+  ComPtr<ITimeValue> time;
+  int64_t resultOffset = 0, resultRecordCount = 0;
+  bool returnGeometry = true, returnIdsOnly = false, returnCountOnly = false, returnExtentOnly = false;
+  bool returnDistinctValues = false, timeReferenceUnknownClient = false;
+  SqlFormat sqlFormat = SqlFormat::None;
+};
+
 namespace {
+
+using Parameters = ServiceQueryParameters;
 
 constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
+// Where a request has both keys, the first counts.
+HRESULT ReadOtherDefinitions(Parameters& parameters, std::string_view key) {
+  return parameters.definitions.empty() ? Plain<&Parameters::definitions>(parameters, key) : S_OK;
+}
+
+constexpr ParameterKey<Parameters> kOwnKeys[] = {
+    {"layerDefs", Plain<&Parameters::definitions>},
+    {"layerDefinitions", ReadOtherDefinitions},
+    {"time", Plain<&Parameters::time>},
+    {"resultOffset", Plain<&Parameters::resultOffset>},
+    {"resultRecordCount", Plain<&Parameters::resultRecordCount>},
+    {"returnGeometry", Plain<&Parameters::returnGeometry>},
+    {"returnIdsOnly", Plain<&Parameters::returnIdsOnly>},
+    {"returnCountOnly", Plain<&Parameters::returnCountOnly>},
+    {"returnExtentOnly", Plain<&Parameters::returnExtentOnly>},
+    {"returnDistinctValues", Plain<&Parameters::returnDistinctValues>},
+    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
+    {"sqlFormat", Code<&Parameters::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
+};
+constexpr auto kKeys = Joined(kOwnKeys, kPlaceKeys<Parameters>, kStateKeys<Parameters>, kProjectionKeys<Parameters>,
+                              kShapeKeys<Parameters>);
+
 HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& definition,
-                          const GraphicFeatureLayer& layer, const ZRNRestParameters& parameters, QueryFilter* filter) {
+                          const GraphicFeatureLayer& layer, const Parameters& parameters, QueryFilter* filter) {
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter->where = definition.where;
   filter->distinct = parameters.returnDistinctValues;
-  filter->timeReference = parameters.timeReference;
+  filter->timeReference = ClientTimeReference();
   if (layer.time.supportsTime && parameters.time) {
     filter->time = parameters.time;
-    RETURN_IF_FAILED(filter->time->PutTimeReference(parameters.timeReference));
+    RETURN_IF_FAILED(filter->time->PutTimeReference(filter->timeReference));
   }
   if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry && IsGiven(parameters.input, c_outSR)) {
     filter->outputReference = ChooseOutputReference(service, parameters.outSR, kMethod);
   }
   if (parameters.resultRecordCount > 0) {
-    filter->offset = std::max(parameters.resultOffset, 0);
+    filter->offset = std::max<int64_t>(parameters.resultOffset, 0);
     filter->count = parameters.resultRecordCount;
     // Pages need an order, or rows would come twice or never.
     if (!filter->distinct && !layer.fields.oidPropName.empty()) filter->orderBy = QuoteName(layer.fields.oidPropName);
@@ -51,18 +84,19 @@ HRESULT CreateQueryFilter(const GraphicOrvane& service, const LayerDefinition& d
 // The answer, layer by layer.
 class ServiceQuery {
  public:
-  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ZRNRestParameters& parameters,
+  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const Parameters& parameters,
                const QueryFilter& place)
       : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters), m_place(place) {}
 
-  HRESULT Answer(const LayerDefinitions& definitions) {
+  HRESULT Answer() {
     RETURN_IF_FAILED(RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment));
     RETURN_IF_FAILED(GetMaxRecordCount(m_service, &m_budget));
-    if (m_parameters.resultRecordCount != -1) m_budget = m_parameters.resultRecordCount;
+    if (m_parameters.resultRecordCount > 0)
+      m_budget = static_cast<int32_t>(std::min<int64_t>(m_parameters.resultRecordCount, INT32_MAX));
 
     m_writer.StartObject();
     m_writer.StartArray(c_layers);
-    for (const auto& [id, definition] : definitions.byLayer) {
+    for (const auto& [id, definition] : m_parameters.definitions) {
       RETURN_IF_FAILED(WriteLayer(id, definition));
       if (m_exceeded) break;
     }
@@ -81,6 +115,7 @@ class ServiceQuery {
     GraphicFeatureLayer* layer = nullptr;
     RETURN_IF_FAILED(GetDataTable(m_service, id, kMethod, &layer));
     LayerQuery query{RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment)};
+    query.datumTransformation = m_parameters.datumTransformation;
     if (!layer->IsTable()) query.filter = m_place;
     RETURN_IF_FAILED(CreateQueryFilter(m_service, definition, *layer, m_parameters, &query.filter));
     if (m_parameters.returnCountOnly) return WriteCount(*layer, query);
@@ -142,7 +177,7 @@ class ServiceQuery {
   ServiceCall& m_call;
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter& m_reporter;
-  const ZRNRestParameters& m_parameters;
+  const Parameters& m_parameters;
   const QueryFilter& m_place;
   JSONWriter m_writer;
   // The features that the remaining layers may still give.
@@ -154,21 +189,19 @@ class ServiceQuery {
 
 }  // namespace
 
+constinit const ParameterTable<ServiceQueryParameters> kServiceQueryParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call));
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
-  RETURN_IF_FAILED(RefuseNativeSql(parameters, reporter));
-  LayerDefinitions definitions;
-  if (Failed(ParseLayerDefs(parameters.input, &definitions))) {
-    return reporter.RefuseWithStatus(500, "Failed in parsing layerDefs from input JSON");
-  }
+  Parameters parameters;
+  RETURN_IF_FAILED(kServiceQueryParameters.Read(call.request.input, &parameters));
+  RETURN_IF_FAILED(RefuseNativeSql(parameters.sqlFormat, reporter));
   QueryFilter place;
   RETURN_IF_FAILED(SetupPlaceFilter(parameters, call.server.info->spatialReference, &place));
 
-  const HRESULT answered = ServiceQuery(call, reporter, parameters, place).Answer(definitions);
+  const HRESULT answered = ServiceQuery(call, reporter, parameters, place).Answer();
   return Failed(answered) ? RefuseFailedRead(reporter, answered, "Query request failed.") : S_OK;
 }
 

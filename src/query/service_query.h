@@ -1,5 +1,6 @@
 #pragma once
 
+#include "json/parameters.h"
 #include "module/platform.h"
 #include "service/service_call.h"
 
@@ -7,5 +8,8 @@ namespace orvane {
 
 // Counts, ids or features of the layers that "layerDefs" names. The features of all share one limit.
 HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call);
+
+struct ServiceQueryParameters;
+extern const ParameterTable<ServiceQueryParameters> kServiceQueryParameters;
 
 }  // namespace orvane

@@ -6,10 +6,21 @@
 #include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
-#include "rest/rest_parameters.h"
 
 namespace orvane {
+
+struct SqlParameters : RequestParameters {
+  String sql;
+  SqlKind sqlType = SqlKind::Where;
+};
+
 namespace {
+
+constexpr ParameterKey<SqlParameters> kKeys[] = {
+    {"sql", Unchecked<&SqlParameters::sql>},
+    // Any other word means a condition.
+    {"sqlType", Code<&SqlParameters::sqlType, sqlTypes, Case::Exact>, Need::Lenient},
+};
 
 HRESULT AddValidationError(const SqlError& error, IJSONObject* document) {
   ComPtr<IJSONArray> errors;
@@ -22,11 +33,13 @@ HRESULT AddValidationError(const SqlError& error, IJSONObject* document) {
 
 }  // namespace
 
+constinit const ParameterTable<SqlParameters> kSqlParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_ValidateSQLOperation");
   RETURN_IF_FAILED(RequireFormat(call));
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  SqlParameters parameters;
+  RETURN_IF_FAILED(kSqlParameters.Read(call.request.input, &parameters));
   GraphicFeatureLayer* layer = nullptr;
   RETURN_IF_FAILED(GetDataTable(call, &layer));
 

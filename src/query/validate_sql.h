@@ -1,5 +1,6 @@
 #pragma once
 
+#include "json/parameters.h"
 #include "module/platform.h"
 #include "service/service_call.h"
 
@@ -7,5 +8,8 @@ namespace orvane {
 
 // Tells whether a text is valid SQL over the published fields. Nothing is run.
 HRESULT HandleREST_ValidateSQLOperation(ServiceCall& call);
+
+struct SqlParameters;
+extern const ParameterTable<SqlParameters> kSqlParameters;
 
 }  // namespace orvane

@@ -7,33 +7,44 @@
 #include "rest/lookup.h"
 #include "rest/metering.h"
 #include "rest/resource_capabilities.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/layer_lists.h"
 
 // "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
 namespace orvane {
+
+struct DescriptionParameters : RequestParameters {
+  bool returnDomainNames = false, layersAndTablesSeparately = false;
+};
+
 namespace {
+
+using Parameters = DescriptionParameters;
+
+constexpr ParameterKey<Parameters> kLayerKeys[] = {{"returnDomainNames", Plain<&Parameters::returnDomainNames>}};
+constexpr ParameterKey<Parameters> kListKeys[] = {
+    {"layersAndTablesSeparately", Plain<&Parameters::layersAndTablesSeparately>}};
+constexpr auto kLayersKeys = Joined(kLayerKeys, kListKeys);
 
 constexpr char kRelationships[] = "relationships";
 
-DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capabilities, IJSONObject* input) {
-  return {capabilities, service.info->maxRecordCount, Member<bool>(input, "returnDomainNames") == true};
+DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capabilities,
+                             const Parameters& parameters) {
+  return {capabilities, service.info->maxRecordCount, parameters.returnDomainNames};
 }
 
-// `input` may be null.
-HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostCapabilities, IJSONObject* input,
-                            IJSONObject* document) {
+HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostCapabilities,
+                            const Parameters& parameters, IJSONObject* document) {
   ComPtr<IJSONArray> layers, tables;
   RETURN_IF_FAILED(service.map.server->DescribeLayers(layers.Out(), tables.Out()));
   const String capabilities = ResourceCapabilities(service, hostCapabilities);
   const auto addList = [&](std::string_view key, IJSONArray* ofLayers, IJSONArray* ofTables) {
     ComPtr<IJSONArray> list;
     RETURN_IF_FAILED(
-        WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, input), list.Out()));
+        WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, parameters), list.Out()));
     return document->Add(key, list);
   };
-  if (Member<bool>(input, "layersAndTablesSeparately") != true) return addList(c_layers, layers, tables);
+  if (!parameters.layersAndTablesSeparately) return addList(c_layers, layers, tables);
   RETURN_IF_FAILED(addList(c_layers, layers, nullptr));
   return addList("tables", nullptr, tables);
 }
@@ -53,7 +64,6 @@ HRESULT AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) 
 
 HRESULT AnswerRelationships(ServiceCall& call, std::string_view method, bool includeAll) {
   const ServerAndRestLogReporter reporter(call, method);
-  RETURN_IF_FAILED(ZRNRestParameters().ReadParameters(call.request.input));
   const auto document = MakeJSONObject();
   RETURN_IF_FAILED(WriteServiceRelationships(call.server, document, includeAll));
   return AnswerTagged(call.response, document);
@@ -74,13 +84,16 @@ void KeepIdsAndNames(IJSONObject* document) {
 
 }  // namespace
 
+constinit const ParameterTable<DescriptionParameters> kLayersResourceParameters = TableOf<kLayersKeys>,
+                                                      kLayerResourceParameters = TableOf<kLayerKeys>;
+
 HRESULT HandleREST_LayersResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
   SetOperationCategory(call, c_layers);
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  Parameters parameters;
+  RETURN_IF_FAILED(kLayersResourceParameters.Read(call.request.input, &parameters));
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteLayersResource(call.server, call.request.capabilities, parameters.input, document));
+  RETURN_IF_FAILED(WriteLayersResource(call.server, call.request.capabilities, parameters, document));
   RETURN_IF_FAILED(AnswerDocument(call.response, document));
   return call.request.input.data() ? ApplyETag({}, call.response) : S_OK;
 }
@@ -89,9 +102,9 @@ HRESULT HandleREST_LayerResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
   const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "layer");
-  ZRNRestParameters parameters;
+  Parameters parameters;
   GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(kLayerResourceParameters.Read(call.request.input, &parameters));
   const int32_t id = StringToLong(ResourceId(call, c_layers)).value_or(-1);
   if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id))
     return AnswerController(call, *controller);
@@ -101,7 +114,7 @@ HRESULT HandleREST_LayerResource(ServiceCall& call) {
   const String capabilities = ResourceCapabilities(service, *layer, call.request.capabilities);
   RETURN_IF_FAILED(service.map.server->DescribeLayer(layer->id, ofMap.Out()));
   RETURN_IF_FAILED(
-      QueryJSONLayer(service, *layer, ofMap, OptionsOf(service, capabilities, parameters.input), description.Out()));
+      QueryJSONLayer(service, *layer, ofMap, OptionsOf(service, capabilities, parameters), description.Out()));
   RETURN_IF_FAILED(WriteMaxRecordCounts(service, *layer, description));
   return AnswerTagged(call.response, description);
 }
@@ -123,7 +136,7 @@ HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool su
     // A caller in the same process may ask before the start.
     if (!service.map.server) return E_POINTER;
     service.Meter().category = c_layers;
-    RETURN_IF_FAILED(WriteLayersResource(service, capabilities, nullptr, document));
+    RETURN_IF_FAILED(WriteLayersResource(service, capabilities, {}, document));
   } else if (EqualNoCase(name, kRelationships)) {
     RETURN_IF_FAILED(WriteServiceRelationships(service, document));
     if (summary) KeepIdsAndNames(document);

@@ -10,6 +10,9 @@ namespace orvane {
 
 class GraphicOrvane;
 
+struct DescriptionParameters;
+extern const ParameterTable<DescriptionParameters> kLayersResourceParameters, kLayerResourceParameters;
+
 HRESULT HandleREST_LayersResource(ServiceCall& call);
 HRESULT HandleREST_LayerResource(ServiceCall& call);
 HRESULT HandleREST_RelationshipsResource(ServiceCall& call);

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "geodatabase/json_requests.h"
+#include "com/class_table.h"
 #include "layer/fields.h"
 #include "layer/full_text.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/query_filter.h"
 #include "map/describe.h"
-#include "request/request_values.h"
-#include "rest/rest_parameters.h"
 
 namespace orvane {
 namespace {
@@ -20,43 +18,49 @@ HRESULT ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
   return ParseSql(filter.where, SqlKind::Where, layer.fields.published, &filter.read.condition);
 }
 
+HRESULT BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter& filter) {
+  if (!filter.geometry) return S_OK;
+  if (!IsUsable(filter.geometry->reference) && fallback) filter.geometry->reference = fallback;
+  return criteria.distance == 0 ? S_OK : BufferFilter(&filter, criteria.distance, criteria.units);
+}
+
+HRESULT SetCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer, ISpatialReference* fallback,
+                    QueryFilter* filter) {
+  *filter = FilterOf(criteria);
+  RETURN_IF_FAILED(ReadCondition(layer, *filter));
+  RETURN_IF_FAILED(BufferGeometry(criteria, fallback, *filter));
+  filter->timeReference = ClientTimeReference();
+  filter->time = criteria.time;
+  if (filter->time) RETURN_IF_FAILED(filter->time->PutTimeReference(filter->timeReference));
+  // The client's fault, and the error information has the words.
+  const bool isSearchable = !criteria.fullText || Succeeded(AddTextSearch(*criteria.fullText, layer, filter));
+  return isSearchable ? S_OK : E_INVALIDARG;
+}
+
 // Pages need an order, or rows would come twice or never.
-HRESULT SetPage(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer, int32_t maxRecordCount,
-                QueryFilter& filter) {
-  if (!parameters.isPaged) return S_OK;
-  const int32_t wanted = parameters.resultRecordCount;
-  filter.offset = std::max(parameters.resultOffset, 0);
+void SetPage(const QueryParameters& parameters, const GraphicFeatureLayer& layer, int32_t maxRecordCount,
+             QueryFilter& filter) {
+  if (!parameters.IsPaged()) return;
+  const int64_t wanted = parameters.Count();
+  filter.offset = parameters.Offset();
   if (parameters.returnIdsOnly) {
     filter.count = wanted > 0 ? wanted : -1;
   } else {
-    filter.count = wanted > 0 ? std::min(wanted, maxRecordCount) : maxRecordCount;
+    filter.count = wanted > 0 ? std::min<int64_t>(wanted, maxRecordCount) : maxRecordCount;
   }
   if (filter.orderBy.empty() && !layer.fields.oidPropName.empty()) filter.orderBy = QuoteName(layer.fields.oidPropName);
+}
+
+HRESULT SetOutputReference(const QueryParameters& parameters, bool geoJsonOutput, ISpatialReference* fallback,
+                           QueryFilter& filter) {
+  filter.outputReference = parameters.outSR;
+  if (filter.outputReference) return S_OK;
+  if (geoJsonOutput) return FindReference(kWgs84, 0, filter.outputReference.Out());
+  filter.outputReference = fallback;
   return S_OK;
 }
 
-HRESULT SetGeometry(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter& filter) {
-  if (!filter.geometry) return S_OK;
-  ISpatialReference* const inputReference = parameters.inSR ? parameters.inSR.Get() : fallback;
-  if (!IsUsable(filter.geometry->reference) && inputReference) filter.geometry->reference = inputReference;
-  return parameters.distance == 0 ? S_OK : BufferFilter(&filter, parameters.distance, parameters.units);
-}
-
-HRESULT SetOutputReference(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter& filter) {
-  if (parameters.geoJsonOutput) {
-    return filter.outputReference ? S_OK : FindReference(kWgs84, 0, filter.outputReference.Out());
-  }
-  if (!IsUsable(filter.outputReference)) filter.outputReference = parameters.outSR ? parameters.outSR.Get() : fallback;
-  return S_OK;
-}
-
-HRESULT SetTime(const ZRNRestParameters& parameters, QueryFilter& filter) {
-  filter.timeReference = parameters.timeReference;
-  filter.time = parameters.time;
-  return filter.time ? filter.time->PutTimeReference(parameters.timeReference) : S_OK;
-}
-
-HRESULT SetSubFields(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {
+HRESULT SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {
   const bool idsOnly = parameters.returnIdsOnly && !parameters.returnCountOnly;
   if (!idsOnly && !parameters.returnExtentOnly) {
     const bool withGeometry = parameters.returnGeometry || parameters.returnCentroid || parameters.returnEnvelope;
@@ -68,44 +72,33 @@ HRESULT SetSubFields(const ZRNRestParameters& parameters, const GraphicFeatureLa
 
 }  // namespace
 
-HRESULT SetupQueryFilter(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer,
-                         ISpatialReference* fallback, int32_t maxRecordCount, IQueryFilter** filter) {
-  if (!parameters.input) return E_POINTER;
-  ComPtr<IQueryFilter> made;
-  RETURN_IF_FAILED(ReadFilter(parameters.input, made.Out()));
-  QueryFilter& criteria = made->Value();
-  RETURN_IF_FAILED(ReadCondition(layer, criteria));
-  RETURN_IF_FAILED(PrepareOrderBy(layer, parameters.orderByFields, &criteria.orderBy));
-  RETURN_IF_FAILED(SetPage(parameters, layer, maxRecordCount, criteria));
-  RETURN_IF_FAILED(SetGeometry(parameters, fallback, criteria));
-  RETURN_IF_FAILED(SetOutputReference(parameters, fallback, criteria));
-  RETURN_IF_FAILED(SetTime(parameters, criteria));
-  RETURN_IF_FAILED(SetSubFields(parameters, layer, criteria));
-  // The client's fault, and the error information has the words.
-  if (Failed(AddFullTextSearchExpressionToQueryFilter(parameters.input, layer, &criteria))) return E_INVALIDARG;
-  criteria.distinct = parameters.returnDistinctValues;
-  return made.CopyTo(filter);
+ComPtr<ITimeReference> ClientTimeReference() {
+  ComPtr<ITimeReference> utc;
+  ThrowIfFailed(CreateObject(kTimeReferenceClass, utc.Out()));
+  return utc;
 }
 
-HRESULT SetupEditFilter(const ZRNRestParameters& parameters, const GraphicFeatureLayer& layer,
-                        ISpatialReference* fallback, QueryFilter* filter) {
-  // The other criteria alone would edit more than was meant.
-  if (parameters.time && !layer.time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
-  ComPtr<IQueryFilter> made;
-  RETURN_IF_FAILED(SetupQueryFilter(parameters, layer, fallback, 0, made.Out()));
-  *filter = std::move(made->Value());
-  filter->offset = 0;
-  filter->count = -1;
-  filter->distinct = false;
+HRESULT SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
+                         ISpatialReference* fallback, int32_t maxRecordCount, QueryFilter* filter) {
+  RETURN_IF_FAILED(SetCriteria(parameters, layer, fallback, filter));
+  RETURN_IF_FAILED(PrepareOrderBy(layer, parameters.orderByFields, &filter->orderBy));
+  SetPage(parameters, layer, maxRecordCount, *filter);
+  RETURN_IF_FAILED(SetOutputReference(parameters, geoJsonOutput, fallback, *filter));
+  RETURN_IF_FAILED(SetSubFields(parameters, layer, *filter));
+  filter->distinct = parameters.returnDistinctValues;
   return S_OK;
 }
 
-HRESULT SetupPlaceFilter(const ZRNRestParameters& parameters, ISpatialReference* fallback, QueryFilter* filter) {
-  ComPtr<IQueryFilter> read;
-  RETURN_IF_FAILED(ReadFilter(parameters.input, read.Out()));
-  filter->geometry = std::move(read->Value().geometry);
-  filter->relation = read->Value().relation;
-  return SetGeometry(parameters, fallback, *filter);
+HRESULT SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer, ISpatialReference* fallback,
+                        QueryFilter* filter) {
+  // The other criteria alone would edit more than was meant.
+  if (criteria.time && !layer.time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
+  return SetCriteria(criteria, layer, fallback, filter);
+}
+
+HRESULT SetupPlaceFilter(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter* filter) {
+  *filter = FilterOf(criteria);
+  return BufferGeometry(criteria, fallback, *filter);
 }
 
 }  // namespace orvane

@@ -9,13 +9,25 @@
 #include "rest/errors.h"
 #include "rest/metering.h"
 #include "rest/resource_capabilities.h"
-#include "rest/rest_parameters.h"
 #include "service/graphic_orvane.h"
 #include "writers/layer_lists.h"
 #include "xml/namespaces.h"
 
 namespace orvane {
+
+struct RootParameters : RequestParameters {
+  bool includeAdvancedSymbols = false, returnDomainNames = false, returnUpdates = false;
+  String cimVersion;
+};
+
 namespace {
+
+constexpr ParameterKey<RootParameters> kKeys[] = {
+    {"includeAdvancedSymbols", Plain<&RootParameters::includeAdvancedSymbols>},
+    {"returnDomainNames", Plain<&RootParameters::returnDomainNames>},
+    {"returnUpdates", Plain<&RootParameters::returnUpdates>},
+    {"cimVersion", Plain<&RootParameters::cimVersion>},
+};
 
 struct RootRequest {
   String capabilities;
@@ -25,18 +37,15 @@ struct RootRequest {
 };
 
 HRESULT ReadRequest(ServiceCall& call, RootRequest* request) {
-  ZRNRestParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
-  const auto asks = [&](std::string_view key) { return Member<bool>(parameters.input, key) == true; };
+  RootParameters parameters;
+  RETURN_IF_FAILED(kRootParameters.Read(call.request.input, &parameters));
   *request = {.capabilities = ResourceCapabilities(call.server, call.request.capabilities),
-              .advancedSymbols = asks("includeAdvancedSymbols"),
-              .domainNamesOnly = asks("returnDomainNames"),
-              .updates = asks("returnUpdates"),
+              .advancedSymbols = parameters.includeAdvancedSymbols,
+              .domainNamesOnly = parameters.returnDomainNames,
+              .updates = parameters.returnUpdates,
               .relationships = Member<bool>(call.request.properties, "forSqlite") != true && RequestScope::Current() &&
                                !CurrentDeployment().publishing};
-  if (request->advancedSymbols) {
-    request->cimVersion = VersionToJSON(VersionFromJSON(Member<String>(parameters.input, "cimVersion").value_or("")));
-  }
+  if (request->advancedSymbols) request->cimVersion = VersionToJSON(VersionFromJSON(parameters.cimVersion));
   return S_OK;
 }
 
@@ -146,6 +155,8 @@ HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONOb
 }
 
 }  // namespace
+
+constinit const ParameterTable<RootParameters> kRootParameters = TableOf<kKeys>;
 
 HRESULT HandleREST_RootResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_RootResource");

@@ -9,4 +9,7 @@ namespace orvane {
 // that also has every layer and relationship; "forSqlite" leaves the relationships out.
 HRESULT HandleREST_RootResource(ServiceCall& call);
 
+struct RootParameters;
+extern const ParameterTable<RootParameters> kRootParameters;
+
 }  // namespace orvane

@@ -9,6 +9,7 @@
 #include "service/graphic_orvane.h"
 #include "sync/exchange/package_changes.h"
 #include "sync/packages/replication.h"
+#include "xml/members.h"
 #include "xml/namespaces.h"
 
 namespace orvane {
@@ -285,12 +286,40 @@ HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string
   return element.need == Presence::Filled && result == S_FALSE ? E_POINTER : result;
 }
 
+HRESULT RefuseOtherElements(IXMLSerializeData& data, const std::vector<String>& known, std::string_view owner) {
+  int32_t index = -1, found = 0;
+  for (const String& name : known) {
+    RETURN_IF_FAILED(data.Find(name, &index));
+    found += index >= 0;
+  }
+  if (data.Count() == found) return S_OK;
+  return Refuse(E_INVALIDARG,
+                Format("%s may have each of these elements once, and no others: %s.", owner, Join(known, ", ")));
+}
+
+// Passed over, a "whereClause" with a small w would have all rows deleted.
+HRESULT RefuseUnknownCriteria(const SoapOperation& operation, IXMLSerializeData& message) {
+  std::vector<String> elements, ofFilter;
+  for (const SoapElement& element : operation.elements) {
+    if (element.name) elements.emplace_back(element.name);
+  }
+  RETURN_IF_FAILED(RefuseOtherElements(message, elements, operation.name));
+  int32_t index = -1;
+  ComPtr<IXMLSerializeData> filter;
+  RETURN_IF_FAILED(message.Find(kFilter.name, &index));
+  if (index < 0 || message.GetElement(index, filter.Out()) != S_OK) return S_OK;
+  for (const ValueMember& member : ValueTraits<QueryFilter>::kType.members) ofFilter.emplace_back(member.name);
+  return RefuseOtherElements(*filter, ofFilter, kFilter.name);
+}
+
 HRESULT Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {
   const String method = Format("GraphicOrvane::%s", operation.name);
   const OperationTimeLogger timer(method, request.name, operation.beginCode, operation.endCode);
   for (const SoapElement& element : operation.elements) {
     if (element.name) RETURN_IF_FAILED(Read(element, *request.parameters, method, call));
   }
+  if (operation.beginCode == LogCode::DeleteBegin)
+    RETURN_IF_FAILED(RefuseUnknownCriteria(operation, *request.parameters));
   return operation.run(call);
 }
 

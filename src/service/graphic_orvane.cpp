@@ -100,6 +100,7 @@ HRESULT GraphicOrvane::ReadSettingsAndConnect(IMapServer* mapServer, IPropertySe
                                               IPropertySet* properties, std::string_view method) {
   map.server = mapServer;
   time = {};
+  RETURN_IF_FAILED(CheckPropertyNames(properties));
   if (const HRESULT read = ReadProperties(*this, properties); Failed(read)) {
     LogError(method, Msg::PropertiesNotRead);
     return RefuseStart(read, Msg::PropertiesNotRead);

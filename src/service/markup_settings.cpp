@@ -21,11 +21,21 @@ ComPtr<IJSONObject> ReadTrustedFields(IPropertySet* properties) {
   return nullptr;
 }
 
+// The first of two words unless the second is said. Any other word is told, since it counts as the first.
+bool SaysSecond(IPropertySet* properties, const char* key, const char* first, const char* second) {
+  const std::optional<String> text = SettingText(properties, key);
+  if (text && !Says(text, first) && !Says(text, second)) {
+    LogWarning(kMethod, "The property %s has the value '%s', which cannot be read and counts as %s.", key, *text,
+               first);
+  }
+  return Says(text, second);
+}
+
 }  // namespace
 
 void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
   ServiceSettings& settings = service.settings;
-  settings.xssPreventionEnabled = !Says(SettingText(properties, "xssPreventionEnabled"), "false");
+  settings.xssPreventionEnabled = !SaysSecond(properties, "xssPreventionEnabled", "true", "false");
   LogDetail(kMethod, "xssPreventionEnabled = %s", BoolText(settings.xssPreventionEnabled));
   if (!settings.xssPreventionEnabled) {
     const String everyField[] = {"*"};
@@ -33,9 +43,9 @@ void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
     return;
   }
 
-  settings.xssValidateInputOnly = !Says(SettingText(properties, "xssPreventionRule"), "inputOutput");
+  settings.xssValidateInputOnly = !SaysSecond(properties, "xssPreventionRule", "input", "inputOutput");
   LogDetail(kMethod, "xssPreventionRule = %s", settings.xssValidateInputOnly ? "input" : "inputOutput");
-  settings.xssRejectInvalidInput = !Says(SettingText(properties, "xssInputRule"), "sanitizeInvalid");
+  settings.xssRejectInvalidInput = !SaysSecond(properties, "xssInputRule", "rejectInvalid", "sanitizeInvalid");
   LogDetail(kMethod, "xssInputRule = %s", settings.xssRejectInvalidInput ? "rejectInvalid" : "sanitizeInvalid");
 
   const ComPtr<IJSONObject> trusted = ReadTrustedFields(properties);

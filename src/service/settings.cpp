@@ -1,9 +1,13 @@
 #include "service/settings.h"
 
+#include <algorithm>
 #include <cmath>
 #include <variant>
 
 #include "base/time.h"
+#include "host/configuration.h"
+#include "host/environment.h"
+#include "host/service_environment.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
@@ -14,6 +18,9 @@ namespace orvane {
 namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::ReadProperties";
+constexpr char kAllowOthersToQuery[] = "allowOthersToQuery", kAllowOthersToUpdate[] = "allowOthersToUpdate",
+               kAllowOthersToDelete[] = "allowOthersToDelete";
+constexpr char kRespectsSummerTime[] = "dateFieldsRespectsDayLightSavingTime";
 
 // One key while it is read.
 struct Reading {
@@ -23,6 +30,18 @@ struct Reading {
   const char* key;
   std::optional<String> text;
 };
+
+// A word that nobody knows has a meaning all the same, but hardly the one that was meant.
+void TellUnreadable(std::string_view key, std::string_view text, std::string_view meaning) {
+  LogWarning(kMethod, "The property %s has the value '%s', which cannot be read and counts as %s.", key, text, meaning);
+}
+
+// Any word but "true" is false.
+bool ReadBoolean(std::string_view key, const std::optional<String>& text) {
+  const bool value = Says(text, "true");
+  if (text && !value && !Says(text, "false")) TellUnreadable(key, *text, "false");
+  return value;
+}
 
 const char* Capitalised(bool value) { return value ? "True" : "False"; }
 
@@ -44,7 +63,7 @@ HRESULT ReadZDefault(const Reading& reading) {
 
 HRESULT ReadUpdateWithoutM(const Reading& reading) {
   if (!reading.text) return S_OK;
-  const bool allowed = reading.settings.allowUpdateWithoutMValues = Says(reading.text, "true");
+  const bool allowed = reading.settings.allowUpdateWithoutMValues = ReadBoolean(reading.key, reading.text);
   LogMessage(kLogSummary, kMethod, LogCode::AllowUpdateWithoutMValues, "%s: %s", reading.key, BoolText(allowed));
   return S_OK;
 }
@@ -52,6 +71,8 @@ HRESULT ReadUpdateWithoutM(const Reading& reading) {
 HRESULT ReadGeometryUpdates(const Reading& reading) {
   ServiceSettings& settings = reading.settings;
   if (reading.text) settings.allowGeometryUpdates = !Says(reading.text, "false");
+  if (settings.allowGeometryUpdates && reading.text && !Says(reading.text, "true"))
+    TellUnreadable(reading.key, *reading.text, "true");
   LogDetail(kMethod,
             "allowGeometryUpdates = %s, includeTopologyLayer = %s, suportsMultipleTopologyLayers = %s, "
             "allowTrueCurvesUpdates = %s.onlyAllowTrueCurveUpdatesByTrueCurveClients = %s.",
@@ -63,16 +84,17 @@ HRESULT ReadGeometryUpdates(const Reading& reading) {
 
 HRESULT ReadOwnership(const Reading& reading) {
   OwnershipAccess& access = reading.settings.ownershipAccessControl;
-  access = {.enabled = Says(reading.text, "true")};
+  access = {.enabled = ReadBoolean(reading.key, reading.text)};
   if (!access.enabled) {
     LogDetail(kMethod, "Ownership-based Access Control is not enabled.");
     return S_OK;
   }
-  access.othersMayUpdate = Says(SettingText(reading.properties, "allowOthersToUpdate"), "true");
-  access.othersMayDelete = Says(SettingText(reading.properties, "allowOthersToDelete"), "true");
-  const std::optional<String> mayQuery = SettingText(reading.properties, "allowOthersToQuery");
+  const auto allows = [&](const char* key) { return ReadBoolean(key, SettingText(reading.properties, key)); };
+  access.othersMayUpdate = allows(kAllowOthersToUpdate);
+  access.othersMayDelete = allows(kAllowOthersToDelete);
+  const std::optional<String> mayQuery = SettingText(reading.properties, kAllowOthersToQuery);
   if (!mayQuery) LogDetail(kMethod, "allowOthersToQuery: is missing, using value: true for it.");
-  access.othersMayQuery = !mayQuery || Says(mayQuery, "true");
+  access.othersMayQuery = !mayQuery || allows(kAllowOthersToQuery);
   reading.service.map.server->PutOwnership(access);
   LogDetail(kMethod,
             "Ownership-based Access Control is enabled. allowOthersToQuery = %s, allowOthersToUpdate = %s, "
@@ -99,8 +121,7 @@ HRESULT ReadVersionRule(const Reading& reading) {
             VersionCreationRuleToString(named));
   if (named == other) rule = other;
   if (named != rule) {
-    LogTrace(kMethod, "Invalid value for %s, setting the rule to the default value of '%s'.", reading.key,
-             VersionCreationRuleToString(rule));
+    TellUnreadable(reading.key, *reading.text, VersionCreationRuleToString(rule));
   }
   return S_OK;
 }
@@ -120,6 +141,7 @@ HRESULT ReadDirectionPolicy(const Reading& reading) {
 
 HRESULT ReadMaxCacheAge(const Reading& reading) {
   const int64_t seconds = LeadingInteger(reading.text.value_or(""));
+  if (reading.text && !ParseInteger(*reading.text)) TellUnreadable(reading.key, *reading.text, std::to_string(seconds));
   if (seconds > 0 && seconds <= INT32_MAX) reading.settings.maxCacheAge = static_cast<int32_t>(seconds);
   LogDetail(kMethod, "%s = %ld.", reading.key, reading.settings.maxCacheAge);
   return S_OK;
@@ -132,7 +154,7 @@ HRESULT ReadDateFieldsZone(const Reading& reading) {
 // Cached answers always tell when their layer was last changed.
 HRESULT ReadLastModified(const Reading& reading) {
   ServiceSettings& settings = reading.settings;
-  settings.includeLastModifiedHeader = settings.enableQueryResponseCaching || Says(reading.text, "true");
+  settings.includeLastModifiedHeader = ReadBoolean(reading.key, reading.text) || settings.enableQueryResponseCaching;
   if (reading.text && !settings.enableQueryResponseCaching) {
     LogDetail(kMethod, "%s = %s.", reading.key, BoolText(settings.includeLastModifiedHeader));
   }
@@ -149,6 +171,9 @@ HRESULT ReadCachedLayers(const Reading& reading) {
   return S_OK;
 }
 
+// Read with the row above it, or where it is needed.
+HRESULT ReadElsewhere(const Reading&) { return S_OK; }
+
 // When a flag's value goes to the log. AsGiven writes its text instead; OrAbsent also says that there is none.
 enum class Report { Never, Always, WhenGiven, WhenTrue, AsGiven, AsGivenOrAbsent };
 enum class Source { Service, MapService };
@@ -158,6 +183,7 @@ using Reader = HRESULT (*)(const Reading& reading);
 
 struct Setting {
   const char* key;
+  const char* meaning;
   std::variant<Flag, Reader> target;
   Report report = Report::Never;
   Source source = Source::Service;
@@ -167,59 +193,101 @@ using S = ServiceSettings;
 using enum Report;
 using enum Source;
 
-// A reader may rely on the rows above its own.
+// A reader may rely on the rows above its own. The start refuses other names, and the reference lists these.
 constexpr Setting kSettings[] = {
-    {"enableZDefaults", &S::enableZDefaults},
-    {"zDefaultValue", ReadZDefault},
-    {"allowUpdateWithoutMValues", ReadUpdateWithoutM},
-    {"includeTopologyLayer", &S::includeTopologyLayer},
+    {"enableZDefaults", "vertices that come without a height get one", &S::enableZDefaults},
+    {"zDefaultValue", "that height; 0 unless given", ReadZDefault},
+    {"allowUpdateWithoutMValues", "false: a layer with measures refuses geometry without them", ReadUpdateWithoutM},
+    {"includeTopologyLayer", "serves the map's topology", &S::includeTopologyLayer},
     // Stored configurations spell it so.
-    {"suportsMultipleTopologyLayers", &S::supportsMultipleTopologyLayers},
-    {"allowTrueCurvesUpdates", &S::allowTrueCurvesUpdates},
-    {"onlyAllowTrueCurveUpdatesByTrueCurveClients", &S::onlyAllowTrueCurveUpdatesByTrueCurveClients},
-    {"allowGeometryUpdates", ReadGeometryUpdates},
-    {"enableOwnershipBasedAccessControl", ReadOwnership},
-    {"realm", ReadRealm},
-    {"syncEnabled", &S::syncEnabled, AsGivenOrAbsent},
-    {"allowDisconnectedEditingForNVDataWithoutChangeTracking",
+    {"suportsMultipleTopologyLayers", "serves all of them, where the map has several",
+     &S::supportsMultipleTopologyLayers},
+    {"allowTrueCurvesUpdates", "features with curves may be given a new geometry", &S::allowTrueCurvesUpdates},
+    {"onlyAllowTrueCurveUpdatesByTrueCurveClients", "that only by clients that send `trueCurveClient=true`",
+     &S::onlyAllowTrueCurveUpdatesByTrueCurveClients},
+    {"allowGeometryUpdates", "false: updates change only attributes", ReadGeometryUpdates},
+    {"enableOwnershipBasedAccessControl", "on layers with editor tracking a row belongs to its creator", ReadOwnership},
+    {kAllowOthersToQuery, "true unless given: others then see the row", ReadElsewhere},
+    {kAllowOthersToUpdate, "false unless given: others may then change it", ReadElsewhere},
+    {kAllowOthersToDelete, "false unless given: others may then delete it", ReadElsewhere},
+    {"realm", "stands behind the names of users in editor tracking", ReadRealm},
+    {"syncEnabled", "the service starts only on data that can be synchronised", &S::syncEnabled, AsGivenOrAbsent},
+    {"allowDisconnectedEditingForNVDataWithoutChangeTracking", "replicas of data without history, which only upload",
      &S::allowDisconnectedEditingForNVDataWithoutChangeTracking, WhenTrue},
-    {"syncVersionCreationRule", ReadVersionRule<&S::syncVersionCreationRule, VersionCreationRule::PerUser>},
-    {"syncBranchVersionCreationRule",
+    {"syncVersionCreationRule",
+     "`versionPerDownloadedMap` or `versionPerUser`: the versions of replicas of traditionally versioned data",
+     ReadVersionRule<&S::syncVersionCreationRule, VersionCreationRule::PerUser>},
+    {"syncBranchVersionCreationRule", "`none` or `versionPerDownloadedMap`: the same with branches",
      ReadVersionRule<&S::syncBranchVersionCreationRule, VersionCreationRule::PerDownloadedMap>},
-    {"allowMultiColumnRenderer", &S::allowMultiColumnRenderer},
-    {"isUsedForPackaging", &S::isUsedForPackaging},
-    {"setDefaultsToNullForNotNullFieldsInTemplates", &S::setDefaultsToNullForNotNullFieldsInTemplates, WhenTrue},
-    {"canUseTopologicalSortForRelationshipOrdering", &S::canUseTopologicalSortForRelationshipOrdering, WhenTrue},
-    {c_syncRowsMovedOutsideFilter, &S::syncRowsMovedOutsideFilter},
-    {"invalidLayerSyncDirectionPolicy", ReadDirectionPolicy},
-    {"allowMultiLayersPerFeatureClassForSync", &S::allowMultiLayersPerFeatureClassForSync, Always},
-    {"allowBranchVersionedSync", &S::allowBranchVersionedSync, Always},
-    {"allowSyncUploadToServiceOwner", &S::allowSyncUploadToServiceOwner, Always},
-    {"ignoreServiceDomainForReferenceReplicaValidation", &S::ignoreServiceDomainForReferenceReplicaValidation, Always},
-    {"ensureTableColumnsOrderPreserved", &S::ensureTableColumnsOrderPreserved, Always},
-    {"exifInfoEnabled", &S::exifInfoEnabled},
-    {"maxCacheAge", ReadMaxCacheAge, Never, MapService},
-    {"disableBase64EncodingForAttachments", &S::disableBase64EncodingForAttachments, WhenGiven},
-    {"allowOneWayRegisterReplicaForServer", &S::allowOneWayRegisterReplicaForServer, WhenGiven},
-    {"allowBidirectionalRegisterReplicaForServer", &S::allowBidirectionalRegisterReplicaForServer, WhenGiven},
-    {c_enforceDefinitionQueryDuringEdit, &S::enforceDefinitionQueryDuringEdit, WhenGiven},
-    {"dateFieldsTimezoneID", ReadDateFieldsZone},
-    {"enableQueryResponseCaching", &S::enableQueryResponseCaching, WhenGiven, MapService},
-    {"sharedTemplateEditingEnabled", &S::sharedTemplateEditingEnabled, AsGiven},
-    {"includeLastModifiedHeader", ReadLastModified, Never, MapService},
-    {"layerCache", ReadCachedLayers, Never, MapService},
-    {"filterDifferencesByRelationships", &S::filterDifferencesByRelationships, WhenGiven},
-    {"enableDurableUrl", &S::enableDurableUrl, WhenGiven},
-    {"applyScaleToFloatingPointFieldsInJSONServiceEdits", &S::applyScaleToFloatingPointFieldsInJSONServiceEdits,
-     WhenGiven},
-    {"useEstimateForExceedsLimit", &S::useEstimateForExceedsLimit, WhenGiven, MapService},
-    {"exposeNetworkDataset", &S::exposeNetworkDataset},
-    {"leaveOutRefusedTopologies", &S::leaveOutRefusedTopologies},
+    {"allowMultiColumnRenderer", "false: a layer whose renderer names several fields has no types",
+     &S::allowMultiColumnRenderer},
+    {"isUsedForPackaging", "for programs that only package the service", &S::isUsedForPackaging},
+    {"setDefaultsToNullForNotNullFieldsInTemplates", "templates name required fields without a default, as null",
+     &S::setDefaultsToNullForNotNullFieldsInTemplates, WhenTrue},
+    {"canUseTopologicalSortForRelationshipOrdering", "replicas have origins before their related rows",
+     &S::canUseTopologicalSortForRelationshipOrdering, WhenTrue},
+    {c_syncRowsMovedOutsideFilter, "a row that has left the filter of a replica is sent as a delete",
+     &S::syncRowsMovedOutsideFilter},
+    {"invalidLayerSyncDirectionPolicy",
+     "what a synchronisation does with a layer whose direction is no word that it knows", ReadDirectionPolicy},
+    {"allowMultiLayersPerFeatureClassForSync", "replicas of traditionally versioned data may have a table twice",
+     &S::allowMultiLayersPerFeatureClassForSync, Always},
+    {"allowBranchVersionedSync", "replicas of data with branches", &S::allowBranchVersionedSync, Always},
+    {"allowSyncUploadToServiceOwner", "the owner's replicas upload, though the service offers no editing",
+     &S::allowSyncUploadToServiceOwner, Always},
+    {"ignoreServiceDomainForReferenceReplicaValidation",
+     "a replica belongs to the service under whatever host name it is called",
+     &S::ignoreServiceDomainForReferenceReplicaValidation, Always},
+    {"ensureTableColumnsOrderPreserved", "fields come in the order of the map", &S::ensureTableColumnsOrderPreserved,
+     Always},
+    {"exifInfoEnabled", "attachments tell what a camera wrote into them", &S::exifInfoEnabled},
+    {"maxCacheAge", "is read and told in the log, but has no effect", ReadMaxCacheAge, Never, MapService},
+    {"disableBase64EncodingForAttachments", "attachments come as their bytes also in JSON",
+     &S::disableBase64EncodingForAttachments, WhenGiven},
+    {"allowOneWayRegisterReplicaForServer", "a server may register a replica that goes one way",
+     &S::allowOneWayRegisterReplicaForServer, WhenGiven},
+    {"allowBidirectionalRegisterReplicaForServer", "the same for one that goes both ways",
+     &S::allowBidirectionalRegisterReplicaForServer, WhenGiven},
+    {c_enforceDefinitionQueryDuringEdit, "edits reach only rows that meet the layer's `definition`",
+     &S::enforceDefinitionQueryDuringEdit, WhenGiven},
+    {"dateFieldsTimezoneID", "the zone of the dates in the data; UTC unless given", ReadDateFieldsZone},
+    {kRespectsSummerTime, "false unless given: whether that zone has summer time", ReadElsewhere},
+    {"enableQueryResponseCaching", "answers of queries may be kept", &S::enableQueryResponseCaching, WhenGiven,
+     MapService},
+    {"sharedTemplateEditingEnabled", "the service starts only on data that can have shared templates",
+     &S::sharedTemplateEditingEnabled, AsGiven},
+    {"includeLastModifiedHeader", "answers tell when their layer was last edited, also without keeping them",
+     ReadLastModified, Never, MapService},
+    {"layerCache", "`[{\"id\": 4, \"expiration\": 60}]`: the layers whose answers are kept, for so many seconds",
+     ReadCachedLayers, Never, MapService},
+    {"filterDifferencesByRelationships", "is read and told in the log, but has no effect",
+     &S::filterDifferencesByRelationships, WhenGiven},
+    {"enableDurableUrl", "extracts can have a lasting address", &S::enableDurableUrl, WhenGiven},
+    {"applyScaleToFloatingPointFieldsInJSONServiceEdits", "service edits round numbers to the scale of their field",
+     &S::applyScaleToFloatingPointFieldsInJSONServiceEdits, WhenGiven},
+    {"useEstimateForExceedsLimit", "what the description says of estimates for `exceedslimit`",
+     &S::useEstimateForExceedsLimit, WhenGiven, MapService},
+    {"connectionCheckInterval", "seconds between two looks whether the data can still be reached; 0 is never",
+     ReadElsewhere, Never, MapService},
+    {"exposeNetworkDataset", "serves the map's network datasets", &S::exposeNetworkDataset},
+    {"leaveOutRefusedTopologies", "a topology that cannot be served does not keep the service from starting",
+     &S::leaveOutRefusedTopologies},
+    // These are read once the layers are there.
+    {"xssPreventionEnabled", "true unless given: texts are checked for script", ReadElsewhere},
+    {"xssInputRule", "`rejectInvalid`, or `sanitizeInvalid`, which makes such texts harmless instead", ReadElsewhere},
+    {"xssPreventionRule", "`input`, or `inputOutput`, which checks answers too", ReadElsewhere},
+    {"xssTrustedFields", "`{\"Places\": \"description,name\"}`: fields that are not checked", ReadElsewhere},
 };
+
+HRESULT RefuseUnknown(const char* place, std::string_view name, enum Source source) {
+  const auto isKnown = [&](const Setting& row) { return row.source == source && EqualNoCase(row.key, name); };
+  if (std::ranges::any_of(kSettings, isKnown)) return S_OK;
+  return LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name);
+}
 
 void ReadFlag(const Reading& reading, Flag member, Report report) {
   bool& value = reading.settings.*member;
-  if (reading.text) value = Says(reading.text, "true");
+  if (reading.text) value = ReadBoolean(reading.key, reading.text);
   if (report == Always || (report == WhenGiven && reading.text) || (report == WhenTrue && value)) {
     LogDetail(kMethod, "%s = %s.", reading.key, BoolText(value));
   } else if (reading.text && (report == AsGiven || report == AsGivenOrAbsent)) {
@@ -230,6 +298,38 @@ void ReadFlag(const Reading& reading, Flag member, Report report) {
 }
 
 }  // namespace
+
+HRESULT CheckPropertyNames(IPropertySet* properties) {
+  for (const NamedValue& own : properties->Items())
+    RETURN_IF_FAILED(RefuseUnknown("extensions.Orvane.properties", own.name, Service));
+  RETURN_IF_FAILED(CheckCapabilityWords(
+      "Orvane", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append,Sync,ChangeTracking,SharedTemplateEditing"));
+  // A host of another kind may have no definition.
+  const ServiceDefinition* definition = RequestScope::Service();
+  for (const auto& [name, value] : definition ? definition->properties : Settings())
+    RETURN_IF_FAILED(RefuseUnknown("properties", name, MapService));
+  return S_OK;
+}
+
+HRESULT CheckCapabilityWords(std::string_view extension, std::string_view known) {
+  const ServiceDefinition* definition = RequestScope::Service();
+  const ExtensionDefinition* own = definition ? definition->FindExtension(extension) : nullptr;
+  for (const String& word : Split(own ? own->capabilities.value_or("") : "", ",")) {
+    if (!HasCapability(known, word))
+      return LogAndRefuse(E_INVALIDARG, kMethod, "extensions.%s.capabilities has the unknown word '%s'.", extension,
+                          word);
+  }
+  return S_OK;
+}
+
+std::vector<SettingNote> ServiceSettingNotes() {
+  std::vector<SettingNote> notes;
+  for (const Setting& row : kSettings) {
+    const Flag* flag = std::get_if<Flag>(&row.target);
+    notes.push_back({row.key, flag ? BoolText(ServiceSettings().*(*flag)) : "", row.meaning, row.source == Service});
+  }
+  return notes;
+}
 
 HRESULT ReadProperties(GraphicOrvane& service, IPropertySet* properties) {
   for (const Setting& setting : kSettings) {
@@ -260,7 +360,7 @@ HRESULT ReadTimeFields(GraphicOrvane& service, IPropertySet* properties) {
     LogMessage(kLogFailure, kTimeMethod, LogCode::TimeZoneNotCreated, Msg::TimeZoneNotCreated, *zone);
     return Refuse(E_FAIL, Message(Msg::TimeZoneNotCreated, *zone));
   }
-  const bool respects = Says(text("dateFieldsRespectsDayLightSavingTime"), "true");
+  const bool respects = Says(text(kRespectsSummerTime), "true");
   RETURN_IF_FAILED(reference->PutRespectsDaylightSavingTime(respects));
   RETURN_IF_FAILED(reference->PutRespectsDynamicAdjustmentRules(false));
   LogMessage(kLogSummary, kTimeMethod, LogCode::DateFieldsTimeZone, Msg::DateFieldsTimeZone, *zone, BoolText(respects));

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string_view>
+#include <vector>
 
 #include "base/property_set.h"
 #include "geodatabase/tracking.h"
@@ -58,6 +59,22 @@ struct ServiceSettings {
   bool allowOneWayRegisterReplicaForServer = true, allowBidirectionalRegisterReplicaForServer = true;
   bool filterDifferencesByRelationships = false;
 };
+
+// One property of the configuration, for the reference.
+struct SettingNote {
+  const char* name;
+  // Of a flag.
+  const char* standard;
+  const char* meaning;
+  // It stands in "extensions.Orvane.properties", else in the service's own "properties".
+  bool ofExtension;
+};
+std::vector<SettingNote> ServiceSettingNotes();
+
+// Both are E_INVALIDARG, with the place, for a name that nobody knows: misspelt, it would silently have no effect, and
+// one that protects rows would leave them open. The second is for the capabilities of any extension.
+HRESULT CheckPropertyNames(IPropertySet* properties);
+HRESULT CheckCapabilityWords(std::string_view extension, std::string_view known);
 
 // Fills `service.settings` and the zone of date fields from the properties and from the map service's own settings.
 HRESULT ReadProperties(GraphicOrvane& service, IPropertySet* properties);

@@ -2,8 +2,24 @@
 
 #include "host/environment.h"
 #include "request/webhook_queue.h"
+#include "service/settings.h"
 
 namespace orvane {
+namespace {
+
+// The words by which its routes are granted.
+String RightsIn(SiblingServer& server) {
+  String text;
+  ComPtr<IJSONObject> schema, route;
+  ThrowIfFailed(server.GetSchema(&text));
+  ThrowIfFailed(ParseJSON(text, schema.Out()));
+  const auto routes = Member<ComPtr<IJSONArray>>(schema, "routes").value();
+  std::vector<String> words;
+  for (int32_t i = 0; routes->Get(i, route.Out()) == S_OK; ++i) words.push_back(Member<String>(route, "word").value());
+  return Join(words, ",");
+}
+
+}  // namespace
 
 SiblingServer::SiblingServer(std::string_view className, std::string_view defaultCapabilities,
                              RestDispatcher dispatcher)
@@ -44,6 +60,11 @@ HRESULT SiblingServer::Construct(IPropertySet* properties) noexcept {
     log.Begin("Begin Construct");
     if (!properties) return E_POINTER;
     if (!m_helper) return E_FAIL;
+    RETURN_IF_FAILED(CheckCapabilityWords(m_className, RightsIn(*this)));
+    if (properties->Count() > 0) {
+      return LogAndRefuse(E_INVALIDARG, log.Method(), "extensions.%s.properties has the unknown member '%s'.",
+                          m_className, properties->Items().front().name);
+    }
     const HRESULT connected = ConnectTo(m_map);
     log.Trace("End Construct");
     return connected;

@@ -3,15 +3,42 @@
 #include "geodatabase/replicas.h"
 #include "host/host_log.h"
 #include "request/answers.h"
-#include "rest/rest_parameters.h"
+#include "request/parameters.h"
+#include "rest/errors.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
 #include "sync/sync_permissions.h"
 
 namespace orvane {
+
+struct ReplicaListParameters : RequestParameters {
+  bool returnVersion = false, returnLastSyncDate = false;
+  String replicaVersion;
+};
+
+struct UnregisterParameters : RequestParameters {
+  String replicaID;
+};
+
 namespace {
 
 constexpr char kUnreadable[] = "Parser error: Some parameters could not be recognized.";
+
+constexpr ParameterKey<ReplicaListParameters> kListKeys[] = {
+    {"returnVersion", Plain<&ReplicaListParameters::returnVersion>},
+    {"returnLastSyncDate", Plain<&ReplicaListParameters::returnLastSyncDate>},
+    {"replicaVersion", Plain<&ReplicaListParameters::replicaVersion>},
+};
+constexpr ParameterKey<UnregisterParameters> kUnregisterKeys[] = {
+    {replica_keys::kReplicaId, Plain<&UnregisterParameters::replicaID>}};
+
+// With words of its own for what is no JSON.
+template <class Parameters>
+HRESULT ReadParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
+                       const ParameterTable<Parameters>& keys, Parameters* parameters) {
+  const HRESULT read = keys.Read(call.request.input, parameters);
+  return Failed(read) && !parameters->input ? reporter.RefuseWithStatus(400, kUnreadable) : read;
+}
 
 HRESULT RefuseForRegistry(const ServerAndRestLogReporter& reporter, HRESULT failure) {
   if (failure == E_NO_SUCH_REPLICA) return reporter.RefuseWithText(404, TakeFailureText(failure));
@@ -20,7 +47,7 @@ HRESULT RefuseForRegistry(const ServerAndRestLogReporter& reporter, HRESULT fail
   return reporter.RefuseWithCause("Can't process request.", 500);
 }
 
-void IgnoreVersions(ZRNRestParameters& parameters, std::string_view method) {
+void IgnoreVersions(ReplicaListParameters& parameters, std::string_view method) {
   constexpr char kNone[] = "Non-Versioned Archiving data.deos not have replicaVersion. %s is ignored.";
   if (!std::exchange(parameters.replicaVersion, {}).empty()) LogWarning(method, kNone, "replicaVersion in the query");
   if (std::exchange(parameters.returnVersion, false)) LogWarning(method, kNone, "returnVersion parameter");
@@ -35,16 +62,17 @@ HRESULT DescribeReplica(const GraphicOrvane& service, std::string_view id, IJSON
 
 }  // namespace
 
+constinit const ParameterTable<ReplicaListParameters> kReplicaListParameters = TableOf<kListKeys>;
+constinit const ParameterTable<UnregisterParameters> kUnregisterParameters = TableOf<kUnregisterKeys>;
+
 HRESULT HandleREST_ReplicasResource(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_ReplicasResource";
   const ServerAndRestLogReporter reporter(call, kMethod);
   const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestReplicasBegin, LogCode::RestReplicasEnd);
   GraphicOrvane& service = call.server;
   service.Meter().category = "replicas";
-  ZRNRestParameters parameters;
-  if (const HRESULT read = parameters.ReadParameters(call.request.input); Failed(read)) {
-    return parameters.input ? read : reporter.RefuseWithStatus(400, kUnreadable);
-  }
+  ReplicaListParameters parameters;
+  RETURN_IF_FAILED(ReadParameters(call, reporter, kReplicaListParameters, &parameters));
   if (!service.data.hasVersionedData) IgnoreVersions(parameters, kMethod);
 
   ComPtr<IJSONArray> list;
@@ -72,10 +100,9 @@ HRESULT HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
   const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestUnregisterReplicaBegin,
                                   LogCode::RestUnregisterReplicaEnd);
   const GraphicOrvane& service = call.server;
-  ComPtr<IJSONObject> input;
-  if (Failed(ParseJSON(call.request.input, input.Out()))) return reporter.RefuseWithStatus(400, kUnreadable);
-  String id;
-  RETURN_IF_FAILED(GetValidatedStringParameter(input, replica_keys::kReplicaId, &id));
+  UnregisterParameters parameters;
+  RETURN_IF_FAILED(ReadParameters(call, reporter, kUnregisterParameters, &parameters));
+  const String& id = parameters.replicaID;
   if (id.empty()) return RefuseParameter(E_INVALIDARG, replica_keys::kReplicaId);
 
   const HRESULT unregistered = UnregisterReplica(service.data.workspace, id, FeatureServiceUrl(),

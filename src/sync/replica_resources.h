@@ -10,4 +10,9 @@ HRESULT HandleREST_ReplicasResource(ServiceCall& call);
 HRESULT HandleREST_ReplicaResource(ServiceCall& call);
 HRESULT HandleREST_UnregisterReplicaOperation(ServiceCall& call);
 
+struct ReplicaListParameters;
+extern const ParameterTable<ReplicaListParameters> kReplicaListParameters;
+struct UnregisterParameters;
+extern const ParameterTable<UnregisterParameters> kUnregisterParameters;
+
 }  // namespace orvane

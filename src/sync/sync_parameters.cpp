@@ -13,6 +13,7 @@ namespace {
 using namespace replica_keys;
 using P = ZRNSyncRESTParameters;
 
+constexpr char kRequestUploadId[] = "requestUploadId", kEditsUploadFormat[] = "editsUploadFormat";
 constexpr char kRefReplicaId[] = "refReplicaId";
 constexpr char kRefReplicaServerGen[] = "refReplicaServerGen";
 
@@ -33,12 +34,6 @@ HRESULT ReadReplicaName(P& p, std::string_view key) {
   p.replicaNameGiven = !name.empty();
   if (p.replicaNameGiven) p.replicaName = std::move(name);
   return read;
-}
-
-HRESULT ReadGeometryType(P& p, std::string_view key) {
-  String text;
-  RETURN_IF_FAILED(Take(p.input, key, &text));
-  return Readable(ParseType(text, &p.geometryType)) ? S_OK : S_FALSE;
 }
 
 HRESULT ReadReplicaId(P& p, std::string_view key) {
@@ -68,7 +63,7 @@ HRESULT ReadSyncDirection(P& p, std::string_view key) {
 
 HRESULT ReadEditsUploadId(P& p, std::string_view key) {
   String format;
-  RETURN_IF_FAILED(Take(p.input, "editsUploadFormat", &format));
+  RETURN_IF_FAILED(Take(p.input, kEditsUploadFormat, &format));
   const HRESULT read = Take(p.input, key, &p.editsUploadId);
   p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, names::SyncDataFormat::SqLite);
   return read;
@@ -159,74 +154,87 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.
-    if (Take(*query, gFieldsName, &fields) != S_OK && IsGiven(*query, gFieldsName)) return E_PARAMETER_VALUE;
+    if (Take(*query, gFieldsName, &fields) != S_OK && IsGiven(*query, gFieldsName)) return S_FALSE;
     if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return S_OK;
 }
 
-HRESULT ReadDatumTransformations(P& p, std::string_view key) {
-  Variant value;
-  RETURN_IF_FAILED(p.input->GetVariant(key, &value));
-  return Readable(ReadTransformations(value, &p.datumTransformations)) ? S_OK : S_FALSE;
-}
+// Those that are read apart from the others: before them, along with another, or where the operation needs them.
+HRESULT ReadElsewhere(P&, std::string_view) { return S_OK; }
 
-HRESULT ReadOutSR(P& p, std::string_view key) {
-  if (!IsGiven(p.input, key)) return S_FALSE;
-  Variant value;
-  RETURN_IF_FAILED(p.input->GetVariant(key, &value));
-  RETURN_IF_FAILED(ReadReference(value, p.outSR.Out()));
-  if (!IsUsable(p.outSR)) p.outSR = nullptr;
-  return S_OK;
-}
+constexpr ParameterKey<P> kCommonKeys[] = {
+    {kRequestUploadId, ReadElsewhere},
+    {gTransportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>},
+    {c_async, Plain<&P::async>},
+    {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
+    {"returnAttachmentsDataByUrl", Plain<&P::returnAttachmentsDataByUrl>},
+    // Any other word has a meaning too.
+    {kSyncModel, ReadSyncModel, Need::Lenient},
+    {"dataFormat", ReadDataFormat, Need::Lenient},
+};
 
-// Nearly all are exact: passed over, they would have the request take, write or close what the client did not mean.
-constexpr ParameterKey<P> kKeys[] = {
-    {kReplicaName, ReadReplicaName, Need::Exact},
-    {gTransportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>, Need::Exact},
-    {c_geometryType, ReadGeometryType},
-    {kReplicaId, ReadReplicaId, Need::Exact},
+constexpr ParameterKey<P> kReplicaKeys[] = {
+    {kReplicaName, ReadReplicaName},
+    {c_layers, Plain<&P::layers>},
+    {"layerQueries", ReadLayerQueries},
+    {c_geometryType, Plain<&P::geometryType>},
+    {c_geometry, ReadElsewhere},
+    {"inSR", ReadElsewhere},
+    {"replicaSR", ReadElsewhere},
+    {"datumTransformations", Plain<&P::datumTransformations>},
+    {c_gdbVersion, Plain<&P::gdbVersion>},
+    {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>},
+    {kSyncDirection, ReadSyncDirection},
+    {kReturnAttachments, Plain<&P::returnAttachments>},
+    {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
+    {kReplicaOptions, ReadReplicaOptions},
+    {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
+};
+constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys);
+
+constexpr ParameterKey<P> kSyncKeys[] = {
+    {kReplicaId, ReadReplicaId},
     {kReplicaServerGen, Generation<&P::replicaServerGen>},
     {kReplicaServerSibGen, Generation<&P::replicaServerSibGen>},
-    {"closeReplica", Plain<&P::closeReplica>, Need::Exact},
-    {"returnIdsForAdds", Plain<&P::returnIdsForAdds>, Need::Exact},
-    {kEdits, Plain<&P::edits>, Need::Exact},
-    {kReturnAttachments, Plain<&P::returnAttachments>, Need::Exact},
-    {"returnAttachmentsDataByUrl", Plain<&P::returnAttachmentsDataByUrl>, Need::Exact},
-    {c_async, Plain<&P::async>, Need::Exact},
-    {kSyncModel, ReadSyncModel},
-    {"dataFormat", ReadDataFormat},
-    {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>, Need::Exact},
-    {kSyncDirection, ReadSyncDirection, Need::Exact},
-    {"syncLayers", Plain<&P::syncLayers>, Need::Exact},
-    {"editsUploadId", ReadEditsUploadId, Need::Exact},
-    {"rollbackOnFailure", Plain<&P::rollbackOnFailure>, Need::Exact},
-    {kReplicaOptions, ReadReplicaOptions},
-    {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
-    {"returnHasGeometryUpdates", Plain<&P::returnHasGeometryUpdates>, Need::Exact},
-    {"fieldsToCompare", Plain<&P::fieldsToCompare>, Need::Exact},
-    {c_layers, Plain<&P::layers>, Need::Exact},
-    {"layerQueries", ReadLayerQueries, Need::Exact},
-    {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
-    {kLayerServerGens, Plain<&P::layerServerGens>, Need::Exact},
-    {"serverGens", Numbers<&P::serverGens>, Need::Exact},
-    {"returnIdsOnly", Plain<&P::returnIdsOnly>, Need::Exact},
-    {"returnExtentOnly", Plain<&P::returnExtentOnly>, Need::Exact},
-    {"returnInserts", Plain<&P::returnInserts>, Need::Exact},
-    {"returnUpdates", Plain<&P::returnUpdates>, Need::Exact},
-    {"datumTransformations", ReadDatumTransformations, Need::Exact},
-    {"returnDeletes", Plain<&P::returnDeletes>, Need::Exact},
-    {"returnDeletedFeatures", Plain<&P::returnDeletedFeatures>, Need::Exact},
-    {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
-    {"reconcileBranchVersion", Plain<&P::reconcileBranchVersion>, Need::Exact},
-    {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>, Need::Exact},
-    {c_outSR, ReadOutSR},
+    {"syncLayers", Plain<&P::syncLayers>},
+    {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>},
+    {kSyncDirection, ReadSyncDirection},
+    {kEdits, Plain<&P::edits>},
+    {"editsUploadId", ReadEditsUploadId},
+    {kEditsUploadFormat, ReadElsewhere, Need::Lenient},
+    {"returnIdsForAdds", Plain<&P::returnIdsForAdds>},
+    {"rollbackOnFailure", Plain<&P::rollbackOnFailure>},
+    {"reconcileBranchVersion", Plain<&P::reconcileBranchVersion>},
 };
+constexpr auto kAllSyncKeys = Joined(kCommonKeys, kSyncKeys);
+
+constexpr ParameterKey<P> kChangesKeys[] = {
+    {c_layers, Plain<&P::layers>},
+    {"layerQueries", ReadLayerQueries},
+    {kLayerServerGens, Plain<&P::layerServerGens>},
+    {"serverGens", Numbers<&P::serverGens>},
+    {c_gdbVersion, Plain<&P::gdbVersion>},
+    {c_outSR, Plain<&P::outSR>},
+    {"returnIdsOnly", Plain<&P::returnIdsOnly>},
+    {"returnExtentOnly", Plain<&P::returnExtentOnly>},
+    {"returnInserts", Plain<&P::returnInserts>},
+    {"returnUpdates", Plain<&P::returnUpdates>},
+    {"returnDeletes", Plain<&P::returnDeletes>},
+    {"returnDeletedFeatures", Plain<&P::returnDeletedFeatures>},
+    {"returnHasGeometryUpdates", Plain<&P::returnHasGeometryUpdates>},
+    {"fieldsToCompare", Plain<&P::fieldsToCompare>},
+    {kReturnAttachments, Plain<&P::returnAttachments>},
+};
+constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 
 HRESULT ReadRequest(std::string_view operationInput, ComPtr<IJSONObject>* request) {
   RETURN_IF_FAILED(ParseJSON(operationInput, request->Out()));
   String uploadId;
-  RETURN_IF_FAILED(Take(*request, "requestUploadId", &uploadId));
+  if (const HRESULT read = Take(*request, kRequestUploadId, &uploadId); read != S_OK) {
+    return read == S_FALSE && IsGiven(*request, kRequestUploadId) ? RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId)
+                                                                  : read;
+  }
   return uploadId.empty() ? S_OK : OpenUploadedJson(uploadId, request->Out());
 }
 
@@ -249,6 +257,10 @@ HRESULT SettleAttachments(P& p) {
 }
 
 }  // namespace
+
+constinit const ParameterTable<ZRNSyncRESTParameters> kCreateReplicaParameters = TableOf<kAllReplicaKeys>,
+                                                      kSynchronizeParameters = TableOf<kAllSyncKeys>,
+                                                      kExtractChangesParameters = TableOf<kAllChangesKeys>;
 
 String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation) {
   if (!IsGiven(input, key)) return {};
@@ -273,11 +285,11 @@ std::string_view RestText(SyncTarget target) { return TextOf(replicaTargetTypes,
 std::string_view RestText(SyncModel model) { return TextOf(syncModels, static_cast<int32_t>(model)); }
 std::string_view RestText(TransportType transport) { return TextOf(transportTypes, static_cast<int32_t>(transport)); }
 
-HRESULT ZRNSyncRESTParameters::ReadParameters(std::string_view operationInput, IWorkspace* workspace) {
+HRESULT ZRNSyncRESTParameters::ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys,
+                                              std::string_view operationInput, IWorkspace* workspace) {
   ComPtr<IJSONObject> request;
   RETURN_IF_FAILED(ReadRequest(operationInput, &request));
-  const HRESULT read = ReadKeys<kKeys>(request, this);
-  RETURN_IF_FAILED(read == E_PARAMETER_VALUE ? RefuseParameter(E_INVALIDARG, badKey) : read);
+  RETURN_IF_FAILED(keys.Read(request, this));
   RETURN_IF_FAILED(SettleDirection(*this, workspace));
   return SettleAttachments(*this);
 }

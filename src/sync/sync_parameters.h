@@ -1,7 +1,7 @@
 #pragma once
 
-// The parameters of createReplica, synchronizeReplica and extractChanges. All are read whatever the operation; each
-// picks those that it defines. A member is named after its key and starts as that key's default.
+// The parameters of createReplica, synchronizeReplica and extractChanges, which read their own by three tables. A
+// member is named after its key and starts as that key's default.
 
 #include <map>
 #include <optional>
@@ -42,7 +42,8 @@ struct LayerGenerations {
 struct ZRNSyncRESTParameters : RequestParameters {
   // `workspace` may be null; with it, a request that names a replica and no direction has the replica's. With
   // "requestUploadId" the uploaded document is the request, and becomes `input`.
-  HRESULT ReadParameters(std::string_view operationInput, IWorkspace* workspace = nullptr);
+  HRESULT ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys, std::string_view operationInput,
+                         IWorkspace* workspace = nullptr);
   // Brings the file of "editsUploadId", which may be a URL, into `editsUpload`; JSON becomes `edits`. Nothing happens
   // without an id. Call it once, after the caller's rights have been checked.
   HRESULT FetchUploadedEdits();
@@ -88,7 +89,7 @@ struct ZRNSyncRESTParameters : RequestParameters {
   String editsUploadId;
   bool editsUploadIsGeodatabase = false;
   UploadedItemData editsUpload;
-  bool closeReplica = false, returnIdsForAdds = false, rollbackOnFailure = false, reconcileBranchVersion = false;
+  bool returnIdsForAdds = false, rollbackOnFailure = false, reconcileBranchVersion = false;
 
   // Changes.
   String gdbVersion;
@@ -99,5 +100,8 @@ struct ZRNSyncRESTParameters : RequestParameters {
   bool returnIdsOnly = false, returnExtentOnly = false, returnHasGeometryUpdates = false;
   bool returnInserts = true, returnUpdates = true, returnDeletes = true, returnDeletedFeatures = false;
 };
+
+extern const ParameterTable<ZRNSyncRESTParameters> kCreateReplicaParameters, kSynchronizeParameters,
+    kExtractChangesParameters;
 
 }  // namespace orvane

@@ -16,6 +16,12 @@ struct TemplateRequest {
   TemplateRequest(ServiceCall& call, std::string_view method)
       : call(call), reporter(call, method), manager(call.server) {}
 
+  HRESULT Begin(const ParameterTable<ShareTemplatesRestParameters>& keys,
+                std::initializer_list<std::string_view> formats = {"json"}) {
+    RETURN_IF_FAILED(Begin(formats));
+    return keys.Read(call.request.input, &parameters);
+  }
+
   HRESULT Begin(std::initializer_list<std::string_view> formats = {"json"}) {
     SetOperationCategory(call, names::RequestCategory::SharedTemplates);
     const HRESULT opened = manager.store.Open(call.server.data.workspace);
@@ -25,8 +31,7 @@ struct TemplateRequest {
           {.details = {"Prepare the file with a plan that says \"sharedTemplates\": true."}});
     }
     RETURN_IF_FAILED(opened);
-    RETURN_IF_FAILED(RequireFormat(call, formats));
-    return parameters.ReadParameters(call.request.input);
+    return RequireFormat(call, formats);
   }
 
   // `complete` checks each and adds to it, before the next is read.
@@ -74,7 +79,7 @@ HRESULT HandleREST_SharedTemplatesResource(ServiceCall& call) {
 
 HRESULT HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call) {
   TemplateRequest request(call, "GraphicOrvane::HandleREST_SharedTemplatesTemplatesResource");
-  RETURN_IF_FAILED(request.Begin({"json", "pbf"}));
+  RETURN_IF_FAILED(request.Begin(kTemplateListParameters, {"json", "pbf"}));
   IdSet ids;
   ids.AddAll(request.parameters.ids);
   std::vector<SharedTemplate> found;
@@ -86,7 +91,7 @@ HRESULT HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call) {
 
 HRESULT HandleREST_SharedTemplatesQueryOperation(ServiceCall& call) {
   TemplateRequest request(call, "GraphicOrvane::HandleREST_SharedTemplatesQueryOperation");
-  RETURN_IF_FAILED(request.Begin({"json", "pbf"}));
+  RETURN_IF_FAILED(request.Begin(kTemplateQueryParameters, {"json", "pbf"}));
   std::vector<SharedTemplate> found;
   RETURN_IF_FAILED(FilterTemplates(request.manager, request.parameters, &found));
   return AnswerTemplates(request.manager, found, nullptr, call);
@@ -94,7 +99,7 @@ HRESULT HandleREST_SharedTemplatesQueryOperation(ServiceCall& call) {
 
 HRESULT HandleREST_SharedTemplatesAddOperation(ServiceCall& call) {
   TemplateRequest request(call, "GraphicOrvane::HandleREST_SharedTemplatesAddOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kTemplateAddParameters));
   const auto complete = [&](RequestedTemplate& read) {
     if (!request.parameters.useGlobalIds) read.row.globalId = NewGuid();
     RETURN_IF_FAILED(RequireGlobalId(read));
@@ -109,7 +114,7 @@ HRESULT HandleREST_SharedTemplatesAddOperation(ServiceCall& call) {
 
 HRESULT HandleREST_SharedTemplatesUpdateOperation(ServiceCall& call) {
   TemplateRequest request(call, "GraphicOrvane::HandleREST_SharedTemplatesUpdateOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kTemplateUpdateParameters));
   std::vector<RequestedTemplate> wanted;
   RETURN_IF_FAILED(request.ReadTemplates(RequireGlobalId, &wanted));
   std::vector<SharedTemplate> stored;
@@ -119,7 +124,7 @@ HRESULT HandleREST_SharedTemplatesUpdateOperation(ServiceCall& call) {
 
 HRESULT HandleREST_SharedTemplatesDeleteOperation(ServiceCall& call) {
   TemplateRequest request(call, "GraphicOrvane::HandleREST_SharedTemplatesDeleteOperation");
-  RETURN_IF_FAILED(request.Begin());
+  RETURN_IF_FAILED(request.Begin(kTemplateDeleteParameters));
   std::vector<Guid> globalIds;
   for (const String& text : request.parameters.globalIds) {
     const std::optional<Guid> globalId = GuidOf(text);

@@ -13,13 +13,13 @@ using Parameters = ShareTemplatesRestParameters;
 
 template <auto member>
 HRESULT Ids(Parameters& parameters, std::string_view key) {
-  RETURN_IF_FAILED(Strict<member>(parameters, key));
+  const HRESULT read = Plain<member>(parameters, key);
   const bool hasNegative = std::ranges::any_of(parameters.*member, [](int64_t id) { return id < 0; });
-  return hasNegative ? RefuseParameter(E_INVALIDARG, key) : S_OK;
+  return hasNegative ? S_FALSE : read;
 }
 
 HRESULT ReadTags(Parameters& parameters, std::string_view key) {
-  RETURN_IF_FAILED(Strict<&Parameters::tags>(parameters, key));
+  if (const HRESULT read = Plain<&Parameters::tags>(parameters, key); read != S_OK) return read;
   const std::vector<String> tags = std::exchange(parameters.tags, {});
   for (size_t i = 0; i < tags.size(); ++i) {
     if (!IsSafeText(tags[i])) {
@@ -32,18 +32,24 @@ HRESULT ReadTags(Parameters& parameters, std::string_view key) {
 }
 
 // "featureEncoding" is not among them: a definition is the same JSON text in both encodings.
-constexpr ParameterKey<Parameters> kKeys[] = {
+constexpr ParameterKey<Parameters> kListKeys[] = {
     {"ids", Ids<&Parameters::ids>},
     {c_outSR, Plain<&Parameters::outSR>},
+};
+constexpr ParameterKey<Parameters> kQueryKeys[] = {
     {c_layers, Ids<&Parameters::layers>},
     {"templateIds", Ids<&Parameters::templateIds>},
     {kTags, ReadTags},
-    {"returnVisibleTemplatesOnly", Strict<&Parameters::returnVisibleTemplatesOnly>},
-    {"restrictTemplatesToReferencedLayers", Strict<&Parameters::restrictTemplatesToReferencedLayers>},
-    {"useGlobalIds", Strict<&Parameters::useGlobalIds>},
-    {"sharedTemplates", Strict<&Parameters::sharedTemplates>},
-    {"globalids", Strict<&Parameters::globalIds>},
-    {c_globalIds, Strict<&Parameters::globalIds>},
+    {"returnVisibleTemplatesOnly", Plain<&Parameters::returnVisibleTemplatesOnly>},
+    {"restrictTemplatesToReferencedLayers", Plain<&Parameters::restrictTemplatesToReferencedLayers>},
+};
+constexpr ParameterKey<Parameters> kUpdateKeys[] = {{"sharedTemplates", Plain<&Parameters::sharedTemplates>}};
+constexpr ParameterKey<Parameters> kUseGlobalIds[] = {{"useGlobalIds", Plain<&Parameters::useGlobalIds>}};
+constexpr auto kAddKeys = Joined(kUpdateKeys, kUseGlobalIds);
+// Clients know the key in two spellings.
+constexpr ParameterKey<Parameters> kDeleteKeys[] = {
+    {"globalids", Plain<&Parameters::globalIds>},
+    {c_globalIds, Plain<&Parameters::globalIds>},
 };
 
 HRESULT RefuseValue(IJSONObject* json, std::string_view key) {
@@ -71,11 +77,11 @@ HRESULT ReadWord(IJSONObject* json, std::string_view key, CodeTable words, std::
 
 }  // namespace
 
-HRESULT ShareTemplatesRestParameters::ReadParameters(std::string_view json) {
-  ComPtr<IJSONObject> parsed;
-  RETURN_IF_FAILED(ParseJSON(json, parsed.Out()));
-  return ReadKeys<kKeys>(parsed, this);
-}
+constinit const ParameterTable<ShareTemplatesRestParameters> kTemplateListParameters = TableOf<kListKeys>,
+                                                             kTemplateQueryParameters = TableOf<kQueryKeys>,
+                                                             kTemplateAddParameters = TableOf<kAddKeys>,
+                                                             kTemplateUpdateParameters = TableOf<kUpdateKeys>,
+                                                             kTemplateDeleteParameters = TableOf<kDeleteKeys>;
 
 HRESULT PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json, RequestedTemplate* read) {
   SharedTemplate& row = read->row;

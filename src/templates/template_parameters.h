@@ -13,8 +13,6 @@ inline constexpr char kUserIdentity[] = "userIdentity", kSubtype[] = "subtype", 
 inline constexpr char kVisible[] = "visible", kThumbnail[] = "thumbnail", kDefinition[] = "definition";
 
 struct ShareTemplatesRestParameters : RequestParameters {
-  HRESULT ReadParameters(std::string_view json);
-
   std::vector<int64_t> ids, layers, templateIds;
   ComPtr<ISpatialReference> outSR;
   std::vector<String> tags;
@@ -23,6 +21,8 @@ struct ShareTemplatesRestParameters : RequestParameters {
   // Not checked yet.
   std::vector<String> globalIds;
 };
+extern const ParameterTable<ShareTemplatesRestParameters> kTemplateListParameters, kTemplateQueryParameters,
+    kTemplateAddParameters, kTemplateUpdateParameters, kTemplateDeleteParameters;
 
 // One element of an add or update. Only what the request gave is engaged.
 struct RequestedTemplate {

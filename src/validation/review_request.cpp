@@ -65,7 +65,7 @@ class EntryReader {
     String given;
     if (needsMessage || Has(c_errorMessage)) RETURN_IF_FAILED(TakeMember(m_entry, c_errorMessage, &given));
     // Other people's clients show it.
-    RETURN_IF_FAILED(GetValidatedStringParameter(m_entry, c_errorMessage, &given));
+    RETURN_IF_FAILED(Take(m_entry, c_errorMessage, &given));
     *message = text ? MessageFormat(*text) : "";
     if (!EqualNoCase(given, *message)) *message += text ? " : " + given : given;
     return S_OK;

@@ -2,7 +2,7 @@
 
 #include "layer/graphic_feature_layer.h"
 #include "layer/output_encoding.h"
-#include "request/request_codes.h"
+#include "map/query_parameters.h"
 #include "writers/row_layout.h"
 
 namespace orvane {

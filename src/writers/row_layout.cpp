@@ -6,7 +6,7 @@
 #include "geodatabase/objects3d.h"
 #include "layer/fields.h"
 #include "layer/output_encoding.h"
-#include "request/request_codes.h"
+#include "map/query_parameters.h"
 
 namespace orvane {
 

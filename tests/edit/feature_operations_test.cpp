@@ -19,22 +19,33 @@ TEST(FeatureOperations, AddAndUpdateAnswerTheirRowsThenTheMoment) {
   EXPECT_EQ(town.Names(), "Old,Deep,Newer");
 }
 
-TEST(FeatureOperations, DeleteByFilterKnowsNoRecordLimit) {
-  Wells town;
-  Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
-  TestService service(town,
-                      {.map = R"({"name": "Town", "maxRecordCount": 1, "layers": [{"id": 0, "source": "wells"}]})"});
-  EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", R"({"where": "depth > 1", "resultRecordCount": 1})").body,
-            R"({"success":true})");
-  EXPECT_EQ(town.Names(), "Kept");
+TEST(FeatureOperations, ADeleteTakesThePageThatItNamesAndNoOther) {
+  const struct {
+    const char *input, *left;
+  } cases[] = {
+      {R"({"where": "depth > 1"})", "Kept"},
+      {R"({"where": "depth > 1", "resultRecordCount": 1})", "Deep,Kept"},
+      {R"({"where": "depth > 1", "resultRecordCount": "1", "resultOffset": "1"})", "Old,Kept"},
+      {R"({"where": "depth > 1", "resultRecordCount": 1, "orderByFields": "depth DESC"})", "Old,Kept"},
+      {R"({"where": "1=1", "resultOffset": 2})", "Old,Deep"},
+      {R"({"objectIds": "1,2", "resultRecordCount": 1})", "Kept"},
+  };
+  for (const auto& [input, left] : cases) {
+    Wells town;
+    Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
+    // The limit of answers is none for deletions.
+    TestService service(town,
+                        {.map = R"({"name": "Town", "maxRecordCount": 1, "layers": [{"id": 0, "source": "wells"}]})"});
+    EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", input).status, 200);
+    EXPECT_EQ(town.Names(), left) << input;
+  }
 }
 
 TEST(FeatureOperations, DeleteByIdsIsNarrowedByTheFilter) {
   Wells town;
   Insert(town.wells, {{"name", "Kept"}, {"depth", 1}});
   TestService service(town);
-  const Answer answer =
-      service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2, 1abc,x,3", "where": "depth > 1"})");
+  const Answer answer = service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2, 1,3", "where": "depth > 1"})");
   EXPECT_EQ(answer.At("deleteResults/*/objectId"), "2,1") << answer.body;
   EXPECT_EQ(town.Names(), "Kept");
 }
@@ -74,7 +85,13 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
     int32_t status;
     const char* text;
   } cases[] = {
-      {"addFeatures", R"({"features": "x"})", 500, "Parser error: Some parameters could not be recognized."},
+      {"addFeatures", "{}", 500, "Parser error: Some parameters could not be recognized."},
+      {"addFeatures", R"({"features": "x"})", 400, "Invalid value for parameter: features."},
+      // Each would reach more rows than was meant.
+      {"deleteFeatures", R"({"objectIds": "1-2"})", 400, "objectIds"},
+      {"deleteFeatures", R"({"objectids": "1", "where": "1=1"})", 400, "objectids"},
+      {"deleteFeatures", R"({"where": "1=1", "resultRecordCount": 0})", 400, "resultRecordCount"},
+      {"calculate", R"({"Where": "depth = 12", "calcExpression": [{"field": "depth", "value": 1}]})", 400, "Where"},
       {"updateFeatures", "{}", 400, "Parser error: Some parameters could not be recognized."},
       {"addFeatures", Format(R"({"features": [%s, %s], "rollbackOnFailure": true})", Well("A"), Well("B", -1)), 400,
        "depth"},

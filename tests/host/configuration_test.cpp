@@ -51,6 +51,12 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"accounts": [{"user": "Jörg", "tokenSha256": "%1"}, {"user": "Jörg", "tokenSha256": "%1"},
                         {"user": "JÖRG", "tokenSha256": "%1"}]})",
        "accounts[2].user differs from 'Jörg' only in case"},
+      {R"({"accounts": [{"user": "ann", "tokenSha256": "%1"}, {"user": "ben", "tokenSha256": "%1"}]})",
+       "accounts[1].tokenSha256 is that of 'ann' too"},
+      {R"({"accounts": [{"user": "ann", "tokenSha256": "%1", "privileges": ["edits"]}]})",
+       "accounts[0].privileges has the unknown word 'edits'"},
+      {R"({"privateKey": "key.pem"})", "privateKey needs a certificate"},
+      {R"({"allowedOrigins": ["https://a.example/"]})", "allowedOrigins has 'https://a.example/'"},
       {R"({"accounts": "missing.json"})", "missing.json"},
   };
   const TempFolder folder;

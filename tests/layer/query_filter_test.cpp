@@ -4,7 +4,6 @@
 
 #include "layer/full_text.h"
 #include "rest/request_filter.h"
-#include "rest/rest_parameters.h"
 #include "support/published_wells.h"
 
 namespace orvane {
@@ -28,10 +27,10 @@ class QueryFilterSetUp : public ::testing::Test {
   }
 
   HRESULT SetUpFilter(std::string_view json, bool geoJson = false) {
-    ZRNRestParameters parameters;
-    RETURN_IF_FAILED(parameters.ReadParameters(json));
-    parameters.geoJsonOutput = geoJson;
-    return SetupQueryFilter(parameters, *layer, Reference(), kMaxRecordCount, filter.Out());
+    QueryParameters parameters;
+    filter = MakeFilter();
+    RETURN_IF_FAILED(kQueryParameters.Read(json, &parameters));
+    return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount, &filter->Value());
   }
 
   const QueryFilter& FilterOf(std::string_view json, bool geoJson = false) {
@@ -103,7 +102,7 @@ TEST_F(QueryFilterSetUp, RefusesHiddenFieldsAndForeignSql) {
       {R"({"orderByFields": "secret"})", E_INVALIDARG, "Invalid value for parameter: orderByFields."},
       {R"j({"orderByFields": "(SELECT 1)"})j", E_INVALIDARG, "Invalid value for parameter: orderByFields."},
       {R"({"geometry": "1,x"})", E_PARAMETER_VALUE, "Invalid value for parameter: geometry."},
-      {R"({"fullText": "gold"})", E_INVALIDARG, "Invalid value for parameter: fullText."},
+      {R"({"fullText": "gold"})", E_PARAMETER_VALUE, "Invalid value for parameter: fullText."},
       {R"({"fullText": [{"sqlExpression": "secret = 'gold'"}]})", E_INVALIDARG,
        "Invalid value for parameter: fullText."},
       {R"({"fullText": [{"onFields": ["note"], "searchTerms": "x"}]})", E_INVALIDARG,

@@ -45,8 +45,8 @@ TEST_F(PassedOverTest, AListMayBeAnArrayButNothingElse) {
       {"", "query", R"({"layerDefs": [{"layerId": 0, "where": "1=1", "outFields": ["depth"]}]})",
        "layers/0/features/0/attributes", R"({"depth":10})"},
       {"", "query", R"({"layerDefs": [{"layerId": 0, "where": ["depth = 10"]}], "geometry": "0,0,100,100"})",
-       "error/message", "Failed in parsing layerDefs from input JSON"},
-      {"", "getEstimates", R"({"layers": {"id": 0}})", "error/message", "Failed to parse layerIds parameter."},
+       "error/message", "Invalid value for parameter: layerDefs."},
+      {"", "getEstimates", R"({"layers": {"id": 0}})", "error/message", "Invalid value for parameter: layers."},
   };
   for (const auto& [resource, operation, input, path, value] : cases) {
     EXPECT_EQ(service.Ask(resource, operation, input).At(path), value) << input;

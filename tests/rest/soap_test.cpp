@@ -144,6 +144,22 @@ TEST(Soap, NoMemberOfAFilterReachesAHiddenField) {
   EXPECT_THAT(count(search("<SearchTerms>gold</SearchTerms>")), HasSubstr("<Result>0</Result>"));
 }
 
+TEST(Soap, ADeleteRefusesElementsThatItDoesNotKnow) {
+  const ThreeWells data;
+  TestService service(data);
+  const auto left = [&](const String& elements) {
+    Send(service, "Delete", kWells + elements);
+    return data.Names();
+  };
+  EXPECT_EQ(left("<DefinitionExpression>1=1</DefinitionExpression><QueryFilter><whereClause>depth = 10</whereClause>"
+                 "</QueryFilter>"),
+            "Old,New,Far");
+  EXPECT_EQ(left("<definitionExpression>depth = 10</definitionExpression><QueryFilter><WhereClause>1=1</WhereClause>"
+                 "</QueryFilter>"),
+            "Old,New,Far");
+  EXPECT_EQ(left("<QueryFilter><WhereClause>depth = 10</WhereClause></QueryFilter>"), "New,Far");
+}
+
 // The members of a DataObjects with one well.
 String Well(const char* name, int32_t id = 0) {
   constexpr char kProperty[] = R"(<Property><Key>%s</Key><Value xsi:type="xs:%s">%s</Value></Property>)";

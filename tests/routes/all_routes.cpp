@@ -23,8 +23,8 @@ std::vector<RouteOfServer> AllRoutes() {
       ComPtr<IJSONObject> row;
       Must(rows->Get(i, row.Out()));
       const auto member = [&](const char* key) { return Member<String>(row, key).value(); };
-      routes.push_back(
-          {type.name, member("path"), member("operation"), member("callers"), member("word"), member("parameters")});
+      routes.push_back({type.name, member("path"), member("operation"), member("callers"), member("word"),
+                        member("parameters"), member("lenient")});
     }
   }
   return routes;

@@ -13,7 +13,7 @@ struct RouteOfServer {
     return "/" + Join(Split(Replace(path, "*", id) + "/" + operation, "/"), "/");
   }
 
-  String type, path, operation, callers, word, parameters;
+  String type, path, operation, callers, word, parameters, lenient;
 };
 
 std::vector<RouteOfServer> AllRoutes();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "routes/all_routes.h"
+#include "service/settings.h"
 #include "support/geodatabase.h"
 #include "support/paths.h"
 
@@ -12,7 +13,8 @@ namespace {
 constexpr char kHeading[] = R"(# All addresses
 
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
-`/rest/services/<service>/<server>`. The parameters are the main ones: the guides tell them all.
+`/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
+those in *italics* are then passed over. [Settings](#settings) are at the end.
 
 | who | may call it |
 |---|---|
@@ -21,6 +23,31 @@ Made from the servers' tables of routes; a test keeps it true. Each server answe
 | holders | readers, but not from a foreign page: it changes what the server keeps for its clients |
 | editors | readers who have the privilege to edit |
 )";
+
+String ParametersOf(const RouteOfServer& route) {
+  const std::vector<String> lenient = Split(route.lenient, ",");
+  std::vector<String> names = Split(route.parameters, ",");
+  for (String& name : names) {
+    if (std::ranges::count(lenient, name) > 0) name = "*" + name + "*";
+  }
+  return Join(names, ", ");
+}
+
+// From the same rows by which the start refuses other names.
+String SettingsText() {
+  String text = "\n## Settings\n";
+  for (const bool ofExtension : {true, false}) {
+    text += Format("\n| in %s | default | meaning |\n|---|---|---|\n",
+                   ofExtension ? "`extensions.Orvane.properties`" : "the service's own `properties`");
+    std::vector<orvane::SettingNote> notes = orvane::ServiceSettingNotes();
+    std::ranges::sort(notes, NoCaseLess(), &orvane::SettingNote::name);
+    for (const orvane::SettingNote& note : notes) {
+      if (note.ofExtension == ofExtension)
+        text += Format("| `%s` | %s | %s |\n", note.name, note.standard, note.meaning);
+    }
+  }
+  return text;
+}
 
 String ReferenceText() {
   std::vector<RouteOfServer> routes = AllRoutes();
@@ -32,10 +59,10 @@ String ReferenceText() {
     text += Format("\n## %s\n\n| address | who | right | parameters |\n|---|---|---|---|\n", first->type);
     for (; first != end; ++first) {
       text += Format("| `%s` | %s | %s | %s |\n", first->Address("<id>"), first->callers, first->word,
-                     Replace(first->parameters, ",", ", "));
+                     ParametersOf(*first));
     }
   }
-  return text;
+  return text + SettingsText();
 }
 
 TEST(Reference, ListsEveryRoute) {

@@ -76,6 +76,39 @@ TEST_F(SettingsTest, BadValuesStopTheStartWithTheirReasonInTheLog) {
             InvalidSyncDirectionPolicy::Fail);
 }
 
+TEST_F(SettingsTest, NamesThatNobodyKnowsStopTheStart) {
+  const std::pair<ServiceOptions, const char*> cases[] = {
+      {{.properties = {{"enableOwnershipBasedAccesControl", "true"}}},
+       "extensions.Orvane.properties has the unknown member 'enableOwnershipBasedAccesControl'."},
+      {{.mapProperties = {{"layersCache", "[]"}}}, "properties has the unknown member 'layersCache'."},
+      {{.capabilities = "Query,Updates"}, "extensions.Orvane.capabilities has the unknown word 'Updates'."},
+      {{.siblings = {{kValidationServer.type, kValidationServer.classId, "evaluates"}}},
+       "extensions.ValidationServer.capabilities has the unknown word 'evaluates'."},
+  };
+  for (const auto& [options, reason] : cases) {
+    EXPECT_THAT(TestService(town, options).log.Texts(1), Contains(HasSubstr(reason))) << reason;
+  }
+}
+
+TEST_F(SettingsTest, WhatCannotBeReadIsTold) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"enableOwnershipBasedAccessControl", "false"},
+      {"allowGeometryUpdates", "true"},
+      {"xssInputRule", "rejectInvalid"},
+      {"syncVersionCreationRule", "versionPerDownloadedMap"},
+  };
+  for (const auto& [key, meaning] : cases) {
+    EXPECT_THAT(
+        BareService(town, {{key, "yes"}}).log.Texts(2),
+        Contains(Format("The property %s has the value 'yes', which cannot be read and counts as %s.", key, meaning)));
+  }
+  const TestService service(town, {.map = R"({"layers": [{"id": 4, "name": "Wells", "source": "Wells",
+      "definition": "depth > 3", "time": {"start": "NOTE"}, "fields": [{"name": "shape", "visible": false}]}]})"});
+  for (const char* flaw : {"'definition' cannot be used", "'time' names the field 'NOTE'", "'fields' hides 'shape'"}) {
+    EXPECT_THAT(service.log.Texts(2), Contains(HasSubstr(Format("Layer 4 (Wells): its %s", flaw))));
+  }
+}
+
 TEST_F(SettingsTest, ZDefaultReachesOnlyLayersWithZAndIsNeverNaN) {
   for (const auto& [text, value] : {std::pair{"12.5", 12.5}, {"NaN", 0}, {"high", 0}}) {
     const BareService service(town, {{"enableZDefaults", "true"}, {"zDefaultValue", text}});

@@ -55,7 +55,7 @@ bool NestsTooDeeply(std::string_view value) {
 
 }  // namespace
 
-HRESULT RequestParameters::ReadForm(std::string_view form) {
+HRESULT RequestInput::ReadForm(std::string_view form) {
   while (!form.empty()) {
     const auto [field, rest] = SplitOnce(form, '&');
     const auto [name, value] = SplitOnce(field, '=');
@@ -65,7 +65,7 @@ HRESULT RequestParameters::ReadForm(std::string_view form) {
   return S_OK;
 }
 
-HRESULT RequestParameters::ReadBody(HttpRequest& request) {
+HRESULT RequestInput::ReadBody(HttpRequest& request) {
   const std::string_view type = request.Header("Content-Type");
   if (IsMultipart(request)) return ReadParts(request);
   String body;
@@ -77,7 +77,7 @@ HRESULT RequestParameters::ReadBody(HttpRequest& request) {
   return AnswerError(m_refusal, 415, "The body must be a form or a JSON object.");
 }
 
-HRESULT RequestParameters::ReadBytes(HttpRequest& request, String* bytes) {
+HRESULT RequestInput::ReadBytes(HttpRequest& request, String* bytes) {
   return Receive(
       request, [&](const FormPart&) { return AnswerError(m_refusal, 415, "The body must not be a form."); },
       [&](std::string_view piece) {
@@ -87,14 +87,14 @@ HRESULT RequestParameters::ReadBytes(HttpRequest& request, String* bytes) {
       });
 }
 
-HRESULT RequestParameters::TakeInput(String* json) {
+HRESULT RequestInput::TakeInput(String* json) {
   RETURN_IF_FAILED(m_input->ToText(json));
   m_input->RemoveAll();
   m_texts.clear();
   return S_OK;
 }
 
-HRESULT RequestParameters::ReadObject(String text) {
+HRESULT RequestInput::ReadObject(String text) {
   ComPtr<IJSONObject> body;
   const HRESULT parsed = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), body.Out());
   if (Failed(parsed)) return AnswerError(m_refusal, parsed);
@@ -113,7 +113,7 @@ HRESULT RequestParameters::ReadObject(String text) {
   return S_OK;
 }
 
-HRESULT RequestParameters::ReadParts(HttpRequest& request) {
+HRESULT RequestInput::ReadParts(HttpRequest& request) {
   String name, value;
   ComPtr<IStream> file;
   const auto endPart = [&] {
@@ -135,8 +135,8 @@ HRESULT RequestParameters::ReadParts(HttpRequest& request) {
   return endPart();
 }
 
-HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
-                                   const std::function<HRESULT(std::string_view)>& bytes) {
+HRESULT RequestInput::Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
+                              const std::function<HRESULT(std::string_view)>& bytes) {
   const bool isPacked = IsPacked(request);
   if (isPacked && m_awaitsToken) return AnswerError(m_refusal, 401, "A packed body needs the token in a header.");
   // The library would gather the head of a part without bound, before we see a byte.
@@ -169,7 +169,7 @@ HRESULT RequestParameters::Receive(HttpRequest& request, const std::function<HRE
   return whole ? S_OK : AnswerError(m_refusal, 400, "The body of the request is incomplete or malformed.");
 }
 
-HRESULT RequestParameters::CheckSize(int64_t all, int64_t besideFiles) {
+HRESULT RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
   if (all > m_host.maxUploadSize) {
     return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
   }
@@ -179,11 +179,11 @@ HRESULT RequestParameters::CheckSize(int64_t all, int64_t besideFiles) {
                      Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
 }
 
-HRESULT RequestParameters::RefuseForRoom() {
+HRESULT RequestInput::RefuseForRoom() {
   return AnswerError(m_refusal, 503, "The server has too many large requests at once. Send this one again later.");
 }
 
-HRESULT RequestParameters::TakeToken(String token) {
+HRESULT RequestInput::TakeToken(String token) {
   m_token = std::move(token);
   m_doubtsFiles &= m_token.empty();
   if (!m_awaitsToken || m_token.empty()) return S_OK;
@@ -193,7 +193,7 @@ HRESULT RequestParameters::TakeToken(String token) {
   return S_OK;
 }
 
-HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
+HRESULT RequestInput::BeginFile(const FormPart& part, IStream** file) {
   RETURN_IF_FAILED(Count());
   if (!m_files) m_files.emplace(m_host.UploadFolder());
   const String stored = (m_files->Path() / NewRandomId()).string();
@@ -206,7 +206,7 @@ HRESULT RequestParameters::BeginFile(const FormPart& part, IStream** file) {
   return CreateFile(stored, file);
 }
 
-HRESULT RequestParameters::AddField(std::string_view name, String value) {
+HRESULT RequestInput::AddField(std::string_view name, String value) {
   RETURN_IF_FAILED(Count());
   if (name.empty() || value.empty()) return S_OK;  // A form sends every field, filled in or not.
   if (!IsUtf8(name) || !IsUtf8(value)) return AnswerError(m_refusal, 400, "Parameters must be UTF-8.");
@@ -222,12 +222,12 @@ HRESULT RequestParameters::AddField(std::string_view name, String value) {
   return S_OK;
 }
 
-HRESULT RequestParameters::Count() {
+HRESULT RequestInput::Count() {
   return ++m_count <= kMostParameters ? S_OK : AnswerError(m_refusal, 400, "The request has too many parameters.");
 }
 
 // Only the door names files.
-void RequestParameters::DropForgedFile(std::string_view name) {
+void RequestInput::DropForgedFile(std::string_view name) {
   const auto object = Member<ComPtr<IJSONObject>>(m_input, name);
   if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) ThrowIfFailed(m_input->Remove(name));
 }

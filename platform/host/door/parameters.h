@@ -16,9 +16,9 @@ inline constexpr char kClientFileName[] = "clientFileName";
 
 // The parameters of one request as one JSON object. Files that came along go with it. What cannot be read is
 // answered in `refusal`, and the method gives E_ANSWERED.
-class RequestParameters {
+class RequestInput {
  public:
-  RequestParameters(const HostConfiguration& host, RestResponse& refusal) : m_host(host), m_refusal(refusal) {}
+  RequestInput(const HostConfiguration& host, RestResponse& refusal) : m_host(host), m_refusal(refusal) {}
 
   // A query string or the body of a plain form. Later values win.
   HRESULT ReadForm(std::string_view form);

@@ -43,7 +43,7 @@ class Visit {
   const HostConfiguration& m_host;
   HttpRequest& m_request;
   RestResponse m_response;
-  RequestParameters m_parameters;
+  RequestInput m_parameters;
   std::shared_ptr<const ServiceDefinition> m_service;
   std::string_view m_token;
   const Account* m_account = nullptr;

@@ -3,6 +3,7 @@
 #include "edit/append/append_engine.h"
 #include "edit/append/handlers.h"
 #include "edit/edit_answers.h"
+#include "edit/edit_parameters.h"
 #include "geodatabase/table.h"
 #include "layer/fields.h"
 #include "layer/membership.h"
@@ -13,7 +14,7 @@
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/rest_parameters.h"
+#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -81,7 +82,7 @@ class AppendOperation {
   GraphicOrvane& m_service;
   const char* m_method;
   const ServerAndRestLogReporter m_reporter;
-  ZRNRestParameters m_parameters;
+  AppendParameters m_parameters;
 
   // In this order, so that the readers go before their files.
   const SourceKind* m_kind = nullptr;
@@ -93,7 +94,7 @@ class AppendOperation {
 };
 
 HRESULT AppendOperation::ForLayer() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  RETURN_IF_FAILED(kLayerAppendParameters.Read(m_call.request.input, &m_parameters));
   GraphicFeatureLayer* layer = nullptr;
   if (const HRESULT found = GetDataTable(m_call, &layer); Failed(found)) {
     const int32_t id = StringToLong(ResourceId(m_call, "layers")).value_or(-1);
@@ -119,7 +120,7 @@ HRESULT AppendOperation::ForLayer() {
 }
 
 HRESULT AppendOperation::ForService() {
-  RETURN_IF_FAILED(m_parameters.ReadEditParameters(m_call.request.input));
+  RETURN_IF_FAILED(kServiceAppendParameters.Read(m_call.request.input, &m_parameters));
   if (!m_service.inProcess) return Submit();
 
   std::map<int32_t, AppendContext> contexts;
@@ -162,7 +163,7 @@ HRESULT AppendOperation::CheckGlobalIds(const GraphicFeatureLayer& layer) const 
 }
 
 AppendContext AppendOperation::ContextFor(int32_t layerId) const {
-  return {.targetLayerId = layerId, .timeReference = m_parameters.timeReference, .includeUpdates = m_parameters.upsert};
+  return {.targetLayerId = layerId, .timeReference = ClientTimeReference(), .includeUpdates = m_parameters.upsert};
 }
 
 HRESULT AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer, AppendContext* context) const {
@@ -176,11 +177,7 @@ HRESULT AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer, Appe
 }
 
 HRESULT AppendOperation::ReadServiceContexts(std::map<int32_t, AppendContext>* contexts) const {
-  for (int32_t i = 0; m_parameters.layers && i < m_parameters.layers->Count(); ++i) {
-    int32_t id = 0;
-    if (m_parameters.layers->Get(i, &id) != S_OK) return m_reporter.RefuseWithStatus(500, Msg::LayerIdsNotSpecified);
-    contexts->emplace(id, ContextFor(id));
-  }
+  for (const int32_t id : m_parameters.layers) contexts->emplace(id, ContextFor(id));
   for (auto& [id, context] : *contexts) {
     if (Succeeded(ReadLayerMapping(m_parameters.layerMappings, context))) continue;
     return m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, "fieldMappings");

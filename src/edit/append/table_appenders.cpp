@@ -8,7 +8,7 @@
 #include "geometry/projection.h"
 #include "layer/fields.h"
 #include "map/databases.h"
-#include "request/request_values.h"
+#include "request/parameters.h"
 #include "sql/conversions.h"
 
 namespace orvane {
@@ -100,7 +100,9 @@ class CSVAppender final : public TableAppender {
       RETURN_IF_FAILED(FindCoordinate("longitudeFieldName", &m_x));
       RETURN_IF_FAILED(FindCoordinate("latitudeFieldName", &m_y));
     }
-    m_reference = ParseSpatialReferenceParameter(info, "sourceSR");
+    // Taken for degrees, metres would put the rows at the wrong end of the world.
+    if (Take(info, "sourceSR", &m_reference) != S_OK && IsGiven(info, "sourceSR"))
+      return RefuseParameter(E_PARAMETER_VALUE, "sourceSR");
     return m_reference ? S_OK : FindReference(kWgs84, 0, m_reference.Out());
   }
 

@@ -4,10 +4,12 @@
 
 #include "base/errors.h"
 #include "base/time.h"
+#include "host/host_log.h"
 #include "layer/initialization.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "service/start/controller_passes.h"
+#include "sql/expression.h"
 
 namespace orvane {
 namespace {
@@ -67,6 +69,31 @@ HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, Work
   return S_OK;
 }
 
+// What the map asks of a layer and its data cannot give. Else it would show only in some request, or never.
+void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
+  const LayerDefinition& ofMap = mapLayer->Definition();
+  const TableInfoPtr info = layer.source.table->Info();
+  const auto tell = [&](const char* member, std::string_view flaw) {
+    LogWarning(kLayerMethod, "Layer %d (%s): its '%s' %s", layer.id, layer.name, member, flaw);
+  };
+  String condition;
+  ExpressionPtr parsed;
+  if (Failed(BindUser(ofMap.info.definition, "somebody", &condition)) ||
+      Failed(ParseSql(condition, SqlKind::Where, info->fields, &parsed))) {
+    tell("definition", "cannot be used, so no request will find a row. " + TakeFailureText(E_INVALID_SQL));
+  }
+  for (const String& name : {ofMap.time.start, ofMap.time.end}) {
+    const int field = info->fields.Find(name);
+    if (field >= 0 && info->fields[field].type == FieldType::String)
+      tell("time", Format("names the field '%s', which holds texts and no dates.", name));
+  }
+  for (const MapField& field : ofMap.fields) {
+    const int position = info->fields.Find(field.name);
+    if (!field.visible && position >= 0 && (position == info->shape || position == info->objectId))
+      tell("fields", Format("hides '%s', without which clients cannot work: it stays visible.", field.name));
+  }
+}
+
 void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
   LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
@@ -101,6 +128,7 @@ HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayer
                Format("%f", service.settings.zDefaultValue), layer->name);
   }
   RETURN_IF_FAILED(InitializeWorkspaceEnvironment(service.data, *layer, check));
+  TellFlaws(*layer, mapLayer);
   return service.layers.AddLayer(layer);
 }
 

@@ -98,7 +98,7 @@ HRESULT HandleREST_ExtractChanges(ServiceCall& call) {
   const Reporter reporter(call, "GraphicOrvane::HandleREST_ExtractChanges");
   GraphicOrvane& service = call.server;
   ZRNSyncRESTParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(call.request.input));
+  RETURN_IF_FAILED(parameters.ReadParameters(kExtractChangesParameters, call.request.input));
   RETURN_IF_FAILED(CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient));
   if (const char* fault = FindFault(parameters, service.inProcess)) return reporter.RefuseWithText(400, fault);
   if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) return ProcessAsyncOperation(call);

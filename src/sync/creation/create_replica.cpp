@@ -24,7 +24,7 @@ bool OnlyRegistersUploads(const ReplicaRequest& request) {
 HRESULT ReadRequest(ReplicaRequest& request) {
   const GraphicOrvane& service = request.call.server;
   ZRNSyncRESTParameters& parameters = request.parameters;
-  if (Failed(parameters.ReadParameters(request.call.request.input, service.data.workspace))) {
+  if (Failed(parameters.ReadParameters(kCreateReplicaParameters, request.call.request.input, service.data.workspace))) {
     return request.reporter.RefuseWithCause(Format(
         "Parser error: Some parameters could not be recognized or have invalid values.%s.", parameters.errorText));
   }

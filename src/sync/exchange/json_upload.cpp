@@ -11,6 +11,7 @@
 #include "json/writer.h"
 #include "layer/edits/client_rows.h"
 #include "module/log.h"
+#include "request/parameters.h"
 #include "request/uploads.h"
 #include "service/graphic_orvane.h"
 #include "sql/conversions.h"
@@ -204,6 +205,48 @@ HRESULT WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObje
   });
 }
 
+// What is wrong with the edits of one table; empty for nothing.
+String FlawOfTable(IJSONObject* edits) {
+  if (IsGiven(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
+  for (const auto& [kind, key] : kEditLists) {
+    const auto list = Member<ComPtr<IJSONArray>>(edits, key);
+    if (!list && IsGiven(edits, key)) return Format("\"%s\" must be a list.", key);
+    const JSONKind wanted = kind == Change::Delete ? JSONKind::text : JSONKind::object;
+    for (int32_t i = 0; list && i < (*list)->Count(); ++i) {
+      if ((*list)->Kind(i) != wanted)
+        return Format(kind == Change::Delete ? "\"%s\" must list global ids." : "\"%s\" must list objects.", key);
+    }
+  }
+  return {};
+}
+
+bool HasEdits(IJSONObject* edits) {
+  return std::ranges::any_of(kEditLists, [&](const auto& row) {
+    const auto list = Member<ComPtr<IJSONArray>>(edits, row.second);
+    return list && (*list)->Count() > 0;
+  });
+}
+
+String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
+  int32_t id = -1;
+  if (!element || Take(element, c_id, &id) != S_OK) return "Each element needs the \"id\" of a layer.";
+  for (const char* key : {gAdds, gUpdates, "deletes", "deleteIds"}) {
+    if (IsGiven(element, key)) return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
+  }
+  for (const auto& [key, ofAttachments] : {std::pair(gFeaturesName, false), {replica_keys::kAttachments, true}}) {
+    const auto edits = Member<ComPtr<IJSONObject>>(element, key);
+    if (!edits && IsGiven(element, key)) return Format("Layer %d: \"%s\" must be an object.", id, key);
+    if (!edits) continue;
+    if (const String flaw = FlawOfTable(*edits); !flaw.empty()) return Format("Layer %d: %s", id, flaw);
+    const auto uploads = [id, ofTable = ofAttachments](const SyncLayer& layer) {
+      return layer.layerId == id && layer.isAttachmentTable == ofTable && Uploads(layer.direction);
+    };
+    if (HasEdits(*edits) && std::ranges::none_of(layers, uploads))
+      return Format("This synchronisation takes no \"%s\" of layer %d.", key, id);
+  }
+  return {};
+}
+
 class UploadWriter {
  public:
   UploadWriter(const GraphicOrvane& service, const Replica& replica, std::span<const SyncLayer> layers,
@@ -248,6 +291,19 @@ class UploadWriter {
 };
 
 }  // namespace
+
+HRESULT CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
+  for (int32_t i = 0; i < edits->Count(); ++i) {
+    ComPtr<IJSONObject> element;
+    Ignore(edits->Get(i, element.Out()));
+    if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
+      const HRESULT refused = RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits);
+      AddErrorRecord(E_DETAIL, flaw);
+      return refused;
+    }
+  }
+  return S_OK;
+}
 
 HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
                                   std::span<const SyncLayer> layers, IJSONArray* edits, const path& file,

@@ -132,7 +132,8 @@ HRESULT ReadEntries(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectio
                     std::vector<LayerEntry>* entries) {
   for (int32_t i = 0; parameters.syncLayers && i < parameters.syncLayers->Count(); ++i) {
     LayerEntry entry;
-    if (parameters.syncLayers->Get(i, entry.json.Out()) != S_OK || Take(entry.json, c_id, &entry.id) != S_OK) continue;
+    if (parameters.syncLayers->Get(i, entry.json.Out()) != S_OK || Take(entry.json, c_id, &entry.id) != S_OK)
+      return RefuseParameter(E_PARAMETER_VALUE, "syncLayers");
     RETURN_IF_FAILED(ReadDirection(parameters, policy, &entry));
     entries->push_back(std::move(entry));
   }

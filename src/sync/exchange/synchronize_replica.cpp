@@ -61,7 +61,8 @@ class SynchronizeRequest {
   }
 
   HRESULT ReadRequest() {
-    const HRESULT read = m_parameters.ReadParameters(m_call.request.input, m_service.data.workspace);
+    const HRESULT read =
+        m_parameters.ReadParameters(kSynchronizeParameters, m_call.request.input, m_service.data.workspace);
     if (m_parameters.input && WillLog(kLogEverything)) {
       LogMessage(kLogEverything, kHandler, kInputLogCode, RedactedText(m_parameters.input));
     }
@@ -144,6 +145,7 @@ class SynchronizeRequest {
     }
     if (!m_parameters.edits) DownloadInstead();
     if (!m_parameters.edits || m_parameters.edits->Count() == 0) return S_OK;
+    RETURN_IF_FAILED(CheckUploadedEdits(m_options.layers, m_parameters.edits));
     const path delta = files.NewFile("_opx_qv", kDeltaExtension.substr(1));
     m_options.deltaPath = delta;
     if (Succeeded(DeserializeJSONToDeltaGdb(m_service, m_replica, m_options.layers, m_parameters.edits, delta,

@@ -1,0 +1,191 @@
+#include "edit/edit_parameters.h"
+
+#include "request/request_values.h"
+
+namespace orvane {
+namespace {
+
+using Apply = ApplyEditsParameters;
+
+HRESULT ReadDeletes(Apply& parameters, std::string_view key) {
+  if (Take(parameters.input, key, &parameters.deletes) == S_OK) return S_OK;
+  return Take(parameters.input, key, &parameters.deletedIds);
+}
+
+HRESULT ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
+  const HRESULT read = Take(parameters.input, key, &parameters.useObjectIdsForAdds);
+  return parameters.useObjectIdsForAdds && !parameters.useGlobalIds ? RefuseParameter(E_FAIL, key) : read;
+}
+
+// One member of "applyEditsOptions"; null or nothing is none.
+HRESULT ReadOption(IJSONObject* options, std::string_view name, int64_t* value) {
+  return Take(options, name, value) == S_OK || !IsGiven(options, name) ? S_OK
+                                                                       : RefuseParameter(E_PARAMETER_VALUE, name);
+}
+
+HRESULT ReadAllOptions(Apply& parameters, std::string_view key) {
+  ComPtr<IJSONObject> options;
+  if (Take(parameters.input, key, &options) != S_OK) return S_FALSE;
+  RETURN_IF_FAILED(ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions));
+  return ReadOption(options, "editingOptions", &parameters.editingOptions);
+}
+
+HRESULT ReadNetworkOptions(FeaturesParameters& parameters, std::string_view key) {
+  ComPtr<IJSONObject> options;
+  if (Take(parameters.input, key, &options) != S_OK) return S_FALSE;
+  return ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+}
+
+constexpr ParameterKey<Apply> kLayerKeys[] = {
+    {gAdds, Plain<&Apply::adds>},
+    {c_updates, Plain<&Apply::updates>},
+    {c_deletes, ReadDeletes},
+    {"attachments", Plain<&Apply::attachments>},
+    {gAssetMaps, Plain<&Apply::assetMaps>},
+};
+constexpr ParameterKey<Apply> kServiceKeys[] = {
+    {"edits", Plain<&Apply::edits>},
+    {"returnServiceEditsOption",
+     Code<&Apply::returnServiceEditsOption, returnServiceEditsOptions, Case::Ignored, E_UNEXPECTED>},
+    {c_returnServiceEditsInSourceSR, Plain<&Apply::returnServiceEditsInSourceSR>},
+    {"multipatchOption", Code<&Apply::multipatchOption, multipatchOptions, Case::Ignored, E_FAIL>},
+};
+constexpr ParameterKey<Apply> kApplyKeys[] = {
+    {"editsUploadId", Plain<&Apply::editsUploadId>},
+    {"editsUploadFormat", Code<&Apply::editsUploadFormat, editsUploadFormats, Case::Ignored>},
+    {"useGlobalIds", Plain<&Apply::useGlobalIds>},
+    {"useObjectIdsForAdds", ReadUseObjectIdsForAdds},
+    {gDatumTransformation, Plain<&Apply::datumTransformation>},
+    {"applyEditsOptions", ReadAllOptions},
+    {c_async, Plain<&Apply::async>},
+};
+constexpr auto kAllLayerKeys =
+    Joined(kLayerKeys, kApplyKeys, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
+constexpr auto kAllServiceKeys =
+    Joined(kServiceKeys, kApplyKeys, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
+
+using Features = FeaturesParameters;
+
+constexpr ParameterKey<Features> kFeaturesKey[] = {{c_features, Plain<&Features::features>}};
+constexpr ParameterKey<Features> kNetworkKey[] = {{"applyEditsOptions", ReadNetworkOptions}};
+constexpr auto kUpdateKeys =
+    Joined(kFeaturesKey, kSessionKeys<Features>, kRollbackKey<Features>, kClientKeys<Features>);
+constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey);
+
+// A page without a length would be all rows.
+HRESULT ReadPageLength(DeleteParameters& parameters, std::string_view key) {
+  const HRESULT read = Take(parameters.input, key, &parameters.resultRecordCount);
+  return read == S_OK && parameters.Count() < 1 ? RefuseParameter(E_PARAMETER_VALUE, key) : read;
+}
+
+HRESULT ReadPageStart(DeleteParameters& parameters, std::string_view key) {
+  const HRESULT read = Take(parameters.input, key, &parameters.resultOffset);
+  return read == S_OK && *parameters.resultOffset < 0 ? RefuseParameter(E_PARAMETER_VALUE, key) : read;
+}
+
+constexpr ParameterKey<DeleteParameters> kOwnDeleteKeys[] = {
+    {"orderByFields", Listed<&DeleteParameters::orderByFields>},
+    {"resultOffset", ReadPageStart},
+    {"resultRecordCount", ReadPageLength},
+    {c_async, Plain<&DeleteParameters::async>},
+};
+constexpr auto kDeleteKeys =
+    Joined(kRowKeys<DeleteParameters>, kOwnDeleteKeys, kSessionKeys<DeleteParameters>, kRollbackKey<DeleteParameters>);
+
+using Calculation = CalculateParameters;
+
+constexpr ParameterKey<Calculation> kOwnCalculateKeys[] = {
+    {"calcExpression", Plain<&Calculation::calcExpression>},
+    {"sqlFormat", Code<&Calculation::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
+    {c_async, Plain<&Calculation::async>},
+    {"timeReferenceUnknownClient", Plain<&Calculation::timeReferenceUnknownClient>},
+};
+constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>, kSessionKeys<Calculation>);
+
+using OfAttachment = AttachmentEditParameters;
+
+constexpr ParameterKey<OfAttachment> kFileKeys[] = {
+    {c_attachment, Plain<&OfAttachment::attachment>},
+    {"uploadId", Plain<&OfAttachment::uploadId>},
+    {"keywords", Listed<&OfAttachment::keywords>},
+    {"exifInfo", Plain<&OfAttachment::exifInfo>},
+};
+constexpr ParameterKey<OfAttachment> kAttachmentIdKey[] = {{"attachmentId", Plain<&OfAttachment::attachmentId>}};
+constexpr ParameterKey<OfAttachment> kAttachmentIdsKey[] = {{"attachmentIds", Plain<&OfAttachment::attachmentIds>}};
+constexpr auto kAddAttachmentKeys = Joined(kFileKeys, kSessionKeys<OfAttachment>, kRollbackKey<OfAttachment>);
+constexpr auto kUpdateAttachmentKeys = Joined(kAttachmentIdKey, kAddAttachmentKeys);
+constexpr auto kDeleteAttachmentsKeys =
+    Joined(kAttachmentIdsKey, kSessionKeys<OfAttachment>, kRollbackKey<OfAttachment>);
+
+using Reservation = ReservationParameters;
+
+constexpr ParameterKey<Reservation> kBlockKeys[] = {{c_gdbVersion, Plain<&Reservation::gdbVersion>},
+                                                    {c_sessionId, By<ReadSessionId>}};
+constexpr ParameterKey<Reservation> kRequestedCountKey[] = {{"requestedCount", Plain<&Reservation::requestedCount>}};
+constexpr ParameterKey<Reservation> kStartingIdKey[] = {{"startingId", Plain<&Reservation::startingId>}};
+constexpr auto kReserveKeys = Joined(kBlockKeys, kRequestedCountKey);
+constexpr auto kReturnKeys = Joined(kBlockKeys, kStartingIdKey);
+
+using Appending = AppendParameters;
+
+constexpr ParameterKey<Appending> kSourceKeys[] = {
+    {"appendUploadId", Plain<&Appending::appendUploadId>},
+    {"appendItemId", Plain<&Appending::appendItemId>},
+    {"appendUploadFormat", Code<&Appending::appendUploadFormat, appendUploadFormats, Case::Ignored>},
+    {"layerMappings", Plain<&Appending::layerMappings>},
+    {"upsert", Plain<&Appending::upsert>},
+    {"useGlobalIds", Plain<&Appending::useGlobalIds>},
+    {"upsertMatchingField", Plain<&Appending::upsertMatchingField>},
+    {"timeReferenceUnknownClient", Plain<&Appending::timeReferenceUnknownClient>},
+};
+constexpr ParameterKey<Appending> kLayerTargetKeys[] = {
+    {"appendSourceInfo", Plain<&Appending::appendSourceInfo>}, {"sourceTableName", Plain<&Appending::sourceTableName>},
+    {"fieldMappings", Plain<&Appending::fieldMappings>},       {"appendFields", Plain<&Appending::appendFields>},
+    {"truncateExisting", Plain<&Appending::truncateExisting>}, {"skipInserts", Plain<&Appending::skipInserts>},
+    {"skipUpdates", Plain<&Appending::skipUpdates>},           {"updateGeometry", Plain<&Appending::updateGeometry>},
+};
+constexpr ParameterKey<Appending> kTargetsKey[] = {{c_layers, Plain<&Appending::layers>}};
+constexpr auto kLayerAppendKeys =
+    Joined(kSourceKeys, kLayerTargetKeys, kSessionKeys<Appending>, kRollbackKey<Appending>);
+constexpr auto kServiceAppendKeys = Joined(kTargetsKey, kSourceKeys, kSessionKeys<Appending>, kRollbackKey<Appending>);
+
+}  // namespace
+
+constinit const ParameterTable<ApplyEditsParameters> kLayerEditsParameters = TableOf<kAllLayerKeys>,
+                                                     kServiceEditsParameters = TableOf<kAllServiceKeys>;
+constinit const ParameterTable<FeaturesParameters> kAddParameters = TableOf<kAddKeys>,
+                                                   kUpdateParameters = TableOf<kUpdateKeys>;
+constinit const ParameterTable<DeleteParameters> kDeleteParameters = TableOf<kDeleteKeys>;
+constinit const ParameterTable<CalculateParameters> kCalculateParameters = TableOf<kCalculateKeys>;
+constinit const ParameterTable<AttachmentEditParameters> kAddAttachmentParameters = TableOf<kAddAttachmentKeys>,
+                                                         kUpdateAttachmentParameters = TableOf<kUpdateAttachmentKeys>,
+                                                         kDeleteAttachmentsParameters = TableOf<kDeleteAttachmentsKeys>;
+constinit const ParameterTable<ReservationParameters> kReserveParameters = TableOf<kReserveKeys>,
+                                                      kReturnParameters = TableOf<kReturnKeys>;
+constinit const ParameterTable<AppendParameters> kLayerAppendParameters = TableOf<kLayerAppendKeys>,
+                                                 kServiceAppendParameters = TableOf<kServiceAppendKeys>;
+
+HRESULT ReadSessionId(EditParameters& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return S_FALSE;
+  Guid session = kNullGuid;
+  if (Take(parameters.input, key, &session) != S_OK || session == kNullGuid) return S_FALSE;
+  parameters.sessionId = GuidText(session);
+  return S_OK;
+}
+
+HRESULT ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key) {
+  const HRESULT read = Take(parameters.input, key, &parameters.usePreviousEditMoment);
+  return parameters.usePreviousEditMoment && parameters.sessionId.empty() ? RefuseParameter(E_FAIL, key) : read;
+}
+
+HRESULT RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
+  String key;
+  for (int32_t i = 0; input->GetAt(i, &key, nullptr) == S_OK; ++i) {
+    for (const ParameterName& row : names) {
+      if (key != row.name && EqualNoCase(key, row.name)) return RefuseParameter(E_PARAMETER_VALUE, key);
+    }
+  }
+  return S_OK;
+}
+
+}  // namespace orvane
