@@ -3,35 +3,19 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "host/environment.h"
+#include "host/map_requests.h"
 #include "host/service_environment.h"
 #include "host/stores.h"
 #include "json/vocabulary.h"
 #include "map/describe.h"
 #include "map/map_server.h"
-#include "map/result_sets.h"
 
 namespace kelvo {
 namespace {
 
-constexpr int32_t kDynamicLayer = -1;
-constexpr char kReturnUpdates[] = "returnUpdates";
-
 using MapCall = ServerCall<IMapServer>;
 
-HRESULT NoSuchLayer(std::string_view id) { return Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%s'.", id)); }
-
-HRESULT LayerIdOf(const MapCall& call, int32_t* id) {
-  const auto given = call.ids.find("layers");
-  *id = kDynamicLayer;
-  if (given == call.ids.end()) return S_OK;
-  const auto number = ParseInteger(given->second);
-  if (!number || *number < 0 || !std::in_range<int32_t>(*number)) return NoSuchLayer(given->second);
-  *id = static_cast<int32_t>(*number);
-  return S_OK;
-}
-
-// Extensions forward some requests unchecked, so the capabilities are those of the outer request. The owner
-// is above them.
+// The owner is above the capabilities.
 HRESULT RequireQuery(MapCall& call) {
   if (CurrentCaller().isOwner) return S_OK;
   const RequestScope* scope = RequestScope::Current();
@@ -40,27 +24,9 @@ HRESULT RequireQuery(MapCall& call) {
                                                            : AnswerError(call.response, RestErrorKind::CapabilityError);
 }
 
-bool AsksForUpdates(std::string_view input) {
-  ComPtr<IJSONObject> json;
-  return input.find(kReturnUpdates) != input.npos && Succeeded(ParseJSON(input, json.Out())) &&
-         Member<bool>(json, kReturnUpdates) == true;
-}
-
-HRESULT RunOperation(MapCall& call) {
-  int32_t id = 0;
-  ComPtr<IJSONObject> input;
-  String answer;
-  RETURN_IF_FAILED(LayerIdOf(call, &id));
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  const bool isQuery = EqualNoCase(call.route.operation, "query");
-  RETURN_IF_FAILED(input->Add(kResultFormatKey, isQuery ? call.request.format : "json"));
-  const HRESULT result = RunMapOperation(&call.server, id, call.route.operation, input, &answer);
-  if (result == E_NOTIMPL || result == E_NO_SUCH_VERSION || result == E_HISTORY_MISSING) {
-    return AnswerError(call.response, 400, {}, {.code = result});
-  }
-  RETURN_IF_FAILED(result);
-  const bool isPbf = ReadResultFormat(input) == ResultFormat::Pbf;
-  return AnswerBytes(call.response, std::move(answer), isPbf ? "application/x-protobuf" : kRestJsonType);
+template <HRESULT (*handle)(RestCall& call, IMapServer& map)>
+HRESULT Of(MapCall& call) {
+  return handle(call, call.server);
 }
 
 HRESULT RefuseRelatedRecords(MapCall& call) {
@@ -107,41 +73,23 @@ HRESULT DescribeLayers(MapCall& call) {
   return S_OK;
 }
 
-HRESULT AnswerLayer(MapCall& call, int32_t id) {
-  ComPtr<IJSONObject> description;
-  RETURN_IF_FAILED(call.server.DescribeLayer(id, description.Out()));
-  call.response.body = description;
-  return description ? S_OK : NoSuchLayer(std::to_string(id));
-}
-
+// Everybody may read the description.
 HRESULT DescribeLayer(MapCall& call) {
-  if (AsksForUpdates(call.request.input)) {
-    RETURN_IF_FAILED(RequireQuery(call));
-    return RunOperation(call);
-  }
-  int32_t id = 0;
-  RETURN_IF_FAILED(LayerIdOf(call, &id));
-  return AnswerLayer(call, id);
-}
-
-HRESULT DescribeDynamicLayer(MapCall& call) {
-  if (AsksForUpdates(call.request.input)) return RunOperation(call);
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
-  const auto id = Member<int32_t>(Member<ComPtr<IJSONObject>>(input, "layer").value_or(nullptr), "id");
-  return id ? AnswerLayer(call, *id) : Refuse(E_PARAMETER_MISSING, "The parameter 'layer' needs the id of a layer.");
+  if (AsksForUpdates(call)) RETURN_IF_FAILED(RequireQuery(call));
+  return HandleMapLayer(call, call.server);
 }
 
 constexpr Route<IMapServer> kRoutes[] = {
     {"", "", DescribeRoot, kEverybody},
     {"layers", "", DescribeLayers, kEverybody},
     {"layers/*", "", DescribeLayer, kEverybody},
-    {"layers/*", "query", RunOperation, Readers("Query"), "where,outStatistics,returnDistinctValues", "json"},
-    {"layers/*", "queryAnalytic", RunOperation, Readers("Query"), "where,outAnalytics,analyticWhere", "json"},
-    {"layers/*", "generateRenderer", RunOperation, Readers("Query"), "where,classificationDef", "json"},
-    {"dynamicLayer", "", DescribeDynamicLayer, Readers("Query"), "layer", "json"},
-    {"dynamicLayer", "query", RunOperation, Readers("Query"), "layer,where,outStatistics,returnDistinctValues", "json"},
-    {"dynamicLayer", "generateRenderer", RunOperation, Readers("Query"), "layer,where,classificationDef", "json"},
+    {"layers/*", "query", Of<HandleComputedQuery>, Readers("Query"), kQueryParameters, "json,geojson,pbf"},
+    {"layers/*", "queryAnalytic", Of<HandleQueryAnalytic>, Readers("Query"), kAnalyticParameters, "json,geojson,pbf"},
+    {"layers/*", "generateRenderer", Of<HandleGenerateRenderer>, Readers("Query"), kRendererParameters, "json"},
+    {"dynamicLayer", "", DescribeLayer, Readers("Query")},
+    {"dynamicLayer", "query", Of<HandleComputedQuery>, Readers("Query"), kDynamicQueryParameters, "json,geojson,pbf"},
+    {"dynamicLayer", "generateRenderer", Of<HandleGenerateRenderer>, Readers("Query"), kDynamicRendererParameters,
+     "json"},
     {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
 
@@ -155,12 +103,7 @@ class HostedMapServer
         m_outputStore(MakeFolderStore(host.OutputFolder(service.name), OutputUrlPath(service.name))) {}
 
   HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
-    return Guarded([&] {
-      // What has changed is asked of the layer, whichever operation carries the question.
-      RestRequest routed = request;
-      if (AsksForUpdates(request.input)) routed.operation = {};
-      return m_dispatcher.Dispatch(routed, response);
-    });
+    return m_dispatcher.Dispatch(request, response);
   }
 
   HRESULT GetSchema(String* schema) noexcept override {

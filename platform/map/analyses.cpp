@@ -6,8 +6,6 @@
 #include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
-#include "map/result_hooks.h"
-#include "map/result_sets.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -42,9 +40,8 @@ HRESULT ReadKind(IJSONObject* element, std::string_view key, std::span<const std
   return S_OK;
 }
 
-HRESULT ReadElements(IJSONObject* input, std::string_view key, std::vector<ComPtr<IJSONObject>>* elements) {
-  ComPtr<IJSONArray> list;
-  if (input->Get(key, list.Out()) != S_OK || list->Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, key);
+HRESULT ReadElements(IJSONArray* list, std::string_view key, std::vector<ComPtr<IJSONObject>>* elements) {
+  if (!list || list->Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, key);
   elements->resize(list->Count());
   for (int32_t i = 0; i < list->Count(); ++i) {
     if (list->Get(i, (*elements)[i].Out()) != S_OK) return RefuseParameter(E_PARAMETER_VALUE, key);
@@ -75,9 +72,9 @@ HRESULT AddGroups(const LayerView& view, std::string_view list, Plan* plan) {
   return S_OK;
 }
 
-HRESULT AddOutFields(const ViewQuery& query, Plan* plan) {
+HRESULT AddOutFields(const LayerView& view, std::string_view list, Plan* plan) {
   std::vector<const Field*> fields;
-  RETURN_IF_FAILED(ReadFieldList(query.view, Member<String>(query.input, "outFields").value_or("*"), &fields));
+  RETURN_IF_FAILED(ReadFieldList(view, list.empty() ? "*" : list, &fields));
   for (const Field* field : fields) {
     plan->analysis.measures.push_back({"value", QuoteName(field->name), field->name});
     plan->AddResult(field->name, field->type, field);
@@ -98,6 +95,7 @@ HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure,
     measure.expression =
         view.published.Find(field) >= 0 ? QuoteName(view.published[view.published.Find(field)].name) : field;
     RETURN_IF_FAILED(ParseSql(measure.expression, SqlKind::Expression, view.published, &parsed));
+    measure.expression = parsed->Text();
     if (isPick) type = parsed->Type();
     if (isPick && parsed->PlainField() >= 0) source = &view.published[parsed->PlainField()];
   }
@@ -110,60 +108,97 @@ HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure,
   return S_OK;
 }
 
-HRESULT AddOrderAndPage(const ViewQuery& query, Plan* plan) {
+HRESULT AddOrderAndPage(const PageParameters& page, int64_t limit, Plan* plan) {
   Analysis& analysis = plan->analysis;
-  RETURN_IF_FAILED(ParseOrderBy(MemberText(query.input, "orderByFields"), plan->results, &analysis.orderBy));
-  // As in a query for features, what is not above 0 counts as not given.
-  const auto read = [&](std::string_view key, int64_t* number) {
-    const String text = MemberText(query.input, key);
-    const std::optional<int64_t> given = text.empty() ? 0 : ParseInteger(text);
-    if (given > 0) *number = *given;
-    return given ? S_OK : RefuseParameter(E_PARAMETER_VALUE, key);
-  };
-  analysis.count = query.recordLimit;
-  RETURN_IF_FAILED(read("resultOffset", &analysis.offset));
-  RETURN_IF_FAILED(read("resultRecordCount", &analysis.count));
-  analysis.count = std::min<int64_t>(analysis.count, query.recordLimit);
+  RETURN_IF_FAILED(ParseOrderBy(page.orderByFields, plan->results, &analysis.orderBy));
+  analysis.offset = page.Offset();
+  analysis.count = page.Count() > 0 ? std::min(page.Count(), limit) : limit;
   return S_OK;
 }
 
-HRESULT AnswerPlan(const ViewQuery& query, Plan plan, String* answer) {
-  RETURN_IF_FAILED(AddOrderAndPage(query, &plan));
+HRESULT WritePlan(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format, String* answer) {
+  RETURN_IF_FAILED(AddOrderAndPage(page, rows.limit, &plan));
   // One row more tells that the page is not the last.
   const int64_t pageSize = plan.analysis.count++;
   ComPtr<ICursor> cursor;
   RowHook hook;
-  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, plan.analysis, cursor.Out()));
-  RETURN_IF_FAILED(MakeResultHook(query.view, plan.sources, &hook));
-  return WriteResultSet(ReadResultFormat(query.input), cursor, plan.results, pageSize, std::move(hook), answer);
+  RETURN_IF_FAILED(rows.view.table->Analyse(rows.filter, plan.analysis, cursor.Out()));
+  RETURN_IF_FAILED(MakeResultHook(rows.view, plan.sources, &hook));
+  return WriteResultSet(format, cursor, plan.results, pageSize, std::move(hook), answer);
 }
 
 // Looks at no more rows than the limit, and so needs no estimate, which other programs' edits would make wrong.
-HRESULT AnswerExceedsLimit(const ViewQuery& query, IJSONObject* statistic, String* answer) {
+HRESULT WriteExceedsLimit(const ChosenRows& rows, IJSONObject* statistic, ResultFormat format, String* answer) {
   const int64_t limit = Member<int64_t>(statistic, "limit").value_or(-1);
   if (limit < 0) return RefuseParameter(E_PARAMETER_VALUE, "limit");
-  QueryFilter beyond = query.filter->Value();
-  beyond.subFields = QuoteName(query.view.table->Info()->fields[0].name);
+  QueryFilter beyond = rows.filter->Value();
+  beyond.subFields = QuoteName(rows.view.table->Info()->fields[0].name);
   beyond.offset = limit;
   beyond.count = 1;
   ComPtr<ICursor> cursor;
   const Cell* row = nullptr;
-  RETURN_IF_FAILED(query.view.table->Search(MakeFilter(std::move(beyond)), true, cursor.Out()));
+  RETURN_IF_FAILED(rows.view.table->Search(MakeFilter(std::move(beyond)), true, cursor.Out()));
   const HRESULT stepped = cursor->Step(&row, nullptr);
   RETURN_IF_FAILED(stepped);
 
   const String name = Member<String>(statistic, c_name).value_or(names::StatisticType::ExceedsLimit);
-  return WriteResultNumber(ReadResultFormat(query.input), name, stepped == S_OK, answer);
+  return WriteResultNumber(format, name, stepped == S_OK, answer);
 }
 
-HRESULT AnswerPlanOrCount(const ViewQuery& query, Plan plan, String* answer) {
-  if (plan.results.Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, "outFields");
-  if (!Member<bool>(query.input, "returnCountOnly").value_or(false)) return AnswerPlan(query, std::move(plan), answer);
+HRESULT WriteCount(const ChosenRows& rows, const Plan& plan, ResultFormat format, String* answer) {
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, plan.analysis, cursor.Out()));
+  RETURN_IF_FAILED(rows.view.table->Analyse(rows.filter, plan.analysis, cursor.Out()));
   int64_t count = 0;
   RETURN_IF_FAILED(ForEachRow(cursor, [&](const Cell*) { ++count; }));
-  return WriteResultCount(ReadResultFormat(query.input), count, answer);
+  return WriteResultCount(format, count, answer);
+}
+
+HRESULT AddStatistic(const LayerView& view, IJSONObject* statistic, String kind, Plan* plan) {
+  Measure measure{.kind = std::move(kind)};
+  if (measure.kind == "percentile") {
+    measure.value = Member<double>(statistic, "value").value_or(-1);
+    measure.discrete = Member<bool>(statistic, "discrete").value_or(false);
+    if (measure.value < 0 || measure.value > 1) return RefuseParameter(E_PARAMETER_VALUE, "value");
+  }
+  return AddMeasure(view, statistic, std::move(measure), plan);
+}
+
+// The table will read the text anew, and must not find hidden fields in it.
+HRESULT CheckHaving(const LayerView& view, std::string_view text, const Fields& results) {
+  Having shown, read;
+  RETURN_IF_FAILED(ParseHaving(text, view.published, results, &shown));
+  RETURN_IF_FAILED(ParseHaving(text, view.table->Info()->fields, results, &read));
+  const auto isSame = [](const Aggregate& a, const Aggregate& b) {
+    return !a.argument || a.argument->Text() == b.argument->Text();
+  };
+  return std::ranges::equal(shown.aggregates, read.aggregates, isSame)
+             ? S_OK
+             : Refuse(E_INVALID_SQL, "The condition on the groups can be read in two ways.");
+}
+
+HRESULT WriteStatistics(const ChosenRows& rows, const QueryParameters& parameters, ResultFormat format,
+                        String* answer) {
+  std::vector<ComPtr<IJSONObject>> statistics;
+  Plan plan;
+  RETURN_IF_FAILED(ReadElements(parameters.outStatistics, "outStatistics", &statistics));
+  RETURN_IF_FAILED(AddGroups(rows.view, parameters.groupByFieldsForStatistics, &plan));
+  // No group for the fields that cannot be compared would be a total that nobody has asked for.
+  if (plan.results.Count() == 0 && !Trim(parameters.groupByFieldsForStatistics).empty())
+    return RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics");
+  for (IJSONObject* statistic : statistics) {
+    String kind;
+    RETURN_IF_FAILED(ReadKind(statistic, "statisticType", kStatisticTypes, &kind));
+    if (kind != names::StatisticType::ExceedsLimit) {
+      RETURN_IF_FAILED(AddStatistic(rows.view, statistic, std::move(kind), &plan));
+    } else if (statistics.size() == 1 && plan.results.Count() == 0) {
+      return WriteExceedsLimit(rows, statistic, format, answer);
+    } else {
+      return Refuse(E_INVALIDARG, "The statistic exceedslimit cannot be grouped or combined with others.");
+    }
+  }
+  plan.analysis.having = parameters.having;
+  RETURN_IF_FAILED(CheckHaving(rows.view, plan.analysis.having, plan.results));
+  return WritePlan(rows, parameters, std::move(plan), format, answer);
 }
 
 HRESULT ReadWindow(const LayerView& view, IJSONObject* element, Measure* measure) {
@@ -184,59 +219,33 @@ HRESULT FindPublishedField(const LayerView& view, std::string_view name, const F
   return S_OK;
 }
 
-HRESULT AnswerRows(const ViewQuery& query, String* answer) {
+HRESULT WriteRows(const ChosenRows& rows, const QueryParameters& parameters, ResultFormat format, String* answer) {
+  if (parameters.outStatistics) return WriteStatistics(rows, parameters, format, answer);
   Plan plan;
-  RETURN_IF_FAILED(AddOutFields(query, &plan));
-  return AnswerPlanOrCount(query, std::move(plan), answer);
+  const auto add = parameters.returnDistinctValues ? AddGroups : AddOutFields;
+  RETURN_IF_FAILED(add(rows.view, parameters.outFields, &plan));
+  if (plan.results.Count() == 0) return RefuseParameter(E_PARAMETER_VALUE, "outFields");
+  return parameters.returnCountOnly ? WriteCount(rows, plan, format, answer)
+                                    : WritePlan(rows, parameters, std::move(plan), format, answer);
 }
 
-HRESULT AnswerStatistics(const ViewQuery& query, String* answer) {
-  std::vector<ComPtr<IJSONObject>> statistics;
-  Plan plan;
-  RETURN_IF_FAILED(ReadElements(query.input, "outStatistics", &statistics));
-  RETURN_IF_FAILED(AddGroups(query.view, MemberText(query.input, "groupByFieldsForStatistics"), &plan));
-  for (IJSONObject* statistic : statistics) {
-    Measure measure;
-    RETURN_IF_FAILED(ReadKind(statistic, "statisticType", kStatisticTypes, &measure.kind));
-    if (measure.kind == names::StatisticType::ExceedsLimit) {
-      if (statistics.size() == 1 && plan.results.Count() == 0) return AnswerExceedsLimit(query, statistic, answer);
-      return Refuse(E_INVALIDARG, "The statistic exceedslimit cannot be grouped or combined with others.");
-    }
-    if (measure.kind == "percentile") {
-      measure.value = Member<double>(statistic, "value").value_or(-1);
-      measure.discrete = Member<bool>(statistic, "discrete").value_or(false);
-      if (measure.value < 0 || measure.value > 1) return RefuseParameter(E_PARAMETER_VALUE, "value");
-    }
-    RETURN_IF_FAILED(AddMeasure(query.view, statistic, std::move(measure), &plan));
-  }
-  plan.analysis.having = MemberText(query.input, "having");
-  Having checked;
-  RETURN_IF_FAILED(ParseHaving(plan.analysis.having, query.view.published, plan.results, &checked));
-  return AnswerPlan(query, std::move(plan), answer);
-}
-
-HRESULT AnswerDistinctValues(const ViewQuery& query, String* answer) {
-  Plan plan;
-  RETURN_IF_FAILED(AddGroups(query.view, MemberText(query.input, "outFields"), &plan));
-  return AnswerPlanOrCount(query, std::move(plan), answer);
-}
-
-HRESULT AnswerAnalytics(const ViewQuery& query, String* answer) {
-  const LayerView& view = query.view;
+HRESULT WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& parameters, ResultFormat format,
+                       String* answer) {
+  const LayerView& view = rows.view;
   std::vector<ComPtr<IJSONObject>> analytics;
   Plan plan;
-  RETURN_IF_FAILED(ReadElements(query.input, "outAnalytics", &analytics));
-  RETURN_IF_FAILED(AddOutFields(query, &plan));
+  RETURN_IF_FAILED(ReadElements(parameters.outAnalytics, "outAnalytics", &analytics));
+  RETURN_IF_FAILED(AddOutFields(view, parameters.outFields, &plan));
   for (IJSONObject* analytic : analytics) {
     Measure measure;
     RETURN_IF_FAILED(ReadKind(analytic, "analyticType", kAnalyticTypes, &measure.kind));
     RETURN_IF_FAILED(ReadWindow(view, analytic, &measure));
     RETURN_IF_FAILED(AddMeasure(view, analytic, std::move(measure), &plan));
   }
-  plan.analysis.resultWhere = MemberText(query.input, "analyticWhere");
+  plan.analysis.resultWhere = parameters.analyticWhere;
   ExpressionPtr checked;
   RETURN_IF_FAILED(ParseSql(plan.analysis.resultWhere, SqlKind::Where, plan.results, &checked));
-  return AnswerPlan(query, std::move(plan), answer);
+  return WritePlan(rows, parameters, std::move(plan), format, answer);
 }
 
 }  // namespace kelvo

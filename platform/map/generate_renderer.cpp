@@ -5,7 +5,6 @@
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
-#include "map/result_hooks.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -33,19 +32,19 @@ HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, const 
   return S_OK;
 }
 
-HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Renderer* renderer) {
+HRESULT ClassifyByValue(const ChosenRows& rows, IJSONObject* definition, Renderer* renderer) {
   ComPtr<IJSONArray> names;
   if (definition->Get("fields", names.Out()) != S_OK || names->Count() == 0)
     return RefuseParameter(E_PARAMETER_VALUE, "fields");
   renderer->kind = Renderer::Kind::UniqueValues;
   Ignore(definition->Get("delimiter", &renderer->delimiter));
   std::vector<Field> fields;
-  Analysis analysis{.count = query.recordLimit + int64_t{1}};
+  Analysis analysis{.count = rows.limit + int64_t{1}};
   for (int32_t i = 0; i < names->Count(); ++i) {
     String name;
     Ignore(names->Get(i, &name));
     const Field* field = nullptr;
-    RETURN_IF_FAILED(FindPublishedField(query.view, name, &field));
+    RETURN_IF_FAILED(FindPublishedField(rows.view, name, &field));
     fields.push_back(*field);
     renderer->fields.push_back(field->name);
     analysis.groupBy.push_back(QuoteName(field->name));
@@ -54,15 +53,15 @@ HRESULT ClassifyByValue(const ViewQuery& query, IJSONObject* definition, Rendere
 
   ComPtr<ICursor> cursor;
   RowHook hook;
-  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
-  RETURN_IF_FAILED(MakeResultHook(query.view, fields, &hook));
+  RETURN_IF_FAILED(rows.view.table->Analyse(rows.filter, analysis, cursor.Out()));
+  RETURN_IF_FAILED(MakeResultHook(rows.view, fields, &hook));
   RETURN_IF_FAILED(ForEachRow(cursor, [&](const Cell* row) { return AddValueClass(fields, hook, row, renderer); }));
-  if (std::ssize(renderer->classes) <= query.recordLimit) return S_OK;
-  return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", query.recordLimit));
+  if (std::ssize(renderer->classes) <= rows.limit) return S_OK;
+  return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", rows.limit));
 }
 
 // From the least value to the greatest, one more than there are classes; none when no row has a value.
-HRESULT FindBreaks(const ViewQuery& query, const Field& field, int32_t classCount, bool byQuantile,
+HRESULT FindBreaks(const ChosenRows& rows, const Field& field, int32_t classCount, bool byQuantile,
                    std::vector<double>* breaks) {
   const String name = QuoteName(field.name);
   Analysis analysis{.measures = {{"min", name, "least"}}};
@@ -74,7 +73,7 @@ HRESULT FindBreaks(const ViewQuery& query, const Field& field, int32_t classCoun
 
   ComPtr<ICursor> cursor;
   const Cell* row = nullptr;
-  RETURN_IF_FAILED(query.view.table->Analyse(query.filter, analysis, cursor.Out()));
+  RETURN_IF_FAILED(rows.view.table->Analyse(rows.filter, analysis, cursor.Out()));
   if (const HRESULT stepped = cursor->Step(&row, nullptr); stepped != S_OK || row->IsNull()) return stepped;
   for (const Cell& cell : std::span(row, analysis.measures.size())) {
     if (cell.kind != Cell::Int && cell.kind != Cell::Real) return RefuseParameter(E_PARAMETER_VALUE, "field");
@@ -85,9 +84,9 @@ HRESULT FindBreaks(const ViewQuery& query, const Field& field, int32_t classCoun
   return S_OK;
 }
 
-HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Renderer* renderer) {
+HRESULT ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition, Renderer* renderer) {
   const Field* field = nullptr;
-  RETURN_IF_FAILED(FindPublishedField(query.view, Member<String>(definition, "field").value_or(""), &field));
+  RETURN_IF_FAILED(FindPublishedField(rows.view, Member<String>(definition, "field").value_or(""), &field));
   const String method = Member<String>(definition, "method").value_or("equalInterval");
   const bool byQuantile = EqualNoCase(method, "quantile");
   if (!byQuantile && !EqualNoCase(method, "equalInterval")) return RefuseParameter(E_PARAMETER_VALUE, "method");
@@ -95,7 +94,7 @@ HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Render
   if (classCount < 1 || classCount > kMostBreaks) return RefuseParameter(E_PARAMETER_VALUE, "classCount");
 
   std::vector<double> breaks;
-  RETURN_IF_FAILED(FindBreaks(query, *field, classCount, byQuantile, &breaks));
+  RETURN_IF_FAILED(FindBreaks(rows, *field, classCount, byQuantile, &breaks));
   renderer->kind = Renderer::Kind::ClassBreaks;
   renderer->fields = {field->name};
   for (size_t i = 1; i < breaks.size(); ++i) {
@@ -109,12 +108,10 @@ HRESULT ClassifyByBreaks(const ViewQuery& query, IJSONObject* definition, Render
 
 }  // namespace
 
-HRESULT GenerateRenderer(const ViewQuery& query, Renderer* renderer) {
-  ComPtr<IJSONObject> definition;
-  Ignore(query.input->Get("classificationDef", definition.Out()));
+HRESULT GenerateRenderer(const ChosenRows& rows, IJSONObject* definition, Renderer* renderer) {
   const String type = Member<String>(definition, c_type).value_or("");
-  if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(query, definition, renderer);
-  if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(query, definition, renderer);
+  if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(rows, definition, renderer);
+  if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(rows, definition, renderer);
   return RefuseParameter(E_PARAMETER_VALUE, "classificationDef");
 }
 

@@ -3,8 +3,8 @@
 #include "base/request_errors.h"
 #include "com/error_info.h"
 #include "geodatabase/history.h"
-#include "geodatabase/json_requests.h"
 #include "geodatabase/time_transformer.h"
+#include "map/client_sql.h"
 #include "map/describe.h"
 #include "map/row_access.h"
 #include "sql/expression.h"
@@ -12,62 +12,32 @@
 namespace kelvo {
 namespace {
 
-HRESULT CheckCondition(const LayerView& view, std::string_view condition, String* bound) {
-  ExpressionPtr parsed;
-  RETURN_IF_FAILED(BindUser(condition, CurrentCaller().user, bound));
-  return ParseSql(*bound, SqlKind::Where, view.published, &parsed);
-}
-
-HRESULT AddTime(const LayerView& view, IJSONObject* input, QueryFilter* filter) {
-  const JSONKind kind = input->Kind("time");
-  if (kind == JSONKind::absent || kind == JSONKind::null) return S_OK;
-  ComPtr<IJSONArray> ends;
-  if (input->Get("time", ends.Out()) != S_OK &&
-      Failed(ParseJSON("[" + Member<String>(input, "time").value_or("") + "]", ends.Out()))) {
-    return RefuseParameter(E_PARAMETER_VALUE, "time");
-  }
-  if (kind != JSONKind::object && ends->Kind(0) <= JSONKind::null && ends->Kind(1) <= JSONKind::null) return S_OK;
-  ComPtr<ITimeValue> time;
-  if (ReadTime(ends, time.Out()) != S_OK) return RefuseParameter(E_PARAMETER_VALUE, "time");
+HRESULT TimeClauseOf(const LayerView& view, ITimeValue* time, String* clause) {
   const LayerTime& fields = view.layer->Definition().time;
-  String clause;
-  RETURN_IF_FAILED(TimeClause(time, view.table, view.zone, fields.start, fields.end, TimeRelation::kOverlaps, &clause));
-  filter->where = And(filter->where, clause);
-  return S_OK;
+  return time ? TimeClause(time, view.table, view.zone, fields.start, fields.end, TimeRelation::kOverlaps, clause)
+              : S_OK;
 }
 
-HRESULT AddDistance(const LayerView& view, IJSONObject* input, QueryFilter* filter) {
-  bool given = false;
-  double distance = 0;
-  String unit;
-  RETURN_IF_FAILED(ReadDistance(input, &given, &distance, &unit));
-  if (!given || !filter->geometry) return S_OK;
+HRESULT AddDistance(const LayerView& view, const PlaceCriteria& place, QueryFilter* filter) {
+  if (place.distance == 0 || !filter->geometry) return S_OK;
   if (!filter->geometry->reference)
     RETURN_IF_FAILED(view.table->GetSpatialReference(filter->geometry->reference.Out()));
-  return BufferFilter(filter, distance, unit);
+  return BufferFilter(filter, place.distance, place.units);
 }
 
-HRESULT KeepToPublishedFields(const LayerView& view, TextSearch* search) {
-  if (!search->condition.empty()) return CheckCondition(view, String(search->condition), &search->condition);
-  if (search->fields.empty() || search->fields == std::vector<String>{"*"}) {
-    const TableInfoPtr info = view.table->Info();
-    search->fields.clear();
-    for (const int field : info->fullText) {
-      if (view.published.Find(info->fields[field].name) >= 0) search->fields.push_back(info->fields[field].name);
-    }
-  }
-  const auto isPublished = [&](const String& field) { return view.published.Find(field) >= 0; };
-  return !search->fields.empty() && std::ranges::all_of(search->fields, isPublished)
-             ? S_OK
-             : RefuseParameter(E_PARAMETER_VALUE, "fullText");
-}
-
-HRESULT AddTextSearch(const LayerView& view, IJSONObject* input, QueryFilter* filter) {
-  String json = Member<String>(input, "fullText").value_or("");
-  if (const auto entries = Member<ComPtr<IJSONArray>>(input, "fullText")) RETURN_IF_FAILED((*entries)->ToText(&json));
-  if (json.empty()) return S_OK;
-  RETURN_IF_FAILED(ReadTextSearch(json, &filter->text));
-  for (TextSearch& search : filter->text) RETURN_IF_FAILED(KeepToPublishedFields(view, &search));
+// Time stamps of editor tracking may be stored in UTC already.
+HRESULT MakeUtcHook(const LayerView& view, const Field& field, RowHook* hook) {
+  const TableInfoPtr info = view.table->Info();
+  const Tracking& tracking = info->tracking;
+  const bool isStamp =
+      !field.name.empty() && (EqualNoCase(field.name, tracking.created) || EqualNoCase(field.name, tracking.edited));
+  if (!view.zone || field.type != FieldType::Date || (isStamp && tracking.utc)) return S_OK;
+  constexpr int kOnlyColumn[] = {0};
+  ComPtr<ITimeReference> utc;
+  ComPtr<ITimeValueTransformer> transformer;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+  RETURN_IF_FAILED(CreateTimeTransformer(kOnlyColumn, view.zone, utc, transformer.Out()));
+  if (transformer) *hook = [transformer](std::span<Cell> cells) { return transformer->Transform(cells); };
   return S_OK;
 }
 
@@ -94,23 +64,46 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
 }
 
 HRESULT Narrow(LayerView* view, std::string_view condition) {
-  String bound;
-  RETURN_IF_FAILED(CheckCondition(*view, condition, &bound));
-  view->restriction = And(view->restriction, bound);
+  ExpressionPtr parsed;
+  RETURN_IF_FAILED(ReadClientCondition(condition, view->published, CurrentCaller().user, &parsed));
+  if (parsed) view->restriction = And(view->restriction, parsed->Text());
   return S_OK;
 }
 
-HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter) {
-  ComPtr<IQueryFilter> read;
-  RETURN_IF_FAILED(ReadFilter(input, read.Out()));
-  QueryFilter& criteria = read->Value();
-  String where;
-  RETURN_IF_FAILED(CheckCondition(view, criteria.where, &where));
-  criteria.where = And(view.restriction, where);
-  RETURN_IF_FAILED(AddTime(view, input, &criteria));
-  RETURN_IF_FAILED(AddDistance(view, input, &criteria));
-  RETURN_IF_FAILED(AddTextSearch(view, input, &criteria));
-  return read.CopyTo(filter);
+HRESULT ChooseRows(const LayerView& view, const RowCriteria& criteria, QueryFilter* filter) {
+  ExpressionPtr condition;
+  String time;
+  RETURN_IF_FAILED(ReadClientCondition(criteria.where, view.published, CurrentCaller().user, &condition));
+  RETURN_IF_FAILED(TimeClauseOf(view, criteria.time, &time));
+  *filter = FilterOf(criteria);
+  filter->read = {.condition = condition, .rest = And(view.restriction, time)};
+  filter->read.text = filter->where = And(filter->read.rest, condition ? condition->Text() : String());
+  RETURN_IF_FAILED(AddDistance(view, criteria, filter));
+  filter->text = criteria.fullText.value_or(std::vector<TextSearch>());
+  for (TextSearch& search : filter->text) {
+    const HRESULT checked = CheckTextSearch(*view.table->Info(), view.published, CurrentCaller().user, &search);
+    if (Failed(checked)) return checked == E_INVALID_SQL ? checked : RefuseParameter(E_PARAMETER_VALUE, "fullText");
+  }
+  return S_OK;
+}
+
+// Cell by cell, since several may show the same field.
+HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook) {
+  std::vector<RowHook> hooks;
+  for (const Field& field : shown) {
+    // The feature service knows the zone of a date only by its field.
+    const bool asksService = *view.outputRules && !(field.name.empty() && field.type == FieldType::Date);
+    RowHook* ofCell = &hooks.emplace_back();
+    const HRESULT made = asksService ? (*view.outputRules)(view.layer->Info().id, field, ofCell) : S_FALSE;
+    RETURN_IF_FAILED(made == S_FALSE ? MakeUtcHook(view, field, ofCell) : made);
+  }
+  *hook = [hooks = std::move(hooks)](std::span<Cell> cells) {
+    for (size_t i = 0; i < hooks.size(); ++i) {
+      if (hooks[i]) RETURN_IF_FAILED(hooks[i](cells.subspan(i, 1)));
+    }
+    return S_OK;
+  };
+  return S_OK;
 }
 
 }  // namespace kelvo

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "geodatabase/feature_writers.h"
+#include "geometry/projection.h"
 #include "map/map_server.h"
+#include "map/query_parameters.h"
 #include "sql/date_zone.h"
 
 // The map service's one road to rows.
@@ -28,7 +31,20 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
 // Refuses a condition that names a field the view does not show, then adds it to the restriction.
 HRESULT Narrow(LayerView* view, std::string_view condition);
 
-// The visible rows that a request's where, objectIds, geometry, distance, time and fullText choose.
-HRESULT ReadViewFilter(const LayerView& view, IJSONObject* input, IQueryFilter** filter);
+// The visible rows that a request's criteria choose.
+HRESULT ChooseRows(const LayerView& view, const RowCriteria& criteria, QueryFilter* filter);
+
+// The rules of the feature service for rows whose cells show these fields of the view. Where it has none, dates come
+// out in UTC all the same.
+HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook);
+
+// Rows that have been chosen, with the datum transformation that their choice needs.
+struct ChosenRows {
+  LayerView view;
+  ComPtr<IQueryFilter> filter;
+  // The most that one answer holds.
+  int32_t limit = 0;
+  DatumScope datum;
+};
 
 }  // namespace kelvo

@@ -132,11 +132,4 @@ class MapServer : public Object<IMapServer, IPersistStream> {
   OutputRules m_outputRules;
 };
 
-// What the map service answers itself, as JSON: "query" (statistics, distinct values), "queryAnalytic" and
-// "generateRenderer"; with none and "returnUpdates" in the input, what edits can change. Layer id -1 is the dynamic
-// layer that the input's "layer" describes. Only reads, and only what the map shows. E_NOTIMPL for any other operation,
-// E_NO_SUCH_LAYER for an unknown layer.
-HRESULT RunMapOperation(IMapServer* map, int32_t layerId, std::string_view operation, IJSONObject* input,
-                        String* answer);
-
 }  // namespace kelvo

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "geodatabase/cursor.h"
-#include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 
@@ -70,10 +69,9 @@ HRESULT WriteJSON(ICursor* rows, const FeatureFormat& format, RowHook hook, Stri
 
 }  // namespace
 
-ResultFormat ReadResultFormat(IJSONObject* input) {
-  const String name = Member<String>(input, kResultFormatKey).value_or("");
-  if (EqualNoCase(name, "pbf")) return ResultFormat::Pbf;
-  return EqualNoCase(name, "geojson") ? ResultFormat::GeoJson : ResultFormat::Json;
+ResultFormat ResultFormatOf(std::string_view format) {
+  if (EqualNoCase(format, "pbf")) return ResultFormat::Pbf;
+  return EqualNoCase(format, "geojson") ? ResultFormat::GeoJson : ResultFormat::Json;
 }
 
 HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,

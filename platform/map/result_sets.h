@@ -5,13 +5,10 @@
 // The results of an analysis as feature sets without geometry, in the forms of a layer's query.
 namespace kelvo {
 
-struct IJSONObject;
-
 enum class ResultFormat { Json, GeoJson, Pbf };
 
-// The member of an operation's input that names the format; without it the answer is JSON.
-inline constexpr char kResultFormatKey[] = "f";
-ResultFormat ReadResultFormat(IJSONObject* input);
+// Case is ignored; what is neither "geojson" nor "pbf" is JSON.
+ResultFormat ResultFormatOf(std::string_view format);
 
 // At most `pageSize` rows, and a mark when the cursor has more. `described` gives its columns their names and aliases.
 HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,

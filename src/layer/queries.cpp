@@ -79,11 +79,16 @@ HRESULT Measure(const PreparedQuery& prepared, int64_t* count, Envelope* extent)
 
 HRESULT PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
                            PreparedQuery* prepared) {
-  if (AnswersQueries(layer)) return PrepareQuery(layer, query, rules, prepared);
-  return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, "query"));
+  RETURN_IF_FAILED(RequireQueries(layer));
+  return PrepareQuery(layer, query, rules, prepared);
 }
 
 }  // namespace
+
+HRESULT RequireQueries(const GraphicFeatureLayer& layer) {
+  if (AnswersQueries(layer)) return S_OK;
+  return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, "query"));
+}
 
 HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
                     ISpatialReference** outputReference) {

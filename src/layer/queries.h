@@ -8,6 +8,9 @@
 // The reads of one layer. Each runs PrepareQuery, and fails when a row cannot be read.
 namespace orvane {
 
+// E_OPERATION_NOT_SUPPORTED for a table that its network keeps to itself.
+HRESULT RequireQueries(const GraphicFeatureLayer& layer);
+
 // A recycling cursor over the filter's sub-fields. It gives one row beyond the filter's page, which tells that more is
 // left. Shapes come in the filter's output reference, or else in the map's; `outputReference`, which may be null, is
 // told which, and is null for a table.

@@ -9,11 +9,10 @@
 #include "layer/query_filter.h"
 #include "layer/time_fields.h"
 #include "layer/versioned_table.h"
+#include "map/client_sql.h"
 #include "module/log.h"
 #include "sql/expression.h"
 
-// The table reads texts against all of its columns. So a client's text goes on as it was understood here,
-// not as it came: "a.b" must not be the published b now and a hidden "a.b" there.
 namespace orvane {
 namespace {
 
@@ -22,18 +21,6 @@ HRESULT RefuseQuery() {
     LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
   }
   return Refuse(E_INVALID_SQL, "Invalid query");
-}
-
-HRESULT ReadCondition(std::string_view text, const Fields& fields, std::string_view userName, const ReadWhere& known,
-                      ExpressionPtr* condition) {
-  String bound;
-  if (Trim(text).empty()) return S_OK;
-  if (Failed(BindUser(text, userName, &bound))) return RefuseQuery();
-  if (known.rest.empty() && known.StandsFor(bound, fields)) {
-    *condition = known.condition;
-    return S_OK;
-  }
-  return Failed(ParseSql(bound, SqlKind::Where, fields, condition)) ? RefuseQuery() : S_OK;
 }
 
 // Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
@@ -74,44 +61,19 @@ HRESULT CheckSubFields(const Fields& fields, std::string_view userName, String* 
   return columns.empty() ? E_INVALID_SQL : S_OK;
 }
 
-HRESULT CheckFieldName(const Fields& fields, String* name) {
-  const int position = fields.Find(*name);
-  if (position < 0) return Refuse(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", *name));
-  *name = fields[position].name;
-  return S_OK;
-}
-
-// The index may hold fields that the map hides, so "all indexed fields" is spelt out.
-HRESULT CheckTextSearch(const GraphicFeatureLayer& layer, std::string_view userName, TextSearch* search) {
-  const Fields& published = layer.fields.published;
-  RETURN_IF_FAILED(CheckCondition(search->condition, published, userName, &search->condition));
-  if (!search->condition.empty()) return S_OK;
-
-  const bool wantsIndexed = search->fields.empty() || std::erase(search->fields, "*") > 0;
-  for (String& name : search->fields) RETURN_IF_FAILED(CheckFieldName(published, &name));
-  if (wantsIndexed) {
-    const TableInfoPtr info = layer.source.table->Info();
-    for (int indexed : info->fullText) {
-      const String& name = info->fields[indexed].name;
-      if (const int found = published.Find(name); found >= 0 && published[found].name == name) {
-        search->fields.push_back(name);
-      }
-    }
-  }
-  return search->fields.empty() ? Refuse(E_INVALIDARG, "No published field has a full-text index.") : S_OK;
-}
-
 HRESULT CheckFilter(const GraphicFeatureLayer& layer, std::string_view userName, QueryFilter* filter) {
   const Fields& published = layer.fields.published;
   ExpressionPtr condition;
-  RETURN_IF_FAILED(ReadCondition(filter->where, published, userName, filter->read, &condition));
+  RETURN_IF_FAILED(ReadClientCondition(filter->where, published, userName, &condition, filter->read));
   filter->where = condition ? condition->Text() : String();
   filter->read = {.condition = std::move(condition)};
   RETURN_IF_FAILED(CheckSubFields(published, userName, &filter->subFields));
   RETURN_IF_FAILED(CheckOrder(filter->orderBy, published, &filter->orderBy));
   if (!filter->keyField.empty() || !filter->keys.empty())
     RETURN_IF_FAILED(CheckFieldName(published, &filter->keyField));
-  for (TextSearch& search : filter->text) RETURN_IF_FAILED(CheckTextSearch(layer, userName, &search));
+  if (filter->text.empty()) return S_OK;
+  const TableInfoPtr info = layer.source.table->Info();
+  for (TextSearch& search : filter->text) RETURN_IF_FAILED(CheckTextSearch(*info, published, userName, &search));
   return S_OK;
 }
 
@@ -210,7 +172,7 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
 
 HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked) {
   ExpressionPtr parsed;
-  RETURN_IF_FAILED(ReadCondition(condition, fields, userName, {}, &parsed));
+  if (Failed(ReadClientCondition(condition, fields, userName, &parsed))) return RefuseQuery();
   *checked = parsed ? parsed->Text() : String();
   return S_OK;
 }

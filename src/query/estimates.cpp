@@ -76,7 +76,7 @@ HRESULT HandleREST_GetEstimates(ServiceCall& call) {
   RETURN_IF_FAILED(estimated);
 
   GraphicOrvane& service = call.server;
-  const QueryResultFormat format = ResultFormatOf(call.request.format);
+  const ResultFormat format = ResultFormatOf(call.request.format);
   QueryAnswer answer;
   RETURN_IF_FAILED(estimates.extent ? CreateExtentResponse(service, format, *estimates.extent, estimates.count, &answer)
                                     : CreateCountResponse(service, format, *estimates.count, &answer));

@@ -10,7 +10,9 @@
 #include "layer/query_filter.h"
 #include "layer/versioned_table.h"
 #include "layer/versioning.h"
+#include "map/operations.h"
 #include "module/results.h"
+#include "query/computed_rows.h"
 #include "query/execution.h"
 #include "query/quantization.h"
 #include "query/query_cache.h"
@@ -34,7 +36,7 @@ struct QueryRequest {
   std::string_view method;
   const GraphicFeatureLayer& layer;
   const QueryParameters& parameters;
-  QueryResultFormat format;
+  ResultFormat format;
 };
 
 // A condition on groups that are not asked for must not pass for one on the rows.
@@ -54,7 +56,7 @@ HRESULT CheckCombinations(const QueryRequest& request) {
                                      "returnTrueCurves, quantization{ mode: edit }");
   }
   const GeometryType type = layer.geometry.geometryType;
-  if (type == GeometryType::MultiPatch && format == QueryResultFormat::Pbf &&
+  if (type == GeometryType::MultiPatch && format == ResultFormat::Pbf &&
       parameters.featureEncoding == FeatureEncoding::Default) {
     return reporter.RefuseWithStatus(400, Msg::NotSupportedForGeometryType, "featureEncoding", "kelvoDefault",
                                      TypeText(type));
@@ -78,14 +80,14 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
   ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info->spatialReference : own;
   const HRESULT read =
-      SetupQueryFilter(parameters, format == QueryResultFormat::GeoJson, layer, fallback, largestPage, filter);
+      SetupQueryFilter(parameters, format == ResultFormat::GeoJson, layer, fallback, largestPage, filter);
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     return reporter.RefuseWithCause("Invalid query");
   }
   // An unknown field comes as E_FAIL, which the host would take for a fault of the service.
   RETURN_IF_FAILED(read == E_FAIL ? E_INVALIDARG : read);
   // The writers and the grid must know the reference in which the rows come.
-  if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != QueryResultFormat::GeoJson) {
+  if (!layer.IsTable() && !IsUsable(filter->outputReference) && format != ResultFormat::GeoJson) {
     filter->outputReference = MapReferenceOf(layer);
   }
   return S_OK;
@@ -94,7 +96,7 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
 HRESULT CheckReferences(const QueryRequest& request, ISpatialReference* output) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   if (layer.IsTable()) return S_OK;
-  if (format == QueryResultFormat::GeoJson && !(IsUsable(output) && EqualNoCase(output->Authority(), "EPSG"))) {
+  if (format == ResultFormat::GeoJson && !(IsUsable(output) && EqualNoCase(output->Authority(), "EPSG"))) {
     return reporter.RefuseWithStatus(400,
                                      "The provided output spatial reference is not supported with geoJSON format.");
   }
@@ -241,15 +243,19 @@ HRESULT RunQuery(const QueryRequest& request, QueryAnswer* answer) {
 }
 
 HRESULT HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
+  ComPtr<IJSONObject> input;
+  QueryParameters parameters;
+  const bool isParsed = Readable(ParseJSON(call.request.input, input.Out()));
+  const HRESULT read = isParsed ? kQueryParameters.Read(input, &parameters) : S_FALSE;
+  // Before the query's lines in the log, and without its tag and its cache.
+  if (read == S_OK && AsksForComputedRows(parameters)) return AnswerComputedRows(call, parameters);
+
   const ServerAndRestLogReporter reporter(call, method);
   RETURN_IF_FAILED(RefuseAmf(call, reporter));
   RETURN_IF_FAILED(RequireFormat(call, {"json", "geojson", "pbf"}));
-
-  const QueryResultFormat format = ResultFormatOf(call.request.format);
-  ComPtr<IJSONObject> input;
-  QueryParameters parameters;
-  RETURN_IF_FAILED(ParseQueryInput(call, reporter, input.Out()));
-  RETURN_IF_FAILED(kQueryParameters.Read(input, &parameters));
+  if (!isParsed) return ParseQueryInput(call, reporter, input.Out());
+  RETURN_IF_FAILED(read);
+  const ResultFormat format = ResultFormatOf(call.request.format);
   RETURN_IF_FAILED(RefuseNativeSql(parameters.sqlFormat, reporter));
   RETURN_IF_FAILED(RefuseGroupsWithoutStatistics(parameters));
   GraphicFeatureLayer* layer = nullptr;

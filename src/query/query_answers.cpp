@@ -36,18 +36,13 @@ HRESULT FinishDocument(JSONWriter& writer, QueryAnswer* answer) {
 
 }  // namespace
 
-QueryResultFormat ResultFormatOf(std::string_view format) {
-  if (EqualNoCase(format, "pbf")) return QueryResultFormat::Pbf;
-  return EqualNoCase(format, "geojson") ? QueryResultFormat::GeoJson : QueryResultFormat::Json;
-}
-
-HRESULT CreateCountResponse(GraphicOrvane& service, QueryResultFormat format, int64_t count, QueryAnswer* answer) {
+HRESULT CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count, QueryAnswer* answer) {
   ChargeRequest(service, kCostOfCount);
-  if (format == QueryResultFormat::Pbf) {
+  if (format == ResultFormat::Pbf) {
     answer->contentType = kProtobufType;
     return PBFSerializerZRN().EncodeCount(static_cast<uint64_t>(count), &answer->bytes);
   }
-  const bool geoJson = format == QueryResultFormat::GeoJson;
+  const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();
   if (geoJson) StartCollection(writer);
@@ -56,9 +51,9 @@ HRESULT CreateCountResponse(GraphicOrvane& service, QueryResultFormat format, in
   return FinishDocument(writer, answer);
 }
 
-HRESULT CreateExtentResponse(GraphicOrvane& service, QueryResultFormat format, const Envelope& extent,
+HRESULT CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
                              std::optional<int64_t> count, QueryAnswer* answer) {
-  const bool geoJson = format == QueryResultFormat::GeoJson;
+  const bool geoJson = format == ResultFormat::GeoJson;
   const auto members = MakeJSONObject();
   RETURN_IF_FAILED(geoJson ? AddGeoJSONExtent(extent, members) : AddJSONExtent(extent, "extent", members));
 
@@ -72,14 +67,14 @@ HRESULT CreateExtentResponse(GraphicOrvane& service, QueryResultFormat format, c
   return FinishDocument(writer, answer);
 }
 
-HRESULT CreateIdsResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+HRESULT CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
                           std::span<const int64_t> ids, bool exceeded, QueryAnswer* answer) {
   ChargeRequest(service, kCostOfObject, std::ssize(ids));
-  if (format == QueryResultFormat::Pbf) {
+  if (format == ResultFormat::Pbf) {
     answer->contentType = kProtobufType;
     return PBFSerializerZRN().EncodeObjectIds(layer.fields.oidPropName, exceeded, ids, &answer->bytes);
   }
-  const bool geoJson = format == QueryResultFormat::GeoJson;
+  const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();
   if (geoJson) {
@@ -95,10 +90,10 @@ HRESULT CreateIdsResponse(GraphicOrvane& service, QueryResultFormat format, cons
   return FinishDocument(writer, answer);
 }
 
-HRESULT CreateFeaturesResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+HRESULT CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
                                ICursor* cursor, const QueryFilter& filter, FeatureOptions options,
                                QueryAnswer* answer) {
-  if (format == QueryResultFormat::Pbf) {
+  if (format == ResultFormat::Pbf) {
     PBFSerializerZRN serializer;
     if (const HRESULT encoded = serializer.Encode(layer, cursor, filter, options, &answer->bytes); Failed(encoded)) {
       LogTrace(kWriteFeatures, "Failed to serialize query result for layer: %s.", layer.name);
@@ -108,7 +103,7 @@ HRESULT CreateFeaturesResponse(GraphicOrvane& service, QueryResultFormat format,
     ChargeRequest(service, kCostOfObject, serializer.FeatureCount());
     return S_OK;
   }
-  options.geoJson = format == QueryResultFormat::GeoJson;
+  options.geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   JSONSerializerZRN serializer(writer, layer, std::move(options));
   writer.StartObject();

@@ -6,6 +6,7 @@
 
 #include "geodatabase/cursor.h"
 #include "geodatabase/filter.h"
+#include "map/result_sets.h"
 #include "writers/feature_options.h"
 
 // The four answers of a layer's query as bytes. Each charges the request for what it has written.
@@ -22,24 +23,19 @@ inline constexpr char kCostOfObject[] = "costUnitsPerRequestOutObject_query";
 // How the log names the writing of features.
 inline constexpr char kWriteFeatures[] = "GraphicOrvane::CreateResultServiceData2";
 
-enum class QueryResultFormat { Json, GeoJson, Pbf };
-
-// Case is ignored; what is neither "geojson" nor "pbf" is JSON.
-QueryResultFormat ResultFormatOf(std::string_view format);
-
 struct QueryAnswer {
   String bytes;
   // Of what was written, which for an extent is never PBF.
   String contentType;
 };
 
-HRESULT CreateCountResponse(GraphicOrvane& service, QueryResultFormat format, int64_t count, QueryAnswer* answer);
-HRESULT CreateExtentResponse(GraphicOrvane& service, QueryResultFormat format, const Envelope& extent,
+HRESULT CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count, QueryAnswer* answer);
+HRESULT CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
                              std::optional<int64_t> count, QueryAnswer* answer);
-HRESULT CreateIdsResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+HRESULT CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
                           std::span<const int64_t> ids, bool exceeded, QueryAnswer* answer);
 // `filter` is the one that made the cursor.
-HRESULT CreateFeaturesResponse(GraphicOrvane& service, QueryResultFormat format, const GraphicFeatureLayer& layer,
+HRESULT CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
                                ICursor* cursor, const QueryFilter& filter, FeatureOptions options, QueryAnswer* answer);
 
 }  // namespace orvane

@@ -1,6 +1,7 @@
 #include "rest/layer_resources.h"
 
 #include "controllers/description.h"
+#include "host/map_requests.h"
 #include "json/vocabulary.h"
 #include "request/answers.h"
 #include "rest/errors.h"
@@ -99,6 +100,12 @@ HRESULT HandleREST_LayersResource(ServiceCall& call) {
 }
 
 HRESULT HandleREST_LayerResource(ServiceCall& call) {
+  if (AsksForUpdates(call)) {
+    // Unlike the description, these tell of the data.
+    RETURN_IF_FAILED(AuthorizeOperation(call, "query"));
+    call.server.Meter().category = "returnUpdates";
+    return HandleMapLayer(call, *call.server.map.server);
+  }
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
   const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "layer");

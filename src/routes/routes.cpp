@@ -5,12 +5,13 @@
 #include "edit/calculate.h"
 #include "edit/edit_parameters.h"
 #include "edit/handlers.h"
+#include "map/operations.h"
 #include "query/attachments.h"
+#include "query/computed_rows.h"
 #include "query/estimates.h"
 #include "query/feature_resources.h"
 #include "query/layer_ids.h"
 #include "query/layer_query.h"
-#include "query/query_analytic.h"
 #include "query/related_records.h"
 #include "query/schema_queries.h"
 #include "query/service_query.h"
@@ -32,8 +33,9 @@
 namespace orvane {
 namespace {
 
-// Makes known the address of what the entry hands to the map service. Only a request without any input stays here.
-HRESULT OfMapService(ServiceCall&) { return RefuseParameter(E_INVALIDARG, "layer"); }
+HRESULT RefuseRelatedRecords(ServiceCall& call) {
+  return AnswerError(call.response, 400, "A dynamic layer has no related records.");
+}
 
 constexpr char kNoFeatures[] = "Resource: features is not supported. Resource: feature is supported.";
 constexpr char kNoRelationship[] = "Resource: relationship is not supported";
@@ -100,7 +102,8 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      "json"},
     {"layers/*", "queryRelatedRecords", HandleREST_QueryRelatedRecordsOperation, Readers("queryRelatedRecords"),
      kRelatedRecordsParameters, "json"},
-    {"layers/*", "generateRenderer", OfMapService, Readers("generateRenderer"), kRendererParameters},
+    {"layers/*", "generateRenderer", HandleREST_GenerateRendererOperation, Readers("generateRenderer"),
+     kRendererParameters, "json"},
     {"layers/*", "queryAnalytic", HandleREST_QueryAnalyticOperation, Readers("queryAnalytic"), kAnalyticParameters,
      "json"},
 
@@ -145,9 +148,11 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      kDeleteAttachmentsParameters, "json"},
 
     // A layer that the request describes.
-    {"dynamicLayer", "", OfMapService, Readers("query")},
-    {"dynamicLayer", "query", OfMapService, Readers("query"), kQueryParameters, "json"},
-    {"dynamicLayer", "generateRenderer", OfMapService, Readers("generateRenderer"), kRendererParameters},
+    {"dynamicLayer", "", HandleREST_DynamicLayerResource, Readers("query")},
+    {"dynamicLayer", "query", HandleREST_DynamicLayerQueryOperation, Readers("query"), kDynamicQueryParameters,
+     "json,geojson,pbf"},
+    {"dynamicLayer", "generateRenderer", HandleREST_GenerateRendererOperation, Readers("generateRenderer"),
+     kDynamicRendererParameters, "json"},
     {"dynamicLayer/features", "", Unsupported<kNoFeatures>, kEverybody},
     {"dynamicLayer/features/*", "", HandleREST_FeatureResource, Readers("feature"), kFeatureParameters},
     {"dynamicLayer/features/*/htmlPopup", "", HandleREST_HtmlPopupResource, Readers("htmlPopup"), kPopupParameters},
@@ -161,7 +166,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      kUpdateAttachmentParameters, "json"},
     {"dynamicLayer/features/*", "deleteAttachments", HandleREST_DeleteAttachmentsOperation,
      Editors("deleteAttachments"), kDeleteAttachmentsParameters, "json"},
-    {"dynamicLayer", "queryRelatedRecords", OfMapService, kEverybody},
+    {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "host/environment.h"
 #include "host/service_environment.h"
 #include "layer/output_encoding.h"
-#include "map/result_hooks.h"
 #include "service/graphic_orvane.h"
 #include "sibling/rights.h"
 

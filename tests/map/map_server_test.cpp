@@ -1,9 +1,8 @@
-#include "map/map_server.h"
-
 #include <gmock/gmock.h>
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "map/operations.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -44,9 +43,24 @@ class MapService : public testing::Test {
   ~MapService() override { SetCaller({}); }
 
   HRESULT Run(std::string_view operation, std::string_view json, String* answer, int32_t layer = 0) {
-    ComPtr<IJSONObject> input;
-    Must(ParseJSON(json, input.Out()));
-    return RunMapOperation(m_server, layer, operation, input, answer);
+    AskedLayer asked{layer};
+    const auto read = [&](const auto& table, auto* parameters) {
+      RETURN_IF_FAILED(table.Read(json, parameters));
+      return layer < 0 ? ReadDynamicLayer(parameters->input, &asked) : S_OK;
+    };
+    if (operation == "query") {
+      QueryParameters parameters;
+      RETURN_IF_FAILED(read(kQueryParameters, &parameters));
+      return AnswerQuery(m_server, asked, parameters, ResultFormat::Json, answer);
+    }
+    if (operation == "queryAnalytic") {
+      AnalyticParameters parameters;
+      RETURN_IF_FAILED(read(kAnalyticParameters, &parameters));
+      return AnswerAnalytics(m_server, asked, parameters, ResultFormat::Json, answer);
+    }
+    RendererParameters parameters;
+    RETURN_IF_FAILED(read(kRendererParameters, &parameters));
+    return AnswerRenderer(m_server, asked, parameters, answer);
   }
   // What follows the fields, with the wrapping of each feature taken away.
   String Features(std::string_view operation, std::string_view json, int32_t layer = 0) {

@@ -14,100 +14,75 @@ using testing::Each;
 using testing::HasSubstr;
 using testing::Not;
 
-// Stands in for the map service and keeps what it was asked.
-class Recorder : public Object<MapServer, IRESTRequestHandler> {
- public:
-  HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
-    capabilities = request.capabilities;
-    input = request.input;
-    return Succeeded(result) ? AnswerBytes(*response, R"({"from":"map"})") : result;
-  }
-  HRESULT GetSchema(String*) noexcept override { return E_NOTIMPL; }
-
-  String capabilities, input;
-  HRESULT result = S_OK;
-};
-
-struct Forwarding : testing::Test {
-  void Start(const char* capabilities) {
-    service.emplace(data, ServiceOptions{.capabilities = capabilities});
-    Must(map->Load(std::string_view(data.Path())));
-    service->Service().map.server = map;
-  }
-
-  ThreeWells data;
-  ComPtr<Recorder> map = Make<Recorder>();
-  std::optional<TestService> service;
-};
-
 constexpr char kStatistics[] = R"({"outStatistics": [{"statisticType": "sum", "field": "depth", "name": "total"}]})";
+constexpr char kFeatures[] = R"("objectIdFieldName")";
 
-TEST_F(Forwarding, HandsOnlyItsOwnRequestsToTheMapService) {
+TEST(ComputedRows, AreAnsweredWithoutTagAndCountedApart) {
   const struct {
-    const char *resource, *operation, *input;
-    // Empty: not forwarded.
-    const char* capabilities;
+    const char *resource, *operation, *input, *category, *answer;
   } cases[] = {
-      {"layers/0", "generateRenderer", "{broken", "map"},
-      {"layers/0", "query", kStatistics, "data"},
-      {"layers/0", "query", R"({"outStatistics": null, "where": "1=1"})", ""},
-      {"layers/0", "query", R"({"lod": 3})", "data"},
-      {"layers/0", "query", R"({"where": "name = 'outStatistics'"})", ""},
-      {"layers/0", "query", R"({"returnDistinctValues": true, "geometry": "0,0,9,9"})", "data"},
-      {"layers/0", "query", R"({"returnDistinctValues": true})", ""},
-      {"layers/0", "query", R"({"returnDistinctValues": true, "geometry": "0,0,9,9", "objectIds": "1"})", ""},
-      {"layers/0", "queryAnalytic", R"({"async": false})", "data"},
-      {"layers/9", "queryAnalytic", R"({"async": true})", ""},
-      {"layers/0", "", R"({"returnUpdates": true})", "map"},
-      {"layers/0", "", R"({"returnUpdates": false})", ""},
-      {"layers/0/features/1", "", R"({"returnUpdates": true})", ""},
-      {"", "", R"({"returnUpdates": true})", ""},
-      {"dynamicLayer", "query", "{}", "map"},
-      {"dynamicLayer/features", "", "{}", ""},
+      {"layers/0", "query", kStatistics, "query", R"({"attributes":{"total":50}})"},
+      {"layers/0", "query", R"({"outStatistics": null, "where": "1=1"})", "query", kFeatures},
+      {"layers/0", "query", R"({"where": "name = 'outStatistics'"})", "query", kFeatures},
+      // In a place the values come sorted, and without the names of the ids.
+      {"layers/0", "query", R"({"returnDistinctValues": true, "outFields": "name", "geometry": "-1,-1,2000,2000"})",
+       "query", R"("features":[{"attributes":{"name":"New"}},{"attributes":{"name":"Old"}}]})"},
+      {"layers/0", "query", R"({"returnDistinctValues": true, "outFields": "depth", "where": "1=1"})", "query",
+       kFeatures},
+      {"layers/0", "query", R"({"returnDistinctValues": true, "geometry": "0,0,9,9", "objectIds": "1"})", "query",
+       kFeatures},
+      {"layers/0", "generateRenderer", R"({"classificationDef": {"type": "uniqueValues", "fields": ["depth"]}})",
+       "generateRenderer", R"("value":"20")"},
+      {"layers/0", "queryAnalytic", R"({"outAnalytics": [{"analyticType": "sum", "field": "depth", "name": "s"}]})",
+       "queryAnalytic", R"("s":50)"},
+      {"layers/0", "", R"({"returnUpdates": true})", "returnUpdates", R"({"extent":{"bbox":[0,0,)"},
+      {"layers/0", "", R"({"returnUpdates": false})", "layer", R"("currentVersion")"},
+      {"dynamicLayer", "query", R"({"layer": {"id": 0, "definition": "depth < 20"}, "outFields": "name"})", "",
+       R"("features":[{"attributes":{"name":"Old"}}]})"},
   };
-  Start("Query");
-  for (const auto& [resource, operation, input, capabilities] : cases) {
-    map->capabilities.clear();
-    service->Ask(resource, operation, input);
-    EXPECT_EQ(map->capabilities, capabilities) << resource << " " << operation << " " << input;
+  const ThreeWells data;
+  TestService service(data, {.capabilities = "Query"});
+  for (const auto& [resource, operation, input, category, answer] : cases) {
+    const Answer given = service.Ask(resource, operation, input);
+    EXPECT_THAT(given.body, HasSubstr(answer)) << resource << " " << operation << " " << input;
+    EXPECT_EQ(given.meter.category, category) << input;
+    const bool isOwn = answer == kFeatures || given.meter.category == "layer";
+    EXPECT_EQ(JsonAt(given.properties, "ETag") != "absent", isOwn) << input;
   }
+  EXPECT_THAT(service.Ask("layers/0", "query", R"({"lod": 3})").Error(), HasSubstr("no levels of detail"));
+  service.log.Clear();
+  service.Ask("layers/0", "query", kStatistics);
+  EXPECT_THAT(service.log.Texts(), Each(Not(HasSubstr("HandleREST_QueryOperation"))));
 }
 
-TEST_F(Forwarding, AddsTheEstimateToTheLimitStatisticAlone) {
-  constexpr char kInput[] = R"({"outStatistics": [{"statisticType": "count"}, {"statisticType": "exceedslimit"}]})";
-  Start("Query");
-  service->Ask("layers/0", "query", kInput);
-  EXPECT_EQ(
-      map->input,
-      R"({"outStatistics":[{"statisticType":"count"},{"statisticType":"exceedslimit","qv_estimatedRowCount":3}]})");
-  service->Ask("layers/99", "query", kInput);
-  EXPECT_EQ(map->input, kInput);
-}
-
-TEST_F(Forwarding, ForwardsNothingThatIsRefused) {
-  Start("Create");
+TEST(ComputedRows, AreRefusedLikeTheQueryOfTheLayer) {
+  const ThreeWells data;
+  TestService editing(data, {.capabilities = "Create"}), reading(data, {.capabilities = "Query"});
   for (const char* operation : {"query", "queryAnalytic", "generateRenderer"}) {
-    EXPECT_EQ(service->Ask("layers/0", operation, kStatistics).result, E_CAPABILITY_NOT_SUPPORTED) << operation;
+    EXPECT_EQ(editing.Ask("layers/0", operation, kStatistics).result, E_CAPABILITY_NOT_SUPPORTED) << operation;
+    EXPECT_EQ(reading.Ask("layers/99", operation, kStatistics).Error(), "Invalid Layer or Table ID: 99.") << operation;
   }
-  EXPECT_EQ(map->capabilities, "");
+  const String grouped = Replace(kStatistics, "]}", R"(], "groupByFieldsForStatistics": "shape"})");
+  EXPECT_THAT(reading.Ask("layers/0", "query", grouped).Error(), HasSubstr("groupByFieldsForStatistics"));
 }
 
-TEST_F(Forwarding, AJobIsCompletedOnlyWithItsFile) {
-  Start("Query");
-  GraphicOrvane& state = service->Service();
+TEST(ComputedRows, OfAJobGoIntoAFile) {
+  const ThreeWells data;
+  TestService service(data, {.capabilities = "Query"});
+  GraphicOrvane& state = service.Service();
   state.inProcess = true;
-  const auto ask = [&] { return service->Ask("layers/0", "queryAnalytic", R"({"async": true})"); };
+  const auto ask = [&] {
+    return service.Ask("layers/0", "queryAnalytic",
+                       R"({"async": true, "outAnalytics": [{"analyticType": "sum", "field": "depth", "name": "s"}]})");
+  };
   EXPECT_THAT(ask().At("resultUrl"), HasSubstr("http://localhost/output/test/_opx_queryAnalytic_"));
-
+  // Without its file the answer stays as it came.
   ASSERT_OK(WriteWholeFile(state.map.outputDirectory + "file", ""));
   state.map.outputDirectory += "file/";
-  EXPECT_EQ(ask().body, R"({"from":"map"})");
-
-  map->result = E_INVALID_SQL;
-  EXPECT_EQ(ask().result, E_INVALID_SQL);
+  EXPECT_EQ(ask().At("features/0/attributes/s"), "50");
 }
 
-TEST(MapService, AnswersForwardedRequestsOnlyWithTheQueryCapability) {
+TEST(MapService, AnswersOnlyWithTheQueryCapability) {
   const ThreeWells data;
   constexpr char kDynamic[] =
       R"({"layer": {"id": 0}, "outStatistics": [{"statisticType": "sum", "field": "depth", "name": "total"}]})";
