@@ -105,7 +105,7 @@ HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value
 }
 
 HRESULT Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value) {
-  if (!IsGiven(input, key)) return S_FALSE;
+  if (!IsGiven(input, key) || input->Kind(key) == JSONKind::object) return S_FALSE;
   String json = Member<String>(input, key).value_or("");
   if (const auto entries = Member<ComPtr<IJSONArray>>(input, key)) RETURN_IF_FAILED((*entries)->ToText(&json));
   return Readable(ReadTextSearch(json, value)) ? S_OK : S_FALSE;

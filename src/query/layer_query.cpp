@@ -96,7 +96,10 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
 HRESULT CheckReferences(const QueryRequest& request, ISpatialReference* output) {
   const auto& [service, reporter, method, layer, parameters, format] = request;
   if (layer.IsTable()) return S_OK;
-  if (format == ResultFormat::GeoJson && !(IsUsable(output) && EqualNoCase(output->Authority(), "EPSG"))) {
+  // The unknown reference was asked for by name, and GeoJSON has no word for it.
+  const bool isUnknown = !parameters.outSR && IsGiven(parameters.input, c_outSR);
+  const bool isNamed = !isUnknown && IsUsable(output) && EqualNoCase(output->Authority(), "EPSG");
+  if (format == ResultFormat::GeoJson && !isNamed) {
     return reporter.RefuseWithStatus(400,
                                      "The provided output spatial reference is not supported with geoJSON format.");
   }

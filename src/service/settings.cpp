@@ -20,6 +20,7 @@ namespace {
 constexpr char kMethod[] = "GraphicOrvane::ReadProperties";
 constexpr char kAllowOthersToQuery[] = "allowOthersToQuery", kAllowOthersToUpdate[] = "allowOthersToUpdate",
                kAllowOthersToDelete[] = "allowOthersToDelete";
+constexpr char kOfExtension[] = "extensions.Orvane.properties", kOfService[] = "the service's own properties";
 constexpr char kRespectsSummerTime[] = "dateFieldsRespectsDayLightSavingTime";
 
 // One key while it is read.
@@ -280,9 +281,15 @@ constexpr Setting kSettings[] = {
 };
 
 HRESULT RefuseUnknown(const char* place, std::string_view name, enum Source source) {
-  const auto isKnown = [&](const Setting& row) { return row.source == source && EqualNoCase(row.key, name); };
-  if (std::ranges::any_of(kSettings, isKnown)) return S_OK;
-  return LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name);
+  const auto found = std::ranges::find_if(kSettings, [&](const Setting& row) { return EqualNoCase(row.key, name); });
+  if (found == std::end(kSettings)) {
+    return LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name);
+  }
+  if (found->source != source) {
+    LogWarning(kMethod, "%s has no effect in %s: it belongs into %s.", name, place,
+               found->source == Service ? kOfExtension : kOfService);
+  }
+  return S_OK;
 }
 
 void ReadFlag(const Reading& reading, Flag member, Report report) {
@@ -300,14 +307,13 @@ void ReadFlag(const Reading& reading, Flag member, Report report) {
 }  // namespace
 
 HRESULT CheckPropertyNames(IPropertySet* properties) {
-  for (const NamedValue& own : properties->Items())
-    RETURN_IF_FAILED(RefuseUnknown("extensions.Orvane.properties", own.name, Service));
+  for (const NamedValue& own : properties->Items()) RETURN_IF_FAILED(RefuseUnknown(kOfExtension, own.name, Service));
   RETURN_IF_FAILED(CheckCapabilityWords(
       "Orvane", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append,Sync,ChangeTracking,SharedTemplateEditing"));
   // A host of another kind may have no definition.
   const ServiceDefinition* definition = RequestScope::Service();
   for (const auto& [name, value] : definition ? definition->properties : Settings())
-    RETURN_IF_FAILED(RefuseUnknown("properties", name, MapService));
+    RETURN_IF_FAILED(RefuseUnknown(kOfService, name, MapService));
   return S_OK;
 }
 

@@ -431,14 +431,11 @@ TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
       {"/layers/0", "a.csv", csv, {{"appendFields", "[1]"}}, "400", "reading the appendFields"},
       {"/layers/0", "a.csv", csv, {{"fieldMappings", R"([{"name":"code"}])"}}, "400", "reading the fieldMappings"},
       {"/layers/0", "a.csv", csv, {{"layerMappings", "[{}]"}}, "400", "reading the layerMappings"},
-      {"/layers/0", "a.csv", csv, {{"appendUploadFormat", "xls"}}, "400", "Invalid append upload format"},
       {"/layers/0", "a.csv", csv, {{"appendUploadFormat", "pbf"}}, "400", "with '.pbf' extension"},
       {"/layers/0", "a.zip", csv, {}, "500", "Failed to load the input file."},
       {"/layers/0", "a.gpkg", csv, {}, "500", "Failed to perform append operation."},
       {"", "a.csv", csv, {{"layers", "[0]"}}, "400", "Invalid append upload format"},
       {"", "a.pbf", wholeBatch, {{"layers", "[0, 9]"}}, "500", "No Table or Layer found with ID: 9."},
-      {"", "a.pbf", wholeBatch, {{"layers", R"(["x"])"}}, "500", "Layer IDs were not specified properly"},
-      {"", "a.pbf", wholeBatch, {{"layers", "notes"}}, "500", "Layer IDs were not specified properly"},
       {"", "a.pbf", wholeBatch, {}, "500", "Failed to perform append operation."},
   };
   for (auto [resource, name, bytes, parameters, code, words] : cases) {
@@ -454,7 +451,12 @@ TEST(Append, IsNotSubmittedWithoutTheCapabilityOrTheLayer) {
   const Sites sites;
   TestService editable(sites.data, {.capabilities = "Query,Create,Update,Delete,Editing"});
   for (const char* resource : {"", "layers/0"}) EXPECT_EQ(editable.Ask(resource, "append").status, 403);
-  EXPECT_EQ(TestService(sites.data).Ask("layers/9", "append").Error(), "No Table or Layer found with ID: 9.");
+  TestService service(sites.data);
+  EXPECT_EQ(service.Ask("layers/9", "append").Error(), "No Table or Layer found with ID: 9.");
+  for (const char* key : {"layers", "appendUploadFormat"}) {
+    EXPECT_EQ(service.Ask("", "append", Format(R"({"%s": "notes"})", key)).Error(),
+              Format("Invalid value for parameter: %s.", key));
+  }
 }
 
 TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {

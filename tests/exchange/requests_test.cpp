@@ -33,12 +33,11 @@ TEST(JSONSync, AppliesEachListAndAnswersWithWhatTheClientLacks) {
   Update(data.wells, 1, {{"a", 7}});
   const String near = ToLower(GlobalIdOf(data.wells, 1).substr(1, 36));
   const String edits =
-      Format(R"([7, {"id": 0, "features": {"adds": [%s], "updates": [%s, %s], "deleteIds": [1, "%s"]}},
-      {"id": 0, "attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s", "name": "a.txt", "data": "YWJj"}]}},
-      {"id": 1, "features": {"adds": [%s]}}])",
+      Format(R"([{"id": 0, "features": {"adds": [%s], "updates": [%s, %s], "deleteIds": ["%s"]}},
+      {"id": 0, "attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s", "name": "a.txt", "data": "YWJj"}]}}])",
              Feature(Id(1), R"("name": "Mine", "b": 2, "secret": "forged", "creator": "ben")", kAtFive),
              Feature(near, R"("name": "Nearer")"), Feature(near, R"("name": "Second")"), GlobalIdOf(data.wells, 2),
-             Id(2), Id(1), Feature(Id(3), R"("name": "Not in the replica")"));
+             Id(2), Id(1));
   const Answer answer =
       service.Exchange(copy, edits, R"("returnIdsForAdds": true, "returnAttachmentsDataByUrl": false)");
 

@@ -1,6 +1,7 @@
 #include <set>
 
 #include "geometry/encoding.h"
+#include "geometry/geometry.h"
 #include "map/query_parameters.h"
 #include "query/wells.h"
 
@@ -30,8 +31,8 @@ constexpr Effect kEffects[] = {
     {"geometry", R"("-1,-1,12,12")"},
     {"inSR", "4326", kCorner},
     {"spatialRel", R"("contains")", kCorner},
-    {"distance", "500", kCorner},
-    {"units", R"("kelvoKilometers")", R"("geometry": "-1,-1,12,12", "distance": 1)"},
+    {"distance", "900", R"("geometry": "-1,-1,12,12", "returnCountOnly": true)"},
+    {"units", R"("kelvoKilometers")", R"("geometry": "-1,-1,12,12", "distance": 1, "returnCountOnly": true)"},
     {"gdbVersion", R"("nobody's")"},
     {"historicMoment", "5"},
     {"orderByFields", R"("depth DESC")"},
@@ -85,7 +86,7 @@ TEST(EveryParameter, OfAQueryChangesItsAnswer) {
                                      .FullText()
                                      .Integer("depth")
                                      .Date("seen")
-                                     .History(Registration::ArchivingOnly));
+                                     .History(Registration::BranchVersioned));
   const char* const shapes[] = {
       R"({"type": "LineString", "coordinates": [[0.25,0,1,5],[10,10,1,6],[20,0,1,7]], "arcs": [1]})",
       R"({"type": "LineString", "coordinates": [[1,1,1,5],[5,5.5,1,6],[9,9,1,7]]})",

@@ -82,7 +82,7 @@ TEST(ServiceOperations, TellsEachDomainOnceAndTheAllowedCombinations) {
   town.Create(ponds);
   TestService service(town);
   EXPECT_EQ(service.Ask("", "queryDomains").At("domains/*/name"), "depths,uses");
-  EXPECT_EQ(service.Ask("", "queryDomains", R"({"layers": [1, "x", 0, 1]})").At("domains/*/name"), "uses,depths");
+  EXPECT_EQ(service.Ask("", "queryDomains", R"({"layers": [1, 0, 1]})").At("domains/*/name"), "uses,depths");
 
   EXPECT_THAT(service.Ask("", "queryContingentValues").body, HasSubstr("stocking"));
   EXPECT_EQ(service.Ask("", "queryContingentValues", R"({"layers": [0]})").body, R"({"layers":[]})");
@@ -115,10 +115,11 @@ TEST_F(ServiceOperationsTest, RefusalsSayWhy) {
   } cases[] = {
       {"query", R"({"layerDefs": "0:1=1;9:1=1"})", 400, "Query request failed."},
       {"query", R"({"layerDefs": "0:secret=1"})", 400, "Unable to perform query."},
-      {"query", R"({"layerDefs": {"0": {}}})", 500, "Failed in parsing layerDefs from input JSON"},
+      {"query", R"({"layerDefs": {"0": {}}})", 400, "Invalid value for parameter: layerDefs."},
       {"getEstimates", R"({"layers": "0,99"})", 400, "Layer Id: '99' does not exist for the service."},
-      {"getEstimates", R"({"layers": "0,x"})", 400, "Failed to parse layerIds parameter."},
-      {"getEstimates", R"({"layers": [1, -1]})", 400, "Failed to parse layerIds parameter."},
+      {"getEstimates", R"({"layers": "0,x"})", 400, "Invalid value for parameter: layers."},
+      {"getEstimates", R"({"layers": [1, -1]})", 400, "Invalid value for parameter: layers."},
+      {"queryDomains", R"({"layers": [1, "x"]})", 400, "Invalid value for parameter: layers."},
       {"queryDomains", R"({"layers": [9]})", 500, "Parser error: The layer doesn't exist."},
       {"queryDataElements", R"({"layers": [9]})", 400, "Layer for layerId 9 doesn't exist."},
       {"queryDataElements", R"({"layers": "1,a"})", 400, "layers"},

@@ -5,7 +5,8 @@
 #include "support/plans.h"
 #include "support/running_program.h"
 
-// Every parameter of every operation, from the tables that the operations read by. New ones join by themselves.
+// Every parameter of every operation of the feature service, from the tables that the operations read by. New ones join
+// by themselves. The other servers want so much before they look at a value that their own tests try them.
 namespace kelvo::test {
 namespace {
 
@@ -14,25 +15,21 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "va
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
-constexpr char kId[] = "{0B0C1D2E-AAAA-4BBB-8CCC-0123456789AB}";
-
-// What an operation wants before it looks at the others.
-const std::map<String, String> kWanted = {
-    {"sessionId", kId},       {"gdbVersion", "DVN.DEFAULT"}, {"versionName", "mine"},
-    {"evaluationType", "[]"}, {"category", "validation"},
-};
+// The map service answers these.
+bool IsOfMapService(const RouteOfServer& route) {
+  return route.path == "dynamicLayer" || route.operation == "generateRenderer" || route.operation == "queryAnalytic";
+}
 
 // Of these an object is readable as such; what must stand in it is for the operation to say.
 constexpr char kObjects[] =
-    "applyEditsOptions appendSourceInfo assetMaps attachment attachments attributeOverrides classificationDef "
-    "fieldsToCompare layerQueries quantizationParameters replicaOptions";
-// Free texts: SQL, names and lists of names.
+    "appendSourceInfo applyEditsOptions assetMaps attachment attachments exifInfo fieldsToCompare layerQueries "
+    "quantizationParameters replicaOptions";
+// Free texts: SQL, names, lists of names, and ids whose refusal has words of its own.
 constexpr char kTexts[] =
-    "analyticWhere appendItemId appendUploadId assetHashes attachmentTypes attachmentsDefinitionExpression cimVersion "
-    "definitionExpression description editsUploadId exifInfo formatOf3DObjects gdbVersion groupByFieldsForStatistics "
-    "having keywords lockOwnerFilter name nameFilter orderByFields outFields ownerFilter ownerName replicaName "
-    "replicaVersion sourceTableName sql tags targetFormat targetParcelType units updateField uploadId "
-    "upsertMatchingField versionName versionNameFilter versionOwnerFilter where writeAttribute";
+    "appendItemId appendUploadId assetHashes attachmentTypes attachmentsDefinitionExpression cimVersion "
+    "definitionExpression editsUploadId exifInfo formatOf3DObjects gdbVersion globalIds globalids "
+    "groupByFieldsForStatistics having keywords orderByFields outFields replicaID replicaName replicaVersion "
+    "requestUploadId sourceTableName sql tags targetFormat units uploadId upsertMatchingField where";
 
 bool IsAmong(const char* names, const String& name) { return std::ranges::count(Split(names, " "), name) > 0; }
 
@@ -46,16 +43,17 @@ TEST(OperationParameters, AreRefusedByNameWhenTheyCannotBeRead) {
   const RunningProgram program({file});
   for (const RouteOfServer& route : AllRoutes()) {
     const std::vector<String> names = Split(route.parameters, ","), lenient = Split(route.lenient, ",");
-    HttpClient server = program.Service("open", route.type);
+    if (route.type != "Orvane" || IsOfMapService(route)) continue;
+    HttpClient server = program.Service("open");
     for (const String& name : names) {
       if (std::ranges::count(lenient, name) > 0) continue;
       for (const auto& [value, readable] : {std::pair{R"({"unknown": 1})", kObjects}, {"no such value", kTexts}}) {
         if (IsAmong(readable, name)) continue;
-        Parameters form = {{"f", "json"}, {"token", "ida"}};
-        for (const auto& [other, wanted] : kWanted) {
-          if (other != name && std::ranges::count(names, other) > 0) form.emplace_back(other, wanted);
+        Parameters form = {{"f", "json"}, {"token", "ida"}, {name, value}};
+        // Without these two a replica is refused before its references are looked at.
+        for (const auto& [wanted, its] : {std::pair{"layers", "0"}, {"geometry", "0,0,1,1"}}) {
+          if (name != wanted) form.emplace_back(wanted, its);
         }
-        form.emplace_back(name, value);
         const HttpResult answer = server.Post(route.Address("0"), form);
         EXPECT_EQ(answer.status, 400) << route.type << route.Address("0") << " " << name << "=" << value;
         EXPECT_THAT(answer.body, testing::HasSubstr(name)) << route.type << route.Address("0") << " " << value;

@@ -80,7 +80,8 @@ TEST_F(SettingsTest, NamesThatNobodyKnowsStopTheStart) {
   const std::pair<ServiceOptions, const char*> cases[] = {
       {{.properties = {{"enableOwnershipBasedAccesControl", "true"}}},
        "extensions.Orvane.properties has the unknown member 'enableOwnershipBasedAccesControl'."},
-      {{.mapProperties = {{"layersCache", "[]"}}}, "properties has the unknown member 'layersCache'."},
+      {{.mapProperties = {{"layersCache", "[]"}}},
+       "the service's own properties has the unknown member 'layersCache'."},
       {{.capabilities = "Query,Updates"}, "extensions.Orvane.capabilities has the unknown word 'Updates'."},
       {{.siblings = {{kValidationServer.type, kValidationServer.classId, "evaluates"}}},
        "extensions.ValidationServer.capabilities has the unknown word 'evaluates'."},

@@ -133,6 +133,19 @@ EditResult ResultWithoutRow(const String& text, int64_t objectId) {
   return result;
 }
 
+// The store deletes all that a filter finds, so the rows of a page are named.
+HRESULT KeepToPage(const GraphicFeatureLayer& layer, PreparedQuery* prepared) {
+  QueryFilter& filter = prepared->filter->Value();
+  if (filter.offset == 0 && filter.count < 0) return S_OK;
+  filter.subFields = QuoteName(layer.fields.oidPropName);
+  ComPtr<ICursor> rows;
+  IdSet page;
+  RETURN_IF_FAILED(prepared->table->Search(prepared->filter, true, rows.Out()));
+  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell*, int64_t id) { page.Add(id); }));
+  prepared->filter = MakeFilter({.ids = std::move(page)});
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpression, QueryFilter filter,
@@ -145,6 +158,7 @@ HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpr
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
   PreparedQuery prepared;
   RETURN_IF_FAILED(PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter}, &prepared));
+  RETURN_IF_FAILED(KeepToPage(layer, &prepared));
   if (const HRESULT deleted = prepared.table->DeleteRows(prepared.filter); Failed(deleted)) {
     return LogFailure(deleted, kByFilter);
   }
