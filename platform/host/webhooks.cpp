@@ -1,6 +1,5 @@
 #include "host/webhooks.h"
 
-#include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/host_log.h"
@@ -56,16 +55,16 @@ HRESULT WebhooksHelper::SetEditEvents(WebhookEditEvents events) {
 HRESULT WebhooksHelper::SendEventMessageToServerQueue(const std::set<int64_t>& generations, Moment moment) {
   const uint64_t bits = std::exchange(m_collected, 0);
   if ((bits & m_wanted) == 0) return S_OK;
-  const ServiceDefinition* service = RequestScope::Service();
   const HRESULT queued = Guarded([&] {
-    if (!service) return Refuse(E_UNEXPECTED, "There is no service.");
     SqliteConnection* database = nullptr;
     RETURN_IF_FAILED(OpenHostDatabase(m_database, &database));
-    const String base = Property<String>(RequestScope::Current()->Properties(), kHostUrlKey).value_or(m_contextUrl);
-    return QueueWebhooks(
-        *database, *service, bits,
-        MessageBody(base + ServiceUrlPath(service->name, RunningExtension()), bits, generations, moment),
-        PresentMoment());
+    const RequestScope* scope = RequestScope::Current();
+    const String base = Property<String>(scope ? scope->Properties() : nullptr, kHostUrlKey).value_or(m_contextUrl);
+    const String body = MessageBody(base + ServiceUrlPath(m_service, RunningExtension()), bits, generations, moment);
+    // A caller in the process knows the queue, but not who listens.
+    const ServiceDefinition* service = RequestScope::Service();
+    return service && !service->webhooks.empty() ? QueueWebhooks(*database, *service, bits, body, PresentMoment())
+                                                 : QueueForAll(*database, m_service, bits, body, PresentMoment());
   });
   WarnIfFailed(queued, "A webhook message could not be queued");
   return S_OK;

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "base/sqlite.h"
+#include "com/error_info.h"
+#include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/sql_functions.h"
 #include "geometry/stored.h"
 
@@ -69,11 +71,14 @@ struct Percentile {
   bool discrete = false;
 };
 
+// Of a shape, and the id and class of its row.
 struct Extent {
   HRESULT Add(sqlite3_value** arguments) {
     if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return S_OK;
     Envelope box;
-    RETURN_IF_FAILED(StoredEnvelope(BytesOf(arguments[0]), &box));
+    if (Failed(StoredEnvelope(BytesOf(arguments[0]), &box))) {
+      return RefuseStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
+    }
     all.Union(box);
     return S_OK;
   }
@@ -91,7 +96,9 @@ struct Extent {
 
 void Report(sqlite3_context* context, HRESULT result) {
   if (result == E_OUTOFMEMORY) return sqlite3_result_error_nomem(context);
-  if (Failed(result)) sqlite3_result_error(context, "A stored shape is malformed.", -1);
+  if (Succeeded(result)) return;
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  sqlite3_result_error(context, reason ? reason->description.c_str() : "A value cannot be read.", -1);
 }
 
 // SQLite keeps a pointer to the state, null before the first row.
@@ -140,7 +147,7 @@ HRESULT RegisterAggregates(sqlite3* connection) {
   RETURN_IF_FAILED(Register<Variance<false>>(connection, "kelvo_var", 1));
   RETURN_IF_FAILED(Register<Variance<true>>(connection, "kelvo_stddev", 1));
   RETURN_IF_FAILED(Register<Percentile>(connection, "kelvo_percentile", 4));
-  return Register<Extent>(connection, "kelvo_extent", 1);
+  return Register<Extent>(connection, "kelvo_extent", 3);
 }
 
 }  // namespace kelvo

@@ -159,6 +159,11 @@ class AnalysisQuery {
     if (call.kind->takes == Takes::Shape) {
       if (m_searched.Info().shape < 0) return Refuse(E_INVALIDARG, "A table without shapes has no extent.");
       *sql << m_searched.Column(m_searched.Info().shape);
+      // For the words about one that cannot be read.
+      if (call.kind->gives == Gives::Box) {
+        *sql << ", " << (m_searched.HasId() ? m_searched.IdColumn() : "-1") << ", "
+             << Cell::OfText(m_searched.entry->name);
+      }
     } else if (call.argument) {
       const Cell::Kind given = CellKindOf(call.argument->Type());
       if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {

@@ -29,6 +29,27 @@ struct Message {
 // Other servers may share the state folder and have a service of that name, for other data and with other secrets.
 String QueueOf(const ServiceDefinition& service) { return service.name + "\n" + service.map; }
 
+// A message for all becomes one for each subscriber that wants it.
+HRESULT Distribute(SqliteConnection& database, const ServiceDefinition& service) {
+  int64_t last = 0;
+  const HRESULT any =
+      database.QueryValue("SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", &last, service.name);
+  if (any != S_OK) return any;
+  std::map<String, uint64_t> wanted;
+  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
+
+  SqliteTransaction transaction(database);
+  RETURN_IF_FAILED(transaction.Begin());
+  for (const auto& [url, bits] : wanted) {
+    RETURN_IF_FAILED(database.Execute(
+        "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT ?1, bits, ?2, body, "
+        "created, next_try FROM webhook_message WHERE service = ?3 AND url = '' AND bits & ?4 ORDER BY id",
+        QueueOf(service), url, service.name, bits));
+  }
+  RETURN_IF_FAILED(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
+  return transaction.Commit();
+}
+
 HRESULT FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url, Moment now,
                 std::vector<Message>* messages) {
   SqliteStatement row;
@@ -93,8 +114,16 @@ HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& servi
   return transaction.Commit();
 }
 
+HRESULT QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body,
+                    Moment now) {
+  return database.Execute(
+      "INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)", service, bits,
+      body, now);
+}
+
 HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
                         const std::atomic<bool>& stop) {
+  RETURN_IF_FAILED(Distribute(database, service));
   for (const WebhookDefinition& subscriber : service.webhooks) {
     std::vector<Message> messages;
     RETURN_IF_FAILED(FindDue(database, service, subscriber.url, now, &messages));
