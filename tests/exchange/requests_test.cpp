@@ -179,6 +179,8 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
        "privileges", "Query,Sync"},
       {whole, "", 401, "No permission to sync replica", kOfflineCapabilities, {.user = "ben"}},
       {whole, R"("replicaID": "{00000000-0000-0000-0000-000000000001}")", 400, "does not exist on the server"},
+      {whole, R"("replicaID": "7")", 400, "Invalid GUID format : 7"},
+      {whole, R"("replicaServerGen": -5)", 400, "replicaServerGen is invalid"},
       {whole, R"("replicaServerGen": null)", 400, "replicaServerGen = -1 is invalid"},
       {whole, R"("edits": [{"id": 9}])", 500, "Layer: 9 not found"},
       {whole, R"("edits": [{"features": {}}])", 400, "Invalid value for parameter: edits."},

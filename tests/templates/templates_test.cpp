@@ -185,7 +185,7 @@ TEST_F(Templates, AQueryFiltersByLayerTagAndVisibility) {
   };
   for (const auto& [input, names] : cases) EXPECT_EQ(Names(input), names) << input;
   for (const char* input : {R"({"layers": "99"})", R"({"layers": "2,x"})", R"({"templateIds": [-1]})"}) {
-    EXPECT_EQ(Ask("query", input).result, E_INVALIDARG) << input;
+    EXPECT_EQ(Ask("query", input).status, 400) << input;
   }
   EXPECT_EQ(Ask("query", R"({"layers": 2})").At("templates/0/definition"), "absent");
   kelvoPBuffer::SharedTemplates message;

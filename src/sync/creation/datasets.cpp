@@ -89,11 +89,6 @@ HRESULT ChooseAttachments(const ZRNSyncRESTParameters& parameters, ReplicaOption
       parameters.returnAttachments && IsGiven(parameters.input, replica_keys::kReturnAttachments);
   options->attachments = options->returnAttachments ? Bidirectional : None;
   if (!IsGiven(parameters.input, replica_keys::kAttachmentsSyncDirection)) return S_OK;
-
-  const String text = Member<String>(parameters.input, replica_keys::kAttachmentsSyncDirection).value_or("");
-  if (!CodeOfNoCase(attachmentsSyncDirections, text)) {
-    return LogAndRefuse(E_FAIL, kMethod, "Unrecognized value for attachmentsSyncDirection");
-  }
   options->attachments = parameters.attachmentsSyncDirection;
   if (options->attachments != (options->returnAttachments ? None : Bidirectional)) return S_OK;
   return LogAndRefuse(E_FAIL, kMethod, "Incompatible values for returnAttachment and attachmentsSyncDirection");
