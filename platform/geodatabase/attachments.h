@@ -21,6 +21,7 @@ struct Attachment {
   int64_t id = -1, parentId = -1, size = 0;
   String globalId, parentGlobalId, name, contentType, keywords, exifInfo, data, url;
   int32_t transport = 1;  // 1 embedded, 2 by address
+  String dataFile;        // The path of a file that has the bytes, in place of `data`; only for writing.
 
   bool operator==(const Attachment&) const = default;
 };
@@ -96,6 +97,8 @@ struct IAttachments : IUnknown {
   // Fills a row of the attachment table from a client's JSON. `uploaded` are the bytes of an uploaded file; with no
   // text at all they are read from the JSON as Base64.
   virtual HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept = 0;
+  // Stores a filled row with the bytes of that file, of which it reads a piece at a time.
+  virtual HRESULT StoreWithFile(IRow* row, std::string_view path) noexcept = 0;
   // One element of an array. With a path the bytes go there and the entry has the address.
   virtual HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
                             JSONWriter& writer) noexcept = 0;

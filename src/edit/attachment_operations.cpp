@@ -141,9 +141,7 @@ HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachmen
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
     return m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
   }
-  if (const HRESULT read = ReadWholeFile(file, &attachment->data); Failed(read)) {
-    return m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
-  }
+  attachment->dataFile = file.native();
   attachment->keywords = m_parameters.keywords;
   attachment->exifInfo = m_parameters.exifInfo;
   return S_OK;

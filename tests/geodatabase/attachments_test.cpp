@@ -7,7 +7,7 @@
 #include "com/class_table.h"
 #include "json/document.h"
 #include "json/writer.h"
-#include "support/geodatabase.h"
+#include "version_helpers.h"
 
 namespace kelvo::test {
 namespace {
@@ -98,6 +98,49 @@ TEST_F(Attachments, AreChangedDeletedAndGoWithTheirParent) {
   EXPECT_EQ(files->Add(2, wheel, nullptr), E_NO_SUCH_ROW);
   EXPECT_OK(files->Delete(wheel.id));
   EXPECT_EQ(files->Delete(wheel.id), E_NO_SUCH_ROW);
+}
+
+TEST_F(Attachments, ALargeFileIsWholeInItsTableItsHistoryAndABranch) {
+  String bytes(3'300'000, '\0');
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 2654435761U >> 13);
+  Attachment plan = File("plan", "image/tiff", "");
+  plan.dataFile = (database.Folder() / "plan").string();
+  Must(WriteWholeFile(plan.dataFile, bytes));
+  const auto isWhole = [&](ITable* parents, int64_t id) {
+    ComPtr<IAttachments> there;
+    AttachmentQuery query;
+    query.ids = {id};
+    query.data = true;
+    bool same = false;
+    Must(parents->GetAttachments(there.Out()));
+    Must(there->Find(query, [&](Attachment& file) {
+      same = file.size == std::ssize(bytes) && file.data == bytes;
+      return S_OK;
+    }));
+    return same;
+  };
+
+  int64_t added = -1, inBranch = -1;
+  ASSERT_OK(files->Add(1, plan, &added));
+  EXPECT_TRUE(isWhole(houses, added));
+  const Moment before = MomentOf(database.Get());
+  Attachment menu = plan;
+  menu.id = 1;
+  ASSERT_OK(files->Update(menu));
+  Must(files->Delete(added));
+  EXPECT_TRUE(isWhole(houses, 1));
+  EXPECT_FALSE(isWhole(TableAt(houses, "", before), 1));
+  EXPECT_TRUE(isWhole(TableAt(houses, "", before), added));
+
+  const Branch branch = Branch::Create(database.Get(), "plan");
+  ComPtr<IAttachments> planned;
+  Must(branch.Open("houses")->GetAttachments(planned.Out()));
+  ASSERT_OK(planned->Add(1, plan, &inBranch));
+  EXPECT_TRUE(isWhole(branch.Open("houses"), inBranch));
+  EXPECT_FALSE(isWhole(houses, inBranch));
+  branch.Reconcile();
+  ASSERT_OK(branch->Post(""));
+  EXPECT_TRUE(isWhole(houses, inBranch));
 }
 
 TEST_F(Attachments, TravelAsJSON) {

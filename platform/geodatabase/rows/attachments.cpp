@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/files.h"
 #include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/schema/attachment_columns.h"
 #include "geodatabase/schema/schema.h"
+#include "geodatabase/store/large_value.h"
+#include "geodatabase/store/table_object.h"
 #include "geodatabase/table.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
@@ -83,12 +86,50 @@ HRESULT PutData(IRow* row, std::string_view data) {
   return Put(row, AttachmentRole::Data, Variant::FromBytes(String(data)));
 }
 
-HRESULT PutFile(IRow* row, const Attachment& file) {
+// A smaller file is written with its row.
+constexpr uint64_t kLargeFile = 1 << 20;
+
+HRESULT StoreFromFile(ITable* files, IRow* row, std::string_view path) {
+  uint64_t size = 0;
+  RETURN_IF_FAILED(FileSize(path, &size));
+  if (size > INT32_MAX) return Refuse(E_INVALIDARG, "The attachment is too large.");
+  if (size < kLargeFile) {
+    String data;
+    RETURN_IF_FAILED(ReadWholeFile(path, &data));
+    RETURN_IF_FAILED(PutData(row, data));
+    return row->Store();
+  }
+  Table& table = *Table::From(files);
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(OpenFile(path, stream.Out()));
+  AtomicChange change(table.GetStore());
+  RETURN_IF_FAILED(change.Start());
+  RETURN_IF_FAILED(Put(row, AttachmentRole::Size, static_cast<int32_t>(size)));
+  RETURN_IF_FAILED(Put(row, AttachmentRole::Data, Variant::FromBytes(GuidText(NewGuid()))));
+  RETURN_IF_FAILED(row->Store());
+  String buffer(kLargeFile, '\0');
+  RETURN_IF_FAILED(WriteLargeValue(
+      table, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&](std::string_view* piece) {
+        uint32_t read = 0;
+        RETURN_IF_FAILED(stream->Read(buffer.data(), static_cast<uint32_t>(buffer.size()), &read));
+        *piece = {buffer.data(), read};
+        return S_OK;
+      }));
+  return change.Commit();
+}
+
+HRESULT PutDescription(IRow* row, const Attachment& file) {
   for (const TextMember& text : kDescription) {
     const String& value = file.*text.member;
     RETURN_IF_FAILED(Put(row, text.role, value.empty() ? Variant::Null() : Variant(value)));
   }
-  return PutData(row, file.data);
+  return S_OK;
+}
+
+HRESULT StoreWithData(ITable* files, IRow* row, const Attachment& file) {
+  if (!file.dataFile.empty()) return StoreFromFile(files, row, file.dataFile);
+  RETURN_IF_FAILED(PutData(row, file.data));
+  return row->Store();
 }
 
 // EXIF information comes as a text or as the JSON that the text would hold.
@@ -152,8 +193,8 @@ class Attachments final : public Object<IAttachments> {
       RETURN_IF_FAILED(m_files->CreateRow(row.Out()));
       RETURN_IF_FAILED(PutParent(std::move(filter), row));
       if (!file.globalId.empty()) RETURN_IF_FAILED(Put(row, AttachmentRole::GlobalId, file.globalId));
-      RETURN_IF_FAILED(PutFile(row, file));
-      RETURN_IF_FAILED(row->Store());
+      RETURN_IF_FAILED(PutDescription(row, file));
+      RETURN_IF_FAILED(StoreWithData(m_files, row, file));
       if (id) *id = row->Id();
       return S_OK;
     });
@@ -163,8 +204,8 @@ class Attachments final : public Object<IAttachments> {
     return Guarded([&] {
       ComPtr<IRow> row;
       RETURN_IF_FAILED(m_files->GetRow(file.id, row.Out()));
-      RETURN_IF_FAILED(PutFile(row, file));
-      return row->Store();
+      RETURN_IF_FAILED(PutDescription(row, file));
+      return StoreWithData(m_files, row, file);
     });
   }
 
@@ -186,6 +227,11 @@ class Attachments final : public Object<IAttachments> {
       RETURN_IF_FAILED(DecodeBase64(*encoded, &data));
       return PutData(row, data);
     });
+  }
+
+  HRESULT StoreWithFile(IRow* row, std::string_view path) noexcept override {
+    if (!row) return E_POINTER;
+    return Guarded([&] { return StoreFromFile(m_files, row, path); });
   }
 
   HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,

@@ -82,11 +82,11 @@ class AttachmentRows {
   HRESULT Store(IJSONObject* file, int64_t id, const String& globalId, EditResult* result) const {
     const bool insert = id < 0;
     std::optional<String> uploaded;
-    HRESULT stored = ReadUpload(file, &uploaded);
+    HRESULT stored = FindUploadedFile(file, &uploaded);
     EditErrorKind kind = EditErrorKind::UploadNotAvailable;
     if (Succeeded(stored)) {
       kind = insert ? EditErrorKind::AttachmentNotAdded : EditErrorKind::AttachmentNotUpdated;
-      stored = StoreRow(file, uploaded ? std::string_view(*uploaded) : std::string_view(), &id);
+      stored = StoreRow(file, uploaded, &id);
     }
     *result = Failed(stored) ? FailedStore(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
     return Failed(stored) ? LogFailure(stored, m_method) : S_OK;
@@ -104,21 +104,21 @@ class AttachmentRows {
   }
 
  private:
-  HRESULT ReadUpload(IJSONObject* file, std::optional<String>* bytes) const {
+  HRESULT FindUploadedFile(IJSONObject* file, std::optional<String>* path) const {
     const String id = Member<String>(file, "uploadId").value_or("");
     if (id.empty()) return S_OK;
     UploadedItemData item;
     RETURN_IF_FAILED(FetchUpload(id, &item));
-    RETURN_IF_FAILED(ReadWholeFile(item.localPath, &bytes->emplace()));
-    m_outcome->dataBytes += std::ssize(**bytes);
+    *path = item.localPath;
+    m_outcome->dataBytes += static_cast<int64_t>(item.size);
     return S_OK;
   }
 
-  HRESULT StoreRow(IJSONObject* file, std::string_view uploaded, int64_t* id) const {
+  HRESULT StoreRow(IJSONObject* file, const std::optional<String>& uploaded, int64_t* id) const {
     ComPtr<IRow> row;
     RETURN_IF_FAILED(*id < 0 ? m_table->CreateRow(row.Out()) : m_table->GetRow(*id, row.Out()));
-    RETURN_IF_FAILED(m_attachments->FillRow(file, *id < 0, uploaded, row));
-    RETURN_IF_FAILED(row->Store());
+    RETURN_IF_FAILED(m_attachments->FillRow(file, *id < 0, uploaded ? std::string_view("") : std::string_view(), row));
+    RETURN_IF_FAILED(uploaded ? m_attachments->StoreWithFile(row, *uploaded) : row->Store());
     *id = row->Id();
     return S_OK;
   }

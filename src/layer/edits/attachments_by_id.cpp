@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "com/error_info.h"
 #include "layer/edits/attachment_edits.h"
 #include "layer/edits/attachment_steps.h"
@@ -72,6 +73,12 @@ HRESULT Report(HRESULT stored, std::string_view method, EditErrorKind kind, int6
 
 const char* SuccessWord(HRESULT result) { return Succeeded(result) ? "True" : "False"; }
 
+int64_t SizeOf(const Attachment& file) {
+  std::error_code error;
+  const auto inFile = file.dataFile.empty() ? 0 : std::filesystem::file_size(PathOf(file.dataFile), error);
+  return std::ssize(file.data) + (error ? 0 : static_cast<int64_t>(inFile));
+}
+
 // The store makes the global id.
 HRESULT AddFile(IAttachments* attachments, const Attachment& file, int64_t* id) {
   if (file.globalId.empty()) return attachments->Add(file.parentId, file, id);
@@ -94,7 +101,7 @@ HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
     if (!Reaches(parents, file.parentId)) return Fail(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
     int64_t id = -1;
     const HRESULT added = AddFile(attachments, file, &id);
-    outcome->dataBytes += std::ssize(file.data);
+    outcome->dataBytes += SizeOf(file);
     LogStep(kAdd,
             "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
             "Table: %s.",
@@ -118,7 +125,7 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
     }
     HRESULT updated = CheckParent(attachments, file.id, file.parentId);
     if (Succeeded(updated)) updated = attachments->Update(file);
-    outcome->dataBytes += std::ssize(file.data);
+    outcome->dataBytes += SizeOf(file);
     LogStep(kUpdate,
             "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
             "Table: %s.",

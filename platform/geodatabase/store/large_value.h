@@ -1,0 +1,20 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "com/hresult.h"
+
+namespace kelvo {
+
+class Table;
+
+// Gives a piece of some bytes; they are good until the next call.
+using NextPiece = std::function<HRESULT(std::string_view* piece)>;
+
+// Writes a blob piece by piece into a row that was stored a moment ago, in the same change: handed over whole, SQLite
+// has it in memory several times, for the row and for its image in the history. Until then the row holds any other
+// value in that field, so that its change is seen.
+HRESULT WriteLargeValue(Table& table, int64_t id, std::string_view field, uint64_t size, const NextPiece& next);
+
+}  // namespace kelvo
