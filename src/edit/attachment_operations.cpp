@@ -15,6 +15,15 @@
 namespace orvane {
 namespace {
 
+// A file that cannot be read is found out before anything is locked for it.
+HRESULT TryToRead(const path& file) {
+  ComPtr<IStream> stream;
+  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
+  char first = 0;
+  uint32_t read = 0;
+  return stream->Read(&first, 1, &read);
+}
+
 struct OperationFacts {
   EditOperationKind kind;
   const char* method;
@@ -140,6 +149,9 @@ HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachmen
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
     return m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
+  }
+  if (const HRESULT read = TryToRead(file); Failed(read)) {
+    return m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
   }
   attachment->dataFile = file.native();
   attachment->keywords = m_parameters.keywords;
