@@ -58,7 +58,7 @@ HRESULT FindDispensable(const HostConfiguration& host, const String& client, std
     int64_t isOwn = 0;
     RETURN_IF_FAILED(database->QueryValue("SELECT 1 FROM result_file WHERE path = ? AND client = ?", &isOwn,
                                           entry->path().native(), client));
-    const Moment written = Moment{facts.st_mtime} * 1000;
+    const Moment written = Moment{facts.st_mtim.tv_sec} * 1000 + facts.st_mtim.tv_nsec / 1'000'000;
     if (isOwn || written < limit) {
       files->push_back({entry->path(), static_cast<uint64_t>(facts.st_blocks) * 512, written, isOwn != 0});
     }

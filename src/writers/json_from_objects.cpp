@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "geodatabase/json_requests.h"
 #include "json/vocabulary.h"
 #include "layer/fields.h"
@@ -10,6 +12,9 @@ namespace orvane {
 namespace {
 
 constexpr char kGroupsKey[] = "relatedRecordGroups";
+
+// Rows that were only counted are not there.
+int64_t CountOf(const auto& set) { return std::max<int64_t>(set.counted, std::ssize(set.objects)); }
 
 // Data objects of one layer, with one shape encoder for all of them.
 class ObjectWriter {
@@ -59,7 +64,7 @@ class ObjectWriter {
   void WriteRelatedCount(const DataObjectGroup& group) {
     m_writer.StartObject();
     m_writer.Write(c_objectId, group.groupId);
-    m_writer.Write("count", group.counted);
+    m_writer.Write("count", CountOf(group));
     m_writer.EndObject();
   }
 
@@ -120,7 +125,7 @@ HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjects& set, bool 
   m_writtenCount = countOnly ? 1 : std::ssize(set.objects);
   m_writer.StartObject();
   if (countOnly) {
-    m_writer.Write("count", set.counted);
+    m_writer.Write("count", CountOf(set));
     return EndRelatedResult(m_writer, exceeded);
   }
   ObjectWriter objects(m_writer, m_layer, m_options, set.spatialReference);
