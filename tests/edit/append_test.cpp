@@ -501,6 +501,28 @@ TEST(Append, ASourceThatGivesNothingChangesNothing) {
   EXPECT_THAT(partly.At("leftOutReason"), HasSubstr("'100'"));
 }
 
+TEST(Append, OnlyAnEmptySourceEmptiesTheLayer) {
+  ServedSites served;
+  const struct {
+    const char* name;
+    String pbf;
+  } cases[] = {
+      {"of another layer", PbfMessage(1, "code", {"x"}) + PbfMessage(0, "code", {})},
+      {"updates without upsert", PbfMessage(0, "code", {}, {"x"})},
+      {"another kind of message", "\x02\x10\x01"},
+  };
+  for (const auto& [name, pbf] : cases) {
+    for (const char* truncate : {"true", "false"}) {
+      const HttpResult job = served.Append("/layers/0", "a.pbf", pbf, {{"truncateExisting", truncate}});
+      EXPECT_EQ(job.At("status"), "Failed") << name << job.body;
+      ASSERT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara")) << name;
+    }
+  }
+  ASSERT_TRUE(
+      Completed(served.Append("/layers/0", "a.pbf", PbfMessage(0, "code", {}), {{"truncateExisting", "true"}}), 0));
+  EXPECT_THAT(Rows(served.sites, "code"), ElementsAre());
+}
+
 TEST(Append, AnEmptyCollectionIsAnEmptyShapeAndATruncationDeletes) {
   const Sites target(Registration::BranchVersioned);
   const auto source = TestGeodatabase::Foreign(

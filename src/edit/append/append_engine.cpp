@@ -102,6 +102,17 @@ class LayerAppend {
   String m_firstReason;
 };
 
+// A file for other layers is a mistake, and must not empty its target as an empty source may.
+HRESULT RefuseForeignSource(std::span<const AppenderPtr> appenders, const AppendOptions& options) {
+  if (!options.truncateExisting && CountRowsRead(appenders) > 0) return S_OK;
+  for (const AppenderPtr& appender : appenders) {
+    if (appender->RowsRead() > 0 || !appender->HasPassedOverEdits()) continue;
+    return Refuse(E_FAIL,
+                  Format("The source has edits, but no rows for %s.", appender->Target().DataSourceTypeAndName()));
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session,
@@ -123,7 +134,7 @@ HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOption
     RETURN_IF_FAILED(read);
     RETURN_IF_FAILED(target.End(leftOut));
   }
-  return S_OK;
+  return RefuseForeignSource(appenders, options);
 }
 
 int64_t CountRowsRead(std::span<const AppenderPtr> appenders) {

@@ -20,9 +20,12 @@ class PBFAppender final : public Appender {
         m_fieldMap(BuildFieldMap(context)),
         m_mapReference(MapReferenceOf(Target())) {}
 
+  bool HasPassedOverEdits() const override { return m_hasPassedOverEdits; }
+
  private:
   HRESULT Start() override {
     m_message.Clear();
+    m_hasPassedOverEdits = false;
     m_nextEdit = m_nextFeature = m_featureCount = 0;
     return m_stream->Seek(0, SeekFrom::start);
   }
@@ -42,7 +45,7 @@ class PBFAppender final : public Appender {
         if (const HRESULT read = ReadMessage(); read != S_OK) return read;
       }
       m_edit = &m_message.layer_edits(m_nextEdit++);
-    } while (!m_edit->has_layer_id() || m_edit->layer_id() != m_sourceId);
+    } while (IsPassedOver(*m_edit));
     if (m_edit->has_header()) m_header = &m_edit->header();
     m_reader.emplace(Target(), *m_edit, m_header, m_mapReference, &m_fieldMap);
     m_nextFeature = 0;
@@ -50,11 +53,21 @@ class PBFAppender final : public Appender {
     return S_OK;
   }
 
+  bool IsPassedOver(const LayerEdit& edit) {
+    const bool isForeign = !edit.has_layer_id() || edit.layer_id() != m_sourceId;
+    const bool hasRows = edit.adds_size() > 0 || edit.updates_size() > 0;
+    const bool isRead = !isForeign && (edit.adds_size() > 0 || m_context.includeUpdates);
+    m_hasPassedOverEdits = m_hasPassedOverEdits || (hasRows && !isRead);
+    return isForeign;
+  }
+
   HRESULT ReadMessage() {
     m_message.Clear();
     m_header = nullptr;
     m_nextEdit = 0;
     const HRESULT read = ReadDelimited(m_stream, &m_message);
+    // Another kind of message leaves nothing but unknown fields.
+    if (m_message.layer_edits_size() == 0 && m_message.ByteSizeLong() > 0) m_hasPassedOverEdits = true;
     return Failed(read) ? Refuse(read, "A message of the PBF source is cut off or malformed.") : read;
   }
 
@@ -69,6 +82,7 @@ class PBFAppender final : public Appender {
   const LayerEdit* m_edit = nullptr;
   std::optional<PbfFeatureReader> m_reader;
   int m_nextEdit = 0, m_nextFeature = 0, m_featureCount = 0;
+  bool m_hasPassedOverEdits = false;
 };
 
 }  // namespace
