@@ -90,9 +90,10 @@ TEST_F(AttachmentEdits, ByGlobalIdAnyFormOfAnIdIsFound) {
   EXPECT_EQ(Results(), (Texts{"3 ok", "-1 19", "-1 80070057", "-1 29", "-1 9", "-1 28"}));
   EXPECT_EQ(outcome.results[0].globalId, kGuidB);
 
-  ASSERT_OK(
-      Edit(UpdateAttachments2, R"([{"globalId": "$A"}, {"globalId": "$d", "parentGlobalId": "$b", "name": "b"}])"));
-  EXPECT_EQ(Results(), (Texts{"-1 62", "2 ok"}));
+  ASSERT_OK(Edit(UpdateAttachments2, R"([{"globalId": "$A"}, {"globalId": "$d", "parentGlobalId": "$b", "name": "b"},
+                                        {"globalId": "$C", "parentGlobalId": "$B", "name": "a"}])"));
+  EXPECT_EQ(Results(), (Texts{"-1 62", "2 ok", "1 ok"}));
+  EXPECT_EQ(Files()[0], "1 a 1") << "It stays at its parent.";
   ASSERT_OK(DeleteGlobalIds({"x", "", ToLower(kGuidC), kGuidC}));
   EXPECT_EQ(Results(), (Texts{"-1 80070057", "-1 20", "1 ok", "1 ok"}));
   EXPECT_EQ(Files(), (Texts{"1 new x", "2 b 2"}));

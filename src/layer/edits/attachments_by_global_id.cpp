@@ -193,7 +193,7 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
   if (files.empty()) return S_OK;
   AttachmentRows rows(layer, kUpdate, options, outcome);
   RETURN_IF_FAILED(rows.Open());
-  const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
+  const std::vector<String> globalIds = TextsOf(files, gGlobalId);
   AttachmentRows::Files inReach;
   RETURN_IF_FAILED(rows.Find(globalIds, true, &inReach));
 
@@ -205,10 +205,6 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
       if (!GuardsParents(layer)) return RefuseMissing(globalId, E_ATTACHMENT_MISSING, result);
       *result = FailedEdit(EditErrorKind::AttachmentNotAccessible, E_ATTACHMENT_NOT_ACCESSIBLE, -1, globalId);
       return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::AttachmentNotAccessible, globalId));
-    }
-    if (const std::optional<Guid> parent = GuidOf(parents[input]);
-        parent && parent != GuidOf(stored->second.parentGlobalId)) {
-      return RefuseMissing(globalId, E_ATTACHMENT_MISSING, result);
     }
     RETURN_IF_FAILED(rows.Store(files[input], stored->second.id, globalId, result));
     LogStep(kUpdate, "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
