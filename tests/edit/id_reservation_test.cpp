@@ -22,12 +22,21 @@ TEST(IdReservation, ReservedIdsGoToTheirSessionAlone) {
 
   const String ten = Join(std::vector<String>(10, Well("Plain")), ",");
   ASSERT_EQ(service.Ask("layers/0", "applyEdits", Format(R"({"adds": [%s]})", ten)).status, 200);
-  const Answer own = service.Ask("layers/0", "applyEdits",
-                                 Format(R"({"useGlobalIds": true, "useObjectIdsForAdds": true,
+  const Guid globalId = NewGuid();
+  const auto add = [&](const String& session) {
+    return service.Ask("layers/0", "applyEdits",
+                       Format(R"({"useGlobalIds": true, "useObjectIdsForAdds": true, "sessionId": "%s",
       "adds": [{"attributes": {"object_id": %d, "global_id": "%s", "name": "Own"},
                 "geometry": {"type": "Point", "coordinates": [1, 2]}}]})",
-                                        first, NewGuid()));
+                              session, first, globalId));
+  };
+  const String other = GuidText(NewGuid());
+  for (const String& session : {other, String()}) EXPECT_THAT(add(session).body, HasSubstr("reserved")) << session;
+  const Answer own = add(kSession);
   EXPECT_EQ(own.At("addResults/0/objectId"), std::to_string(first)) << own.body;
+  // Whoever takes back a delete restores the row with its id.
+  service.Ask("layers/0", "applyEdits", Format(R"({"deletes": "%d"})", first));
+  EXPECT_EQ(add(other).At("addResults/0/objectId"), std::to_string(first));
   EXPECT_THAT(Rows(town.wells, "name", Format("object_id BETWEEN %d AND %d", first, first + 9)), ElementsAre("Own"));
 
   const String block = Format(R"("startingId": %d)", first);

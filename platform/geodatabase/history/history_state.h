@@ -61,6 +61,8 @@ struct HistoryState {
 
   // Of the request.
   std::map<int64_t, Guid> joinedSessions;
+  // The one that this request names, in DEFAULT too: the ids that it has reserved are its own.
+  Guid namedSession = kNullGuid;
   std::optional<int64_t> branchToContinue;
   std::vector<EditLog*> editLogs;
   std::vector<const ImageSet*> imageSets;  // null: a free place

@@ -12,6 +12,7 @@
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/store/row_checks.h"
 
 namespace kelvo {
 
@@ -207,7 +208,14 @@ HRESULT HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::str
         UNION ALL SELECT 1 FROM $H WHERE fid = ?1 AND $image IS NOT ?2 COLLATE NOCASE)",
                      {{"column", column ? column->inTable : "0"}, {"image", column ? column->inImages : "0"}});
     *taken = QueryNumber(m_store.Connection(), sql, id, globalId) != 0;
-    return S_OK;
+    if (*taken) return S_OK;
+    // A row that comes back with its id does not ask whose reservation it came from.
+    const String reserved = history->Sql(R"(
+        SELECT 1 FROM kelvo_reserved_ids
+        WHERE dataset = ?2 AND ?1 BETWEEN first AND first + count - 1 AND session IS NOT ?3 COLLATE NOCASE
+          AND NOT EXISTS (SELECT 1 FROM $T WHERE $key = ?1) AND NOT EXISTS (SELECT 1 FROM $H WHERE fid = ?1))");
+    if (QueryNumber(m_store.Connection(), reserved, id, info.id, GuidText(m_state->namedSession)) == 0) return S_OK;
+    return RefuseRow(E_FIELD_VALUE, Format("Another session has reserved the object id %d of %s.", id, info.name));
   });
 }
 

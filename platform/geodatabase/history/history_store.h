@@ -50,7 +50,8 @@ class HistoryStore {
   HRESULT CheckWrite(const RowState& state);
   // Right before each statement that writes to TableSource::target, inside a unit of work. Includes CheckWrite; cheap.
   HRESULT BeforeWrite(const TableInfo& info, const RowState& state);
-  // Whether any version has or had another row with this object id. Merging would take the two for one.
+  // Whether any version has or had another row with this object id. Merging would take the two for one. E_FIELD_VALUE:
+  // another session has reserved it.
   HRESULT IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId, bool* taken);
 
   // Good as long as the catalogue is. E_HISTORY_MISSING for a past moment of a class without history; before its

@@ -192,8 +192,11 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   }
 
   HRESULT Resume(const Guid& session, bool withLock) noexcept override {
-    if (IsDefault()) return S_OK;
     Detach();
+    if (IsDefault()) {
+      Shared().namedSession = session;
+      return S_OK;
+    }
     if (withLock) {
       // A renewed lock is nothing that a client must hear of: the limit of his request stands.
       const DeadlineScope own({.lockMilliseconds = LockWaitMilliseconds()});
@@ -210,6 +213,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   void Detach() noexcept override {
     Shared().joinedSessions.erase(Id());
+    Shared().namedSession = kNullGuid;
     Shared().writable.erase(Id());
     if (Shared().branchToContinue == Id()) Shared().branchToContinue.reset();
   }
@@ -271,7 +275,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   HRESULT Join(const Guid& session) noexcept {
     Detach();
     return Guarded([&] {
-      Shared().joinedSessions[Id()] = session;
+      Shared().joinedSessions[Id()] = Shared().namedSession = session;
       return S_OK;
     });
   }
