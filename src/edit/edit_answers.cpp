@@ -58,8 +58,9 @@ HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const
   String words;
   Ignore(LogFailure(failure, m_method, &words));
   if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
-  return ReportErrorList(StatusOfEdit(failure, errors.failedCount > 0 ? 400 : 500), failure,
-                         std::move(errors.descriptions));
+  // An edit that is not of single rows, like a division, has no failed ones.
+  const bool isWrongInput = errors.failedCount > 0 || failure == E_INVALIDARG || failure == E_NO_SUCH_ROW;
+  return ReportErrorList(StatusOfEdit(failure, isWrongInput ? 400 : 500), failure, std::move(errors.descriptions));
 }
 
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {

@@ -21,7 +21,7 @@ HRESULT ReadSplitEdits(IJSONArray* array, std::vector<SplitEdit>* splits) {
     Ignore(array->Get(i, split.Out()));
     const auto id = Member<int64_t>(split, c_objectId);
     const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
-    if (!id || !geometry) return Refuse(E_FAIL, "A split needs an objectId and a geometry.");
+    if (!id || !geometry) return Refuse(E_INVALIDARG, "A split needs an objectId and a geometry.");
     Shape shape;
     RETURN_IF_FAILED(ReadShape(*geometry, GeometryType::Any, &shape));
     RETURN_IF_FAILED(MakeGeometry(std::move(shape), splits->emplace_back(SplitEdit{*id}).geometry.Out()));

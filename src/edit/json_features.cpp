@@ -156,7 +156,7 @@ HRESULT JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) c
   ComPtr<IJSONObject> geometry;
   if (feature->Get(c_geometry, geometry.Out()) != S_OK) {
     if (feature->Kind(c_geometry) == JSONKind::absent) return S_OK;
-    return LogAndRefuse(E_FAIL, kMethod, R"(The "geometry" element value is not a JSON object.)");
+    return LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)");
   }
   Shape shape;
   HRESULT result = ReadShape(geometry, m_layer.geometry.geometryType, &shape);

@@ -20,17 +20,21 @@ std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
 HRESULT ReadEdit(IJSONObject* json, DivideEdit* edit) {
   const std::optional<Guid> id = GuidIn(json, gGlobalId);
   const ComPtr<IJSONArray> units = ArrayIn(json, "numUnits");
-  if (!id || !units) return Refuse(E_FAIL, "A divide needs a globalId and numUnits.");
+  if (!id || *id == kNullGuid || !units || units->Count() == 0) {
+    return Refuse(E_INVALIDARG, "A divide needs a globalId and numUnits.");
+  }
   edit->globalId = *id;
   for (int32_t i = 0; i < units->Count(); ++i) {
-    if (units->Get(i, &edit->numUnits.emplace_back()) != S_OK) return Refuse(E_FAIL, "numUnits must be whole numbers.");
+    if (units->Get(i, &edit->numUnits.emplace_back()) != S_OK) {
+      return Refuse(E_INVALIDARG, "numUnits must be whole numbers.");
+    }
   }
   return S_OK;
 }
 
 HRESULT ReadEdit(IJSONObject* json, CombineEdit* edit) {
   const ComPtr<IJSONArray> ids = ArrayIn(json, "globalIds");
-  if (!ids) return Refuse(E_FAIL, "A combine needs globalIds.");
+  if (!ids || ids->Count() == 0) return Refuse(E_INVALIDARG, "A combine needs globalIds.");
   std::set<Guid> seen;
   for (int32_t i = 0; i < ids->Count(); ++i) {
     String text;
@@ -65,7 +69,7 @@ HRESULT ReadList(IJSONObject* entry, std::string_view key, std::vector<Edit>* ed
   if (!list) return RefuseParameter(E_INVALIDARG, key);
   for (int32_t i = 0; i < list->Count(); ++i) {
     ComPtr<IJSONObject> json;
-    if (list->Get(i, json.Out()) != S_OK) return RefuseParameter(E_FAIL, key);
+    if (list->Get(i, json.Out()) != S_OK) return RefuseParameter(E_INVALIDARG, key);
     RETURN_IF_FAILED(ReadEdit(json, &edits->emplace_back()));
   }
   return S_OK;

@@ -142,6 +142,31 @@ TEST_F(Units, AnEdgeIsDividedAlongOnlyIfItsLayerAllowsIt) {
   EXPECT_THAT(Rows(data.Open("strands"), "FIRSTUNIT, LASTUNIT"), ElementsAre("1|4", "5|10"));
 }
 
+TEST_F(Units, WrongInputIsTheClientsFault) {
+  const String guid = Format(R"("%s")", Id(1));
+  const String inputs[] = {
+      R"("divideGroupedObjects": [{}])",
+      Format(R"("divideGroupedObjects": [{"globalId": %s, "numUnits": ["x"]}])", guid),
+      Format(R"("divideGroupedObjects": [{"globalId": %s, "numUnits": [1, 2]}])", guid),
+      Format(R"("divideGroupedObjects": [{"globalId": %s, "numUnits": []}])", guid),
+      Format(R"("divideGroupedObjects": [{"globalId": %s, "numUnits": [-1, 11]}])", guid),
+      Format(R"("divideGroupedObjects": [{"globalId": "%s", "numUnits": [4, 6]}])", Id(99)),
+      R"("divideGroupedObjects": [5])",
+      R"("combineGroupedObjects": [{}])",
+      R"("combineGroupedObjects": [{"globalIds": [5]}])",
+      R"("combineGroupedObjects": [{"globalIds": []}])",
+      R"("combineGroupedObjects": [{"globalIds": ["x"]}])",
+      Format(R"("combineGroupedObjects": [{"globalIds": [%s]}])", guid),
+      Format(R"("combineGroupedObjects": [{"globalIds": [%s, "%s"]}])", guid, Id(99)),
+  };
+  const std::vector<String> before = Valves();
+  for (const String& input : inputs) {
+    const Answer answer = Edit(kValves, input);
+    EXPECT_EQ(answer.status, 400) << input << answer.body;
+    EXPECT_EQ(Valves(), before) << input;
+  }
+}
+
 TEST(UnitsOfAFixedSource, AreNotDividedAlong) {
   const PlannedGeodatabase data(
       Replace(WaterPlan(), R"("table": "strands",)", R"("table": "strands", "sourceType": 9,)"));
