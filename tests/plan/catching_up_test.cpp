@@ -163,7 +163,7 @@ layer = data.GetLayer("lots")
 place = layer.GetSpatialRef().Clone()
 old = [dict(row.items(), object_id=row.GetFID(), shape=row.geometry().Clone()) for row in layer]
 data.DeleteLayer([data.GetLayer(n).GetName() for n in range(data.GetLayerCount())].index("lots"))
-layer = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, ["GEOMETRY_NAME=shape", %s])
+layer = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, [%s])
 for name, kind in [%s]:
     layer.CreateField(ogr.FieldDefn(name, kind))
 for values in %s:
@@ -178,22 +178,32 @@ for values in %s:
   Must(data->Refresh());
 }
 
+int64_t CountIn(ITable* table, const Variant& area) {
+  int64_t found = 0;
+  Must(table->Count(MakeFilter({.geometry = ShapeOf(area)}), &found));
+  return found;
+}
+
 TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
   for (const char* name : {"North", "East", "South"}) Insert(lots, {{"name", name}, {"shape", Box(0, 0, 1, 1)}});
   const Moment before = Now(data);
-  // Desktop programs show the key as a column, and save it as one.
-  Overwrite(data, R"("FID=fid")", R"(("object_id", 12), ("name", 4), ("global_id", 4))", "reversed(old[1:])");
+  Update(lots, 2, {{"shape", Box(5, 5, 6, 6)}});
+  // Desktop programs show the key as a column, and save it as one. Key and shape get the names that they give.
+  Overwrite(data, R"("FID=fid", "GEOMETRY_NAME=geom")", R"(("object_id", 12), ("name", 4), ("global_id", 4))",
+            "reversed(old[1:])");
 
   EXPECT_EQ(ChangesSince(data, "lots", before).deletes, IdSet{1});
   const auto saved = data.Open("lots");
+  EXPECT_EQ(CountIn(saved, Box(5, 5, 6, 6)), 1);
   const int64_t added = Insert(saved, {{"name", "West"}});
   EXPECT_GT(added, 3);
   EXPECT_THAT(Rows(saved, "object_id, name"), ElementsAre("2|East", "3|South", Format("%d|West", added)));
   ComPtr<ITable> past;
   Must(OpenTableAt(saved, "", before, past.Out()));
   EXPECT_THAT(Rows(past, "name"), ElementsAre("North", "East", "South"));
+  EXPECT_EQ(CountIn(past, Box(0, 0, 1, 1)), 3);
   EXPECT_EQ(Soundness(data), "ok");
 }
 
@@ -203,7 +213,8 @@ TEST(CatchingUp, AReloadedTableGetsBackItsGlobalIds) {
   for (const char* name : {"North", "East"}) Insert(lots, {{"name", name}, {"shape", Box(0, 0, 1, 1)}});
   AddAttachment(lots, 1);
   const std::vector<String> ids = Rows(lots, "global_id");
-  Overwrite(data, R"("FID=object_id")", R"(("name", 4))", R"([old[0], dict(old[1], name="New")])");
+  Overwrite(data, R"("FID=object_id", "GEOMETRY_NAME=shape")", R"(("name", 4))",
+            R"([old[0], dict(old[1], name="New")])");
   const std::vector<String> after = Rows(data.Open("lots"), "global_id");
   EXPECT_EQ(after.at(0), ids[0]) << "the row is as it was";
   EXPECT_NE(after.at(1), ids[1]) << "it may be another one";

@@ -11,6 +11,7 @@
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
+#include "geodatabase/schema/table_layout.h"
 
 namespace kelvo::history {
 namespace {
@@ -143,6 +144,17 @@ void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
       ALTER TABLE $T RENAME COLUMN $key TO $former;)")));
 }
 
+// The same for the shapes, whose column other programs name as they are used to. One that was renamed for itself has
+// kept our triggers.
+void FollowShapes(SqliteConnection& connection, const DatasetEntry& entry) {
+  if (entry.table->shape < 0 || !entry.ourTriggers.empty()) return;
+  String former;
+  ThrowIfFailed(connection.QueryValue("SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?", &former, entry.id,
+                                      FieldType::Geometry));
+  if (former.empty() || entry.table->fields.Find(former) >= 0) return;
+  ThrowIfFailed(schema::RenameShapeColumn(connection, entry, former));
+}
+
 // A row that is as it was under its object id is the same one.
 void FollowGlobalIds(HistoryState& state, const DatasetEntry& entry) {
   if (entry.table->globalId >= 0) return;
@@ -211,6 +223,7 @@ void FollowChangedTables(HistoryState& state) {
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
       FollowColumnNames(state, entry);
+      FollowShapes(connection, entry);
       FollowKey(connection, entry);
     });
   });

@@ -46,6 +46,8 @@ constexpr TriggerRow kFullTextTriggers[] = {
 constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_reference", "gpkg_extensions",
                                           "gpkg_ogr_contents", "gpkg_geometry_columns",   "gpkg_contents"};
 
+String SpatialIndexName(std::string_view table, std::string_view shape) { return Format("rtree_%s_%s", table, shape); }
+
 template <class... Names>
 HRESULT CreateListedTriggers(SqliteConnection& connection, const String& table, const String& prefix,
                              std::span<const TriggerRow> triggers, const Names&... names) {
@@ -83,17 +85,21 @@ HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
   return S_OK;
 }
 
-HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
-  const String& column = plan.fields[plan.shape].name;
-  const String name = "rtree_" + plan.name + "_" + column;
-  const String tree = QuoteName(name), shape = QuoteName(column);
-  const String key = QuoteName(plan.fields[plan.objectId].name);
-  RETURN_IF_FAILED(connection.Execute("CREATE VIRTUAL TABLE " + tree + " USING rtree(id, minx, maxx, miny, maxy)"));
+HRESULT CreateSpatialTriggers(SqliteConnection& connection, const String& table, const String& index,
+                              const String& shapeName, const String& keyName) {
+  const String tree = QuoteName(index), shape = QuoteName(shapeName), key = QuoteName(keyName);
   const String enter = Format(
       "INSERT OR REPLACE INTO %1 VALUES (NEW.%2, ST_MinX(NEW.%3), ST_MaxX(NEW.%3), ST_MinY(NEW.%3), ST_MaxY(NEW.%3))",
       tree, key, shape);
-  RETURN_IF_FAILED(CreateListedTriggers(connection, plan.name, name, kSpatialTriggers, QuoteName(plan.name), shape, key,
-                                        tree, enter));
+  return CreateListedTriggers(connection, table, index, kSpatialTriggers, QuoteName(table), shape, key, tree, enter);
+}
+
+HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
+  const String& column = plan.fields[plan.shape].name;
+  const String name = SpatialIndexName(plan.name, column);
+  RETURN_IF_FAILED(
+      connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)"));
+  RETURN_IF_FAILED(CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name));
   return connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
@@ -279,6 +285,39 @@ HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry
   RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   return connection.Execute("DELETE FROM gpkg_extensions WHERE table_name = ? AND extension_name = 'gpkg_rtree_index'",
                             entry.tableName);
+}
+
+HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
+  const String &table = entry.tableName, &before = entry.table->fields[entry.table->shape].name;
+  const String index = SpatialIndexName(table, name);
+  if (!entry.spatialIndex.empty()) {
+    // Other programs' versions of them may have other names than ours.
+    std::vector<String> triggers;
+    RETURN_IF_FAILED(ForEachRow(
+        connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
+        [&](const SqliteStatement& row) {
+          triggers.emplace_back(row.Text(0));
+          return S_OK;
+        },
+        entry.spatialIndex + "_"));
+    for (const String& trigger : triggers) RETURN_IF_FAILED(DropTrigger(connection, trigger));
+    RETURN_IF_FAILED(
+        connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(entry.spatialIndex), QuoteName(index))));
+  }
+  RETURN_IF_FAILED(connection.Execute(
+      Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name))));
+  if (!entry.spatialIndex.empty()) {
+    const String& key = entry.table->fields[entry.table->objectId].name;
+    RETURN_IF_FAILED(CreateSpatialTriggers(connection, table, index, name, key));
+  }
+  for (const char* list : {"gpkg_geometry_columns", "gpkg_extensions"}) {
+    if (!HasTable(connection, list)) continue;
+    RETURN_IF_FAILED(connection.Execute(Format("UPDATE %s SET column_name = ?3 WHERE table_name = ?1 COLLATE NOCASE "
+                                               "AND column_name = ?2 COLLATE NOCASE",
+                                               list),
+                                        table, before, name));
+  }
+  return S_OK;
 }
 
 HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {

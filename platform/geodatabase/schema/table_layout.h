@@ -18,6 +18,8 @@ HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& pres
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // Its triggers call functions that plain SQLite lacks.
 HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
+// With its spatial index and its rows in GeoPackage's tables.
+HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
 // An index on this field alone, unless there is one.
 HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
 
