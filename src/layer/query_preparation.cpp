@@ -117,15 +117,13 @@ void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method,
   }
 }
 
-// A network's own rows are as private as the features that they name.
-HRESULT RestrictMentions(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
-                         ITable* table, QueryFilter* filter) {
-  if (rules.isLasting || !IsWrittenByNetwork(layer)) return S_OK;
-  const Caller caller{.user = query.userName, .isOwner = CurrentCaller().isOwner};
-  String reach;
-  RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, &reach));
-  filter->read.text = filter->where = And(reach, filter->where);
-  filter->read.rest = And(reach, filter->read.rest);
+// A network's own rows are as private as the features that they name. Empty for all rows.
+HRESULT FindReachOfMentions(const GraphicFeatureLayer& layer, const String& userName, const QueryRules& rules,
+                            ITable* table, String* reach) {
+  if (!IsWrittenByNetwork(layer)) return S_OK;
+  const Caller caller{.user = userName, .isOwner = CurrentCaller().isOwner};
+  RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, reach));
+  if (rules.isLasting && !reach->empty()) *reach = "1 = 0";
   return S_OK;
 }
 
@@ -163,10 +161,13 @@ HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, 
     RETURN_IF_FAILED(
         GetTableInVersionAndMoment(layer, rules.method, query.gdbVersion, query.historicMoment, prepared->table.Out()));
   }
-  RETURN_IF_FAILED(RestrictMentions(layer, query, rules, prepared->table, &filter));
+  String reach;
+  RETURN_IF_FAILED(FindReachOfMentions(layer, query.userName, rules, prepared->table, &reach));
+  filter.read.text = filter.where = And(reach, filter.where);
+  filter.read.rest = And(reach, filter.read.rest);
   EnterZoneOfDates(layer, &prepared->dates);
   prepared->filter = MakeFilter(std::move(filter));
-  prepared->isRestricted = !ofService.empty() || !requestDefinition.empty();
+  prepared->isRestricted = !ofService.empty() || !requestDefinition.empty() || !reach.empty();
   return S_OK;
 }
 

@@ -37,7 +37,8 @@ struct QueryRules {
   bool definitionOnlyIfEnforced = false;
   // Refuses with "Operation without query criteria is not allowed." what would otherwise mean all rows.
   bool needsCriteria = true;
-  // The condition is kept for later, so it must not list rows of today.
+  // The condition serves other moments too, so it cannot list the features that there are today: who may not see them
+  // all gets no row that names any.
   bool isLasting = false;
   // The datum transformation is the one to the output reference, not to that of the filter's geometry.
   bool prefersOutputReference = false;

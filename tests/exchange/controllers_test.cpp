@@ -21,7 +21,7 @@ class Waterworks : public PlannedGeodatabase {
  public:
   explicit Waterworks(std::string_view network = R"(, "serviceTerritory": "zones")")
       : PlannedGeodatabase(Format(R"({"history": "branches", "tables": [
-          {"name": "valves", "geometry": "Point"}, {"name": "zones", "geometry": "Polygon"},
+          {"name": "valves", "geometry": "Point", "tracking": true}, {"name": "zones", "geometry": "Polygon"},
           {"name": "pipes", "geometry": "Polyline", "fields": [{"name": "secret", "type": "String"}]}],
         "networks": [{"name": "water", "sources": [{"table": "valves", "terminals": ["in"]}, {"table": "pipes"}]%s}]})",
                                   network)) {
@@ -105,6 +105,52 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
                          "SELECT json ->> 'name', json ->> '$.systemLayers.rulesTableId' FROM kelvo_service_items "
                          "WHERE id IN (4, 500001) ORDER BY id"),
               ElementsAre("water|500003", "water_associations|null"));
+}
+
+TEST(ControllersOffline, AssociationsGoOnlyToThoseWhoSeeAllFeatures) {
+  const Waterworks data;
+  SyncedService service(data, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}},
+                        kOfflineCapabilities + String(",ChangeTracking"), Waterworks::Map());
+  const auto connect = [&] {
+    Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
+                                             {"FROMNETWORKSOURCEID", 1},
+                                             {"FROMGLOBALID", Id(1)},
+                                             {"TONETWORKSOURCEID", 2},
+                                             {"TOGLOBALID", Id(2)}});
+  };
+  int stored = 1;
+  for (const bool seesAll : {true, false}) {
+    SCOPED_TRACE(seesAll);
+    service.caller.isOwner = seesAll;
+    const auto associationsIn = [](const path& file) {
+      return RowsOfFile(file, "SELECT count(*) FROM water_associations").at(0);
+    };
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    const path extract = service.FileOf(TakeOffline(
+        service, "0,500001", kSubset, R"(, "syncModel": "none", "layerQueries": {"500001": {"queryOption": "all"}})"));
+    EXPECT_EQ(associationsIn(copy.Path()), std::to_string(seesAll ? stored : 0));
+    EXPECT_EQ(associationsIn(extract), std::to_string(seesAll ? stored : 0));
+
+    const Moment before = copy.Generation();
+    connect();
+    ++stored;
+    ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_EQ(associationsIn(copy.Path()), std::to_string(seesAll ? stored : 0));
+    const String since = Format(R"([{"id": 500001, "serverGen": %d}])", before);
+    const Answer changes = service.Ask(
+        "", "extractChanges", Format(R"({"returnIdsOnly": true, "layers": [500001], "layerServerGens": %s})", since));
+    EXPECT_EQ(changes.At("edits/0/objectIds/adds"), seesAll ? Format("[%d]", stored) : "[]") << changes.body;
+  }
+
+  // What the worker connects himself stays in his copy.
+  FieldCopy own(service.FileOf(TakeOffline(service, "4", kWhole)));
+  own.Run(Format(R"(INSERT INTO valves(global_id) VALUES(%s), (%s);
+      INSERT INTO water_associations(GLOBALID, ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID, TONETWORKSOURCEID,
+        TOGLOBALID) VALUES(%s, 1, 1, %s, 1, %s))",
+                 Quoted(30), Quoted(31), Quoted(32), Quoted(30), Quoted(31)));
+  ASSERT_THAT(service.Synchronize(own), IsEmpty());
+  EXPECT_EQ(own.Value("SELECT count(*) FROM water_associations"), "1");
+  EXPECT_THAT(Rows(data.Open("water_associations"), "FROMGLOBALID"), Contains(Id(30)));
 }
 
 TEST(ControllersOffline, RefusesANetworkThatTheOptionsDoNotFit) {

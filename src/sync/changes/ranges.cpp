@@ -47,7 +47,7 @@ HRESULT PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParame
   query.gdbVersion = parameters.gdbVersion;
   query.userName = CurrentCaller().user;
   query.filter.outputReference = outputReference;
-  return PrepareQuery(layer, query, {.needsCriteria = false}, prepared);
+  return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, prepared);
 }
 
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer) {
