@@ -58,7 +58,14 @@ INSERT INTO kelvo_check VALUES(EXISTS (SELECT 1 FROM main.kelvo_delta WHERE repl
 
 constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE table_id = $id AND n <= $last
   AND global_id NOT IN (SELECT r.global_id FROM delta.kelvo_delta_result r JOIN delta.kelvo_delta_table t
-    ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0);
+    ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0)$waiting;
+)";
+
+// Of a new row the server has all but the hidden fields.
+constexpr std::string_view kKeepHiddenValues = R"(INSERT INTO main.kelvo_change SELECT NULL, $id, r.$g, $field
+  FROM main.$T r WHERE r.$column NOT NULL
+  AND r.$g IN (SELECT global_id FROM main.kelvo_change WHERE table_id = $id AND field = '*')
+  AND r.$g NOT IN (SELECT global_id FROM main.kelvo_change WHERE table_id = $id AND field = $field);
 )";
 
 // A program may have made one in the copy, whose triggers call functions that plain SQLite lacks.
@@ -192,6 +199,16 @@ TableSql SqlOf(const ScriptTable& table) {
 
 bool Has(const ScriptTable& table, Change kind) { return std::ranges::count(table.kinds, kind) > 0; }
 
+// Those of hidden fields, while their rows are there.
+String EditsThatWait(const TableSql& sql, const ScriptTable& table, const std::vector<String>& hidden) {
+  if (hidden.empty()) return {};
+  String rows = sql("SELECT $g FROM main.$T");
+  if (Has(table, Change::Delete)) {
+    rows += Format(" EXCEPT SELECT %s FROM delta.%s", QuoteName(kDeletedGlobalId), sql.Changes(Change::Delete));
+  }
+  return Format("\n  AND NOT (field IN (%s) AND global_id IN (%s))", Join(hidden, ", "), rows);
+}
+
 String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   const TableSql sql = SqlOf(table);
   String script;
@@ -201,7 +218,15 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
     script += Format("INSERT INTO kelvo_check SELECT 1, server_gen BETWEEN %d AND %d FROM main.%s;\n", table.from,
                      table.to, holder);
   }
-  if (table.lastChange > 0) script += sql(kForget, {{"last", std::to_string(table.lastChange)}});
+  std::vector<String> hidden;
+  for (const String& field : table.hidden) {
+    hidden.push_back(QuoteText(field));
+    script += sql(kKeepHiddenValues, {{"field", hidden.back()}, {"column", QuoteName(field)}});
+  }
+  if (table.lastChange > 0) {
+    script +=
+        sql(kForget, {{"last", std::to_string(table.lastChange)}, {"waiting", EditsThatWait(sql, table, hidden)}});
+  }
   for (const Change kind : {Change::Insert, Change::Delete}) {
     const String column = kind == Change::Delete ? QuoteName(kDeletedGlobalId) : sql("$g");
     if (Has(table, kind)) script += sql(kForgetInserts, {{"column", column}, {"rows", sql.Changes(kind)}});

@@ -17,9 +17,10 @@ DeltaTable RecordOf(const Share& share, const Replica& replica);
 // What the script of a download does to one table.
 struct ScriptTable {
   const Share* share = nullptr;
-  Moment from = -1, to = -1;  // the same when nothing is downloaded
-  int64_t lastChange = 0;     // of the upload that was taken
-  std::vector<Change> kinds;  // those that the delta has rows of
+  Moment from = -1, to = -1;        // the same when nothing is downloaded
+  int64_t lastChange = 0;           // of the upload that was taken
+  std::vector<Change> kinds;        // those that the delta has rows of
+  std::vector<String> hidden = {};  // fields whose edits wait until the server takes them again
 };
 
 String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables);

@@ -51,7 +51,7 @@ class ChangeFinder {
   Changes Find(const Participant& participant) {
     Changes changes;
     if (participant.downloads) {
-      const Movement& movement = MovementOf(*participant.share, participant.generation);
+      const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
       FindDeletes(participant, movement, &changes);
     }
@@ -103,9 +103,9 @@ class ChangeFinder {
     const Share& share = *participant.share;
     const auto add = [&](String globalId) { changes->deletes.insert(std::move(globalId)); };
     const IdSet movedOut = m_scope.Ids(share, m_moment, {.ids = Without(movement.were, movement.are)});
-    ForEachGlobalId(share, participant.generation,
+    ForEachGlobalId(share, participant.since,
                     {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
-    FindPassersBy(share, participant.generation, movement, add);
+    FindPassersBy(share, participant.since, movement, add);
     if (m_sendMovedOut) {
       const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
       ForEachGlobalId(share, m_moment, {.ids = outside}, add);
@@ -197,8 +197,8 @@ bool Download(Scope& scope, std::span<const Participant> participants, const Rep
   std::vector<ScriptTable> script;
   for (const Participant& participant : participants) {
     const Changes changes = finder.Find(participant);
-    ScriptTable& table =
-        script.emplace_back(ScriptTable{.share = participant.share, .lastChange = participant.lastChange});
+    ScriptTable& table = script.emplace_back(
+        ScriptTable{.share = participant.share, .lastChange = participant.lastChange, .hidden = participant.hidden});
     if (participant.namesGeneration) table.from = table.to = participant.generation;
     if (participant.downloads) table.to = moment;
     if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;

@@ -1,5 +1,7 @@
 // Making and registering replicas and extracts. The exchange of changes is in synchronize.cpp.
 
+#include <algorithm>
+
 #include "base/caller.h"
 #include "base/time.h"
 #include "base/url_text.h"
@@ -47,6 +49,7 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
     // A description may be that of another replica, whose uploads say nothing of this one's.
     dataset.lastImport = 0;
     dataset.withdrawn.clear();
+    dataset.missedFrom = dataset.missedUntil = 0;
     if (dataset.leaveOut) continue;
     const DatasetEntryPtr entry = FindEntry(catalogue, dataset.datasetName);
     dataset.datasetId = entry->id;
@@ -74,6 +77,18 @@ void SetGenerations(Replica* replica, bool keepThoseGiven) {
   for (ReplicaDataset& dataset : replica->description.datasets) {
     if (!keepThoseGiven || dataset.serverGen < 1) dataset.serverGen = replica->serverGen;
     if (!keepThoseGiven || dataset.siblingGen < 0) dataset.siblingGen = replica->siblingGen;
+  }
+}
+
+// A copy of the other's file lacks what that one lacks.
+void TakeMissedChanges(const ReplicaDescription& from, ReplicaDescription* to) {
+  for (ReplicaDataset& dataset : to->datasets) {
+    const auto same = std::ranges::find_if(from.datasets, [&](const ReplicaDataset& other) {
+      return other.layerId == dataset.layerId && EqualNoCase(other.datasetName, dataset.datasetName);
+    });
+    if (same == from.datasets.end()) continue;
+    dataset.missedFrom = same->missedFrom;
+    dataset.missedUntil = same->missedUntil;
   }
 }
 
@@ -230,6 +245,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
       const Replica model = ReadReplica(store, reference);
       replica.serverGen = model.serverGen;
       replica.siblingGen = model.siblingGen;
+      TakeMissedChanges(model.description, &replica.description);
     }
     if (serverGen > 0) replica.serverGen = serverGen;
     if (siblingGen > 0) replica.siblingGen = siblingGen;

@@ -42,7 +42,8 @@ class Synchronisation {
   // Before anything is written.
   void CheckGenerations() {
     for (Participant& participant : m_participants) {
-      if (participant.downloads) CheckGeneration(*participant.share, participant.generation, m_moment);
+      participant.since = BeginningOf(participant);
+      if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
       if (!participant.namesGeneration) participant.generation = DatasetOf(*participant.share).serverGen;
     }
@@ -116,6 +117,16 @@ class Synchronisation {
     return {};
   }
 
+  // In the record as it is now.
+  void RegisterExport() {
+    AtomicChange change(m_version->GetStore());
+    ThrowIfFailed(change.Start());
+    Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
+    NoteAnswer(&stored);
+    StoreReplica(*m_version, stored);
+    ThrowIfFailed(change.Commit());
+  }
+
   // An export tells the client how far its imported packages reached, and what became of the edits that were dropped.
   void AcknowledgeImports() {
     for (Participant& participant : m_participants) {
@@ -145,9 +156,37 @@ class Synchronisation {
   }
 
   // What the layer shows now holds beside what it showed when the replica was made.
-  static void Narrow(Share& share, const SyncLayer& layer) {
+  static void Narrow(Share& share, const SyncLayer& layer, std::vector<String>* hidden) {
+    const Fields inCopy = share.fields;
     share.KeepFields(layer.fields);
     share.filter.where = And(share.filter.where, layer.readable);
+    for (const Field& field : inCopy) {
+      if (share.fields.Find(field.name) < 0) hidden->push_back(field.name);
+    }
+  }
+
+  // What the client has missed comes when the table is whole again.
+  Moment BeginningOf(const Participant& participant) {
+    const ReplicaDataset& dataset = DatasetOf(*participant.share);
+    const bool lacksSome = participant.generation > 0 && participant.generation <= dataset.missedUntil;
+    return lacksSome && participant.hidden.empty() ? std::min(participant.generation, dataset.missedFrom)
+                                                   : participant.generation;
+  }
+
+  // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
+  void NoteAnswer(Replica* stored) {
+    const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
+    if (downloading == m_participants.end()) return;
+    for (const Share& share : m_scope.Shares()) {
+      const auto own = std::ranges::find(m_participants, &share, &Participant::share);
+      const bool isThere = own != m_participants.end();
+      if (isThere ? !own->downloads || own->hidden.empty() : m_replica.model == SyncModel::PerLayer) continue;
+      const Moment generation = (isThere ? own : downloading)->generation;
+      ReplicaDataset& dataset = stored->description.datasets[share.dataset];
+      const bool lacksSome = generation <= dataset.missedUntil;
+      dataset.missedFrom = lacksSome ? std::min(dataset.missedFrom, generation) : generation;
+      dataset.missedUntil = std::max(dataset.missedUntil, m_moment);
+    }
   }
 
   void Join(Share& share) {
@@ -156,7 +195,7 @@ class Synchronisation {
     participant.owner = isAttachments ? LayerOf(*share.links[0].other) : participant.layer;
     if (!participant.layer || !participant.owner) return;
     const SyncLayer& layer = *participant.layer;
-    if (!isAttachments) Narrow(share, layer);
+    if (!isAttachments) Narrow(share, layer, &participant.hidden);
     participant.uploads = Uploads(layer.direction);
     participant.downloads = Downloads(layer.direction);
     if (isAttachments) {
@@ -225,6 +264,7 @@ class Synchronisation {
       stored.serverGen = std::max(stored.serverGen, participant.generation);
       DatasetOf(*participant.share).siblingGen = dataset.siblingGen;
     }
+    NoteAnswer(&stored);
     m_replica.siblingGen = stored.siblingGen;
     StoreReplica(*m_version, stored);
     ThrowIfFailed(change.Commit());
@@ -278,6 +318,7 @@ HRESULT GeoDataServer::ExportChanges(std::string_view replica, SyncOptions optio
     exchange.TakeGenerations([&](const Participant& each) { return exchange.DatasetOf(*each.share).serverGen; });
     exchange.CheckGenerations();
     exchange.AcknowledgeImports();
+    exchange.RegisterExport();
     NewFile file(m_outputFolder, kDeltaExtension);
     if (!exchange.WriteChanges(file.Path())) return S_OK;
     if (form.compressed) file.Compress();

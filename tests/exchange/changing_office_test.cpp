@@ -1,0 +1,85 @@
+// Copies that are out while the map leaves something out for a while.
+
+#include "exchange/synced_service.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+constexpr char kWhole[] = R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "wells"}],
+    "tables": [{"id": 3, "source": "visits"}]})";
+constexpr char kWithoutTable[] = R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "wells"}]})";
+constexpr char kWithoutField[] = R"({"spatialReference": 3857,
+    "layers": [{"id": 0, "source": "wells", "fields": [{"name": "secret", "visible": false}]}],
+    "tables": [{"id": 3, "source": "visits"}]})";
+
+// The one office, each time with another map.
+class ChangingOffice {
+ public:
+  explicit ChangingOffice(const TestGeodatabase& data) : m_data(data) { Open(kWhole); }
+
+  SyncedService& Open(const char* map) {
+    m_service.reset();
+    return m_service.emplace(m_data, Settings{}, kOfflineCapabilities, map);
+  }
+  SyncedService* operator->() { return &*m_service; }
+
+ private:
+  const TestGeodatabase& m_data;
+  std::optional<SyncedService> m_service;
+};
+
+TEST(ChangingOffice, BringsTheChangesOfATableThatTheMapLeftOutForAWhile) {
+  WellField data;
+  ChangingOffice office(data);
+  FieldCopy copy = office->TakeOffline();
+  copy.Run("UPDATE visits SET note = 'mine' WHERE note = 'at Other'");
+  office.Open(kWithoutTable);
+  data.Sql("UPDATE visits SET note = 'theirs' WHERE note = 'at Near'");
+  Update(data.wells, 1, {{"a", 7}});
+  office->Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("7"));
+
+  office.Open(kWhole);
+  // An answer that is lost changes nothing.
+  office->SendUpload(copy);
+  office->Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT note FROM visits WHERE note IN ('mine', 'theirs')"),
+              UnorderedElementsAre("mine", "theirs"));
+  EXPECT_THAT(Rows(data.visits, "note", "note IN ('mine', 'theirs')"), UnorderedElementsAre("mine", "theirs"));
+  Update(data.wells, 1, {{"a", 8}});
+  office->Synchronize(copy);
+  EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+}
+
+TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
+  for (const Registration history : {Registration::BranchVersioned, kPerLayer}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    WellField data(history);
+    ChangingOffice office(data);
+    FieldCopy copy = office->TakeOffline();
+    copy.Run("UPDATE wells SET secret = 'mine', a = 5 WHERE name = 'Near';" +
+             Format("INSERT INTO wells(global_id, name, secret, shape) VALUES(%s, 'New', 'mine too', %s);", Quoted(1),
+                    ShapeLiteral(Point(5, 5), kTestReference)) +
+             "UPDATE wells SET secret = 'in vain' WHERE name = 'Unshown'");
+    office.Open(kWithoutField);
+    Update(data.wells, 2, {{"secret", "theirs"}});
+    Delete(data.wells, 3);
+    office->Synchronize(copy);
+    EXPECT_THAT(copy.Rows("SELECT DISTINCT field FROM kelvo_change"), ElementsAre("secret"));
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "New"));
+
+    office.Open(kWhole);
+    office->Synchronize(copy);
+    const auto expected = UnorderedElementsAre("Near|5|mine", "Other|0|theirs", "New|null|mine too");
+    EXPECT_THAT(copy.Rows("SELECT name, a, secret FROM wells"), expected);
+    EXPECT_THAT(Rows(data.wells, "name, a, secret", "name <> 'Far'"), expected);
+    EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
