@@ -4,6 +4,7 @@
 #include "exchange/synced_service.h"
 #include "geodatabase/versions.h"
 #include "support/gdal.h"
+#include "support/plans.h"
 
 namespace kelvo::test {
 namespace {
@@ -85,6 +86,20 @@ TEST(FileSync, RepeatsAnUploadWhoseAnswerWasLostWithoutUndoingAnybodysWork) {
   EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   EXPECT_THAT(Rows(data.wells, "name, a", "object_id > 4"), ElementsAre("Changed|8", "Left|3"));
   EXPECT_THAT(copy.Rows("SELECT name, a FROM wells WHERE object_id > 2"), ElementsAre("Changed|8", "Left|3"));
+}
+
+TEST(FileSync, TakesNewRowsWhoseDefaultsAreComputed) {
+  const TestGeodatabase data = TestGeodatabase::Foreign(
+      ForeignTable("notes",
+                   "text TEXT, size INTEGER DEFAULT (abs(-3)), "
+                   "made DATETIME NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ', '2020-01-02'))"));
+  Prepare(data, R"({"history": "branches"})");
+  SyncedService service(data, {}, kOfflineCapabilities, "");
+  FieldCopy copy(service.FileOf(service.CreateReplica(R"("layerQueries": {"0": {"queryOption": "all"}})")));
+  copy.Run("INSERT INTO notes(text) VALUES('mine'); INSERT INTO notes(text, size) VALUES('empty', NULL)");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT text, size, made FROM notes"),
+              ElementsAre("mine|3|2020-01-02T00:00:00.000Z", "empty|null|2020-01-02T00:00:00.000Z"));
 }
 
 TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {

@@ -7,6 +7,7 @@
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_change.h"
+#include "geodatabase/schema/table_definition.h"
 #include "geodatabase/store/write_plan.h"
 
 namespace kelvo::replicas {
@@ -276,6 +277,11 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     // It has a log of its own, and a download writes it too.
     history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
     ThrowIfFailed(connection.Execute(LogTriggers(sql)));
+    for (const auto& [field, expression] : share.entry->computedDefaults) {
+      const String& column = share.Info().fields[field].name;
+      if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
+      ThrowIfFailed(schema::AddComputedDefault(connection, share.name, column, expression));
+    }
     script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},

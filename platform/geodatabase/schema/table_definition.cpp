@@ -269,6 +269,16 @@ HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, con
   return RewriteSchema(connection, std::move(rows));
 }
 
+HRESULT AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
+                           std::string_view expression) {
+  SchemaRow definition;
+  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
+  const std::optional<ColumnPlace> place = FindColumn(*definition.sql, column);
+  if (!place) return S_FALSE;
+  definition.sql->insert(place->typeEnd, Format(" DEFAULT (%s)", expression));
+  return RewriteSchema(connection, {std::move(definition)});
+}
+
 HRESULT MakeKeyRising(SqliteConnection& connection, std::string_view table) {
   SchemaRow definition;
   if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;

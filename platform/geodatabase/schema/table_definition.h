@@ -12,6 +12,10 @@ namespace kelvo::schema {
 // they read a value, and would cut off what we store.
 HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, const Fields& fields);
 
+// For a column without a default: SQL that is computed for each new row.
+HRESULT AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
+                           std::string_view expression);
+
 // Makes an INTEGER PRIMARY KEY one that never gives an id twice, at once. S_FALSE when the table has no such key.
 HRESULT MakeKeyRising(SqliteConnection& connection, std::string_view table);
 
