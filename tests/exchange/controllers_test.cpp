@@ -218,7 +218,6 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
       {"UPDATE water_associations SET FROMTERMINALID = 7", "terminal"},
       {feed(13, 3), "at that terminal already"},
       {"UPDATE water_subnetworks SET SUBNETWORKNAME = 'south'", "does not allow"},
-      {"DELETE FROM water_dirty_areas", "does not allow"},
       {Format("INSERT INTO water_rules(GLOBALID) VALUES(%s)", Quoted(14)), "does not allow"},
   };
   for (const auto& [edit, reason] : refused) {
@@ -242,6 +241,22 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
   ASSERT_THAT(service.Synchronize(whole), IsEmpty());
   EXPECT_THAT(whole.Rows("SELECT GLOBALID FROM water_associations"), IsEmpty());
   EXPECT_GT(whole.Value("SELECT count(*) FROM water_dirty_areas"), dirty);
+}
+
+TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {
+  const Waterworks data;
+  SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+  const std::vector<String> dirty = copy.Rows("SELECT GLOBALID FROM water_dirty_areas");
+  copy.Run(
+      "UPDATE pipes SET shape = shape; DELETE FROM water_dirty_areas; INSERT INTO water_dirty_areas(shape) "
+      "SELECT shape FROM zones UNION ALL SELECT NULL;" +
+      Format("INSERT INTO valves(global_id) VALUES(%s)", Quoted(3)));
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_EQ(copy.Value("SELECT count(*) FROM valves"), "2");
+  EXPECT_EQ(copy.Rows("SELECT GLOBALID FROM water_dirty_areas"), Rows(data.Open("water_dirty_areas"), "GLOBALID"));
+  EXPECT_THAT(copy.Rows("SELECT GLOBALID FROM water_dirty_areas"), IsSupersetOf(dirty));
+  EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "geodatabase/replicas/exchange.h"
 #include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/row_mapper.h"
+#include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
 #include "sql/conversions.h"
 
@@ -52,6 +53,7 @@ class TableUpload {
         m_info(m_share.Info()),
         m_options(options),
         m_serverWins(serverWins),
+        m_holdsFindings(HoldsFindings(*scope.Version().GetStore().GetCatalogue(), *participant.share->entry)),
         m_outcome(outcome),
         m_table(scope.Open(m_share, 0)),
         m_store(m_table->GetStore()) {
@@ -107,6 +109,7 @@ class TableUpload {
     try {
       // A row that was added and then changed stands twice in the upload of a file.
       if (kind == Change::Update && m_outcome.refusedAdds.contains(row.globalId)) return std::nullopt;
+      if (m_holdsFindings && !IsKindAllowed(kind)) return LeaveToOwnService(row);
       if (row.flaw) throw Refusal{*row.flaw};
       kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
       return std::nullopt;
@@ -114,6 +117,12 @@ class TableUpload {
       ClearErrorInfo();
       return std::move(refusal);
     }
+  }
+
+  // The copy's own service notes dirty areas and errors, as this one does of what is uploaded.
+  std::optional<Refusal> LeaveToOwnService(const SentRow& row) {
+    if (!row.globalId.empty()) m_own.toCorrect.insert(row.globalId);
+    return std::nullopt;
   }
 
   void Refuse(const SentRow& row, Change kind, const Refusal& refusal) {
@@ -226,14 +235,17 @@ class TableUpload {
   }
 
   // To attach or detach is to change the row that it is done to, and a delete of that row takes its attachments along.
-  void CheckKindIsAllowed(Change kind) const {
+  bool IsKindAllowed(Change kind) const {
     const SyncLayer& layer = *m_own.owner;
     const bool mayUpdate = m_options.mayUpdate && layer.takesUpdates;
     const bool isAllowed = kind == Change::Insert   ? m_options.mayInsert && layer.takesInserts
                            : kind == Change::Delete ? m_options.mayDelete && layer.takesDeletes
                                                     : mayUpdate;
-    if (isAllowed || (mayUpdate && HoldsAttachments())) return;
-    throw Refusal{RefusalOf(kind, "The service does not allow this kind of edit.")};
+    return isAllowed || (mayUpdate && HoldsAttachments());
+  }
+
+  void CheckKindIsAllowed(Change kind) const {
+    if (!IsKindAllowed(kind)) throw Refusal{RefusalOf(kind, "The service does not allow this kind of edit.")};
   }
 
   const Share& OwnerShare() const { return HoldsAttachments() ? *m_share.links[0].other : m_share; }
@@ -462,7 +474,7 @@ class TableUpload {
   const Share& m_share;
   const TableInfo& m_info;
   const SyncOptions& m_options;
-  const bool m_serverWins;
+  const bool m_serverWins, m_holdsFindings;
   UploadOutcome& m_outcome;
   const ComPtr<Table> m_table;
   Store& m_store;
