@@ -127,6 +127,9 @@ struct Replica {
   Moment created = 0, synced = 0;
   // In the registry the newest that a client has named; those for an answer come from Synchronize.
   Moment serverGen = -1, siblingGen = -1;
+  // The newest that an answer has had; 0 in old records. A client that names a later one knows data that a backup has
+  // replaced.
+  Moment handedOut = 0;
   ReplicaDescription description;
 };
 
@@ -179,7 +182,8 @@ HRESULT WriteReplicas(IWorkspace* workspace, std::string_view serviceUrl, bool w
                       std::string_view version, IJSONArray** list);
 HRESULT WriteReplica(const Replica& replica, IJSONObject** object);
 
-// Its owner and the owner of the service may, and only through the service that made it, under whatever domain.
+// Its owner and the owner of the service may, and only through the service that made it, under whatever domain and
+// path.
 bool MaySynchronize(const Replica& replica, std::string_view serviceUrl);
 // Scheme and case do not count.
 bool SameService(std::string_view url, std::string_view other, bool ignoreDomain);

@@ -87,8 +87,8 @@ class GeoDataServer {
 
   // Applies the upload, reconciles when asked, and writes what the client lacks. `after` has the generations to answer.
   // `changes` is empty when there is nothing to tell; after a rollback it names a delta of the refused rows.
-  // E_INVALIDARG: the upload is another replica's. E_HISTORY_MISSING: a generation before the history or in the
-  // future. E_LOCK_CONFLICT: a session edits the version.
+  // E_INVALIDARG: the upload is another replica's, or a backup has replaced data that the client knows.
+  // E_HISTORY_MISSING: a generation before the history or in the future. E_LOCK_CONFLICT: a session edits the version.
   HRESULT Synchronize(std::string_view replicaId, const SyncOptions& options, GeoData* changes, UploadSummary* upload,
                       Replica* after);
 

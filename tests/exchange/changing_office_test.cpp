@@ -1,4 +1,4 @@
-// Copies that are out while the map leaves something out for a while.
+// Copies that are out while the map, the data or the address of the office changes.
 
 #include "exchange/synced_service.h"
 
@@ -6,6 +6,7 @@ namespace kelvo::test {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 
@@ -79,6 +80,28 @@ TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
     EXPECT_THAT(Rows(data.wells, "name, a, secret", "name <> 'Far'"), expected);
     EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
   }
+}
+
+TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {
+  WellField data;
+  ChangingOffice office(data);
+  FieldCopy copy = office->TakeOffline(), idle = office->TakeOffline();
+  const path backup = data.Folder() / "backup.gpkg";
+  data.Sql("VACUUM INTO " + QuoteText(backup.native()));
+  Update(data.wells, 1, {{"name", "Lost"}});
+  office->Synchronize(copy);
+
+  const TestGeodatabase restored = TestGeodatabase::CopyOf(backup);
+  SyncedService after(restored, {}, kOfflineCapabilities, kWhole);
+  restored.Sql("UPDATE wells SET a = 9 WHERE name = 'Near'");
+  copy.Run("UPDATE wells SET a = 3 WHERE name = 'Lost'");
+  for (const char* direction : {"upload", "download", "bidirectional"}) {
+    const Answer answer = after.SendUpload(copy, Format(R"("syncDirection": "%s")", direction));
+    EXPECT_GE(answer.status, 400) << direction;
+    EXPECT_THAT(answer.body, HasSubstr("replaced by a backup")) << direction;
+  }
+  after.Synchronize(idle);
+  EXPECT_THAT(idle.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("9"));
 }
 
 }  // namespace

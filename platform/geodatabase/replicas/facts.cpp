@@ -53,6 +53,7 @@ void ListMembers(auto& member, Replica& replica) {
   member("withAttachments", replica.withAttachments);
   member("attachments", replica.attachments);
   member("serverGen", replica.serverGen);
+  member("handedOut", replica.handedOut);
   member("siblingGen", replica.siblingGen);
   ReplicaDescription& description = replica.description;
   member("datasets", description.datasets);

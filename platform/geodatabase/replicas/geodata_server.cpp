@@ -185,6 +185,7 @@ HRESULT GeoDataServer::CreateReplica(std::string_view versionName, std::string_v
     CheckSynchronisable(scope, replica.description);
     NoteFields(scope, &replica);
     SetGenerations(&replica, false);
+    replica.handedOut = replica.serverGen;
 
     NewFile place(m_outputFolder, ExtensionOf(form));
     ReplicaFile copy(place, form);
@@ -236,7 +237,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
     Store& store = version->GetStore();
     Replica replica = NewReplica(*version, name, description, options);
-    const Moment now = replica.serverGen;
+    const Moment now = replica.handedOut = replica.serverGen;
     AtomicChange registration(store);
     ThrowIfFailed(registration.Start());
     if (!reference.empty() && options.registerForServer) {
@@ -244,6 +245,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     } else if (!reference.empty()) {
       const Replica model = ReadReplica(store, reference);
       replica.serverGen = model.serverGen;
+      replica.handedOut = model.handedOut;
       replica.siblingGen = model.siblingGen;
       TakeMissedChanges(model.description, &replica.description);
     }

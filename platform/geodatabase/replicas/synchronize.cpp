@@ -45,6 +45,7 @@ class Synchronisation {
       participant.since = BeginningOf(participant);
       if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
+      if (participant.namesGeneration) CheckIsKnown(participant.generation);
       if (!participant.namesGeneration) participant.generation = DatasetOf(*participant.share).serverGen;
     }
   }
@@ -165,6 +166,14 @@ class Synchronisation {
     }
   }
 
+  // Later edits have moments of their own, so only the record can tell.
+  void CheckIsKnown(Moment generation) const {
+    if (m_replica.handedOut <= 0 || generation <= m_replica.handedOut) return;
+    Fail(E_INVALIDARG,
+         "The server's data was replaced by a backup that is older than this replica. Take a new replica, "
+         "and bring into it the rows of the old one that it lacks.");
+  }
+
   // What the client has missed comes when the table is whole again.
   Moment BeginningOf(const Participant& participant) {
     const ReplicaDataset& dataset = DatasetOf(*participant.share);
@@ -177,6 +186,7 @@ class Synchronisation {
   void NoteAnswer(Replica* stored) {
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     if (downloading == m_participants.end()) return;
+    stored->handedOut = std::max(stored->handedOut, m_moment);
     for (const Share& share : m_scope.Shares()) {
       const auto own = std::ranges::find(m_participants, &share, &Participant::share);
       const bool isThere = own != m_participants.end();
