@@ -104,5 +104,21 @@ TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {
   EXPECT_THAT(idle.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("9"));
 }
 
+TEST(ChangingOffice, KnowsItsCopiesUnderEveryPublicAddress) {
+  WellField data;
+  ChangingOffice office(data);
+  const FieldCopy copy = office->TakeOffline();
+  const struct {
+    const char* url;
+    int status;
+  } cases[] = {{"https://maps.example/gis/rest/services/test/Orvane", 200},
+               {"https://maps.example/rest/services/test/Orvane", 200},
+               {"https://maps.example/gis/rest/services/other/Orvane", 401}};
+  for (const auto& [url, status] : cases) {
+    data.Sql(Format("UPDATE kelvo_replica SET service_url = '%s'", url));
+    EXPECT_EQ(office->Request(copy, "").status, status) << url;
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

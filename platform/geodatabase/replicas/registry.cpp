@@ -75,8 +75,11 @@ void Remove(Store& store, const Replica& replica) {
   history::DeleteVersion(state, history::ReadVersion(connection, version));
 }
 
-// What is left of an address when scheme, and perhaps the domain, do not count.
+// What is left of an address when scheme, and perhaps the domain with the path that a proxy adds, do not count.
 std::string_view Essential(std::string_view url, bool ignoreDomain) {
+  if (const size_t services = url.find("/rest/services/"); ignoreDomain && services != url.npos) {
+    url.remove_prefix(services);
+  }
   if (const auto [scheme, rest] = SplitOnce(url, "://"); rest.data()) {
     url = ignoreDomain ? SplitOnce(rest, '/').second : rest;
   }
