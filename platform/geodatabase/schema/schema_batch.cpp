@@ -85,7 +85,9 @@ SchemaBatch* SchemaBatch::On(SqliteConnection& connection) {
 HRESULT SchemaBatch::Flush() {
   const auto columns = std::exchange(m_columns, {});
   const auto exchanges = std::exchange(m_exchanges, {});
-  const auto triggers = std::exchange(m_triggers, {});
+  auto triggers = std::exchange(m_triggers, {});
+  m_triggerPlaces.clear();
+  std::erase_if(triggers, [](const Trigger& trigger) { return trigger.sql.empty(); });
   const auto rows = std::exchange(m_rows, {});
   if (columns.empty() && exchanges.empty() && triggers.empty() && rows.empty()) return S_OK;
 
@@ -147,6 +149,7 @@ HRESULT CreateTriggers(SqliteConnection& connection, std::string_view table, std
   if (!batch) return connection.Execute(sql);
   for (String& statement : SplitStatements(sql)) {
     String name = NameOfTrigger(statement);
+    batch->m_triggerPlaces[name] = batch->m_triggers.size();
     batch->m_triggers.push_back({std::move(name), String(table), std::move(statement)});
   }
   return S_OK;
@@ -154,7 +157,9 @@ HRESULT CreateTriggers(SqliteConnection& connection, std::string_view table, std
 
 HRESULT DropTrigger(SqliteConnection& connection, const String& name) {
   SchemaBatch* const batch = SchemaBatch::On(connection);
-  if (batch) std::erase_if(batch->m_triggers, [&](const auto& trigger) { return trigger.name == name; });
+  if (batch) {
+    if (const auto noted = batch->m_triggerPlaces.extract(name)) batch->m_triggers[noted.mapped()].sql.clear();
+  }
   return connection.Execute("DROP TRIGGER IF EXISTS " + QuoteName(name));
 }
 

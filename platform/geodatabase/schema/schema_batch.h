@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -48,7 +49,8 @@ class SchemaBatch {
   SchemaBatch* const m_outer;
   std::vector<std::pair<String, std::vector<String>>> m_columns;  // the definitions by table
   std::vector<std::pair<String, String>> m_exchanges;
-  std::vector<Trigger> m_triggers;
+  std::vector<Trigger> m_triggers;           // a dropped one has no SQL any more
+  std::map<String, size_t> m_triggerPlaces;  // by name
   std::vector<SchemaRow> m_rows;
 };
 
