@@ -9,6 +9,7 @@
 #include "host/service_environment.h"
 #include "host/service_library.h"
 #include "json/vocabulary.h"
+#include "map/databases.h"
 #include "map/map_server.h"
 #include "sql/rule_zone.h"
 #include "xml/message.h"
@@ -97,6 +98,7 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
 HRESULT ServiceInstance::Create(const HostConfiguration& host, const ServiceDefinition& definition,
                                 std::unique_ptr<ServiceInstance>* instance, const Settled& settled) {
   return Guarded([&] {
+    const SharedDatabases databases;
     ServiceDefinition complete = definition;
     RETURN_IF_FAILED(CompleteDefinition(host, &complete));
     std::unique_ptr<ServiceInstance> made(new ServiceInstance(host, std::move(complete)));
@@ -141,6 +143,7 @@ HRESULT ServiceInstance::StartExtensions() {
 }
 
 HRESULT ServiceInstance::Build() {
+  const SharedDatabases databases;
   RETURN_IF_FAILED(LoadMap());
   return StartExtensions();
 }

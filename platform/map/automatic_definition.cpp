@@ -117,7 +117,7 @@ std::vector<ComPtr<IJSONObject>> ControllerEntries(const std::vector<ComPtr<IDat
 HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* json) {
   ComPtr<IWorkspace> workspace;
   std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(OpenWorkspace(kNullGuid, database.native(), workspace.Out()));
+  RETURN_IF_FAILED(Databases().Open(database.native(), workspace.Out()));
   RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
 
   const ComPtr<IJSONArray> layers = MakeJSONArray(), tables = MakeJSONArray();

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "map/databases.h"
 #include "map/operations.h"
 #include "support/geodatabase.h"
 
@@ -168,6 +169,21 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
   for (const int32_t id : {2, 1, 4, 99}) test::Must(ids->Add(id));
   ASSERT_OK(m_server->QueryPopups(0, "", ids, texts.Out()));
   EXPECT_EQ(Join(texts->Items(), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
+}
+
+TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {
+  TestGeodatabase town;
+  town.Create(Class("wells").Integer("kind"));
+  const auto open = [&] {
+    ComPtr<IWorkspace> workspace;
+    Must(Databases().Open(town.Path(), workspace.Out()));
+    return workspace;
+  };
+  std::optional<SharedDatabases> shared(std::in_place);
+  const ComPtr<IWorkspace> first = open();
+  EXPECT_EQ(open().Get(), first.Get());
+  shared.reset();
+  EXPECT_NE(open().Get(), first.Get());
 }
 
 }  // namespace
