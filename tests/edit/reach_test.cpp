@@ -56,17 +56,18 @@ TEST_F(ReachTest, AnAttachmentIsOnlyAtTheAddressOfItsFeature) {
   EXPECT_EQ(service.Ask("layers/0/features/1/attachments").At("attachmentInfos/*/name"), "a.txt");
 }
 
-TEST_F(ReachTest, AnUpdateByGlobalIdDoesNotReachTheAttachmentOfAnotherFeature) {
+TEST_F(ReachTest, AnUpdateByGlobalIdDoesNotMoveAnAttachmentToAnotherFeature) {
   const char* file = "{11111111-2222-4333-8444-555555555555}";
   Must(town.EnableAttachments(posts)->Add(
       1, {.globalId = file, .name = "a.txt", .contentType = "text/plain", .data = "A"}, nullptr));
   TestService service(town);
-  for (const auto& [parent, name] : {std::pair(2, "a.txt"), std::pair(1, "b.txt")}) {
+  for (const auto& [parent, name] : {std::pair(2, "b.txt"), std::pair(1, "c.txt")}) {
     service.Ask("layers/0", "applyEdits",
                 Format(R"({"useGlobalIds": true, "attachments": {"updates": [
-        {"globalId": "%s", "parentGlobalId": "%s", "name": "b.txt"}]}})",
-                       file, ValueOf(posts, parent, "global_id").AsText()));
+        {"globalId": "%s", "parentGlobalId": "%s", "name": "%s"}]}})",
+                       file, ValueOf(posts, parent, "global_id").AsText(), name));
     EXPECT_EQ(service.Ask("layers/0/features/1/attachments").At("attachmentInfos/*/name"), name);
+    EXPECT_EQ(service.Ask("layers/0/features/2/attachments").At("attachmentInfos/*/name"), "");
   }
 }
 
