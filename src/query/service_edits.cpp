@@ -137,6 +137,8 @@ HRESULT GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset, int
 HRESULT FilterEditedDatasets(const GraphicOrvane& service, std::span<const ComPtr<IDataset>> edited,
                              std::vector<ComPtr<IDataset>>* published) {
   if (!published) return E_POINTER;
+  published->clear();
+  if (service.data.multipleLayersPerFeatureClass && !edited.empty()) return S_FALSE;
   std::vector<ComPtr<IDataset>> kept;
   for (const ComPtr<IDataset>& dataset : edited) {
     int32_t id = -1;

@@ -15,7 +15,7 @@ class GraphicOrvane;
 
 // S_FALSE and -1 for a dataset that no layer or table shows.
 HRESULT GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset, int32_t* id);
-// Those that have such an id, in their order.
+// Those that have such an id, in their order. S_FALSE and none where layers share a dataset: then no dataset has one.
 HRESULT FilterEditedDatasets(const GraphicOrvane& service, std::span<const ComPtr<IDataset>> edited,
                              std::vector<ComPtr<IDataset>>* published);
 

@@ -21,7 +21,7 @@ HRESULT ListEdits(IOrvaneReturnServiceEdits* service, IVersion* version, bool in
   std::vector<ComPtr<IDataset>> edited, published;
   int32_t budget = 0;
   RETURN_IF_FAILED(version->GetEditedDatasets(&edited));
-  RETURN_IF_FAILED(service->FilterEditedDatasets(edited, &published));
+  if (const HRESULT filtered = service->FilterEditedDatasets(edited, &published); filtered != S_OK) return filtered;
   RETURN_IF_FAILED(service->GetMaxRecordCount(&budget));
   for (const ComPtr<IDataset>& dataset : published) {
     if (!HasHistory(dataset)) return S_FALSE;

@@ -261,6 +261,14 @@ TEST_F(Rules, MoreEditsThanAnAnswerHoldsAreSavedAndSaidToBeMore) {
   EXPECT_EQ(Rows(data.Open(kPointErrors), "object_id").size(), 3u);
 }
 
+TEST_F(Rules, EditsThatHaveNoOneLayerAreSaidToBeMoreThanAreListed) {
+  AddWell(1, 0);
+  options.map = MapWithErrorLayers(data, R"({"id": 0, "source": "wells"}, {"id": 1, "source": "wells"})");
+  const Answer answer = Evaluate(R"(, "returnEdits": true)");
+  EXPECT_EQ(answer.At("exceededTransferLimit") + " " + answer.At("serviceEdits"), "true absent");
+  EXPECT_EQ(Evaluate(R"(, "returnEdits": true)").At("serviceEdits"), "[]");
+}
+
 TEST_F(Rules, ARunTellsHowFarItIsAndEndsWhenItsWatcherFails) {
   AddWell(1, 0);
   for (int i = 0; i < 3; ++i) Insert(data.Open("notes"), {{"text", ""}});
