@@ -220,6 +220,7 @@ HRESULT Edit::Attempt(PerformEditResults* results) {
   EditTracker tracker(m_version);
   const bool tracks = m_request.readServiceEdits && m_service.info->supportsReturnServiceEditsOption;
   if (tracks) RETURN_IF_FAILED(StartTracking(tracker));
+  results->serviceEditsMissing = m_request.readServiceEdits && !tracks;
 
   if (m_request.usePreviousEditMoment) RETURN_IF_FAILED(TakePreviousMoment());
   EditSession session{m_options};

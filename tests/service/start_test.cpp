@@ -229,9 +229,11 @@ TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
   }
 }
 
-TEST(StartTest, ServiceEditsAreOfferedOnlyWhileEachDatasetHasOneLayer) {
-  TestGeodatabase town;
-  town.Create(Class("Wells").Points());
+TEST(StartTest, ServiceEditsAreOfferedOnlyOfAHistoryWhileEachDatasetHasOneLayer) {
+  TestGeodatabase plain, town;
+  plain.Create(Class("Wells").Points());
+  EXPECT_EQ(RootAt(TestService(plain).Service(), "supportsReturnServiceEditsOption"), "false");
+  town.Create(Class("Wells").Points().History(Registration::ArchivingOnly));
   const TestService single(town);
   EXPECT_EQ(RootAt(single.Service(), "supportsReturnServiceEditsOption"), "true");
   EXPECT_THAT(single.Service().data.featureClassLayerIds, ElementsAre(::testing::Pair("wells", 0)));

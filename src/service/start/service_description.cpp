@@ -141,9 +141,10 @@ HRESULT DescribeService(GraphicOrvane& service) {
   info.hasArchivedData = data.hasArchivedData;
   info.hasBranchVersionedData = data.hasBranchVersionedData;
   info.versionCreationRule = VersionCreationRuleToString(GetSyncVersionCreationRule(service));
-  // An edited row must lead to one layer.
-  info.supportsReturnServiceEditsOption =
-      data.workspaceKind == WorkspaceKind::Multiuser && !data.multipleLayersPerFeatureClass;
+  // An edited row must lead to one layer, and its former state is in the history.
+  info.supportsReturnServiceEditsOption = data.workspaceKind == WorkspaceKind::Multiuser &&
+                                          (data.hasVersionedData || data.hasArchivedData) &&
+                                          !data.multipleLayersPerFeatureClass;
   if (!info.supportsReturnServiceEditsOption) {
     LogTrace("GraphicOrvane::Connect2",
              "'supportsReturnServiceEditsOption = false'. Either geodatabase is not enterprise geodatabase or muliple "
