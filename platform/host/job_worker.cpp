@@ -151,7 +151,11 @@ HRESULT Execute(HostConfiguration host, const Job& job, WorkWatch* watch, String
   instance->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
                    environment, &response);
   RETURN_IF_FAILED(ParseJSON(response.body.Bytes(), json.Out()));
-  if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) return (*refusal)->ToText(error);
+  if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) {
+    RETURN_IF_FAILED((*refusal)->ToText(error));
+    if (json->Kind(kResultUrl) == JSONKind::absent) return S_OK;
+    RETURN_IF_FAILED(json->Remove(c_error));
+  }
   // Replicas and synchronisations call the address of their file "URL".
   if (const auto url = Member<String>(json, json->Kind(kResultUrl) == JSONKind::absent ? "URL" : kResultUrl)) {
     const String base = Property<String>(environment, c_requestContextUrl).value_or("");

@@ -39,7 +39,7 @@ struct JobInfo {
   String id;
   JobRequest request;
   JobStatus status = JobStatus::New;
-  String result;  // The operation's answer when it succeeded; its "resultUrl" is public.
+  String result;  // The operation's answer when it succeeded; its "resultUrl" is public, and stays after a failure.
   String error;   // A text, or the JSON object of the error.
   String progress;
   int percent = -1;

@@ -78,13 +78,15 @@ String ErrorDocument(int32_t status, HRESULT result, std::string_view given, con
   return writer.TakeText();
 }
 
-String CompletedDocument(std::string_view url) {
-  JSONWriter writer;
-  writer.StartObject();
-  writer.Write(c_status, c_completed);
-  writer.Write("resultUrl", url);
-  writer.EndObject();
-  return writer.TakeText();
+// Of a job: beside the error its status and where the same document lies.
+String FailedDocument(std::string_view error, std::string_view url) {
+  ComPtr<IJSONObject> failed;
+  String text;
+  ThrowIfFailed(ParseJSON(error, failed.Out()));
+  failed->Put(c_status, "Failed");
+  failed->Put("resultUrl", url);
+  ThrowIfFailed(failed->ToText(&text));
+  return text;
 }
 
 HRESULT WriteError(RestResponse& response, int32_t code, std::string_view message, const ErrorDetails& more,
@@ -97,7 +99,7 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
   String document = ErrorDocument(status, Failed(failure) ? failure : more.code, message, more, info, withSuccess);
   if (status < 400 || status > 599) status = 500;
   if (more.job && Succeeded(WriteWholeFile(more.job->path, document))) {
-    document = CompletedDocument(more.job->url);
+    document = FailedDocument(document, more.job->url);
     status = 200;
   }
   ClearErrorInfo();

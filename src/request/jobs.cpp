@@ -69,7 +69,10 @@ JobOutcome OutcomeOf(const JobInfo& job, Moment now) {
     outcome.result = ObjectIn(job.result);
     if (!outcome.result) outcome.state = JobState::Failed;
   }
-  if (outcome.state == JobState::Failed) outcome.error = ObjectIn(job.error);
+  if (outcome.state == JobState::Failed) {
+    outcome.result = ObjectIn(job.result);
+    outcome.error = ObjectIn(job.error);
+  }
   return outcome;
 }
 

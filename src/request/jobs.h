@@ -35,7 +35,7 @@ const char* StateText(JobState state);
 // What a client that polls may learn.
 struct JobOutcome {
   JobState state = JobState::Pending;
-  // Null unless it is completed.
+  // Null unless it is completed, or has failed with a result file: then its address.
   ComPtr<IJSONObject> result;
   // Null unless it has failed with an error document; JobInfo::error is then a plain text.
   ComPtr<IJSONObject> error;

@@ -272,9 +272,19 @@ TEST(EditJobs, PutTheirAnswerOrErrorIntoAResultFile) {
   const HttpResult deleted = town.ResultOf(
       town.client.Post("/layers/0/deleteFeatures", {{"where", "name = 'Deep'"}, {"async", "true"}, {"f", "json"}}));
   EXPECT_EQ(deleted.At("success"), "true") << deleted.body;
-  const HttpResult refused = town.ResultOf(town.client.Post(
-      "/applyEdits", {{"edits", R"([{"id": 0, "deletes": [1]}, {"id": 9}])"}, {"async", "true"}, {"f", "json"}}));
-  EXPECT_EQ(refused.At("error/message"), "Parser error: The layer doesn't exist.") << refused.body;
+  const std::pair<const char*, const char*> refusals[] = {
+      {R"([{"id": 0, "deletes": [1]}, {"id": 9}])", "Parser error: The layer doesn't exist."},
+      {R"([{"id": 0, "deletes": [1], "updates": [{"attributes": {"object_id": 99}}]}])", "does not exist"},
+  };
+  for (const auto& [edits, message] : refusals) {
+    const HttpResult submitted = town.client.Post(
+        "/applyEdits", {{"edits", edits}, {"rollbackOnFailure", "true"}, {"async", "true"}, {"f", "json"}});
+    const HttpResult refused = town.ResultOf(submitted);
+    EXPECT_THAT(refused.At("error"), HasSubstr(message)) << refused.body;
+    const HttpResult job = HttpClient().Get(submitted.At("statusUrl"), {{"f", "json"}});
+    EXPECT_EQ(job.At("status"), "Failed") << job.body;
+    EXPECT_EQ(job.At("error"), refused.At("error"));
+  }
   EXPECT_EQ(town.Names(), "Old,New");
 }
 

@@ -42,6 +42,8 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
        R"("error":{"code":408,"description":"Brevlin service error."}})"},
       {"applyEdits", Failed, "", R"({"code":400,"message":"No."})",
        R"({"submissionTime":1,"lastUpdatedTime":9,"status":"Failed","error":{"code":400,"message":"No."}})"},
+      {"applyEdits", Failed, R"({"status":"Failed","resultUrl":"u"})", R"({"code":400})",
+       R"({"resultUrl":"u","submissionTime":1,"lastUpdatedTime":9,"status":"Failed","error":{"code":400}})"},
       {"applyEdits", Failed, "", "Its edits may have been saved.",
        R"({"submissionTime":1,"lastUpdatedTime":9,"status":"Failed","error":{"code":408,)"
        R"("description":"Calverd service error.","details":["Its edits may have been saved."]}})"},
