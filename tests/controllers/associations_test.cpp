@@ -81,8 +81,21 @@ TEST_F(Associations, AnUpdateChangesOnlyWhatMayChangeAndIsChecked) {
                 .At("items/0/updateResults/0/success"),
             "true");
   EXPECT_THAT(update(R"("FROMTERMINALID": 3)").body, HasSubstr("could not be updated. valves has no terminal 3."));
-  EXPECT_THAT(update(R"("FROMTERMINALID": 1)", R"(, {"attributes": {"object_id": 1}})").body, HasSubstr("incomplete"));
+  EXPECT_THAT(update(R"("FROMTERMINALID": 1)", R"(, {"attributes": {"FROMTERMINALID": 2}})").body,
+              HasSubstr("incomplete"));
   EXPECT_THAT(Rows(associations, "FROMTERMINALID, ISCONTENTVISIBLE, TOGLOBALID"), ElementsAre("2|1|" + Id(3)));
+}
+
+TEST_F(Associations, AnUpdateMayNameItByItsObjectId) {
+  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3)}).Error(), "absent");
+  const auto update = [&](int id) {
+    return Service().Ask(Format("layers/%d", kAssociations), "updateFeatures",
+                         Format(R"({"features": [{"attributes": {"%s": %d, "FROMTERMINALID": 2}}]})",
+                                associations->Info()->fields[associations->Info()->objectId].name, id));
+  };
+  EXPECT_EQ(update(1).At("updateResults/0/objectId"), "1") << update(1).body;
+  EXPECT_THAT(Rows(associations, "FROMTERMINALID"), ElementsAre("2"));
+  EXPECT_THAT(update(99).body, HasSubstr("Object 99"));
 }
 
 TEST_F(Associations, AreDeletedByIdOrByEndsAndAllOrNone) {

@@ -168,7 +168,17 @@ class NetworkRows {
   }
 
   HRESULT UpdateAssociation(const DataObject& row) {
-    const String text(GetGlobalIdValue(m_layer, row));
+    String text(GetGlobalIdValue(m_layer, row));
+    const int64_t objectId = text.empty() ? GetObjectIdValue(m_layer, row) : -1;
+    if (objectId >= 0) {
+      ComPtr<IRow> stored;
+      if (const HRESULT found = m_table->GetRow(objectId, stored.Out()); Failed(found)) {
+        Ignore(Refused(EditErrorKind::AssociationNotUpdated, found, {}));
+        m_results.back().objectId = objectId;
+        return found;
+      }
+      text = GlobalIdOfRow(stored, m_table->Info()->globalId);
+    }
     if (text.empty()) LogError(m_method, "An input association does not have a globalId value.");
     const std::optional<Guid> id = GuidOf(text);
     if (!id) return Refused(EditErrorKind::AttributesUnreadable, E_INVALIDARG, text);
@@ -176,7 +186,7 @@ class NetworkRows {
     HRESULT updated = FindNamedRows(m_layer, m_options, Access::Update, m_table, {&text, 1}, &inReach);
     if (Succeeded(updated)) updated = m_network->UpdateAssociation(*id, row.properties);
     if (Failed(updated)) return Refused(EditErrorKind::AssociationNotUpdated, updated, GuidText(*id));
-    m_results.push_back(EditResult::Success(-1, GuidText(*id)));
+    m_results.push_back(EditResult::Success(objectId, GuidText(*id)));
     return S_OK;
   }
 
