@@ -30,6 +30,9 @@ struct Plan {
   }
 };
 
+// As SQLite has it.
+constexpr int kMostColumns = 2000;
+
 String MemberText(IJSONObject* object, std::string_view key) { return Member<String>(object, key).value_or(""); }
 
 HRESULT ReadKind(IJSONObject* element, std::string_view key, std::span<const std::string_view> kinds, String* kind) {
@@ -84,6 +87,8 @@ HRESULT AddOutFields(const LayerView& view, std::string_view list, Plan* plan) {
 
 // The element's "field" is a field or an expression; counts and ranks may do without.
 HRESULT AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Plan* plan) {
+  if (plan->results.Count() >= kMostColumns)
+    return Refuse(E_INVALID_SQL, Format("A result has at most %d columns.", kMostColumns));
   const String field = MemberText(element, "field");
   const bool isPick = measure.kind == "min" || measure.kind == "max" || measure.discrete;
   const bool isCount = measure.kind == "count" || measure.kind == "rowNumber" || EndsWithNoCase(measure.kind, "rank");

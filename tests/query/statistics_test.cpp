@@ -61,6 +61,15 @@ TEST_F(StatisticsTest, ComeInTheFormatAskedFor) {
             "true");
 }
 
+TEST_F(StatisticsTest, FillAsManyColumnsAsAResultHas) {
+  TestService service(town);
+  for (const auto& [count, status] : {std::pair(2000, 200), std::pair(2001, 400)}) {
+    const String all = Join(std::vector<String>(count, R"({"statisticType": "count"})"), ",");
+    const Answer answer = service.Ask("layers/0", "query", Format(R"({"outStatistics": [%s]})", all));
+    EXPECT_EQ(answer.status, status) << answer.body.substr(0, 200);
+  }
+}
+
 TEST_F(StatisticsTest, ShowValuesAsFeaturesDo) {
   const auto posts = town.Create(Class("posts").Text("text").Date("seen").Tracked());
   Insert(posts, {{"text", "<script>x</script>"}, {"seen", Variant::FromDate(43831.5)}, {"creator", "anonymous"}});
