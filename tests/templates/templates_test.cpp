@@ -12,7 +12,9 @@ namespace {
 using ::testing::HasSubstr;
 
 constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
-  "tables": [{"name": "wells", "geometry": "Point", "fields": [{"name": "name", "type": "String"}]},
+  "domains": [{"name": "ages", "type": "Integer", "range": [0, 99]}],
+  "tables": [{"name": "wells", "geometry": "Point", "fields": [{"name": "name", "type": "String", "length": 20},
+                                                               {"name": "age", "type": "Integer", "domain": "ages"}]},
              {"name": "pipes", "geometry": "Polyline", "fields": [{"name": "well", "type": "GUID"}]},
              {"name": "visits", "fields": [{"name": "well", "type": "GUID"}]}],
   "relationships": [{"name": "well_visits", "origin": "wells", "destination": "visits", "foreignKey": "well"},
@@ -125,6 +127,9 @@ TEST_F(Templates, ARefusedRequestStoresNothing) {
       {Template('F', R"("tags": "<script>")"), "untrusted html content detected in field: 'tags'"},
       {Template('F', R"("definition": {"attributes": {"name": "<script>"}})"), "detected in field: 'name'"},
       {Template('F', R"("definition": {"attributes": {"depth": 1}})"), "Invalid value for parameter: depth."},
+      {Template('F', R"("definition": {"attributes": {"age": 100}})"), "Invalid value for parameter: age."},
+      {Template('F', R"("definition": {"attributes": {"AGE": "old"}})"), "Invalid value for parameter: AGE."},
+      {Template('F', R"("definition": {"attributes": {"name": "longer than its field"}})"), "parameter: name."},
       {Template('F', R"("definition": {"parts": []})"), "Invalid value for parameter: parts."},
       {Template('F', R"("type": "group")"), "Definition cannot be empty"},
       {Template('F', R"("type": "group", "definition": {"basePart": "@E"})"), "does not exist."},

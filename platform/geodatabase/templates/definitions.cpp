@@ -9,6 +9,7 @@
 #include "geometry/encoding.h"
 #include "geometry/projection.h"
 #include "json/vocabulary.h"
+#include "sql/conversions.h"
 
 namespace kelvo {
 namespace {
@@ -124,8 +125,35 @@ class Transcoder {
     return query<ITable>(found);
   }
 
+  static int32_t SubtypeOf(const TableInfo& info, IJSONObject* attributes) {
+    String field;
+    Variant value;
+    for (int32_t i = 0; info.subtypeField >= 0 && i < attributes->Count(); ++i) {
+      ThrowIfFailed(attributes->GetAt(i, &field, &value));
+      if (!EqualNoCase(field, info.fields[info.subtypeField].name)) continue;
+      return static_cast<int32_t>(value.AsInteger().value_or(info.defaultSubtype));
+    }
+    return info.defaultSubtype;
+  }
+
+  // Whoever uses the template would be refused for the value.
+  static bool Fits(const Variant& value, const TableInfo& info, int position, int32_t subtype) {
+    const Field& field = info.fields[position];
+    Variant fitted;
+    if (value.IsNothing()) return true;
+    if (Failed(FitValue(value, field.type, &fitted))) return false;
+    if (field.type == FieldType::String && field.length > 0 &&
+        std::cmp_greater(CountChars(fitted.Text()), field.length))
+      return false;
+    if (position == info.subtypeField && !info.subtypes.empty() && !info.FindSubtype(subtype)) return false;
+    const DomainPtr domain = info.DomainOf(position, subtype);
+    return !domain || Allows(*domain, fitted);
+  }
+
   JsonPtr Attributes(IJSONObject* given, const Guid& dataset) const {
     const ComPtr<ITable> table = m_target == Target::Table ? TableOf(dataset) : nullptr;
+    const TableInfoPtr info = table ? table->Info() : nullptr;
+    const int32_t subtype = info ? SubtypeOf(*info, given) : 0;
     const JsonPtr written = MakeJSONObject();
     String field;
     Variant value;
@@ -135,7 +163,8 @@ class Transcoder {
       const auto isNamed = [&](const Field& known) { return EqualNoCase(known.name, field); };
       const bool isPublished = m_context.isPublished(dataset, field);
       if (m_target == Target::Table &&
-          (!table || !isPublished || value.Object() || std::ranges::none_of(table->Info()->fields, isNamed))) {
+          (!table || !isPublished || value.Object() || std::ranges::none_of(info->fields, isNamed) ||
+           !Fits(value, *info, info->fields.Find(field), subtype))) {
         Reject(field);
       }
       if (!isPublished) continue;
