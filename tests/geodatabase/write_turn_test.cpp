@@ -1,9 +1,15 @@
 #include "geodatabase/store/write_turn.h"
 
+#include <cstdio>
 #include <future>
+#include <memory>
 #include <thread>
 
+#include "base/deadline.h"
 #include "base/sqlite.h"
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/work.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -46,6 +52,27 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
   SqliteConnection outsider;
   ASSERT_OK(outsider.Open(file, SqliteOpen::readWrite, 15'000));
   EXPECT_OK(outsider.Execute("BEGIN IMMEDIATE; COMMIT"));
+}
+
+TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
+  const TestGeodatabase data;
+  const std::unique_ptr<FILE, int (*)(FILE*)> program(popen(Format("exec sqlite3 '%s'", data.Path()).c_str(), "w"),
+                                                      pclose);
+  fputs(".timeout 9000\nBEGIN IMMEDIATE;\n", program.get());
+  fflush(program.get());
+  SqliteConnection probe;
+  Must(probe.Open(data.Path(), SqliteOpen::readWrite, 0));
+  while (Succeeded(probe.Execute("BEGIN IMMEDIATE; ROLLBACK"))) std::this_thread::sleep_for(10ms);
+
+  const DeadlineScope limits({.lockMilliseconds = 50});
+  for (const bool isBehindAnother : {false, true}) {
+    WriteTurn other;
+    if (isBehindAnother) ASSERT_OK(other.Await(data.Path(), 0ms));
+    EditGuard edit(data.Get());
+    EXPECT_EQ(edit.Start(), E_DATA_LOCKED);
+    EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description,
+              "'sqlite3' is writing to the geodatabase. Try again later.");
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "geodatabase/store/current_writer.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -40,12 +41,12 @@ String CurrentWriter(const String& file) {
   const String place = Format("/proc/%d/", process);
   std::error_code unknown;
   const auto program = std::filesystem::read_symlink(place + "exe", unknown);
-  if (process <= 0 || unknown) return "Another program";
+  if (process <= 0 || process == getpid() || unknown) return {};
   if (program == std::filesystem::read_symlink("/proc/self/exe", unknown)) return "A job of this server";
   std::ifstream names(place + "comm");
   std::string name;
   std::getline(names, name);
-  return name.empty() ? "Another program" : Format("'%s'", name);
+  return name.empty() ? "" : Format("'%s'", name);
 }
 
 }  // namespace kelvo

@@ -4,8 +4,8 @@
 
 namespace kelvo {
 
-// Who of the other processes holds the write lock of a database in WAL mode: "A job of this server", "'ogr2ogr'", or
-// "Another program" where the system does not tell.
+// Who of the other processes holds the write lock of a database in WAL mode: "A job of this server" or "'ogr2ogr'".
+// Empty when there is none, or the system does not tell.
 String CurrentWriter(const String& file);
 
 }  // namespace kelvo

@@ -40,14 +40,21 @@ HRESULT Store::TakeWriteLock() {
   using namespace std::chrono;
   const milliseconds limit(LockWaitMilliseconds());
   const auto end = steady_clock::now() + limit;
-  RETURN_IF_FAILED(m_turn.Await(m_options.file, limit));
+  const auto refuse = [&](std::string_view unnamed) {
+    const String writer = CurrentWriter(m_options.file);
+    return Refuse(E_DATA_LOCKED, Format("%s is writing to the geodatabase. Try again later.",
+                                        writer.empty() ? unnamed : std::string_view(writer)));
+  };
+  // Those before it in the line may themselves wait for another program.
+  const HRESULT turn = m_turn.Await(m_options.file, limit);
+  if (turn == E_DATA_LOCKED) return refuse("Another edit");
+  RETURN_IF_FAILED(turn);
   const SqliteLockWait wait(m_connection, static_cast<int32_t>(ceil<milliseconds>(end - steady_clock::now()).count()));
   const DeadlineScope unhurried({});
   const HRESULT locked = Execute("BEGIN IMMEDIATE");
   if (Succeeded(locked)) return locked;
   m_turn.End();
-  if (locked != E_DATA_LOCKED) return locked;
-  return Refuse(locked, Format("%s is writing to the geodatabase. Try again later.", CurrentWriter(m_options.file)));
+  return locked == E_DATA_LOCKED ? refuse("Another program") : locked;
 }
 
 HRESULT Store::StopUnit(bool save) {
