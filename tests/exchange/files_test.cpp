@@ -113,14 +113,18 @@ TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {
   EXPECT_THAT(Rows(data.wells, "name", "object_id >= 4"), ElementsAre("Fetched"));
 }
 
-// Older copies lack the triggers that give such a row an id of its own.
+// Older copies lack the triggers that give a copied row an id of its own.
+void DropTriggersOfWells(const FieldCopy& copy) {
+  for (const String& name : copy.Rows("SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'wells'")) {
+    copy.Run("DROP TRIGGER " + QuoteName(name));
+  }
+}
+
 TEST(FileSync, PutsRightTheIdOfACopiedRow) {
   WellField data;
   SyncedService service(data);
   FieldCopy copy = service.TakeOffline();
-  for (const String& name : copy.Rows("SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'wells'")) {
-    copy.Run("DROP TRIGGER " + QuoteName(name));
-  }
+  DropTriggersOfWells(copy);
   copy.Run(AddWell(1, "Half") +
            "UPDATE wells SET global_id = global_id || '_1}' WHERE name = 'Half'; INSERT INTO kelvo_change SELECT NULL, "
            "d.id, w.global_id, '*' FROM wells w, kelvo_delta_table d WHERE w.name = 'Half' AND d.name = 'WELLS'");
@@ -130,6 +134,43 @@ TEST(FileSync, PutsRightTheIdOfACopiedRow) {
   ASSERT_EQ(halves.size(), 1u);
   EXPECT_EQ(halves[0].size(), 38u);
   EXPECT_EQ(copy.Rows("SELECT global_id FROM wells WHERE name = 'Half'"), halves);
+}
+
+TEST(FileSync, TakesAnUpdateUnderTheIdThatARowHadUntilItWasRepaired) {
+  WellField data;
+  const int64_t half = Insert(data.wells, {{"name", "Half"}, {"b", 2}, {"shape", Point(5, 5)}});
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const String former = QuoteText(GlobalIdOf(data.wells, half) + "_1}");
+  for (const char* event : {"insert", "update"}) {
+    data.Sql(Format("DROP TRIGGER kelvo_ids_%d_%s", data.wells->Id(), event));
+  }
+  data.Sql(Format("UPDATE wells SET global_id = %s WHERE object_id = %d", former, half));
+  DropTriggersOfWells(copy);
+  copy.Run(
+      Format("UPDATE wells SET global_id = %1, a = 7 WHERE name = 'Half'; INSERT INTO kelvo_change "
+             "SELECT NULL, id, %1, 'a' FROM kelvo_delta_table WHERE name = 'WELLS'",
+             former));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "object_id, a", "name = 'Half'"), ElementsAre(Format("%d|7", half)));
+  EXPECT_EQ(copy.Rows("SELECT global_id, a FROM wells WHERE name = 'Half'"),
+            std::vector{GlobalIdOf(data.wells, half) + "|7"});
+  EXPECT_EQ(GlobalIdOf(data.wells, half).size(), 38u);
+}
+
+TEST(FileSync, GoesOnAfterAnotherProgramHasSavedTheLayerOverItself) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const path saved = data.Folder() / "saved.gpkg";
+  Gdal({"ogr2ogr", "-preserve_fid", "-lco", "FID=fid", "-lco", "GEOMETRY_NAME=geom", saved, data.Path(), "wells"});
+  Gdal({"ogr2ogr", "-overwrite", "-update", "-preserve_fid", "-nln", "wells", data.Path(), saved});
+  copy.Run("UPDATE wells SET a = 8, shape = (SELECT shape FROM wells WHERE name = 'Other') WHERE name = 'Near'");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  const auto wells = data.Open("wells");
+  EXPECT_THAT(Rows(wells, "object_id, a", "name = 'Near'"), ElementsAre("1|8"));
+  EXPECT_EQ(Rows(wells, "shape", "name = 'Near'"), Rows(wells, "shape", "name = 'Other'"));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|0"));
 }
 
 TEST(FileSync, CopesWithASpatialIndexThatWasMadeInTheCopy) {

@@ -120,18 +120,30 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
   }
 }
 
-// A layer that is saved over itself gets a key named "fid", and its object ids become a plain column.
+// Of the one field of that type, as the catalogue has it. Empty when there is none.
+String NameBefore(SqliteConnection& connection, const DatasetEntry& entry, FieldType type) {
+  String name;
+  ThrowIfFailed(
+      connection.QueryValue("SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?", &name, entry.id, type));
+  return name;
+}
+
+// Our triggers go with the table. They stay where a column was renamed for itself.
+bool IsWrittenAnew(const DatasetEntry& entry) { return entry.ourTriggers.empty(); }
+
+// A layer that is saved over itself gets a key named "fid", and its object ids may become a plain column.
 void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
-  String former;
-  ThrowIfFailed(connection.QueryValue(
-      "SELECT c.name FROM kelvo_field f JOIN pragma_table_info(?1) c ON c.name = f.name COLLATE NOCASE "
-      "WHERE f.dataset = ?2 AND f.type = ?3 AND NOT c.pk",
-      &former, entry.tableName, entry.id, FieldType::OID));
-  if (former.empty()) return;
+  const String& key = entry.table->fields[entry.table->objectId].name;
+  const String former = NameBefore(connection, entry, FieldType::OID);
+  if (former.empty() || EqualNoCase(former, key)) return;
+  if (entry.table->fields.Find(former) < 0) {
+    if (!IsWrittenAnew(entry)) return;
+    ThrowIfFailed(connection.Execute(Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(entry.tableName),
+                                            QuoteName(key), QuoteName(former))));
+    return;
+  }
   const auto run = [&](std::string_view sql) {
-    return Fill(sql, {{"T", QuoteName(entry.tableName)},
-                      {"key", QuoteName(entry.table->fields[entry.table->objectId].name)},
-                      {"former", QuoteName(former)}});
+    return Fill(sql, {{"T", QuoteName(entry.tableName)}, {"key", QuoteName(key)}, {"former", QuoteName(former)}});
   };
   const bool areIds = QueryNumber(connection, run(R"(
       SELECT count($former) = count(DISTINCT $former) AND ifnull(min($former), 1) > 0
@@ -144,13 +156,10 @@ void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
       ALTER TABLE $T RENAME COLUMN $key TO $former;)")));
 }
 
-// The same for the shapes, whose column other programs name as they are used to. One that was renamed for itself has
-// kept our triggers.
+// The same for the shapes, whose column becomes "geom".
 void FollowShapes(SqliteConnection& connection, const DatasetEntry& entry) {
-  if (entry.table->shape < 0 || !entry.ourTriggers.empty()) return;
-  String former;
-  ThrowIfFailed(connection.QueryValue("SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?", &former, entry.id,
-                                      FieldType::Geometry));
+  if (entry.table->shape < 0 || !IsWrittenAnew(entry)) return;
+  const String former = NameBefore(connection, entry, FieldType::Geometry);
   if (former.empty() || entry.table->fields.Find(former) >= 0) return;
   ThrowIfFailed(schema::RenameShapeColumn(connection, entry, former));
 }
