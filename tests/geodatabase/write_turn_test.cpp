@@ -67,7 +67,7 @@ TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
   const DeadlineScope limits({.lockMilliseconds = 50});
   for (const bool isBehindAnother : {false, true}) {
     WriteTurn other;
-    if (isBehindAnother) ASSERT_OK(other.Await(data.Path(), 0ms));
+    if (isBehindAnother) Must(other.Await(data.Path(), 0ms));
     EditGuard edit(data.Get());
     EXPECT_EQ(edit.Start(), E_DATA_LOCKED);
     EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description,

@@ -104,6 +104,28 @@ TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
   EXPECT_THAT(data.Sql("SELECT twice, made FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z"));
 }
 
+TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
+  for (const char* columns : {"fid INTEGER PRIMARY KEY, name TEXT",
+                              "fid integer CONSTRAINT k primary key ASC ON CONFLICT ABORT NOT NULL, name",
+                              "name TEXT DEFAULT 'PRIMARY KEY', \"the id\" INTEGER NOT NULL, CHECK (name <> ')'), "
+                              "PRIMARY KEY(\"the id\") -- last\n",
+                              "fid INTEGER /* PRIMARY KEY */ PRIMARY KEY CHECK (fid > 0), name TEXT UNIQUE"}) {
+    SCOPED_TRACE(columns);
+    const auto data = TestGeodatabase::Foreign(ForeignTable("log", "name TEXT") +
+                                               Format("DROP TABLE log; CREATE TABLE log(%s);", columns) +
+                                               "INSERT INTO log(name) VALUES ('first'), ('second')");
+    Prepare(data, R"({"history": "archive"})");
+    const auto log = data.Open("log");
+    Delete(log, 2);
+    EXPECT_EQ(Insert(log, {{"name", "third"}}), 3);
+    Delete(log, 3);
+    data.Sql("INSERT INTO log(name) VALUES ('theirs')");
+    EXPECT_THAT(Rows(log, "name"), ElementsAre("first", "theirs"));
+    EXPECT_THAT(data.Sql("SELECT max(rowid) FROM log"), ElementsAre("4"));
+    EXPECT_THAT(data.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
+  }
+}
+
 HRESULT SendNumber(ITable* table, const Variant& number) {
   RowMapper mapper;
   ComPtr<IRow> row;
