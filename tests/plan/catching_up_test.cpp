@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "geodatabase/attachments.h"
@@ -175,7 +176,6 @@ for values in %s:
             row[name] = values[name]
     layer.CreateFeature(row))py",
                                  options, columns, rows));
-  Must(data->Refresh());
 }
 
 int64_t CountIn(ITable* table, const Variant& area) {
@@ -193,6 +193,7 @@ TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   // Desktop programs show the key as a column, and save it as one. Key and shape get the names that they give.
   Overwrite(data, R"("FID=fid", "GEOMETRY_NAME=geom")", R"(("object_id", 12), ("name", 4), ("global_id", 4))",
             "reversed(old[1:])");
+  Must(data->Refresh());
 
   EXPECT_EQ(ChangesSince(data, "lots", before).deletes, IdSet{1});
   const auto saved = data.Open("lots");
@@ -215,11 +216,42 @@ TEST(CatchingUp, AReloadedTableGetsBackItsGlobalIds) {
   const std::vector<String> ids = Rows(lots, "global_id");
   Overwrite(data, R"("FID=object_id", "GEOMETRY_NAME=shape")", R"(("name", 4))",
             R"([old[0], dict(old[1], name="New")])");
+  Must(data->Refresh());
   const std::vector<String> after = Rows(data.Open("lots"), "global_id");
   EXPECT_EQ(after.at(0), ids[0]) << "the row is as it was";
   EXPECT_NE(after.at(1), ids[1]) << "it may be another one";
   EXPECT_THAT(data.Sql("SELECT name FROM lots_attachments"), ElementsAre("deed.txt"));
   EXPECT_EQ(Soundness(data), "ok");
+}
+
+TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
+  const PlannedGeodatabase data(kTown);
+  AddAttachment(data.Open("lots"), Insert(data.Open("lots"), {{"name", "North"}, {"shape", Box(0, 0, 1, 1)}}));
+  const auto claims = [](IWorkspace* workspace) {
+    ComPtr<ITable> lots;
+    Must(workspace->OpenTable("lots", lots.Out()));
+    const TableInfoPtr info = lots->Info();
+    return std::tuple(info->registration, info->historySince > 0, info->attachments >= 0);
+  };
+  const std::tuple all(Registration::BranchVersioned, true, true), none(Registration::NotVersioned, false, false);
+  ASSERT_EQ(claims(data.Get()), all);
+  Overwrite(data, R"("FID=object_id", "GEOMETRY_NAME=shape")", R"(("name", 4))", "old");
+
+  const path frozen = data.Folder() / "frozen.gpkg";
+  data.Sql(Format("VACUUM INTO '%s'", frozen.native()));
+  std::filesystem::permissions(frozen, std::filesystem::perms::owner_read);
+  ComPtr<IWorkspace> copy;
+  Must(OpenWorkspace(kNullGuid, frozen.native(), copy.Out()));
+  EXPECT_EQ(claims(copy), none);
+  {
+    SqliteConnection writer;
+    Must(writer.Open(data.Path(), SqliteOpen::readWrite));
+    Must(writer.Execute("BEGIN IMMEDIATE"));
+    Must(data->Refresh());
+    EXPECT_EQ(claims(data.Get()), none);
+  }
+  Must(data->Refresh());
+  EXPECT_EQ(claims(data.Get()), all);
 }
 
 TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {

@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -237,6 +239,29 @@ void FollowChangedTables(HistoryState& state) {
     });
   });
   Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowGlobalIds(state, entry); }); });
+}
+
+CataloguePtr WithoutLostClaims(const CataloguePtr& catalogue) {
+  std::shared_ptr<Catalogue> shown;
+  for (size_t i = 0; i < catalogue->datasets.size(); ++i) {
+    const DatasetEntry& entry = *catalogue->datasets[i];
+    if (!entry.table || !entry.table->registered || entry.isView) continue;
+    const bool lostHistory = entry.table->registration != Registration::NotVersioned &&
+                             std::ranges::count(entry.ourTriggers, ImagesOf(entry.id) + "_insert") == 0;
+    const bool lostAttachments = entry.table->attachments >= 0 && entry.table->globalId < 0;
+    if (!lostHistory && !lostAttachments) continue;
+    auto info = std::make_shared<TableInfo>(*entry.table);
+    if (lostHistory) {
+      info->registration = Registration::NotVersioned;
+      info->historySince = -1;
+    }
+    if (lostAttachments) info->attachments = -1;
+    auto changed = std::make_shared<DatasetEntry>(entry);
+    changed->table = std::move(info);
+    if (!shown) shown = std::make_shared<Catalogue>(*catalogue);
+    shown->datasets[i] = std::move(changed);
+  }
+  return shown ? shown : catalogue;
 }
 
 }  // namespace kelvo::history

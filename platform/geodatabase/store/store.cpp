@@ -11,6 +11,7 @@
 #include "base/log.h"
 #include "base/write_access.h"
 #include "com/error_info.h"
+#include "geodatabase/history/changed_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
@@ -113,6 +114,7 @@ HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) 
       opened->CatchUp();
     }
   }
+  opened->HideLostClaims();
   std::erase_if(t_stores, [](const std::weak_ptr<Store>& known) { return known.expired(); });
   t_stores.push_back(opened);
   *store = std::move(opened);
@@ -203,8 +205,29 @@ HRESULT Store::Refresh() {
   return IsCatalogueCurrent(&current);
 }
 
-// The next unit of work would do it by itself; this begins one for nothing else.
+void Store::HideLostClaims() {
+  if (m_inUnit || m_options.alone || m_options.untrusted || m_catalogue == m_shown) return;
+  if (m_catalogue != m_whole) {
+    m_shown = history::WithoutLostClaims(m_catalogue);
+    m_whole = m_catalogue;
+  }
+  m_catalogue = m_shown;
+}
+
+void Store::ShowLostClaims() {
+  if (m_catalogue == m_shown) m_catalogue = m_whole;
+}
+
 void Store::CatchUp() noexcept {
+  FollowNews();
+  Ignore(Guarded([&] {
+    HideLostClaims();
+    return S_OK;
+  }));
+}
+
+// The next unit of work would do it by itself; this begins one for nothing else.
+void Store::FollowNews() noexcept {
   const bool canWrite = !m_readOnly && !m_inUnit && m_searches.empty() && !m_connection.InTransaction();
   if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
   KeepingErrorInfo([&] {

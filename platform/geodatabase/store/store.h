@@ -90,6 +90,7 @@ class Store : public std::enable_shared_from_this<Store> {
   // Whether other programs have written what no unit of work has followed yet; as of the last Refresh.
   bool HasNews() const { return m_hasNews; }
   // Has what follows from other programs' edits done now, unless somebody else writes. Its failures are only logged.
+  // Until it is done the catalogue claims only what the tables still have.
   void CatchUp() noexcept;
 
   // The one workspace object of that state.
@@ -127,6 +128,9 @@ class Store : public std::enable_shared_from_this<Store> {
   HRESULT PrepareForWriting();
   // Also false after a schema change was undone.
   HRESULT IsCatalogueCurrent(bool* current);
+  void FollowNews() noexcept;
+  void HideLostClaims();
+  void ShowLostClaims();  // for units of work, which bring it back
   HRESULT TakeWriteLock();
   HRESULT CheckUnitAlive();
   HRESULT SaveUnit();
@@ -143,6 +147,7 @@ class Store : public std::enable_shared_from_this<Store> {
   std::optional<ServedFile> m_served;  // of a file that it may write
   StatementCache m_statements;
   CataloguePtr m_catalogue;
+  CataloguePtr m_whole, m_shown;  // the last one that was looked through, and what it may claim
   HistoryStore m_history;
   std::unique_ptr<ClassEdits> m_edits;
   std::map<RowState, Workspace*> m_workspaces;

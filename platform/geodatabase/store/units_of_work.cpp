@@ -27,6 +27,7 @@ HRESULT Store::StartUnit() {
   m_inUnit = true;
   m_schemaChanged = false;
   ++m_units;
+  ShowLostClaims();
   const HRESULT begun = Guarded([&] {
     RETURN_IF_FAILED(Refresh());
     return m_history.BeginUnit();
