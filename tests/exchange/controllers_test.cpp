@@ -1,6 +1,7 @@
 // Networks, fabrics and topologies offline: what a replica takes of them, and what its uploads may do.
 
 #include "exchange/synced_service.h"
+#include "geodatabase/history.h"
 #include "networks/controller.h"
 #include "support/plans.h"
 
@@ -13,6 +14,7 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::IsSupersetOf;
 using ::testing::Not;
+using ::testing::SizeIs;
 
 constexpr int kSubset = 16, kSystemTables = 128, kWhole = 1024, kFabrics = 2048;
 
@@ -22,7 +24,8 @@ class Waterworks : public PlannedGeodatabase {
   explicit Waterworks(std::string_view network = R"(, "serviceTerritory": "zones")")
       : PlannedGeodatabase(Format(R"({"history": "branches", "tables": [
           {"name": "valves", "geometry": "Point", "tracking": true}, {"name": "zones", "geometry": "Polygon"},
-          {"name": "pipes", "geometry": "Polyline", "fields": [{"name": "secret", "type": "String"}]}],
+          {"name": "pipes", "geometry": "Polyline", "tracking": true,
+           "fields": [{"name": "secret", "type": "String"}]}],
         "networks": [{"name": "water", "sources": [{"table": "valves", "terminals": ["in"]}, {"table": "pipes"}]%s}]})",
                                   network)) {
     Insert(Open("valves"), {{"global_id", Id(1)}, {"shape", Point(1, 1)}});
@@ -107,10 +110,14 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
               ElementsAre("water|500003", "water_associations|null"));
 }
 
+const Settings kClosedToOthers = {{"enableOwnershipBasedAccessControl", "true"},
+                                  {"allowOthersToQuery", "false"},
+                                  {"allowOthersToUpdate", "false"},
+                                  {"allowOthersToDelete", "false"}};
+
 TEST(ControllersOffline, AssociationsGoOnlyToThoseWhoSeeAllFeatures) {
   const Waterworks data;
-  SyncedService service(data, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}},
-                        kOfflineCapabilities + String(",ChangeTracking"), Waterworks::Map());
+  SyncedService service(data, kClosedToOthers, kOfflineCapabilities + String(",ChangeTracking"), Waterworks::Map());
   const auto connect = [&] {
     Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
                                              {"FROMNETWORKSOURCEID", 1},
@@ -142,15 +149,45 @@ TEST(ControllersOffline, AssociationsGoOnlyToThoseWhoSeeAllFeatures) {
     EXPECT_EQ(changes.At("edits/0/objectIds/adds"), seesAll ? Format("[%d]", stored) : "[]") << changes.body;
   }
 
-  // What the worker connects himself stays in his copy.
-  FieldCopy own(service.FileOf(TakeOffline(service, "4", kWhole)));
-  own.Run(Format(R"(INSERT INTO valves(global_id) VALUES(%s), (%s);
-      INSERT INTO water_associations(GLOBALID, ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID, TONETWORKSOURCEID,
-        TOGLOBALID) VALUES(%s, 1, 1, %s, 1, %s))",
-                 Quoted(30), Quoted(31), Quoted(32), Quoted(30), Quoted(31)));
-  ASSERT_THAT(service.Synchronize(own), IsEmpty());
-  EXPECT_EQ(own.Value("SELECT count(*) FROM water_associations"), "1");
-  EXPECT_THAT(Rows(data.Open("water_associations"), "FROMGLOBALID"), Contains(Id(30)));
+  // Who made his copy while he saw them all learns of no more, and can take none away.
+  service.caller.isOwner = true;
+  FieldCopy former(service.FileOf(TakeOffline(service, "4", kWhole)));
+  service.caller.isOwner = false;
+  connect();
+  former.Run("DELETE FROM water_associations");
+  EXPECT_THAT(service.Synchronize(former), IsEmpty());
+  EXPECT_EQ(former.Value("SELECT count(*) FROM water_associations"), "0");
+  EXPECT_THAT(Rows(data.Open("water_associations"), "FROMGLOBALID"), SizeIs(stored + 1));
+}
+
+// With the version of the replica, in which alone his features may stand.
+TEST(ControllersOffline, AWorkersOwnAssociationsAreHisToMakeAndToTakeAway) {
+  for (const char* rule : {"none", "versionPerDownloadedMap"}) {
+    SCOPED_TRACE(rule);
+    const Waterworks data;
+    Settings settings = kClosedToOthers;
+    settings["syncBranchVersionCreationRule"] = rule;
+    SyncedService service(data, settings, kOfflineCapabilities, Waterworks::Map());
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    const auto stored = [&] {
+      ComPtr<ITable> table;
+      SetCaller({.user = "ada"});
+      Must(OpenTableAt(data.Open("water_associations"), copy.Value("SELECT version FROM kelvo_replica"), -1,
+                       table.Out()));
+      SetCaller({});
+      return Rows(table, "FROMGLOBALID");
+    };
+    copy.Run(Format(R"(INSERT INTO valves(global_id) VALUES(%s), (%s);
+        INSERT INTO water_associations(GLOBALID, ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID,
+          TONETWORKSOURCEID, TOGLOBALID) VALUES(%s, 1, 1, %s, 1, %s))",
+                    Quoted(30), Quoted(31), Quoted(32), Quoted(30), Quoted(31)));
+    ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_EQ(copy.Value("SELECT count(*) FROM water_associations"), "1");
+    EXPECT_THAT(stored(), ElementsAre(Id(1), Id(30)));
+    copy.Run("DELETE FROM water_associations");
+    ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(stored(), ElementsAre(Id(1)));
+  }
 }
 
 TEST(ControllersOffline, RefusesANetworkThatTheOptionsDoNotFit) {

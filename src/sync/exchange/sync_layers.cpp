@@ -8,6 +8,7 @@
 #include "layer/edits/client_rows.h"
 #include "layer/edits/network_edits.h"
 #include "layer/membership.h"
+#include "layer/versioned_table.h"
 #include "map/row_access.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
@@ -57,7 +58,23 @@ class UploadedRows {
   std::optional<ClientRows> m_adds, m_updates;
 };
 
-HRESULT AddRowAccess(const GraphicFeatureLayer& layer, SyncLayer* own) {
+// For rows that name features. Those of today tell what an upload may touch, but not what may be sent, which has also
+// come and gone since.
+HRESULT AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer* own) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kMethod, version, -1, table.Out()));
+  const std::pair<Access, String*> wanted[] = {
+      {Access::Query, &own->readable}, {Access::Update, &own->updatable}, {Access::Delete, &own->deletable}};
+  for (const auto& [kind, condition] : wanted) {
+    String reach;
+    RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind, &reach));
+    if (kind == Access::Query && !reach.empty()) reach = "1 = 0";
+    *condition = And(reach, *condition);
+  }
+  return S_OK;
+}
+
+HRESULT AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer* own) {
   RowAccess query, update, remove;
   const std::pair<Access, RowAccess*> wanted[] = {
       {Access::Query, &query}, {Access::Update, &update}, {Access::Delete, &remove}};
@@ -67,11 +84,12 @@ HRESULT AddRowAccess(const GraphicFeatureLayer& layer, SyncLayer* own) {
   own->updatable = update.ownership;
   own->deletable = remove.ownership;
   own->definition = query.definition;
-  return S_OK;
+  return IsWrittenByNetwork(layer) ? AddMentionAccess(layer, version, own) : S_OK;
 }
 
 // Adds the layer and its attachment table with the direction and the generations of `own`.
-HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurves, std::vector<SyncLayer>* layers) {
+HRESULT AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncLayer own, bool knowsCurves,
+                 std::vector<SyncLayer>* layers) {
   own.layerId = layer.id;
   SyncLayer files = own;
   own.table = layer.source.table->Name();
@@ -80,7 +98,7 @@ HRESULT AddLayer(const GraphicFeatureLayer& layer, SyncLayer own, bool knowsCurv
   own.takesInserts = isOpen && TakesEdits(layer, EditKind::Create);
   own.takesUpdates = isOpen && TakesEdits(layer, EditKind::Update);
   own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);
-  RETURN_IF_FAILED(AddRowAccess(layer, &own));
+  RETURN_IF_FAILED(AddRowAccess(layer, replica.versionId, &own));
   for (const Field& field : layer.fields.published) own.fields.push_back(field.name);
   own.write = std::bind_front(&UploadedRows::Write, std::make_shared<UploadedRows>(layer, knowsCurves));
   layers->push_back(std::move(own));
@@ -98,7 +116,7 @@ HRESULT AddLayersOfReplica(const GraphicOrvane& service, const Replica& replica,
                            bool knowsCurves, std::vector<SyncLayer>* layers) {
   for (const ReplicaDataset& dataset : replica.description.datasets) {
     const GraphicFeatureLayer* layer = dataset.leaveOut ? nullptr : LayerShowing(service, dataset);
-    if (layer) RETURN_IF_FAILED(AddLayer(*layer, like, knowsCurves, layers));
+    if (layer) RETURN_IF_FAILED(AddLayer(*layer, replica, like, knowsCurves, layers));
   }
   return S_OK;
 }
@@ -176,7 +194,7 @@ HRESULT AddNamedLayers(const GraphicOrvane& service, const Replica& replica, con
       return !dataset.leaveOut && LayerShowing(service, dataset) == layer;
     };
     if (std::ranges::none_of(replica.description.datasets, showsIt)) continue;
-    RETURN_IF_FAILED(AddLayer(*layer, own, parameters.editsUploadIsGeodatabase, layers));
+    RETURN_IF_FAILED(AddLayer(*layer, replica, own, parameters.editsUploadIsGeodatabase, layers));
   }
   if (!excluded.empty())
     LogTrace(kMethod, "Ids of excluded layers due to invalid syncDirection: %s", Join(excluded, ", "));
