@@ -53,7 +53,13 @@ class Families {
   }
 
   RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& models) {
-    for (const ClassHistoryPtr& history : m_state.VersionedClasses()) Delete(*history, TwinsInDefault(*history));
+    for (const ClassHistoryPtr& history : m_state.VersionedClasses()) {
+      const std::map<int64_t, int64_t> twins = TwinsInDefault(*history);
+      IdSet theirs;
+      for (const auto& [twin, own] : twins) theirs.Add(twin);
+      if (!twins.empty()) TakeOverRelated(*history, twins);
+      Delete(*history, theirs);
+    }
     for (const PartLink& link : m_links) {
       if (const auto own = models.find(link.part.Class().id); link.isModel && own != models.end())
         DeleteOtherMaps(link, own->second);
@@ -95,21 +101,53 @@ class Families {
 
  private:
   // The rows that DEFAULT has added under the global id of a row that the version has and DEFAULT does not: it was
-  // deleted there and added again, or both sides have added it. The version's stays, as in any conflict.
-  IdSet TwinsInDefault(const ClassHistory& history) {
+  // deleted there and added again, or both sides have added it. Each comes with the version's, which stays, as in any
+  // conflict.
+  std::map<int64_t, int64_t> TwinsInDefault(const ClassHistory& history) {
     const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-    IdSet twins;
+    std::map<int64_t, int64_t> twins;
     if (!globalId) return twins;
     Query rows(Connection(),
                history.Sql(R"(
-        SELECT t.$key FROM $H x CROSS JOIN $T t ON t.$column = x.$image
+        SELECT t.$key, x.fid FROM $H x CROSS JOIN $T t ON t.$column = x.$image
         WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND NOT x.h_deleted
           AND NOT EXISTS (SELECT 1 FROM $T s WHERE s.$key = x.fid)
           AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ?1 AND o.h_to = $LIVE))",
                            {{"column", globalId->inTable}, {"image", globalId->inImages}}),
                m_version);
-    while (rows.Next()) twins.Add(rows.Integer(0));
+    while (rows.Next()) twins.emplace(rows.Integer(0), rows.Integer(1));
     return twins;
+  }
+
+  // What is related to a twin by its object id goes over to the row that stays.
+  void TakeOverRelated(const ClassHistory& history, const std::map<int64_t, int64_t>& twins) {
+    std::map<String, int64_t> stays;
+    Keys keys;
+    for (const auto& [twin, own] : twins) {
+      stays[std::to_string(twin)] = own;
+      keys.insert(std::to_string(twin));
+    }
+    const auto takeOver = [&](int32_t dataset, const String& field) {
+      const LinkEnd end(m_state, dataset, field);
+      if (!end.HasVersions()) return;
+      const KeyedRows related = end.Present(m_version, keys);
+      if (related.empty()) return;
+      Query write(Connection(), end.Class().Sql("UPDATE $view SET $field = ? WHERE $key = ?",
+                                                {{"view", ViewToWrite(end.Class())}, {"field", QuoteName(field)}}));
+      for (const KeyedRow& row : related) {
+        if (const auto own = stays.find(row.key); own != stays.end())
+          ThrowIfFailed(write.Run(own->second, row.objectId));
+      }
+    };
+    for (const CataloguePtr catalogue = m_state.store.GetCatalogue();
+         const DatasetEntryPtr& entry : catalogue->datasets) {
+      if (!entry->relationship) continue;
+      const RelationshipInfo& link = *entry->relationship;
+      if (link.origin == history.id && EqualNoCase(link.originKey, history.keyName))
+        takeOver(entry->table ? entry->id : link.destination, link.originForeignKey);
+      if (entry->table && link.destination == history.id && EqualNoCase(link.destinationKey, history.keyName))
+        takeOver(entry->id, link.destinationForeignKey);
+    }
   }
 
   // As in any conflict the version wins, and the files of two models would be none.
