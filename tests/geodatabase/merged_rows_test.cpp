@@ -138,17 +138,20 @@ TEST_F(MergedRows, TakeOverWhatIsRelatedToARowThatDefaultAddedAgain) {
   const auto main = Create(Class("wells").Text("name"), {{{"name", "old"}}});
   file.Relate("well_visits", main, visits, "well");
   file.Relate("well_parts", main, parts, "well", true);
+  const auto pairs = query<ITable>(file.RelateManyToMany("visited", visits, main));
   const Variant id = ValueOf(main, 1, "global_id");
   Update(planned, 1, {{"name", "mine"}});
   Delete(main, 1);
   Insert(main, {{"name", "theirs"}, {"global_id", id}});
   for (ITable* related : {visits.Get(), parts.Get()}) Insert(related, {{"well", 2}});
+  Insert(pairs, {{"origin_id", 1}, {"destination_id", 2}});
 
   EXPECT_TRUE(plan->Reconcile());
   ASSERT_OK((*plan)->Post(""));
   EXPECT_THAT(Rows(main, "name"), ElementsAre("mine"));
   EXPECT_THAT(Rows(visits, "well"), ElementsAre("1"));
   EXPECT_THAT(Rows(parts, "well"), ElementsAre("1"));
+  EXPECT_THAT(Rows(pairs, "destination_id"), ElementsAre("1"));
 }
 
 TEST_F(MergedRows, MoveTheRecordedExtentOnlyOnceTheyArePosted) {
