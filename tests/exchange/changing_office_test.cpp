@@ -34,26 +34,29 @@ class ChangingOffice {
 };
 
 TEST(ChangingOffice, BringsTheChangesOfATableThatTheMapLeftOutForAWhile) {
-  WellField data;
-  ChangingOffice office(data);
-  FieldCopy copy = office->TakeOffline();
-  copy.Run("UPDATE visits SET note = 'mine' WHERE note = 'at Other'");
-  office.Open(kWithoutTable);
-  data.Sql("UPDATE visits SET note = 'theirs' WHERE note = 'at Near'");
-  Update(data.wells, 1, {{"a", 7}});
-  office->Synchronize(copy);
-  EXPECT_THAT(copy.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("7"));
+  for (const Registration history : {Registration::BranchVersioned, kPerLayer}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    WellField data(history);
+    ChangingOffice office(data);
+    FieldCopy copy = office->TakeOffline();
+    copy.Run("UPDATE visits SET note = 'mine' WHERE note = 'at Other'");
+    office.Open(kWithoutTable);
+    data.Sql("UPDATE visits SET note = 'theirs' WHERE note = 'at Near'");
+    Update(data.wells, 1, {{"a", 7}});
+    office->Synchronize(copy);
+    EXPECT_THAT(copy.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("7"));
 
-  office.Open(kWhole);
-  // An answer that is lost changes nothing.
-  office->SendUpload(copy);
-  office->Synchronize(copy);
-  EXPECT_THAT(copy.Rows("SELECT note FROM visits WHERE note IN ('mine', 'theirs')"),
-              UnorderedElementsAre("mine", "theirs"));
-  EXPECT_THAT(Rows(data.visits, "note", "note IN ('mine', 'theirs')"), UnorderedElementsAre("mine", "theirs"));
-  Update(data.wells, 1, {{"a", 8}});
-  office->Synchronize(copy);
-  EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+    office.Open(kWhole);
+    // An answer that is lost changes nothing.
+    office->SendUpload(copy);
+    office->Synchronize(copy);
+    EXPECT_THAT(copy.Rows("SELECT note FROM visits WHERE note IN ('mine', 'theirs')"),
+                UnorderedElementsAre("mine", "theirs"));
+    EXPECT_THAT(Rows(data.visits, "note", "note IN ('mine', 'theirs')"), UnorderedElementsAre("mine", "theirs"));
+    Update(data.wells, 1, {{"a", 8}});
+    office->Synchronize(copy);
+    EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+  }
 }
 
 TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {

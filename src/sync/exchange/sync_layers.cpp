@@ -188,6 +188,8 @@ HRESULT AddNamedLayers(const GraphicOrvane& service, const Replica& replica, con
       RETURN_IF_FAILED(ReadGeneration(entry, kServerSibGen, Uploads(own.direction), &own.siblingGen));
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(entry.id);
+    // The map may leave out a layer of the replica for a while: it keeps its generation.
+    if (!layer && std::ranges::count(replica.description.datasets, entry.id, &ReplicaDataset::layerId) > 0) continue;
     if (!layer) return LogAndRefuse(E_INVALIDARG, kMethod, Msg::InvalidLayerId, entry.id);
     // The answer has no generation for a layer that the replica lacks.
     const auto showsIt = [&](const ReplicaDataset& dataset) {
