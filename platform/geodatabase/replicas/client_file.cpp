@@ -6,6 +6,7 @@
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/store/write_plan.h"
@@ -268,15 +269,16 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   SqliteConnection& connection = change.Connection();
   ThrowIfFailed(connection.Execute(HeadTablesSql("main") + String(kLog)));
   String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
+  schema::SchemaBatch batch(connection);
   int32_t id = 0;
   for (const Share& share : scope.Shares()) {
     DeltaTable record = RecordOf(share, replica);
     record.id = ++id;
     WriteTableRecord(connection, record);
     const TableSql sql{share, std::to_string(id)};
-    // It has a log of its own, and a download writes it too.
+    // A relationship that came later has given them back to its classes.
     history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
-    ThrowIfFailed(connection.Execute(LogTriggers(sql)));
+    ThrowIfFailed(schema::CreateTriggers(connection, share.name, LogTriggers(sql)));
     for (const auto& [field, expression] : share.entry->computedDefaults) {
       const String& column = share.Info().fields[field].name;
       if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
@@ -286,6 +288,7 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
             script + "COMMIT;\n");
+  ThrowIfFailed(batch.Flush());
   ThrowIfFailed(change.Commit());
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_batch.h"
@@ -168,7 +169,11 @@ class Copier {
     const DatasetEntryPtr copy = m_change.Find(id);
     SqliteConnection& connection = m_change.Connection();
     m_result.description.datasets[share.dataset].datasetName = copy->name;
-    if (m_synchronises) ThrowIfFailed(schema::DropSpatialIndex(connection, *copy));
+    if (m_synchronises) {
+      ThrowIfFailed(schema::DropSpatialIndex(connection, *copy));
+      // It gets a log of its own, and a download writes it too.
+      history::DropNoteTriggers(connection, id);
+    }
     if (share.kind == Share::Kind::Attachments && !m_options.returnAttachments) return;
     const std::vector<String> indexes = PutOffIndexes(connection, copy->tableName);
     InsertRows(share, *copy);
