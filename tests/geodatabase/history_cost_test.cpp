@@ -180,6 +180,26 @@ TEST(HistoryCost, AWindowInThePastLooksOnlyAtTheEditsInIt) {
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
 
+TEST(HistoryCost, AWindowInThePastPassesOverABulkUpdateByAnotherProgram) {
+  constexpr int kRowsElsewhere = 4000;
+  TestGeodatabase file;
+  const auto things = file.Create(Class("things").Points().History(Registration::BranchVersioned));
+  for (int i = 0; i < 4; ++i) Insert(things, {{"shape", Point(i, i)}});
+  file.Sql(Format(R"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d)
+                     INSERT INTO things(shape) SELECT %s FROM n)",
+                  kRowsElsewhere, ShapeLiteral(Point(50, 50), kTestReference)));
+  const auto past = TableAt(things, "", MomentOf(file.Get()));
+  file.Sql("UPDATE things SET shape = " + ShapeLiteral(Point(60, 60), kTestReference));
+  // One request follows the update, the next knows of the index.
+  for (int i = 0; i < 2; ++i) Must(file->Refresh());
+  const auto search = [&] {
+    ComPtr<ICursor> cursor;
+    Must(past->Search(MakeFilter({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))}), true, cursor.Out()));
+    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("2", "3"));
+  };
+  EXPECT_LT(StepsOf(file.Get(), search), kRowsElsewhere);
+}
+
 TEST(SearchCost, AWordInAWindowLooksOnlyAtTheRowsInIt) {
   constexpr int kPlaces = 20'000;
   TestGeodatabase file;
