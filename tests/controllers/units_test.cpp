@@ -313,7 +313,7 @@ TEST_F(Units, WhatDoesNotFitChangesNothing) {
       {Divide(Id(1), "11, -1"), "at least one unit"},
       {Divide(Id(2), "1, 1"), "has no range of units"},
       {Divide(Id(9), "1, 1"), "valves has no row"},
-      {Divide("no id", "4, 6"), "pDivideEditsWithResults[0]"},
+      {Divide("no id", "4, 6"), "A divide needs a globalId"},
       {Divide(Id(3), "1, 1", kPipes), "The rows of pipes have no units"},
       {Divide(Id(3), "1, 1", kZones), "This layer does not belong to a utility network: zones."},
       {Combine(Id(1) + "," + Id(4)), "The units 1 to 10 and 12 to 13 do not join"},

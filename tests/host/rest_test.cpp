@@ -106,7 +106,8 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
   EXPECT_EQ(result, E_ANSWERED);
   Ignore(Finish(result, response));
   EXPECT_EQ(response.Status(), 200);
-  EXPECT_EQ(response.body.Bytes(), R"({"status":"Completed","resultUrl":"http://example.org/result.json"})");
+  EXPECT_EQ(response.body.Bytes(), R"({"error":{"code":400,"message":"No.","details":[]},"status":"Failed",)"
+                                   R"("resultUrl":"http://example.org/result.json"})");
   String stored;
   ASSERT_OK(ReadWholeFile(job.path, &stored));
   EXPECT_EQ(stored, R"({"error":{"code":400,"message":"No.","details":[]}})");
