@@ -248,6 +248,14 @@ String Apply(const ScriptTable& table) {
                       {{"to", std::to_string(table.to)}});
 }
 
+void AddComputedDefaults(SqliteConnection& connection, const Share& share) {
+  for (const auto& [field, expression] : share.entry->computedDefaults) {
+    const String& column = share.Info().fields[field].name;
+    if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
+    ThrowIfFailed(schema::AddComputedDefault(connection, share.name, column, expression));
+  }
+}
+
 }  // namespace
 
 DeltaTable RecordOf(const Share& share, const Replica& replica) {
@@ -269,7 +277,7 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   SqliteConnection& connection = change.Connection();
   ThrowIfFailed(connection.Execute(HeadTablesSql("main") + String(kLog)));
   String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
-  schema::SchemaBatch batch(connection);
+  std::optional<schema::SchemaBatch> batch(connection);
   int32_t id = 0;
   for (const Share& share : scope.Shares()) {
     DeltaTable record = RecordOf(share, replica);
@@ -279,16 +287,14 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     // A relationship that came later has given them back to its classes.
     history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
     ThrowIfFailed(schema::CreateTriggers(connection, share.name, LogTriggers(sql)));
-    for (const auto& [field, expression] : share.entry->computedDefaults) {
-      const String& column = share.Info().fields[field].name;
-      if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
-      ThrowIfFailed(schema::AddComputedDefault(connection, share.name, column, expression));
-    }
     script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
             script + "COMMIT;\n");
-  ThrowIfFailed(batch.Flush());
+  ThrowIfFailed(batch->Flush());
+  // They change a table's words one after the other, and must not wait for each other.
+  batch.reset();
+  for (const Share& share : scope.Shares()) AddComputedDefaults(connection, share);
   ThrowIfFailed(change.Commit());
 }
 
