@@ -78,13 +78,13 @@ String TellEditors(const HostConfiguration& host, const ServiceDefinition& servi
                   isLocked ? Format(": the server may not write to the folder %s", folder.native()) : "");
   }
   const Account& anonymous = AnonymousAccount(host);
-  if (MayUse(anonymous, service) && MayEdit(anonymous)) {
+  if (MayUse(anonymous, service) && !MayOnlyRead(anonymous, service)) {
     return Format("%s may be edited by everybody who reaches this port, without a token.", service.name);
   }
   std::vector<String> editors;
   for (const Account& account : host.accounts) {
     const bool isListed = std::ranges::count(editors, account.user) > 0;  // a user may have several tokens
-    if (!account.user.empty() && !isListed && MayEdit(account)) editors.push_back(account.user);
+    if (!account.user.empty() && !isListed && !MayOnlyRead(account, service)) editors.push_back(account.user);
   }
   if (editors.empty()) return Format("%s may be edited by nobody.", service.name);
   return Format("%s may be edited by %s.", service.name, Join(editors, ", "));

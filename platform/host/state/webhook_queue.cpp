@@ -29,18 +29,22 @@ struct Message {
 // Other servers may share the state folder and have a service of that name, for other data and with other secrets.
 String QueueOf(const ServiceDefinition& service) { return service.name + "\n" + service.map; }
 
+// By address: one may be listed several times.
+std::map<String, uint64_t> WantedEvents(const ServiceDefinition& service) {
+  std::map<String, uint64_t> wanted;
+  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
+  return wanted;
+}
+
 // A message for all becomes one for each subscriber that wants it.
 HRESULT Distribute(SqliteConnection& database, const ServiceDefinition& service) {
   int64_t last = 0;
   const HRESULT any =
       database.QueryValue("SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", &last, service.name);
   if (any != S_OK) return any;
-  std::map<String, uint64_t> wanted;
-  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
-
   SqliteTransaction transaction(database);
   RETURN_IF_FAILED(transaction.Begin());
-  for (const auto& [url, bits] : wanted) {
+  for (const auto& [url, bits] : WantedEvents(service)) {
     RETURN_IF_FAILED(database.Execute(
         "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT ?1, bits, ?2, body, "
         "created, next_try FROM webhook_message WHERE service = ?3 AND url = '' AND bits & ?4 ORDER BY id",
@@ -100,11 +104,9 @@ uint64_t WebhookBits(std::string_view events) {
 
 HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits,
                       std::string_view body, Moment now) {
-  std::map<String, uint64_t> wanted;
-  for (const WebhookDefinition& subscriber : service.webhooks) wanted[subscriber.url] |= WebhookBits(subscriber.events);
   SqliteTransaction transaction(database);
   RETURN_IF_FAILED(transaction.Begin());
-  for (const auto& [url, wantedBits] : wanted) {
+  for (const auto& [url, wantedBits] : WantedEvents(service)) {
     if ((bits & wantedBits) == 0) continue;
     RETURN_IF_FAILED(
         database.Execute("INSERT INTO webhook_message(service, bits, url, body, created, next_try) "
