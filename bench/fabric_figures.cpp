@@ -5,7 +5,7 @@
 
 #include "figure.h"
 #include "geodatabase/work.h"
-#include "networks/parcels.h"
+#include "networks/parcel_operations.h"
 #include "networks/windows.h"
 #include "parcel_block.h"
 #include "support/plans.h"
@@ -26,7 +26,7 @@ class Survey {
     const ComPtr<ITable> lines = m_data.Open("lots_lines");
     ComPtr<IControllerDataset> fabric;
     Must(FindController(lines, DatasetType::ParcelFabric, fabric.Out()));
-    m_editing = query<IParcelEditing>(fabric);
+    m_fabric = query<IParcelFabric>(fabric);
     EditGuard guard(m_data.Get());
     Must(guard.Start());
     for (const ParcelBlock::Side& side : m_block.Sides()) AddLine(lines, side);
@@ -36,7 +36,7 @@ class Survey {
   double Build() {
     EditGuard guard(m_data.Get());
     Must(guard.Start());
-    const double time = ProcessorTime([&] { Must(m_editing->Build(nullptr, kNullGuid)); });
+    const double time = ProcessorTime([&] { BuildAll(); });
     RequireRows("lots", m_block.ParcelCount());
     return time;
   }
@@ -44,7 +44,7 @@ class Survey {
   void BuildForGood() {
     EditGuard guard(m_data.Get());
     Must(guard.Start());
-    Must(m_editing->Build(nullptr, kNullGuid));
+    BuildAll();
     test::Update(m_data.Open("land_points"), 1, {{"IsFixed", 1}});
     Must(guard.Commit());
   }
@@ -53,14 +53,20 @@ class Survey {
     EditGuard guard(m_data.Get());
     Must(guard.Start());
     const double time = ProcessorTime([&] {
-      Must(m_editing->AnalyzeByLeastSquares(nullptr, kWeightedAdjustment, 1e-4));
-      Must(m_editing->ApplyLeastSquares(0, true));
+      parcels::Edit(m_fabric, [](const parcels::Ledger& ledger) {
+        parcels::AnalyzeByLeastSquares(ledger, {}, parcels::kWeightedAdjustment, 1e-4);
+        parcels::ApplyLeastSquares(ledger, 0, true);
+      });
     });
     RequireRows("land_adjustment_points", m_block.CornerCount());
     return time;
   }
 
  private:
+  void BuildAll() const {
+    parcels::Edit(m_fabric, [](const parcels::Ledger& ledger) { parcels::Build(ledger, nullptr, kNullGuid); });
+  }
+
   void AddLine(ITable* lines, const ParcelBlock::Side& side) const {
     const Vertex from = m_block.Corner(side.from), to = m_block.Corner(side.to);
     ComPtr<IRow> row;
@@ -79,7 +85,7 @@ class Survey {
 
   ParcelBlock m_block;
   test::PlannedGeodatabase m_data;
-  ComPtr<IParcelEditing> m_editing;
+  ComPtr<IParcelFabric> m_fabric;
 };
 
 Reading Growth(const Race& race) {

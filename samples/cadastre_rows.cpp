@@ -5,7 +5,7 @@
 #include "geodatabase/work.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
-#include "networks/parcels.h"
+#include "networks/parcel_operations.h"
 #include "networks/topology.h"
 #include "networks/windows.h"
 
@@ -93,7 +93,8 @@ void AddRows(IWorkspace* workspace) {
   ComPtr<IControllerDataset> fabric;
   ComPtr<ITopology> topology;
   ThrowIfFailed(FindController(open("parcels"), DatasetType::ParcelFabric, fabric.Out()));
-  ThrowIfFailed(query<IParcelEditing>(fabric)->Build(nullptr, kNullGuid));
+  parcels::Edit(query<IParcelFabric>(fabric),
+                [](const parcels::Ledger& ledger) { parcels::Build(ledger, nullptr, kNullGuid); });
   ThrowIfFailed(fabric->GetTopology(topology.Out()));
   ThrowIfFailed(topology->Validate({}, nullptr));
   ThrowIfFailed(edit.Commit());

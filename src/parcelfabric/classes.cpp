@@ -1,12 +1,10 @@
-// The parcel fabric server's routes, and the two classes that a host or a program can create.
+// The parcel fabric server's routes, and the class that a host or a program creates.
 
 #include <list>
 
 #include "module/com_object.h"
 #include "module/object_map.h"
-#include "parcelfabric/divide/new_lines.h"
-#include "parcelfabric/divide/new_parcels.h"
-#include "parcelfabric/divide/stated_areas.h"
+#include "parcelfabric/divide.h"
 #include "parcelfabric/interfaces.h"
 #include "parcelfabric/operations.h"
 #include "parcelfabric/resources.h"
@@ -48,7 +46,6 @@ RestDispatcher InitREST(ParcelServer& server) {
 }
 
 constexpr ClassIdentity kParcelFabricServerClass = {kParcelFabricServerClassId, "ParcelFabricServer"};
-constexpr ClassIdentity kEditingServerFunctionsClass = {kEditingServerFunctionsClassId, "EditingServerFunctions"};
 
 class ParcelFabricServer final : public ComObject<ParcelServer, IParcelFabricServer, IParcelServerFunctions> {
  public:
@@ -61,81 +58,27 @@ class ParcelFabricServer final : public ComObject<ParcelServer, IParcelFabricSer
                        bool leftSide, int32_t defaultAreaUnit, bool distributeRemainder, bool divideAssociatedLines,
                        bool layerIsClassName) noexcept override {
     if (!fabric || !layerIsClassName) return E_INVALIDARG;
-    return Guarded([&] {
-      const bool isMethod = !TextOf(divideOptions, option).empty();
-      std::string_view failedStep;
-      return DivideParcelImpl(fabric,
-                              {.divideParcel = parcel,
-                               .record = record,
-                               .divideOption = isMethod ? static_cast<DivideMethod>(option) : DivideMethod::EqualWidth,
-                               .divideNumberOfParts = numberOfParts,
-                               .dividePartAreaOrWidth = partAreaOrWidth,
-                               .divideLineBearing = lineBearing,
-                               .divideCogoLineBearing = cogoLineBearing,
-                               .divideLeftSide = leftSide,
-                               .divideDistributeRemainder = distributeRemainder,
-                               .divideAssociatedLines = divideAssociatedLines,
-                               .defaultAreaUnit = defaultAreaUnit},
-                              &failedStep);
+    const bool isMethod = !TextOf(divideOptions, option).empty();
+    return EditInProcess(fabric, [&](const parcels::Ledger& ledger) {
+      DivideParcelImpl(
+          ledger,
+          {.divideParcel = parcel,
+           .record = record,
+           .divideOption = isMethod ? static_cast<parcels::DivideMethod>(option) : parcels::DivideMethod::EqualWidth,
+           .divideNumberOfParts = numberOfParts,
+           .dividePartAreaOrWidth = partAreaOrWidth,
+           .divideLineBearing = lineBearing,
+           .divideCogoLineBearing = cogoLineBearing,
+           .divideLeftSide = leftSide,
+           .divideDistributeRemainder = distributeRemainder,
+           .divideAssociatedLines = divideAssociatedLines,
+           .defaultAreaUnit = defaultAreaUnit},
+          nullptr);
     });
   }
 };
 
-class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
- public:
-  const ClassIdentity& Identity() const noexcept override { return kEditingServerFunctionsClass; }
-
-  HRESULT CalculateDivideLinesForPolygons(ITable* parcels, const PolygonsToDivide& what, IMap* map,
-                                          bool* missedCrossing,
-                                          std::vector<DividedPolygon>* results) noexcept override {
-    if (!parcels) return E_INVALIDARG;
-    if (!missedCrossing || !results) return E_POINTER;
-    return Guarded([&] {
-      PolygonsToDivide chosen = what;
-      if (map) RETURN_IF_FAILED(map->GetSpatialReference(chosen.reference.Out()));
-      return parcelfabric::CalculateDivideLinesForPolygons(parcels, chosen, missedCrossing, results);
-    });
-  }
-
-  HRESULT AddParcelsFromGeometries(IParcelFabric* fabric, IFeatureClass* parcelClass, std::span<const Shape> polygons,
-                                   const Guid& record, IRow* parent,
-                                   std::vector<ComPtr<IRow>>* newParcels) noexcept override {
-    if (!fabric || !parcelClass) return E_INVALIDARG;
-    if (!newParcels) return E_POINTER;
-    return Guarded(
-        [&] { return parcelfabric::AddParcelsFromGeometries(parcelClass, polygons, record, parent, newParcels); });
-  }
-
-  HRESULT AddParcelLinesAndPoints(const Shape& lines, IParcelFabric* fabric, const Guid& record, IRow* parent,
-                                  double direction, double referenceAngle) noexcept override {
-    if (!fabric || !parent) return E_INVALIDARG;
-    return Guarded([&] {
-      return parcelfabric::AddParcelLinesAndPoints(lines, fabric, record, parent, direction, referenceAngle);
-    });
-  }
-
-  HRESULT RetireParcelFeature(IRow* parcel, const Guid& record) noexcept override {
-    return parcel ? Guarded([&] { return parcelfabric::RetireParcelFeature(parcel, record); }) : E_INVALIDARG;
-  }
-
-  HRESULT RetireAndCopyParcelFeature(IRow* parcel, const Guid& record, IRow** copy) noexcept override {
-    if (!parcel) return E_INVALIDARG;
-    return copy ? Guarded([&] { return parcelfabric::RetireAndCopyParcelFeature(parcel, record, copy); }) : E_POINTER;
-  }
-
-  HRESULT UpdateArea(IRow* parent, std::span<const ComPtr<IRow>> newParcels, IRow* extraParcel,
-                     const DivideValues& values, int32_t partAreaUnit) noexcept override {
-    if (!parent) return E_INVALIDARG;
-    return Guarded([&] {
-      std::vector<ComPtr<IRow>> parcels(newParcels.begin(), newParcels.end());
-      if (extraParcel) parcels.emplace_back(extraParcel);
-      return parcelfabric::UpdateArea(parent, parcels, values, partAreaUnit);
-    });
-  }
-};
-
-constexpr ObjectMapEntry kClasses[] = {EntryOf<ParcelFabricServer>(kParcelFabricServerClass),
-                                       EntryOf<EditingServerFunctions>(kEditingServerFunctionsClass)};
+constexpr ObjectMapEntry kClasses[] = {EntryOf<ParcelFabricServer>(kParcelFabricServerClass)};
 const ObjectMapRegistration kRegistration(kClasses);
 
 }  // namespace

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "parcelfabric/divide.h"
 #include "parcelfabric/layer_ids.h"
 #include "parcelfabric/point_preview.h"
 
 namespace orvane::parcelfabric {
 namespace {
+
+using parcels::Ledger;
 
 template <class T>
 const T* OrNull(const std::optional<T>& value) {
@@ -49,90 +52,110 @@ HRESULT ValidateDivide(Request& request) {
       mapped, request.parameters.async ? "ConvertLayerIDToClassName failure" : "ConvertLayerIDToClassNames failed");
 }
 
-HRESULT Build(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.Build(OrNull(p.extent), p.record);
+void Build(const Ledger& ledger, const Parameters& p, Request&) { parcels::Build(ledger, OrNull(p.extent), p.record); }
+
+void Merge(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::Merge(ledger, {.parents = p.parcels,
+                          .record = p.record,
+                          .targetClass = p.targetParcelType.value(),
+                          .into = p.mergeInto,
+                          .areaUnit = p.defaultAreaUnit,
+                          .overrides = p.attributeOverrides});
 }
 
-HRESULT Merge(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.Merge(p.parcels, p.record, p.targetParcelType.value(), p.mergeInto, p.defaultAreaUnit,
-                      p.attributeOverrides);
+void Clip(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::Clip(ledger, {.parents = p.parcels,
+                         .record = p.record,
+                         .clippers = p.clippingParcels,
+                         .polygon = p.clippingGeometry,
+                         .option = p.clipOption,
+                         .areaUnit = p.defaultAreaUnit});
 }
 
-HRESULT Clip(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.Clip(p.parcels, p.record, p.clippingParcels, OrNull(p.clippingGeometry), p.clipOption,
-                     p.defaultAreaUnit);
+void Divide(const Ledger& ledger, const Parameters& p, Request& request) {
+  DivideParcelImpl(ledger, p, &request.trace);
 }
 
-HRESULT Divide(IParcelEditing&, const Parameters& p, Request& request) {
-  std::string_view failedStep;
-  const HRESULT divided = DivideParcelImpl(request.fabric, p, &failedStep);
-  return request.trace.Report(divided, failedStep);
+void CopyLines(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::CopyLinesToParcelType(ledger, {.parents = p.parcels,
+                                          .record = p.record,
+                                          .targetClass = p.targetParcelType.value(),
+                                          .subtype = p.targetParcelSubtype,
+                                          .retireParents = p.markParentAsHistoric,
+                                          .lineAttributes = p.useSourceLineAttributes.value(),
+                                          .polygonAttributes = p.useSourcePolygonAttributes.value(),
+                                          .overrides = p.attributeOverrides});
 }
 
-HRESULT CopyLines(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.CopyLinesToParcelType(p.parcels, p.record, p.markParentAsHistoric, p.useSourceLineAttributes.value(),
-                                      p.useSourcePolygonAttributes.value(), p.targetParcelType.value(),
-                                      p.targetParcelSubtype, p.attributeOverrides);
+void ChangeType(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::ChangeParcelType(ledger, p.parcels, p.targetParcelType.value(), p.targetParcelSubtype);
 }
 
-HRESULT ChangeType(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.ChangeParcelType(p.parcels, p.targetParcelType.value(), p.targetParcelSubtype);
+void Duplicate(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::DuplicateParcels(ledger, {.parcels = p.parcels,
+                                     .record = p.record,
+                                     .targetClass = p.targetParcelType.value(),
+                                     .subtype = p.targetParcelSubtype,
+                                     .count = p.repeatCount,
+                                     .updateField = p.updateField,
+                                     .start = p.startValue,
+                                     .increment = p.incrementValue,
+                                     .fields = p.parcelFieldMap});
 }
 
-HRESULT Duplicate(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.DuplicateParcels(p.parcels, p.targetParcelType.value(), p.targetParcelSubtype, p.repeatCount,
-                                 p.updateField, p.startValue, p.incrementValue, p.record, p.parcelFieldMap);
+void Delete(const Ledger& ledger, const Parameters& p, Request&) { parcels::DeleteParcels(ledger, p.parcels); }
+
+void Assign(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::AssignFeaturesToRecord(ledger, p.parcels, p.record,
+                                  EqualNoCase(p.writeAttribute, parcelColumns::kRetiredByRecord));
 }
 
-HRESULT Delete(IParcelEditing& fabric, const Parameters& p, Request&) { return fabric.DeleteParcels(p.parcels); }
-
-HRESULT Assign(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.AssignFeaturesToRecord(p.parcels, p.record,
-                                       EqualNoCase(p.writeAttribute, parcelColumns::kRetiredByRecord));
+void Reassign(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::ReassignFeaturesToRecord(ledger, p.sourceRecord, p.targetRecord, p.deleteSourceRecord);
 }
 
-HRESULT Reassign(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.ReassignFeaturesToRecord(p.sourceRecord, p.targetRecord, p.deleteSourceRecord);
+void UpdateHistory(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::UpdateParcelHistory(ledger, p.parcels, p.setAsHistoric, p.record);
 }
 
-HRESULT UpdateHistory(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.UpdateParcelHistory(p.parcels, p.setAsHistoric, p.record);
+void CreateSeeds(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::CreateSeeds(ledger, OrNull(p.extent), p.record);
 }
 
-HRESULT CreateSeeds(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.CreateSeeds(OrNull(p.extent), p.record);
+void Analyze(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::AnalyzeByLeastSquares(ledger, p.parcels, p.analysisType, p.convergenceTolerance);
 }
 
-HRESULT Analyze(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.AnalyzeByLeastSquares(&p.parcels, p.analysisType, p.convergenceTolerance);
+void Apply(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::ApplyLeastSquares(ledger, p.movementTolerance, p.updateAttributes);
 }
 
-HRESULT Apply(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.ApplyLeastSquares(p.movementTolerance, p.updateAttributes);
+void Reconstruct(const Ledger& ledger, const Parameters& p, Request& request) {
+  request.answer->Put(c_reconstructedParcelCount, parcels::ReconstructFromSeeds(ledger, p.extent.value()));
 }
 
-HRESULT Reconstruct(IParcelEditing& fabric, const Parameters& p, Request& request) {
-  int32_t count = 0;
-  RETURN_IF_FAILED(fabric.ReconstructFromSeeds(p.extent.value(), &count));
-  return request.answer->Add(c_reconstructedParcelCount, count);
+void Transfer(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::TransferParcel(ledger, {.parcel = p.transferParcelFeature.value(),
+                                   .sources = p.sourceParcelFeatures.value(),
+                                   .targets = p.parcels,
+                                   .record = p.record,
+                                   .areaUnit = p.defaultAreaUnit});
 }
 
-HRESULT Transfer(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.TransferParcel(p.transferParcelFeature.value(), p.sourceParcelFeatures.value(), p.parcels, p.record,
-                               p.defaultAreaUnit);
+void SetLabels(const Ledger& ledger, const Parameters& p, Request&) {
+  parcels::SetParcelLineLabelPositions(ledger, p.parcels);
 }
 
-HRESULT SetLabels(IParcelEditing& fabric, const Parameters& p, Request&) {
-  return fabric.SetParcelLineLabelPositions(p.parcels);
-}
+void Shrink(const Ledger& ledger, const Parameters& p, Request&) { parcels::ShrinkToSeed(ledger, p.parcels); }
 
-HRESULT Shrink(IParcelEditing& fabric, const Parameters& p, Request&) { return fabric.ShrinkToSeed(p.parcels); }
-
-HRESULT MergePoints(IParcelEditing& fabric, const Parameters& p, Request& request) {
-  PointMerge merge;
-  RETURN_IF_FAILED(fabric.MergeParcelPoints(p.points, p.preservePointGuid, p.locationPointGuid, p.attributeOverrides,
-                                            p.removeLines, !p.updateFeatures, &merge));
-  return p.updateFeatures ? S_OK : AddPreview(request.server.Map(), merge, request.answer);
+void MergePoints(const Ledger& ledger, const Parameters& p, Request& request) {
+  const parcels::MergedPoints merged = parcels::MergeParcelPoints(ledger, {.points = p.points,
+                                                                           .preserve = p.preservePointGuid,
+                                                                           .location = p.locationPointGuid,
+                                                                           .overrides = p.attributeOverrides,
+                                                                           .removeLines = p.removeLines,
+                                                                           .preview = !p.updateFeatures});
+  if (!p.updateFeatures) ThrowIfFailed(AddPreview(request.server.Map(), merged, request.answer));
 }
 
 namespace Name = names::ParcelOperationName;

@@ -22,8 +22,8 @@ struct ParcelOperation {
   const char* handler;    // in the log, behind "HandleREST_"
   const char* name;       // in the log's line of success
   const Keys& keys;
-  // Inside the edit. It may add members to the answer.
-  HRESULT (*execute)(IParcelEditing& fabric, const Parameters& parameters, Request& request);
+  // Inside the edit. It may add members to the answer, and throws.
+  void (*execute)(const parcels::Ledger& ledger, const Parameters& parameters, Request& request);
   // Before an edit or a job: checks the parameters and makes class names of their layer ids.
   HRESULT (*validate)(Request& request);
 };

@@ -31,7 +31,7 @@ HRESULT ReplacingRecord(P& parameters, std::string_view key) {
 // An unknown unit would lose the stated areas.
 HRESULT AreaUnit(P& parameters, std::string_view key) {
   const HRESULT read = Plain<&P::defaultAreaUnit>(parameters, key);
-  if (read != S_OK || parameters.defaultAreaUnit == kCommonAreaUnit) return read;
+  if (read != S_OK || parameters.defaultAreaUnit == parcels::kCommonAreaUnit) return read;
   Unit unit;
   return FindAreaUnit(parameters.defaultAreaUnit, &unit) == S_OK ? S_OK : RefuseParameter(E_INVALIDARG, key);
 }
@@ -49,7 +49,7 @@ HRESULT Choice(P& parameters, std::string_view key) {
 
 HRESULT ReadDivideOption(P& parameters, std::string_view key) {
   if (!IsGiven(parameters.input, key)) return S_FALSE;
-  return Choice<&P::divideOption, divideOptions, DivideMethod::EqualWidth>(parameters, key);
+  return Choice<&P::divideOption, divideOptions, parcels::DivideMethod::EqualWidth>(parameters, key);
 }
 
 // A text that is no GUID names no parcel.
@@ -150,7 +150,7 @@ constexpr Key kClip[] = {
     kReplacingRecord,
     {c_clippingParcels, ParcelList<&P::clippingParcels>, Required},
     {c_clippingGeometry, Plain<&P::clippingGeometry>, Exact},
-    {c_clipOption, Choice<&P::clipOption, clipOptions, kKeepBoth>, Exact},
+    {c_clipOption, Choice<&P::clipOption, clipOptions, parcels::kKeepBoth>, Exact},
     kAreaUnit,
 };
 constexpr Key kDivide[] = {
@@ -199,7 +199,7 @@ constexpr Key kReassign[] = {
 constexpr Key kHistory[] = {kParcelFeatures, {c_setAsHistoric, Plain<&P::setAsHistoric>, Required}, kRecord};
 constexpr Key kCreateSeeds[] = {{c_extent, ReadExtent, Exact}, kRecord};
 constexpr Key kAnalyze[] = {
-    {c_analysisType, Choice<&P::analysisType, parcelAnalysisTypes, kWeightedAdjustment>, Required},
+    {c_analysisType, Choice<&P::analysisType, parcelAnalysisTypes, parcels::kWeightedAdjustment>, Required},
     {c_convergenceTolerance, Plain<&P::convergenceTolerance>, Required},
     {c_parcelFeatures, ParcelList<&P::parcels>, Exact},
 };

@@ -4,14 +4,13 @@
 #include <span>
 
 #include "base/property_set.h"
-#include "networks/parcels.h"
-#include "parcelfabric/divide/procedure.h"
+#include "networks/parcel_division.h"
 #include "request/parameters.h"
 
 // The parameters of all parcel operations, each named as its key. An operation reads those of its own table of keys.
 namespace orvane::parcelfabric {
 
-struct Parameters : RequestParameters, DivideParams {
+struct Parameters : RequestParameters, parcels::DivideParams {
   String gdbVersion, sessionId;
   bool usePreviousEditMoment = false, returnServiceEditsInSourceSR = false, async = false;
   // False: a preview, of which nothing is kept.
@@ -31,7 +30,7 @@ struct Parameters : RequestParameters, DivideParams {
 
   Guid mergeInto;
   std::optional<Shape> clippingGeometry;
-  int32_t clipOption = kKeepBoth;
+  int32_t clipOption = parcels::kKeepBoth;
   bool markParentAsHistoric = false;
   // Empty in the operations that do not ask: all their new rows take the values of the old ones.
   std::optional<bool> useSourceLineAttributes, useSourcePolygonAttributes;
@@ -43,7 +42,7 @@ struct Parameters : RequestParameters, DivideParams {
   Guid sourceRecord, targetRecord;
   bool deleteSourceRecord = false, setAsHistoric = false;
 
-  int32_t analysisType = kWeightedAdjustment;
+  int32_t analysisType = parcels::kWeightedAdjustment;
   double convergenceTolerance = 0, movementTolerance = 0;
   bool updateAttributes = false;
 

@@ -10,7 +10,7 @@ namespace orvane::parcelfabric {
 namespace {
 
 // S_FALSE when the layer does not show the row.
-HRESULT CheckVisible(IMapServer* map, int32_t layerId, const ChangedShape& changed) {
+HRESULT CheckVisible(IMapServer* map, int32_t layerId, const parcels::ChangedShape& changed) {
   VisibleRows rows;
   RETURN_IF_FAILED(rows.Open(map, layerId, nullptr));
   QueryFilter filter = rows.IdFilter();
@@ -20,7 +20,7 @@ HRESULT CheckVisible(IMapServer* map, int32_t layerId, const ChangedShape& chang
   return count > 0 ? S_OK : S_FALSE;
 }
 
-HRESULT Encode(const ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
+HRESULT Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
   if (layerId >= 0) edit->set_layer_id(layerId);
   kelvoPBuffer::LayerHeader* header = edit->mutable_header();
   header->set_has_z(false);
@@ -36,19 +36,19 @@ HRESULT Encode(const ChangedShape& changed, int32_t layerId, kelvoPBuffer::Layer
 
 }  // namespace
 
-HRESULT AddPreview(IMapServer* map, const PointMerge& merge, IJSONObject* answer) {
+HRESULT AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer) {
   ComPtr<IUnknown> found;
   RETURN_IF_FAILED(FindFeatureService(map, found.Out()));
   const auto service = query<IOrvaneReturnServiceEdits>(found);
   kelvoPBuffer::LayerEditCollection edits;
-  for (const ChangedShape& changed : merge.shapes) {
+  for (const parcels::ChangedShape& changed : merged.shapes) {
     int32_t layerId = -1;
     if (service) RETURN_IF_FAILED(service->GetLayerIdOfDataset(changed.table, &layerId));
     const HRESULT visible = layerId < 0 ? S_OK : CheckVisible(map, layerId, changed);
     RETURN_IF_FAILED(visible == S_OK ? Encode(changed, layerId, edits.add_layer_edits()) : visible);
   }
-  answer->Put(c_featuresCollapsed, merge.collapsed);
-  answer->Put(c_geometriesCorrupted, merge.corrupted);
+  answer->Put(c_featuresCollapsed, merged.collapsed);
+  answer->Put(c_geometriesCorrupted, merged.corrupted);
   return answer->Add(c_pbfResponse, Variant::FromBytes(edits.SerializeAsString()));
 }
 

@@ -2,12 +2,12 @@
 
 #include "map/map_server.h"
 #include "module/platform.h"
-#include "networks/parcels.h"
+#include "networks/parcel_operations.h"
 
 namespace orvane::parcelfabric {
 
 // What a merge of points would do: adds its two flags, and as "pbfResponse" a LayerEditCollection with one layer edit
 // for each new shape. Rows that a query would hide from the caller are left out.
-HRESULT AddPreview(IMapServer* map, const PointMerge& merge, IJSONObject* answer);
+HRESULT AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer);
 
 }  // namespace orvane::parcelfabric

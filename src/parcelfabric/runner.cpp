@@ -111,10 +111,12 @@ class Runner {
 
   HRESULT Execute() {
     ReportJobProgress(0, m_operation.name);
-    const auto editing = query<IParcelEditing>(m_request.fabric);
-    const HRESULT executed =
-        editing ? Guarded([&] { return m_operation.execute(*editing, m_request.parameters, m_request); })
-                : E_NOINTERFACE;
+    const HRESULT executed = Guarded([&] {
+      parcels::Edit(m_request.fabric, [&](const parcels::Ledger& ledger) {
+        m_operation.execute(ledger, m_request.parameters, m_request);
+      });
+      return S_OK;
+    });
     if (Failed(executed)) return m_trace.Report(executed, ErrorText(executed));
     m_trace.Log("%s succeeded", m_operation.name);
     return S_OK;

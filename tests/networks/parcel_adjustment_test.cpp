@@ -12,6 +12,7 @@
 namespace kelvo::test {
 namespace {
 
+using namespace parcels;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
@@ -50,7 +51,7 @@ class Block {
       if (i >= kSide) Measure("tax_lines", i, i - kSide);
     }
     Measure("land_connections", 0, 10);
-    Must(land->Build(nullptr, land.record));
+    land.Edit(Build, nullptr, land.record);
   }
 
   // In metres.
@@ -105,7 +106,7 @@ TEST_P(LeastSquares, AgreesWithAnotherSolverToATenthOfAMillimetre) {
   Block block(ground, type == kWeightedAdjustment);
   Cadastre& land = block.land;
   const auto before = land.Everything();
-  for (int twice = 0; twice < 2; ++twice) ASSERT_OK(land->AnalyzeByLeastSquares(nullptr, type, 1e-5));
+  for (int twice = 0; twice < 2; ++twice) land.Edit(AnalyzeByLeastSquares, {}, type, 1e-5);
   EXPECT_EQ(land.Everything(), before);
   EXPECT_THAT(land.Find("land_adjustment_vectors", ""), SizeIs(type == kFreeAdjustment ? 0 : kSide * kSide - 2));
 
@@ -130,7 +131,7 @@ TEST_P(LeastSquares, AgreesWithAnotherSolverToATenthOfAMillimetre) {
   }
   if (type == kFreeAdjustment) return;
 
-  ASSERT_OK(land->ApplyLeastSquares(0, true));
+  land.Edit(ApplyLeastSquares, 0, true);
   const std::vector<Shape> points = ShapesIn(land.Open("land_points"));
   for (size_t i = 0; i < points.size(); ++i)
     EXPECT_LT(Distance(block.InPlane(points[i].VertexAt(0)), expected[i]), 1e-4);
@@ -143,15 +144,15 @@ TEST(Adjustment, AFreeNetworkPointsAtTheBadMeasurement) {
   Cadastre& land = block.land;
   const ParcelReference bad = land.Find("tax_lines")[8];
   land.Set(bad, {{"Distance", Length(land.ShapeOf(bad)) + 2}, {"DistanceAccuracy", 0.2}});
-  ASSERT_OK(land->AnalyzeByLeastSquares(nullptr, kFreeAdjustment, 0.001));
+  land.Edit(AnalyzeByLeastSquares, {}, kFreeAdjustment, 0.001);
   EXPECT_THAT(Rows(land.Open("land_adjustment_lines"), "LineId", "IsOutlier = 1"), ElementsAre(GuidText(bad.id)));
 
   const Parcels one{land.Find("tax").front(), land.Find("land_connections").front()};
-  ASSERT_OK(land->AnalyzeByLeastSquares(&one, kFreeAdjustment, 0.001));
+  land.Edit(AnalyzeByLeastSquares, one, kFreeAdjustment, 0.001);
   EXPECT_THAT(land.Find("land_adjustment_lines", ""), SizeIs(5));
 
   const ParcelReference loose = land.Add("tax_lines", Line({{500, 0}, {510, 0}}), {{"Distance", 10}});
-  EXPECT_THAT(Explain(land->AnalyzeByLeastSquares(nullptr, kFreeAdjustment, 0.001)), HasSubstr(GuidText(loose.id)));
+  EXPECT_THAT(Explain(land.Attempt(AnalyzeByLeastSquares, {}, kFreeAdjustment, 0.001)), HasSubstr(GuidText(loose.id)));
   EXPECT_THAT(land.Find("land_adjustment_lines", ""), SizeIs(5));
 }
 
@@ -160,7 +161,7 @@ TEST(Adjustment, WhatLayOnALineLiesOnItAfterwards) {
   const ParcelReference estate = land.Survey("tax", Corners(0, 0, 100, 40), Stated(4000));
   Shape bay = ShapeOf(Polygon({{{20, -10}, {60, -10}, {60, 0}, {40, 20}, {20, 0}}}));
   bay.arcs = {3};
-  Must(land->Clip({estate}, land.record, {}, &bay, kKeepBoth, -1));
+  land.Edit(Clip, {.parents = {estate}, .record = land.record, .polygon = bay});
   // A chain of lines that end on each other, far beyond the point that moves.
   land.Survey("lots", {{80, 0}, {80, -200}, {300, -200}, {300, -100}, {90, 0}});
   land.Survey("lots", Corners(-300, -150, 80, -50));
@@ -175,7 +176,7 @@ TEST(Adjustment, WhatLayOnALineLiesOnItAfterwards) {
   const ParcelReference between = land.At("land_points", 60, 0);
   ASSERT_THAT(land.Errors(), IsEmpty());
 
-  ASSERT_OK(land->ApplyLeastSquares(0.05, false));
+  land.Edit(ApplyLeastSquares, 0.05, false);
   EXPECT_THAT(land.Errors(), IsEmpty());
   EXPECT_LT(Distance(land.ShapeOf(between).VertexAt(0), {60.5, -0.75}), 1e-5);
   EXPECT_EQ(Distance(land.ShapeOf(held).VertexAt(0), {100, 10}), 0);
@@ -188,9 +189,9 @@ TEST(Adjustment, WhatLayOnALineLiesOnItAfterwards) {
 
   const auto before = land.Everything();
   const ParcelReference across = push(100, 40, -150, -20);
-  EXPECT_THAT(Explain(land->ApplyLeastSquares(0.05, true)), HasSubstr("cross itself"));
+  EXPECT_THAT(Explain(land.Attempt(ApplyLeastSquares, 0.05, true)), HasSubstr("cross itself"));
   land.Set(across, {{"shape", Line({{100, 41}, {100, 42}})}});
-  EXPECT_THAT(Explain(land->ApplyLeastSquares(0.05, true)), HasSubstr("no longer"));
+  EXPECT_THAT(Explain(land.Attempt(ApplyLeastSquares, 0.05, true)), HasSubstr("no longer"));
   EXPECT_EQ(land.Everything(), before);
 }
 

@@ -11,6 +11,7 @@
 namespace kelvo::test {
 namespace {
 
+using namespace parcels;
 using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -59,9 +60,9 @@ TEST(ParcelEditing, BuildClosesLoopsWithinTheToleranceAndGrowsSeeds) {
 
   Envelope west{-1, -1, 45, 31, Reference()};
   Must(west.Project(Reference(kWgs84)));
-  ASSERT_OK(land->Build(&west, land.record));
+  land.Edit(Build, &west, land.record);
   EXPECT_THAT(land.Find("tax", "IsSeed = 0"), SizeIs(2));
-  ASSERT_OK(land->Build(nullptr, land.record));
+  land.Edit(Build, nullptr, land.record);
   EXPECT_THAT(land.Current("tax", "Name, IsSeed"), ElementsAre("Farm|0", "Lost|1", "null|0", "null|0"));
   EXPECT_EQ(land.Find("tax", Format("CreatedByRecord = '%s'", earlier)).at(0).id, seed.id);
   const auto tax = land.Open("tax");
@@ -73,24 +74,22 @@ TEST(ParcelEditing, BuildClosesLoopsWithinTheToleranceAndGrowsSeeds) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 
   const auto before = land.Everything();
-  ASSERT_OK(land->Build(nullptr, land.record));
+  land.Edit(Build, nullptr, land.record);
   EXPECT_EQ(land.Everything(), before);
 }
 
 TEST(ParcelEditing, SeedsKeepAParcelWhileItsLinesAreRedrawn) {
   Neighbours land;
-  ASSERT_OK(land->ShrinkToSeed({land.west}));
+  land.Edit(ShrinkToSeed, {land.west});
   EXPECT_NEAR(Area(land.ShapeOf(land.west)), 0.01, 1e-9);
   land.Add("tax_lines", Line({{0, 8}, {10, 8}}));
-  int32_t count = 0;
-  ASSERT_OK(land->ReconstructFromSeeds({-1, -1, 31, 11}, &count));
-  EXPECT_EQ(count, 1);
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 1);
   EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"), ElementsAre("Ann|102|80", "Bob|210|200"));
 
-  for (int twice = 0; twice < 2; ++twice) ASSERT_OK(land->CreateSeeds(nullptr, land.record));
+  for (int twice = 0; twice < 2; ++twice) land.Edit(CreateSeeds, nullptr, land.record);
   EXPECT_THAT(land.Current("tax", "IsSeed"), ElementsAre("0", "0", "1"));
   const ParcelReference second = land.Add("tax", Box(1, 9, 1.5, 9.5), {{"IsSeed", 1}});
-  const HRESULT built = land->Build(nullptr, land.record);
+  const HRESULT built = land.Attempt(Build, nullptr, land.record);
   EXPECT_EQ(built, E_FAIL);
   EXPECT_THAT(Explain(built), HasSubstr(GuidText(second.id)));
 }
@@ -105,14 +104,14 @@ TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
     return found;
   };
   const ParcelReference parcel = land.Survey("tax", Corners(0, 0, 40, 10));
-  ASSERT_OK(land->ShrinkToSeed({parcel}));
+  land.Edit(ShrinkToSeed, {parcel});
   EXPECT_THAT(heights("tax"), ElementsAre(102));
-  ASSERT_OK(land->Build(nullptr, land.record));
+  land.Edit(Build, nullptr, land.record);
   EXPECT_THAT(heights("tax"), ElementsAre(100, 104));
 
   const Shape flat = Ground{"", kHillside.code, kHillside.corner, 1}.Place(ShapeOf(Box(10, -5, 30, 1)));
-  ASSERT_OK(land->Clip({parcel}, land.record, {}, &flat, kKeepBoth, -1));
-  ASSERT_OK(land->Merge(land.Find("tax"), land.record, "lots", kNullGuid, -1, nullptr));
+  land.Edit(Clip, {.parents = {parcel}, .record = land.record, .polygon = flat});
+  land.Edit(Merge, {.parents = land.Find("tax"), .record = land.record, .targetClass = "lots"});
   for (const char* table : {"lots", "lots_lines"})
     EXPECT_THAT(heights(table), IsSubsetOf({100, 101, 103, 104})) << table;
   EXPECT_THAT(land.Find("land_points"), SizeIs(4));
@@ -121,8 +120,10 @@ TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
 
 TEST(ParcelEditing, MergeAddsStatedAreasAndRetiresWhatLayBetween) {
   Neighbours land;
-  ASSERT_OK(
-      land->Merge({land.west, land.east, land.west}, land.record, "tax", kNullGuid, -1, Overrides("Name", "Both")));
+  land.Edit(Merge, {.parents = {land.west, land.east, land.west},
+                    .record = land.record,
+                    .targetClass = "tax",
+                    .overrides = Overrides("Name", "Both")});
   EXPECT_THAT(land.Current("tax", "Name, owner, StatedArea, CalculatedArea, CreatedByRecord"),
               ElementsAre("Both|Bob|312|300|" + GuidText(land.record)));
   EXPECT_EQ(land.Counts(), "1 6 6");
@@ -132,7 +133,7 @@ TEST(ParcelEditing, MergeAddsStatedAreasAndRetiresWhatLayBetween) {
   // Into another type, in two parts, and without a record.
   const ParcelReference far = land.Survey("tax", Corners(50, 0, 60, 10), Stated(1000, kSquareFeet));
   land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}});
-  ASSERT_OK(land->Merge(land.Find("tax"), kNullGuid, "lots", far.id, kSquareMetres, nullptr));
+  land.Edit(Merge, {.parents = land.Find("tax"), .targetClass = "lots", .into = far.id, .areaUnit = kSquareMetres});
   EXPECT_THAT(land.Current("lots", "owner, use, CalculatedArea"), ElementsAre("null|1|400"));
   EXPECT_NEAR(ValueOf(land.Open("lots"), 1, "StatedArea").Number(), 312 + 92.90304, 1e-9);
   EXPECT_THAT(land.Find("lots_lines", "Distance = 10.01"), SizeIs(1));
@@ -148,7 +149,8 @@ TEST(ParcelEditing, AStatedAreaThatCannotBeKnownIsNull) {
   for (const auto& [values, unit] : cases) {
     Neighbours land;
     land.Set(land.east, values);
-    ASSERT_OK(land->Merge({land.west, land.east}, land.record, "tax", kNullGuid, unit, nullptr));
+    land.Edit(Merge,
+              {.parents = {land.west, land.east}, .record = land.record, .targetClass = "tax", .areaUnit = unit});
     EXPECT_THAT(land.Current("tax", "StatedArea, StatedAreaUnit, CalculatedArea"), ElementsAre("null|null|300"));
   }
 }
@@ -163,7 +165,11 @@ TEST(ParcelEditing, ClipSharesOutTheStatedAreaOfWhatItEnters) {
     Neighbours land;
     const ParcelReference road = land.Survey("lots", Corners(20, -5, 25, 15));
     const Shape graze = ShapeOf(Box(-5, 0, 0.002, 10));
-    ASSERT_OK(land->Clip({land.west, land.east}, land.record, {road}, &graze, option, -1));
+    land.Edit(Clip, {.parents = {land.west, land.east},
+                     .record = land.record,
+                     .clippers = {road},
+                     .polygon = graze,
+                     .option = option});
     EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"),
                 ::testing::UnorderedElementsAreArray(expected));
     EXPECT_EQ(land.Find("tax").front().id, land.west.id);
@@ -176,8 +182,10 @@ TEST(ParcelEditing, TransferTakesLandAndStatedAreaFromOneNeighbourToTheOther) {
   Neighbours land;
   const ParcelReference north = land.Survey("tax", Corners(10, 10, 30, 20), Stated(200));
   const ParcelReference strip = land.Survey("lots", Corners(10, 0, 12, 10), Stated(21));
-  EXPECT_EQ(land->TransferParcel(strip, {}, {north, land.west}, land.record, -1), E_INVALIDARG);
-  ASSERT_OK(land->TransferParcel(strip, {land.east, north}, {north, land.west}, land.record, -1));
+  EXPECT_EQ(land.Attempt(TransferParcel, {.parcel = strip, .targets = {north, land.west}, .record = land.record}),
+            E_INVALIDARG);
+  land.Edit(TransferParcel,
+            {.parcel = strip, .sources = {land.east, north}, .targets = {north, land.west}, .record = land.record});
   EXPECT_THAT(land.Current("tax", "owner, StatedArea, CalculatedArea"),
               ElementsAre("null|200|200", "Ann|123|120", "Bob|189|180"));
   EXPECT_THAT(land.Find("lots"), IsEmpty());
@@ -188,12 +196,17 @@ TEST(ParcelEditing, TransferTakesLandAndStatedAreaFromOneNeighbourToTheOther) {
 TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
   Neighbours land;
   land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}, {"FloorOrder", 3}});
-  ASSERT_OK(land->CopyLinesToParcelType({land.west, land.east}, land.record, true, false, true, "lots", 2,
-                                        Overrides("deed", "D7")));
+  land.Edit(CopyLinesToParcelType, {.parents = {land.west, land.east},
+                                    .record = land.record,
+                                    .targetClass = "lots",
+                                    .subtype = 2,
+                                    .retireParents = true,
+                                    .polygonAttributes = true,
+                                    .overrides = Overrides("deed", "D7")});
   EXPECT_EQ(land.Counts(), "0 0 6");
   EXPECT_THAT(land.Current("lots_lines", "Distance, FloorOrder"),
               ::testing::AllOf(SizeIs(7), ::testing::Contains("10.01|null")));
-  ASSERT_OK(land->Build(nullptr, kNullGuid));
+  land.Edit(Build, nullptr, kNullGuid);
   EXPECT_THAT(land.Current("lots", "owner, deed, use, StatedArea, CalculatedArea"),
               ElementsAre("Ann|D7|2|null|100", "Bob|D7|2|null|200"));
   EXPECT_THAT(land.Errors(), IsEmpty());
@@ -202,7 +215,8 @@ TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
 TEST(ParcelEditing, LinesCopiedForOneParcelServeItsNeighbourToo) {
   Neighbours land;
   for (const ParcelReference& parcel : {land.west, land.east}) {
-    ASSERT_OK(land->CopyLinesToParcelType({parcel}, land.NewRecord(), false, true, false, "lots", -1, nullptr));
+    land.Edit(CopyLinesToParcelType,
+              {.parents = {parcel}, .record = land.NewRecord(), .targetClass = "lots", .lineAttributes = true});
   }
   EXPECT_THAT(land.Find("lots_lines"), SizeIs(7));
 }
@@ -213,49 +227,61 @@ TEST(ParcelEditing, ALineThatBoundsAParcelInPartIsSplitWhereItCeasesTo) {
   const ParcelReference south = land.Survey("tax", Corners(0, 0, 10, 10)),
                         north = land.Survey("tax", Corners(0, 10, 10, 30)),
                         west = land.Survey("tax", Corners(-10, 10, 0, 30));
-  ASSERT_OK(land->Merge({north, west}, land.record, "tax", kNullGuid, -1, nullptr));
+  land.Edit(Merge, {.parents = {north, west}, .record = land.record, .targetClass = "tax"});
   EXPECT_THAT(Rows(land.Open("tax_lines"), "Direction, Distance, shape", "RetiredByRecord IS NULL AND Distance > 0"),
               ElementsAre(::testing::StartsWith("0|10.1|")));
-  ASSERT_OK(land->DeleteParcels({south}));
+  land.Edit(DeleteParcels, {south});
   EXPECT_THAT(land.Find("tax_lines", "RetiredByRecord IS NULL AND Distance > 0"), IsEmpty());
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
 TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
   Neighbours land;
-  ASSERT_OK(land->AssignFeaturesToRecord({land.west}, land.record, false));
+  land.Edit(AssignFeaturesToRecord, {land.west}, land.record, false);
   const auto lines = land.Current("tax_lines", "global_id");
-  ASSERT_OK(land->ChangeParcelType({land.west}, "lots", 2));
+  land.Edit(ChangeParcelType, {land.west}, "lots", 2);
   EXPECT_THAT(land.Current("lots", "global_id, CreatedByRecord, owner, use, StatedArea"),
               ElementsAre(Format("%s|%s|Ann|2|102", land.west.id, land.record)));
   EXPECT_EQ(land.Counts("1 = 1"), "1 4 6");
   EXPECT_THAT(land.Find("lots_lines"), SizeIs(4));
   EXPECT_THAT(land.Errors(), IsEmpty());
 
-  ASSERT_OK(land->ChangeParcelType(land.Find("lots"), "tax", -1));
+  land.Edit(ChangeParcelType, land.Find("lots"), "tax", -1);
   EXPECT_THAT(land.Current("tax_lines", "global_id"), ::testing::UnorderedElementsAreArray(lines));
   EXPECT_THAT(land.Find("lots_lines"), IsEmpty());
 
   const ParcelReference lot = land.Survey("lots", Corners(50, 0, 60, 10), {{"deed", "D7"}});
-  const HRESULT moved = land->ChangeParcelType({lot}, "tax", -1);
+  const HRESULT moved = land.Attempt(ChangeParcelType, {lot}, "tax", -1);
   EXPECT_EQ(moved, E_FAIL);
   EXPECT_THAT(Explain(moved), HasSubstr("'deed'"));
 
   ComPtr<IAttachments> files;
   Must(land.Open("tax")->GetAttachments(files.Out()));
   Must(files->Add(2, {.name = "deed.txt", .contentType = "text/plain", .data = "mine"}, nullptr));
-  EXPECT_EQ(land->ChangeParcelType({land.east}, "lots", -1), E_FAIL);
+  EXPECT_EQ(land.Attempt(ChangeParcelType, {land.east}, "lots", -1), E_FAIL);
 }
 
 TEST(ParcelEditing, DuplicatesAreNumberedAndOverlapOnlyOnOneFloor) {
   Neighbours land;
-  const FieldMapEntry map[] = {{"tax", "owner", "lots", "deed"}, {"lots", "nothing", "tax", "owner"}};
-  ASSERT_OK(land->DuplicateParcels({land.west}, "lots", -1, 3, "FloorOrder", 10, 5, land.record, map));
+  const std::vector<FieldMapEntry> map = {{"tax", "owner", "lots", "deed"}, {"lots", "nothing", "tax", "owner"}};
+  land.Edit(DuplicateParcels, {.parcels = {land.west},
+                               .record = land.record,
+                               .targetClass = "lots",
+                               .count = 3,
+                               .updateField = "FloorOrder",
+                               .start = 10,
+                               .increment = 5,
+                               .fields = map});
   EXPECT_THAT(land.Current("lots", "FloorOrder, deed, StatedArea"),
               ElementsAre("10|Ann|102", "15|Ann|102", "20|Ann|102"));
   EXPECT_THAT(land.Find("lots_lines"), SizeIs(4));
   EXPECT_THAT(land.Errors(), IsEmpty());
-  ASSERT_OK(land->DuplicateParcels({land.east}, "tax", -1, 1, "Name", 10, 5, land.record, {}));
+  land.Edit(DuplicateParcels, {.parcels = {land.east},
+                               .record = land.record,
+                               .targetClass = "tax",
+                               .updateField = "Name",
+                               .start = 10,
+                               .increment = 5});
   EXPECT_THAT(Rows(land.Open("tax"), "Name", "object_id = 3"), ElementsAre("10"));
   EXPECT_THAT(land.Errors(), ElementsAre("1 2 3 area 200.000"));
 }
@@ -265,25 +291,25 @@ TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
   land.Set(land.At("land_points", 0, 0), {{"IsFixed", 1}});
   const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}});
   const auto before = land.Everything();
-  ASSERT_OK(land->UpdateParcelHistory({land.west, seed}, true, land.record));
+  land.Edit(UpdateParcelHistory, {land.west, seed}, true, land.record);
   EXPECT_EQ(land.Counts(), "1 4 5");
   EXPECT_THAT(land.Errors(), IsEmpty());
 
   const Guid other = land.NewRecord();
-  ASSERT_OK(land->ReassignFeaturesToRecord(land.record, other, true));
+  land.Edit(ReassignFeaturesToRecord, land.record, other, true);
   EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", other)), "2 3 1");
   EXPECT_THAT(land.Find("land_records", ""), SizeIs(1));
-  ASSERT_OK(land->UpdateParcelHistory({land.west, seed}, false, kNullGuid));
+  land.Edit(UpdateParcelHistory, {land.west, seed}, false, kNullGuid);
   EXPECT_EQ(land.Everything(), before);
 }
 
 TEST(ParcelEditing, DeletingLeavesWhatAnotherParcelOrAConnectionUses) {
   Neighbours land;
   land.Add("land_connections", Line({{30, 0}, {40, 0}}));
-  ASSERT_OK(land->UpdateParcelHistory({land.west}, true, land.record));
-  ASSERT_OK(land->DeleteParcels({land.east}));
+  land.Edit(UpdateParcelHistory, {land.west}, true, land.record);
+  land.Edit(DeleteParcels, {land.east});
   EXPECT_EQ(land.Counts("1 = 1"), "1 4 5");
-  ASSERT_OK(land->DeleteParcels({land.west}));
+  land.Edit(DeleteParcels, {land.west});
   EXPECT_EQ(land.Counts("1 = 1"), "0 0 1");
 }
 
@@ -291,10 +317,9 @@ TEST(ParcelEditing, SplitLinesSharesOutTheDistanceOfStraightOnes) {
   Cadastre land;
   land.Add("tax_lines", Line({{0, 0}, {20, 0}}), {{"Direction", 90}, {"Distance", 20.2}});
   land.Add("tax_lines", Line({{20, 0}, {20, 10}, {0, 10}, {0, 0}}), {{"Direction", 270}, {"Distance", 20}});
-  Must(land->Build(nullptr, kNullGuid));
+  land.Edit(Build, nullptr, kNullGuid);
   const Shape cutter = ShapeOf(Line({{5, 0.0005}, {5, 12}}));
-  const int64_t parents[] = {1};
-  ASSERT_OK(land->SplitLines(query<IFeatureClass>(land.Open("tax")), parents, &cutter, land.record));
+  land.Edit(SplitLines, land.Find("tax"), cutter, land.record);
   EXPECT_THAT(land.Current("tax_lines", "Direction, Distance"),
               ElementsAre("90|5.05", "90|15.15", "null|null", "null|null"));
   EXPECT_THAT(land.Find("land_points"), SizeIs(4));
@@ -303,29 +328,30 @@ TEST(ParcelEditing, SplitLinesSharesOutTheDistanceOfStraightOnes) {
 
 TEST(ParcelEditing, ALabelGoesToTheSideOfTheParcelNamedFirst) {
   Neighbours land;
-  ASSERT_OK(land->SetParcelLineLabelPositions({land.east, land.west}));
+  land.Edit(SetParcelLineLabelPositions, {land.east, land.west});
   EXPECT_THAT(land.Current("tax_lines", "LabelPosition"), ElementsAre("1", "2", "1", "1", "1", "1", "1"));
 }
 
 TEST(ParcelEditing, MergedPointsTakeLinesAndParcelsAlong) {
   Neighbours land;
   const auto point = [&](double x, double y) { return land.At("land_points", x, y).id; };
-  const Guid side[] = {point(10, 10), point(10, 0)}, across[] = {point(0, 0), point(30, 10)};
-  const Guid beyond[] = {point(0, 0), land.Add("land_points", Point(15, 5)).id};
+  const std::vector<Guid> side = {point(10, 10), point(10, 0)}, across = {point(0, 0), point(30, 10)},
+                          beyond = {point(0, 0), land.Add("land_points", Point(15, 5)).id};
   const auto before = land.Everything();
-  PointMerge merge;
-  ASSERT_OK(land->MergeParcelPoints(beyond, beyond[1], kNullGuid, nullptr, true, true, &merge));
+  MergedPoints merge =
+      land.Edit(MergeParcelPoints, {.points = beyond, .preserve = beyond[1], .removeLines = true, .preview = true});
   EXPECT_TRUE(merge.corrupted && !merge.collapsed);
-  EXPECT_EQ(land->MergeParcelPoints(beyond, beyond[1], kNullGuid, nullptr, true, false, &merge), E_FAIL);
-  EXPECT_EQ(land->MergeParcelPoints(side, kNullGuid, kNullGuid, nullptr, false, false, &merge), E_FAIL);
+  EXPECT_EQ(land.Attempt(MergeParcelPoints, {.points = beyond, .preserve = beyond[1], .removeLines = true}), E_FAIL);
+  EXPECT_EQ(land.Attempt(MergeParcelPoints, {.points = side}), E_FAIL);
   land.Set({across[1], "land_points"}, {{"IsFixed", 1}});
-  EXPECT_EQ(land->MergeParcelPoints(across, kNullGuid, kNullGuid, nullptr, true, false, &merge), E_INVALIDARG);
-  ASSERT_OK(land->MergeParcelPoints(side, kNullGuid, beyond[1], nullptr, true, true, &merge));
+  EXPECT_EQ(land.Attempt(MergeParcelPoints, {.points = across, .removeLines = true}), E_INVALIDARG);
+  merge = land.Edit(MergeParcelPoints, {.points = side, .location = beyond[1], .removeLines = true, .preview = true});
   EXPECT_TRUE(merge.collapsed && !merge.corrupted);
   EXPECT_THAT(merge.shapes, SizeIs(2 + 4 + 1));
   EXPECT_EQ(land.Everything(), before);
 
-  ASSERT_OK(land->MergeParcelPoints(side, kNullGuid, beyond[1], Overrides("Name", "P9"), true, false, &merge));
+  land.Edit(MergeParcelPoints,
+            {.points = side, .location = beyond[1], .overrides = Overrides("Name", "P9"), .removeLines = true});
   EXPECT_THAT(land.Current("tax", "StatedArea, CalculatedArea"), ElementsAre("102|75", "210|75"));
   EXPECT_EQ(land.Counts("1 = 1"), "2 6 6");
   EXPECT_EQ(land.Find("land_points", "Name = 'P9'").at(0).id, side[0]);
@@ -338,15 +364,16 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
                         lot = land.Survey("lots", Corners(5, 5, 15, 15));
   const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}}),
                         line = land.Find("tax_lines").front();
-  Must(land->UpdateParcelHistory({old}, true, land.record));
+  land.Edit(UpdateParcelHistory, {old}, true, land.record);
   const ParcelReference whole = land.Survey("tax", Corners(80, 0, 90, 10));
   const Shape half = ShapeOf(Box(80, 0, 85, 10));
-  Must(land->Clip({whole}, land.record, {}, &half, kKeepBoth, -1));
+  land.Edit(Clip, {.parents = {whole}, .record = land.record, .polygon = half});
   const Shape far = ShapeOf(Box(100, 0, 110, 10)), cutter = ShapeOf(Line({{5, -5}, {5, 15}}));
   const Guid record = land.record, none = kNullGuid;
   const auto merge = [&](const ParcelReference& other, const Guid& by, const char* target = "tax",
                          IPropertySet* overrides = nullptr) {
-    return land->Merge({land.west, other}, by, target, none, -1, overrides);
+    return land.Attempt(Merge,
+                        {.parents = {land.west, other}, .record = by, .targetClass = target, .overrides = overrides});
   };
   const auto before = land.Everything();
   const std::pair<HRESULT, HRESULT> cases[] = {
@@ -361,22 +388,32 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
       {merge(land.east, record, "land_points"), E_INVALIDARG},
       {merge(land.east, record, "lots"), E_INVALIDARG},
       {merge(land.east, record, "tax", Overrides("colour", 1)), E_NO_SUCH_FIELD},
-      {land->Clip({land.west}, record, {}, nullptr, kKeepBoth, -1), E_INVALIDARG},
-      {land->Clip({land.west}, record, {}, &far, kKeepInside, -1), E_INVALIDARG},
-      {land->Clip({land.west}, record, {}, &cutter, kKeepBoth, -1), E_INVALIDARG},
-      {land->Clip({land.west}, record, {lot}, nullptr, 3, -1), E_INVALIDARG},
-      {land->TransferParcel(lot, {land.west}, {land.east}, record, -1), E_INVALIDARG},
-      {land->ChangeParcelType({land.west}, "lots", -1), E_INVALIDARG},
-      {land->DuplicateParcels({land.west}, "lots", 7, 1, "", 1, 1, record, {}), E_INVALIDARG},
-      {land->DuplicateParcels({land.west}, "lots", -1, 10'001, "", 1, 1, record, {}), E_INVALIDARG},
-      {land->DuplicateParcels({land.west}, "lots", -1, 1, "", 1, 1, none, {}), E_INVALIDARG},
-      {land->CopyLinesToParcelType({land.west}, none, true, true, true, "lots", -1, nullptr), E_INVALIDARG},
-      {land->UpdateParcelHistory({land.west}, true, none), E_INVALIDARG},
-      {land->UpdateParcelHistory({whole}, false, none), E_INVALIDARG},
-      {land->ReassignFeaturesToRecord(record, none, true), E_INVALIDARG},
-      {land->ReassignFeaturesToRecord(record, record, true), E_INVALIDARG},
-      {land->DeleteParcels({land.west, {NewGuid(), "tax"}}), E_NOT_FOUND},
-      {land->AnalyzeByLeastSquares(nullptr, kFreeAdjustment, 0.001), E_FAIL},
+      {land.Attempt(Clip, {.parents = {land.west}, .record = record}), E_INVALIDARG},
+      {land.Attempt(Clip, {.parents = {land.west}, .record = record, .polygon = far, .option = kKeepInside}),
+       E_INVALIDARG},
+      {land.Attempt(Clip, {.parents = {land.west}, .record = record, .polygon = cutter}), E_INVALIDARG},
+      {land.Attempt(Clip, {.parents = {land.west}, .record = record, .clippers = {lot}, .option = 3}), E_INVALIDARG},
+      {land.Attempt(TransferParcel, {.parcel = lot, .sources = {land.west}, .targets = {land.east}, .record = record}),
+       E_INVALIDARG},
+      {land.Attempt(ChangeParcelType, {land.west}, "lots", -1), E_INVALIDARG},
+      {land.Attempt(DuplicateParcels, {.parcels = {land.west}, .record = record, .targetClass = "lots", .subtype = 7}),
+       E_INVALIDARG},
+      {land.Attempt(DuplicateParcels,
+                    {.parcels = {land.west}, .record = record, .targetClass = "lots", .count = 10'001}),
+       E_INVALIDARG},
+      {land.Attempt(DuplicateParcels, {.parcels = {land.west}, .targetClass = "lots"}), E_INVALIDARG},
+      {land.Attempt(CopyLinesToParcelType, {.parents = {land.west},
+                                            .targetClass = "lots",
+                                            .retireParents = true,
+                                            .lineAttributes = true,
+                                            .polygonAttributes = true}),
+       E_INVALIDARG},
+      {land.Attempt(UpdateParcelHistory, {land.west}, true, none), E_INVALIDARG},
+      {land.Attempt(UpdateParcelHistory, {whole}, false, none), E_INVALIDARG},
+      {land.Attempt(ReassignFeaturesToRecord, record, none, true), E_INVALIDARG},
+      {land.Attempt(ReassignFeaturesToRecord, record, record, true), E_INVALIDARG},
+      {land.Attempt(DeleteParcels, {land.west, {NewGuid(), "tax"}}), E_NOT_FOUND},
+      {land.Attempt(AnalyzeByLeastSquares, {}, kFreeAdjustment, 0.001), E_FAIL},
   };
   for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].first, cases[i].second) << "case " << i;
   EXPECT_EQ(land.Everything(), before);
@@ -384,13 +421,11 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
 
 TEST(ParcelEditing, OutsideAUnitOfWorkItOnlyTells) {
   Neighbours land;
-  Must(land->ShrinkToSeed({land.west}));
+  land.Edit(ShrinkToSeed, {land.west});
   Must(land.unit.Commit());
   const auto before = land.Everything();
-  int32_t count = 0;
-  EXPECT_OK(land->ReconstructFromSeeds({-1, -1, 31, 11}, &count));
-  EXPECT_EQ(count, 1);
-  EXPECT_OK(land->DeleteParcels({land.east}));
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 1);
+  land.Edit(DeleteParcels, {land.east});
   EXPECT_EQ(land.Everything(), before);
 }
 

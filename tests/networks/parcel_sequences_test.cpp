@@ -24,7 +24,7 @@ class Estate {
     for (const Shape& piece : CutUp(outline, 9, m_random)) {
       for (const Shape& side : SegmentsOf(piece)) m_land.Add("tax_lines", AsValue(side));
     }
-    Must(m_land->Build(nullptr, m_land.record));
+    m_land.Edit(parcels::Build, nullptr, m_land.record);
     for (const ParcelReference& parcel : m_land.Find("tax")) m_land.Set(parcel, Stated(Between(1000, 3000)));
     m_outline = ground.Place(outline);
     m_stated = StatedSum();
@@ -86,10 +86,9 @@ class Estate {
     std::map<Guid, Shape> shapes;
     for (const ParcelReference& parcel : parcels) shapes[parcel.id] = m_land.ShapeOf(parcel);
     StartOperation();
-    int32_t count = 0;
-    Must(m_land->ShrinkToSeed(parcels));
-    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre), &count));
-    EXPECT_EQ(count, parcels.size());
+    m_land.Edit(parcels::ShrinkToSeed, parcels);
+    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre)),
+              parcels.size());
     for (const ParcelReference& parcel : All()) {
       const Shape rebuilt = AsChords(m_land.ShapeOf(parcel)), former = AsChords(shapes[parcel.id]);
       const double slack = former.reference->Tolerance().xy * Length(former);
@@ -99,7 +98,7 @@ class Estate {
         EXPECT_LT(Area(lost), slack) << GuidText(parcel.id);
       }
     }
-    EXPECT_OK(m_land->Build(nullptr, m_land.record));
+    m_land.Edit(parcels::Build, nullptr, m_land.record);
     EXPECT_EQ(All().size(), parcels.size());
     Must(m_work->AbortOperation());
   }
@@ -161,12 +160,14 @@ class Estate {
     std::erase_if(others, [&](const ParcelReference& other) { return other.id == parcel.id; });
     if (others.empty()) return;
     const Parcels parents{parcel, AnyOf(others), AnyOf(others)};
-    EXPECT_OK(m_land->Merge(parents, m_random() % 4 ? m_land.record : kNullGuid, parcel.layer, kNullGuid, -1, nullptr));
+    m_land.Edit(
+        parcels::Merge,
+        {.parents = parents, .record = m_random() % 4 ? m_land.record : kNullGuid, .targetClass = parcel.layer});
   }
 
   void Clip() {
     const Shape star = Star(InteriorPoint(m_land.ShapeOf(AnyOf(All()))));
-    EXPECT_OK(m_land->Clip(All(), m_land.record, {}, &star, kKeepBoth, kSquareMetres));
+    m_land.Edit(parcels::Clip, {.parents = All(), .record = m_land.record, .polygon = star, .areaUnit = kSquareMetres});
   }
 
   // As drawn by hand: along a side and from a corner, but a few tolerances off. What it leaves must be fit
@@ -180,7 +181,8 @@ class Estate {
       return Offset(PointAlong(side, ratio, true), Between(0, 2 * std::numbers::pi), distance);
     };
     const Shape triangle = ShapeOf(Polygon({{near(0), near(m_random() % 2 ? 1 : 0.6), InteriorPoint(parcel)}}));
-    const HRESULT clipped = m_land->Clip(All(), m_land.record, {}, &triangle, kKeepBoth, -1);
+    const HRESULT clipped =
+        m_land.Attempt(parcels::Clip, {.parents = All(), .record = m_land.record, .polygon = triangle});
     if (clipped != S_OK) {
       EXPECT_THAT(Explain(clipped), ::testing::HasSubstr("enters none"));
     }
@@ -192,15 +194,17 @@ class Estate {
     Parcels targets = NeighboursOf(parcel), sources;
     if (targets.empty()) return;
     if (m_random() % 2) {
-      Must(m_land->DuplicateParcels({parcel}, OtherType(parcel), -1, 1, "", 0, 0, m_land.record, {}));
+      m_land.Edit(parcels::DuplicateParcels,
+                  {.parcels = {parcel}, .record = m_land.record, .targetClass = OtherType(parcel)});
       sources = {std::exchange(parcel, m_land.Find(OtherType(parcel)).back())};
     }
-    EXPECT_OK(m_land->TransferParcel(parcel, sources, targets, m_land.record, -1));
+    m_land.Edit(parcels::TransferParcel,
+                {.parcel = parcel, .sources = sources, .targets = targets, .record = m_land.record});
   }
 
   void ChangeType() {
     const ParcelReference parcel = AnyOf(All());
-    EXPECT_OK(m_land->ChangeParcelType({parcel}, OtherType(parcel), -1));
+    m_land.Edit(parcels::ChangeParcelType, {parcel}, OtherType(parcel), -1);
   }
 
   // Its land in the other type, built anew there.
@@ -208,27 +212,28 @@ class Estate {
     const ParcelReference parcel = AnyOf(All());
     const char* type = OtherType(parcel);
     const String stated = Rows(m_land.Open(parcel.layer), "StatedArea", Format("global_id = '%s'", parcel.id)).at(0);
-    EXPECT_OK(m_land->CopyLinesToParcelType({parcel}, m_land.record, true, true, true, type, -1, nullptr));
+    m_land.Edit(parcels::CopyLinesToParcelType, {.parents = {parcel},
+                                                 .record = m_land.record,
+                                                 .targetClass = type,
+                                                 .retireParents = true,
+                                                 .lineAttributes = true,
+                                                 .polygonAttributes = true});
     const ParcelReference seed = m_land.Find(type).back();
-    int32_t count = 0;
-    EXPECT_OK(m_land->ReconstructFromSeeds(Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre), &count));
-    EXPECT_EQ(count, 1);
+    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre)), 1);
     m_land.Set(seed, Stated(std::stod(stated)));
   }
 
   void Split() {
     const ParcelReference parcel = AnyOf(All());
-    const auto polygons = query<IFeatureClass>(m_land.Open(parcel.layer));
-    const int64_t parents[] = {std::stoll(Rows(polygons, "object_id", Format("global_id = '%s'", parcel.id))[0])};
     const Shape cutters = Boundary(Star(InteriorPoint(m_land.ShapeOf(parcel))));
-    EXPECT_OK(m_land->SplitLines(polygons, parents, &cutters, m_land.record));
+    m_land.Edit(parcels::SplitLines, {parcel}, cutters, m_land.record);
   }
 
   void Revive() {
     const ParcelReference parcel = AnyOf(All());
-    EXPECT_OK(m_land->UpdateParcelHistory({parcel}, true, m_land.record));
+    m_land.Edit(parcels::UpdateParcelHistory, {parcel}, true, m_land.record);
     EXPECT_THAT(m_land.Errors(), IsEmpty());
-    EXPECT_OK(m_land->UpdateParcelHistory({parcel}, false, kNullGuid));
+    m_land.Edit(parcels::UpdateParcelHistory, {parcel}, false, kNullGuid);
   }
 
   Cadastre m_land;

@@ -138,7 +138,7 @@ TEST(Divide, LeavesNoErrorOnAnArc) {
   Shape bend = test::ShapeOf(Line({{-30, 0}, {30, 0}}));
   bend.AddArc({0, 30}, {-30, 0});
   land.Add("tax_lines", AsValue(bend));
-  Must(land->Build(nullptr, kNullGuid));
+  land.Edit(parcels::Build, nullptr, kNullGuid);
   land.Do("divide", land.Dividing(land.Find("tax").at(0), "ProportionalArea", 5, 0,
                                   R"("divideLineBearing": 20, "divideAssociatedLines": true)"));
   EXPECT_THAT(land.Now("tax", "Name", "abs(CalculatedArea - 282.743) < 0.01"), SizeIs(5));
@@ -196,8 +196,8 @@ TEST(Divide, ServesCallersInTheProcessAndRetiresNothingThatItCannotDivide) {
   const ParcelReference parent = land.Survey("tax", Corners(0, 0, 20, 20), Stated(400));
   const auto server = Create<IParcelServerFunctions>(kParcelFabricServerClassId);
   const auto divide = [&](double width, bool layerIsClassName) {
-    return server->DivideParcel(query<IParcelFabric>(land.editing), parent, land.record, -1, 1, width, 0, 0, true, -1,
-                                false, false, layerIsClassName);
+    return server->DivideParcel(land.fabric, parent, land.record, -1, 1, width, 0, 0, true, -1, false, false,
+                                layerIsClassName);
   };
   const std::vector<String> before = land.Everything();
   EXPECT_EQ(divide(5, false), E_INVALIDARG);
@@ -237,18 +237,17 @@ TEST(EditingServerFunctions, TakeTheStepsOfADivideOneByOne) {
   land.Survey("tax", Corners(0, 0, 20, 10), Stated(300));
   const auto functions = Create<IEditingServerFunctions>(kEditingServerFunctionsClassId);
   const auto tax = query<IFeatureClass>(land.Open("tax"));
-  const auto fabric = query<IParcelFabric>(land.editing);
   ComPtr<IRow> parent;
   Must(tax->GetRow(1, parent.Out()));
   const Shape pieces[] = {test::ShapeOf(Box(0, 0, 5, 10)), test::ShapeOf(Box(5, 0, 20, 10))};
 
   std::vector<ComPtr<IRow>> parts;
   ASSERT_OK(functions->RetireParcelFeature(parent, land.record));
-  ASSERT_OK(functions->AddParcelsFromGeometries(fabric, tax, pieces, land.record, parent, &parts));
-  ASSERT_OK(functions->AddParcelLinesAndPoints(test::ShapeOf(Line({{5, 15}, {5, -5}})), fabric, land.record, parent,
-                                               1.5, std::numbers::pi / 2));
-  ASSERT_OK(functions->UpdateArea(parent, std::span(parts).first(1), parts.back(), {DivideMethod::EqualArea, 1, 50},
-                                  kSquareMetres));
+  ASSERT_OK(functions->AddParcelsFromGeometries(land.fabric, tax, pieces, land.record, parent, &parts));
+  ASSERT_OK(functions->AddParcelLinesAndPoints(test::ShapeOf(Line({{5, 15}, {5, -5}})), land.fabric, land.record,
+                                               parent, 1.5, std::numbers::pi / 2));
+  ASSERT_OK(functions->UpdateArea(parent, std::span(parts).first(1), parts.back(),
+                                  {parcels::DivideMethod::EqualArea, 1, 50}, kSquareMetres));
   EXPECT_THAT(land.Current("tax", "StatedArea, CalculatedArea"), ElementsAre("50|50", "250|150"));
   EXPECT_THAT(Rows(land.Open("tax_lines"), "shape", "Direction = 1.5"), ElementsAre(HasSubstr("[[5,0],[5,10]]")));
   EXPECT_THAT(land.Errors(), IsEmpty());

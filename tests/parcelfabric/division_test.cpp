@@ -1,17 +1,16 @@
 // No land is lost and none is made: the geometry of divide, judged by sums and by the topology.
 
-#include "parcelfabric/divide/division.h"
-
 #include <numbers>
 
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
+#include "networks/parcel_division.h"
 #include "registry.h"
 
 namespace kelvo::test {
 namespace {
 
-using namespace orvane::parcelfabric;
+using namespace parcels;
 using ::testing::DoubleNear;
 using ::testing::IsEmpty;
 using ::testing::Pointwise;
@@ -53,11 +52,10 @@ TEST(Division, CutsAlongEdgesThroughCornersAndAcrossArcs) {
   };
   for (const auto& row : kCases) {
     SCOPED_TRACE(row.name);
-    Division division;
-    EXPECT_EQ(ComputeDivideLines(kMetres.Place(row.polygon), row.values, &division),
-              row.areas.empty() ? S_FALSE : S_OK);
+    const std::optional<Division> division = ComputeDivideLines(kMetres.Place(row.polygon), row.values);
+    EXPECT_EQ(division.has_value(), !row.areas.empty());
     std::vector<double> areas;
-    for (const Shape& piece : division.pieces) {
+    for (const Shape& piece : division.value_or(Division()).pieces) {
       areas.push_back(Area(piece));
       EXPECT_EQ(piece.HasArcs(), row.polygon.HasArcs());
     }
@@ -68,8 +66,7 @@ TEST(Division, CutsAlongEdgesThroughCornersAndAcrossArcs) {
 // Over two kilometres what is straight in degrees strays by a hand from the straight line on the ground.
 TEST(Division, LargeParcelsInDegreesGetTheirAreas) {
   const Shape estate = kDegrees.Place(ShapeOf(Polygon({{{0, 0}, {3000, 200}, {2800, 2100}, {100, 1900}}})));
-  Division division;
-  ASSERT_OK(ComputeDivideLines(estate, {DivideMethod::EqualArea, 3, 800'000, 0.2, true}, &division));
+  const Division division = ComputeDivideLines(estate, {DivideMethod::EqualArea, 3, 800'000, 0.2, true}).value();
   ASSERT_EQ(division.pieces.size(), 4u);
   for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(Measured(division.pieces[i], kDegrees), 800'000, 1);
 }

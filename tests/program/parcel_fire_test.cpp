@@ -221,7 +221,7 @@ class ParcelGarbage : public Desk, public ::testing::TestWithParam<int> {
     land.Add("lots_lines", Line({{70, 0}, {80, 0}, {80, 10}, {70, 0}}));
     land.Add("lots", Box(58, 1, 59, 2), {{"IsSeed", 1}});
     land.Set(land.Find("tax_lines").front(), {{"Direction", 90.0}, {"Distance", 20.05}});
-    Must(land->AnalyzeByLeastSquares(nullptr, kWeightedAdjustment, 0.001));
+    land.Edit(parcels::AnalyzeByLeastSquares, {}, parcels::kWeightedAdjustment, 0.001);
     Save();
   }
 

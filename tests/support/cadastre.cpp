@@ -23,9 +23,9 @@ Cadastre::Cadastre(const Ground& ground)
     : PlannedGeodatabase(Format(kPlan, ground.code, ground.slope != 0 ? "true" : "false")),
       ground(ground),
       unit(Get()) {
-  ComPtr<IControllerDataset> fabric;
-  Must(FindController(Open("tax"), DatasetType::ParcelFabric, fabric.Out()));
-  editing = query<IParcelEditing>(fabric);
+  ComPtr<IControllerDataset> controller;
+  Must(FindController(Open("tax"), DatasetType::ParcelFabric, controller.Out()));
+  fabric = query<IParcelFabric>(controller);
   Must(unit.Start());
   record = NewRecord();
 }
@@ -48,7 +48,7 @@ ParcelReference Cadastre::Survey(std::string_view type, const Vertices& corners,
     const Variant side = Line({corners[i], corners[(i + 1) % corners.size()]});
     if (!present.Uncovered(ground.Place(test::ShapeOf(side))).empty()) Add(lines, side);
   }
-  Must(editing->Build(nullptr, kNullGuid));
+  Edit(parcels::Build, nullptr, kNullGuid);
   const ParcelReference parcel = Find(type).back();
   Set(parcel, values);
   return parcel;

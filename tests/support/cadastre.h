@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "geodatabase/work.h"
-#include "networks/parcels.h"
+#include "networks/parcel_operations.h"
 #include "support/land.h"
 
 namespace kelvo::test {
@@ -15,7 +15,30 @@ class Cadastre : public PlannedGeodatabase {
  public:
   explicit Cadastre(const Ground& ground = {"Plain", kTestReference, {0, 0}, 1});
 
-  IParcelEditing* operator->() const { return editing; }
+  // One operation on the fabric.
+  template <class Result, class... Parameters>
+  HRESULT Attempt(Result (*operation)(const parcels::Ledger&, Parameters...),
+                  std::type_identity_t<Parameters>... parameters) const {
+    return Guarded([&] {
+      parcels::Edit(fabric, [&](const parcels::Ledger& ledger) { operation(ledger, parameters...); });
+      return S_OK;
+    });
+  }
+  // The same, and throws when it fails.
+  template <class Result, class... Parameters>
+  Result Edit(Result (*operation)(const parcels::Ledger&, Parameters...),
+              std::type_identity_t<Parameters>... parameters) const {
+    if constexpr (std::is_void_v<Result>) {
+      Must(Attempt(operation, parameters...));
+    } else {
+      Result result;
+      Must(Guarded([&] {
+        parcels::Edit(fabric, [&](const parcels::Ledger& ledger) { result = operation(ledger, parameters...); });
+        return S_OK;
+      }));
+      return result;
+    }
+  }
 
   Guid NewRecord();
   ParcelReference Add(std::string_view table, const Variant& shape, Values values = {});
@@ -34,7 +57,7 @@ class Cadastre : public PlannedGeodatabase {
 
   const Ground ground;
   EditGuard unit;
-  ComPtr<IParcelEditing> editing;
+  ComPtr<IParcelFabric> fabric;
   Guid record;
 };
 

@@ -2,9 +2,9 @@
 #include <numbers>
 #include <set>
 
+#include "networks/parcel_operations.h"
 #include "networks/parcels/boundaries.h"
 #include "networks/parcels/least_squares.h"
-#include "networks/parcels/operations.h"
 #include "networks/parcels/survey_plane.h"
 
 namespace kelvo::parcels {
@@ -28,10 +28,10 @@ Features NamedLines(const Ledger& ledger, const Parcels& named) {
   return lines;
 }
 
-Features MeasuredLines(const Ledger& ledger, const Parcels* named) {
+Features MeasuredLines(const Ledger& ledger, const Parcels& named) {
   Features lines;
-  if (named && !named->empty()) {
-    lines = NamedLines(ledger, *named);
+  if (!named.empty()) {
+    lines = NamedLines(ledger, named);
   } else {
     for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
       Append(ledger.Search(*of, {}, IsCurrent), &lines);
@@ -167,7 +167,7 @@ class Survey {
 
 }  // namespace
 
-void AnalyzeByLeastSquares(const Ledger& ledger, const Parcels* named, int32_t type, double convergence) {
+void AnalyzeByLeastSquares(const Ledger& ledger, const Parcels& named, int32_t type, double convergence) {
   if (type != kFreeAdjustment && type != kWeightedAdjustment) Fail(E_INVALIDARG, "There is no analysis type %d.", type);
   if (!(convergence > 0)) Fail(E_INVALIDARG, "The convergence tolerance must be above 0.");
   Survey survey(ledger, MeasuredLines(ledger, named), type == kWeightedAdjustment);

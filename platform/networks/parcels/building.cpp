@@ -2,15 +2,14 @@
 
 #include "geometry/areas.h"
 #include "geometry/measure.h"
+#include "networks/parcel_operations.h"
 #include "networks/parcels/former_land.h"
 #include "networks/parcels/measures.h"
 #include "networks/parcels/new_parcels.h"
-#include "networks/parcels/operations.h"
+#include "networks/parcels/seeds.h"
 
 namespace kelvo::parcels {
 namespace {
-
-constexpr double kTolerancesOfSeed = 100;
 
 struct Loop {
   Shape shape;
@@ -60,14 +59,6 @@ class Scope {
 };
 
 Envelope BoxAt(const Vertex& place) { return {place.x, place.y, place.x, place.y}; }
-
-std::vector<Vertex> PlacesIn(const Shape& polygon) {
-  std::vector<Vertex> places;
-  for (size_t part = 0; part < polygon.PartCount(); ++part) {
-    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(InteriorPoint(piece));
-  }
-  return places;
-}
 
 std::vector<Shape> FindLoops(const Features& lines) {
   try {
@@ -207,33 +198,6 @@ void CreateSeeds(const Ledger& ledger, const Envelope* area, const Guid& record)
       seed.Store();
     }
   });
-}
-
-void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
-  for (Feature& parcel : ledger.FindParcels(features)) {
-    parcel.Reshape(SeedIn(parcel.shape));
-    parcel.Put(kIsSeed, 1);
-    for (const std::string_view column : {kCalculatedArea, kMiscloseRatio, kMiscloseDistance})
-      parcel.Put(column, nullptr);
-    parcel.Store();
-  }
-}
-
-Shape SeedIn(const Shape& polygon) {
-  Shape seed;
-  for (const Vertex& inside : PlacesIn(polygon)) {
-    // With half the room to the boundary even its corners stay clear of it.
-    const double half =
-        std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
-    const Shape square =
-        PolygonShape({inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference});
-    if (seed.IsEmpty()) {
-      seed = square;
-    } else {
-      seed.AddPart(square);
-    }
-  }
-  return WithHeights(std::move(seed), polygon);
 }
 
 }  // namespace kelvo::parcels

@@ -4,9 +4,10 @@
 
 #include "base/deadline.h"
 #include "base/property_set.h"
+#include "networks/parcel_operations.h"
 #include "networks/parcels/boundaries.h"
 #include "networks/parcels/new_parcels.h"
-#include "networks/parcels/operations.h"
+#include "networks/parcels/seeds.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -135,28 +136,28 @@ ComPtr<IPropertySet> MappedValues(const Feature& parcel, const FabricClass& targ
 
 }  // namespace
 
-void CopyLinesToParcelType(const Ledger& ledger, const Parcels& named, const Guid& record, const LineCopy& how) {
-  ledger.CheckRecord(record, how.retireParents);
-  const Features parents = ledger.FindParcels(named), lines = LinesOf(ledger, parents);
+void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
+  ledger.CheckRecord(how.record, how.retireParents);
+  const Features parents = ledger.FindParcels(how.parents), lines = LinesOf(ledger, parents);
   const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
   if (!ledger.Partner(polygons)) Fail(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
-  EnsureLines(ledger, polygons, parents, lines, record,
+  EnsureLines(ledger, polygons, parents, lines, how.record,
               how.lineAttributes ? Inheritance::Everything : Inheritance::Measurements);
   for (const Feature& parent : parents) {
     const Feature seed =
-        Draft(polygons, SeedIn(parent.shape), record, {how.polygonAttributes ? &parent : nullptr, how.subtype});
+        Draft(polygons, SeedIn(parent.shape), how.record, {how.polygonAttributes ? &parent : nullptr, how.subtype});
     seed.Put(kIsSeed, 1);
     Override(seed, how.overrides);
     seed.Store();
-    if (how.retireParents) Retire(parent, record);
+    if (how.retireParents) Retire(parent, how.record);
   }
-  if (how.retireParents) RetireSurplus(ledger, FindSurplus(ledger, lines, parents), record);
+  if (how.retireParents) RetireSurplus(ledger, FindSurplus(ledger, lines, parents), how.record);
 }
 
-void DuplicateParcels(const Ledger& ledger, const Parcels& named, const Guid& record, const Duplication& how) {
+void DuplicateParcels(const Ledger& ledger, const Duplication& how) {
   if (how.count < 1 || how.count > kMostCopies) Fail(E_INVALIDARG, "The count must be from 1 to %d.", kMostCopies);
-  ledger.CheckRecord(record, true);
-  const Features parcels = ledger.Find(named, {ClassRole::ParcelPolygons});
+  ledger.CheckRecord(how.record, true);
+  const Features parcels = ledger.Find(how.parcels, {ClassRole::ParcelPolygons});
   const FabricClass& target = ledger.ParcelsNamed(how.targetClass);
   if (std::ssize(parcels) * how.count > kMostCopiesInAll)
     Fail(E_INVALIDARG, "At most %d copies are made at once.", kMostCopiesInAll);
@@ -166,13 +167,13 @@ void DuplicateParcels(const Ledger& ledger, const Parcels& named, const Guid& re
     const ComPtr<IPropertySet> values = MappedValues(parcel, target, how.fields);
     for (int64_t i = 0; i < how.count; ++i) {
       ThrowIfFailed(CheckDeadline());
-      const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, record, {&parcel, how.subtype}));
+      const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, how.record, {&parcel, how.subtype}));
       CopyColumns(parcel, copy, kStated);
       if (!how.updateField.empty()) ThrowIfFailed(values->SetProperty(how.updateField, how.start + i * how.increment));
       Override(copy, values);
     }
   }
-  AddParcels(ledger, drafts, LinesOf(ledger, parcels), record);
+  AddParcels(ledger, drafts, LinesOf(ledger, parcels), how.record);
 }
 
 void ChangeParcelType(const Ledger& ledger, const Parcels& named, std::string_view targetClass, int32_t subtype) {

@@ -6,7 +6,7 @@
 #include "com/error_info.h"
 #include "networks/making.h"
 #include "networks/parcels.h"
-#include "networks/parcels/operations.h"
+#include "networks/parcels/new_parcels.h"
 #include "networks/topology.h"
 
 namespace kelvo::parcels {

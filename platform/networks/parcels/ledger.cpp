@@ -146,10 +146,14 @@ const FabricClass& Ledger::Named(std::string_view name) const {
   ComPtr<ITable> table;
   const HRESULT opened = m_workspace->OpenTable(name, table.Out());
   if (opened != E_NOT_FOUND && opened != E_DATASET_TYPE) ThrowIfFailed(opened);
-  for (const FabricClass& member : m_classes) {
-    if (table && member.table->Id() == table->Id()) return member;
-  }
+  const FabricClass* found = table ? ClassOf(table) : nullptr;
+  if (found) return *found;
   Fail(E_NOT_FOUND, "The fabric '%s' has no class '%s'.", m_fabric->Name(), name);
+}
+
+const FabricClass* Ledger::ClassOf(ITable* table) const {
+  const auto found = std::ranges::find_if(m_classes, [&](const FabricClass& of) { return of.table->IsSame(table); });
+  return found == m_classes.end() ? nullptr : &*found;
 }
 
 const FabricClass& Ledger::ParcelsNamed(std::string_view name) const {
@@ -170,18 +174,22 @@ void Ledger::CheckRecord(const Guid& record, bool isNeeded) const {
   if (isNeeded || record != kNullGuid) ThrowIfFailed(m_fabric->CheckRecord(record));
 }
 
-Features Ledger::Find(const FabricClass& in, std::span<const Guid> ids) const {
+Features Ledger::FindPresent(const FabricClass& in, std::span<const Guid> ids) const {
   const TableInfoPtr info = in.table->Info();
   QueryFilter filter{.keyField = info->fields[info->globalId].name};
-  for (const Guid& id : ids) {
-    if (id == kNullGuid) Fail(E_INVALIDARG, "A feature of '%s' is named without a valid id.", info->name);
-    filter.keys.push_back(GuidText(id));
-  }
+  for (const Guid& id : ids) filter.keys.push_back(GuidText(id));
+  return Search(in, std::move(filter));
+}
+
+Features Ledger::Find(const FabricClass& in, std::span<const Guid> ids) const {
+  const String name(in.table->Name());
+  if (std::ranges::count(ids, kNullGuid) > 0)
+    Fail(E_INVALIDARG, "A feature of '%s' is named without a valid id.", name);
   std::map<Guid, Feature> present;
-  for (Feature& feature : Search(in, std::move(filter))) present[feature.GlobalId()] = feature;
+  for (Feature& feature : FindPresent(in, ids)) present[feature.GlobalId()] = feature;
   Features found;
   for (std::set<Guid> seen; const Guid& id : ids) {
-    if (!present.contains(id)) Fail(E_NOT_FOUND, "'%s' has no feature %s.", info->name, id);
+    if (!present.contains(id)) Fail(E_NOT_FOUND, "'%s' has no feature %s.", name, id);
     if (seen.insert(id).second) found.push_back(std::move(present[id]));
   }
   return found;

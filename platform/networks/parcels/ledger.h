@@ -81,6 +81,8 @@ class Ledger {
   std::vector<const FabricClass*> Classes(std::initializer_list<ClassRole> roles) const;
   const FabricClass& Class(ClassRole role) const;
   const FabricClass& Named(std::string_view name) const;
+  // Null for a stranger.
+  const FabricClass* ClassOf(ITable* table) const;
   // The polygons of the parcel type to which the named class belongs.
   const FabricClass& ParcelsNamed(std::string_view name) const;
   // The other class of a parcel type; null when it has none.
@@ -92,6 +94,8 @@ class Ledger {
   // In their order, each once; they must be of these roles. None at all is E_INVALIDARG.
   Features Find(const Parcels& named, std::initializer_list<ClassRole> roles) const;
   Features Find(const FabricClass& in, std::span<const Guid> ids) const;
+  // Those that there are.
+  Features FindPresent(const FabricClass& in, std::span<const Guid> ids) const;
   // Those that are current and no seeds, or E_INVALIDARG.
   Features FindParcels(const Parcels& named) const;
   Features Search(const FabricClass& in, QueryFilter filter, Choice choice = IsAny) const;

@@ -6,8 +6,8 @@
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
+#include "networks/parcel_operations.h"
 #include "networks/parcels/boundaries.h"
-#include "networks/parcels/operations.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -63,22 +63,10 @@ void SetParcelLineLabelPositions(const Ledger& ledger, const Parcels& named) {
   }
 }
 
-void SplitLines(const Ledger& ledger, std::string_view polygons, std::span<const int64_t> parents, Shape cutters,
-                const Guid& record) {
+void SplitLines(const Ledger& ledger, const Parcels& named, const Shape& cutters, const Guid& record) {
   ledger.CheckRecord(record, false);
-  if (cutters.type != GeometryType::Polyline) Fail(E_INVALIDARG, "The cutters are no lines.");
-  ThrowIfFailed(Project(&cutters, ledger.Reference()));
-  if (cutters.IsEmpty()) Fail(E_INVALIDARG, "The cutters have no place in the fabric's spatial reference.");
-  IdSet ids;
-  ids.AddAll(parents);
-  const Features parcels = ledger.Search(ledger.ParcelsNamed(polygons), {.ids = ids});
-  for (const int64_t id : parents) {
-    if (std::ranges::none_of(parcels, [&](const Feature& parcel) { return parcel.row->Id() == id; })) {
-      Fail(E_NOT_FOUND, "'%s' has no parcel %d.", polygons, id);
-    }
-  }
   Features pieces;
-  for (const Feature& line : LinesOf(ledger, parcels)) {
+  for (const Feature& line : LinesOf(ledger, ledger.FindParcels(named))) {
     const std::vector<double> cuts = CutsOf(line.shape, cutters, ledger.Tolerance());
     if (cuts.size() == 2) continue;
     for (size_t i = 1; i < cuts.size(); ++i) {

@@ -6,18 +6,13 @@
 #include <numbers>
 
 #include "geometry/measure.h"
+#include "networks/parcel_operations.h"
 
 namespace kelvo::parcels {
 namespace {
 
 // Of the sum of the distances: what is less is the rounding of sines.
 constexpr double kLeastMisclose = 1e-12;
-
-std::optional<Unit> AreaUnitOf(const Variant& code) {
-  Unit unit;
-  return code.IsInteger() && FindAreaUnit(static_cast<int32_t>(code.Integer()), &unit) == S_OK ? std::optional(unit)
-                                                                                               : std::nullopt;
-}
 
 std::optional<double> StatedAreaIn(const Feature& parcel, const Variant& unit) {
   const std::optional<double> area = parcel.Number(kStatedArea);
@@ -95,6 +90,12 @@ class Traverse {
 };
 
 }  // namespace
+
+std::optional<Unit> AreaUnitOf(const Variant& code) {
+  Unit unit;
+  return code.IsInteger() && FindAreaUnit(static_cast<int32_t>(code.Integer()), &unit) == S_OK ? std::optional(unit)
+                                                                                               : std::nullopt;
+}
 
 void PutStatedArea(const Feature& parcel, std::span<const AreaShare> shares, int32_t areaUnit) {
   const Variant unit = areaUnit == kCommonAreaUnit ? (*shares.front().source)[kStatedAreaUnit] : Variant(areaUnit);

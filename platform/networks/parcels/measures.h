@@ -11,6 +11,9 @@ struct AreaShare {
   double factor = 1;
 };
 
+// None for a code that is no area unit.
+std::optional<Unit> AreaUnitOf(const Variant& code);
+
 // The sum of the shares, in that unit or the one that they have in common. Null when a source has none, a conversion is
 // unknown, or nothing is left.
 void PutStatedArea(const Feature& parcel, std::span<const AreaShare> shares, int32_t areaUnit);

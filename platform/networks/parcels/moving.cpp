@@ -2,8 +2,8 @@
 #include <set>
 
 #include "geometry/snapping.h"
+#include "networks/parcel_operations.h"
 #include "networks/parcels/measures.h"
-#include "networks/parcels/operations.h"
 #include "networks/parcels/survey_plane.h"
 
 namespace kelvo::parcels {
@@ -123,12 +123,13 @@ Features Extract(Changes* changes, Goes&& goes) {
   return taken;
 }
 
-void Report(const Changes& changes, const Features& removed, PointMerge* result) {
-  result->collapsed = !removed.empty() || std::ranges::any_of(changes, &Change::collapsed);
-  result->corrupted = std::ranges::any_of(changes, &Change::corrupted);
+MergedPoints Report(const Changes& changes, const Features& removed) {
+  MergedPoints merged{.collapsed = !removed.empty() || std::ranges::any_of(changes, &Change::collapsed),
+                      .corrupted = std::ranges::any_of(changes, &Change::corrupted)};
   for (const Change& change : changes) {
-    result->shapes.push_back({change.feature.of->table, change.feature.row->Id(), change.feature.shape});
+    merged.shapes.push_back({change.feature.of->table, change.feature.row->Id(), change.feature.shape});
   }
+  return merged;
 }
 
 }  // namespace
@@ -154,7 +155,7 @@ void ApplyLeastSquares(const Ledger& ledger, double movement, bool updateAttribu
   for (const Feature& vector : vectors) ThrowIfFailed(vector.row->Delete());
 }
 
-void MergeParcelPoints(const Ledger& ledger, const PointChoice& how, PointMerge* result) {
+MergedPoints MergeParcelPoints(const Ledger& ledger, const PointMerger& how) {
   const FabricClass& of = ledger.Class(ClassRole::ParcelPoints);
   if (std::set(how.points.begin(), how.points.end()).size() < 2)
     Fail(E_INVALIDARG, "A merge needs two points or more.");
@@ -176,14 +177,15 @@ void MergeParcelPoints(const Ledger& ledger, const PointChoice& how, PointMerge*
   const Features removed = Extract(&changes, [&](const Change& change) {
     return how.removeLines && IsLine(change.feature) && change.feature.shape.IsEmpty();
   });
-  Report(changes, removed, result);
+  MergedPoints merged = Report(changes, removed);
   Override(kept, how.overrides);
-  if (how.preview) return;
+  if (how.preview) return merged;
 
   RefuseDamage(changes);
   for (const Feature& line : removed) ThrowIfFailed(line.row->Delete());
   for (const Feature& point : points) point.Is(kept) ? kept.Store() : ThrowIfFailed(point.row->Delete());
   Write(ledger, changes, true);
+  return merged;
 }
 
 }  // namespace kelvo::parcels

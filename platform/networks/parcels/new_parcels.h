@@ -12,6 +12,10 @@ void AddParcels(const Ledger& ledger, const Features& drafts, const Features& mo
 void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record,
                     IPropertySet* overrides = nullptr);
 
+// Gives the current parcels the lines, points and measures that they lack, as polygons from elsewhere do. True when it
+// had to.
+bool CompleteParcels(const Ledger& ledger);
+
 // Whether they may not overlap.
 bool ShareFloor(const Feature& a, const Feature& b);
 

@@ -1,6 +1,6 @@
+#include "networks/parcel_operations.h"
 #include "networks/parcels/boundaries.h"
 #include "networks/parcels/new_parcels.h"
-#include "networks/parcels/operations.h"
 
 namespace kelvo::parcels {
 namespace {

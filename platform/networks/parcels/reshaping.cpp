@@ -7,9 +7,9 @@
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "geometry/snapping.h"
+#include "networks/parcel_operations.h"
 #include "networks/parcels/measures.h"
 #include "networks/parcels/new_parcels.h"
-#include "networks/parcels/operations.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -92,7 +92,7 @@ Features FindAny(const Ledger& ledger, const Parcels& named) {
   return named.empty() ? Features() : ledger.FindParcels(named);
 }
 
-Shape ClipperOf(const Ledger& ledger, const Features& clippers, const Shape* drawn) {
+Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optional<Shape>& drawn) {
   std::vector<const Shape*> shapes = ShapesOf(clippers);
   Shape polygon;
   if (drawn && !drawn->IsEmpty()) {
@@ -133,34 +133,32 @@ const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) 
 
 }  // namespace
 
-void Merge(const Ledger& ledger, const Parcels& named, const Guid& record, std::string_view targetClass,
-           const Guid& into, int32_t areaUnit, IPropertySet* overrides) {
-  ledger.CheckRecord(record, false);
-  const Features parents = ledger.FindParcels(named);
+void Merge(const Ledger& ledger, const Merger& how) {
+  ledger.CheckRecord(how.record, false);
+  const Features parents = ledger.FindParcels(how.parents);
   if (parents.size() < 2) Fail(E_INVALIDARG, "A merge needs two parcels or more.");
-  const auto heir = into == kNullGuid ? std::ranges::max_element(
-                                            parents, {}, [](const Feature& parent) { return Area(parent.shape); })
-                                      : std::ranges::find(parents, into, &Feature::GlobalId);
-  if (heir == parents.end()) Fail(E_NOT_FOUND, "%s is none of the parcels to merge.", into);
+  const auto heir = how.into == kNullGuid ? std::ranges::max_element(
+                                                parents, {}, [](const Feature& parent) { return Area(parent.shape); })
+                                          : std::ranges::find(parents, how.into, &Feature::GlobalId);
+  if (heir == parents.end()) Fail(E_NOT_FOUND, "%s is none of the parcels to merge.", how.into);
 
-  const Feature merged = Draft(ledger.ParcelsNamed(targetClass), Unite(parents), record, {&*heir});
+  const Feature merged = Draft(ledger.ParcelsNamed(how.targetClass), Unite(parents), how.record, {&*heir});
   std::vector<AreaShare> shares;
   std::vector<Gain> gains;
   for (const Feature& parent : parents) {
     shares.push_back({&parent});
     gains.push_back({&merged, &parent});
   }
-  PutStatedArea(merged, shares, areaUnit);
-  ReplaceParcels(ledger, parents, {merged}, record, overrides);
+  PutStatedArea(merged, shares, how.areaUnit);
+  ReplaceParcels(ledger, parents, {merged}, how.record, how.overrides);
   RefuseOverlaps(ledger, gains);
 }
 
-void Clip(const Ledger& ledger, const Parcels& named, const Guid& record, const Parcels& clippers, const Shape* clipper,
-          int32_t option, int32_t areaUnit) {
-  if (option < kKeepInside || option > kKeepBoth) Fail(E_INVALIDARG, "There is no clip option %d.", option);
-  ledger.CheckRecord(record, false);
-  const Features others = FindAny(ledger, clippers), parents = ledger.FindParcels(named);
-  const Shape polygon = FittedTo(parents, ClipperOf(ledger, others, clipper));
+void Clip(const Ledger& ledger, const Clipping& how) {
+  if (how.option < kKeepInside || how.option > kKeepBoth) Fail(E_INVALIDARG, "There is no clip option %d.", how.option);
+  ledger.CheckRecord(how.record, false);
+  const Features others = FindAny(ledger, how.clippers), parents = ledger.FindParcels(how.parents);
+  const Shape polygon = FittedTo(parents, ClipperOf(ledger, others, how.polygon));
   Features entered, drafts;
   for (const Feature& parent : parents) {
     if (IsAmong(parent, others)) Fail(E_INVALIDARG, "%s cannot clip itself.", parent.Name());
@@ -170,22 +168,21 @@ void Clip(const Ledger& ledger, const Parcels& named, const Guid& record, const 
     const double whole = SquareMetresOf(parting.inside) + SquareMetresOf(parting.outside);
     const auto keep = [&](const Shapes& pieces) {
       for (const Shape& piece : pieces) {
-        drafts.push_back(Draft(*parent.of, piece, record, {&parent}));
-        PutStatedArea(drafts.back(), std::array{AreaShare{&parent, AreaInSquareMetres(piece) / whole}}, areaUnit);
+        drafts.push_back(Draft(*parent.of, piece, how.record, {&parent}));
+        PutStatedArea(drafts.back(), std::array{AreaShare{&parent, AreaInSquareMetres(piece) / whole}}, how.areaUnit);
       }
     };
-    if (option != kKeepOutside) keep(parting.inside);
-    if (option != kKeepInside) keep(parting.outside);
+    if (how.option != kKeepOutside) keep(parting.inside);
+    if (how.option != kKeepInside) keep(parting.outside);
   }
   if (entered.empty()) Fail(E_INVALIDARG, "The clipper enters none of the parcels.");
-  ReplaceParcels(ledger, entered, drafts, record);
+  ReplaceParcels(ledger, entered, drafts, how.record);
 }
 
-void TransferParcel(const Ledger& ledger, const ParcelReference& named, const Parcels& sources, const Parcels& targets,
-                    const Guid& record, int32_t areaUnit) {
-  ledger.CheckRecord(record, false);
-  const Feature parcel = ledger.FindParcels({named}).front();
-  const Features givers = FindAny(ledger, sources), takers = ledger.FindParcels(targets);
+void TransferParcel(const Ledger& ledger, const Transfer& how) {
+  ledger.CheckRecord(how.record, false);
+  const Feature parcel = ledger.FindParcels({how.parcel}).front();
+  const Features givers = FindAny(ledger, how.sources), takers = ledger.FindParcels(how.targets);
   if (IsAmong(parcel, givers) || IsAmong(parcel, takers)) {
     Fail(E_INVALIDARG, "%s cannot be its own source or target.", parcel.Name());
   }
@@ -193,19 +190,19 @@ void TransferParcel(const Ledger& ledger, const ParcelReference& named, const Pa
   if (!PiecesInside(parcel.shape, target.shape).empty()) {
     Fail(E_INVALIDARG, "%s lies on its target %s.", parcel.Name(), target.Name());
   }
-  const Feature grown = Draft(*target.of, Unite({target, parcel}), record, {&target});
-  PutStatedArea(grown, std::array{AreaShare{&target}, AreaShare{&parcel}}, areaUnit);
+  const Feature grown = Draft(*target.of, Unite({target, parcel}), how.record, {&target});
+  PutStatedArea(grown, std::array{AreaShare{&target}, AreaShare{&parcel}}, how.areaUnit);
   Features parents{target, parcel}, drafts{grown};
   for (const Feature& source : givers) {
     const Parting parting = Part(source, parcel.shape);
     if (parting.inside.empty()) continue;
     parents.push_back(source);
     if (parting.outside.empty()) continue;
-    drafts.push_back(Draft(*source.of, Gather(parting.outside), record, {&source}));
+    drafts.push_back(Draft(*source.of, Gather(parting.outside), how.record, {&source}));
     const double share = SquareMetresOf(parting.inside) / AreaInSquareMetres(parcel.shape);
-    PutStatedArea(drafts.back(), std::array{AreaShare{&source}, AreaShare{&parcel, -share}}, areaUnit);
+    PutStatedArea(drafts.back(), std::array{AreaShare{&source}, AreaShare{&parcel, -share}}, how.areaUnit);
   }
-  ReplaceParcels(ledger, parents, drafts, record);
+  ReplaceParcels(ledger, parents, drafts, how.record);
   RefuseOverlaps(ledger, {{&grown, &parcel}});
 }
 

@@ -12,14 +12,20 @@ Vertex Projected(const Projector& projector, const Vertex& place) {
 
 }  // namespace
 
+ComPtr<ISpatialReference> LocalPlaneAt(const Vertex& place, ISpatialReference* reference) {
+  ComPtr<ISpatialReference> globe, local;
+  std::shared_ptr<const Projector> there;
+  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
+  ThrowIfFailed(Projector::Create(reference, globe, &there));
+  const Vertex onGlobe = Projected(*there, place);
+  ThrowIfFailed(LocalReference(onGlobe.x, onGlobe.y, local.Out()));
+  return local;
+}
+
 SurveyPlane::SurveyPlane(ISpatialReference* reference, const Envelope& box)
     : m_metresOfUnit(reference->LinearUnit().factor), m_middle(box.Center()) {
   if (reference->Kind() != ReferenceKind::Geographic) return;
-  ComPtr<ISpatialReference> globe, local;
-  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
-  ThrowIfFailed(Projector::Create(reference, globe, &m_there));
-  const Vertex middle = Projected(*m_there, m_middle);
-  ThrowIfFailed(LocalReference(middle.x, middle.y, local.Out()));
+  const ComPtr<ISpatialReference> local = LocalPlaneAt(m_middle, reference);
   ThrowIfFailed(Projector::Create(reference, local, &m_there));
   ThrowIfFailed(Projector::Create(local, reference, &m_back));
 }

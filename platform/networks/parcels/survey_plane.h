@@ -6,6 +6,9 @@
 
 namespace kelvo::parcels {
 
+// Round a place that is given in degrees, in metres.
+ComPtr<ISpatialReference> LocalPlaneAt(const Vertex& place, ISpatialReference* reference);
+
 // The plane in which directions and distances are surveyed, in metres from the middle of a box: that of a projected
 // reference, and for degrees the local one of that place.
 class SurveyPlane {

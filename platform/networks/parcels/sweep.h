@@ -4,9 +4,8 @@
 #include <vector>
 
 #include "geometry/projection.h"
-#include "module/platform.h"
 
-namespace orvane::parcelfabric {
+namespace kelvo::parcels {
 
 // A straight line of one direction that moves across a polygon. Its offset is the distance from the side where it
 // starts. It moves in a plane: that of the polygon's reference, and for degrees an azimuthal one round the polygon.
@@ -59,4 +58,4 @@ class Sweep {
   std::vector<Ring> m_rings;
 };
 
-}  // namespace orvane::parcelfabric
+}  // namespace kelvo::parcels

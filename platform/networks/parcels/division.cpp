@@ -1,24 +1,23 @@
-#include "parcelfabric/divide/division.h"
-
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
 
-#include "base/text.h"
 #include "geometry/areas.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/snapping.h"
-#include "networks/parcels.h"
-#include "parcelfabric/divide/sweep.h"
+#include "networks/parcel_division.h"
+#include "networks/parcels/ledger.h"
+#include "networks/parcels/sweep.h"
 
-namespace orvane::parcelfabric {
+namespace kelvo::parcels {
 namespace {
 
 using Stretch = Sweep::Stretch;
 
+constexpr int32_t kMostParts = 1000;
 // Of the XY tolerance: what the grid of the overlay may move a vertex.
 constexpr double kGridShare = 0.1;
 
@@ -34,23 +33,22 @@ class Divider {
         m_roundingArea(kGridShare * m_sweep.Tolerance() * m_sweep.Perimeter()),
         m_narrowest(kTolerancesOfNarrowestStrip * m_sweep.Tolerance()) {}
 
-  HRESULT Divide(Division* division) const {
+  std::optional<Division> Divide() const {
     std::vector<Stretch> lines;
     const bool byWidth = m_values.method == DivideMethod::EqualWidth;
     for (const double mark : byWidth ? Offsets() : Areas()) {
       const std::optional<Stretch> line = byWidth ? LineAt(mark) : FindCutLineByArea(mark);
-      if (!line) return S_FALSE;
+      if (!line) return std::nullopt;
       lines.push_back(*line);
     }
-    if (lines.empty()) return S_OK;
+    if (lines.empty()) return Division();
     std::vector<Shape> pieces = AreApart(lines) ? PiecesBetween(lines) : std::vector<Shape>();
-    if (pieces.size() != lines.size() + 1) return Refuse(E_INVALIDARG, "A part would be too narrow for the tolerance.");
-    RETURN_IF_FAILED(CheckSum(pieces));
+    if (pieces.size() != lines.size() + 1) Fail(E_INVALIDARG, "A part would be too narrow for the tolerance.");
+    CheckSum(pieces);
     const Shape polyline = PolylineOf(lines);
-    RETURN_IF_FAILED(CheckBoundaries(pieces, polyline));
+    CheckBoundaries(pieces, polyline);
     const double rest = m_sweep.AreaOf(pieces.back());
-    *division = {polyline, std::move(pieces), rest};
-    return S_OK;
+    return Division{polyline, std::move(pieces), rest};
   }
 
  private:
@@ -142,20 +140,20 @@ class Divider {
     return pieces;
   }
 
-  HRESULT CheckSum(std::span<const Shape> pieces) const {
+  void CheckSum(std::span<const Shape> pieces) const {
     double missing = m_area;
     for (const Shape& piece : pieces) missing -= m_sweep.AreaOf(piece);
-    if (std::abs(missing) <= m_sweep.Tolerance() * m_sweep.Perimeter() / 2) return S_OK;
-    return Refuse(E_FAIL, "The parts do not add up to the parcel.");
+    if (std::abs(missing) > m_sweep.Tolerance() * m_sweep.Perimeter() / 2)
+      throw HResultError(E_FAIL, "The parts do not add up to the parcel.");
   }
 
   // Beside an edge that runs a millimetre or two from a line, snapping may pull a piece away from both.
-  HRESULT CheckBoundaries(std::span<const Shape> pieces, const Shape& lines) const {
+  void CheckBoundaries(std::span<const Shape> pieces, const Shape& lines) const {
     Linework drawn(TolerancesOf(m_polygon.reference).xy);
     drawn.Add(m_polygon);
     drawn.Add(lines);
-    if (std::ranges::all_of(pieces, [&](const Shape& piece) { return drawn.Uncovered(piece).empty(); })) return S_OK;
-    return Refuse(E_INVALIDARG, "A dividing line would run too close to the boundary.");
+    if (!std::ranges::all_of(pieces, [&](const Shape& piece) { return drawn.Uncovered(piece).empty(); }))
+      Fail(E_INVALIDARG, "A dividing line would run too close to the boundary.");
   }
 
   const Shape& m_polygon;
@@ -166,16 +164,14 @@ class Divider {
 
 }  // namespace
 
-HRESULT ComputeDivideLines(const Shape& polygon, const DivideValues& values, Division* division) {
-  *division = {};
-  if (values.count > kMostParts)
-    return Refuse(E_INVALIDARG, Format("A parcel is divided into at most %d parts at once.", kMostParts));
+std::optional<Division> ComputeDivideLines(const Shape& polygon, const DivideValues& values) {
+  if (values.count > kMostParts) Fail(E_INVALIDARG, "A parcel is divided into at most %d parts at once.", kMostParts);
   const bool hasSize = values.method == DivideMethod::ProportionalArea || values.size > 0;
-  if (polygon.type != GeometryType::Polygon || values.count < 1 || !hasSize) return S_OK;
+  if (polygon.type != GeometryType::Polygon || values.count < 1 || !hasSize) return Division();
   Shape valid = polygon;
-  RETURN_IF_FAILED(Simplify(&valid));
-  if (valid.OuterRingCount() > 1) return Refuse(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
-  return valid.IsEmpty() ? S_OK : Guarded([&] { return Divider(valid, values).Divide(division); });
+  ThrowIfFailed(Simplify(&valid));
+  if (valid.OuterRingCount() > 1) Fail(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
+  return valid.IsEmpty() ? Division() : Divider(valid, values).Divide();
 }
 
-}  // namespace orvane::parcelfabric
+}  // namespace kelvo::parcels

@@ -1,29 +1,18 @@
-#include "parcelfabric/divide/sweep.h"
+#include "networks/parcels/sweep.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
 #include "geometry/overlay.h"
+#include "networks/parcels/survey_plane.h"
 
-namespace orvane::parcelfabric {
+namespace kelvo::parcels {
 namespace {
 
 // What is straight in degrees is bent in the plane. Over this length, some 20 m, it strays by 0.01 mm.
 constexpr double kLongestEdgeInDegrees = 0.0002;
 constexpr double kMetresOfDegree = 111'319.49;
-
-std::shared_ptr<const Projector> CreateAzimuthalProjector(const Shape& polygon) {
-  ComPtr<ISpatialReference> globe, local;
-  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
-  Shape centre = PointShape(polygon.Bounds().Center(), polygon.reference);
-  ThrowIfFailed(Project(&centre, globe));
-  const Vertex place = centre.Bounds().Center();
-  ThrowIfFailed(LocalReference(place.x, place.y, local.Out()));
-  std::shared_ptr<const Projector> projector;
-  ThrowIfFailed(Projector::Create(polygon.reference, local, &projector));
-  return projector;
-}
 
 Vertex Between(const Vertex& a, const Vertex& b, double share) {
   return {std::lerp(a.x, b.x, share), std::lerp(a.y, b.y, share), std::lerp(a.z, b.z, share),
@@ -35,7 +24,7 @@ Vertex Between(const Vertex& a, const Vertex& b, double share) {
 Sweep::Sweep(const Shape& polygon, double angle, bool fromLeft)
     : m_reference(polygon.reference), m_cosine(std::cos(angle)), m_sine(std::sin(angle)), m_side(fromLeft ? 1 : -1) {
   if (m_reference && m_reference->Kind() == ReferenceKind::Geographic) {
-    m_toPlane = CreateAzimuthalProjector(polygon);
+    ThrowIfFailed(Projector::Create(m_reference, LocalPlaneAt(polygon.Bounds().Center(), m_reference), &m_toPlane));
     m_tolerance = TolerancesOf(m_reference).xy * kMetresOfDegree;
   } else {
     m_origin = polygon.Bounds().Center();
@@ -148,4 +137,4 @@ double Sweep::AreaOf(const Shape& piece) const {
   return AreaBefore(RingsOf(piece), std::numeric_limits<double>::infinity());
 }
 
-}  // namespace orvane::parcelfabric
+}  // namespace kelvo::parcels

@@ -1,0 +1,50 @@
+#include "networks/parcels/seeds.h"
+
+#include <algorithm>
+
+#include "geometry/measure.h"
+#include "networks/parcel_operations.h"
+
+namespace kelvo::parcels {
+namespace {
+
+constexpr double kTolerancesOfSeed = 100;
+
+}  // namespace
+
+std::vector<Vertex> PlacesIn(const Shape& polygon) {
+  std::vector<Vertex> places;
+  for (size_t part = 0; part < polygon.PartCount(); ++part) {
+    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(InteriorPoint(piece));
+  }
+  return places;
+}
+
+Shape SeedIn(const Shape& polygon) {
+  Shape seed;
+  for (const Vertex& inside : PlacesIn(polygon)) {
+    // With half the room to the boundary even its corners stay clear of it.
+    const double half =
+        std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
+    const Shape square =
+        PolygonShape({inside.x - half, inside.y - half, inside.x + half, inside.y + half, polygon.reference});
+    if (seed.IsEmpty()) {
+      seed = square;
+    } else {
+      seed.AddPart(square);
+    }
+  }
+  return WithHeights(std::move(seed), polygon);
+}
+
+void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
+  for (Feature& parcel : ledger.FindParcels(features)) {
+    parcel.Reshape(SeedIn(parcel.shape));
+    parcel.Put(kIsSeed, 1);
+    for (const std::string_view column : {kCalculatedArea, kMiscloseRatio, kMiscloseDistance})
+      parcel.Put(column, nullptr);
+    parcel.Store();
+  }
+}
+
+}  // namespace kelvo::parcels
