@@ -24,9 +24,9 @@ constexpr SoapElement kWhere = Element<&A::where>("DefinitionExpression");
 constexpr SoapElement kOffset = Element<&A::offset>("MaximumAllowableOffset");
 constexpr SoapElement kFilter = Element<&A::filter>("QueryFilter", Presence::Required, "QueryFilter");
 constexpr SoapElement kOptions = Element<&A::options>("ServiceDataOptions", Presence::Required, "ServiceDataOptions");
-constexpr SoapElement kObjects = Element<&A::objects>("DataObjects", Presence::Filled, "DataObjects");
+constexpr SoapElement kObjects = Element<&A::objects>("DataObjects", Presence::Required, "DataObjects");
 constexpr SoapElement kAttachments =
-    Element<&A::attachments>("AttachmentDataArray", Presence::Filled, "ArrayOfAttachmentData");
+    Element<&A::attachments>("AttachmentDataArray", Presence::Required, "ArrayOfAttachmentData");
 constexpr SoapElement kTables =
     Element<&A::tables>("LayerOrTableDescriptions", Presence::Required, "ArrayOfZRNTableDescription");
 constexpr SoapElement kOutSR = Element<&A::outSR>("OutSR", Presence::Dispensable, "SpatialReference");
@@ -35,11 +35,9 @@ constexpr SoapElement kOutTR = Element<&A::outTR>("OutTR", Presence::Dispensable
 constexpr SoapElement kTransport = Element<&A::transport>("TransportType", Presence::Required);
 constexpr SoapElement kReplicaName = Element<&A::replicaName>("ReplicaName", Presence::Required);
 constexpr SoapElement kExportOptions =
-    Element<&A::exportOptions>("ExportOptions", Presence::Filled, "GDSExportOptions");
+    Element<&A::exportOptions>("ExportOptions", Presence::Required, "GDSExportOptions");
 
-constexpr SoapElement Ids(const char* name, Presence need = Presence::Required) {
-  return Element<&A::ids>(name, need, "ArrayOfInt");
-}
+constexpr SoapElement Ids(const char* name) { return Element<&A::ids>(name, Presence::Required, "ArrayOfInt"); }
 
 struct SoapCall : SoapArguments {
   GraphicOrvane& service;
@@ -64,6 +62,16 @@ struct SoapCall : SoapArguments {
   HRESULT AddResult(const auto& result) { return response.Add("Result", result); }
 };
 
+HRESULT RefuseElement(const char* name, HRESULT failure = E_INVALIDARG) {
+  return Refuse(failure, Message(Msg::InvalidValue, name));
+}
+
+// Replicas are written for the document version that the message's namespace stands for.
+HRESULT RequireNamespace(const SoapCall& c) {
+  if (c.documentVersion >= 0) return S_OK;
+  return Refuse(E_INVALIDARG, Format("The message needs a known XML namespace, such as '%s'.", PresentNamespace()));
+}
+
 // Unlike a caller in the process, a SOAP client may make only the kinds of edits that the capabilities allow.
 HRESULT RunApplyEdits(SoapCall& c) {
   TableEditResults results;
@@ -73,7 +81,7 @@ HRESULT RunApplyEdits(SoapCall& c) {
 
 HRESULT RunQueryAttachmentData(SoapCall& c) {
   const std::optional<int32_t> transport = CodeOfNoCase(transportTypes, c.transport);
-  if (!transport) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "TransportType"));
+  if (!transport) return RefuseElement("TransportType");
   return c.Answer(&IGraphicOrvane2::QueryAttachmentData, c.version, c.layer, c.ids,
                   static_cast<TransportType>(*transport));
 }
@@ -81,8 +89,9 @@ HRESULT RunQueryAttachmentData(SoapCall& c) {
 // The right to edit is enough to make a replica here, but not to be given rows.
 HRESULT RunCreateReplica(SoapCall& c) {
   RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
+  RETURN_IF_FAILED(RequireNamespace(c));
   const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
-  if (!transport || c.documentVersion < 0) return E_INVALIDARG;
+  if (!transport) return RefuseElement("TransportType");
   GeoData package;
   RETURN_IF_FAILED(CreateReplica(c.service,
                                  {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
@@ -93,8 +102,9 @@ HRESULT RunCreateReplica(SoapCall& c) {
 
 HRESULT RunExportChanges(SoapCall& c) {
   RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
+  RETURN_IF_FAILED(RequireNamespace(c));
   const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
-  if (!transport || c.documentVersion < 0) return E_INVALIDARG;
+  if (!transport) return RefuseElement("TransportType");
   GeoData changes;
   RETURN_IF_FAILED(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(),
                                             GeoDataTransport{*transport}, c.documentVersion, &changes));
@@ -102,8 +112,10 @@ HRESULT RunExportChanges(SoapCall& c) {
 }
 
 HRESULT RunImportChanges(SoapCall& c) {
+  RETURN_IF_FAILED(RequireNamespace(c));
   const std::optional<int32_t> policy = CodeOfNoCase(reconcilePolicies, c.reconcilePolicy);
-  if (!policy || !CodeOfNoCase(replicaImportSources, c.sourceType) || c.documentVersion < 0) return E_INVALIDARG;
+  if (!policy) return RefuseElement("ReconcilePolicy");
+  if (!CodeOfNoCase(replicaImportSources, c.sourceType)) return RefuseElement("SourceType");
   bool hasConflicts = false;
   RETURN_IF_FAILED(
       ImportReplicaDataChanges(c.service, c.capabilities, ReconcilePolicy{*policy}, c.geoData->Value(), &hasConflicts));
@@ -141,7 +153,7 @@ constexpr SoapOperation kOperations[] = {
     {"ApplyEdits",
      LogCode::ApplyEditsBegin,
      LogCode::ApplyEditsEnd,
-     {Element<&A::edits>("TableEdits", Presence::Filled, "ArrayOfTableEdit"), kRollback, kVersion},
+     {Element<&A::edits>("TableEdits", Presence::Required, "ArrayOfTableEdit"), kRollback, kVersion},
      RunApplyEdits},
     {"Delete",
      LogCode::DeleteBegin,
@@ -153,7 +165,7 @@ constexpr SoapOperation kOperations[] = {
     {"DeleteAttachments",
      LogCode::DeleteAttachmentsBegin,
      LogCode::DeleteAttachmentsEnd,
-     {kLayer, Ids("IDsOfAttachmentsToDelete", Presence::Filled), kRollback, kVersion},
+     {kLayer, Ids("IDsOfAttachmentsToDelete"), kRollback, kVersion},
      [](SoapCall& c) { return c.Answer(&Second::DeleteAttachments, c.version, c.layer, c.ids, c.rollback); }},
     {"DeleteByID",
      LogCode::DeleteByIDBegin,
@@ -245,8 +257,9 @@ constexpr SoapOperation kOperations[] = {
     {"CreateReplica",
      LogCode::CreateReplicaBegin,
      LogCode::CreateReplicaEnd,
-     {kReplicaName, Element<&A::replicaDescription>("ReplicaDescription", Presence::Filled, "ZRNReplicaDescription"),
-      Element<&A::replicaOptions>("ReplicaOptions", Presence::Filled, "GPReplicaOptions"), kExportOptions, kTransport},
+     {kReplicaName, Element<&A::replicaDescription>("ReplicaDescription", Presence::Required, "ZRNReplicaDescription"),
+      Element<&A::replicaOptions>("ReplicaOptions", Presence::Required, "GPReplicaOptions"), kExportOptions,
+      kTransport},
      RunCreateReplica},
     {"GetReplicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd, {}, RunGetReplicas},
     {"UnregisterReplica",
@@ -264,26 +277,37 @@ constexpr SoapOperation kOperations[] = {
      LogCode::ImportReplicaDataChangesEnd,
      {Element<&A::sourceType>("SourceType", Presence::Required),
       Element<&A::reconcilePolicy>("ReconcilePolicy", Presence::Required),
-      Element<&A::geoData>("Data", Presence::Filled, "GDSData")},
+      Element<&A::geoData>("Data", Presence::Required, "GDSData")},
      RunImportChanges},
     {"AlterReplica",
      LogCode::AlterReplicaBegin,
      LogCode::AlterReplicaEnd,
-     {Element<&A::replica>("AlteredReplica", Presence::Filled, "AlteredReplica")},
+     {Element<&A::replica>("AlteredReplica", Presence::Required, "AlteredReplica")},
      [](SoapCall& c) { return AlterReplica(c.service, c.replica->Value()); }},
 };
+
+// What an empty element stands for: an object with nothing but its type.
+HRESULT ReadDefaults(const SoapElement& element, SoapArguments& arguments) {
+  const SoapMessage blank(element.name, PresentNamespace());
+  ComPtr<IXMLSerializeData> object;
+  RETURN_IF_FAILED(blank.parameters->AddElement(element.name, object.Out()));
+  RETURN_IF_FAILED(object->SetType({}, element.type));
+  return element.read(*blank.parameters, 0, element.type, arguments);
+}
 
 HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string_view method,
              SoapArguments& arguments) {
   int32_t index = -1;
   RETURN_IF_FAILED(message.Find(element.name, &index));
-  if (index < 0) return element.need < Presence::Required ? S_OK : RefuseMissingParameter(element.name, method);
+  const bool isRequired = element.need == Presence::Required;
+  if (index < 0) return isRequired ? RefuseMissingParameter(element.name, method) : S_OK;
   const HRESULT result = element.read(message, index, element.type, arguments);
   if (element.need == Presence::Dispensable && Failed(result)) {
     ClearErrorInfo();
     return S_OK;
   }
-  return element.need == Presence::Filled && result == S_FALSE ? E_POINTER : result;
+  if (result == E_POINTER) return RefuseElement(element.name, result);
+  return result == S_FALSE && isRequired && *element.type ? ReadDefaults(element, arguments) : result;
 }
 
 HRESULT RefuseOtherElements(IXMLSerializeData& data, const std::vector<String>& known, std::string_view owner) {

@@ -38,10 +38,8 @@ enum class Presence {
   Optional,
   // Also when it cannot be read.
   Dispensable,
-  // The element must be there; an object may be empty.
+  // The element must be there. An empty object has its defaults.
   Required,
-  // An object that is not empty, else E_POINTER.
-  Filled,
 };
 
 struct SoapElement {

@@ -100,6 +100,8 @@ TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
       {"GetServiceObjectCount", kBothTables + GeometryElement("Geometry", roundNew), "<Result>2</Result>"},
       {"QueryFromService", kBothTables + kNative + R"(<OutSR><Definition>{"code":4326}</Definition></OutSR>)", "4326"},
       {"QueryFromService", kBothTables + kNative + "<OutSR>unreadable</OutSR>", "3857"},
+      {"QueryAttachmentInfos", kWells + "<ObjectIDs/>", R"(<Result xsi:type="tns:ArrayOfAttachmentInfo"/>)"},
+      {"Add", kWells + R"(<DataObjects xsi:nil="true"/>)", R"(<Result xsi:type="tns:ArrayOfEditResult"/>)"},
       {"GetTables", "", "Missing parameter: IgnoreLayers"},
       {"QueryAttachmentData", kWells + "<AttachmentIDs/><TransportType>pigeon</TransportType>",
        "Invalid value for parameter: TransportType."},
@@ -258,13 +260,19 @@ TEST(Soap, ARefusedMessageChangesNothing) {
       {"Delete", kWells, "Missing parameter: QueryFilter</faultstring><detail>" + Fault(E_MESSAGE_PARAMETER_MISSING)},
       {"Delete", "<LayerOrTableID>zero</LayerOrTableID>" + kDeep, Fault(E_INVALIDARG)},
       {"GetCount", kWells + kDeep, Fault(E_CAPABILITY_NOT_SUPPORTED)},
-      {"Add", kWells + R"(<DataObjects xsi:type="ArrayOfInt"/>)", Fault(E_POINTER)},
+      {"Add", kWells + R"(<DataObjects xsi:type="ArrayOfInt"/>)",
+       "DataObjects.</faultstring><detail>" + Fault(E_POINTER)},
       {"Delete", kWells + R"(<QueryFilter xsi:type="ArrayOfInt"/>)", Fault(E_POINTER)},
+      {"Delete", kWells + "<QueryFilter/>", "without query criteria"},
+      {"Delete", kWells + R"(<QueryFilter xsi:nil="true"/>)", "without query criteria"},
+      {"Update",
+       kWells + "<RollbackOnFailure>true</RollbackOnFailure><DataObjects>" + Well("Nobody", 99) + "</DataObjects>",
+       "The object does not exist."},
       {"DELETE", kWells + kDeep, "Unsupported request name."},
       {"deleteFeatures", kWells + kDeep, "Unsupported request name."},
   };
   const ThreeWells data;
-  TestService service(data, {.capabilities = "Create,Delete"});
+  TestService service(data, {.capabilities = "Create,Update,Delete"});
   for (const auto& [name, elements, expected] : cases) {
     EXPECT_THAT(Send(service, name, elements), HasSubstr(expected));
     EXPECT_TRUE(service.Service().directComCall);

@@ -1,5 +1,7 @@
 #include "layer/edits/edit_steps.h"
 
+#include <algorithm>
+
 #include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "layer/queries.h"
@@ -78,8 +80,14 @@ String GlobalIdOfRow(IRow* row, int field) {
 }
 
 HRESULT RefuseAsUndone(HRESULT failure, EditResults* results) {
+  const EditError undone = ErrorOf(EditErrorKind::RolledBack);
+  const auto isAtFault = [&](const EditResult& result) {
+    return !result.succeeded && result.code != undone.code && !result.description.empty();
+  };
+  const auto reason = std::ranges::find_if(*results, isAtFault);
+  const String text = reason == results->end() ? undone.text : reason->description;
   MarkUndone(results);
-  return Refuse(failure, ErrorOf(EditErrorKind::RolledBack).text);
+  return Refuse(failure, text);
 }
 
 }  // namespace orvane

@@ -35,7 +35,7 @@ String GlobalIdOfRow(IRow* row, int field);
 // A result that no step has filled yet.
 inline bool IsOpen(const EditResult& result) { return !result.succeeded && result.code == -1; }
 
-// Marks the successes as undone, and fails with the text that says so.
+// Marks the successes as undone, and fails with the words of the first edit that was at fault.
 HRESULT RefuseAsUndone(HRESULT failure, EditResults* results);
 
 }  // namespace orvane
