@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/deadline.h"
 #include "com/error_info.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/work.h"
@@ -213,7 +214,7 @@ TEST_F(UnitOfWorkTest, AFullDiskFailsTheUnitAndLeavesTheFileFitForTheNext) {
 }
 
 TEST_F(UnitOfWorkTest, ALockThatAnotherProgramKeepsIsToldAndLeavesNothingOpen) {
-  ASSERT_OK(Workspace::From(town.Get())->GetStore().Connection().Execute("PRAGMA busy_timeout = 10"));
+  const DeadlineScope limits({.lockMilliseconds = 50});
   SqliteConnection other;
   ASSERT_OK(other.Open(town.Path(), SqliteOpen::readWrite));
   ASSERT_OK(other.Execute("BEGIN IMMEDIATE"));
