@@ -4,15 +4,12 @@
 
 #include "sql/fields.h"
 
-// Names that are valid and unique in a workspace: letters, digits and underscores, no digit in front, and "_1", "_2"
-// behind one that is taken.
+// Names as other formats take them: letters, digits and underscores, and no digit in front.
 namespace kelvo {
 
-struct IWorkspace;
-
-// For a text file it is the name without the extension.
-HRESULT FitTableName(IWorkspace* target, std::string_view name, String* fit);
-// The same for a file whose names have at most that many bytes, their number included.
+// For the files of a layer, without an extension.
+String FitFileName(std::string_view name);
+// For a file whose names have at most that many bytes. One that is taken gets "_1", "_2" behind it.
 void FitFieldNames(size_t mostBytes, Fields* fields);
 
 }  // namespace kelvo

@@ -2,7 +2,6 @@
 
 #include "base/archive.h"
 #include "geodatabase/fit_names.h"
-#include "geodatabase/text_files.h"
 #include "host/host_log.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/time_fields.h"
@@ -12,28 +11,25 @@
 
 namespace orvane {
 
-HRESULT CreateOutputFolder(const Conversion& conversion, std::string_view prefix, OutputFolder* folder) {
-  folder->place = CreateUniqueFilePath(conversion.folder.native(), prefix, {});
-  return CreateWorkspace(kTextFolderFactory, folder->place.native(), folder->workspace.Out());
+HRESULT CreateOutputFolder(const Conversion& conversion, std::string_view prefix, path* folder) {
+  *folder = CreateUniqueFilePath(conversion.folder.native(), prefix, {});
+  return CreateFolder(*folder);
 }
 
-HRESULT ZipFolder(const OutputFolder& folder, path* archive) {
+HRESULT ZipFolder(const path& folder, path* archive) {
   std::vector<path> files;
-  RETURN_IF_FAILED(ListFolder(folder.place, &files));
-  *archive = folder.place.native() + ".zip";
+  RETURN_IF_FAILED(ListFolder(folder, &files));
+  *archive = folder.native() + ".zip";
   return Zip(*archive, files);
 }
 
-HRESULT GetValidName(const OutputFolder& folder, const ExportedLayer& layer, String* name) {
-  return FitTableName(folder.workspace, layer.layer->name, name);
-}
-
-HRESULT BuildUniqueOutputNames(const Conversion& conversion, const OutputFolder& folder, std::vector<String>* names) {
+std::vector<String> BuildUniqueOutputNames(const Conversion& conversion) {
   const std::vector<ExportedLayer>& layers = conversion.layers;
-  for (const ExportedLayer& layer : layers) RETURN_IF_FAILED(GetValidName(folder, layer, &names->emplace_back()));
-  if (NameSet(names->begin(), names->end()).size() == names->size()) return S_OK;
-  for (size_t i = 0; i < layers.size(); ++i) (*names)[i] += Format("L%d", layers[i].layer->id);
-  return S_OK;
+  std::vector<String> names;
+  for (const ExportedLayer& layer : layers) names.push_back(FitFileName(layer.layer->name));
+  if (NameSet(names.begin(), names.end()).size() == names.size()) return names;
+  for (size_t i = 0; i < layers.size(); ++i) names[i] += Format("L%d", layers[i].layer->id);
+  return names;
 }
 
 HRESULT ForEachLayer(const Conversion& conversion,

@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "converters/conversion.h"
-#include "geodatabase/workspace.h"
 
 namespace orvane {
 
@@ -16,19 +15,13 @@ HRESULT ConvertToKML(const Conversion& conversion, Converted* result);
 HRESULT ConvertToShapefiles(const Conversion& conversion, Converted* result);
 
 // A fresh folder for the files of the layers.
-struct OutputFolder {
-  path place;
-  // Of text files.
-  ComPtr<IWorkspace> workspace;
-};
-HRESULT CreateOutputFolder(const Conversion& conversion, std::string_view prefix, OutputFolder* folder);
+HRESULT CreateOutputFolder(const Conversion& conversion, std::string_view prefix, path* folder);
 // The archive lies beside the folder and has its name.
-HRESULT ZipFolder(const OutputFolder& folder, path* archive);
+HRESULT ZipFolder(const path& folder, path* archive);
 
-// The layer's name as a word that can name a file.
-HRESULT GetValidName(const OutputFolder& folder, const ExportedLayer& layer, String* name);
-// The valid names of all layers. Where two are the same, each has "L" and its layer id behind it.
-HRESULT BuildUniqueOutputNames(const Conversion& conversion, const OutputFolder& folder, std::vector<String>* names);
+// The names of all layers as words that can name files. Where two are the same, each has "L" and its layer id behind
+// it.
+std::vector<String> BuildUniqueOutputNames(const Conversion& conversion);
 
 // Up to the first failure, whose words then name the layer.
 HRESULT ForEachLayer(const Conversion& conversion,

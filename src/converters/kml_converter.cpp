@@ -4,6 +4,7 @@
 
 #include "com/persist.h"
 #include "converters/format_converter.h"
+#include "geodatabase/fit_names.h"
 #include "layer/graphic_feature_layer.h"
 #include "map/kml_export.h"
 
@@ -25,15 +26,14 @@ HRESULT ConvertToKML(const Conversion& conversion, Converted* result) {
     return Refuse(E_FAIL, "KML holds only layers with shapes.");
   }
   const bool isSeveral = conversion.layers.size() > 1;
-  OutputFolder folder;
+  path folder;
   RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Kml_", &folder));
   RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
     if (layer.layer->IsTable()) return S_OK;
-    String name;
-    RETURN_IF_FAILED(GetValidName(folder, layer, &name));
+    String name = FitFileName(layer.layer->name);
     // Clients know these names with their blank.
     if (isSeveral) name += Format("_ %d", layer.layer->id);
-    result->file = folder.place / (name + ".kmz");
+    result->file = folder / (name + ".kmz");
     return ExportLayer(layer, result->file);
   }));
   return isSeveral ? ZipFolder(folder, &result->file) : S_OK;

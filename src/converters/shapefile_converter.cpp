@@ -107,12 +107,11 @@ HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, cons
 }  // namespace
 
 HRESULT ConvertToShapefiles(const Conversion& conversion, Converted* result) {
-  OutputFolder folder;
-  std::vector<String> names;
+  path folder;
   RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Shp_", &folder));
-  RETURN_IF_FAILED(BuildUniqueOutputNames(conversion, folder, &names));
+  const std::vector<String> names = BuildUniqueOutputNames(conversion);
   RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t place) {
-    return CopyTable(conversion, layer, folder.place / names[place], result);
+    return CopyTable(conversion, layer, folder / names[place], result);
   }));
   return ZipFolder(folder, &result->file);
 }

@@ -10,8 +10,6 @@
 #include "geodatabase/preparing.h"
 #include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/workspace_object.h"
-#include "geodatabase/text/text_workspace.h"
-#include "geodatabase/text_files.h"
 #include "geodatabase/untrusted_file.h"
 
 namespace kelvo {
@@ -85,7 +83,6 @@ HRESULT ClaimPlace(StoreOptions* options) {
 
 HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorkspace** workspace) {
   return GuardedOut(workspace, [&] {
-    if (factory == kTextFolderFactory) return CreateTextFolder(place, workspace);
     StoreOptions options;
     options.create = true;
     options.durable = durable;
@@ -103,10 +100,8 @@ HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorks
 }  // namespace
 
 HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
-  return GuardedOut(workspace, [&] {
-    const Guid& kind = factory == kNullGuid ? FactoryOf(path) : factory;
-    return kind == kTextFolderFactory ? OpenTextFolder(path, workspace) : Open(kind, path, {}, workspace);
-  });
+  return GuardedOut(workspace,
+                    [&] { return Open(factory == kNullGuid ? FactoryOf(path) : factory, path, {}, workspace); });
 }
 
 HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace) {

@@ -2,8 +2,8 @@
 
 #include "com/error_info.h"
 #include "edit/append/appender.h"
+#include "geodatabase/csv.h"
 #include "geodatabase/table.h"
-#include "geodatabase/text_files.h"
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
@@ -14,13 +14,13 @@
 namespace orvane {
 namespace {
 
-// What the sources share that the platform opens as tables.
+// What the sources share that have the same fields in every row.
 class TableAppender : public Appender {
  public:
-  TableAppender(const AppendContext& context, ITable* source)
-      : Appender(context), m_source(source), m_info(source->Info()), m_fieldMap(BuildFieldMap(context)) {
-    for (const auto& [target, name] : m_fieldMap) {
-      const int position = m_info->fields.Find(name);
+  TableAppender(const AppendContext& context, std::string_view name, const Fields& fields)
+      : Appender(context), m_name(name), m_fields(fields), m_fieldMap(BuildFieldMap(context)) {
+    for (const auto& [target, column] : m_fieldMap) {
+      const int position = m_fields.Find(column);
       if (position >= 0) m_columns.push_back({FindPropertyInfo(Target(), target), position});
     }
   }
@@ -31,25 +31,24 @@ class TableAppender : public Appender {
     int source;
   };
 
-  HRESULT Start() override { return m_source->Search(nullptr, true, m_cursor.Out()); }
-
+  // S_FALSE at the end.
+  virtual HRESULT Step(const Cell** cells, int64_t* id) = 0;
   virtual HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) {
-    return CellToVariant(cell, m_info->fields[column.source].type, value);
+    return CellToVariant(cell, m_fields[column.source].type, value);
   }
   virtual HRESULT ReadGeometry(const Cell* cells, DataObject* row) = 0;
 
-  const ComPtr<ITable> m_source;
-  const TableInfoPtr m_info;
+  const String m_name;
+  const Fields m_fields;
   const FieldMap m_fieldMap;
-  ComPtr<ICursor> m_cursor;
 
  private:
   HRESULT ReadRow(DataObject* row) final {
     const Cell* cells = nullptr;
     int64_t id = 0;
-    if (const HRESULT stepped = m_cursor->Step(&cells, &id); stepped != S_OK) return stepped;
+    if (const HRESULT stepped = Step(&cells, &id); stepped != S_OK) return stepped;
     const HRESULT read = ReadCells(cells, row);
-    return Failed(read) ? Refuse(read, Format("Row %d of '%s' cannot be read.", id, m_info->name)) : S_OK;
+    return Failed(read) ? Refuse(read, Format("Row %d of '%s' cannot be read.", id, m_name)) : S_OK;
   }
 
   HRESULT ReadCells(const Cell* cells, DataObject* row) {
@@ -66,14 +65,17 @@ class TableAppender : public Appender {
 
 class FileGDBAppender final : public TableAppender {
  public:
-  using TableAppender::TableAppender;
+  FileGDBAppender(const AppendContext& context, ITable* source)
+      : TableAppender(context, source->Name(), source->Info()->fields), m_source(source), m_info(source->Info()) {}
 
  private:
   HRESULT Start() override {
     RETURN_IF_FAILED(m_source->GetSpatialReference(m_reference.Out()));
     if (!IsUsable(m_reference)) m_reference.Reset();
-    return TableAppender::Start();
+    return m_source->Search(nullptr, true, m_cursor.Out());
   }
+
+  HRESULT Step(const Cell** cells, int64_t* id) override { return m_cursor->Step(cells, id); }
 
   HRESULT ReadGeometry(const Cell* cells, DataObject* row) override {
     if (m_info->shape < 0) return S_OK;
@@ -83,12 +85,16 @@ class FileGDBAppender final : public TableAppender {
     return S_OK;
   }
 
+  const ComPtr<ITable> m_source;
+  const TableInfoPtr m_info;
+  ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;
 };
 
 class CSVAppender final : public TableAppender {
  public:
-  using TableAppender::TableAppender;
+  CSVAppender(const AppendContext& context, const path& file, std::unique_ptr<CsvReader> rows)
+      : TableAppender(context, file.filename().native(), rows->GetFields()), m_rows(std::move(rows)) {}
 
   HRESULT FindCoordinates() {
     IJSONObject* info = m_context.appendSourceInfo;
@@ -111,19 +117,23 @@ class CSVAppender final : public TableAppender {
   HRESULT FindCoordinate(std::string_view key, int* column) const {
     const String name = Member<String>(m_context.appendSourceInfo, key).value_or("");
     const auto mapped = m_fieldMap.find(name);
-    *column = m_info->fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
+    *column = m_fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
     return *column >= 0 ? S_OK : Refuse(E_FAIL, Format("The file has no column '%s' for '%s'.", name, key));
   }
 
   HRESULT Start() override {
-    RETURN_IF_FAILED(TableAppender::Start());
-    m_record = query<ITextRecord>(m_cursor);
-    return m_record ? S_OK : E_NOINTERFACE;
+    m_row = 0;
+    return m_rows->Rewind();
+  }
+
+  HRESULT Step(const Cell** cells, int64_t* id) override {
+    *id = ++m_row;
+    return m_rows->Next(cells);
   }
 
   // A text field gets "1.10" as it stands, also from a column that holds only numbers.
   HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) override {
-    const std::string_view text = m_record->Spelling(column.source);
+    const std::string_view text = m_rows->Spelling(column.source);
     const bool wantsText = column.target->type == FieldType::String;
     if (!wantsText && !Trim(text).empty()) return TableAppender::ReadValue(column, cell, value);
     *value = wantsText && !cell.IsNull() ? Variant(text) : Variant::Null();
@@ -137,19 +147,22 @@ class CSVAppender final : public TableAppender {
 
   std::optional<Vertex> ReadGridSquare() const {
     Vertex place;
-    if (FromGridNotation(m_record->Spelling(m_grid), m_reference, &place.x, &place.y) == S_OK) return place;
+    if (FromGridNotation(m_rows->Spelling(m_grid), m_reference, &place.x, &place.y) == S_OK) return place;
     ClearErrorInfo();
     return std::nullopt;
   }
 
   std::optional<Vertex> ReadCoordinates() const {
-    const std::optional<double> x = ParseNumber(m_record->Spelling(m_x)), y = ParseNumber(m_record->Spelling(m_y));
+    if (m_x < 0) return std::nullopt;
+    const std::optional<double> x = ParseNumber(m_rows->Spelling(m_x)), y = ParseNumber(m_rows->Spelling(m_y));
     if (!x || !y || std::isnan(*x) || std::isnan(*y)) return std::nullopt;
     return Vertex{*x, *y};
   }
 
-  ComPtr<ITextRecord> m_record;
+  const std::unique_ptr<CsvReader> m_rows;
+  int64_t m_row = 0;
   ComPtr<ISpatialReference> m_reference;
+  // Each -1 where the file keeps no such coordinates.
   int m_x = -1, m_y = -1, m_grid = -1;
 };
 
@@ -176,11 +189,9 @@ HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodat
 }
 
 HRESULT OpenCsvAppender(const AppendContext& context, const path& file, AppenderPtr* appender) {
-  ComPtr<IWorkspace> folder;
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenWorkspace(kTextFolderFactory, file.parent_path().native(), folder.Out()));
-  RETURN_IF_FAILED(folder->OpenTable(file.filename().native(), table.Out()));
-  auto opened = std::make_unique<CSVAppender>(context, table);
+  auto rows = std::make_unique<CsvReader>();
+  RETURN_IF_FAILED(rows->Open(file));
+  auto opened = std::make_unique<CSVAppender>(context, file, std::move(rows));
   RETURN_IF_FAILED(opened->FindCoordinates());
   *appender = std::move(opened);
   return S_OK;

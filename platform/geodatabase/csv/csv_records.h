@@ -9,7 +9,7 @@
 namespace kelvo {
 
 // The records of a comma-separated file, the header first, with only one of them in memory.
-class CsvReader {
+class CsvRecords {
  public:
   struct Value {
     std::string_view text;

@@ -1,4 +1,4 @@
-#include "geodatabase/text/csv_reader.h"
+#include "geodatabase/csv/csv_records.h"
 
 #include <algorithm>
 
@@ -26,7 +26,7 @@ std::string_view Unquote(char** next, const char* end) {
 
 }  // namespace
 
-HRESULT CsvReader::Open(const path& file) {
+HRESULT CsvRecords::Open(const path& file) {
   m_fileName = file.filename();
   RETURN_IF_FAILED(OpenFile(file.native(), m_stream.Out()));
   RETURN_IF_FAILED(ReadMore());
@@ -34,7 +34,7 @@ HRESULT CsvReader::Open(const path& file) {
   return S_OK;
 }
 
-HRESULT CsvReader::Next() {
+HRESULT CsvRecords::Next() {
   size_t begin = 0, end = 0;
   while (begin == end) {
     m_line = m_nextLine;
@@ -49,12 +49,12 @@ HRESULT CsvReader::Next() {
   return RefuseRecord(Format("it has %d values, the header %d", m_values.size(), m_columnCount));
 }
 
-HRESULT CsvReader::RefuseRecord(std::string_view reason) const {
+HRESULT CsvRecords::RefuseRecord(std::string_view reason) const {
   return Refuse(E_FAIL, Format("Line %d of '%s' cannot be read: %s.", m_line, m_fileName, reason));
 }
 
 // Drops what is read. S_FALSE when the file has no more.
-HRESULT CsvReader::ReadMore() {
+HRESULT CsvRecords::ReadMore() {
   m_buffer.erase(0, std::exchange(m_start, 0));
   const size_t kept = m_buffer.size();
   if (kept > kLongestRecord) return RefuseRecord("it is too long, or a quote is not closed");
@@ -66,7 +66,7 @@ HRESULT CsvReader::ReadMore() {
 }
 
 // Brings the record at `m_start` whole into the buffer. A quote counts only where a value begins: 5" is a size.
-HRESULT CsvReader::FindRecord(size_t* end) {
+HRESULT CsvRecords::FindRecord(size_t* end) {
   bool inQuotes = false, quoteOpens = true;
   for (size_t length = 0;;) {
     const char* const record = m_buffer.data() + m_start;
@@ -94,7 +94,7 @@ HRESULT CsvReader::FindRecord(size_t* end) {
 }
 
 // FindRecord has seen to it that every quoted value is closed.
-HRESULT CsvReader::SplitRecord(char* next, char* end) {
+HRESULT CsvRecords::SplitRecord(char* next, char* end) {
   m_values.clear();
   for (;; ++next) {
     if (next != end && *next == '"') {

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "sql/fields.h"
+
+// CSV files: UTF-8, commas, a header line.
+namespace kelvo {
+
+class CsvRecords;
+struct IStream;
+
+// The rows of a file. Each function ends with the first malformed line: E_FAIL, which names it.
+class CsvReader {
+ public:
+  CsvReader();
+  ~CsvReader();
+
+  // Reads all of it once, to find out whether a column is BigInteger, Double or text.
+  HRESULT Open(const path& file);
+  const Fields& GetFields() const { return m_fields; }
+
+  // Before the first row.
+  HRESULT Rewind();
+  // One cell for each field, good until the next call. S_FALSE at the end.
+  HRESULT Next(const Cell** row);
+  // A value of the present row as the file spells it: "1.10", where its cell holds 1.1.
+  std::string_view Spelling(int field) const;
+
+ private:
+  HRESULT SurveyColumns();
+  bool ReadCell(int field);
+
+  path m_file;
+  Fields m_fields;
+  std::unique_ptr<CsvRecords> m_records;
+  std::vector<Cell> m_cells;
+  std::vector<String> m_memory;
+};
+
+enum class CsvDates {
+  // "2020-05-01 13:45:10.250"
+  Full,
+  // "2020-05-01T13:45:10"
+  Seconds,
+};
+
+class CsvWriter {
+ public:
+  HRESULT Create(const path& file, const Fields& fields, CsvDates dates);
+  // One cell for each field.
+  HRESULT Write(const Cell* row);
+  // Without it there is no file.
+  HRESULT Close();
+
+ private:
+  void AppendValue(const Cell& cell, FieldType type);
+
+  ComPtr<IStream> m_stream;
+  Fields m_fields;
+  CsvDates m_dates = CsvDates::Full;
+  // Lines that are not yet in the file.
+  String m_lines;
+};
+
+}  // namespace kelvo

@@ -1,0 +1,101 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/csv.h"
+#include "geodatabase/csv/csv_records.h"
+#include "sql/conversions.h"
+
+namespace kelvo {
+namespace {
+
+// What the values of a column have been so far.
+struct Survey {
+  bool hasValues = false, hasFractions = false, hasLongIntegers = false, hasText = false;
+
+  void Add(std::string_view text) {
+    if (hasText || (text = Trim(text)).empty()) return;
+    hasValues = true;
+    // Postal codes and serial numbers would not survive as numbers.
+    const std::string_view digits = text.substr(text[0] == '-');
+    const bool hasLeadingZero = digits.size() > 1 && digits[0] == '0' && digits[1] >= '0' && digits[1] <= '9';
+    if (hasLeadingZero) {
+      hasText = true;
+    } else if (const std::optional<int64_t> integer = ParseInteger(text)) {
+      hasLongIntegers |= std::abs(static_cast<double>(*integer)) >= 0x1p53;
+    } else {
+      hasFractions = true;
+      hasText = !std::isfinite(ParseNumber(text).value_or(NAN)) || digits.find_first_of(".eE") == digits.npos;
+    }
+  }
+
+  FieldType Type() const {
+    if (!hasValues || hasText || (hasFractions && hasLongIntegers)) return FieldType::String;
+    return hasFractions ? FieldType::Double : FieldType::BigInteger;
+  }
+};
+
+}  // namespace
+
+CsvReader::CsvReader() = default;
+CsvReader::~CsvReader() = default;
+
+HRESULT CsvReader::Open(const path& file) {
+  m_file = file;
+  RETURN_IF_FAILED(SurveyColumns());
+  m_cells.resize(m_fields.Count());
+  m_memory.resize(m_fields.Count());
+  return Rewind();
+}
+
+HRESULT CsvReader::SurveyColumns() {
+  CsvRecords records;
+  RETURN_IF_FAILED(records.Open(m_file));
+  HRESULT read = records.Next();
+  RETURN_IF_FAILED(read);
+  if (read == S_FALSE) return Refuse(E_FAIL, Format("'%s' has no header line.", m_file.filename().native()));
+  for (const CsvRecords::Value& name : records.Values()) {
+    const std::string_view trimmed = Trim(name.text);
+    m_fields.Add({.name = trimmed.empty() ? Format("Field%d", m_fields.Count() + 1) : String(trimmed)});
+  }
+
+  std::vector<Survey> columns(m_fields.Count());
+  while ((read = records.Next()) == S_OK) {
+    for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text);
+  }
+  for (int i = 0; i < m_fields.Count(); ++i) m_fields[i].type = columns[i].Type();
+  return read;
+}
+
+HRESULT CsvReader::Rewind() {
+  m_records = std::make_unique<CsvRecords>();
+  RETURN_IF_FAILED(m_records->Open(m_file));
+  RETURN_IF_FAILED(m_records->Next());
+  return m_records->Values().size() == m_cells.size() ? S_OK : m_records->RefuseRecord("the columns have changed");
+}
+
+HRESULT CsvReader::Next(const Cell** row) {
+  if (const HRESULT read = m_records->Next(); read != S_OK) return read;
+  for (int i = 0; i < m_fields.Count(); ++i) {
+    if (!ReadCell(i)) return m_records->RefuseRecord(Format("'%s' is of another type", m_fields[i].name));
+  }
+  *row = m_cells.data();
+  return S_OK;
+}
+
+// Only quotes tell an empty text from null.
+bool CsvReader::ReadCell(int field) {
+  const auto& [text, quoted] = m_records->Values()[field];
+  const FieldType type = m_fields[field].type;
+  Cell& cell = m_cells[field];
+  if (type == FieldType::String) {
+    cell = text.empty() && !quoted ? Cell() : Cell::OfText(text);
+    return true;
+  }
+  return Succeeded(VariantToCell(Trim(text).empty() ? Variant() : Variant(text), type, &m_memory[field], &cell));
+}
+
+std::string_view CsvReader::Spelling(int field) const { return m_records->Values()[field].text; }
+
+}  // namespace kelvo
