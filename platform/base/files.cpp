@@ -163,9 +163,9 @@ HRESULT ListFolder(const path& folder, std::vector<path>* entries) {
 TempFolder::TempFolder() : TempFolder(TempRoot()) {}
 
 TempFolder::TempFolder(const path& parent) {
-  if (const HRESULT result = CreateFolder(parent); Failed(result)) throw HResultError(result);
+  if (const HRESULT result = CreateFolder(parent); Failed(result)) Fail(result);
   String name = parent / "kelvo-XXXXXX";
-  if (!mkdtemp(name.data())) throw HResultError(FileFailure(errno, name));
+  if (!mkdtemp(name.data())) Fail(FileFailure(errno, name));
   m_path = std::move(name);
 }
 

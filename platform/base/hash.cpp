@@ -10,7 +10,7 @@ namespace kelvo {
 namespace {
 
 void Require(bool done) {
-  if (!done) throw HResultError(E_UNEXPECTED, "A digest could not be computed.");
+  if (!done) Fail(E_UNEXPECTED, "A digest could not be computed.");
 }
 
 struct Digest {

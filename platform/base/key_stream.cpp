@@ -8,7 +8,7 @@ namespace kelvo {
 namespace {
 
 void Require(bool done) {
-  if (!done) throw HResultError(E_UNEXPECTED, "The cipher cannot be used.");
+  if (!done) Fail(E_UNEXPECTED, "The cipher cannot be used.");
 }
 
 }  // namespace

@@ -8,10 +8,6 @@ namespace {
 
 thread_local std::optional<ErrorInfo> t_errorInfo;
 
-HRESULT RefuseUnlessExplained(HRESULT code, std::string_view text) noexcept {
-  return t_errorInfo || text.empty() ? code : Refuse(code, text);
-}
-
 }  // namespace
 
 HRESULT Refuse(HRESULT code, std::string_view text) noexcept {
@@ -44,15 +40,29 @@ String ErrorInfoText(const ErrorInfo& info) {
   return text.empty() ? info.description : text;
 }
 
+void Fail(HRESULT failure) {
+  HResultError error(failure);
+  if (std::optional<ErrorInfo> info = TakeErrorInfo()) {
+    error.text = ErrorInfoText(*info);
+    error.info = std::make_shared<ErrorInfo>(std::move(*info));
+  }
+  throw error;
+}
+
+void Fail(HRESULT code, std::string_view text) { throw HResultError(code, String(text)); }
+
 HRESULT ResultOfException() noexcept {
   try {
     throw;
   } catch (const HResultError& error) {
-    return RefuseUnlessExplained(Failed(error.code) ? error.code : E_FAIL, error.text);
+    const HRESULT code = Failed(error.code) ? error.code : E_FAIL;
+    if (!error.info) return error.text.empty() ? code : Refuse(code, error.text);
+    SetErrorInfo(std::move(*error.info));
+    return code;
   } catch (const std::bad_alloc&) {
     return E_OUTOFMEMORY;
   } catch (const std::exception& error) {
-    return RefuseUnlessExplained(E_FAIL, error.what());
+    return Refuse(E_FAIL, error.what());
   } catch (...) {
     return E_FAIL;
   }

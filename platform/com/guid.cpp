@@ -31,7 +31,7 @@ String GuidText(const Guid& id, bool braces) {
 
 Guid NewGuid() {
   Guid id;
-  if (getentropy(&id, sizeof id) != 0) throw HResultError(E_UNEXPECTED, "The system gives no random numbers.");
+  if (getentropy(&id, sizeof id) != 0) Fail(E_UNEXPECTED, "The system gives no random numbers.");
   // Version 4, variant 1.
   id.data3 = (id.data3 & 0x0FFF) | 0x4000;
   id.data4[0] = (id.data4[0] & 0x3F) | 0x80;

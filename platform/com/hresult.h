@@ -3,8 +3,10 @@
 #include <cassert>
 #include <cstdint>
 #include <exception>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 // What a call answers with, and where exceptions become such answers.
@@ -93,32 +95,53 @@ inline constexpr HRESULT E_NOT_FOUND = ResultOf(0x80070490);
 // The client has an error document already; nothing more is to be written.
 inline constexpr HRESULT E_ANSWERED = ResultOf(0x8004FFF1);
 
-// Thrown inside a module; it never leaves through an interface.
+struct ErrorInfo;
+
+// What a function throws that hands out its result: the code of a failure and all of its words. Only a refusal throws;
+// the end of the rows, no match and an absent member are values. It never leaves through an interface, nor through any
+// other function that returns an HRESULT.
 struct HResultError : std::exception {
   explicit HResultError(HRESULT code, String text = {}) : code(code), text(std::move(text)) {}
   const char* what() const noexcept override { return text.c_str(); }
 
   HRESULT code;
   String text;
+  // Where a failure left more than a text.
+  std::shared_ptr<ErrorInfo> info;
 };
 
-// For a step that fails only when memory ends, in a function that has no result to hand on.
+// Throws a failed result, and takes the words along that it has left with the thread: who swallows the exception
+// swallows them too.
+[[noreturn]] void Fail(HRESULT failure);
+[[noreturn]] void Fail(HRESULT code, std::string_view text);
+
+// For the functions that still return an HRESULT.
 inline void ThrowIfFailed(HRESULT result) {
-  if (Failed(result)) throw HResultError(result);
+  if (Failed(result)) Fail(result);
 }
 
-// Inside a catch block: the code of the exception in flight. Its text becomes the error information unless there is
-// some already.
+// Inside a catch block: the code of the exception in flight, whose words go back to the thread.
 HRESULT ResultOfException() noexcept;
 
-// Runs the body of an interface method: here exceptions end.
+// Runs the body of a function that returns an HRESULT: here exceptions end. `work` returns one too, or nothing.
 template <class F>
 HRESULT Guarded(F&& work) noexcept {
   try {
-    return work();
+    if constexpr (std::is_void_v<decltype(work())>) {
+      work();
+      return S_OK;
+    } else {
+      return work();
+    }
   } catch (...) {
     return ResultOfException();
   }
+}
+
+// The same for a function with an out value, which `work` returns.
+template <class T, class F>
+HRESULT GuardedOut(T* out, F&& work) noexcept {
+  return out ? Guarded([&] { *out = work(); }) : E_POINTER;
 }
 
 }  // namespace kelvo

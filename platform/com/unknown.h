@@ -123,6 +123,21 @@ ComPtr<Interface> query(const Pointer& object, const Guid& iid = IidOf<Interface
   return ComPtr<Interface>::Adopt(static_cast<Interface*>(found));
 }
 
+// The frame of a function that hands out an object, which `work` returns or puts into `out`. Without one: S_FALSE.
+template <class Interface, class F>
+HRESULT GuardedOut(Interface** out, F&& work) noexcept {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guarded([&] {
+    if constexpr (std::is_same_v<decltype(work()), HRESULT>) {
+      return work();
+    } else {
+      *out = work().Detach();
+      return *out ? S_OK : S_FALSE;
+    }
+  });
+}
+
 bool SameObject(IUnknown* a, IUnknown* b) noexcept;
 
 // Hidden, or the linker would make one counter of all libraries.

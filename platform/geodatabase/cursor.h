@@ -1,13 +1,15 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "com/variant.h"
 #include "sql/fields.h"
 
-// Rows one by one: reading, changing and inserting them.
+// Rows one by one: reading, changing and inserting them. Functions that return what they find throw a failure
+// (HResultError); the others stand for callers who still hand an HRESULT on.
 namespace kelvo {
 
 class Projector;
@@ -26,9 +28,11 @@ struct IRow : IUnknown {
   // -1 for a new row and for rows of views without key.
   virtual int64_t Id() noexcept = 0;
   virtual const Fields& GetFields() noexcept = 0;
+  ComPtr<ITable> GetTable();
   virtual HRESULT GetTable(ITable** table) noexcept = 0;
 
   // Of exactly the field's type, or VT_NULL.
+  Variant GetValue(int field);
   virtual HRESULT GetValue(int field, Variant* value) noexcept = 0;
   // E_FIELD_READ_ONLY for what only the geodatabase fills, E_FIELD_VALUE for a value that does not fit. VT_EMPTY and
   // VT_NULL clear the field. A new row takes a global id.
@@ -38,7 +42,8 @@ struct IRow : IUnknown {
   // By field name; object id and shape measures stay out.
   virtual HRESULT CopyFrom(IRow* source) noexcept = 0;
 
-  // S_FALSE without one.
+  // S_FALSE or nothing without one.
+  std::optional<Shape> GetShape();
   virtual HRESULT GetShape(Shape* shape) noexcept = 0;
   // Projected into the class's reference; refused when a vertex has no place there.
   virtual HRESULT PutShape(const Shape& shape) noexcept = 0;
@@ -62,14 +67,16 @@ struct ICursor : IUnknown {
   virtual const Fields& GetFields() noexcept = 0;
   int Find(std::string_view name) noexcept { return GetFields().Find(name); }
 
-  // One cell for each field, good until the next step; `id` may be null. Shapes are the stored bytes in the class's
-  // reference.
+  // One cell for each field, good until the next step; null at the end. `id` may be null. Shapes are the stored bytes
+  // in the class's reference.
+  const Cell* Next(int64_t* id = nullptr);
   virtual HRESULT Step(const Cell** row, int64_t* id) noexcept = 0;
   // What brings stored shapes into the filter's output reference; null when nothing is to be done.
   virtual const std::shared_ptr<const Projector>& GetProjector() noexcept = 0;
   // Hands on what came of using the last step's cells; where its shape was malformed, the error names class and row.
   virtual HRESULT Blame(HRESULT result) noexcept { return result; }
-  // A step as an object, shape projected. A recycling cursor refills one object.
+  // A step as an object, shape projected; null at the end. A recycling cursor refills one object.
+  ComPtr<IRow> NextRow();
   virtual HRESULT Next(IRow** row) noexcept = 0;
 
   // Update cursors only, else E_NOTIMPL. Each row fails alone.

@@ -28,7 +28,7 @@ struct DescribeOptions {
   std::vector<String> fields;
 };
 
-// Anything with a name in a workspace.
+// Anything with a name in a workspace. Of two forms of a function the one that returns its result throws a failure.
 struct IDataset : IUnknown {
   static constexpr Guid kIids[] = {"2D04C042-7766-11D0-B77D-00805F7CED21"_guid,
                                    "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid};
@@ -41,11 +41,15 @@ struct IDataset : IUnknown {
   // The same dataset of the same store, in whatever state.
   virtual bool IsSame(IDataset* other) noexcept = 0;
   // The one it was opened in, never null.
+  ComPtr<IWorkspace> GetWorkspace();
   virtual HRESULT GetWorkspace(IWorkspace** workspace) noexcept = 0;
   // S_FALSE and null at top level.
+  ComPtr<IFeatureDataset> GetParent();
   virtual HRESULT GetParent(IFeatureDataset** parent) noexcept = 0;
-  // Both S_FALSE for what has no place on earth.
+  // S_FALSE, null or empty for what has no place on earth.
+  ComPtr<ISpatialReference> GetSpatialReference();
   virtual HRESULT GetSpatialReference(ISpatialReference** reference) noexcept = 0;
+  Envelope GetExtent();
   virtual HRESULT GetExtent(Envelope* extent) noexcept = 0;
   // The data element: fields, subtypes, domains, keys.
   virtual HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept = 0;

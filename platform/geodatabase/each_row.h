@@ -34,4 +34,20 @@ HRESULT ForEachRow(ICursor* rows, Visit&& visit) {
   return Failed(result) ? result : S_OK;
 }
 
+// The same for code that throws.
+template <class Visit>
+void ForEachRow(ICursor& rows, Visit&& visit) {
+  int64_t id = -1;
+  while (const Cell* cells = rows.Next(&id)) {
+    const HRESULT visited = Guarded([&] {
+      if constexpr (std::invocable<Visit, const Cell*, int64_t>) {
+        visit(cells, id);
+      } else {
+        visit(cells);
+      }
+    });
+    ThrowIfFailed(rows.Blame(visited));
+  }
+}
+
 }  // namespace kelvo

@@ -49,7 +49,8 @@ struct ITableEvents : IUnknown {
   virtual HRESULT OnChange(IRow* row) noexcept = 0;
 };
 
-// The rows of a class in one state. A null filter means all rows with all fields.
+// The rows of a class in one state. A null filter means all rows with all fields. Of two forms of a function the one
+// that returns its result throws a failure; the other stands for callers who still hand an HRESULT on.
 struct ITable : Extends<IDataset> {
   static constexpr Guid kIids[] = {
       "FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"_guid, "767E0D9A-04C2-4928-894D-06C438531E26"_guid,
@@ -60,26 +61,35 @@ struct ITable : Extends<IDataset> {
 
   // Sees the unit of work's own edits. A recycling cursor is the fast one and ends with E_ABORT when a unit of work
   // starts; the rows of any other may be stored and deleted while it runs.
+  ComPtr<ICursor> Search(QueryFilter filter = {}, bool recycling = true);
   virtual HRESULT Search(IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept = 0;
   // Over the rows that match now; those that vanish meanwhile are passed over.
+  ComPtr<ICursor> OpenForUpdate(QueryFilter filter = {});
   virtual HRESULT OpenForUpdate(IQueryFilter* filter, ICursor** cursor) noexcept = 0;
+  ComPtr<IInsertCursor> OpenInsert(bool buffered);
   virtual HRESULT OpenInsert(bool buffered, IInsertCursor** cursor) noexcept = 0;
   // Exact; a page is ignored.
+  int64_t Count(QueryFilter filter = {});
   virtual HRESULT Count(IQueryFilter* filter, int64_t* count) noexcept = 0;
+  ComPtr<ICursor> Analyse(const Analysis& what, QueryFilter filter = {});
   virtual HRESULT Analyse(IQueryFilter* filter, const Analysis& what, ICursor** cursor) noexcept = 0;
   // All or none. A filter without any criterion is E_INVALIDARG, a page is ignored.
   virtual HRESULT DeleteRows(IQueryFilter* filter) noexcept = 0;
 
-  // E_NO_SUCH_ROW when missing.
+  // Null, or E_NO_SUCH_ROW, when missing.
+  ComPtr<IRow> GetRow(int64_t id);
   virtual HRESULT GetRow(int64_t id, IRow** row) noexcept = 0;
   // Those that exist, ascending.
+  ComPtr<ICursor> GetRows(const IdSet& ids);
   virtual HRESULT GetRows(const IdSet& ids, ICursor** cursor) noexcept = 0;
   // Not yet stored, with the default subtype's values.
+  ComPtr<IRow> CreateRow();
   virtual HRESULT CreateRow(IRow** row) noexcept = 0;
 
   // At once, without counting; -1 and empty when unknown. Either pointer may be null.
   virtual HRESULT Estimate(int64_t* rows, Envelope* extent) noexcept = 0;
   // 0.0 for never; moves with deletes too.
+  Date GetLastEdit();
   virtual HRESULT GetLastEdit(Date* date) noexcept = 0;
 
   // Ids that nobody else ever gets, also not after they were returned.
@@ -87,6 +97,7 @@ struct ITable : Extends<IDataset> {
   virtual HRESULT ReturnIds(std::string_view session, int64_t first) noexcept = 0;
 
   // S_FALSE and null when the class has none.
+  ComPtr<IAttachments> GetAttachments();
   virtual HRESULT GetAttachments(IAttachments** attachments) noexcept = 0;
   // With its attachments, relationship classes, rules and history.
   virtual HRESULT Delete() noexcept = 0;

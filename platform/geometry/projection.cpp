@@ -218,7 +218,7 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
     if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
     return S_OK;
   });
-  if (mended == E_ABORT) throw HResultError(mended);
+  if (mended == E_ABORT) Fail(mended);
   // A stored shape that GEOS cannot work with must not end the query: it goes by its vertices.
   if (Failed(mended)) ClearErrorInfo();
   return true;

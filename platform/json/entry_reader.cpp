@@ -53,7 +53,7 @@ void EntryReader::RefuseOtherMembers() const {
 }
 
 void EntryReader::Reject(std::string_view key, std::string_view reason) const {
-  throw HResultError(E_FAIL, Format("%s %s.", PathTo(key), reason));
+  Fail(E_FAIL, Format("%s %s.", PathTo(key), reason));
 }
 
 bool EntryReader::Has(std::string_view key) {

@@ -23,7 +23,7 @@ void ReadTexts(EntryReader& document, MapInfo* info) {
   document.Read("serviceDescription", &info->serviceDescription);
   document.Read("copyright", &info->copyright);
   document.ReadObject("document", [&](EntryReader& entry) {
-    if (const HRESULT made = CreatePropertySet(info->documentInfo.Out()); Failed(made)) throw HResultError(made);
+    if (const HRESULT made = CreatePropertySet(info->documentInfo.Out()); Failed(made)) Fail(made);
     for (const char* name : kDocumentMembers) {
       String text;
       entry.Read(name, &text);

@@ -61,9 +61,9 @@ void ReadDomain(EntryReader& entry, const DomainPtr& present, Domain* domain) {
   ReadWord(entry, "split", kSplitPolicies, &domain->split);
   ReadWord(entry, "merge", kMergePolicies, &domain->merge);
   const bool hasCodes = entry.ReadObject("codes", [&](EntryReader& codes) { ReadCodes(codes, domain); });
-  if (hasCodes == ReadRange(entry, domain)) Fail(entry.Path(), "A domain has either codes or a range.");
+  if (hasCodes == ReadRange(entry, domain)) FailAt(entry.Path(), "A domain has either codes or a range.");
   if (present && hasCodes != (present->type == DomainType::CodedValues)) {
-    Fail(entry.Path(), Format("The file's domain '%s' has %s.", present->name, hasCodes ? "a range" : "codes"));
+    FailAt(entry.Path(), Format("The file's domain '%s' has %s.", present->name, hasCodes ? "a range" : "codes"));
   }
 }
 
@@ -73,7 +73,7 @@ Variant Fitted(const Variant& value, FieldType type, std::string_view place) {
   if (value.IsNothing()) return {};
   Variant fitted;
   if (Succeeded(FitValue(value, type, &fitted))) return fitted;
-  Fail(place, Format("'%s' is no value of the type %s.", value.AsText(), WordOf(kFieldTypes, type)));
+  FailAt(place, Format("'%s' is no value of the type %s.", value.AsText(), WordOf(kFieldTypes, type)));
 }
 
 void ReadDomains(Preparation& work, EntryReader& document) {
@@ -92,7 +92,7 @@ void ReadDomains(Preparation& work, EntryReader& document) {
 DomainPtr DomainNamed(const Preparation& work, std::string_view name, std::string_view place) {
   if (const auto planned = work.domains.find(name); planned != work.domains.end()) return planned->second.domain;
   if (DomainPtr domain = DomainOfFile(work, name, place)) return domain;
-  Fail(place, Format("There is no domain '%s'.", name));
+  FailAt(place, Format("There is no domain '%s'.", name));
 }
 
 void TakePlannedDomains(const Preparation& work, TableInfo* table) {
@@ -112,7 +112,7 @@ void CheckDomainsAreUsed(const Preparation& work) {
     for (const DomainPtr& domain : DomainsOf(*table->Info())) used.insert(domain->name);
   }
   for (const auto& [name, planned] : work.domains) {
-    if (!used.contains(name)) Fail(planned.place, Format("No field or subtype uses the domain '%s'.", name));
+    if (!used.contains(name)) FailAt(planned.place, Format("No field or subtype uses the domain '%s'.", name));
   }
 }
 

@@ -23,7 +23,7 @@ void MakeFabric(Preparation& work, EntryReader& entry) {
   if (bool enabled = true; entry.Read("enabled", &enabled)) wanted.enabled = enabled;
   const bool isNew = !work.Find(wanted.name, entry.Path());
   if (isNew && work.history != Registration::BranchVersioned) {
-    Fail(entry.Path(), "A fabric needs the history 'branches'.");
+    FailAt(entry.Path(), "A fabric needs the history 'branches'.");
   }
   wanted.reference = ReferenceOf(work, wanted, entry.Path());
   const HRESULT defined = DefineFabric(work.workspace, wanted);

@@ -34,7 +34,7 @@ std::vector<ComPtr<ITable>> Preparation::Tables() const {
 
 ComPtr<ITable> Preparation::RegisteredTable(std::string_view name, std::string_view place) {
   const ComPtr<ITable> table = query<ITable>(Find(name, place));
-  if (!table) Fail(place, Format("There is no table '%s'.", name));
+  if (!table) FailAt(place, Format("There is no table '%s'.", name));
   if (const TableInfoPtr info = table->Info(); !info->registered) ChangeTable(*this, table, *info, place);
   return table;
 }
@@ -50,17 +50,15 @@ ComPtr<ISpatialReference> Preparation::Reference(std::string_view place) {
     Check(place, table->GetSpatialReference(reference.Out()));
     if (reference) return givenReference = reference;
   }
-  Fail(place, "The plan needs a spatialReference, since the file has no feature class to take it from.");
+  FailAt(place, "The plan needs a spatialReference, since the file has no feature class to take it from.");
 }
 
-void Fail(std::string_view place, std::string_view reason) {
-  throw HResultError(E_INVALIDARG, Format("%s: %s", place, reason));
-}
+void FailAt(std::string_view place, std::string_view reason) { Fail(E_INVALIDARG, Format("%s: %s", place, reason)); }
 
 void Check(std::string_view place, HRESULT result) {
   if (Succeeded(result)) return;
   const std::optional<ErrorInfo> info = TakeErrorInfo();
-  throw HResultError(result, Format("%s: %s", place, info ? ErrorInfoText(*info) : ErrorText(result)));
+  Fail(result, Format("%s: %s", place, info ? ErrorInfoText(*info) : ErrorText(result)));
 }
 
 String ReadName(EntryReader& entry, std::string_view key) {
@@ -71,7 +69,7 @@ String ReadName(EntryReader& entry, std::string_view key) {
 
 int FieldNamed(const TableInfo& table, std::string_view name, std::string_view place) {
   const int position = FindWholeName(table.fields, name);
-  if (position < 0) Fail(place, Format("'%s' has no field '%s'.", table.name, name));
+  if (position < 0) FailAt(place, Format("'%s' has no field '%s'.", table.name, name));
   return position;
 }
 
@@ -85,7 +83,7 @@ int32_t CodeOfWord(CodeTable words, std::string_view word, std::string_view plac
   if (const std::optional<int32_t> code = CodeOfNoCase(words, word)) return *code;
   std::vector<String> known;
   for (const CodeText& row : words) known.emplace_back(row.text);
-  Fail(place, Format("'%s' is none of %s.", word, Join(known, ", ")));
+  FailAt(place, Format("'%s' is none of %s.", word, Join(known, ", ")));
 }
 
 void ReadDefaultReference(Preparation& work, EntryReader& document) { work.givenReference = ReadReference(document); }

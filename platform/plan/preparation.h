@@ -51,7 +51,7 @@ struct Preparation {
   std::vector<String> made;
 };
 
-[[noreturn]] void Fail(std::string_view place, std::string_view reason);
+[[noreturn]] void FailAt(std::string_view place, std::string_view reason);
 // A failure of the store, in its words.
 void Check(std::string_view place, HRESULT result);
 

@@ -57,8 +57,8 @@ void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>&
       Check(place, row->GetValue(position, &value));
       const String objection = Objection(wanted, position, subtype, value);
       if (objection.empty()) continue;
-      Fail(place, Format("In row %d of '%s' the field '%s' has %s.", row->Id(), present->name,
-                         wanted.fields[position].name, objection));
+      FailAt(place, Format("In row %d of '%s' the field '%s' has %s.", row->Id(), present->name,
+                           wanted.fields[position].name, objection));
     }
   }
 }
@@ -87,7 +87,7 @@ void CheckNewFields(ITable* table, const TableInfo& wanted, std::string_view pla
     if (field.nullable || !field.defaultValue.IsNothing() || fillsItself) continue;
     int64_t rows = 0;
     Check(place, table->Count(nullptr, &rows));
-    if (rows > 0) Fail(place, Format("The new field '%s' needs a default for the rows that are there.", field.name));
+    if (rows > 0) FailAt(place, Format("The new field '%s' needs a default for the rows that are there.", field.name));
   }
 }
 
@@ -121,8 +121,8 @@ void CheckIsKey(ITable* table, int field, std::string_view place) {
   if (!row) return;
   Variant value;
   Check(place, row->GetValue(0, &value));
-  Fail(place, Format("The key '%s' of '%s' has the value '%s' more than once.", info->fields[field].name, info->name,
-                     value.AsText()));
+  FailAt(place, Format("The key '%s' of '%s' has the value '%s' more than once.", info->fields[field].name, info->name,
+                       value.AsText()));
 }
 
 }  // namespace kelvo::plan

@@ -66,7 +66,7 @@ void MakeRelationship(Preparation& work, EntryReader& entry) {
   ReadRelationship(entry, *origin->Info(), *destination->Info(), &wanted);
   if (present) {
     if (Facts(present->Relationship()) == Facts(wanted)) return;
-    Fail(entry.Path(), Format("The file has another relationship named '%s', which cannot be changed.", name));
+    FailAt(entry.Path(), Format("The file has another relationship named '%s', which cannot be changed.", name));
   }
   CheckKeys(entry, origin, destination, wanted);
   if (named && wanted.cardinality == Cardinality::ManyToMany) work.RegisteredTable(entry, "name");

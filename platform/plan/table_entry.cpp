@@ -157,7 +157,7 @@ ContingentValue::Entry ReadGroupEntry(const Variant& given, FieldType type, std:
   if (given.Text() == kAnyValue) return {Kind::Any};
   const auto ends = query<IJSONArray>(given.Object());
   if (!ends) return {Kind::Code, Fitted(given, type, place)};
-  if (ends->Count() != 2) Fail(place, "A range is a list of the lowest and the highest value.");
+  if (ends->Count() != 2) FailAt(place, "A range is a list of the lowest and the highest value.");
   Variant low, high;
   Check(place, ends->GetVariant(0, &low));
   Check(place, ends->GetVariant(1, &high));
@@ -166,7 +166,7 @@ ContingentValue::Entry ReadGroupEntry(const Variant& given, FieldType type, std:
 
 ContingentValue ReadCombination(IJSONArray* given, const Fields& fields, const FieldGroup& group,
                                 std::string_view place) {
-  if (!given || given->Count() != std::ssize(group.fields)) Fail(place, "It needs one entry for each field.");
+  if (!given || given->Count() != std::ssize(group.fields)) FailAt(place, "It needs one entry for each field.");
   ContingentValue combination;
   for (int32_t i = 0; i < given->Count(); ++i) {
     Variant value;

@@ -160,7 +160,7 @@ void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
     if (!expression) continue;
     for (const String& name : expression->UsedClasses()) {
       if (query<ITable>(work.Find(name, plan.place))) continue;
-      Fail(plan.place, Format("The rule '%s' reads '%s', but there is no such table.", rule.name, name));
+      FailAt(plan.place, Format("The rule '%s' reads '%s', but there is no such table.", rule.name, name));
     }
   }
 }

@@ -42,7 +42,7 @@ void MakeErrorTables(Preparation& work) {
       CreateTable(work, wanted, type == ErrorType::Object ? nullptr : work.Reference(kKey), kKey);
     }
   }
-  if (!query<IValidation>(work.workspace)) Fail(kKey, "The file has another table by the name of an error table.");
+  if (!query<IValidation>(work.workspace)) FailAt(kKey, "The file has another table by the name of an error table.");
 }
 
 // Not those that only serve other tables, or that the geodatabase writes.

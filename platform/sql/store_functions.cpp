@@ -34,8 +34,8 @@ class Program {
   }
 
   Cell Run(std::span<sqlite3_value*> columns, sql::Scratch& scratch) {
-    if (columns.size() != m_row.size()) throw HResultError(E_UNEXPECTED, "The columns do not fit the expression.");
-    if (m_work > m_allowedWork) throw HResultError(E_INVALID_SQL, "The expression makes or searches too much text.");
+    if (columns.size() != m_row.size()) Fail(E_UNEXPECTED, "The columns do not fit the expression.");
+    if (m_work > m_allowedWork) Fail(E_INVALID_SQL, "The expression makes or searches too much text.");
     m_allowedWork += kWorkOfByte * m_textSize;
     for (int i = 0; i < m_columns.Count(); ++i) {
       m_row[i] = ReadCell(columns[i], m_columns[i].type);
@@ -122,7 +122,7 @@ void SetResult(sqlite3_context* context, const Cell& result) {
 template <auto kRun>
 void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** arguments) {
   try {
-    if (count < 1) throw HResultError(E_UNEXPECTED, "The expression is missing.");
+    if (count < 1) Fail(E_UNEXPECTED, "The expression is missing.");
     std::unique_ptr<Program> made;
     auto* program = static_cast<Program*>(sqlite3_get_auxdata(context, 0));
     if (!program) program = (made = std::make_unique<Program>(TextOfValue(arguments[0]))).get();

@@ -9,7 +9,7 @@ bool IsBlank(int c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
 bool EndsValue(int c) { return c < 0 || c == ',' || c == ':' || c == ']' || c == '}' || IsBlank(c); }
 
 void Require(bool wellFormed) {
-  if (!wellFormed) throw HResultError(E_INVALIDARG, "Invalid JSON.");
+  if (!wellFormed) Fail(E_INVALIDARG, "Invalid JSON.");
 }
 
 }  // namespace
@@ -22,7 +22,7 @@ int JSONScanner::Current() {
     HRESULT result = m_stream->Seek(static_cast<int64_t>(m_start), SeekFrom::start);
     if (Succeeded(result)) result = m_stream->Read(m_buffer.data(), kBufferBytes, &read);
     m_buffer.resize(read);
-    if (Failed(result)) throw HResultError(result);
+    if (Failed(result)) Fail(result);
     if (read == 0) return -1;
   }
   return static_cast<unsigned char>(m_buffer[m_at]);

@@ -14,7 +14,7 @@ namespace orvane {
 // E_INVALIDARG for null.
 template <class Interface>
 Interface& Required(Interface* object) {
-  if (!object) throw HResultError(E_INVALIDARG);
+  if (!object) Fail(E_INVALIDARG);
   return *object;
 }
 

@@ -28,11 +28,32 @@ TEST(ErrorInfo, ExceptionsBecomeResults) {
   ClearErrorInfo();
   EXPECT_EQ(Throwing(HResultError(E_ABORT, "first")), E_ABORT);
   EXPECT_EQ(Throwing(HResultError(S_FALSE, "second")), E_FAIL);
-  EXPECT_EQ(TakeText(), "first");
+  EXPECT_EQ(TakeText(), "second");
   EXPECT_EQ(Throwing(std::runtime_error("standard")), E_FAIL);
   EXPECT_EQ(TakeText(), "standard");
   EXPECT_EQ(Throwing(std::bad_alloc()), E_OUTOFMEMORY);
   EXPECT_EQ(Throwing(7), E_FAIL);
+}
+
+TEST(ErrorInfo, WordsTravelWithTheException) {
+  const ErrorInfo info{.description = "why", .iid = kEditErrorId, .records = {{E_DETAIL, "line 1"}}};
+  EXPECT_EQ(Guarded([&] {
+              SetErrorInfo(info);
+              try {
+                ThrowIfFailed(E_ABORT);
+              } catch (const HResultError& error) {
+                EXPECT_FALSE(TakeErrorInfo());
+                EXPECT_EQ(error.text, "line 1");
+                Ignore(Refuse(E_FAIL, "of a step that undoes"));
+                throw;
+              }
+              return S_OK;
+            }),
+            E_ABORT);
+  const ErrorInfo back = TakeErrorInfo().value();
+  EXPECT_EQ(back.description, "why");
+  EXPECT_EQ(back.iid, kEditErrorId);
+  EXPECT_EQ(ErrorInfoText(back), "line 1");
 }
 
 }  // namespace

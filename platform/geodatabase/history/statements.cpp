@@ -19,8 +19,6 @@ std::string_view ValueOf(std::string_view name, Placeholders values, Placeholder
 
 }  // namespace
 
-void Fail(HRESULT code, std::string_view text) { throw HResultError(Refuse(code, text), String(text)); }
-
 String Fill(std::string_view sql, Placeholders values, Placeholders more) {
   String filled;
   for (size_t start; (start = sql.find('$')) != sql.npos;) {

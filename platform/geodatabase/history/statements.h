@@ -21,8 +21,6 @@ inline bool Yields(HRESULT result) {
   return result == S_OK;
 }
 
-[[noreturn]] void Fail(HRESULT code, std::string_view text);
-
 using Placeholders = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 // Replaces each $name. What is put in is not looked at again, so a name of the user's may hold anything.
 String Fill(std::string_view sql, Placeholders values, Placeholders more = {});

@@ -7,7 +7,6 @@
 // The table of replicas. Like all of this folder these functions throw, up to the next `Guarded`.
 namespace kelvo::replicas {
 
-using history::Fail;
 using history::Fill;
 using history::Query;
 using history::Yields;

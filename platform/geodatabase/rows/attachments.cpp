@@ -44,7 +44,7 @@ HRESULT ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
 
 String GlobalIdName(ITable* table) {
   const TableInfoPtr info = table->Info();
-  if (info->globalId < 0) throw HResultError(E_NO_GLOBAL_ID);
+  if (info->globalId < 0) Fail(E_NO_GLOBAL_ID);
   return info->fields[info->globalId].name;
 }
 

@@ -132,7 +132,7 @@ class RowMapper::Mapping {
     if (&rowFields == &m_fields) return field;
     const String& name = m_fields[field].name;
     const int position = field < rowFields.Count() && rowFields[field].name == name ? field : rowFields.Find(name);
-    if (position < 0) throw HResultError(E_NO_SUCH_FIELD, Format("The row was read without the field '%s'.", name));
+    if (position < 0) Fail(E_NO_SUCH_FIELD, Format("The row was read without the field '%s'.", name));
     return position;
   }
 

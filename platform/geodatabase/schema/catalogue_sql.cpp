@@ -61,7 +61,7 @@ bool HasTable(SqliteConnection& connection, std::string_view name) {
   int found = 0;
   const HRESULT result = connection.QueryValue(
       "SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE", &found, name);
-  if (Failed(result)) throw HResultError(result);
+  if (Failed(result)) Fail(result);
   return found != 0;
 }
 
@@ -80,7 +80,7 @@ std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_vi
                                     "SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_*' "
                                     "AND tbl_name = ? COLLATE NOCASE",
                                     note, table);
-  if (Failed(result)) throw HResultError(result);
+  if (Failed(result)) Fail(result);
   return names;
 }
 

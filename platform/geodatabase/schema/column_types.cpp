@@ -82,7 +82,7 @@ String ColumnType(const Field& field) {
   for (const TypeRow& row : kTypes) {
     if (row.type == field.type) return String(row.column);
   }
-  throw HResultError(E_INVALIDARG, Format("The field '%s' has no known type.", field.name));
+  Fail(E_INVALIDARG, Format("The field '%s' has no known type.", field.name));
 }
 
 void ReadColumnType(std::string_view declared, Field* field) {

@@ -136,7 +136,7 @@ HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
 void EncodeValue(const Variant& value, FieldType type, Message::Value* message) {
   String memory;
   Cell cell;
-  if (Failed(VariantToCell(value, type, &memory, &cell))) throw HResultError(E_UNEXPECTED);
+  if (Failed(VariantToCell(value, type, &memory, &cell))) Fail(E_UNEXPECTED);
   if (cell.kind == Cell::Int || cell.kind == Cell::Date) message->set_integer(cell.i);
   if (cell.kind == Cell::Real) message->set_number(cell.r);
   if (cell.kind == Cell::Text) message->set_text(String(cell.View()));

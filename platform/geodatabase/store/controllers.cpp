@@ -5,7 +5,6 @@
 #include "com/error_info.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/schema_change.h"
-#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/table_object.h"
 
 namespace kelvo {
@@ -14,13 +13,13 @@ namespace {
 // Only the workspace of a geodatabase has controllers.
 Workspace& OwnWorkspace(IWorkspace* workspace) {
   Workspace* own = Workspace::From(workspace);
-  if (!own) throw HResultError(E_INVALIDARG, "The workspace is no geodatabase.");
+  if (!own) Fail(E_INVALIDARG, "The workspace is no geodatabase.");
   return *own;
 }
 
 DatasetEntryPtr EntryOf(IWorkspace* workspace, int32_t id) {
   DatasetEntryPtr entry = OwnWorkspace(workspace).GetStore().GetCatalogue()->Find(id);
-  if (!entry) throw HResultError(E_NOT_FOUND, Format("There is no dataset with the id %d.", id));
+  if (!entry) Fail(E_NOT_FOUND, Format("There is no dataset with the id %d.", id));
   return entry;
 }
 

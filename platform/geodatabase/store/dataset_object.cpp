@@ -4,7 +4,6 @@
 
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
-#include "geodatabase/store/guarded_out.h"
 #include "geometry/stored.h"
 
 namespace kelvo {

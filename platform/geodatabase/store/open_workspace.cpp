@@ -8,7 +8,6 @@
 #include "base/files.h"
 #include "com/error_info.h"
 #include "geodatabase/preparing.h"
-#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/untrusted_file.h"
 

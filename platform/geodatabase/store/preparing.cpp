@@ -13,7 +13,7 @@ constexpr int kStepsPerLook = 200'000;
 
 Store& StoreOf(IWorkspace* workspace) {
   Workspace* own = Workspace::From(workspace);
-  if (!own) throw HResultError(E_NOINTERFACE, "Only a GeoPackage can be prepared.");
+  if (!own) Fail(E_NOINTERFACE, "Only a GeoPackage can be prepared.");
   return own->GetStore();
 }
 

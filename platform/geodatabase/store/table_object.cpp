@@ -6,7 +6,6 @@
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
-#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/insert_cursor.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/row_object.h"

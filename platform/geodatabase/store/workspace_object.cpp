@@ -6,7 +6,6 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
-#include "geodatabase/store/guarded_out.h"
 #include "geodatabase/store/table_object.h"
 
 namespace kelvo {

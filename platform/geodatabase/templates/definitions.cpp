@@ -59,9 +59,7 @@ class Transcoder {
   }
 
  private:
-  [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) {
-    throw HResultError(code, String(member));
-  }
+  [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) { Fail(code, member); }
 
   // `dataset` is the one whose fields the attributes name.
   JsonPtr Members(IJSONObject* given, std::initializer_list<std::string_view> known, const Guid& dataset) const {

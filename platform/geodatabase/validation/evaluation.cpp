@@ -180,7 +180,7 @@ class Run {
   static void Blame(const Visit& visit, int64_t id, HRESULT result) {
     if (result != E_FIELD_VALUE && result != DISP_E_OVERFLOW) return ThrowIfFailed(result);
     const String reason = TakeErrorInfo().value_or(ErrorInfo{.description = "A number is too large."}).description;
-    throw HResultError(E_EVALUATION_REFUSED, Format("Row %d of %s: %s", id, visit.info->name, reason));
+    Fail(E_EVALUATION_REFUSED, Format("Row %d of %s: %s", id, visit.info->name, reason));
   }
 
   void Validate(const Visit& visit) {

@@ -67,14 +67,14 @@ ThreadContext& Context() {
 
 // GEOS's own request to interrupt is one flag for all threads. It ends a call by an exception from this same place.
 void InterruptWhenLate() {
-  if (IsPastDeadline()) throw HResultError(E_ABORT, "The request has run out of time.");
-  if (Context().timer.HasRunOut(Context().secondsOfCall)) throw HResultError(E_INVALIDARG, kTooIntricate);
+  if (IsPastDeadline()) Fail(E_ABORT, "The request has run out of time.");
+  if (Context().timer.HasRunOut(Context().secondsOfCall)) Fail(E_INVALIDARG, kTooIntricate);
 }
 
 [[noreturn]] void GiveUp() {
   const String& words = Context().lastError;
-  if (words == kTooIntricate) throw HResultError(E_INVALIDARG, words);
-  throw HResultError(E_FAIL, "The geometry operation failed: " + words);
+  if (words == kTooIntricate) Fail(E_INVALIDARG, words);
+  Fail(E_FAIL, "The geometry operation failed: " + words);
 }
 
 Geom PartToGeos(const Shape& shape, size_t part, bool ring) {
@@ -199,7 +199,7 @@ Prepared Prepare(const Geom& geometry) {
 }
 
 Geom ToGeos(const Shape& shape) {
-  if (const char* flaw = FindLayoutFlaw(shape)) throw HResultError(E_INVALIDARG, flaw);
+  if (const char* flaw = FindLayoutFlaw(shape)) Fail(E_INVALIDARG, flaw);
   Shape storage;
   if (!shape.HasArcs()) return ChordsToGeos(WithoutEnvelope(shape, &storage));
   ToChords(shape, 0, ChordDeviation(shape.reference), &storage);

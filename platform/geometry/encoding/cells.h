@@ -15,7 +15,7 @@ inline constexpr double kLargestCell = 0x1p61;
 inline int64_t CellOf(const Grid& grid, int axis, double value) {
   if (std::isnan(value)) return kUnsetCell;
   const double cell = (value - grid.translate[axis]) / grid.scale[axis];
-  if (!(std::abs(cell) < kLargestCell)) throw HResultError(E_INVALIDARG, "A coordinate is too large for the grid.");
+  if (!(std::abs(cell) < kLargestCell)) Fail(E_INVALIDARG, "A coordinate is too large for the grid.");
   return static_cast<int64_t>(cell + std::copysign(0.5, cell));
 }
 

@@ -162,9 +162,7 @@ class Bufferer {
   bool IsOnGlobe() const { return IsUsable(m_shape.reference); }
   bool IsArea() const { return geo::HasRings(m_shape.type); }
   double Deviation(ISpatialReference* in) const { return m_deviation * geo::UnitsOfMetre(in); }
-  [[noreturn]] static void RefusePlace() {
-    throw HResultError(E_INVALIDARG, "The geometry has no place on the globe.");
-  }
+  [[noreturn]] static void RefusePlace() { Fail(E_INVALIDARG, "The geometry has no place on the globe."); }
 
   void DivideIntoRegions() {
     Shape outline = IsArea() ? Boundary(m_shape) : m_shape;
@@ -203,7 +201,7 @@ class Bufferer {
     for (auto region = m_regions.rbegin(); region != m_regions.rend(); ++region) {
       if (Holds(*region, place)) return *region;
     }
-    if (m_regions.size() == kMostRegions) throw HResultError(E_INVALIDARG, "The geometry is too long for a buffer.");
+    if (m_regions.size() == kMostRegions) Fail(E_INVALIDARG, "The geometry is too long for a buffer.");
     return m_regions.emplace_back(Region{place, {}, {}});
   }
 

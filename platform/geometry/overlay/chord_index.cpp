@@ -209,8 +209,8 @@ bool ChordIndex::IsTangled() const {
 void RefuseTangle(const Shape& shape) {
   const bool hasEdges = shape.type == GeometryType::Polyline || shape.type == GeometryType::Polygon;
   if (!hasEdges || (shape.VertexCount() <= kFewVertices && !shape.HasArcs())) return;
-  if (const char* flaw = FindLayoutFlaw(shape)) throw HResultError(E_INVALIDARG, flaw);
-  if (ChordIndex(shape).IsTangled()) throw HResultError(E_INVALIDARG, kTooIntricate);
+  if (const char* flaw = FindLayoutFlaw(shape)) Fail(E_INVALIDARG, flaw);
+  if (ChordIndex(shape).IsTangled()) Fail(E_INVALIDARG, kTooIntricate);
 }
 
 }  // namespace kelvo::geo

@@ -87,7 +87,7 @@ struct Crossing {
 std::vector<Crossing> FindCrossings(const Shape& line, const Shape& cutter) {
   Shape points;
   if (const HRESULT result = Intersect(line, cutter, kPointDimension, &points); Failed(result)) {
-    throw HResultError(result);
+    Fail(result);
   }
   const double tolerance = TolerancesOf(points.reference).xy;
   const ChordIndex index(line);
@@ -168,7 +168,7 @@ Shape InReferenceOf(const Shape& shape, const Shape& cutter) {
   Shape moved = cutter;
   moved.reference = shape.reference;
   if (!projector->MovesNothing() && !geo::ProjectWhole(cutter, *projector, &moved)) {
-    throw HResultError(E_INVALIDARG, "The cutter has no place in the reference of the geometry.");
+    Fail(E_INVALIDARG, "The cutter has no place in the reference of the geometry.");
   }
   return moved;
 }

@@ -70,17 +70,17 @@ Operation::Operation(std::vector<const Shape*> operands, size_t sources)
     : m_operands(std::move(operands)), m_sources(sources) {
   double farthest = 0;
   for (const Shape* operand : m_operands) {
-    if (const char* flaw = FindLayoutFlaw(*operand)) throw HResultError(E_INVALIDARG, flaw);
+    if (const char* flaw = FindLayoutFlaw(*operand)) Fail(E_INVALIDARG, flaw);
     if (!m_reference) m_reference = operand->reference;
     if (operand->reference && !SameReference(m_reference, operand->reference)) {
-      throw HResultError(E_INVALIDARG, "The geometries are not in one spatial reference.");
+      Fail(E_INVALIDARG, "The geometries are not in one spatial reference.");
     }
     const Envelope box = PlainBounds(*operand);
     if (!box.IsEmpty()) farthest = std::max({farthest, -box.xMin, -box.yMin, box.xMax, box.yMax});
   }
   m_grid = TolerancesOf(m_reference).xyResolution;
   if (farthest > kMostCells * m_grid) {
-    throw HResultError(E_INVALIDARG, "A coordinate is too large for the resolution of its spatial reference.");
+    Fail(E_INVALIDARG, "A coordinate is too large for the resolution of its spatial reference.");
   }
 }
 

@@ -73,7 +73,7 @@ Shape ValidPolygon(Shape polygon) {
 HRESULT Simplify(Shape* shape) {
   if (!shape) return E_POINTER;
   return Guarded([&] {
-    if (const char* flaw = geo::FindLayoutFlaw(*shape)) throw HResultError(E_INVALIDARG, flaw);
+    if (const char* flaw = geo::FindLayoutFlaw(*shape)) Fail(E_INVALIDARG, flaw);
     if (shape->type == GeometryType::Multipoint) *shape = DistinctPoints(*shape);
     if (shape->type == GeometryType::Polyline) *shape = CleanParts(*shape);
     if (shape->type == GeometryType::Polygon) *shape = ValidPolygon(CleanParts(*shape));

@@ -98,7 +98,7 @@ Shape Join(std::span<const Shape> shapes) {
   std::vector<Geom> polygons;
   std::set<std::vector<double>> seen;
   for (const Shape* shape : operands) {
-    if (DimensionOf(*shape) != dimension) throw HResultError(E_INVALIDARG, "Points, lines and areas do not unite.");
+    if (DimensionOf(*shape) != dimension) Fail(E_INVALIDARG, "Points, lines and areas do not unite.");
     if (dimension == kAreaDimension) {
       polygons.push_back(ToGeos(*shape));
     } else {

@@ -64,7 +64,7 @@ class Shifts {
       }
       if (!hasChanged) return;
     }
-    throw HResultError(E_FAIL, "The lines that end on each other do not come to rest.");
+    Fail(E_FAIL, "The lines that end on each other do not come to rest.");
   }
 
   // Where a vertex goes with the two places.

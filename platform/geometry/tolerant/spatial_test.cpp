@@ -38,7 +38,7 @@ const Relation& FindRelation(SpatialRelation code) {
   for (const Relation& relation : kRelations) {
     if (relation.code == code) return relation;
   }
-  throw HResultError(E_INVALIDARG, "The spatial relation is unknown.");
+  Fail(E_INVALIDARG, "The spatial relation is unknown.");
 }
 
 // GEOS compares each vertex of the one with each of the other. For two long outlines the mesh is quicker.

@@ -57,7 +57,7 @@ void Tables::CheckTerminal(int32_t sourceId, int32_t terminalId) const {
 
 void Reject(HRESULT code, std::string_view text) {
   SetErrorInfo({.description = String(text), .iid = kEditErrorId});
-  throw HResultError(code, String(text));
+  Fail(code);
 }
 
 std::vector<Row> RowsWith(ITable* table, Column column, std::span<const Guid> ids) {

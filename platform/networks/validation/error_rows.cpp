@@ -99,7 +99,7 @@ void WriteErrors(ITopology* topology, const Site& site, std::span<const Verdict>
   for (const GeometryType type : {GeometryType::Point, GeometryType::Polyline, GeometryType::Polygon}) {
     ComPtr<IFeatureClass> table;
     ThrowIfFailed(topology->GetErrorClass(type, table.Out()));
-    if (!table) throw HResultError(E_FAIL, "The topology lacks an error class.");
+    if (!table) Fail(E_FAIL, "The topology lacks an error class.");
     ErrorRows rows(table, Widened(window, 2 * site.Tolerance()), site.Tolerance());
     for (const Verdict& verdict : verdicts) {
       for (const Fault& fault : verdict.faults) {

@@ -217,7 +217,7 @@ constexpr std::pair<TopologyRuleKind, void (*)(Site&, Verdict*)> kChecks[] = {
 
 Verdict Check(const TopologyRule& rule, Site& site) {
   const auto check = std::ranges::find_if(kChecks, [&](const auto& row) { return row.first == rule.kind; });
-  if (check == std::end(kChecks)) throw HResultError(E_FAIL, "The topology has a rule of an unknown kind.");
+  if (check == std::end(kChecks)) Fail(E_FAIL, "The topology has a rule of an unknown kind.");
   Verdict verdict{.rule = rule};
   check->second(site, &verdict);
   for (const Fault& fault : verdict.faults) verdict.bounds.Union(fault.shape.Bounds());

@@ -129,7 +129,7 @@ class Evaluator {
       case Op::ReadClass:
         return ReadClass(node);
     }
-    throw HResultError(E_UNEXPECTED);
+    Fail(E_UNEXPECTED);
   }
 
   // For what was worked out of operands that are not null.
@@ -235,12 +235,12 @@ class Evaluator {
   }
 
   Cell ReadClass(const Node& node) {
-    if (!m_environment.readClass) throw HResultError(E_INVALID_SQL, "No other class can be read here.");
+    if (!m_environment.readClass) Fail(E_INVALID_SQL, "No other class can be read here.");
     std::vector<Cell> arguments;
     for (const NodePtr& operand : node.operands)
       arguments.push_back(ToRow(ValueOf(*operand), operand->type, m_scratch));
     Cell result;
-    if (const HRESULT read = m_environment.readClass(arguments, &result); Failed(read)) throw HResultError(read);
+    if (const HRESULT read = m_environment.readClass(arguments, &result); Failed(read)) Fail(read);
     if (result.kind == Cell::Text || result.kind == Cell::Blob) {
       result.bytes = m_scratch.Keep(String(result.View())).bytes;
     }
@@ -259,7 +259,7 @@ Cell Evaluate(const Node& root, const Cell* row, SqlEnvironment& environment, Sc
   Evaluator evaluator(row, environment, scratch);
   const Cell value = evaluator.ValueOf(root);
   if (value.IsNull() && environment.needsValue && evaluator.LackedValue()) {
-    throw HResultError(E_FIELD_VALUE, "The expression has no value.");
+    Fail(E_FIELD_VALUE, "The expression has no value.");
   }
   return ToRow(value, root.type, scratch);
 }

@@ -61,12 +61,12 @@ void Scratch::Expect(size_t bytes) {
   if (bytes <= kMaxScratchBytes - m_bytes) return;
   // What is given up now was made all the same.
   m_bytes = kMaxScratchBytes;
-  throw HResultError(E_TEXT_TOO_LONG, "The expression makes too much text.");
+  Fail(E_TEXT_TOO_LONG, "The expression makes too much text.");
 }
 
 void Scratch::Reread(size_t bytes) {
   m_reread += bytes;
-  if (m_reread > kMaxRereadBytes) throw HResultError(E_TEXT_TOO_LONG, "The expression searches too much text.");
+  if (m_reread > kMaxRereadBytes) Fail(E_TEXT_TOO_LONG, "The expression searches too much text.");
 }
 
 Cell Scratch::Keep(String text) {
@@ -103,7 +103,7 @@ Cell FiniteOrNull(double value) { return std::isfinite(value) ? Cell::OfReal(val
 
 Cell DateOrNull(Moment moment) { return IsInCalendar(moment) ? Cell::OfDate(moment) : Cell(); }
 
-void ThrowOverflow() { throw HResultError(DISP_E_OVERFLOW, "A whole number of the expression is too large."); }
+void ThrowOverflow() { Fail(DISP_E_OVERFLOW, "A whole number of the expression is too large."); }
 
 Cell NumberFromText(std::string_view text) {
   if (const std::optional<int64_t> whole = ParseInteger(text)) return Cell::OfInt(*whole);

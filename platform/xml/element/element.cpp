@@ -195,7 +195,7 @@ HRESULT XMLElement::GetElement(int32_t index, IXMLSerializeData** element) noexc
 }
 
 pugi::xml_node XMLElement::Append(std::string_view name) {
-  if (name.empty()) throw HResultError(E_INVALIDARG, "An XML element needs a name.");
+  if (name.empty()) Fail(E_INVALIDARG, "An XML element needs a name.");
   const pugi::xml_node member = m_node.append_child(String(name).c_str());
   if (!member) throw std::bad_alloc();
   return m_members.emplace_back(member);
