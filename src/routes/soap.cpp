@@ -376,4 +376,19 @@ HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, c
                          InterfaceOf(RequestOrigin::Message));
 }
 
+std::vector<SoapMessageNote> SoapMessageNotes() {
+  std::vector<SoapMessageNote> notes;
+  for (const SoapOperation& operation : kOperations) {
+    std::vector<String> elements;
+    for (const SoapElement& element : operation.elements) {
+      if (!element.name) continue;
+      const bool needsType = *element.type && element.type != std::string_view(element.name);
+      const String text = needsType ? Format("%s (%s)", element.name, element.type) : String(element.name);
+      elements.push_back(element.need == Presence::Required ? text : "[" + text + "]");
+    }
+    notes.push_back({operation.name, Join(elements, ", ")});
+  }
+  return notes;
+}
+
 }  // namespace orvane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "module/platform.h"
 #include "xml/message.h"
@@ -13,5 +14,11 @@ class GraphicOrvane;
 // response is as it was.
 HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, const SoapMessage& request,
                         SoapMessage& response);
+
+// For the reference: elements with the types of their objects, and in brackets where they may be missing.
+struct SoapMessageNote {
+  String name, elements;
+};
+std::vector<SoapMessageNote> SoapMessageNotes();
 
 }  // namespace orvane

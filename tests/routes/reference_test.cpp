@@ -2,10 +2,16 @@
 
 #include <algorithm>
 
+#include "geodatabase/attachments.h"
+#include "geodatabase/filter.h"
+#include "geodatabase/replicas.h"
+#include "module/value_classes.h"
 #include "routes/all_routes.h"
+#include "routes/soap.h"
 #include "service/settings.h"
 #include "support/geodatabase.h"
 #include "support/paths.h"
+#include "xml/members.h"
 
 namespace kelvo::test {
 namespace {
@@ -14,7 +20,7 @@ constexpr char kHeading[] = R"(# All addresses
 
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
 `/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
-those in *italics* are then passed over. [Settings](#settings) are at the end.
+those in *italics* are then passed over. [SOAP messages](#soap-messages) and [settings](#settings) are at the end.
 
 | who | may call it |
 |---|---|
@@ -49,6 +55,36 @@ String SettingsText() {
   return text;
 }
 
+template <class Struct>
+String SoapObject(const char* name) {
+  std::vector<String> elements;
+  for (const ValueMember& member : ValueTraits<Struct>::kType.members) {
+    if (member.inXml) elements.emplace_back(member.name);
+  }
+  return Format("| `%s` | %s |\n", name, Join(elements, ", "));
+}
+
+String SoapText() {
+  using namespace orvane;
+  String text = R"(
+## SOAP messages
+
+Posted to `/services/<service>/Orvane`. Elements in brackets may be missing; an empty object has its defaults. A list
+has an element for each of its items: `ArrayOfTableEdit` a `TableEdit`, `ArrayOfInt` an `Int`.
+
+| message | elements |
+|---|---|
+)";
+  for (const SoapMessageNote& note : SoapMessageNotes()) text += Format("| `%s` | %s |\n", note.name, note.elements);
+  return text + "\n| object | elements |\n|---|---|\n" + SoapObject<QueryFilter>("QueryFilter") +
+         SoapObject<ServiceDataOptions>("ServiceDataOptions") + SoapObject<ZRNTableDescription>("ZRNTableDescription") +
+         SoapObject<DataObjects>("DataObjects") + SoapObject<DataObject>("DataObject") +
+         SoapObject<TableEdit>("TableEdit") + SoapObject<Attachment>("AttachmentData") +
+         SoapObject<ZRNReplicaDescription>("ZRNReplicaDescription") + SoapObject<ReplicaOptions>("GPReplicaOptions") +
+         SoapObject<ExportOptions>("GDSExportOptions") + SoapObject<GeoData>("GDSData") +
+         SoapObject<Replica>("AlteredReplica");
+}
+
 String ReferenceText() {
   std::vector<RouteOfServer> routes = AllRoutes();
   String text = kHeading;
@@ -62,7 +98,7 @@ String ReferenceText() {
                      ParametersOf(*first));
     }
   }
-  return text + SettingsText();
+  return text + SoapText() + SettingsText();
 }
 
 TEST(Reference, ListsEveryRoute) {
