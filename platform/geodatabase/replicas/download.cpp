@@ -156,9 +156,10 @@ class ChangeFinder {
 
 // Gives the kinds that there are rows of.
 std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTable& record, const Changes& changes,
-                                 Moment moment, ISpatialReference* reference, DeltaWriter& delta) {
+                                 Moment moment, ISpatialReference* reference, DeltaWriter& delta, NamedRows& named) {
   std::vector<Change> kinds;
   DeltaRows* rows = nullptr;
+  const bool holdsErrors = named.HoldsErrors(share);
   for (const Change kind : {Change::Insert, Change::Update}) {
     QueryFilter filter{.subFields = ColumnList(share.fields),
                        .ids = kind == Change::Insert ? changes.inserts : changes.updates};
@@ -168,6 +169,7 @@ std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTa
         delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
     scope.ForEach(share, moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
       ThrowIfFailed(rows->Add(cells, projector));
+      if (holdsErrors) named.Note(share, cells);
     });
     kinds.push_back(kind);
   }
@@ -193,6 +195,7 @@ std::vector<TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment fro
 bool Download(Scope& scope, std::span<const Participant> participants, const Replica& replica, Moment moment,
               bool sendMovedOut, const path& file) {
   ChangeFinder finder(scope, moment, sendMovedOut);
+  NamedRows named(scope);
   std::optional<DeltaWriter> delta;
   std::vector<ScriptTable> script;
   for (const Participant& participant : participants) {
@@ -212,9 +215,9 @@ bool Download(Scope& scope, std::span<const Participant> participants, const Rep
     ThrowIfFailed(delta->AddTable(record));
     for (const DeltaResult& result : participant.results) ThrowIfFailed(delta->AddResult(record, result));
     table.kinds =
-        WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta);
+        WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta, named);
   }
-  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script)));
+  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script, named, moment)));
   return delta.has_value();
 }
 

@@ -132,6 +132,7 @@ class ReplicaFile {
     StoreReplica(OwnWorkspace(m_file), m_record);
     if (replica.model != SyncModel::None) MakeClient(OwnWorkspace(m_file), scope, replica);
     if (steps.complete) ThrowIfFailed(steps.complete(m_file, m_record));
+    NameOwnRows(scope, replica);
   }
 
   // The replica may have got a version of its own meanwhile.
@@ -143,6 +144,16 @@ class ReplicaFile {
   }
 
  private:
+  // After the last step, since a client with a store of its own gets the ids of the server.
+  void NameOwnRows(Scope& scope, const Replica& replica) {
+    Workspace& file = OwnWorkspace(m_file);
+    AtomicChange change(file.GetStore());
+    ThrowIfFailed(change.Start());
+    NamedRows(scope).NameThoseOf(file);
+    if (replica.model != SyncModel::None) ThrowIfFailed(file.GetStore().Execute("DELETE FROM kelvo_change"));
+    ThrowIfFailed(change.Commit());
+  }
+
   ComPtr<IWorkspace> m_file;
   Replica m_record;
 };
