@@ -66,8 +66,13 @@ TEST(ExtractChanges, GoesOnFromTheGenerationsThatTheServiceTells) {
       "tables": [{"id": 2, "source": "visits"}, {"id": 3, "source": "empty"}]})");
   const String generations = service.Ask("", "", R"({"returnUpdates": true})").At("changeTrackingInfo/layerServerGens");
   Insert(data.trees, {{"name", "Elm"}});
-  const Answer answer = AskIds(service, Format(R"("layers": "0,1,2,3", "layerServerGens": %s)", generations));
+  Update(data.visits, 1, {{"note", "twice"}});
+  // A field that one of the layers has.
+  const Answer answer = AskIds(service, Format(R"("layers": "0,1,2,3", "layerServerGens": %s,
+      "fieldsToCompare": {"fields": ["note"]})",
+                                               generations));
   EXPECT_EQ(answer.At("edits/*/objectIds/adds"), "[],[2],[],[]") << answer.body;
+  EXPECT_EQ(answer.At("edits/*/fieldUpdates"), "[],[],[1],[]") << answer.body;
 }
 
 TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {

@@ -93,7 +93,9 @@ class Synchronisation {
   }
 
   bool WriteChanges(const path& file) {
-    return Download(m_scope, m_participants, After(), m_moment, m_options.sendMovedOut, file);
+    const bool hasChanges = Download(m_scope, m_participants, After(), m_moment, m_options.sendMovedOut, file);
+    RegisterStrays();
+    return hasChanges;
   }
 
   void WriteRefusals(const path& file) const {
@@ -140,6 +142,24 @@ class Synchronisation {
   ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
 
  private:
+  void RegisterStrays() {
+    const auto hasChanged = [&](const Participant& participant) {
+      const std::vector<String>& known = DatasetOf(*participant.share).strays;
+      return !std::ranges::equal(participant.strays, known);
+    };
+    if (std::ranges::none_of(m_participants, hasChanged)) return;
+    AtomicChange change(m_version->GetStore());
+    ThrowIfFailed(change.Start());
+    Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
+    for (const Participant& participant : m_participants) {
+      ReplicaDataset& dataset = stored.description.datasets[participant.share->dataset];
+      dataset.strays = {participant.strays.begin(), participant.strays.end()};
+      dataset.strayedAt = participant.strayedAt;
+    }
+    StoreReplica(*m_version, stored);
+    ThrowIfFailed(change.Commit());
+  }
+
   // A class may have been deleted since the replica was made.
   const ReplicaDescription& WithoutLostDatasets() {
     const CataloguePtr catalogue = m_version->GetStore().GetCatalogue();
@@ -216,6 +236,9 @@ class Synchronisation {
     participant.hearsBack = Downloads(m_replica.direction) || participant.downloads;
     participant.generation = m_replica.model == SyncModel::PerLayer ? layer.serverGen : m_options.serverGen;
     participant.namesGeneration = true;
+    const ReplicaDataset& dataset = DatasetOf(share);
+    participant.strays = {dataset.strays.begin(), dataset.strays.end()};
+    participant.strayedAt = dataset.strayedAt;
     m_participants.push_back(std::move(participant));
   }
 
