@@ -247,6 +247,25 @@ TEST(ControllersOffline, AFabricsRecordsComeWithTheRowsThatNameThem) {
   EXPECT_THAT(records(), ElementsAre(Id(1), Id(3), Id(4)));
 }
 
+TEST(ControllersOffline, ACopyWithVersionsOfItsOwnSynchronisesAsBefore) {
+  const PlannedGeodatabase data(R"({"history": "branches", "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
+  for (const int lot : {1, 2}) Insert(data.Open("lots"), {{"global_id", Id(lot)}, {"shape", Box(lot, 1, lot + 1, 2)}});
+  SyncedService service(data, {}, kOfflineCapabilities, "");
+  const auto own = TestGeodatabase::CopyOf(
+      service.FileOf(TakeOffline(service, service.Ask("").At("controllerDatasetLayers/parcelLayerId"), kFabrics)));
+  Prepare(own, R"({"history": "branches"})");
+  Update(own.Open("lots"), 1, {{"Name", "Field"}});
+  Insert(own.Open("lots"), {{"global_id", Id(3)}, {"shape", Box(3, 1, 4, 2)}});
+  Update(data.Open("lots"), 2, {{"Name", "Office"}});
+
+  own.Sql("PRAGMA wal_checkpoint");
+  FieldCopy copy(own.Path());
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.Open("lots"), "Name"), ElementsAre("Field", "Office", "null"));
+  const auto after = TestGeodatabase::CopyOf(copy.Path());
+  EXPECT_THAT(Rows(after.Open("lots"), "Name"), ElementsAre("Field", "Office", "null"));
+}
+
 // Ids are each file's own: the copy has a wood 4 that the server knows as 5.
 TEST(ControllersOffline, ErrorsInACopyNameItsOwnRows) {
   const PlannedGeodatabase data(R"({"history": "branches", "validation": true, "tables": [
