@@ -321,6 +321,11 @@ String DownloadScript(const Replica& replica, std::span<const ScriptTable> table
   } else if (std::ranges::any_of(tables, [](const ScriptTable& table) { return table.to > table.from; })) {
     script += Format("UPDATE main.kelvo_delta SET server_gen = %d;\n", replica.serverGen);
   }
+  // An upload's answer moves no other number, and yet the copy then relies on what the server has stored. A client has
+  // no sibling, so its next upload can name the answer here.
+  if (replica.target == SyncTarget::Client) {
+    script += Format("UPDATE main.kelvo_delta SET sibling_gen = max(sibling_gen, %d);\n", replica.handedOut);
+  }
   return script + String(kDownloadTail);
 }
 

@@ -55,6 +55,7 @@ class Synchronisation {
     if (delta && GuidOf(delta->Header().replica) != GuidOf(m_replica.id)) {
       Fail(E_INVALIDARG, "The upload was made by another replica.");
     }
+    if (delta && m_replica.target == SyncTarget::Client) CheckIsKnown(delta->Header().siblingGen);
     const bool reconciles = m_options.reconcileVersion && m_version->State().branch != 0;
     if (!delta && !reconciles) {
       Register(false, false);
@@ -82,6 +83,7 @@ class Synchronisation {
   // The replica with the generations that the client has afterwards.
   Replica After() const {
     Replica after = m_replica;
+    after.handedOut = m_moment;
     const auto downloads = [](const Participant& participant) { return participant.downloads; };
     if (m_options.serverGen > 0) after.serverGen = m_options.serverGen;
     if (std::ranges::any_of(m_participants, downloads)) after.serverGen = m_moment;
@@ -204,9 +206,9 @@ class Synchronisation {
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
   void NoteAnswer(Replica* stored) {
+    stored->handedOut = std::max(stored->handedOut, m_moment);
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     if (downloading == m_participants.end()) return;
-    stored->handedOut = std::max(stored->handedOut, m_moment);
     for (const Share& share : m_scope.Shares()) {
       const auto own = std::ranges::find(m_participants, &share, &Participant::share);
       const bool isThere = own != m_participants.end();
