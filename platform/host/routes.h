@@ -85,27 +85,9 @@ struct ServerCall : RestCall {
   Server& server;
 };
 
-// A function that throws a refusal or returns it. Also the type of a gate, which refuses a caller whom
-// `call.route.rule` keeps out.
+// Also the type of a gate, which fails for a caller whom `call.route.rule` keeps out.
 template <class Server>
-class RouteHandler {
- public:
-  using Call = ServerCall<Server>;
-
-  constexpr RouteHandler(std::nullptr_t) {}
-  constexpr RouteHandler(void (*function)(Call&)) : m_function(function) {}
-  constexpr RouteHandler(HRESULT (*function)(Call&)) : m_returning(function) {}
-
-  HRESULT operator()(Call& call) const {
-    if (m_returning) return m_returning(call);
-    m_function(call);
-    return S_OK;
-  }
-
- private:
-  void (*m_function)(Call&) = nullptr;
-  HRESULT (*m_returning)(Call&) = nullptr;
-};
+using RouteHandler = HRESULT (*)(ServerCall<Server>& call);
 
 template <class Server>
 struct Route {

@@ -4,7 +4,6 @@
 #include <string_view>
 #include <vector>
 
-#include "geodatabase/feature_mentions.h"
 #include "networks/controller.h"
 
 // A parcel fabric: parcels, their lines and points, each created and retired by a legal record, under a topology of
@@ -16,8 +15,8 @@ struct IJSONObject;
 
 // Which class has which of them stands in parcels/definition.cpp.
 namespace parcelColumns {
-inline constexpr std::string_view kName = "Name", kRecordedDate = "RecordedDate", kCreatedByRecord = kRecordMentions[0],
-                                  kRetiredByRecord = kRecordMentions[1], kFloorOrder = "FloorOrder";
+inline constexpr std::string_view kName = "Name", kRecordedDate = "RecordedDate", kCreatedByRecord = "CreatedByRecord",
+                                  kRetiredByRecord = "RetiredByRecord", kFloorOrder = "FloorOrder";
 inline constexpr std::string_view kIsSeed = "IsSeed", kStatedArea = "StatedArea", kStatedAreaUnit = "StatedAreaUnit",
                                   kCalculatedArea = "CalculatedArea", kMiscloseRatio = "MiscloseRatio",
                                   kMiscloseDistance = "MiscloseDistance";
@@ -29,26 +28,26 @@ inline constexpr std::string_view kPointId = "PointId", kLineId = "LineId", kDir
                                   kDistanceResidual = "DistanceResidual", kIsOutlier = "IsOutlier";
 }  // namespace parcelColumns
 
-// Either class may be null.
-struct ParcelType {
-  int32_t number = 0;
-  String name;
-  ComPtr<IFeatureClass> lines, polygons;
-  bool large = false;
-};
-
 // Records, points, connections and the adjustment classes come from GetClass. All lie in one reference.
 struct IParcelFabric : Extends<IControllerDataset> {
   static constexpr Guid kIids[] = {
       "144C372D-5ACE-4046-BD84-2204975FCFE9"_guid, "6C1A4786-D278-427A-A630-087486D9024F"_guid,
       "4D2366B0-E2B1-4153-AC51-8695FFDEC439"_guid, "595A13BE-77EC-4494-94FF-AD421D3A97D5"_guid};
-
-  // Checks that it has records and points, and each class its columns. Cheap when repeated.
-  virtual HRESULT Prepare() noexcept = 0;
-  // E_NOT_FOUND when this version has no such record, E_INVALIDARG for the null GUID.
-  virtual HRESULT CheckRecord(const Guid& record) noexcept = 0;
-  virtual HRESULT GetParcelTypes(std::vector<ParcelType>* types) noexcept = 0;
 };
+
+// Either class may be null.
+struct ParcelType {
+  String name;
+  ComPtr<IFeatureClass> lines, polygons;
+};
+
+namespace parcels {
+
+// Throws unless it has records and points, and each class its columns.
+void CheckFabric(IParcelFabric* fabric);
+std::vector<ParcelType> ParcelTypesOf(IParcelFabric* fabric);
+
+}  // namespace parcels
 
 struct FabricDefinition {
   String name, featureDataset;

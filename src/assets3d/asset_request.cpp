@@ -45,21 +45,16 @@ constinit const ParameterTable<AssetParameters> kAssetItemParameters = TableOf<k
                                                 kUploadParameters = TableOf<kUploadKeys>,
                                                 kCleanupParameters = TableOf<kCleanupKeys>;
 
-AssetRequest::AssetRequest(ServiceCall& call, std::string_view method, const ParameterTable<AssetParameters>& keys,
-                           std::optional<HRESULT> withoutObjects)
-    : call(call), method(method), reporter(call, method) {
-  ThrowIfFailed(keys.Read(call.request.input, &parameters));
-  ThrowIfFailed(GetDataTable(call, &layer));
-  const HRESULT found = objects.Init(layer->source.table);
-  ThrowIfFailed(found);
-  if (found == S_OK) return;
+HRESULT AssetRequest::Begin(const ParameterTable<AssetParameters>& keys, std::optional<HRESULT> withoutObjects) {
+  RETURN_IF_FAILED(keys.Read(call.request.input, &parameters));
+  RETURN_IF_FAILED(GetDataTable(call, &layer));
+  if (const HRESULT found = objects.Init(layer->source.table); found != S_FALSE) return found;
   constexpr EditErrorKind kKind = EditErrorKind::NoObjects3D;
-  if (withoutObjects) Fail(RefuseRequest(*withoutObjects, ErrorOf(kKind).text));
-  ReportAssetsError(kKind);
+  return withoutObjects ? RefuseRequest(*withoutObjects, ErrorOf(kKind).text) : ReportAssetsError(kKind);
 }
 
-void AssetRequest::RequireList(std::string_view key) const {
-  if (!parameters.assets) Fail(RefuseParameter(E_FAIL, key));
+HRESULT AssetRequest::RequireList(std::string_view key) const {
+  return parameters.assets ? S_OK : RefuseParameter(E_FAIL, key);
 }
 
 std::vector<String> AssetRequest::ListedTexts() const {
@@ -70,17 +65,17 @@ std::vector<String> AssetRequest::ListedTexts() const {
   return texts;
 }
 
-void AssetRequest::ReportAssetsError(EditErrorKind kind, IJSONArray* details) const {
+HRESULT AssetRequest::ReportAssetsError(EditErrorKind kind, IJSONArray* details) const {
   const EditError error = ErrorOf(kind);
-  Fail(AnswerError(call.response, error.code, error.text, {.detailObjects = details}));
+  return AnswerError(call.response, error.code, error.text, {.detailObjects = details});
 }
 
-void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
-                                          const std::map<String, String>& names) const {
+HRESULT AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
+                                             const std::map<String, String>& names) const {
   const bool isEmbedded = parameters.transportType == TransportType::Embedded;
   const String baseUrl = GetAssetsBaseUrl(*layer);
   AssetList assets;
-  ThrowIfFailed(objects.GetAssets(hashes, isEmbedded, &assets));
+  RETURN_IF_FAILED(objects.GetAssets(hashes, isEmbedded, &assets));
   writer.StartArray(gAssets);
   for (const Asset& asset : assets) {
     writer.StartObject();
@@ -92,22 +87,23 @@ void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const St
   }
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  return AnswerDocument(call.response, writer);
 }
 
 std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
   return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
 }
 
-std::optional<Asset> AssetLoader::Load(const String& hash, const String& name) {
+HRESULT AssetLoader::Load(const String& hash, const String& name, Asset* asset) {
   std::shared_ptr<const String>& data = m_loaded[hash];
   if (!data) {
     AssetList found;
-    ThrowIfFailed(m_objects.GetAssets({&hash, 1}, true, &found));
-    if (found.empty()) return std::nullopt;
+    RETURN_IF_FAILED(m_objects.GetAssets({&hash, 1}, true, &found));
+    if (found.empty()) return S_FALSE;
     data = found.front().data;
   }
-  return Asset{.name = name, .type = AssetTypeOf(name), .hash = hash, .data = data};
+  *asset = {.name = name, .type = AssetTypeOf(name), .hash = hash, .data = data};
+  return S_OK;
 }
 
 }  // namespace orvane

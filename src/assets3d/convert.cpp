@@ -8,30 +8,28 @@
 namespace orvane {
 namespace {
 
-AssetList LoadInputs(const AssetRequest& request) {
-  AssetList inputs;
+HRESULT LoadInputs(const AssetRequest& request, AssetList* inputs) {
   IJSONArray* listed = request.parameters.assets;
   AssetLoader loader(request.objects);
   for (int32_t i = 0; i < listed->Count(); ++i) {
     ComPtr<IJSONObject> input;
-    if (listed->Get(i, input.Out()) != S_OK) request.ReportAssetsError(EditErrorKind::NoMainAsset);
+    if (listed->Get(i, input.Out()) != S_OK) return request.ReportAssetsError(EditErrorKind::NoMainAsset);
     const std::optional<String> hash = TextMember(input, gAssetHash), name = TextMember(input, gAssetName);
-    if (!hash) request.ReportAssetsError(EditErrorKind::AssetHashMissing);
-    if (!name) request.ReportAssetsError(EditErrorKind::AssetNameMissing);
-    std::optional<Asset> asset = loader.Load(*hash, *name);
-    if (!asset) request.ReportAssetsError(EditErrorKind::AssetMissing);
-    inputs.push_back(std::move(*asset));
+    if (!hash) return request.ReportAssetsError(EditErrorKind::AssetHashMissing);
+    if (!name) return request.ReportAssetsError(EditErrorKind::AssetNameMissing);
+    const HRESULT loaded = loader.Load(*hash, *name, &inputs->emplace_back());
+    RETURN_IF_FAILED(loaded);
+    if (loaded == S_FALSE) return request.ReportAssetsError(EditErrorKind::AssetMissing);
   }
-  return inputs;
+  return S_OK;
 }
 
-ConvertedObject ConvertAndStore(const AssetRequest& request, const AssetList& inputs) {
-  ConvertedObject converted;
-  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, &converted);
-  if (Succeeded(result)) result = request.objects.StoreAssets(converted.outputs);
-  if (Succeeded(result)) return converted;
-  if (!converted.errors) Ignore(LogFailure(result, request.method));
-  request.ReportAssetsError(EditErrorKind::NotConverted, converted.errors);
+HRESULT ConvertAndStore(const AssetRequest& request, const AssetList& inputs, ConvertedObject* converted) {
+  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, converted);
+  if (Succeeded(result)) result = request.objects.StoreAssets(converted->outputs);
+  if (Succeeded(result)) return S_OK;
+  if (!converted->errors) Ignore(LogFailure(result, request.method));
+  return request.ReportAssetsError(EditErrorKind::NotConverted, converted->errors);
 }
 
 // A model does not know where it stands, so all that there is to tell is the way from its metres to the layer's units.
@@ -52,15 +50,19 @@ void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
 
 }  // namespace
 
-void HandleREST_Convert3DOperation(ServiceCall& call) {
-  const AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation", kConvertParameters);
-  request.RequireList(gAssets);
+HRESULT HandleREST_Convert3DOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation");
+  RETURN_IF_FAILED(request.Begin(kConvertParameters));
+  RETURN_IF_FAILED(request.RequireList(gAssets));
   JSONWriter writer;
   writer.StartObject();
   const String& target = request.parameters.targetFormat;
   if (target.empty()) return request.GenerateAssetsResponse(writer, request.ListedTexts());
 
-  const ConvertedObject converted = ConvertAndStore(request, LoadInputs(request));
+  AssetList inputs;
+  ConvertedObject converted;
+  RETURN_IF_FAILED(LoadInputs(request, &inputs));
+  RETURN_IF_FAILED(ConvertAndStore(request, inputs, &converted));
 
   // A model that has the format already is its own result.
   const bool hasFormat = EqualNoCase(converted.referenceFormat, target);
@@ -78,7 +80,7 @@ void HandleREST_Convert3DOperation(ServiceCall& call) {
   }
   WriteTransform(writer, 1 / GetMetersPerUnit(request.layer->geometry.spatialReference));
   if (!normalized.empty()) writer.Write(gNormalized, normalized);
-  request.GenerateAssetsResponse(writer, hashes, names);
+  return request.GenerateAssetsResponse(writer, hashes, names);
 }
 
 }  // namespace orvane

@@ -55,10 +55,11 @@ void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
 
 }  // namespace
 
-void HandleREST_UploadAssetsOperation(ServiceCall& call) {
-  const AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation", kUploadParameters);
+HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation");
+  RETURN_IF_FAILED(request.Begin(kUploadParameters));
   IJSONArray* inputs = request.parameters.assets;
-  if (!inputs) Fail(RefuseParameter(E_POINTER, gAssets));
+  if (!inputs) return RefuseParameter(E_POINTER, gAssets);
 
   AssetList assets;
   // One upload may be named any number of times.
@@ -67,9 +68,9 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
   writer.StartObject();
   writer.StartArray(gUploadResults);
   for (int32_t i = 0; i < inputs->Count(); ++i) {
-    ThrowIfFailed(CheckDeadline());
+    RETURN_IF_FAILED(CheckDeadline());
     ComPtr<IJSONObject> input;
-    ThrowIfFailed(inputs->Get(i, input.Out()));
+    RETURN_IF_FAILED(inputs->Get(i, input.Out()));
     const Upload upload = ReadUpload(input, request.method);
     ClearErrorInfo();
     WriteUploadResult(writer, upload);
@@ -81,26 +82,25 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
 
   if (const HRESULT stored = request.objects.StoreAssets(assets); Failed(stored)) {
     Ignore(LogFailure(stored, request.method));
-    request.ReportAssetsError(EditErrorKind::Object3DNotStored);
+    return request.ReportAssetsError(EditErrorKind::Object3DNotStored);
   }
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  return AnswerDocument(call.response, writer);
 }
 
-void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_CleanupAssetsOperation";
+HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call) {
+  AssetRequest request(call, "GraphicOrvane::HandleREST_CleanupAssetsOperation");
   if (!CurrentCaller().isOwner) {
-    const ServerAndRestLogReporter reporter(call, kMethod);
-    Fail(reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user."));
+    return request.reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user.");
   }
-  const AssetRequest request(call, kMethod, kCleanupParameters, E_FAIL);
+  RETURN_IF_FAILED(request.Begin(kCleanupParameters, E_FAIL));
   // A product that wrapped round would delete what is to be kept.
   const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
-  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, gRetentionPeriod));
-  ThrowIfFailed(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
+  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) return RefuseParameter(E_INVALIDARG, gRetentionPeriod);
+  RETURN_IF_FAILED(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();
   answer->Put(c_success, true);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  return AnswerDocument(call.response, answer);
 }
 
 }  // namespace orvane

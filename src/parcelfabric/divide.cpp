@@ -83,12 +83,10 @@ class ProfileLog {
 
 void DivideParcelImpl(const parcels::Ledger& ledger, const parcels::DivideParams& how, const MethodTrace* trace) {
   ProfileLog log(how.record);
-  const HRESULT divided = Guarded([&] {
-    parcels::Divide(ledger, how, [&](DivideStep step) { log.Begin(step); });
-    return S_OK;
-  });
+  const HRESULT divided = Guarded([&] { parcels::Divide(ledger, how, [&](DivideStep step) { log.Begin(step); }); });
   log.Write();
-  ThrowIfFailed(trace ? trace->Report(divided, log.Failure()) : divided);
+  if (trace) trace->Require(divided, log.Failure());
+  ThrowIfFailed(divided);
 }
 
 }  // namespace orvane::parcelfabric

@@ -18,7 +18,7 @@ constexpr double kDensity = 10;
 Shape ChosenPolygon(IRow* row, size_t position, const PolygonsToDivide& what) {
   Shape polygon = ShapeIn(row);
   if (polygon.OuterRingCount() > 1 && !what.partIndexes.empty()) {
-    if (position >= what.partIndexes.size()) throw HResultError(E_INVALIDARG, "A polygon lacks its part index.");
+    if (position >= what.partIndexes.size()) Fail(E_INVALIDARG, "A polygon lacks its part index.");
     polygon = polygon.PolygonOf(what.partIndexes[position]);
   }
   if (what.reference) ThrowIfFailed(Project(&polygon, what.reference));
@@ -72,10 +72,7 @@ class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
                                    std::vector<ComPtr<IRow>>* newParcels) noexcept override {
     if (!fabric || !parcelClass) return E_INVALIDARG;
     if (!newParcels) return E_POINTER;
-    return Guarded([&] {
-      *newParcels = parcels::AddParcelsFromGeometries(parcelClass, polygons, record, parent);
-      return S_OK;
-    });
+    return Guarded([&] { *newParcels = parcels::AddParcelsFromGeometries(parcelClass, polygons, record, parent); });
   }
 
   HRESULT AddParcelLinesAndPoints(const Shape& lines, IParcelFabric* fabric, const Guid& record, IRow* parent,
@@ -88,10 +85,7 @@ class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
 
   HRESULT RetireParcelFeature(IRow* parcel, const Guid& record) noexcept override {
     if (!parcel) return E_INVALIDARG;
-    return Guarded([&] {
-      parcels::RetireParcelFeature(parcel, record);
-      return S_OK;
-    });
+    return Guarded([&] { parcels::RetireParcelFeature(parcel, record); });
   }
 
   HRESULT RetireAndCopyParcelFeature(IRow* parcel, const Guid& record, IRow** copy) noexcept override {
@@ -107,7 +101,6 @@ class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
       std::vector<ComPtr<IRow>> parts(newParcels.begin(), newParcels.end());
       if (extraParcel) parts.emplace_back(extraParcel);
       parcels::UpdateArea(parent, parts, values, partAreaUnit);
-      return S_OK;
     });
   }
 };

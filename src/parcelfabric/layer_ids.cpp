@@ -5,51 +5,60 @@
 namespace orvane::parcelfabric {
 namespace {
 
-HRESULT ConvertLayerIDToClassName(const ServedTables& tables, String* layer) {
-  const HRESULT mapped = MapLayerIDToClassName(tables, layer);
-  if (mapped != E_NOTIMPL) return mapped;
-  return RefuseWithDetail(Format("The layer with layerId='%d' does not exist.", LeadingInteger(*layer)));
+std::optional<int32_t> IdOf(std::string_view layer) {
+  const std::optional<int64_t> id = ParseInteger(layer);
+  return id && std::in_range<int32_t>(*id) ? std::optional(static_cast<int32_t>(*id)) : std::nullopt;
 }
 
-HRESULT ConvertParcels(const ServedTables& tables, std::span<ParcelReference> parcels) {
-  for (ParcelReference& parcel : parcels) RETURN_IF_FAILED(ConvertLayerIDToClassName(tables, &parcel.layer));
-  return S_OK;
+int32_t RequireId(std::string_view layer) {
+  const std::optional<int32_t> id = IdOf(layer);
+  if (!id) Fail(DISP_E_TYPEMISMATCH, "A layer is named by its id.");
+  return id.value();
 }
 
-void ConvertFieldMap(const ServedTables& tables, std::span<FieldMapEntry> entries) {
-  for (FieldMapEntry& entry : entries) {
-    FieldMapEntry converted = entry;
-    if (Readable(MapLayerIDToClassName(tables, &converted.sourceLayer)) &&
-        Readable(MapLayerIDToClassName(tables, &converted.targetLayer)))
-      entry = std::move(converted);
-  }
+void ConvertLayer(const ServedTables& tables, String& layer) {
+  ITable* const table = tables.Find(RequireId(layer));
+  if (!table) FailWithDetail(Format("The layer with layerId='%d' does not exist.", LeadingInteger(layer)));
+  layer = table->Name();
+}
+
+void ConvertParcels(const ServedTables& tables, Parcels& parcels) {
+  for (ParcelReference& parcel : parcels) ConvertLayer(tables, parcel.layer);
+}
+
+void ConvertEntry(const ServedTables& tables, FieldMapEntry& entry) {
+  const auto find = [&](std::string_view layer) {
+    const std::optional<int32_t> id = IdOf(layer);
+    return id ? tables.Find(*id) : nullptr;
+  };
+  ITable *const source = find(entry.sourceLayer), *const target = find(entry.targetLayer);
+  if (!source || !target) return;
+  entry.sourceLayer = source->Name();
+  entry.targetLayer = target->Name();
 }
 
 }  // namespace
 
-HRESULT MapLayerIDToClassName(const ServedTables& tables, String* layer) {
-  const std::optional<int64_t> id = ParseInteger(*layer);
-  if (!id || !std::in_range<int32_t>(*id)) return Refuse(DISP_E_TYPEMISMATCH, "A layer is named by its id.");
-  ITable* const table = tables.Find(static_cast<int32_t>(*id));
-  if (!table) return Refuse(E_NOTIMPL, Format("The map has no layer %d.", *id));
-  *layer = table->Name();
-  return S_OK;
+String MapLayerIDToClassName(const ServedTables& tables, std::string_view layer) {
+  const int32_t id = RequireId(layer);
+  ITable* const table = tables.Find(id);
+  if (!table) Fail(E_NOTIMPL, Format("The map has no layer %d.", id));
+  return String(table->Name());
 }
 
-HRESULT ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters* parameters) {
-  if (auto& parcel = parameters->transferParcelFeature)
-    RETURN_IF_FAILED(ConvertLayerIDToClassName(tables, &parcel->layer));
-  if (auto& sources = parameters->sourceParcelFeatures) RETURN_IF_FAILED(ConvertParcels(tables, *sources));
-  RETURN_IF_FAILED(ConvertParcels(tables, parameters->parcels));
-  RETURN_IF_FAILED(ConvertParcels(tables, parameters->clippingParcels));
-  ConvertFieldMap(tables, parameters->parcelFieldMap);
-  return parameters->targetParcelType ? ConvertLayerIDToClassName(tables, &*parameters->targetParcelType) : S_OK;
+void ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters& parameters) {
+  if (parameters.transferParcelFeature) ConvertLayer(tables, parameters.transferParcelFeature->layer);
+  if (parameters.sourceParcelFeatures) ConvertParcels(tables, *parameters.sourceParcelFeatures);
+  ConvertParcels(tables, parameters.parcels);
+  ConvertParcels(tables, parameters.clippingParcels);
+  for (FieldMapEntry& entry : parameters.parcelFieldMap) ConvertEntry(tables, entry);
+  if (parameters.targetParcelType) ConvertLayer(tables, *parameters.targetParcelType);
 }
 
-HRESULT RefuseWithDetail(std::string_view detail) {
-  const HRESULT refusal = Refuse(E_INVALIDARG, ErrorText(E_INVALIDARG));
+void FailWithDetail(std::string_view detail) {
+  Ignore(Refuse(E_INVALIDARG, ErrorText(E_INVALIDARG)));
   AddErrorRecord(E_DETAIL, detail);
-  return refusal;
+  Fail(E_INVALIDARG);
 }
 
 }  // namespace orvane::parcelfabric

@@ -6,14 +6,14 @@
 // Clients name layers of the map by their ids; the fabric knows classes by their names.
 namespace orvane::parcelfabric {
 
-// In place. E_NOTIMPL for an id that the map does not hold, DISP_E_TYPEMISMATCH for a text that is no id.
-HRESULT MapLayerIDToClassName(const ServedTables& tables, String* layer);
+// E_NOTIMPL for an id that the map does not hold, DISP_E_TYPEMISMATCH for a text that is no id.
+String MapLayerIDToClassName(const ServedTables& tables, std::string_view layer);
 
-// The same for every layer of a request but that of a divide. Here an unknown id is E_INVALIDARG with a detail; only an
-// entry of the field map stays as it is.
-HRESULT ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters* parameters);
+// In place, for every layer of a request but that of a divide. Here an unknown id is E_INVALIDARG with a detail; only
+// an entry of the field map stays as it is.
+void ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters& parameters);
 
 // E_INVALIDARG, with the text among the "details" of the answer.
-HRESULT RefuseWithDetail(std::string_view detail);
+[[noreturn]] void FailWithDetail(std::string_view detail);
 
 }  // namespace orvane::parcelfabric

@@ -32,30 +32,29 @@ std::map<String, std::vector<String>> NamedFeatures(const Parameters& p, const S
 
 class LayerRules {
  public:
-  LayerRules(const SiblingServer& server, IParcelFabric* fabric) : m_server(server) {
+  LayerRules(const SiblingServer& server, IParcelFabric* fabric)
+      : m_server(server), m_types(parcels::ParcelTypesOf(fabric)) {
     ComPtr<ITable> points;
     ThrowIfFailed(fabric->GetClass(ClassRole::ParcelPoints, points.Out()));
     ThrowIfFailed(fabric->GetWorkspace(m_version.Out()));
-    ThrowIfFailed(fabric->GetParcelTypes(&m_types));
     m_pointClass = points->Name();
   }
 
-  HRESULT CheckRows(const Parameters& p) const {
-    for (const auto& [className, ids] : NamedFeatures(p, m_pointClass)) RETURN_IF_FAILED(CheckReach(className, ids));
-    return S_OK;
+  void CheckRows(const Parameters& p) const {
+    for (const auto& [className, ids] : NamedFeatures(p, m_pointClass)) CheckReach(className, ids);
   }
 
-  HRESULT CheckFields(const Parameters& p) const {
+  void CheckFields(const Parameters& p) const {
     for (const FieldMapEntry& entry : p.parcelFieldMap) {
-      RETURN_IF_FAILED(RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField));
-      RETURN_IF_FAILED(RefuseHiddenField(m_server, entry.targetLayer, entry.targetField));
+      ThrowIfFailed(RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField));
+      ThrowIfFailed(RefuseHiddenField(m_server, entry.targetLayer, entry.targetField));
     }
     const String target = TargetOf(p);
-    if (!p.updateField.empty()) RETURN_IF_FAILED(RefuseHiddenField(m_server, target, p.updateField));
-    return RefuseHiddenValues(m_server, target, p.attributeOverrides);
+    if (!p.updateField.empty()) ThrowIfFailed(RefuseHiddenField(m_server, target, p.updateField));
+    ThrowIfFailed(RefuseHiddenValues(m_server, target, p.attributeOverrides));
   }
 
-  HRESULT CheckCopies(const Parameters& p) const {
+  void CheckCopies(const Parameters& p) const {
     std::set<const ParcelType*> named;
     for (const ParcelReference& parcel : p.parcels) named.insert(TypeOf(parcel.layer));
     for (const ParcelType* type : named) {
@@ -63,29 +62,25 @@ class LayerRules {
       const ParcelType* from = p.transferParcelFeature ? TypeOf(p.transferParcelFeature->layer) : type;
       const ParcelType* to = p.transferParcelFeature ? type : TypeOf(TargetOf(p));
       if (!from || !to || from == to) continue;
-      if (p.useSourcePolygonAttributes.value_or(!p.transferParcelFeature))
-        RETURN_IF_FAILED(CheckCopy(from->polygons, to->polygons));
-      if (p.useSourceLineAttributes.value_or(true)) RETURN_IF_FAILED(CheckCopy(from->lines, to->lines));
+      if (p.useSourcePolygonAttributes.value_or(!p.transferParcelFeature)) CheckCopy(from->polygons, to->polygons);
+      if (p.useSourceLineAttributes.value_or(true)) CheckCopy(from->lines, to->lines);
     }
-    return S_OK;
   }
 
-  HRESULT ScreenOverrides(const Parameters& p) const {
-    if (!p.attributeOverrides) return S_OK;
+  void ScreenOverrides(const Parameters& p) const {
+    if (!p.attributeOverrides) return;
     for (const GraphicFeatureLayer* layer : LayersOf(TargetOf(p))) {
       for (int32_t i = 0; i < p.attributeOverrides->Count(); ++i) {
         String name;
         Variant value, harmless;
-        RETURN_IF_FAILED(p.attributeOverrides->GetAt(i, &name, &value));
+        ThrowIfFailed(p.attributeOverrides->GetAt(i, &name, &value));
         const int field = layer->fields.published.Find(name);
         if (field < 0 || field >= std::ssize(layer->fields.propertyInfos)) continue;
-        if (!layer->fields.propertyInfos[field].editable)
-          return Refuse(E_INVALIDARG, Format("Field %s is not editable.", name));
+        if (!layer->fields.propertyInfos[field].editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", name));
         const HRESULT screened = ScreenMarkup(*layer, field, value, &harmless);
-        RETURN_IF_FAILED(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
+        ThrowIfFailed(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
       }
     }
-    return S_OK;
   }
 
  private:
@@ -117,22 +112,22 @@ class LayerRules {
   }
 
   // As in an edit by id. One layer is enough: a map may show current and retired parcels in two.
-  HRESULT CheckReach(const String& className, const std::vector<String>& ids) const {
+  void CheckReach(const String& className, const std::vector<String>& ids) const {
     const Layers layers = LayersOf(className);
     std::vector<String> conditions;
     for (const GraphicFeatureLayer* layer : layers) {
       PreparedQuery prepared;
-      RETURN_IF_FAILED(
+      ThrowIfFailed(
           PrepareQuery(*layer, {{.userName = CurrentCaller().user}}, EditByIdRules(Access::Query), &prepared));
-      if (!prepared.isRestricted) return S_OK;
+      if (!prepared.isRestricted) return;
       conditions.push_back(prepared.filter->Value().where);
     }
-    if (layers.empty()) return S_OK;
+    if (layers.empty()) return;
     std::set<String> hidden = IdsAmong(className, ids, {});
     for (const String& condition : conditions) {
       for (const String& id : IdsAmong(className, ids, condition)) hidden.erase(id);
     }
-    return hidden.empty() ? S_OK : Refuse(E_NOT_FOUND, Format("'%s' has no feature %s.", className, *hidden.begin()));
+    if (!hidden.empty()) Fail(E_NOT_FOUND, Format("'%s' has no feature %s.", className, *hidden.begin()));
   }
 
   std::set<String> IdsAmong(const String& className, const std::vector<String>& ids, const String& where) const {
@@ -148,33 +143,30 @@ class LayerRules {
   }
 
   // Values go from class to class by the names of their fields. Either class may be null.
-  HRESULT CheckCopy(ITable* from, ITable* to) const {
-    if (!from || !to) return S_OK;
+  void CheckCopy(ITable* from, ITable* to) const {
+    if (!from || !to) return;
     for (const GraphicFeatureLayer* layer : LayersOf(to->Name())) {
       for (const Field& field : layer->fields.published) {
         const bool isCopied = field.editable && field.type != FieldType::Geometry && field.type != FieldType::GlobalID;
-        if (isCopied) RETURN_IF_FAILED(RefuseHiddenField(m_server, from->Name(), field.name));
+        if (isCopied) ThrowIfFailed(RefuseHiddenField(m_server, from->Name(), field.name));
       }
     }
-    return S_OK;
   }
 
   const SiblingServer& m_server;
+  const std::vector<ParcelType> m_types;
   ComPtr<IWorkspace> m_version;
-  std::vector<ParcelType> m_types;
   String m_pointClass;
 };
 
 }  // namespace
 
-HRESULT HeedLayerRules(const SiblingServer& server, IParcelFabric* fabric, const Parameters& parameters) {
-  return Guarded([&] {
-    const LayerRules rules(server, fabric);
-    RETURN_IF_FAILED(rules.CheckFields(parameters));
-    RETURN_IF_FAILED(rules.CheckCopies(parameters));
-    RETURN_IF_FAILED(rules.ScreenOverrides(parameters));
-    return rules.CheckRows(parameters);
-  });
+void HeedLayerRules(const SiblingServer& server, IParcelFabric* fabric, const Parameters& parameters) {
+  const LayerRules rules(server, fabric);
+  rules.CheckFields(parameters);
+  rules.CheckCopies(parameters);
+  rules.ScreenOverrides(parameters);
+  rules.CheckRows(parameters);
 }
 
 }  // namespace orvane::parcelfabric

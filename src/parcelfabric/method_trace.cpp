@@ -20,10 +20,7 @@ String FailureLine(HRESULT failure, std::string_view message) {
 MethodTrace::MethodTrace(String method) : m_method(std::move(method)) { Log("Entering %s", m_method); }
 
 MethodTrace::~MethodTrace() {
-  Ignore(Guarded([&] {
-    Log("Exiting %s", m_method);
-    return S_OK;
-  }));
+  Ignore(Guarded([&] { Log("Exiting %s", m_method); }));
 }
 
 HRESULT ReportHResult(std::string_view method, HRESULT result, std::string_view message) {

@@ -23,7 +23,19 @@ class MethodTrace {
   void Log(LogText text, const auto&... arguments) const {
     LogMessage(kLogEverything, m_method, LogCode::ParcelTrace, text, arguments...);
   }
-  HRESULT Report(HRESULT result, std::string_view message) const { return ReportHResult(m_method, result, message); }
+  // Logs a failure with that message and throws it.
+  void Require(HRESULT result, std::string_view message) const {
+    ThrowIfFailed(ReportHResult(m_method, result, message));
+  }
+  // The same for work that throws.
+  template <class Work>
+  auto Step(std::string_view message, Work&& work) const {
+    try {
+      return work();
+    } catch (...) {
+      Fail(ReportHResult(m_method, ResultOfException(), message));
+    }
+  }
 
  private:
   String m_method;

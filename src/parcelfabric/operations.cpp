@@ -16,40 +16,40 @@ const T* OrNull(const std::optional<T>& value) {
   return value ? &*value : nullptr;
 }
 
-HRESULT ConvertLayers(Request& request) {
-  return ConvertLayerIDsToClassNames(request.server.Tables(), &request.parameters);
-}
+void ConvertLayers(Request& request) { ConvertLayerIDsToClassNames(request.server.Tables(), request.parameters); }
 
 // By their texts: "3" and "03" differ.
-HRESULT ValidateMerge(Request& request) {
+void ValidateMerge(Request& request) {
   constexpr char kOneType[] = "Only one parent parcel type allowed";
   const Parcels& parents = request.parameters.parcels;
   if (std::ranges::adjacent_find(parents, std::not_equal_to(), &ParcelReference::layer) != parents.end())
-    return request.trace.Report(RefuseWithDetail(kOneType), kOneType);
-  return ConvertLayers(request);
+    request.trace.Step(kOneType, [&] { FailWithDetail(kOneType); });
+  ConvertLayers(request);
 }
 
-HRESULT ValidateClip(Request& request) {
-  return request.trace.Report(ConvertLayers(request), "Cannot update Parcel Layer ID");
+void ValidateClip(Request& request) {
+  request.trace.Step("Cannot update Parcel Layer ID", [&] { ConvertLayers(request); });
 }
 
-HRESULT ValidateCopyLines(Request& request) {
+void ValidateCopyLines(Request& request) {
   Parameters& p = request.parameters;
   // Here values go along only when they are asked for.
   for (std::optional<bool>* flag : {&p.useSourcePolygonAttributes, &p.useSourceLineAttributes})
     *flag = flag->value_or(false);
-  return ConvertLayers(request);
+  ConvertLayers(request);
 }
 
-HRESULT ValidateTransfer(Request& request) {
-  if (request.parameters.sourceParcelFeatures) return ConvertLayers(request);
-  return Refuse(E_INVALIDARG, Format("'%s' must be a list, if only an empty one.", c_sourceParcelFeatures));
+void ValidateTransfer(Request& request) {
+  if (!request.parameters.sourceParcelFeatures)
+    Fail(E_INVALIDARG, Format("'%s' must be a list, if only an empty one.", c_sourceParcelFeatures));
+  ConvertLayers(request);
 }
 
-HRESULT ValidateDivide(Request& request) {
-  const HRESULT mapped = MapLayerIDToClassName(request.server.Tables(), &request.parameters.divideParcel.layer);
-  return request.trace.Report(
-      mapped, request.parameters.async ? "ConvertLayerIDToClassName failure" : "ConvertLayerIDToClassNames failed");
+void ValidateDivide(Request& request) {
+  String& layer = request.parameters.divideParcel.layer;
+  request.trace.Step(
+      request.parameters.async ? "ConvertLayerIDToClassName failure" : "ConvertLayerIDToClassNames failed",
+      [&] { layer = MapLayerIDToClassName(request.server.Tables(), layer); });
 }
 
 void Build(const Ledger& ledger, const Parameters& p, Request&) { parcels::Build(ledger, OrNull(p.extent), p.record); }
@@ -155,7 +155,7 @@ void MergePoints(const Ledger& ledger, const Parameters& p, Request& request) {
                                                                            .overrides = p.attributeOverrides,
                                                                            .removeLines = p.removeLines,
                                                                            .preview = !p.updateFeatures});
-  if (!p.updateFeatures) ThrowIfFailed(AddPreview(request.server.Map(), merged, request.answer));
+  if (!p.updateFeatures) AddPreview(request.server.Map(), merged, request.answer);
 }
 
 namespace Name = names::ParcelOperationName;

@@ -13,19 +13,18 @@ struct Request {
   const MethodTrace& trace;
   Parameters parameters;
   ComPtr<IJSONObject> answer = MakeJSONObject();
-  // In the client's version, once the edit is open.
-  ComPtr<IParcelFabric> fabric;
 };
 
+// Both functions throw.
 struct ParcelOperation {
   const char* operation;  // in the address, and its word among the capabilities
   const char* handler;    // in the log, behind "HandleREST_"
   const char* name;       // in the log's line of success
   const Keys& keys;
-  // Inside the edit. It may add members to the answer, and throws.
+  // Inside the edit. It may add members to the answer.
   void (*execute)(const parcels::Ledger& ledger, const Parameters& parameters, Request& request);
   // Before an edit or a job: checks the parameters and makes class names of their layer ids.
-  HRESULT (*validate)(Request& request);
+  void (*validate)(Request& request);
 };
 
 std::span<const ParcelOperation> ParcelOperations();

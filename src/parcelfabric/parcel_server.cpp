@@ -83,26 +83,29 @@ HRESULT ParcelServer::ConnectMore(const MethodLog&) {
   return S_OK;
 }
 
-HRESULT ParcelServer::GetPublishedFabric(IControllerDataset** fabric) const {
-  return m_layer ? m_layer->GetDataset(fabric) : E_LAYER_MISSING;
-}
-
-HRESULT ParcelServer::GetWorkspace(IWorkspace** workspace) const {
-  const MethodTrace trace("ParcelFabricServer::GetWorkspace");
+ComPtr<IControllerDataset> ParcelServer::GetPublishedFabric() const {
   ComPtr<IControllerDataset> fabric;
-  RETURN_IF_FAILED(trace.Report(GetPublishedFabric(fabric.Out()), "Cannot get Parcel Dataset"));
-  return Tables().GetWorkspace(workspace);
+  ThrowIfFailed(m_layer ? m_layer->GetDataset(fabric.Out()) : E_LAYER_MISSING);
+  return fabric;
 }
 
-HRESULT ParcelServer::GetParcelDataset(IWorkspace* version, IParcelFabric** fabric) const {
+ComPtr<IWorkspace> ParcelServer::GetWorkspace() const {
+  const MethodTrace trace("ParcelFabricServer::GetWorkspace");
+  trace.Step("Cannot get Parcel Dataset", [&] { return GetPublishedFabric(); });
+  ComPtr<IWorkspace> workspace;
+  ThrowIfFailed(Tables().GetWorkspace(workspace.Out()));
+  return workspace;
+}
+
+ComPtr<IParcelFabric> ParcelServer::GetParcelDataset(IWorkspace* version) const {
   const MethodTrace trace("ParcelFabricServer::GetParcelDataset");
-  ComPtr<IControllerDataset> published, opened;
-  RETURN_IF_FAILED(GetPublishedFabric(published.Out()));
-  RETURN_IF_FAILED(
-      trace.Report(OpenControllerIn(version, published, opened.Out()), "Cannot get the parcel fabric dataset by name"));
-  const auto found = query<IParcelFabric>(opened);
-  RETURN_IF_FAILED(found ? found->Prepare() : E_UNEXPECTED);
-  return found.CopyTo(fabric);
+  ComPtr<IControllerDataset> opened;
+  trace.Require(OpenControllerIn(version, GetPublishedFabric(), opened.Out()),
+                "Cannot get the parcel fabric dataset by name");
+  const auto fabric = query<IParcelFabric>(opened);
+  if (!fabric) Fail(E_UNEXPECTED);
+  parcels::CheckFabric(fabric);
+  return fabric;
 }
 
 }  // namespace orvane::parcelfabric

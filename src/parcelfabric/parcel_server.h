@@ -20,15 +20,15 @@ class ParcelServer : public SiblingServer {
 
   bool HasFabric() const { return m_layer != nullptr; }
   // The published one, with its present catalogue.
-  HRESULT GetWorkspace(IWorkspace** workspace) const;
+  ComPtr<IWorkspace> GetWorkspace() const;
   // The fabric as it stands in that version, checked and ready for edits.
-  HRESULT GetParcelDataset(IWorkspace* version, IParcelFabric** fabric) const;
+  ComPtr<IParcelFabric> GetParcelDataset(IWorkspace* version) const;
 
  protected:
   HRESULT ConnectMore(const MethodLog& log) override;
 
  private:
-  HRESULT GetPublishedFabric(IControllerDataset** fabric) const;
+  ComPtr<IControllerDataset> GetPublishedFabric() const;
 
   ComPtr<IControllerLayer> m_layer;
 };

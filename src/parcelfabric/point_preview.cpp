@@ -9,18 +9,17 @@
 namespace orvane::parcelfabric {
 namespace {
 
-// S_FALSE when the layer does not show the row.
-HRESULT CheckVisible(IMapServer* map, int32_t layerId, const parcels::ChangedShape& changed) {
+bool IsVisible(IMapServer* map, int32_t layerId, const parcels::ChangedShape& changed) {
   VisibleRows rows;
-  RETURN_IF_FAILED(rows.Open(map, layerId, nullptr));
+  ThrowIfFailed(rows.Open(map, layerId, nullptr));
   QueryFilter filter = rows.IdFilter();
   filter.ids = IdSet{changed.objectId};
   int64_t count = 0;
-  RETURN_IF_FAILED(changed.table->Count(MakeFilter(std::move(filter)), &count));
-  return count > 0 ? S_OK : S_FALSE;
+  ThrowIfFailed(changed.table->Count(MakeFilter(std::move(filter)), &count));
+  return count > 0;
 }
 
-HRESULT Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
+void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
   if (layerId >= 0) edit->set_layer_id(layerId);
   kelvoPBuffer::LayerHeader* header = edit->mutable_header();
   header->set_has_z(false);
@@ -31,25 +30,24 @@ HRESULT Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuff
   kelvoPBuffer::KelvoTypes_Feature* feature = edit->add_adds();
   feature->add_values()->set_integer(changed.objectId);
   ShapeEncoder encoder({.format = ShapeFormat::Compact, .curves = true, .reference = changed.shape.reference});
-  return encoder.Append(changed.shape, feature->mutable_compact_shape());
+  ThrowIfFailed(encoder.Append(changed.shape, feature->mutable_compact_shape()));
 }
 
 }  // namespace
 
-HRESULT AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer) {
+void AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer) {
   ComPtr<IUnknown> found;
-  RETURN_IF_FAILED(FindFeatureService(map, found.Out()));
+  ThrowIfFailed(FindFeatureService(map, found.Out()));
   const auto service = query<IOrvaneReturnServiceEdits>(found);
   kelvoPBuffer::LayerEditCollection edits;
   for (const parcels::ChangedShape& changed : merged.shapes) {
     int32_t layerId = -1;
-    if (service) RETURN_IF_FAILED(service->GetLayerIdOfDataset(changed.table, &layerId));
-    const HRESULT visible = layerId < 0 ? S_OK : CheckVisible(map, layerId, changed);
-    RETURN_IF_FAILED(visible == S_OK ? Encode(changed, layerId, edits.add_layer_edits()) : visible);
+    if (service) ThrowIfFailed(service->GetLayerIdOfDataset(changed.table, &layerId));
+    if (layerId < 0 || IsVisible(map, layerId, changed)) Encode(changed, layerId, edits.add_layer_edits());
   }
   answer->Put(c_featuresCollapsed, merged.collapsed);
   answer->Put(c_geometriesCorrupted, merged.corrupted);
-  return answer->Add(c_pbfResponse, Variant::FromBytes(edits.SerializeAsString()));
+  answer->Put(c_pbfResponse, Variant::FromBytes(edits.SerializeAsString()));
 }
 
 }  // namespace orvane::parcelfabric

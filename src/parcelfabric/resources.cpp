@@ -71,8 +71,8 @@ HRESULT HandleREST_JobResource(Call& call) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_JobResource");
   JobInfo job;
   if (const HRESULT found = FindJob(call, trace.Method(), &job); Failed(found)) {
-    Ignore(trace.Report(E_FAIL,
-                        ResourceId(call, "jobs").empty() ? "Missing job id." : "Error while obtaining job status."));
+    Ignore(ReportHResult(trace.Method(), E_FAIL,
+                         ResourceId(call, "jobs").empty() ? "Missing job id." : "Error while obtaining job status."));
     return found;
   }
   const ComPtr<IJSONObject> status = GetJobStatus(job);

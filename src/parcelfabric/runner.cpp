@@ -38,11 +38,11 @@ HRESULT AnswerFailure(HRESULT failure, RestResponse& response) {
   return answered;
 }
 
-HRESULT CheckTopologyEnabled(IParcelFabric* fabric) {
+void RequireTopologyEnabled(IParcelFabric* fabric) {
   ComPtr<ITopology> topology;
-  RETURN_IF_FAILED(fabric->GetTopology(topology.Out()));
-  if (!topology) return E_UNEXPECTED;
-  return topology->IsEnabled() ? S_OK : E_TOPOLOGY_DISABLED;
+  ThrowIfFailed(fabric->GetTopology(topology.Out()));
+  if (!topology) Fail(E_UNEXPECTED);
+  if (!topology->IsEnabled()) Fail(E_TOPOLOGY_DISABLED);
 }
 
 // One run of an operation. Its steps log their failures.
@@ -52,87 +52,84 @@ class Runner {
 
   HRESULT Run() {
     ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(m_trace.Report(ParseJSON(m_call.request.input, input.Out()), "Invalid input JSON"));
+    RETURN_IF_FAILED(
+        ReportHResult(m_trace.Method(), ParseJSON(m_call.request.input, input.Out()), "Invalid input JSON"));
     RETURN_IF_FAILED(RequireFormat(m_call));
-    const HRESULT result = Guarded([&] { return Perform(input); });
+    const HRESULT result = Guarded([&] { Perform(input); });
     if (Failed(result)) return AnswerFailure(result, m_call.response);
     m_request.answer->Put(c_success, true);
     return AnswerDocument(m_call.response, m_request.answer);
   }
 
  private:
-  HRESULT Step(std::string_view name, HRESULT result) const {
-    return Failed(result) ? m_trace.Report(result, Format("%s failure", name)) : S_OK;
+  template <class Work>
+  auto Step(std::string_view name, Work&& work) const {
+    return m_trace.Step(Format("%s failure", name), work);
   }
 
-  HRESULT Perform(IJSONObject* input) {
-    RETURN_IF_FAILED(Step("Deserialization params from JSON", m_operation.keys.Read(input, &m_request.parameters)));
-    RETURN_IF_FAILED(Step("ValidateAndUpdateParams", m_operation.validate(m_request)));
+  void Perform(IJSONObject* input) {
     Parameters& parameters = m_request.parameters;
-    if (parameters.extent) RETURN_IF_FAILED(CompleteReference(m_call.server.Map(), &parameters.extent->reference));
-    if (parameters.clippingGeometry)
-      RETURN_IF_FAILED(CompleteReference(m_call.server.Map(), &parameters.clippingGeometry->reference));
-    return m_request.parameters.async ? Submit() : Edit();
+    Step("Deserialization params from JSON", [&] { ThrowIfFailed(m_operation.keys.Read(input, &parameters)); });
+    Step("ValidateAndUpdateParams", [&] { m_operation.validate(m_request); });
+    IMapServer* const map = m_call.server.Map();
+    if (parameters.extent) ThrowIfFailed(CompleteReference(map, &parameters.extent->reference));
+    if (parameters.clippingGeometry) ThrowIfFailed(CompleteReference(map, &parameters.clippingGeometry->reference));
+    parameters.async ? Submit() : Edit();
   }
 
-  HRESULT Submit() {
-    SubmittedJob job;
-    RETURN_IF_FAILED(Step("PFAsyncUtils::ProcessRequest", ProcessRequest(&job)));
+  void Submit() {
+    const SubmittedJob job = Step("PFAsyncUtils::ProcessRequest", [&] { return ProcessRequest(); });
     m_request.answer->Put(c_statusUrl, job.statusUrl);
     m_trace.Log("Request for async operation has been successfully submitted");
     LogAnswer();
-    return S_OK;
   }
 
-  HRESULT ProcessRequest(SubmittedJob* job) const {
+  SubmittedJob ProcessRequest() const {
     const MethodTrace trace("ParcelFabricUtil::PFAsyncUtils::ProcessRequest");
-    return SubmitAsJob(m_call, job);
+    SubmittedJob job;
+    ThrowIfFailed(SubmitAsJob(m_call, &job));
+    return job;
   }
 
-  HRESULT Edit() {
+  void Edit() {
     const Parameters& parameters = m_request.parameters;
-    ComPtr<IWorkspace> published;
-    RETURN_IF_FAILED(Step("GetWorkspace", m_call.server.GetWorkspace(published.Out())));
-    MultiBranchTransaction transaction(published);
-    RETURN_IF_FAILED(Step("StartTransaction", transaction.StartTransaction(parameters.gdbVersion, parameters.sessionId,
-                                                                           parameters.usePreviousEditMoment)));
+    MultiBranchTransaction transaction(Step("GetWorkspace", [&] { return m_call.server.GetWorkspace(); }));
+    Step("StartTransaction", [&] {
+      transaction.StartTransaction(parameters.gdbVersion, parameters.sessionId, parameters.usePreviousEditMoment);
+    });
     m_trace.Log("StartTransaction succeeded");
-    IWorkspace* const version = transaction.Workspace();
-    RETURN_IF_FAILED(Step("GetParcelDataset", m_call.server.GetParcelDataset(version, m_request.fabric.Out())));
-    RETURN_IF_FAILED(
-        m_trace.Report(CheckTopologyEnabled(m_request.fabric), "Parcel fabric topology is currently disabled."));
-    RETURN_IF_FAILED(Step("CheckLayerRules", HeedLayerRules(m_call.server, m_request.fabric, parameters)));
-    EditTracker tracker(version);
-    RETURN_IF_FAILED(Step("StartEditDeltaTracking", tracker.Start()));
-    RETURN_IF_FAILED(Execute());
-    RETURN_IF_FAILED(Step("CheckOwnership", RefuseEditsOfOthersRows(m_call.server, query<IVersion>(version))));
-    return parameters.updateFeatures ? Commit(transaction) : S_OK;
+    IWorkspace* const workspace = transaction.Workspace();
+    const auto version = query<IVersion>(workspace);
+    const ComPtr<IParcelFabric> fabric =
+        Step("GetParcelDataset", [&] { return m_call.server.GetParcelDataset(workspace); });
+    m_trace.Step("Parcel fabric topology is currently disabled.", [&] { RequireTopologyEnabled(fabric); });
+    Step("CheckLayerRules", [&] { HeedLayerRules(m_call.server, fabric, parameters); });
+    EditTracker tracker(workspace);
+    Step("StartEditDeltaTracking", [&] { ThrowIfFailed(tracker.Start()); });
+    Execute(fabric);
+    Step("CheckOwnership", [&] { ThrowIfFailed(RefuseEditsOfOthersRows(m_call.server, version)); });
+    if (parameters.updateFeatures) Commit(transaction, version);
   }
 
-  HRESULT Execute() {
+  void Execute(IParcelFabric* fabric) {
     ReportJobProgress(0, m_operation.name);
     const HRESULT executed = Guarded([&] {
-      parcels::Edit(m_request.fabric, [&](const parcels::Ledger& ledger) {
-        m_operation.execute(ledger, m_request.parameters, m_request);
-      });
-      return S_OK;
+      parcels::Edit(
+          fabric, [&](const parcels::Ledger& ledger) { m_operation.execute(ledger, m_request.parameters, m_request); });
     });
-    if (Failed(executed)) return m_trace.Report(executed, ErrorText(executed));
+    m_trace.Require(executed, ErrorText(executed));
     m_trace.Log("%s succeeded", m_operation.name);
-    return S_OK;
   }
 
-  HRESULT Commit(MultiBranchTransaction& transaction) {
-    Moment moment = 0;
-    RETURN_IF_FAILED(Step("GetCurrentMoment", transaction.GetCurrentMoment(&moment)));
+  void Commit(MultiBranchTransaction& transaction, IVersion* version) {
+    const Moment moment = Step("GetCurrentMoment", [&] { return transaction.GetCurrentMoment(); });
     m_trace.Log("Output moment: %s", DateText(ToDate(moment)));
-    RETURN_IF_FAILED(Step("CommitTransaction", transaction.CommitTransaction()));
+    Step("CommitTransaction", [&] { transaction.CommitTransaction(); });
     m_trace.Log("CommitTransaction succeeded");
     m_request.answer->Put(c_moment, moment);
     LogAnswer();
-    TellSubscribers(m_call.server, query<IVersion>(transaction.Workspace()), moment);
-    ListEdits(query<IVersion>(transaction.Workspace()));
-    return S_OK;
+    TellSubscribers(m_call.server, version, moment);
+    ListEdits(version);
   }
 
   // The edit is saved: a client that read "failed" now would repeat it. It is told to read the data anew.
@@ -141,7 +138,8 @@ class Runner {
       return AddServiceEdits(m_call.server.Map(), version, m_request.parameters.returnServiceEditsInSourceSR,
                              m_request.answer);
     });
-    if (Failed(Step("ServiceEditsResponse", listed))) m_request.answer->Put(c_exceededTransferLimit, true);
+    if (Failed(ReportHResult(m_trace.Method(), listed, "ServiceEditsResponse failure")))
+      m_request.answer->Put(c_exceededTransferLimit, true);
   }
 
   void LogAnswer() const {

@@ -7,7 +7,7 @@
 namespace orvane::parcelfabric {
 
 // The edit of one request: in the client's version, inside the client's session, with each step in the log. Every way
-// out but CommitTransaction undoes it.
+// out but CommitTransaction undoes it. These throw.
 class MultiBranchTransaction {
  public:
   explicit MultiBranchTransaction(IWorkspace* published) : m_workspace(published) {}
@@ -16,10 +16,10 @@ class MultiBranchTransaction {
   ~MultiBranchTransaction();
 
   // Fails for a session that is not the caller's in that version, and for a caller who may not write it.
-  HRESULT StartTransaction(std::string_view gdbVersion, std::string_view sessionId, bool usePreviousEditMoment);
+  void StartTransaction(std::string_view gdbVersion, std::string_view sessionId, bool usePreviousEditMoment);
   // That which the edits will carry.
-  HRESULT GetCurrentMoment(Moment* moment) const;
-  HRESULT CommitTransaction();
+  Moment GetCurrentMoment() const;
+  void CommitTransaction();
 
   // After the start that of the client's version.
   IWorkspace* Workspace() const { return m_workspace; }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
 #include "module/service_capabilities.h"
 #include "service/service_call.h"
@@ -40,9 +39,8 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
 
 // The gate of the routes: the same for the word of the rule, with a refusal answered.
 HRESULT AuthorizeRoute(ServiceCall& call);
-// For a route whose parameters decide that it needs more than its rule says. The details tell how the service could
-// offer what it does not.
-HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details = {});
+// For a route whose parameters decide that it needs more than its rule says.
+HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation);
 // For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
 // a job that was not found.
 HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation);

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "json/document.h"
-#include "networks/parcels.h"
+#include "networks/parcels/ledger.h"
 #include "networks/topology.h"
 #include "support/land.h"
 
@@ -30,9 +30,7 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   ComPtr<IControllerDataset> controller;
   ASSERT_OK(FindController(data.Open("lots_lines"), DatasetType::ParcelFabric, controller.Out()));
   const auto fabric = query<IParcelFabric>(controller);
-  std::vector<ParcelType> types;
-  EXPECT_OK(fabric->Prepare());
-  EXPECT_OK(fabric->GetParcelTypes(&types));
+  const std::vector<ParcelType> types = parcels::ParcelTypesOf(fabric);
   ASSERT_EQ(types.size(), 2u);
   EXPECT_EQ(types[1].name, "lots");
   EXPECT_TRUE(SameObject(types[0].lines, data.Open("tax_lines")));
@@ -50,8 +48,10 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
 
   const auto records = data.Open("cadastre_records");
   const Guid record = *GuidOf(ValueOf(records, Insert(records, {{"Name", "Deed 1"}}), "global_id").Text());
-  EXPECT_OK(fabric->CheckRecord(record));
-  EXPECT_EQ(fabric->CheckRecord(NewGuid()), E_NOT_FOUND);
+  const parcels::Ledger ledger(fabric);
+  ledger.CheckRecord(record, true);
+  const HRESULT unknown = Guarded([&] { ledger.CheckRecord(NewGuid(), true); });
+  EXPECT_EQ(unknown, E_NOT_FOUND);
 }
 
 TEST(Fabric, RefusesWhatCannotBeOne) {

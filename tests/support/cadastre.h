@@ -19,10 +19,8 @@ class Cadastre : public PlannedGeodatabase {
   template <class Result, class... Parameters>
   HRESULT Attempt(Result (*operation)(const parcels::Ledger&, Parameters...),
                   std::type_identity_t<Parameters>... parameters) const {
-    return Guarded([&] {
-      parcels::Edit(fabric, [&](const parcels::Ledger& ledger) { operation(ledger, parameters...); });
-      return S_OK;
-    });
+    return Guarded(
+        [&] { parcels::Edit(fabric, [&](const parcels::Ledger& ledger) { operation(ledger, parameters...); }); });
   }
   // The same, and throws when it fails.
   template <class Result, class... Parameters>
@@ -34,7 +32,6 @@ class Cadastre : public PlannedGeodatabase {
       Result result;
       Must(Guarded([&] {
         parcels::Edit(fabric, [&](const parcels::Ledger& ledger) { result = operation(ledger, parameters...); });
-        return S_OK;
       }));
       return result;
     }

@@ -19,7 +19,7 @@ Features NamedLines(const Ledger& ledger, const Parcels& named) {
   Features lines, parcels;
   for (Feature& feature :
        ledger.Find(named, {ClassRole::ParcelPolygons, ClassRole::ParcelLines, ClassRole::Connections})) {
-    if (IsRetired(feature)) Fail(E_INVALIDARG, "%s is retired.", feature.Name());
+    if (IsRetired(feature)) FailRequest(E_INVALIDARG, "%s is retired.", feature.Name());
     (feature.of->role == ClassRole::ParcelPolygons ? parcels : lines).push_back(std::move(feature));
   }
   Append(LinesOf(ledger, parcels), &lines);
@@ -38,13 +38,13 @@ Features MeasuredLines(const Ledger& ledger, const Parcels& named) {
     }
   }
   std::erase_if(lines, [](const Feature& line) { return !line.Number(kDirection) && !line.Number(kDistance); });
-  if (lines.empty()) Fail(E_FAIL, "No line has a direction or a distance.");
+  if (lines.empty()) FailRequest(E_FAIL, "No line has a direction or a distance.");
   return lines;
 }
 
 double AccuracyOf(const Feature& feature, std::string_view column, double usual) {
   const double accuracy = feature.Number(column).value_or(usual);
-  if (!(accuracy > 0)) Fail(E_FAIL, "The %s of %s is not above 0.", column, feature.Name());
+  if (!(accuracy > 0)) FailRequest(E_FAIL, "The %s of %s is not above 0.", column, feature.Name());
   return accuracy;
 }
 
@@ -65,7 +65,7 @@ class Survey {
         m_index(ledger.Tolerance()) {
     for (const Feature& point : m_candidates) m_index.Add(point.shape.VertexAt(0));
     for (const Feature& line : m_lines) {
-      if (line.shape.IsEmpty()) Fail(E_FAIL, "The line %s has no shape.", line.Name());
+      if (line.shape.IsEmpty()) FailRequest(E_FAIL, "The line %s has no shape.", line.Name());
     }
     m_plane.emplace(ledger.Reference(), BoundsOf(m_lines));
     for (const Feature& line : m_lines) AddLine(line);
@@ -73,7 +73,7 @@ class Survey {
 
   void Adjust(double convergence) {
     std::optional<std::vector<Vertex>> adjusted = parcels::Adjust(m_stations, m_observations, convergence);
-    if (!adjusted) Fail(E_FAIL, "The adjustment does not converge. Look for a measurement that is far off.");
+    if (!adjusted) FailRequest(E_FAIL, "The adjustment does not converge. Look for a measurement that is far off.");
     m_inPlane = std::move(*adjusted);
     for (size_t i = 0; i < m_points.size(); ++i) m_places.push_back(m_plane->Moved(PlaceOf(i), m_inPlane[i]));
   }
@@ -111,7 +111,7 @@ class Survey {
 
   size_t StationAt(const Feature& line, size_t vertex) {
     const std::optional<size_t> found = m_index.Nearest(line.shape.VertexAt(vertex));
-    if (!found) Fail(E_FAIL, "The line %s has no point at its end.", line.Name());
+    if (!found) FailRequest(E_FAIL, "The line %s has no point at its end.", line.Name());
     const auto [entry, isNew] = m_stationOfCandidate.emplace(*found, m_stations.size());
     if (!isNew) return entry->second;
     const Feature& point = m_candidates[*found];
@@ -125,7 +125,7 @@ class Survey {
 
   void AddLine(const Feature& line) {
     const size_t from = StationAt(line, 0), to = StationAt(line, line.shape.VertexCount() - 1);
-    if (from == to) Fail(E_FAIL, "The line %s has a measurement but ends where it starts.", line.Name());
+    if (from == to) FailRequest(E_FAIL, "The line %s has a measurement but ends where it starts.", line.Name());
     if (const std::optional<double> direction = line.Number(kDirection)) {
       m_observations.push_back({Observation::Kind::Direction, from, to, *direction * kRadiansOfDegree,
                                 AccuracyOf(line, kDirectionAccuracy, kUsualDirectionAccuracy) * kRadiansOfSecond});
@@ -168,8 +168,9 @@ class Survey {
 }  // namespace
 
 void AnalyzeByLeastSquares(const Ledger& ledger, const Parcels& named, int32_t type, double convergence) {
-  if (type != kFreeAdjustment && type != kWeightedAdjustment) Fail(E_INVALIDARG, "There is no analysis type %d.", type);
-  if (!(convergence > 0)) Fail(E_INVALIDARG, "The convergence tolerance must be above 0.");
+  if (type != kFreeAdjustment && type != kWeightedAdjustment)
+    FailRequest(E_INVALIDARG, "There is no analysis type %d.", type);
+  if (!(convergence > 0)) FailRequest(E_INVALIDARG, "The convergence tolerance must be above 0.");
   Survey survey(ledger, MeasuredLines(ledger, named), type == kWeightedAdjustment);
   survey.Adjust(convergence);
   for (const FabricClass* of :

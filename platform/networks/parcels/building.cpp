@@ -41,7 +41,7 @@ class Scope {
     if (!area) return;
     m_box = *area;
     ThrowIfFailed(m_box->Project(ledger.Reference()));
-    if (m_box->IsEmpty()) Fail(E_INVALIDARG, "The area is empty.");
+    if (m_box->IsEmpty()) FailRequest(E_INVALIDARG, "The area is empty.");
     m_box = Widened(*m_box, ledger.Tolerance());
   }
 
@@ -65,9 +65,7 @@ std::vector<Shape> FindLoops(const Features& lines) {
     return LoopsOf(ShapesOf(lines));
   } catch (const HResultError& error) {
     if (error.code != E_INVALIDARG) throw;
-    const std::optional<ErrorInfo> info = TakeErrorInfo();
-    Fail(error.code, "%s Do it in parts, each with an extent of its own ('buildExtent').",
-         info ? ErrorInfoText(*info) : error.text);
+    FailRequest(error.code, "%s Do it in parts, each with an extent of its own ('buildExtent').", error.text);
   }
 }
 
@@ -124,7 +122,8 @@ void RefuseSharedLoops(const Site& site) {
       const Feature& seed = site.seeds[loop.seeds[i]].feature;
       for (size_t j = 0; j < i; ++j) {
         const Feature& other = site.seeds[loop.seeds[j]].feature;
-        if (ShareFloor(seed, other)) Fail(E_FAIL, "The seeds %s and %s lie in one loop.", other.Name(), seed.Name());
+        if (ShareFloor(seed, other))
+          FailRequest(E_FAIL, "The seeds %s and %s lie in one loop.", other.Name(), seed.Name());
       }
     }
   }

@@ -28,7 +28,8 @@ void RefuseDependents(const Ledger& ledger, const Feature& feature) {
     if (kind.origin != info->id || !(kind.composite || kind.attachment)) continue;
     std::vector<std::pair<int64_t, int64_t>> pairs;
     ThrowIfFailed(relationship->Pairs({feature.row->Id()}, Role::Origin, &pairs));
-    if (!pairs.empty()) Fail(E_FAIL, "Moving %s would delete its rows of '%s'.", feature.Name(), relationship->Name());
+    if (!pairs.empty())
+      FailRequest(E_FAIL, "Moving %s would delete its rows of '%s'.", feature.Name(), relationship->Name());
   }
 }
 
@@ -47,7 +48,8 @@ void RefuseLostValues(const Feature& feature, const FabricClass& target) {
   for (int field = 0; field < info->fields.Count(); ++field) {
     const String& name = info->fields[field].name;
     if (IsOfUser(*info, field) && other->fields.Find(name) < 0 && !feature[name].IsNothing()) {
-      Fail(E_FAIL, "Moving %s would lose its value of '%s', which '%s' lacks.", feature.Name(), name, other->name);
+      FailRequest(E_FAIL, "Moving %s would lose its value of '%s', which '%s' lacks.", feature.Name(), name,
+                  other->name);
     }
   }
 }
@@ -140,7 +142,7 @@ void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
   ledger.CheckRecord(how.record, how.retireParents);
   const Features parents = ledger.FindParcels(how.parents), lines = LinesOf(ledger, parents);
   const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
-  if (!ledger.Partner(polygons)) Fail(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
+  if (!ledger.Partner(polygons)) FailRequest(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
   EnsureLines(ledger, polygons, parents, lines, how.record,
               how.lineAttributes ? Inheritance::Everything : Inheritance::Measurements);
   for (const Feature& parent : parents) {
@@ -155,15 +157,16 @@ void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
 }
 
 void DuplicateParcels(const Ledger& ledger, const Duplication& how) {
-  if (how.count < 1 || how.count > kMostCopies) Fail(E_INVALIDARG, "The count must be from 1 to %d.", kMostCopies);
+  if (how.count < 1 || how.count > kMostCopies)
+    FailRequest(E_INVALIDARG, "The count must be from 1 to %d.", kMostCopies);
   ledger.CheckRecord(how.record, true);
   const Features parcels = ledger.Find(how.parcels, {ClassRole::ParcelPolygons});
   const FabricClass& target = ledger.ParcelsNamed(how.targetClass);
   if (std::ssize(parcels) * how.count > kMostCopiesInAll)
-    Fail(E_INVALIDARG, "At most %d copies are made at once.", kMostCopiesInAll);
+    FailRequest(E_INVALIDARG, "At most %d copies are made at once.", kMostCopiesInAll);
   Features drafts;
   for (const Feature& parcel : parcels) {
-    if (parcel.IsSet(kIsSeed)) Fail(E_INVALIDARG, "%s is a seed.", parcel.Name());
+    if (parcel.IsSet(kIsSeed)) FailRequest(E_INVALIDARG, "%s is a seed.", parcel.Name());
     const ComPtr<IPropertySet> values = MappedValues(parcel, target, how.fields);
     for (int64_t i = 0; i < how.count; ++i) {
       ThrowIfFailed(CheckDeadline());

@@ -85,69 +85,71 @@ class Definer {
  public:
   Definer(IWorkspace* workspace, const FabricDefinition& wanted) : m_workspace(workspace), m_wanted(wanted) {}
 
-  HRESULT Run() {
-    RETURN_IF_FAILED(EnsureController(m_workspace, DatasetType::ParcelFabric, m_wanted.name, m_wanted.featureDataset,
-                                      m_wanted.reference, &m_fabric));
+  // False when nothing had to change.
+  bool Run() {
+    ThrowIfFailed(EnsureController(m_workspace, DatasetType::ParcelFabric, m_wanted.name, m_wanted.featureDataset,
+                                   m_wanted.reference, &m_fabric));
     const ControlPtr before = GetControl(m_workspace, m_fabric->Id());
     m_control = *before;
-    RETURN_IF_FAILED(FindHeights());
+    FindHeights();
     for (const ClassForm& form : kForms) {
-      if (!IsOfParcelType(form.role)) RETURN_IF_FAILED(EnsureClass(form, m_wanted.name, 0));
+      if (!IsOfParcelType(form.role)) EnsureClass(form, m_wanted.name, 0);
     }
-    for (const String& type : m_wanted.parcelTypes) RETURN_IF_FAILED(EnsureParcelType(type));
-    if (!m_control.Find(ClassRole::ParcelPolygons)) {
-      return Refuse(E_INVALIDARG, Format("The fabric '%s' needs a parcel type.", m_wanted.name));
-    }
-    if (m_control != *before) RETURN_IF_FAILED(PutControl(m_workspace, m_fabric->Id(), m_control));
+    for (const String& type : m_wanted.parcelTypes) EnsureParcelType(type);
+    if (!m_control.Find(ClassRole::ParcelPolygons))
+      Fail(E_INVALIDARG, Format("The fabric '%s' needs a parcel type.", m_wanted.name));
+    if (m_control != *before) ThrowIfFailed(PutControl(m_workspace, m_fabric->Id(), m_control));
     // A new topology marks everything at once, one that is there each new row.
     m_hasChanged = CompleteParcels(Ledger(query<IParcelFabric>(m_fabric))) || m_hasChanged;
-    RETURN_IF_FAILED(EnsureTopology());
-    if (m_control == *before) return m_hasChanged ? S_OK : S_FALSE;
-    return PutControl(m_workspace, m_fabric->Id(), m_control);
+    EnsureTopology();
+    if (m_control == *before) return m_hasChanged;
+    ThrowIfFailed(PutControl(m_workspace, m_fabric->Id(), m_control));
+    return true;
   }
 
  private:
-  // A parcel that is built from flat lines would lose its heights.
-  HRESULT FindHeights() {
-    for (const String& type : m_wanted.parcelTypes) {
-      ComPtr<ITable> table;
-      const HRESULT opened = m_workspace->OpenTable(type, table.Out());
-      if (opened == E_NOT_FOUND) continue;
-      RETURN_IF_FAILED(opened);
-      const TableInfoPtr info = table->Info();
-      m_hasHeights = m_hasHeights || (info->shape >= 0 && info->fields[info->shape].hasZ);
-    }
+  // Null when there is none.
+  ComPtr<ITable> Find(std::string_view name) const {
+    ComPtr<ITable> table;
+    const HRESULT opened = m_workspace->OpenTable(name, table.Out());
+    if (opened != E_NOT_FOUND) ThrowIfFailed(opened);
     ClearErrorInfo();
-    return S_OK;
+    return table;
   }
 
-  HRESULT EnsureParcelType(const String& name) {
+  // A parcel that is built from flat lines would lose its heights.
+  void FindHeights() {
+    for (const String& type : m_wanted.parcelTypes) {
+      const ComPtr<ITable> table = Find(type);
+      const TableInfoPtr info = table ? table->Info() : nullptr;
+      m_hasHeights = m_hasHeights || (info && info->shape >= 0 && info->fields[info->shape].hasZ);
+    }
+  }
+
+  void EnsureParcelType(const String& name) {
     int32_t highest = 0, number = 0;
     for (const ControllerClass& member : m_control.classes) {
       highest = std::max(highest, member.parcelType);
       if (EqualNoCase(member.name, name)) number = member.parcelType;
     }
     for (const ClassForm& form : kForms) {
-      if (IsOfParcelType(form.role)) RETURN_IF_FAILED(EnsureClass(form, name, number > 0 ? number : highest + 1));
+      if (IsOfParcelType(form.role)) EnsureClass(form, name, number > 0 ? number : highest + 1);
     }
-    return S_OK;
   }
 
-  HRESULT EnsureClass(const ClassForm& form, const String& stem, int32_t parcelType) {
+  void EnsureClass(const ClassForm& form, const String& stem, int32_t parcelType) {
     const String name = stem + String(form.suffix);
-    ComPtr<ITable> table;
-    const HRESULT opened = m_workspace->OpenTable(name, table.Out());
-    RETURN_IF_FAILED(opened == E_NOT_FOUND ? MakeClass(form, name, table.Out()) : opened);
-    RETURN_IF_FAILED(TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control));
+    ComPtr<ITable> table = Find(name);
+    if (!table) table = MakeClass(form, name);
+    ThrowIfFailed(TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control));
     if (TableInfo wanted = *table->Info(); AddColumns(form, &wanted)) {
       m_hasChanged = true;
-      RETURN_IF_FAILED(m_workspace->ChangeClass(table, wanted));
+      ThrowIfFailed(m_workspace->ChangeClass(table, wanted));
     }
-    return CheckClass(*table->Info(), form.role);
+    CheckClass(*table->Info(), form.role);
   }
 
-  HRESULT MakeClass(const ClassForm& form, const String& name, ITable** table) {
-    ClearErrorInfo();
+  ComPtr<ITable> MakeClass(const ClassForm& form, const String& name) const {
     TableInfo wanted{.name = name, .registration = Registration::BranchVersioned};
     const bool hasZ = m_hasHeights && std::ranges::count(form.columns, kCreatedByRecord, &Column::name) > 0;
     wanted.fields = {{.name = "object_id", .type = FieldType::OID},
@@ -155,11 +157,13 @@ class Definer {
                      {.name = "global_id", .type = FieldType::GlobalID}};
     AddColumns(form, &wanted);
     ComPtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(m_fabric->GetSpatialReference(reference.Out()));
-    return m_workspace->CreateClass(wanted, reference, table);
+    ThrowIfFailed(m_fabric->GetSpatialReference(reference.Out()));
+    ComPtr<ITable> table;
+    ThrowIfFailed(m_workspace->CreateClass(wanted, reference, table.Out()));
+    return table;
   }
 
-  HRESULT EnsureTopology() {
+  void EnsureTopology() {
     TopologyDefinition wanted{.name = m_wanted.name + "_topology",
                               .featureDataset = m_wanted.featureDataset,
                               .ruleFields = {String(kRetiredByRecord), String(kIsSeed), String(kFloorOrder)},
@@ -179,10 +183,9 @@ class Definer {
     }
     ComPtr<ITopology> topology;
     const HRESULT defined = DefineTopology(m_workspace, wanted, topology.Out());
-    RETURN_IF_FAILED(defined);
+    ThrowIfFailed(defined);
     m_hasChanged = m_hasChanged || defined == S_OK;
     m_control.topology = topology->Id();
-    return S_OK;
   }
 
   IWorkspace* m_workspace;
@@ -194,26 +197,27 @@ class Definer {
 
 }  // namespace
 
-HRESULT CheckClass(const TableInfo& table, ClassRole role) {
+void CheckClass(const TableInfo& table, ClassRole role) {
   const auto form = std::ranges::find(kForms, role, &ClassForm::role);
-  if (form == std::end(kForms)) return S_OK;
+  if (form == std::end(kForms)) return;
   if (table.shape < 0 || table.fields[table.shape].geometryType != form->shapes || table.globalId < 0) {
-    return Refuse(E_INVALIDARG, Format("A fabric needs global ids and shapes of the type %s in '%s'.",
-                                       TypeText(form->shapes), table.name));
+    Fail(E_INVALIDARG,
+         Format("A fabric needs global ids and shapes of the type %s in '%s'.", TypeText(form->shapes), table.name));
   }
   for (const Column& column : form->columns) {
     const int field = table.fields.Find(column.name);
-    if (field < 0) return Refuse(E_NO_SUCH_FIELD, Format("'%s' lacks the field '%s'.", table.name, column.name));
+    if (field < 0) {
+      Fail(E_NO_SUCH_FIELD, Format("'%s' lacks the field '%s'.", table.name, column.name));
+    }
     if (table.fields[field].type != column.type) {
-      return Refuse(E_INVALIDARG,
-                    Format("The field '%s' of '%s' is not of the type that a fabric needs.", column.name, table.name));
+      Fail(E_INVALIDARG,
+           Format("The field '%s' of '%s' is not of the type that a fabric needs.", column.name, table.name));
     }
   }
-  return S_OK;
 }
 
 }  // namespace kelvo::parcels
 
 kelvo::HRESULT kelvo::DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted) {
-  return AllOrNothing(workspace, [&] { return parcels::Definer(workspace, wanted).Run(); });
+  return AllOrNothing(workspace, [&] { return parcels::Definer(workspace, wanted).Run() ? S_OK : S_FALSE; });
 }

@@ -6,7 +6,7 @@
 // What the classes of a fabric look like.
 namespace kelvo::parcels {
 
-// E_NO_SUCH_FIELD or E_INVALIDARG, with a text, when the class lacks the shapes or a column of its role.
-HRESULT CheckClass(const TableInfo& table, ClassRole role);
+// Throws E_NO_SUCH_FIELD or E_INVALIDARG when the class lacks the shapes or a column of its role.
+void CheckClass(const TableInfo& table, ClassRole role);
 
 }  // namespace kelvo::parcels

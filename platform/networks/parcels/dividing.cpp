@@ -43,8 +43,7 @@ DivideValues ValuesOf(const Ledger& ledger, const DivideParams& how) {
 FabricClass ParcelClass(ITable* table, std::initializer_list<std::string_view> columns) {
   const TableInfoPtr info = table->Info();
   for (const std::string_view column : columns) {
-    if (info->fields.Find(column) < 0)
-      throw HResultError(E_UNEXPECTED, Format("'%s' lacks the field '%s'.", info->name, column));
+    if (info->fields.Find(column) < 0) Fail(E_UNEXPECTED, Format("'%s' lacks the field '%s'.", info->name, column));
   }
   return {table, ClassRole::ParcelPolygons};
 }
@@ -52,7 +51,7 @@ FabricClass ParcelClass(ITable* table, std::initializer_list<std::string_view> c
 ComPtr<ITable> TableOf(IRow* row) {
   ComPtr<ITable> table;
   ThrowIfFailed(row->GetTable(table.Out()));
-  if (!table) throw HResultError(E_FAIL, "The row belongs to no table.");
+  if (!table) Fail(E_FAIL, "The row belongs to no table.");
   return table;
 }
 
@@ -118,16 +117,16 @@ std::vector<std::optional<StatedArea>> SharesOf(IRow* parent, const Features& pa
 void Divide(const Ledger& ledger, const DivideParams& how, const std::function<void(DivideStep)>& begin) {
   const std::optional<Feature> parent = FindParent(ledger, how.divideParcel);
   if (!parent) return;
-  if (!IsCurrent(*parent)) Fail(E_INVALIDARG, "The parcel %s is retired.", how.divideParcel.id);
-  if (!IsParcel(*parent)) Fail(E_INVALIDARG, "%s is a seed.", how.divideParcel.id);
+  if (!IsCurrent(*parent)) FailRequest(E_INVALIDARG, "The parcel %s is retired.", how.divideParcel.id);
+  if (!IsParcel(*parent)) FailRequest(E_INVALIDARG, "%s is a seed.", how.divideParcel.id);
   const DivideValues values = ValuesOf(ledger, how);
 
   begin(DivideStep::CalculateLines);
   const std::optional<Division> division = ComputeDivideLines(parent->shape, values);
   if (!division || division->pieces.empty()) {
     begin(DivideStep::AddParcels);
-    Fail(E_INVALIDARG, division ? "These values do not divide the parcel."
-                                : "A dividing line would not cross the parcel in one stretch.");
+    FailRequest(E_INVALIDARG, division ? "These values do not divide the parcel."
+                                       : "A dividing line would not cross the parcel in one stretch.");
   }
   begin(DivideStep::RetireParcel);
   ledger.CheckRecord(how.record, true);
@@ -162,14 +161,14 @@ std::vector<ComPtr<IRow>> AddParcelsFromGeometries(ITable* parcelClass, std::spa
 
 void AddParcelLinesAndPoints(const Ledger& ledger, const Shape& lines, const Guid& record, IRow* parent,
                              double direction, double referenceAngle) {
-  if (lines.type != GeometryType::Polyline) Fail(E_INVALIDARG, "The lines of a parcel are a polyline.");
+  if (lines.type != GeometryType::Polyline) FailRequest(E_INVALIDARG, "The lines of a parcel are a polyline.");
   const FabricClass* polygons = ledger.ClassOf(TableOf(parent));
   const FabricClass* of = polygons ? ledger.Partner(*polygons) : nullptr;
   Shape parcel = ShapeIn(parent), drawn = lines;
   if (record == kNullGuid || !of || parcel.IsEmpty()) return;
   for (Shape* shape : {&parcel, &drawn}) {
     ThrowIfFailed(Project(shape, ledger.Reference()));
-    if (shape->IsEmpty()) Fail(E_INVALIDARG, "A shape has no place in the fabric.");
+    if (shape->IsEmpty()) FailRequest(E_INVALIDARG, "A shape has no place in the fabric.");
   }
   Features made;
   for (Shape& piece : PiecesIn(parcel, drawn)) {
@@ -183,13 +182,13 @@ void AddParcelLinesAndPoints(const Ledger& ledger, const Shape& lines, const Gui
 }
 
 void RetireParcelFeature(IRow* parcel, const Guid& record) {
-  if (record == kNullGuid) Fail(E_INVALIDARG, "A record is needed.");
+  if (record == kNullGuid) FailRequest(E_INVALIDARG, "A record is needed.");
   const FabricClass of = ParcelClass(TableOf(parcel), {kRetiredByRecord});
   Retire({&of, parcel}, record);
 }
 
 ComPtr<IRow> RetireAndCopyParcelFeature(IRow* parcel, const Guid& record) {
-  if (record == kNullGuid) Fail(E_INVALIDARG, "A record is needed.");
+  if (record == kNullGuid) FailRequest(E_INVALIDARG, "A record is needed.");
   const FabricClass of =
       ParcelClass(TableOf(parcel), {kCreatedByRecord, kRetiredByRecord, kIsSeed, kStatedArea, kStatedAreaUnit,
                                     kCalculatedArea, kMiscloseRatio, kMiscloseDistance});
@@ -207,7 +206,7 @@ void UpdateArea(IRow* parent, std::span<const ComPtr<IRow>> parcels, const Divid
   const FabricClass of = ParcelClass(TableOf(parent), {kStatedArea, kStatedAreaUnit, kCalculatedArea});
   Features parts;
   for (IRow* parcel : parcels) {
-    if (!parcel) throw HResultError(E_UNEXPECTED, "One of the new parcels is missing.");
+    if (!parcel) Fail(E_UNEXPECTED, "One of the new parcels is missing.");
     parts.push_back({&of, parcel, ShapeIn(parcel)});
   }
   const std::vector<std::optional<StatedArea>> shares = SharesOf(parent, parts, values, partAreaUnit);

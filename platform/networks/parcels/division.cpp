@@ -43,7 +43,7 @@ class Divider {
     }
     if (lines.empty()) return Division();
     std::vector<Shape> pieces = AreApart(lines) ? PiecesBetween(lines) : std::vector<Shape>();
-    if (pieces.size() != lines.size() + 1) Fail(E_INVALIDARG, "A part would be too narrow for the tolerance.");
+    if (pieces.size() != lines.size() + 1) FailRequest(E_INVALIDARG, "A part would be too narrow for the tolerance.");
     CheckSum(pieces);
     const Shape polyline = PolylineOf(lines);
     CheckBoundaries(pieces, polyline);
@@ -98,7 +98,7 @@ class Divider {
       aim -= error;
     }
     if (best && leastError <= m_sweep.Tolerance() * best->length + m_roundingArea) return best;
-    throw HResultError(E_FAIL, "No line cuts off that area within the tolerance.");
+    Fail(E_FAIL, "No line cuts off that area within the tolerance.");
   }
 
   bool AreApart(std::span<const Stretch> lines) const {
@@ -144,7 +144,7 @@ class Divider {
     double missing = m_area;
     for (const Shape& piece : pieces) missing -= m_sweep.AreaOf(piece);
     if (std::abs(missing) > m_sweep.Tolerance() * m_sweep.Perimeter() / 2)
-      throw HResultError(E_FAIL, "The parts do not add up to the parcel.");
+      Fail(E_FAIL, "The parts do not add up to the parcel.");
   }
 
   // Beside an edge that runs a millimetre or two from a line, snapping may pull a piece away from both.
@@ -153,7 +153,7 @@ class Divider {
     drawn.Add(m_polygon);
     drawn.Add(lines);
     if (!std::ranges::all_of(pieces, [&](const Shape& piece) { return drawn.Uncovered(piece).empty(); }))
-      Fail(E_INVALIDARG, "A dividing line would run too close to the boundary.");
+      FailRequest(E_INVALIDARG, "A dividing line would run too close to the boundary.");
   }
 
   const Shape& m_polygon;
@@ -165,12 +165,13 @@ class Divider {
 }  // namespace
 
 std::optional<Division> ComputeDivideLines(const Shape& polygon, const DivideValues& values) {
-  if (values.count > kMostParts) Fail(E_INVALIDARG, "A parcel is divided into at most %d parts at once.", kMostParts);
+  if (values.count > kMostParts)
+    FailRequest(E_INVALIDARG, "A parcel is divided into at most %d parts at once.", kMostParts);
   const bool hasSize = values.method == DivideMethod::ProportionalArea || values.size > 0;
   if (polygon.type != GeometryType::Polygon || values.count < 1 || !hasSize) return Division();
   Shape valid = polygon;
   ThrowIfFailed(Simplify(&valid));
-  if (valid.OuterRingCount() > 1) Fail(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
+  if (valid.OuterRingCount() > 1) FailRequest(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
   return valid.IsEmpty() ? Division() : Divider(valid, values).Divide();
 }
 

@@ -7,6 +7,7 @@
 #include "base/property_set.h"
 #include "geodatabase/row_mapper.h"
 #include "geometry/measure.h"
+#include "networks/parcels/definition.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -21,7 +22,7 @@ int32_t ChooseSubtype(const TableInfo& info, const Heritage& heritage) {
   if (info.subtypes.empty()) return -1;
   if (heritage.subtype) {
     if (*heritage.subtype < 0 || info.FindSubtype(*heritage.subtype)) return *heritage.subtype;
-    Fail(E_INVALIDARG, "'%s' has no subtype %d.", info.name, *heritage.subtype);
+    FailRequest(E_INVALIDARG, "'%s' has no subtype %d.", info.name, *heritage.subtype);
   }
   const String& column = info.fields[info.subtypeField].name;
   if (!heritage.source || heritage.source->row->GetFields().Find(column) < 0) return -1;
@@ -119,9 +120,12 @@ Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
   ThrowIfFailed(fabric->GetWorkspace(m_workspace.Out()));
   ThrowIfFailed(fabric->GetClasses(&members));
   for (const ControllerClass& member : members) {
-    m_classes.push_back({.role = member.role, .parcelType = member.parcelType});
-    ThrowIfFailed(OpenById(m_workspace, member.classId, m_classes.back().table.Out()));
+    FabricClass& of = m_classes.emplace_back(FabricClass{.role = member.role, .parcelType = member.parcelType});
+    ThrowIfFailed(OpenById(m_workspace, member.classId, of.table.Out()));
+    CheckClass(*of.table->Info(), of.role);
   }
+  if (Classes({ClassRole::Records}).empty() || Classes({ClassRole::ParcelPoints}).empty())
+    Fail(E_FAIL, Format("The fabric '%s' lacks its records or its points.", fabric->Name()));
   ThrowIfFailed(Class(ClassRole::ParcelPoints).table->GetSpatialReference(m_reference.Out()));
   if (!m_reference) m_reference = UnknownReference();
 }
@@ -138,7 +142,8 @@ std::vector<const FabricClass*> Ledger::Classes(std::initializer_list<ClassRole>
 
 const FabricClass& Ledger::Class(ClassRole role) const {
   const auto found = std::ranges::find(m_classes, role, &FabricClass::role);
-  if (found == m_classes.end()) Fail(E_FAIL, "The fabric '%s' lacks a class of the role %d.", m_fabric->Name(), role);
+  if (found == m_classes.end())
+    FailRequest(E_FAIL, "The fabric '%s' lacks a class of the role %d.", m_fabric->Name(), role);
   return *found;
 }
 
@@ -148,7 +153,7 @@ const FabricClass& Ledger::Named(std::string_view name) const {
   if (opened != E_NOT_FOUND && opened != E_DATASET_TYPE) ThrowIfFailed(opened);
   const FabricClass* found = table ? ClassOf(table) : nullptr;
   if (found) return *found;
-  Fail(E_NOT_FOUND, "The fabric '%s' has no class '%s'.", m_fabric->Name(), name);
+  FailRequest(E_NOT_FOUND, "The fabric '%s' has no class '%s'.", m_fabric->Name(), name);
 }
 
 const FabricClass* Ledger::ClassOf(ITable* table) const {
@@ -159,7 +164,7 @@ const FabricClass* Ledger::ClassOf(ITable* table) const {
 const FabricClass& Ledger::ParcelsNamed(std::string_view name) const {
   const FabricClass& named = Named(name);
   const FabricClass* polygons = named.role == ClassRole::ParcelPolygons ? &named : Partner(named);
-  if (!polygons) Fail(E_INVALIDARG, "'%s' is no parcel type.", name);
+  if (!polygons) FailRequest(E_INVALIDARG, "'%s' is no parcel type.", name);
   return *polygons;
 }
 
@@ -171,7 +176,10 @@ const FabricClass* Ledger::Partner(const FabricClass& one) const {
 }
 
 void Ledger::CheckRecord(const Guid& record, bool isNeeded) const {
-  if (isNeeded || record != kNullGuid) ThrowIfFailed(m_fabric->CheckRecord(record));
+  if (!isNeeded && record == kNullGuid) return;
+  if (record == kNullGuid) Fail(E_INVALIDARG, "A record is needed.");
+  if (FindPresent(Class(ClassRole::Records), {&record, 1}).empty())
+    Fail(E_NOT_FOUND, Format("There is no record %s.", record));
 }
 
 Features Ledger::FindPresent(const FabricClass& in, std::span<const Guid> ids) const {
@@ -184,25 +192,25 @@ Features Ledger::FindPresent(const FabricClass& in, std::span<const Guid> ids) c
 Features Ledger::Find(const FabricClass& in, std::span<const Guid> ids) const {
   const String name(in.table->Name());
   if (std::ranges::count(ids, kNullGuid) > 0)
-    Fail(E_INVALIDARG, "A feature of '%s' is named without a valid id.", name);
+    FailRequest(E_INVALIDARG, "A feature of '%s' is named without a valid id.", name);
   std::map<Guid, Feature> present;
   for (Feature& feature : FindPresent(in, ids)) present[feature.GlobalId()] = feature;
   Features found;
   for (std::set<Guid> seen; const Guid& id : ids) {
-    if (!present.contains(id)) Fail(E_NOT_FOUND, "'%s' has no feature %s.", name, id);
+    if (!present.contains(id)) FailRequest(E_NOT_FOUND, "'%s' has no feature %s.", name, id);
     if (seen.insert(id).second) found.push_back(std::move(present[id]));
   }
   return found;
 }
 
 Features Ledger::Find(const Parcels& named, std::initializer_list<ClassRole> roles) const {
-  if (named.empty()) Fail(E_INVALIDARG, "No feature is named.");
+  if (named.empty()) FailRequest(E_INVALIDARG, "No feature is named.");
   std::map<const FabricClass*, std::vector<Guid>> ids;
   std::map<std::pair<const FabricClass*, Guid>, size_t> order;
   for (const ParcelReference& one : named) {
     const FabricClass& in = Named(one.layer);
     if (std::ranges::count(roles, in.role) == 0)
-      Fail(E_INVALIDARG, "The operation takes no features of '%s'.", one.layer);
+      FailRequest(E_INVALIDARG, "The operation takes no features of '%s'.", one.layer);
     ids[&in].push_back(one.id);
     order.emplace(std::pair(&in, one.id), order.size());
   }
@@ -216,8 +224,9 @@ Features Ledger::Find(const Parcels& named, std::initializer_list<ClassRole> rol
 Features Ledger::FindParcels(const Parcels& named) const {
   Features parcels = Find(named, {ClassRole::ParcelPolygons});
   for (const Feature& parcel : parcels) {
-    if (!IsParcel(parcel)) Fail(E_INVALIDARG, "%s is %s.", parcel.Name(), IsCurrent(parcel) ? "a seed" : "retired");
-    if (parcel.shape.IsEmpty()) Fail(E_INVALIDARG, "%s has no shape.", parcel.Name());
+    if (!IsParcel(parcel))
+      FailRequest(E_INVALIDARG, "%s is %s.", parcel.Name(), IsCurrent(parcel) ? "a seed" : "retired");
+    if (parcel.shape.IsEmpty()) FailRequest(E_INVALIDARG, "%s has no shape.", parcel.Name());
   }
   return parcels;
 }
@@ -266,7 +275,8 @@ void Override(const Feature& feature, IPropertySet* overrides) {
   const TableInfoPtr info = feature.of->table->Info();
   for (const NamedValue& item : overrides->Items()) {
     const int field = info->fields.Find(item.name);
-    if (field == info->shape || field == info->globalId) Fail(E_INVALIDARG, "The field '%s' cannot be set.", item.name);
+    if (field == info->shape || field == info->globalId)
+      FailRequest(E_INVALIDARG, "The field '%s' cannot be set.", item.name);
   }
   RowMapper mapper;
   ThrowIfFailed(mapper.Init(feature.of->table, {}));

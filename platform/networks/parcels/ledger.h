@@ -19,8 +19,8 @@ using namespace parcelColumns;
 
 // For what the caller can mend, in the request or in the data.
 template <class... Arguments>
-[[noreturn]] void Fail(HRESULT code, std::string_view format, const Arguments&... arguments) {
-  throw HResultError(RefuseRequest(code, Format(format, arguments...)));
+[[noreturn]] void FailRequest(HRESULT code, std::string_view format, const Arguments&... arguments) {
+  Fail(RefuseRequest(code, Format(format, arguments...)));
 }
 
 struct FabricClass {
@@ -71,6 +71,7 @@ Shape WithHeights(Shape shape, const Shape& model);
 
 class Ledger {
  public:
+  // Throws unless the fabric has records and points, and each class its columns.
   explicit Ledger(IParcelFabric* fabric);
 
   IWorkspace* Workspace() const { return m_workspace; }

@@ -35,7 +35,7 @@ Changes ChangesAround(const Ledger& ledger, const Boxes& boxes, std::vector<Plac
   for (MovedShape& moved : MoveTogether(ShapesOf(features), moves)) {
     Feature& feature = features[moved.index];
     if (SameCoordinates(feature.shape, moved.shape)) continue;
-    if (IsHeld(feature)) Fail(E_INVALIDARG, "The point %s is fixed.", feature.Name());
+    if (IsHeld(feature)) FailRequest(E_INVALIDARG, "The point %s is fixed.", feature.Name());
     feature.shape = std::move(moved.shape);
     changes.push_back({std::move(feature), moved.collapsed, moved.corrupted});
   }
@@ -63,8 +63,8 @@ Changes PlanMoves(const Ledger& ledger, const std::vector<PlaceMove>& moves) {
 
 void RefuseDamage(const Changes& changes) {
   for (const Change& change : changes) {
-    if (change.collapsed) Fail(E_FAIL, "%s would lose its extent.", change.feature.Name());
-    if (change.corrupted) Fail(E_FAIL, "The boundary of %s would cross itself.", change.feature.Name());
+    if (change.collapsed) FailRequest(E_FAIL, "%s would lose its extent.", change.feature.Name());
+    if (change.corrupted) FailRequest(E_FAIL, "The boundary of %s would cross itself.", change.feature.Name());
   }
 }
 
@@ -108,7 +108,7 @@ Features VectorsAbove(const Ledger& ledger, double metres) {
 
 Vertex PlaceOf(const Feature& point) {
   if (IsRetired(point) || point.shape.IsEmpty())
-    Fail(E_INVALIDARG, "The point %s is retired or has no place.", point.Name());
+    FailRequest(E_INVALIDARG, "The point %s is retired or has no place.", point.Name());
   return point.shape.VertexAt(0);
 }
 
@@ -135,7 +135,7 @@ MergedPoints Report(const Changes& changes, const Features& removed) {
 }  // namespace
 
 void ApplyLeastSquares(const Ledger& ledger, double movement, bool updateAttributes) {
-  if (!(movement >= 0)) Fail(E_INVALIDARG, "The movement tolerance must not be below 0.");
+  if (!(movement >= 0)) FailRequest(E_INVALIDARG, "The movement tolerance must not be below 0.");
   const Features vectors = VectorsAbove(ledger, movement);
   std::vector<Vertex> starts;
   for (const Feature& vector : vectors) starts.push_back(MoveOf(vector).from);
@@ -145,7 +145,7 @@ void ApplyLeastSquares(const Ledger& ledger, double movement, bool updateAttribu
   for (const Feature& vector : vectors) {
     const auto point = places.find(vector.GuidIn(kPointId));
     if (point == places.end() || Distance(point->second, MoveOf(vector).from) > ledger.Tolerance()) {
-      Fail(E_FAIL, "The point %s is no longer where its vector starts. Analyze again.", vector.GuidIn(kPointId));
+      FailRequest(E_FAIL, "The point %s is no longer where its vector starts. Analyze again.", vector.GuidIn(kPointId));
     }
     moves.push_back({point->second, MoveOf(vector).to});
   }
@@ -158,11 +158,11 @@ void ApplyLeastSquares(const Ledger& ledger, double movement, bool updateAttribu
 MergedPoints MergeParcelPoints(const Ledger& ledger, const PointMerger& how) {
   const FabricClass& of = ledger.Class(ClassRole::ParcelPoints);
   if (std::set(how.points.begin(), how.points.end()).size() < 2)
-    Fail(E_INVALIDARG, "A merge needs two points or more.");
+    FailRequest(E_INVALIDARG, "A merge needs two points or more.");
   const Features points = ledger.Find(of, how.points);
   const auto preserved =
       how.preserve == kNullGuid ? points.begin() : std::ranges::find(points, how.preserve, &Feature::GlobalId);
-  if (preserved == points.end()) Fail(E_NOT_FOUND, "%s is none of the points to merge.", how.preserve);
+  if (preserved == points.end()) FailRequest(E_NOT_FOUND, "%s is none of the points to merge.", how.preserve);
   const Vertex place = PlaceOf(how.location == kNullGuid ? *preserved : ledger.Find(of, {&how.location, 1}).front());
   std::vector<PlaceMove> moves{{place, place}};
   for (const Feature& point : points) moves.push_back({PlaceOf(point), place});

@@ -79,7 +79,7 @@ void RefuseLandOfOthers(const Ledger& ledger, const std::vector<Gain>& gains) {
     for (const size_t i : index.Meeting(from->shape.Bounds(), 0)) {
       const Feature& other = others[i];
       if (other.Is(*parcel) || !ShareFloor(other, *parcel) || PiecesInside(from->shape, other.shape).empty()) continue;
-      Fail(E_INVALIDARG, "The land of %s would overlap %s.", from->Name(), other.Name());
+      FailRequest(E_INVALIDARG, "The land of %s would overlap %s.", from->Name(), other.Name());
     }
   }
 }

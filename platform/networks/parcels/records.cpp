@@ -49,7 +49,7 @@ void AssignFeaturesToRecord(const Ledger& ledger, const Parcels& named, const Gu
 void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Guid& target, bool deleteSource) {
   ledger.CheckRecord(source, true);
   ledger.CheckRecord(target, true);
-  if (source == target) Fail(E_INVALIDARG, "The source and the target are one record.");
+  if (source == target) FailRequest(E_INVALIDARG, "The source and the target are one record.");
   for (const FabricClass* of : ledger.Classes(kRecordedRoles)) {
     for (const std::string_view column : {kCreatedByRecord, kRetiredByRecord}) {
       for (const Feature& feature : ledger.Search(*of, {.keyField = String(column), .keys = {GuidText(source)}})) {

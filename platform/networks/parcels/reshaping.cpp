@@ -22,7 +22,7 @@ bool AddsUp(double area, const Shape& whole) {
 }
 
 [[noreturn]] void FailToAddUp(const Feature& parcel) {
-  Fail(E_FAIL, "The result does not add up to the land of %s. Is its shape valid?", parcel.Name());
+  FailRequest(E_FAIL, "The result does not add up to the land of %s. Is its shape valid?", parcel.Name());
 }
 
 Shape Unite(const Features& parcels) {
@@ -97,13 +97,14 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optio
   Shape polygon;
   if (drawn && !drawn->IsEmpty()) {
     polygon = drawn->type == GeometryType::Envelope ? PolygonShape(drawn->Bounds()) : *drawn;
-    if (polygon.type != GeometryType::Polygon) Fail(E_INVALIDARG, "The clipping geometry is no polygon.");
+    if (polygon.type != GeometryType::Polygon) FailRequest(E_INVALIDARG, "The clipping geometry is no polygon.");
     ThrowIfFailed(Project(&polygon, ledger.Reference()));
-    if (polygon.IsEmpty()) Fail(E_INVALIDARG, "The clipping geometry has no place in the fabric's spatial reference.");
+    if (polygon.IsEmpty())
+      FailRequest(E_INVALIDARG, "The clipping geometry has no place in the fabric's spatial reference.");
     ThrowIfFailed(Simplify(&polygon));
     shapes.push_back(&polygon);
   }
-  if (shapes.empty()) Fail(E_INVALIDARG, "There is nothing to clip with.");
+  if (shapes.empty()) FailRequest(E_INVALIDARG, "There is nothing to clip with.");
   return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
 }
 
@@ -127,7 +128,7 @@ const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) 
     longest = shared;
     found = &target;
   }
-  if (!found) Fail(E_INVALIDARG, "%s shares no boundary with a target.", parcel.Name());
+  if (!found) FailRequest(E_INVALIDARG, "%s shares no boundary with a target.", parcel.Name());
   return *found;
 }
 
@@ -136,11 +137,11 @@ const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) 
 void Merge(const Ledger& ledger, const Merger& how) {
   ledger.CheckRecord(how.record, false);
   const Features parents = ledger.FindParcels(how.parents);
-  if (parents.size() < 2) Fail(E_INVALIDARG, "A merge needs two parcels or more.");
+  if (parents.size() < 2) FailRequest(E_INVALIDARG, "A merge needs two parcels or more.");
   const auto heir = how.into == kNullGuid ? std::ranges::max_element(
                                                 parents, {}, [](const Feature& parent) { return Area(parent.shape); })
                                           : std::ranges::find(parents, how.into, &Feature::GlobalId);
-  if (heir == parents.end()) Fail(E_NOT_FOUND, "%s is none of the parcels to merge.", how.into);
+  if (heir == parents.end()) FailRequest(E_NOT_FOUND, "%s is none of the parcels to merge.", how.into);
 
   const Feature merged = Draft(ledger.ParcelsNamed(how.targetClass), Unite(parents), how.record, {&*heir});
   std::vector<AreaShare> shares;
@@ -155,13 +156,14 @@ void Merge(const Ledger& ledger, const Merger& how) {
 }
 
 void Clip(const Ledger& ledger, const Clipping& how) {
-  if (how.option < kKeepInside || how.option > kKeepBoth) Fail(E_INVALIDARG, "There is no clip option %d.", how.option);
+  if (how.option < kKeepInside || how.option > kKeepBoth)
+    FailRequest(E_INVALIDARG, "There is no clip option %d.", how.option);
   ledger.CheckRecord(how.record, false);
   const Features others = FindAny(ledger, how.clippers), parents = ledger.FindParcels(how.parents);
   const Shape polygon = FittedTo(parents, ClipperOf(ledger, others, how.polygon));
   Features entered, drafts;
   for (const Feature& parent : parents) {
-    if (IsAmong(parent, others)) Fail(E_INVALIDARG, "%s cannot clip itself.", parent.Name());
+    if (IsAmong(parent, others)) FailRequest(E_INVALIDARG, "%s cannot clip itself.", parent.Name());
     const Parting parting = Part(parent, polygon);
     if (parting.inside.empty()) continue;
     entered.push_back(parent);
@@ -175,7 +177,7 @@ void Clip(const Ledger& ledger, const Clipping& how) {
     if (how.option != kKeepOutside) keep(parting.inside);
     if (how.option != kKeepInside) keep(parting.outside);
   }
-  if (entered.empty()) Fail(E_INVALIDARG, "The clipper enters none of the parcels.");
+  if (entered.empty()) FailRequest(E_INVALIDARG, "The clipper enters none of the parcels.");
   ReplaceParcels(ledger, entered, drafts, how.record);
 }
 
@@ -184,11 +186,11 @@ void TransferParcel(const Ledger& ledger, const Transfer& how) {
   const Feature parcel = ledger.FindParcels({how.parcel}).front();
   const Features givers = FindAny(ledger, how.sources), takers = ledger.FindParcels(how.targets);
   if (IsAmong(parcel, givers) || IsAmong(parcel, takers)) {
-    Fail(E_INVALIDARG, "%s cannot be its own source or target.", parcel.Name());
+    FailRequest(E_INVALIDARG, "%s cannot be its own source or target.", parcel.Name());
   }
   const Feature& target = LongestNeighbour(parcel, takers);
   if (!PiecesInside(parcel.shape, target.shape).empty()) {
-    Fail(E_INVALIDARG, "%s lies on its target %s.", parcel.Name(), target.Name());
+    FailRequest(E_INVALIDARG, "%s lies on its target %s.", parcel.Name(), target.Name());
   }
   const Feature grown = Draft(*target.of, Unite({target, parcel}), how.record, {&target});
   PutStatedArea(grown, std::array{AreaShare{&target}, AreaShare{&parcel}}, how.areaUnit);

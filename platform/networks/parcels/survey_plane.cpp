@@ -6,7 +6,7 @@ namespace {
 Vertex Projected(const Projector& projector, const Vertex& place) {
   Shape point = PointShape({place.x, place.y});
   ThrowIfFailed(projector.Apply(&point));
-  if (point.IsEmpty()) throw HResultError(E_FAIL, "A point of the fabric has no place on the globe.");
+  if (point.IsEmpty()) Fail(E_FAIL, "A point of the fabric has no place on the globe.");
   return point.VertexAt(0);
 }
 

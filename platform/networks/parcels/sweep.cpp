@@ -40,8 +40,7 @@ Sweep::Sweep(const Shape& polygon, double angle, bool fromLeft)
 std::vector<Sweep::Corner> Sweep::CornersOf(const Shape& shape) const {
   Shape flat = shape;
   if (m_toPlane) ThrowIfFailed(m_toPlane->Apply(&flat));
-  if (flat.VertexCount() != shape.VertexCount())
-    throw HResultError(E_INVALIDARG, "The parcel has no place on the globe.");
+  if (flat.VertexCount() != shape.VertexCount()) Fail(E_INVALIDARG, "The parcel has no place on the globe.");
   std::vector<Corner> corners;
   for (size_t i = 0; i < flat.VertexCount(); ++i) {
     const Vertex place = flat.VertexAt(i);
