@@ -94,6 +94,44 @@ TEST(ParcelEditing, SeedsKeepAParcelWhileItsLinesAreRedrawn) {
   EXPECT_THAT(Explain(built), HasSubstr(GuidText(second.id)));
 }
 
+TEST(ParcelEditing, ASeedKeepsTheLinesThatItSharesWithARetiredNeighbour) {
+  Neighbours land;
+  const auto inAnOperation = [&](const auto& work) {
+    const auto unit = query<IUnitOfWork>(land.Get());
+    Must(unit->StartOperation());
+    work();
+    Must(unit->StopOperation());
+  };
+  inAnOperation([&] { land.Edit(ShrinkToSeed, {land.west}); });
+  inAnOperation([&] { land.Edit(UpdateParcelHistory, {land.east}, true, land.record); });
+  EXPECT_EQ(land.Counts(), "1 4 4");
+  land.Edit(Build, nullptr, land.record);
+  EXPECT_THAT(land.Current("tax", "owner, IsSeed, CalculatedArea"), ElementsAre("Ann|0|100"));
+}
+
+TEST(ParcelEditing, TheLinesOfEachFloorMakeItsParcels) {
+  Cadastre land;
+  const auto draw = [&](const Vertices& corners, const Variant& floor) {
+    for (size_t i = 0; i < corners.size(); ++i)
+      land.Add("tax_lines", Line({corners[i], corners[(i + 1) % corners.size()]}), {{"FloorOrder", floor}});
+  };
+  const auto parcels = [&] { return land.Current("tax", "FloorOrder, IsSeed, CalculatedArea"); };
+  draw(Corners(0, 0, 20, 20), nullptr);
+  draw(Corners(10, 0, 30, 20), 2);
+  for (int twice = 0; twice < 2; ++twice) land.Edit(Build, nullptr, land.record);
+  EXPECT_THAT(parcels(), ElementsAre("null|0|400", "2|0|400"));
+  EXPECT_THAT(land.Errors(), IsEmpty());
+
+  // The halves of the lower one share a line of the upper one.
+  land.Edit(Clip,
+            {.parents = {land.Find("tax").front()}, .record = land.record, .polygon = ShapeOf(Box(10, -9, 99, 99))});
+  const auto before = parcels();
+  EXPECT_THAT(before, SizeIs(3));
+  land.Edit(ShrinkToSeed, land.Find("tax"));
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-9, -9, 99, 99}), 3);
+  EXPECT_EQ(parcels(), before);
+}
+
 TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
   Cadastre land(kHillside);
   const auto heights = [&](const char* table) {

@@ -6,6 +6,7 @@
 
 #include "base/deadline.h"
 #include "geometry/measure.h"
+#include "networks/parcels/former_land.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -169,7 +170,8 @@ std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, co
   std::vector<Surplus> surplus;
   for (const auto& [of, own] : ByClass(lines)) {
     const FabricClass* polygons = ledger.Partner(*of);
-    const Features users = ledger.Around(polygons, BoxesOf(own), parcels);
+    Features users = ledger.Around(polygons, BoxesOf(own), parcels);
+    if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
     Linework used(ledger.Tolerance()), left(ledger.Tolerance());
     for (const Feature& parcel : users) used.Add(parcel.shape);
     for (const Feature& parcel : former) {

@@ -59,8 +59,9 @@ struct Surplus {
   Feature line;
   std::vector<Shape> needed;
 };
-// Those of the lines that bound none of the chosen parcels of their type. Where one does in part, what bounded the
-// former parcels alone is not needed: left inside others, it would cut them in two when they are built again.
+// Those of the lines that bound none of the chosen parcels of their type, and no land that a seed is to get back. Where
+// one does in part, what bounded the former parcels alone is not needed: left inside others, it would cut them in two
+// when they are built again.
 std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, const Features& former,
                                  Choice parcels = IsParcel);
 // Retires these lines, puts pieces in the place of what is needed, and retires the points that only they used: those

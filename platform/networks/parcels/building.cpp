@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "geometry/areas.h"
 #include "geometry/measure.h"
@@ -11,10 +13,14 @@
 namespace kelvo::parcels {
 namespace {
 
+int64_t FloorOf(const Feature& feature) { return feature[kFloorOrder].Integer(); }
+
 struct Loop {
   Shape shape;
+  // That of its lines. None for a loop of lines from several floors.
+  std::optional<int64_t> floor;
   // By their places in Site::seeds.
-  std::vector<size_t> seeds;
+  std::vector<size_t> seeds = {};
   bool hasParcel = false;
 
   bool IsEmpty() const { return seeds.empty() && !hasParcel; }
@@ -69,16 +75,69 @@ std::vector<Shape> FindLoops(const Features& lines) {
   }
 }
 
+// Where the parcels and seeds of a type lie, and on which floors. The places matter only where the lines have several.
+class Holdings {
+ public:
+  Holdings(const Features& polygons, const Features& lines) {
+    for (const Feature& line : lines) m_floorsOfLines.insert(FloorOf(line));
+    if (m_floorsOfLines.size() < 2) return;
+    for (const Feature& polygon : polygons) {
+      for (const Vertex& inside : PlacesIn(polygon.shape)) {
+        m_places.push_back({inside, FloorOf(polygon)});
+        m_index.Add(BoxAt(inside));
+      }
+    }
+  }
+
+  // A line may serve the parcels of several floors. Those of a floor without any are bounded by the lines of others.
+  bool MayFill(const Feature& polygon, const Loop& loop) const {
+    return !loop.floor || FloorOf(polygon) == *loop.floor || !m_floorsOfLines.contains(FloorOf(polygon));
+  }
+
+  // Those of the loop's own floor.
+  size_t CountIn(const Loop& loop) const {
+    return std::ranges::count_if(m_index.Meeting(loop.shape.Bounds(), 0), [&](size_t i) {
+      return m_places[i].floor == loop.floor && Contains(loop.shape, m_places[i].inside);
+    });
+  }
+
+ private:
+  struct Place {
+    Vertex inside;
+    int64_t floor;
+  };
+
+  std::set<int64_t> m_floorsOfLines;
+  std::vector<Place> m_places;
+  BoxIndex m_index;
+};
+
+// First those of each floor. Where several parcels of it lie in one, it lacks a line that they share with another
+// floor: such loops come from all lines together.
+std::vector<Loop> FindLoops(const Features& lines, const Holdings& holdings) {
+  std::map<int64_t, Features> floors;
+  for (const Feature& line : lines) floors[FloorOf(line)].push_back(line);
+  std::vector<Loop> loops;
+  for (const auto& [floor, own] : floors) {
+    for (Shape& shape : FindLoops(own)) loops.push_back({std::move(shape), floor});
+  }
+  if (floors.size() < 2) return loops;
+  std::erase_if(loops, [&](const Loop& loop) { return holdings.CountIn(loop) > 1; });
+  for (Shape& shape : FindLoops(lines)) loops.push_back({std::move(shape), std::nullopt});
+  return loops;
+}
+
 Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lines) {
   Site site;
   BoxIndex loopIndex, parcelIndex;
-  for (Shape& shape : FindLoops(lines)) {
-    if (!scope.Holds(shape.Bounds())) continue;
-    loopIndex.Add(shape.Bounds());
-    site.loops.push_back({std::move(shape)});
+  Features present = scope.Current(polygons), parcels;
+  const Holdings holdings(present, lines);
+  for (Loop& loop : FindLoops(lines, holdings)) {
+    if (!scope.Holds(loop.shape.Bounds())) continue;
+    loopIndex.Add(loop.shape.Bounds());
+    site.loops.push_back(std::move(loop));
   }
-  Features parcels;
-  for (Feature& polygon : scope.Current(polygons)) {
+  for (Feature& polygon : present) {
     if (IsParcel(polygon)) {
       parcelIndex.Add(polygon.shape.Bounds());
       parcels.push_back(std::move(polygon));
@@ -87,7 +146,9 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
     Seed& seed = site.seeds.emplace_back(Seed{std::move(polygon)});
     for (const Vertex& inside : PlacesIn(seed.feature.shape)) {
       const std::vector<size_t> near = loopIndex.Meeting(BoxAt(inside), 0);
-      const auto holder = std::ranges::find_if(near, [&](size_t i) { return Contains(site.loops[i].shape, inside); });
+      const auto holder = std::ranges::find_if(near, [&](size_t i) {
+        return holdings.MayFill(seed.feature, site.loops[i]) && Contains(site.loops[i].shape, inside);
+      });
       if (holder == near.end()) {
         seed.isWhole = false;
       } else if (std::ranges::count(seed.loops, *holder) == 0) {
@@ -98,8 +159,14 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
   }
   for (Loop& loop : site.loops) {
     const Vertex inside = InteriorPoint(loop.shape);
-    loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0),
-                                         [&](size_t i) { return Contains(parcels[i].shape, inside); });
+    const auto isIn = [&](const Shape& shape) { return Contains(shape, inside); };
+    loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0), [&](size_t i) {
+      return holdings.MayFill(parcels[i], loop) && isIn(parcels[i].shape);
+    });
+    if (loop.floor) continue;
+    // A piece that the lines of one floor cut off the loop of another.
+    loop.hasParcel |= std::ranges::any_of(loopIndex.Meeting(BoxAt(inside), 0),
+                                          [&](size_t i) { return site.loops[i].floor && isIn(site.loops[i].shape); });
   }
   return site;
 }
@@ -164,14 +231,20 @@ void Build(const Ledger& ledger, const Envelope* area, const Guid& record) {
   };
   ForEachType(ledger, scope, [&](const FabricClass& polygons, const LineSet& lines, Site site) {
     addEnds(lines.All());
-    std::vector<Shape> empty;
+    std::map<int64_t, std::vector<Shape>> empty;
     for (const Loop& loop : site.loops) {
-      if (loop.IsEmpty()) empty.push_back(loop.shape);
+      if (loop.IsEmpty()) empty[loop.floor.value_or(0)].push_back(loop.shape);
     }
     // It must not see what is made here.
-    empty = WithoutFormerLand(ledger, polygons, lines, std::move(empty));
+    for (auto& [floor, loops] : empty) loops = WithoutFormerLand(ledger, polygons, lines, std::move(loops));
     GrowSeeds(site, lines, record);
-    for (Shape& loop : empty) StoreParcel(Draft(polygons, std::move(loop), record), lines);
+    for (auto& [floor, loops] : empty) {
+      for (Shape& loop : loops) {
+        const Feature parcel = Draft(polygons, std::move(loop), record);
+        if (floor != 0) parcel.Put(kFloorOrder, floor);
+        StoreParcel(parcel, lines);
+      }
+    }
   });
   for (const FabricClass* connections : ledger.Classes({ClassRole::Connections})) addEnds(scope.Current(*connections));
   EnsurePoints(ledger, ends, record);
@@ -194,6 +267,7 @@ void CreateSeeds(const Ledger& ledger, const Envelope* area, const Guid& record)
       if (!loop.IsEmpty()) continue;
       const Feature seed = Draft(polygons, SeedIn(loop.shape), record);
       seed.Put(kIsSeed, 1);
+      if (loop.floor.value_or(0) != 0) seed.Put(kFloorOrder, *loop.floor);
       seed.Store();
     }
   });

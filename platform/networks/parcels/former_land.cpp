@@ -15,6 +15,7 @@ struct State {
   Moment from;
   // A parcel, or a line that was not retired.
   bool isCurrent;
+  bool isSeed;
   Shape shape;
 };
 
@@ -27,8 +28,10 @@ class Past {
     ThrowIfFailed(ReadRowHistories(of.table, InBox(area), &states));
     const Choice isCurrent = of.role == ClassRole::ParcelPolygons ? IsParcel : IsCurrent;
     for (const PastState& state : states) {
-      m_states.push_back(
-          {state.objectId, state.from, !state.isDeleted && isCurrent({&of, state.row}), ShapeIn(state.row)});
+      const Feature feature{&of, state.row};
+      const bool isSeed = of.role == ClassRole::ParcelPolygons && IsCurrent(feature) && feature.IsSet(kIsSeed);
+      m_states.push_back({state.objectId, state.from, !state.isDeleted && isCurrent(feature),
+                          !state.isDeleted && isSeed, ShapeIn(state.row)});
       m_index.Add(m_states.back().shape.Bounds());
     }
   }
@@ -127,6 +130,21 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
   if (!former.HasParcels()) return loops;
   std::erase_if(loops, [&](const Shape& loop) { return former.Holds(loop); });
   return loops;
+}
+
+Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Boxes& boxes) {
+  Features lands;
+  for (const Window& window : GroupIntoWindows(boxes)) {
+    const Past past(polygons, Widened(window.bounds, ledger.Tolerance()));
+    const State* land = nullptr;
+    for (size_t i = 0; i < past.States().size(); ++i) {
+      const State& state = past.States()[i];
+      if (past.IsFirst(i)) land = nullptr;
+      if (state.isCurrent) land = &state;
+      if (land && state.isSeed && !past.EndOf(i)) lands.push_back({&polygons, nullptr, land->shape});
+    }
+  }
+  return lands;
 }
 
 }  // namespace kelvo::parcels

@@ -2,6 +2,7 @@
 
 #include "networks/parcels/boundaries.h"
 
+// What the history tells of the land.
 namespace kelvo::parcels {
 
 // The loops of which somebody has drawn a line, if a parcel was there, since it left. Land that was retired, deleted or
@@ -10,5 +11,8 @@ namespace kelvo::parcels {
 // split.
 std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines,
                                      std::vector<Shape> loops);
+
+// What the parcels held that have been shrunk to seeds, where it meets the boxes. They need their lines to grow again.
+Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Boxes& boxes);
 
 }  // namespace kelvo::parcels
