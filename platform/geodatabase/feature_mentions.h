@@ -19,6 +19,17 @@ inline constexpr FeatureMention kFeatureMentions[] = {
     {ClassRole::Associations, "TONETWORKSOURCEID", "TOGLOBALID", "TOFIRSTUNIT", "TOLASTUNIT"},
     {ClassRole::Subnetworks, "NETWORKSOURCEID", "FEATUREGLOBALID"}};
 
+// Those by which the other classes of a fabric name its records.
+inline constexpr std::string_view kRecordMentions[] = {"CreatedByRecord", "RetiredByRecord"};
+
+// Those by which an error names a row: its class and its object id.
+struct RowMention {
+  std::string_view classId, objectId;
+};
+
+inline constexpr RowMention kErrorMentions[] = {
+    {"OriginClassId", "OriginId"}, {"DestinationClassId", "DestinationId"}, {"FeatureClassID", "FeatureObjectID"}};
+
 // Those in which a feature has its units.
 inline constexpr std::string_view kFirstUnitField = "FIRSTUNIT", kLastUnitField = "LASTUNIT";
 

@@ -65,7 +65,9 @@ HRESULT RestDispatcher::Dispatch(const RestRequest& request, RestResponse* respo
     const auto elements = SplitRoutePath(request.resource);
     for (const Entry& entry : m_entries) {
       if (!FitsRoute(entry.elements, elements) || !EqualNoCase(entry.route.operation, request.operation)) continue;
-      const HRESULT result = m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
+      const HRESULT result = Guarded([&] {
+        return m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
+      });
       RETURN_IF_FAILED(BodyToBytes(*response));
       return result;
     }

@@ -85,9 +85,27 @@ struct ServerCall : RestCall {
   Server& server;
 };
 
-// Also the type of a gate, which fails for a caller whom `call.route.rule` keeps out.
+// A function that throws a refusal or returns it. Also the type of a gate, which refuses a caller whom
+// `call.route.rule` keeps out.
 template <class Server>
-using RouteHandler = HRESULT (*)(ServerCall<Server>& call);
+class RouteHandler {
+ public:
+  using Call = ServerCall<Server>;
+
+  constexpr RouteHandler(std::nullptr_t) {}
+  constexpr RouteHandler(void (*function)(Call&)) : m_function(function) {}
+  constexpr RouteHandler(HRESULT (*function)(Call&)) : m_returning(function) {}
+
+  HRESULT operator()(Call& call) const {
+    if (m_returning) return m_returning(call);
+    m_function(call);
+    return S_OK;
+  }
+
+ private:
+  void (*m_function)(Call&) = nullptr;
+  HRESULT (*m_returning)(Call&) = nullptr;
+};
 
 template <class Server>
 struct Route {

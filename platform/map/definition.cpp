@@ -113,8 +113,9 @@ HRESULT ReadDocument(const path& file, String* json) {
   String bytes;
   if (Failed(ReadWholeFile(file, &bytes))) return E_INVALIDARG;
   if (Succeeded(DecodeText(bytes, json)) && !IsOtherData(file, *json)) return S_OK;
-  return Refuse(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.",
-                               path(file.filename()).replace_extension("gpkg").native(), file.filename().native()));
+  const path name = file.filename(), wanted = path(name).replace_extension("gpkg");
+  if (name == wanted) return Refuse(E_FAIL, "It is damaged, or no GeoPackage.");
+  return Refuse(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "geodatabase/feature_mentions.h"
 #include "networks/making.h"
 
 // The classes in which a controller writes down what has to be checked (dirty areas) and what a check has found.
@@ -9,9 +10,10 @@ namespace kelvo {
 
 // The columns of an error class. Classes and rows go by their ids, null for none.
 namespace errorColumns {
-inline constexpr std::string_view kRuleId = "RuleId", kRuleKind = "RuleKind", kOriginClassId = "OriginClassId",
-                                  kOriginId = "OriginId", kDestinationClassId = "DestinationClassId",
-                                  kDestinationId = "DestinationId", kIsException = "IsException";
+inline constexpr std::string_view kRuleId = "RuleId", kRuleKind = "RuleKind",
+                                  kOriginClassId = kErrorMentions[0].classId, kOriginId = kErrorMentions[0].objectId,
+                                  kDestinationClassId = kErrorMentions[1].classId,
+                                  kDestinationId = kErrorMentions[1].objectId, kIsException = "IsException";
 }
 
 // For DirtyAreas and the three roles of errors.

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "geodatabase/feature_mentions.h"
 #include "networks/controller.h"
 
 // A parcel fabric: parcels, their lines and points, each created and retired by a legal record, under a topology of
@@ -15,8 +16,8 @@ struct IJSONObject;
 
 // Which class has which of them stands in parcels/definition.cpp.
 namespace parcelColumns {
-inline constexpr std::string_view kName = "Name", kRecordedDate = "RecordedDate", kCreatedByRecord = "CreatedByRecord",
-                                  kRetiredByRecord = "RetiredByRecord", kFloorOrder = "FloorOrder";
+inline constexpr std::string_view kName = "Name", kRecordedDate = "RecordedDate", kCreatedByRecord = kRecordMentions[0],
+                                  kRetiredByRecord = kRecordMentions[1], kFloorOrder = "FloorOrder";
 inline constexpr std::string_view kIsSeed = "IsSeed", kStatedArea = "StatedArea", kStatedAreaUnit = "StatedAreaUnit",
                                   kCalculatedArea = "CalculatedArea", kMiscloseRatio = "MiscloseRatio",
                                   kMiscloseDistance = "MiscloseDistance";

@@ -61,30 +61,31 @@ class AssetMapEditor {
   AssetMapEditor(const GraphicFeatureLayer& layer, const EditOptions& options, bool mayReplace, ConvertedModels& models)
       : m_layer(layer), m_options(options), m_mayReplace(mayReplace), m_models(models) {}
 
-  HRESULT Apply(IJSONArray* edits, EditOutcome* outcome) {
-    ComPtr<IWorkspace> workspace;
-    RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_features.Out()));
-    RETURN_IF_FAILED(m_features->GetWorkspace(workspace.Out()));
-    if (const HRESULT opened = m_objects.Init(m_features); opened != S_OK) return Failed(opened) ? opened : E_FAIL;
-    RETURN_IF_FAILED(Scan(edits));
-    RETURN_IF_FAILED(FindParents());
-    for (const ComPtr<IJSONObject>& edit : m_edits) RETURN_IF_FAILED(Accept(edit));
-    RETURN_IF_FAILED(AllOrNothing(workspace, [&] {
-      for (const Group& group : m_groups) RETURN_IF_FAILED(Build(group));
+  EditOutcome Apply(IJSONArray* edits) {
+    ThrowIfFailed(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_features.Out()));
+    const HRESULT opened = m_objects.Init(m_features);
+    if (opened != S_OK) Fail(Failed(opened) ? opened : E_FAIL);
+    Scan(edits);
+    FindParents();
+    for (const ComPtr<IJSONObject>& edit : m_edits) Accept(edit);
+    ThrowIfFailed(AllOrNothing(m_features->GetWorkspace(), [&] {
+      for (const Group& group : m_groups) Build(group);
       return S_OK;
     }));
-    if (std::ranges::any_of(m_results, &EditResult::succeeded)) outcome->editMoment = GetEditMoment(m_features);
-    outcome->results = std::move(m_results);
-    return S_OK;
+    EditOutcome outcome;
+    if (std::ranges::any_of(m_results, &EditResult::succeeded)) outcome.editMoment = GetEditMoment(m_features);
+    outcome.results = std::move(m_results);
+    return outcome;
   }
 
  private:
-  HRESULT Scan(IJSONArray* edits);
-  HRESULT FindParents();
-  HRESULT Accept(IJSONObject* edit);
-  HRESULT Build(const Group& group);
-  HRESULT Load(const Group& group, AssetList* assets);
-  HRESULT Place(const Group& group, ConvertedObject* object) const;
+  void Scan(IJSONArray* edits);
+  void FindParents();
+  void Accept(IJSONObject* edit);
+  void Build(const Group& group);
+  // Nothing for a feature that was abandoned.
+  std::optional<AssetList> Load(const Group& group);
+  void Place(const Group& group, ConvertedObject* object) const;
   void Abandon(const Group& group, const AssetMapping* culprit, EditErrorKind kind);
 
   const GraphicFeatureLayer& m_layer;
@@ -101,42 +102,39 @@ class AssetMapEditor {
   EditResults m_results;
 };
 
-HRESULT AssetMapEditor::Scan(IJSONArray* edits) {
+void AssetMapEditor::Scan(IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject>& edit = m_edits.emplace_back();
-    if (edits->Get(i, edit.Out()) != S_OK) return Refuse(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
+    if (edits->Get(i, edit.Out()) != S_OK) Fail(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
     const std::optional<String> parent = TextMember(edit, gParentGlobalId);
     if (!parent) continue;
-    if (!GuidOf(*parent)) return Refuse(E_INVALIDARG, Message(Msg::InvalidGuid, *parent));
+    if (!GuidOf(*parent)) Fail(E_INVALIDARG, Message(Msg::InvalidGuid, *parent));
     m_parents.push_back(GuidText(*GuidOf(*parent)));
   }
-  return S_OK;
 }
 
-HRESULT AssetMapEditor::FindParents() {
+void AssetMapEditor::FindParents() {
   std::vector<int64_t> ids;
   IdSet updatable;
-  RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_features, m_parents, &ids));
-  RETURN_IF_FAILED(FindUpdatableIds(m_layer, kMethod, m_options, ids, &updatable));
+  ThrowIfFailed(MapGlobalIdsToObjectIds(m_features, m_parents, &ids));
+  ThrowIfFailed(FindUpdatableIds(m_layer, kMethod, m_options, ids, &updatable));
   for (size_t i = 0; i < ids.size(); ++i) {
     if (!updatable.Contains(ids[i]) || !m_groupOf.emplace(m_parents[i], m_groups.size()).second) continue;
     m_groups.push_back({ids[i], m_parents[i]});
   }
-  return S_OK;
 }
 
 // Puts the edit into the group of its feature, or gives it its result.
-HRESULT AssetMapEditor::Accept(IJSONObject* edit) {
+void AssetMapEditor::Accept(IJSONObject* edit) {
   AssetMapping mapping;
   String failedKey;
   if (const HRESULT read = ReadJSON(edit, &mapping, &failedKey); Failed(read)) {
-    m_results.push_back(Unreadable(failedKey, read, mapping));
-    return S_OK;
+    return m_results.push_back(Unreadable(failedKey, read, mapping));
   }
   if (mapping.assetType.empty()) mapping.assetType = AssetTypeOf(mapping.assetName);
   const auto group = m_groupOf.find(mapping.parentGlobalId);
   const HRESULT found = m_objects.GetAssetSize(mapping.assetHash, &mapping.size);
-  RETURN_IF_FAILED(found);
+  ThrowIfFailed(found);
   if (group == m_groupOf.end()) {
     m_results.push_back(Refused(EditErrorKind::ParentGlobalIdMissing, mapping.globalId));
   } else if (found == S_FALSE) {
@@ -144,7 +142,6 @@ HRESULT AssetMapEditor::Accept(IJSONObject* edit) {
   } else {
     m_groups[group->second].mappings.push_back(std::move(mapping));
   }
-  return S_OK;
 }
 
 // Without a culprit all asset maps of the group are.
@@ -155,71 +152,64 @@ void AssetMapEditor::Abandon(const Group& group, const AssetMapping* culprit, Ed
   }
 }
 
-// S_FALSE for a feature that was abandoned.
-HRESULT AssetMapEditor::Load(const Group& group, AssetList* assets) {
+std::optional<AssetList> AssetMapEditor::Load(const Group& group) {
   std::vector<AssetMapping> present;
-  if (!m_mayReplace) RETURN_IF_FAILED(m_objects.GetAssetMaps({&group.globalId, 1}, &present));
+  if (!m_mayReplace) ThrowIfFailed(m_objects.GetAssetMaps({&group.globalId, 1}, &present));
   if (!present.empty()) {
     Abandon(group, nullptr, EditErrorKind::SecondMainAsset);
-    return S_FALSE;
+    return std::nullopt;
   }
+  AssetList assets;
   AssetLoader loader(m_objects);
   bool hasMain = false;
   for (const AssetMapping& mapping : group.mappings) {
-    Asset asset;
-    const HRESULT loaded = loader.Load(mapping.assetHash, mapping.assetName, &asset);
-    RETURN_IF_FAILED(loaded);
-    if (loaded == S_FALSE || (asset.IsMain() && std::exchange(hasMain, true))) {
-      Abandon(group, &mapping, loaded == S_FALSE ? EditErrorKind::Unreadable : EditErrorKind::SecondMainAsset);
-      return S_FALSE;
+    std::optional<Asset> asset = loader.Load(mapping.assetHash, mapping.assetName);
+    if (!asset || (asset->IsMain() && std::exchange(hasMain, true))) {
+      Abandon(group, &mapping, asset ? EditErrorKind::SecondMainAsset : EditErrorKind::Unreadable);
+      return std::nullopt;
     }
-    asset.globalId = mapping.globalId;
-    asset.flags = mapping.flags;
-    assets->push_back(std::move(asset));
+    asset->globalId = mapping.globalId;
+    asset->flags = mapping.flags;
+    assets.push_back(std::move(*asset));
   }
-  return S_OK;
+  return assets;
 }
 
 // A box that has no place is the fault of this object alone.
-HRESULT AssetMapEditor::Place(const Group& group, ConvertedObject* object) const {
+void AssetMapEditor::Place(const Group& group, ConvertedObject* object) const {
   ComPtr<IRow> feature;
-  RETURN_IF_FAILED(m_features->GetRow(group.objectId, feature.Out()));
+  ThrowIfFailed(m_features->GetRow(group.objectId, feature.Out()));
   const HRESULT placed = Place3DObject(feature, object->bounds);
-  if (placed == E_INVALID_GEOMETRY) object->errors = ErrorList(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
-  return placed;
+  if (placed != E_INVALID_GEOMETRY) return ThrowIfFailed(placed);
+  object->errors = ErrorList(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
 }
 
 // A model with errors is not written: it would take the place of a good one.
-HRESULT AssetMapEditor::Build(const Group& group) {
-  if (group.mappings.empty()) return S_OK;
-  AssetList assets;
-  if (const HRESULT loaded = Load(group, &assets); loaded != S_OK) return loaded;
-  if (std::ranges::none_of(assets, &Asset::IsMain)) {
+void AssetMapEditor::Build(const Group& group) {
+  if (group.mappings.empty()) return;
+  const std::optional<AssetList> assets = Load(group);
+  if (!assets) return;
+  if (std::ranges::none_of(*assets, &Asset::IsMain)) {
     m_results.push_back(Refused(EditErrorKind::NoMainAsset, group.globalId));
   }
 
-  ConvertedObject object;
-  HRESULT built = m_models.Convert(assets, &object);
-  if (Succeeded(built)) built = Place(group, &object);
+  ConvertedObject object = m_models.Convert(*assets);
+  if (!object.errors) Place(group, &object);
   if (object.errors) {
-    ClearErrorInfo();
     constexpr EditErrorKind kKind = EditErrorKind::Object3DNotStored;
     m_results.push_back(Refused(kKind, FindSupplied3DAssetGlobalId(group), object.errors));
-    for (const Asset& asset : assets) m_results.push_back(Refused(kKind, asset.globalId, object.errors));
-    return S_OK;
+    for (const Asset& asset : *assets) m_results.push_back(Refused(kKind, asset.globalId, object.errors));
+    return;
   }
-  RETURN_IF_FAILED(built);
-  RETURN_IF_FAILED(m_objects.WriteObject(group.globalId, &object.outputs));
+  ThrowIfFailed(m_objects.WriteObject(group.globalId, &object.outputs));
   for (const Asset& asset : object.outputs) m_results.push_back(Stored(asset));
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ApplyAssetMapsEdits(const GraphicFeatureLayer& layer, IJSONArray* edits, bool mayReplace,
-                            const EditOptions& options, ConvertedModels& models, EditOutcome* outcome) {
-  *outcome = {};
-  return edits ? AssetMapEditor(layer, options, mayReplace, models).Apply(edits, outcome) : E_POINTER;
+EditOutcome ApplyAssetMapsEdits(const GraphicFeatureLayer& layer, IJSONArray* edits, bool mayReplace,
+                                const EditOptions& options, ConvertedModels& models) {
+  return AssetMapEditor(layer, options, mayReplace, models).Apply(edits);
 }
 
 }  // namespace orvane

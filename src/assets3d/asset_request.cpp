@@ -45,16 +45,21 @@ constinit const ParameterTable<AssetParameters> kAssetItemParameters = TableOf<k
                                                 kUploadParameters = TableOf<kUploadKeys>,
                                                 kCleanupParameters = TableOf<kCleanupKeys>;
 
-HRESULT AssetRequest::Begin(const ParameterTable<AssetParameters>& keys, std::optional<HRESULT> withoutObjects) {
-  RETURN_IF_FAILED(keys.Read(call.request.input, &parameters));
-  RETURN_IF_FAILED(GetDataTable(call, &layer));
-  if (const HRESULT found = objects.Init(layer->source.table); found != S_FALSE) return found;
+AssetRequest::AssetRequest(ServiceCall& call, std::string_view method, const ParameterTable<AssetParameters>& keys,
+                           std::optional<HRESULT> withoutObjects)
+    : call(call), method(method), reporter(call, method) {
+  ThrowIfFailed(keys.Read(call.request.input, &parameters));
+  ThrowIfFailed(GetDataTable(call, &layer));
+  const HRESULT found = objects.Init(layer->source.table);
+  ThrowIfFailed(found);
+  if (found == S_OK) return;
   constexpr EditErrorKind kKind = EditErrorKind::NoObjects3D;
-  return withoutObjects ? RefuseRequest(*withoutObjects, ErrorOf(kKind).text) : ReportAssetsError(kKind);
+  if (withoutObjects) Fail(RefuseRequest(*withoutObjects, ErrorOf(kKind).text));
+  ReportAssetsError(kKind);
 }
 
-HRESULT AssetRequest::RequireList(std::string_view key) const {
-  return parameters.assets ? S_OK : RefuseParameter(E_FAIL, key);
+void AssetRequest::RequireList(std::string_view key) const {
+  if (!parameters.assets) Fail(RefuseParameter(E_FAIL, key));
 }
 
 std::vector<String> AssetRequest::ListedTexts() const {
@@ -65,17 +70,17 @@ std::vector<String> AssetRequest::ListedTexts() const {
   return texts;
 }
 
-HRESULT AssetRequest::ReportAssetsError(EditErrorKind kind, IJSONArray* details) const {
+void AssetRequest::ReportAssetsError(EditErrorKind kind, IJSONArray* details) const {
   const EditError error = ErrorOf(kind);
-  return AnswerError(call.response, error.code, error.text, {.detailObjects = details});
+  Fail(AnswerError(call.response, error.code, error.text, {.detailObjects = details}));
 }
 
-HRESULT AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
-                                             const std::map<String, String>& names) const {
+void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
+                                          const std::map<String, String>& names) const {
   const bool isEmbedded = parameters.transportType == TransportType::Embedded;
   const String baseUrl = GetAssetsBaseUrl(*layer);
   AssetList assets;
-  RETURN_IF_FAILED(objects.GetAssets(hashes, isEmbedded, &assets));
+  ThrowIfFailed(objects.GetAssets(hashes, isEmbedded, &assets));
   writer.StartArray(gAssets);
   for (const Asset& asset : assets) {
     writer.StartObject();
@@ -87,23 +92,22 @@ HRESULT AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const
   }
   writer.EndArray();
   writer.EndObject();
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
 std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
   return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
 }
 
-HRESULT AssetLoader::Load(const String& hash, const String& name, Asset* asset) {
+std::optional<Asset> AssetLoader::Load(const String& hash, const String& name) {
   std::shared_ptr<const String>& data = m_loaded[hash];
   if (!data) {
     AssetList found;
-    RETURN_IF_FAILED(m_objects.GetAssets({&hash, 1}, true, &found));
-    if (found.empty()) return S_FALSE;
+    ThrowIfFailed(m_objects.GetAssets({&hash, 1}, true, &found));
+    if (found.empty()) return std::nullopt;
     data = found.front().data;
   }
-  *asset = {.name = name, .type = AssetTypeOf(name), .hash = hash, .data = data};
-  return S_OK;
+  return Asset{.name = name, .type = AssetTypeOf(name), .hash = hash, .data = data};
 }
 
 }  // namespace orvane

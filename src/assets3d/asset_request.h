@@ -26,22 +26,22 @@ struct AssetParameters : RequestParameters {
 
 // One request to the assets of a layer; it writes the begin and end lines of the trace.
 struct AssetRequest {
-  AssetRequest(ServiceCall& call, std::string_view method) : call(call), method(method), reporter(call, method) {}
-
   // Reads the parameters and finds the layer and its assets. Where it has none, the request is answered with
   // NoObjects3D, or fails with `withoutObjects` when that is given.
-  HRESULT Begin(const ParameterTable<AssetParameters>& keys, std::optional<HRESULT> withoutObjects = {});
+  AssetRequest(ServiceCall& call, std::string_view method, const ParameterTable<AssetParameters>& keys,
+               std::optional<HRESULT> withoutObjects = {});
+
   // E_FAIL when there is no list of assets or hashes.
-  HRESULT RequireList(std::string_view key) const;
+  void RequireList(std::string_view key) const;
   // The elements of that list that are texts.
   std::vector<String> ListedTexts() const;
 
   // Answers with the code and the words of the kind. `details` may be null.
-  HRESULT ReportAssetsError(EditErrorKind kind, IJSONArray* details = nullptr) const;
+  [[noreturn]] void ReportAssetsError(EditErrorKind kind, IJSONArray* details = nullptr) const;
   // Adds "assets" to the open root object, closes it and answers. Of the hashes, those that are stored are listed, each
   // with its bytes or its address, and with its name where `names` has one.
-  HRESULT GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
-                                 const std::map<String, String>& names = {}) const;
+  void GenerateAssetsResponse(JSONWriter& writer, std::span<const String> hashes,
+                              const std::map<String, String>& names = {}) const;
 
   ServiceCall& call;
   const std::string_view method;
@@ -59,9 +59,8 @@ class AssetLoader {
  public:
   explicit AssetLoader(const Objects3D& objects) : m_objects(objects) {}
 
-  // The stored bytes under the name that a client gives them, which decides about their type. S_FALSE when there are
-  // none.
-  HRESULT Load(const String& hash, const String& name, Asset* asset);
+  // The stored bytes under the name that a client gives them, which decides about their type.
+  std::optional<Asset> Load(const String& hash, const String& name);
 
  private:
   const Objects3D& m_objects;

@@ -8,28 +8,30 @@
 namespace orvane {
 namespace {
 
-HRESULT LoadInputs(const AssetRequest& request, AssetList* inputs) {
+AssetList LoadInputs(const AssetRequest& request) {
+  AssetList inputs;
   IJSONArray* listed = request.parameters.assets;
   AssetLoader loader(request.objects);
   for (int32_t i = 0; i < listed->Count(); ++i) {
     ComPtr<IJSONObject> input;
-    if (listed->Get(i, input.Out()) != S_OK) return request.ReportAssetsError(EditErrorKind::NoMainAsset);
+    if (listed->Get(i, input.Out()) != S_OK) request.ReportAssetsError(EditErrorKind::NoMainAsset);
     const std::optional<String> hash = TextMember(input, gAssetHash), name = TextMember(input, gAssetName);
-    if (!hash) return request.ReportAssetsError(EditErrorKind::AssetHashMissing);
-    if (!name) return request.ReportAssetsError(EditErrorKind::AssetNameMissing);
-    const HRESULT loaded = loader.Load(*hash, *name, &inputs->emplace_back());
-    RETURN_IF_FAILED(loaded);
-    if (loaded == S_FALSE) return request.ReportAssetsError(EditErrorKind::AssetMissing);
+    if (!hash) request.ReportAssetsError(EditErrorKind::AssetHashMissing);
+    if (!name) request.ReportAssetsError(EditErrorKind::AssetNameMissing);
+    std::optional<Asset> asset = loader.Load(*hash, *name);
+    if (!asset) request.ReportAssetsError(EditErrorKind::AssetMissing);
+    inputs.push_back(std::move(*asset));
   }
-  return S_OK;
+  return inputs;
 }
 
-HRESULT ConvertAndStore(const AssetRequest& request, const AssetList& inputs, ConvertedObject* converted) {
-  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, converted);
-  if (Succeeded(result)) result = request.objects.StoreAssets(converted->outputs);
-  if (Succeeded(result)) return S_OK;
-  if (!converted->errors) Ignore(LogFailure(result, request.method));
-  return request.ReportAssetsError(EditErrorKind::NotConverted, converted->errors);
+ConvertedObject ConvertAndStore(const AssetRequest& request, const AssetList& inputs) {
+  ConvertedObject converted;
+  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, &converted);
+  if (Succeeded(result)) result = request.objects.StoreAssets(converted.outputs);
+  if (Succeeded(result)) return converted;
+  if (!converted.errors) Ignore(LogFailure(result, request.method));
+  request.ReportAssetsError(EditErrorKind::NotConverted, converted.errors);
 }
 
 // A model does not know where it stands, so all that there is to tell is the way from its metres to the layer's units.
@@ -50,19 +52,15 @@ void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
 
 }  // namespace
 
-HRESULT HandleREST_Convert3DOperation(ServiceCall& call) {
-  AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation");
-  RETURN_IF_FAILED(request.Begin(kConvertParameters));
-  RETURN_IF_FAILED(request.RequireList(gAssets));
+void HandleREST_Convert3DOperation(ServiceCall& call) {
+  const AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation", kConvertParameters);
+  request.RequireList(gAssets);
   JSONWriter writer;
   writer.StartObject();
   const String& target = request.parameters.targetFormat;
   if (target.empty()) return request.GenerateAssetsResponse(writer, request.ListedTexts());
 
-  AssetList inputs;
-  ConvertedObject converted;
-  RETURN_IF_FAILED(LoadInputs(request, &inputs));
-  RETURN_IF_FAILED(ConvertAndStore(request, inputs, &converted));
+  const ConvertedObject converted = ConvertAndStore(request, LoadInputs(request));
 
   // A model that has the format already is its own result.
   const bool hasFormat = EqualNoCase(converted.referenceFormat, target);
@@ -80,7 +78,7 @@ HRESULT HandleREST_Convert3DOperation(ServiceCall& call) {
   }
   WriteTransform(writer, 1 / GetMetersPerUnit(request.layer->geometry.spatialReference));
   if (!normalized.empty()) writer.Write(gNormalized, normalized);
-  return request.GenerateAssetsResponse(writer, hashes, names);
+  request.GenerateAssetsResponse(writer, hashes, names);
 }
 
 }  // namespace orvane

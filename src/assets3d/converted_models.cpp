@@ -30,45 +30,44 @@ std::map<String, std::vector<AssetMapping>> GroupByFeature(IJSONArray* assetMaps
 
 bool ConvertedModels::HasRoom() const { return m_keptBytes < kMostKeptBytes; }
 
-HRESULT ConvertedModels::ConvertEach(ITable* features, IJSONArray* assetMaps) {
+void ConvertedModels::ConvertEach(ITable* features, IJSONArray* assetMaps) {
   Objects3D objects;
-  if (const HRESULT opened = objects.Init(features); opened != S_OK) return opened;
+  const HRESULT opened = objects.Init(features);
+  ThrowIfFailed(opened);
+  if (opened != S_OK) return;
   for (const auto& [feature, mappings] : GroupByFeature(assetMaps)) {
     if (!HasRoom()) break;
     AssetLoader loader(objects);
     AssetList input;
     for (const AssetMapping& mapping : mappings) {
-      Asset asset;
-      const HRESULT loaded = loader.Load(mapping.assetHash, mapping.assetName, &asset);
-      RETURN_IF_FAILED(loaded);
-      if (loaded == S_OK) input.push_back(std::move(asset));
+      std::optional<Asset> asset = loader.Load(mapping.assetHash, mapping.assetName);
+      if (asset) input.push_back(std::move(*asset));
     }
-    ConvertedObject object;
-    if (const HRESULT converted = Convert(input, &object); Failed(converted) && !object.errors) return converted;
+    Convert(input);
   }
-  return S_OK;
 }
 
 void ConvertedModels::ConvertAhead(ITable* features, IJSONArray* assetMaps) {
   // The edit meets a failure again, and reports it in its place among the results.
-  Ignore(ConvertEach(features, assetMaps));
+  Ignore(Guarded([&] { ConvertEach(features, assetMaps); }));
   ClearErrorInfo();
 }
 
-HRESULT ConvertedModels::Convert(const AssetList& input, ConvertedObject* object) {
+ConvertedObject ConvertedModels::Convert(const AssetList& input) {
+  ConvertedObject object;
   std::vector<String> key = KeyOf(input);
   if (const auto found = m_kept.find(key); found != m_kept.end()) {
-    *object = found->second;
-    if (object->errors) return E_FAIL;
-    object->outputs.insert(object->outputs.begin(), input.begin(), input.end());
-    return S_OK;
+    object = found->second;
+    if (!object.errors) object.outputs.insert(object.outputs.begin(), input.begin(), input.end());
+    return object;
   }
-  const HRESULT converted = ConvertObject(input, ConversionFormats(), object);
-  if (!HasRoom() || (Failed(converted) && !object->errors)) return converted;
-  AssetList& outputs = m_kept.emplace(std::move(key), *object).first->second.outputs;
+  const HRESULT converted = ConvertObject(input, ConversionFormats(), &object);
+  object.errors ? ClearErrorInfo() : ThrowIfFailed(converted);
+  if (!HasRoom()) return object;
+  AssetList& outputs = m_kept.emplace(std::move(key), object).first->second.outputs;
   std::erase_if(outputs, std::not_fn(&Asset::isGenerated));
   for (const Asset& asset : outputs) m_keptBytes += asset.data->size();
-  return converted;
+  return object;
 }
 
 }  // namespace orvane

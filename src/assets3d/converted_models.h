@@ -14,12 +14,12 @@ class ConvertedModels {
   // Those that these asset maps make up, as far as there is room to keep them. Whatever is wrong with the asset maps is
   // left for the edit to find.
   void ConvertAhead(ITable* features, IJSONArray* assetMaps);
-  // ConvertObject into the formats of every new object. The same files under the same names are converted once.
-  HRESULT Convert(const AssetList& input, ConvertedObject* object);
+  // In the formats of every new object, or with `errors`. The same files under the same names are converted once.
+  ConvertedObject Convert(const AssetList& input);
 
  private:
   bool HasRoom() const;
-  HRESULT ConvertEach(ITable* features, IJSONArray* assetMaps);
+  void ConvertEach(ITable* features, IJSONArray* assetMaps);
 
   // By names and hashes of the input, which is not among the outputs here.
   std::map<std::vector<String>, ConvertedObject> m_kept;

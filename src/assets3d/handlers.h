@@ -8,12 +8,12 @@ namespace orvane {
 
 inline constexpr char kNoAssets[] = "Resource: assets is not supported. Resource: asset is supported.";
 
-HRESULT HandleREST_AssetResource(ServiceCall& call);
-HRESULT HandleREST_HasAssetsOperation(ServiceCall& call);
-HRESULT HandleREST_QueryAssetsOperation(ServiceCall& call);
-HRESULT HandleREST_Convert3DOperation(ServiceCall& call);
-HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call);
-HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call);
+void HandleREST_AssetResource(ServiceCall& call);
+void HandleREST_HasAssetsOperation(ServiceCall& call);
+void HandleREST_QueryAssetsOperation(ServiceCall& call);
+void HandleREST_Convert3DOperation(ServiceCall& call);
+void HandleREST_UploadAssetsOperation(ServiceCall& call);
+void HandleREST_CleanupAssetsOperation(ServiceCall& call);
 
 struct AssetParameters;
 extern const ParameterTable<AssetParameters> kAssetItemParameters, kHashesParameters, kQueryAssetsParameters,

@@ -55,11 +55,10 @@ void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
 
 }  // namespace
 
-HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
-  AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation");
-  RETURN_IF_FAILED(request.Begin(kUploadParameters));
+void HandleREST_UploadAssetsOperation(ServiceCall& call) {
+  const AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation", kUploadParameters);
   IJSONArray* inputs = request.parameters.assets;
-  if (!inputs) return RefuseParameter(E_POINTER, gAssets);
+  if (!inputs) Fail(RefuseParameter(E_POINTER, gAssets));
 
   AssetList assets;
   // One upload may be named any number of times.
@@ -68,9 +67,9 @@ HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
   writer.StartObject();
   writer.StartArray(gUploadResults);
   for (int32_t i = 0; i < inputs->Count(); ++i) {
-    RETURN_IF_FAILED(CheckDeadline());
+    ThrowIfFailed(CheckDeadline());
     ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(inputs->Get(i, input.Out()));
+    ThrowIfFailed(inputs->Get(i, input.Out()));
     const Upload upload = ReadUpload(input, request.method);
     ClearErrorInfo();
     WriteUploadResult(writer, upload);
@@ -82,25 +81,26 @@ HRESULT HandleREST_UploadAssetsOperation(ServiceCall& call) {
 
   if (const HRESULT stored = request.objects.StoreAssets(assets); Failed(stored)) {
     Ignore(LogFailure(stored, request.method));
-    return request.ReportAssetsError(EditErrorKind::Object3DNotStored);
+    request.ReportAssetsError(EditErrorKind::Object3DNotStored);
   }
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_CleanupAssetsOperation(ServiceCall& call) {
-  AssetRequest request(call, "GraphicOrvane::HandleREST_CleanupAssetsOperation");
+void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
+  constexpr char kMethod[] = "GraphicOrvane::HandleREST_CleanupAssetsOperation";
   if (!CurrentCaller().isOwner) {
-    return request.reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user.");
+    const ServerAndRestLogReporter reporter(call, kMethod);
+    Fail(reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user."));
   }
-  RETURN_IF_FAILED(request.Begin(kCleanupParameters, E_FAIL));
+  const AssetRequest request(call, kMethod, kCleanupParameters, E_FAIL);
   // A product that wrapped round would delete what is to be kept.
   const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
-  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) return RefuseParameter(E_INVALIDARG, gRetentionPeriod);
-  RETURN_IF_FAILED(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
+  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, gRetentionPeriod));
+  ThrowIfFailed(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();
   answer->Put(c_success, true);
-  return AnswerDocument(call.response, answer);
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
 }  // namespace orvane

@@ -203,7 +203,7 @@ HRESULT TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedMo
   }
   const auto apply = [&](IJSONArray* edits, std::optional<EditResults>* results) {
     return Step(edits != nullptr, kRowsChanged, results, [&](EditOutcome* outcome) {
-      return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, models, outcome);
+      return GuardedOut(outcome, [&] { return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, models); });
     });
   };
   AssetMapsEditsResults& results = m_result.assetMapsEditsResults.emplace();

@@ -154,12 +154,14 @@ const Refusal* FindRefusal(GraphicOrvane& service, std::string_view capabilities
   return GrantsAny(allowed.service, codes) ? &kNotForCaller : &kNotOffered;
 }
 
-HRESULT AnswerRefusal(ServiceCall& call, const Refusal& refusal, std::string_view operation) {
+HRESULT AnswerRefusal(ServiceCall& call, const Refusal& refusal, std::string_view operation,
+                      std::vector<String> details = {}) {
   const HRESULT result = Report(refusal, operation, RequestOrigin::Rest);
   // Clients that reserve ids know only the one refusal.
   const bool namesPrivilege = result == E_USER_PRIVILEGES && !operation.ends_with("ObjectIds");
   const auto kind = namesPrivilege ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
-  return AnswerError(call.response, kind, {}, {.code = result});
+  if (result != E_CAPABILITY_NOT_SUPPORTED) details.clear();
+  return AnswerError(call.response, kind, {}, {.code = result, .details = std::move(details)});
 }
 
 const Refusal* FindRefusal(ServiceCall& call, std::string_view operation) {
@@ -186,9 +188,9 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
 
 HRESULT AuthorizeRoute(ServiceCall& call) { return AuthorizeOperation(call, call.route.rule.word); }
 
-HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation) {
+HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details) {
   const Refusal* refusal = FindRefusal(call, operation);
-  return refusal ? AnswerRefusal(call, *refusal, operation) : S_OK;
+  return refusal ? AnswerRefusal(call, *refusal, operation, std::move(details)) : S_OK;
 }
 
 HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation) {

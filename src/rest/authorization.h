@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "module/service_capabilities.h"
 #include "service/service_call.h"
@@ -39,8 +40,9 @@ HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabi
 
 // The gate of the routes: the same for the word of the rule, with a refusal answered.
 HRESULT AuthorizeRoute(ServiceCall& call);
-// For a route whose parameters decide that it needs more than its rule says.
-HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation);
+// For a route whose parameters decide that it needs more than its rule says. The details tell how the service could
+// offer what it does not.
+HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details = {});
 // For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
 // a job that was not found.
 HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation);

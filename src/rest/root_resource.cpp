@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/environment.h"
+#include "host/generations.h"
 #include "json/vocabulary.h"
 #include "layer/versioning.h"
 #include "request/answers.h"
@@ -60,17 +61,21 @@ void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description
 
 HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
   const auto generations = MakeJSONArray();
+  Moment newest = 0;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (!HasLastEditTime(*layer)) continue;
     Moment generation = 0;
     RETURN_IF_FAILED(GetLastEditMoment(*layer, &generation));
+    // Rows from before the history have no moment from which changes could be told.
+    generation = std::max(generation, layer->source.table->Info()->historySince);
+    newest = std::max(newest, generation);
     const auto entry = MakeJSONObject();
     entry->Put(c_id, id);
-    // Rows from before the history have no moment from which changes could be told.
-    entry->Put("serverGen", std::max(generation, layer->source.table->Info()->historySince));
+    entry->Put("serverGen", generation);
     generations->Put(entry);
   }
   if (generations->Count() == 0) return S_OK;
+  RETURN_IF_FAILED(NoteToldGeneration(service.data.workspace, newest));
   const auto info = MakeJSONObject();
   info->Put("layerServerGens", generations);
   return description->Add("changeTrackingInfo", info);

@@ -4,6 +4,8 @@
 #include "base/time.h"
 #include "geodatabase/workspace.h"
 #include "host/environment.h"
+#include "host/generations.h"
+#include "host/host_log.h"
 #include "layer/output_encoding.h"
 #include "module/log.h"
 #include "request/webhook_queue.h"
@@ -117,6 +119,7 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     map.server = mapServer;
     info = Make<OrvaneInfo>();
     RETURN_IF_FAILED(ConnectToMap(*this, mapProperties));
+    WarnIfFailed(NoticeBackup(data.workspace), "It is not known whether a backup was put back");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
     m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
     return S_OK;

@@ -12,6 +12,11 @@ using namespace replica_keys;
 
 std::string_view RestText(ReplicaResponseType type) { return TextOf(replicaResponseTypes, static_cast<int32_t>(type)); }
 
+std::vector<String> ReasonsAgainstSync(const Replica& replica) {
+  if (!MaySynchronize(replica, replica.serviceUrl)) return {};
+  return {Format("The replica belongs to the service %s.", replica.serviceUrl)};
+}
+
 void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer) {
   const bool hasSibling = replica.target == SyncTarget::Server;
   if (replica.model == SyncModel::PerReplica) {

@@ -17,6 +17,9 @@ enum class ReplicaResponseType : int32_t { Data, Info, Edits, ReplacementData, E
 
 std::string_view RestText(ReplicaResponseType type);
 
+// Why the service may not synchronise it. Where a replica is at home only its owner is told.
+std::vector<String> ReasonsAgainstSync(const Replica& replica);
+
 // A member of the open object: "replicaServerGen", for a server also "replicaServerSibGen"; of a replica that is
 // synchronised per layer "layerServerGens", for its datasets that are layers of the service. Nothing for an extract.
 void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer);

@@ -88,11 +88,13 @@ TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
 TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {
   WellField data;
   ChangingOffice office(data);
-  FieldCopy copy = office->TakeOffline(), idle = office->TakeOffline();
+  FieldCopy copy = office->TakeOffline(), idle = office->TakeOffline(), sender = office->TakeOffline();
   const path backup = data.Folder() / "backup.gpkg";
   data.Sql("VACUUM INTO " + QuoteText(backup.native()));
   Update(data.wells, 1, {{"name", "Lost"}});
   office->Synchronize(copy);
+  sender.Run("UPDATE wells SET a = 4 WHERE name = 'Other'");
+  office->Synchronize(sender, R"("syncDirection": "upload")");
 
   const TestGeodatabase restored = TestGeodatabase::CopyOf(backup);
   SyncedService after(restored, {}, kOfflineCapabilities, kWhole);
@@ -103,6 +105,7 @@ TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {
     EXPECT_GE(answer.status, 400) << direction;
     EXPECT_THAT(answer.body, HasSubstr("replaced by a backup")) << direction;
   }
+  EXPECT_THAT(after.SendUpload(sender).body, HasSubstr("replaced by a backup"));
   after.Synchronize(idle);
   EXPECT_THAT(idle.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("9"));
 }
@@ -119,7 +122,10 @@ TEST(ChangingOffice, KnowsItsCopiesUnderEveryPublicAddress) {
                {"https://maps.example/gis/rest/services/other/Orvane", 401}};
   for (const auto& [url, status] : cases) {
     data.Sql(Format("UPDATE kelvo_replica SET service_url = '%s'", url));
-    EXPECT_EQ(office->Request(copy, "").status, status) << url;
+    const Answer answer = office->Request(copy, "");
+    EXPECT_EQ(answer.status, status) << url;
+    EXPECT_EQ(answer.At("error/details/0"),
+              status == 200 ? "absent" : Format("The replica belongs to the service %s.", url));
   }
 }
 

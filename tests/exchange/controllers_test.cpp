@@ -82,6 +82,7 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
       {"0,4,5", 0, "0", "0", {}},
       {"0,4", kSubset, "0,4", "0", {"valves:1"}},
       {"0,500003", kSubset, "0,500003", "0,500003", {}},
+      {"0,4,500001", kSubset, "0,4,500001", "0,500001", {"valves:1", "water_associations:1"}},
       {"0,4",
        kSubset | kSystemTables,
        "0,1,2,4,500001,500002,500003",
@@ -227,6 +228,96 @@ TEST(ControllersOffline, AFabricBringsItsLayersAndItsOwnTopology) {
   EXPECT_THAT(RowsOfFile(file, "SELECT name FROM kelvo_service_items WHERE name LIKE 'cover%' OR name = 'woods'"),
               IsEmpty());
   EXPECT_THAT(TakeOffline(service, fabric + "," + topology, 0).body, HasSubstr("Input layer list is empty"));
+}
+
+TEST(ControllersOffline, AFabricsRecordsComeWithTheRowsThatNameThem) {
+  const PlannedGeodatabase data(R"({"history": "branches", "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
+  for (const int record : {1, 2, 3, 4}) Insert(data.Open("land_records"), {{"global_id", Id(record)}});
+  Insert(data.Open("lots"), {{"shape", Box(1, 1, 2, 2)}, {"CreatedByRecord", Id(1)}});
+  Insert(data.Open("lots"), {{"shape", Box(50, 50, 51, 51)}, {"CreatedByRecord", Id(2)}});
+  Insert(data.Open("land_points"), {{"shape", Point(1, 1)}, {"RetiredByRecord", Id(3)}});
+  SyncedService service(data, {}, kOfflineCapabilities, "");
+  FieldCopy copy(service.FileOf(TakeOffline(service, service.Ask("").At("controllerDatasetLayers/parcelLayerId"),
+                                            kFabrics, R"(, "geometry": "0,0,9,9")")));
+  const auto records = [&] { return copy.Rows("SELECT global_id FROM land_records ORDER BY 1"); };
+  EXPECT_THAT(records(), ElementsAre(Id(1), Id(3)));
+
+  Update(data.Open("lots"), 1, {{"RetiredByRecord", Id(4)}});
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(records(), ElementsAre(Id(1), Id(3), Id(4)));
+}
+
+TEST(ControllersOffline, ACopyWithVersionsOfItsOwnSynchronisesAsBefore) {
+  const PlannedGeodatabase data(R"({"history": "branches", "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})");
+  for (const int lot : {1, 2}) Insert(data.Open("lots"), {{"global_id", Id(lot)}, {"shape", Box(lot, 1, lot + 1, 2)}});
+  SyncedService service(data, {}, kOfflineCapabilities, "");
+  const auto own = TestGeodatabase::CopyOf(
+      service.FileOf(TakeOffline(service, service.Ask("").At("controllerDatasetLayers/parcelLayerId"), kFabrics)));
+  Prepare(own, R"({"history": "branches"})");
+  Update(own.Open("lots"), 1, {{"Name", "Field"}});
+  Insert(own.Open("lots"), {{"global_id", Id(3)}, {"shape", Box(3, 1, 4, 2)}});
+  Update(data.Open("lots"), 2, {{"Name", "Office"}});
+
+  own.Sql("PRAGMA wal_checkpoint");
+  FieldCopy copy(own.Path());
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.Open("lots"), "Name"), ElementsAre("Field", "Office", "null"));
+  const auto after = TestGeodatabase::CopyOf(copy.Path());
+  EXPECT_THAT(Rows(after.Open("lots"), "Name"), ElementsAre("Field", "Office", "null"));
+}
+
+// Ids are each file's own: the copy has a wood 4 that the server knows as 5.
+TEST(ControllersOffline, ErrorsInACopyNameItsOwnRows) {
+  const PlannedGeodatabase data(R"({"history": "branches", "validation": true, "tables": [
+      {"name": "fields", "geometry": "Polygon"}, {"name": "woods", "geometry": "Polygon", "rules": [
+        {"name": "named", "kind": "Validation", "expression": "global_id IS NOT NULL", "message": "Who?"}]}],
+      "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "woods"}]}]})");
+  const ComPtr<ITable> woods = data.Open("woods");
+  const auto plant = [&](int number, double x) {
+    Insert(woods, {{"global_id", Id(number)}, {"shape", Box(x, 1, x + 1, 2)}});
+  };
+  const auto blame = [&](int64_t origin, int64_t destination) {
+    Insert(data.Open("cover_polygon_errors"), {{"shape", Box(1, 1, 2, 2)},
+                                               {"OriginClassId", woods->Id()},
+                                               {"OriginId", origin},
+                                               {"DestinationClassId", woods->Id()},
+                                               {"DestinationId", destination}});
+    Insert(data.Open("GDB_ValidationPolygonErrors"),
+           {{"shape", Box(1, 1, 2, 2)}, {"FeatureClassID", woods->Id()}, {"FeatureObjectID", destination}});
+  };
+  plant(1, 1);
+  plant(2, 2);
+  plant(3, 50);
+  blame(1, 2);
+  blame(1, 3);
+  SyncedService service(data, {}, kOfflineCapabilities, R"({"spatialReference": 3857, "layers": [
+      {"id": 0, "source": "cover_polygon_errors"}, {"id": 1, "source": "GDB_ValidationPolygonErrors"},
+      {"id": 2, "source": "woods"}]})");
+  FieldCopy copy(
+      service.FileOf(TakeOffline(service, "0,1,2", SyncDataOptions::AttributeRules, R"(, "geometry": "0,0,9,9")")));
+  EXPECT_THAT(copy.Rows("SELECT message FROM kelvo_rule"), ElementsAre("Who?"));
+  EXPECT_NE(copy.Value("SELECT id FROM kelvo_dataset WHERE name = 'woods'"), std::to_string(woods->Id()));
+  const auto named = [&] {
+    const String wood =
+        "(SELECT substr(global_id, -2, 1) FROM woods JOIN kelvo_dataset ON name = 'woods' "
+        "WHERE object_id = %s AND id = %s)";
+    std::vector<String> rows =
+        copy.Rows("SELECT " + Format(wood, "OriginId", "OriginClassId") + ", " +
+                  Format(wood, "DestinationId", "DestinationClassId") + " FROM cover_polygon_errors");
+    for (String& row : copy.Rows("SELECT " + Format(wood, "FeatureObjectID", "FeatureClassID") +
+                                 " FROM GDB_ValidationPolygonErrors")) {
+      rows.push_back(std::move(row));
+    }
+    return rows;
+  };
+  EXPECT_THAT(named(), ElementsAre("1|2", "1|null", "2", "null"));
+  EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+
+  copy.Run(Format("INSERT INTO woods(object_id, global_id) VALUES(4, %s)", Quoted(5)));
+  plant(4, 3);
+  blame(4, 1);
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(named(), ElementsAre("1|2", "1|null", "4|1", "2", "null", "1"));
 }
 
 TEST(ControllersOffline, UploadsGoThroughTheNetwork) {

@@ -1,9 +1,9 @@
-// Field workers and an editor at the server edit at random, while answers get lost, requests are repeated and the
-// server is killed. In the end every copy equals the server, and every edit stands once.
+// Field workers and an editor at the server edit at random, while answers get lost, requests are repeated, the server
+// is killed, and its map leaves out tables and fields for a time. In the end every copy equals the server, and every
+// edit stands once. A backup that is put back takes edits away; then those who had them have been told.
 
 #include <gmock/gmock.h>
 
-#include <deque>
 #include <future>
 #include <random>
 #include <set>
@@ -26,6 +26,7 @@ struct Setting {
   Registration history;
   const char* model;
   bool hasOwnVersions = false;
+  bool putsBackupBack = false;
 };
 
 void PrintTo(const Setting& setting, std::ostream* out) { *out << setting.name; }
@@ -48,22 +49,40 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     }
     Must(WriteWholeFile(
         m_host,
-        Format(R"({"state": "state", "services": [{"name": "field", "map": "test.gpkg", "extensions": {"Orvane": {
+        Format(R"({"state": "state", "services": [{"name": "field", "map": "office.map.json", "extensions": {"Orvane": {
         "capabilities": "Query,Create,Update,Delete,Editing,Uploads,Sync", "properties": {"syncBranchVersionCreationRule": "%s"}}}}]})",
                GetParam().hasOwnVersions ? "versionPerDownloadedMap" : "none")));
-    Start();
-    for (int worker = 0; worker < kWorkers; ++worker) {
-      const HttpResult made = Client().Post(
-          "/createReplica", {{"layers", "0,1"},
-                             {"syncModel", GetParam().model},
-                             {"geometry", "0,0,9,9"},
-                             {"returnAttachments", "true"},
-                             {"layerQueries", R"({"0": {"queryOption": "all"}, "1": {"queryOption": "all"}})"}});
-      m_copies.emplace_back(Fetch(made));
-    }
+    Publish(true);
+    for (int worker = 0; worker < kWorkers; ++worker) m_copies.push_back(TakeOffline());
+  }
+
+  std::unique_ptr<FieldCopy> TakeOffline() {
+    return std::make_unique<FieldCopy>(Fetch(Client().Post(
+        "/createReplica", {{"layers", "0,1"},
+                           {"syncModel", GetParam().model},
+                           {"geometry", "0,0,9,9"},
+                           {"returnAttachments", "true"},
+                           {"layerQueries", R"({"0": {"queryOption": "all"}, "1": {"queryOption": "all"}})"}})));
   }
 
   void Start() { m_program.emplace(std::vector<String>{m_host}); }
+
+  // Unless the map is to be whole, it lacks a table or hides some fields.
+  void Publish(bool whole) {
+    const int left = whole ? 3 : Below(4);
+    const auto hide = [&](const char* field) {
+      return Format(R"({"name": "%s", "visible": %s})", field, whole || Below(3) > 0 ? "true" : "false");
+    };
+    const String wells =
+        Format(R"({"id": 0, "source": "wells", "fields": [%s, %s, %s]})", hide("by0"), hide("by3"), hide("note"));
+    const String readings = Format(R"({"id": 1, "source": "readings", "fields": [%s]})", hide("level"));
+    m_program.reset();
+    Must(WriteWholeFile(
+        m_data.Folder() / "office.map.json",
+        Format(R"({"kelvoMap": 1, "database": "test.gpkg", "spatialReference": 3857, "layers": [%s], "tables": [%s]})",
+               left == 0 ? "" : wells, left == 1 ? "" : readings)));
+    Start();
+  }
   HttpClient Client() const { return m_program->Service("field"); }
   int Below(int limit) { return static_cast<int>(m_random() % static_cast<unsigned>(limit)); }
 
@@ -77,9 +96,9 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   }
 
   // The editor writes straight into the served file, as another program would.
-  void Run(int actor, std::string_view sql) { actor == kEditor ? void(m_data.Sql(sql)) : m_copies[actor].Run(sql); }
+  void Run(int actor, std::string_view sql) { actor == kEditor ? void(m_data.Sql(sql)) : m_copies[actor]->Run(sql); }
   std::vector<String> Read(int actor, std::string_view sql) const {
-    return actor == kEditor ? m_data.Sql(sql) : m_copies[actor].Rows(sql);
+    return actor == kEditor ? m_data.Sql(sql) : m_copies[actor]->Rows(sql);
   }
 
   void Edit(int actor) {
@@ -125,11 +144,47 @@ class Convergence : public ::testing::TestWithParam<Setting> {
             {"editsUploadId", Client().PostFile("/uploads/upload", {"file", "up.gpkg", "", bytes}).At("item/itemID")}};
   }
 
-  path Ask(const Parameters& request) {
+  path Ask(int worker, const Parameters& request) {
     const auto start = std::chrono::steady_clock::now();
     const HttpResult answer = Client().Post("/synchronizeReplica", request);
     m_usualTime = std::chrono::steady_clock::now() - start;
-    return Fetch(answer);
+    if (answer.status == 200 || !m_hasLostEdits || answer.body.find("replaced by a backup") == String::npos)
+      return Fetch(answer);
+    BeginAnew(worker);
+    return {};
+  }
+
+  void PutBack(const path& backup) {
+    m_program.reset();
+    Must(m_data->Seal());
+    rename(backup, m_data.Path());
+    Start();
+    m_hasLostEdits = true;
+    for (auto& [id, well] : m_wells) well.isKnown &= !well.isDeleted;
+    Forget(kEditor);
+  }
+
+  // One who was told that the server has lost what he knows.
+  void BeginAnew(int worker) {
+    Publish(true);
+    Forget(worker);
+    m_copies[worker] = TakeOffline();
+  }
+
+  // From now on the server's rows count for him.
+  void Forget(int actor) {
+    const std::vector<String> parts = Parts();
+    for (auto& [id, well] : m_wells) {
+      const std::vector<String> stored =
+          m_data.Sql(Format("SELECT by%d FROM wells WHERE global_id = %s", actor, QuoteText(id)));
+      well.isKnown &= !stored.empty();
+      if (!stored.empty()) well.values[actor] = stored[0];
+      std::erase_if(well.parts, [&](const String& part) { return std::ranges::count(parts, part) == 0; });
+    }
+  }
+
+  std::vector<String> Parts() const {
+    return m_data.Sql("SELECT global_id FROM readings UNION ALL SELECT global_id FROM wells_attachments");
   }
 
   void KillDuring(const Parameters& request) {
@@ -144,30 +199,33 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   void SynchroniseWithMishaps(int worker) {
     constexpr const char* kDirections[] = {"upload", "download", "bidirectional", "bidirectional"};
     const char* const direction = kDirections[Below(4)];
-    const Parameters request = RequestOf(m_copies[worker], direction, Below(2));
+    const FieldCopy* const copy = m_copies[worker].get();
+    const Parameters request = RequestOf(*m_copies[worker], direction, Below(2));
     const int mishap = Below(8);
     if (mishap == 0) return KillDuring(request);
-    path download = Ask(request);
-    if (mishap <= 2) return;
+    path download = Ask(worker, request);
+    const bool hasBegunAnew = m_copies[worker].get() != copy;
+    if (mishap <= 2 || hasBegunAnew) return;
     if (mishap == 3) {
       Edit(kEditor);
-      download = Ask(request);
+      download = Ask(worker, request);
     }
     for (int edits = Below(3); edits > 0; --edits) Edit(worker);
-    for (int times = mishap == 4 ? 2 : 1; times > 0 && !download.empty(); --times) m_copies[worker].Apply(download);
+    for (int times = mishap == 4 ? 2 : 1; times > 0 && !download.empty(); --times) m_copies[worker]->Apply(download);
   }
 
   void Synchronise(int worker) {
-    const path download = Ask(RequestOf(m_copies[worker], "bidirectional", true));
-    if (!download.empty()) m_copies[worker].Apply(download);
+    const path download = Ask(worker, RequestOf(*m_copies[worker], "bidirectional", true));
+    if (!download.empty()) m_copies[worker]->Apply(download);
   }
 
   void Post(int worker) {
     if (!GetParam().hasOwnVersions) return;
     SetCaller({.isOwner = true});
     ComPtr<IVersion> version;
-    Must(query<IVersion>(m_data.Get())
-             ->FindVersion(m_copies[worker].Value("SELECT version FROM kelvo_replica"), version.Out()));
+    const ComPtr<IWorkspace> data = m_data.Connect();
+    Must(query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"),
+                                            version.Out()));
     EditGuard edit(query<IWorkspace>(version));
     bool hasConflicts = false;
     Must(edit.Start());
@@ -178,9 +236,9 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   }
 
   void CheckAgainstModel() const {
-    const std::vector<String> parts =
-        m_data.Sql("SELECT global_id FROM readings UNION ALL SELECT global_id FROM wells_attachments");
+    const std::vector<String> parts = Parts();
     for (const auto& [id, well] : m_wells) {
+      if (!well.isKnown) continue;
       const std::vector<String> stored =
           m_data.Sql("SELECT by0, by1, by2, by3 FROM wells WHERE global_id = " + QuoteText(id));
       // In a conflict of versions an update brings a deleted row back.
@@ -195,26 +253,35 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     std::vector<String> values = std::vector<String>(kWorkers + 1, "null");
     std::set<String> parts;
     bool isDeleted = false;
+    bool isKnown = true;
   };
 
   TestGeodatabase m_data;
   const path m_host = m_data.Folder() / "host.json";
   std::optional<RunningProgram> m_program;
-  std::deque<FieldCopy> m_copies;
+  std::vector<std::unique_ptr<FieldCopy>> m_copies;
   std::map<String, Well> m_wells;
   // --gtest_shuffle --gtest_repeat=N tries other runs.
   std::mt19937 m_random{
       static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
   std::chrono::steady_clock::duration m_usualTime{};
   int m_lastId = 0, m_fetches = 0;
+  bool m_hasLostEdits = false;
 };
 
 TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
+  const path backup = m_data.Folder() / "backup.gpkg";
+  // Soon enough that not all workers have synchronised in between.
+  const int backedUp = GetParam().putsBackupBack ? kRounds / 3 : -1, putBack = backedUp + 1 + Below(6);
   for (int round = 0; round < kRounds; ++round) {
+    if (round == backedUp) m_data.Sql("VACUUM INTO " + QuoteText(backup.native()));
+    if (round == putBack && backedUp > 0) PutBack(backup);
+    if (Below(8) == 0) Publish(Below(2));
     for (int edits = 0; edits < 4; ++edits) Edit(Below(kWorkers + 1));
     SynchroniseWithMishaps(Below(kWorkers));
     if (Below(4) == 0) Post(Below(kWorkers));
   }
+  Publish(true);
   for (int worker = 0; worker < kWorkers; ++worker) {
     Synchronise(worker);
     Post(worker);
@@ -231,11 +298,14 @@ TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
   CheckAgainstModel();
 }
 
-INSTANTIATE_TEST_SUITE_P(, Convergence,
-                         ::testing::Values(Setting{"PerReplica", Registration::BranchVersioned, "perReplica"},
-                                           Setting{"PerLayer", Registration::ArchivingOnly, "perLayer"},
-                                           Setting{"OwnVersions", Registration::BranchVersioned, "perReplica", true}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , Convergence,
+    ::testing::Values(Setting{"PerReplica", Registration::BranchVersioned, "perReplica"},
+                      Setting{"PerLayer", Registration::ArchivingOnly, "perLayer"},
+                      Setting{"OwnVersions", Registration::BranchVersioned, "perReplica", true},
+                      Setting{"PerReplicaAndABackup", Registration::BranchVersioned, "perReplica", false, true},
+                      Setting{"PerLayerAndABackup", Registration::ArchivingOnly, "perLayer", false, true}),
+    [](const auto& test) { return test.param.name; });
 
 }  // namespace
 }  // namespace kelvo::test

@@ -238,6 +238,41 @@ TEST(FileSync, FollowsRowsIntoAndOutOfTheFilterWithAllThatHangsOnThem) {
   }
 }
 
+TEST(FileSync, RowsThatLieOutsideGoWhenTheServerDeletesThem) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(AddWell(1, "Made outside", 60) + AddWell(2, "Stays", 61) + "UPDATE wells SET b = 0 WHERE name = 'Other'");
+  Update(data.wells, 1, {{"shape", Point(70, 70)}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "Made outside", "Stays"));
+
+  Insert(data.trees, {{"name", "Elm"}});
+  service.Synchronize(copy);
+  for (const char* name : {"Near", "Other", "Made outside"}) {
+    Delete(data.wells, std::stoll(data.Sql("SELECT object_id FROM wells WHERE name = " + QuoteText(name)).at(0)));
+  }
+  // That answer is lost.
+  EXPECT_EQ(service.SendUpload(copy).status, 200);
+  service.Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Stays"));
+  EXPECT_EQ(service.SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+}
+
+TEST(FileSync, TakesATableWithADotInItsName) {
+  const WellField data;
+  Gdal({"ogr2ogr", "-update", "-nln", "my.wells", data.Path(), data.Path(), "wells"});
+  Prepare(data, R"({"history": "branches", "tables": [{"name": "my.wells"}]})");
+  SyncedService service(data, {}, kOfflineCapabilities,
+                        R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "my.wells"}]})");
+  FieldCopy copy(service.FileOf(service.CreateReplica()));
+  copy.Run(R"(UPDATE "my.wells" SET a = 7 WHERE name = 'Near')");
+  Update(data.Open("my.wells"), 2, {{"a", 8}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(copy.Rows(R"(SELECT a FROM "my.wells" ORDER BY a DESC LIMIT 2)"), ElementsAre("8", "7"));
+  EXPECT_THAT(Rows(data.Open("my.wells"), "a", "name = 'Near'"), ElementsAre("7"));
+}
+
 TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
   WellField data(kPerLayer);
   TableInfo wells = *data.wells->Info();
@@ -248,13 +283,14 @@ TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
   SyncedService service(data, {{"enforceDefinitionQueryDuringEdit", "true"}}, "Query,Create,Update,Sync,Uploads");
   FieldCopy copy = service.TakeOffline();
 
-  const std::pair<const char*, const char*> kFaults[] = {
+  const std::pair<String, const char*> kFaults[] = {
       {"a = 10", "outside the domain"},
       {"a = 'many'", "does not fit its type"},
       {"name = '<script>x</script>'", "name"},
       {"name = CAST(x'FF' AS TEXT)", "does not fit its type"},
       {"name = 'Nameless'", "Name it."},
       {"shape = x'00'", "does not fit its type"},
+      {"shape = " + ShapeLiteral(Point(5, 5), 4326), "names another spatial reference"},
       {"b = 3", "not accessible"},
   };
   int id = 0;
@@ -464,7 +500,7 @@ TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   sender.Run(
       Format(R"(INSERT INTO roads(global_id, shape, built, day, hour, stamp, width, big, plan, twin, "the ""name""")
       VALUES(%1, %3, '2020-05-01T13:45:00.250Z', '2020-05-02', '13:45:10', '2020-05-01T13:45:00+02:00', 2.5,
-             9007199254740993, x'00FF', %2, 'O''Neill');
+             9007199254740993, x'00FF', lower(trim(%2, '{}')), 'O''Neill');
       INSERT INTO care(origin_id, destination_id) VALUES(%1, %2))",
              Quoted(1), Quoted(9), ShapeLiteral(Line({{0, 0}, {3, 4}}), kTestReference)));
   EXPECT_THAT(service.Synchronize(sender), IsEmpty());

@@ -103,6 +103,7 @@ TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
   } cases[] = {
       {"roads.shp", "\x00\x00\x27\x0a\xff", "It is no GeoPackage. `ogr2ogr roads.gpkg roads.shp` makes one."},
       {"roads.csv", "name,length\nMill,7", "`ogr2ogr roads.gpkg roads.csv`"},
+      {"torn.gpkg", "SQLite form", "It is damaged, or no GeoPackage."},
       {"roads.json", R"({"type": "FeatureCollection", "features": []})", "`ogr2ogr roads.gpkg roads.json`"},
       {"host.json", "{\"port\": 1,\n \"services\": [}", "host.json: Line 2, column 15: this is no JSON."},
       {"twice.map.json", R"({"kelvoMap": 1, "name": "a", "name": "b"})", "'name' stands twice"},

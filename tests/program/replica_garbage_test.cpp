@@ -42,7 +42,7 @@ class ReplicaGarbage : public ::testing::Test {
  protected:
   ReplicaGarbage() {
     // Whoever asks what time it is moves the file's clock on.
-    feeder.unwatched.emplace_back("kelvo_geodatabase");
+    for (const char* table : {"kelvo_geodatabase", "kelvo_told"}) feeder.unwatched.emplace_back(table);
     feeder.moreValues = {"secret LIKE 'h%'"};
     feeder.judge = [](const HttpResult& answer) {
       const String url = answer.At(answer.At("URL") == "absent" ? "resultUrl" : "URL");

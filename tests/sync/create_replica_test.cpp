@@ -113,7 +113,11 @@ TEST(CreateReplica, RefusesLayersThatCouldNotSynchronise) {
   data.Sql("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES('named', 'attributes', 'named')");
   constexpr char kNotReady[] = "Service contains data that is not ready for sync.";
   EXPECT_EQ(refusal(data, treesWith("named"), ""), kNotReady);
-  EXPECT_EQ(refusal(WellField(Registration::NotVersioned), WellField::kMap, ""), kNotReady);
+  const WellField unprepared(Registration::NotVersioned);
+  EXPECT_EQ(refusal(unprepared, WellField::kMap, ""), kNotReady);
+  // As a service offers it that is not configured.
+  EXPECT_THAT(OfflineService(unprepared, {}, "Query,Extract").CreateReplica().At("error/details"),
+              HasSubstr("'orvane prepare'"));
 }
 
 TEST(CreateReplica, UploadsOnlyForThoseWhoMayEdit) {

@@ -1,3 +1,4 @@
+#include "base/served_file.h"
 #include "geodatabase/versions.h"
 #include "host/jobs.h"
 #include "support/well_field.h"
@@ -66,8 +67,13 @@ TEST(ExtractChanges, GoesOnFromTheGenerationsThatTheServiceTells) {
       "tables": [{"id": 2, "source": "visits"}, {"id": 3, "source": "empty"}]})");
   const String generations = service.Ask("", "", R"({"returnUpdates": true})").At("changeTrackingInfo/layerServerGens");
   Insert(data.trees, {{"name", "Elm"}});
-  const Answer answer = AskIds(service, Format(R"("layers": "0,1,2,3", "layerServerGens": %s)", generations));
+  Update(data.visits, 1, {{"note", "twice"}});
+  // A field that one of the layers has.
+  const Answer answer = AskIds(service, Format(R"("layers": "0,1,2,3", "layerServerGens": %s,
+      "fieldsToCompare": {"fields": ["note"]})",
+                                               generations));
   EXPECT_EQ(answer.At("edits/*/objectIds/adds"), "[],[2],[],[]") << answer.body;
+  EXPECT_EQ(answer.At("edits/*/fieldUpdates"), "[],[],[1],[]") << answer.body;
 }
 
 TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
@@ -108,6 +114,37 @@ TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
   OfflineService other(traditional);
   EXPECT_THAT(AskIds(other, Format(R"("serverGens": [%d])", Now(traditional))).Error(),
               HasSubstr("only supported for branched versioned or non-versioned archive enabled tables"));
+}
+
+TEST(ExtractChanges, RefusesClientsThatKnowMoreThanTheBackupThatWasPutBack) {
+  WellField data;
+  OfflineService service(data);
+  const auto since = [&](const Answer& answer) {
+    return AskIds(service, Format(R"("layers": [0], "layerServerGens": %s)", answer.At("layerServerGens")));
+  };
+  const String lasting = R"("syncModel": "none", "dataFormat": "json", "replicaOptions": {"returnDurableUrl": true})";
+  const Answer start = AskIds(service, Format(R"("layers": [0], "serverGens": [%d])", Now(data)));
+  const path backup = data.Folder() / "backup.gpkg";
+  data.Sql("VACUUM INTO " + QuoteText(backup.native()));
+  service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "1"})");
+  const Answer later = since(start);
+  EXPECT_EQ(later.At("edits/0/objectIds/deletes"), "[1]");
+  EXPECT_THAT(service.BytesAt(service.FileOf(service.CreateReplica(lasting))), Not(HasSubstr("Near")));
+
+  rename(backup, data.Path());
+  RemoveLogsOfReplacedFiles();
+  // Others may edit the file before the service opens it.
+  data.Sql("UPDATE wells SET a = 9 WHERE name = 'Other'");
+  const Answer again = since(start);
+  EXPECT_EQ(again.At("edits/0/objectIds"), R"({"adds":[],"updates":[2],"deletes":[]})");
+  for (int times = 0; times < 2; ++times) {
+    const Answer refused = since(later);
+    EXPECT_EQ(refused.status, 400);
+    EXPECT_THAT(refused.body, HasSubstr("replaced by a backup"));
+    service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2"})");
+  }
+  EXPECT_EQ(since(again).At("edits/0/objectIds/deletes"), "[2]");
+  EXPECT_THAT(service.BytesAt(service.FileOf(service.CreateReplica(lasting))), HasSubstr("Near"));
 }
 
 TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {

@@ -20,16 +20,29 @@ using namespace history;
 
 namespace {
 
-// From here on no row of another program shares the moment. Gives up at once when somebody else writes: the committed
-// moment is as safe, only older.
+// From here on no row of another program shares the moment.
+constexpr std::string_view kRaiseClock = R"(
+    UPDATE kelvo_geodatabase SET seen = iif(seen = last_moment, max(last_moment, ?1), seen),
+      last_moment = max(last_moment, ?1), busy = 0 WHERE busy < 0 OR last_moment < ?1)";
+
+// Gives up at once when somebody else writes: the committed moment is as safe, only older.
 void RaiseClockIfFree(SqliteConnection& connection) {
-  Query raise(connection, R"(
-      UPDATE kelvo_geodatabase SET seen = iif(seen = last_moment, max(last_moment, ?1), seen),
-        last_moment = max(last_moment, ?1), busy = 0 WHERE busy < 0 OR last_moment < ?1)",
-              NowMoment());
+  Query raise(connection, kRaiseClock, NowMoment());
   const SqliteLockWait noWait(connection, 0);
   sqlite3_step(raise.Handle());
   raise.Reset();
+}
+
+// Both at once, since every commit waits for the disk.
+bool RaiseClockAndNote(SqliteConnection& connection, std::string_view server) {
+  const SqliteLockWait noWait(connection, 0);
+  SqliteTransaction change(connection);
+  const bool done = Succeeded(change.Begin()) && Succeeded(connection.Execute(kRaiseClock, NowMoment())) &&
+                    Succeeded(connection.Execute(
+                        "INSERT OR REPLACE INTO kelvo_told SELECT ?, last_moment FROM kelvo_geodatabase", server)) &&
+                    Succeeded(change.Commit());
+  if (!done) ClearErrorInfo();
+  return done;
 }
 
 // So many images are searched one by one as fast as by the index, and entering many at once costs each edit least.
@@ -164,6 +177,18 @@ HRESULT HistoryStore::GetMoment(Moment* moment) {
     }
     // Rows that another program goes on writing may still take the newest moment.
     return m_store.QueryInteger("SELECT last_moment - (busy < 0) FROM kelvo_geodatabase", moment);
+  });
+}
+
+HRESULT HistoryStore::TellMoment(std::string_view server, Moment* moment) {
+  return Guarded([&] {
+    ThrowIfFailed(m_store.Refresh());
+    m_store.CatchUp();
+    if (!RaiseClockAndNote(m_store.Connection(), server)) {
+      ThrowIfFailed(GetMoment(moment));
+      return S_FALSE;
+    }
+    return m_store.QueryInteger("SELECT moment FROM kelvo_told WHERE server = ?", moment, server);
   });
 }
 

@@ -42,6 +42,8 @@ class HistoryStore {
 
   // Inside a unit of work the moment that its rows carry; outside of it everything up to the moment is committed.
   HRESULT GetMoment(Moment* moment);
+  // The same outside of a unit of work, and noted in the table kelvo_told. S_FALSE: somebody else writes, so it is not.
+  HRESULT TellMoment(std::string_view server, Moment* moment);
   // Of the newest change to DEFAULT in the history of the class, whichever program made it; 0 when there is none.
   HRESULT GetLastChange(const TableInfo& info, Moment* moment);
 

@@ -115,6 +115,7 @@ constexpr std::string_view kDownloadTail = R"(DELETE FROM main.kelvo_change WHER
 DROP TABLE kelvo_check;
 DROP TABLE kelvo_mark;
 DROP TABLE kelvo_held;
+DROP TABLE IF EXISTS kelvo_named;
 COMMIT;
 )";
 
@@ -174,22 +175,23 @@ String UploadOf(const TableSql& sql, int32_t srsId) {
 }
 
 // What the log still holds stays as it is, and goes up next time.
-String WriteRows(const TableSql& sql, Change kind) {
+String WriteRows(const TableSql& sql, Change kind, const NamedRows& named) {
   const String held = sql("EXISTS (SELECT 1 FROM kelvo_held h WHERE h.table_id = $id AND h.global_id = d.$g");
   String assignments;
-  std::vector<String> withoutId;
+  std::vector<String> withId, withoutId;
   for (const Field& field : sql.share.fields) {
-    const String name = QuoteName(field.name);
-    withoutId.push_back(field.type == FieldType::OID ? "NULL" : "d." + name);
+    const String name = QuoteName(field.name), value = named.ValueOf(sql.share, field);
+    withId.push_back(value);
+    withoutId.push_back(field.type == FieldType::OID ? "NULL" : value);
     if (field.type == FieldType::OID || field.type == FieldType::GlobalID) continue;
-    assignments += Format(",\n  %1 = CASE WHEN %2 AND h.field IN ('*', %3)) THEN r.%1 ELSE d.%1 END", name, held,
-                          QuoteText(field.name));
+    assignments += Format(",\n  %1 = CASE WHEN %2 AND h.field IN ('*', %3)) THEN r.%1 ELSE %4 END", name, held,
+                          QuoteText(field.name), value);
   }
   const String isNew = sql("NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = d.$g) AND NOT ") + held + ")";
   return sql(kWriteRows, {{"rows", sql.Changes(kind)},
                           {"assignments", assignments},
                           {"names", ColumnList(sql.share.fields)},
-                          {"withId", ColumnList(sql.share.fields, "d.")},
+                          {"withId", Join(withId, ", ")},
                           {"withoutId", Join(withoutId, ", ")},
                           {"isNew", isNew}});
 }
@@ -236,12 +238,12 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   return script;
 }
 
-String Apply(const ScriptTable& table) {
+String Apply(const ScriptTable& table, const NamedRows& named) {
   const TableSql sql = SqlOf(table);
   String script;
   if (Has(table, Change::Delete)) script += sql(kDeleteRows, {{"rows", sql.Changes(Change::Delete)}});
   for (const Change kind : {Change::Insert, Change::Update}) {
-    if (Has(table, kind)) script += WriteRows(sql, kind);
+    if (Has(table, kind)) script += WriteRows(sql, kind, named);
   }
   if (table.to <= table.from) return script;
   return script + sql("UPDATE main.kelvo_delta_table SET server_gen = $to WHERE name = $name;\n",
@@ -298,20 +300,31 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   ThrowIfFailed(change.Commit());
 }
 
-String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables) {
+String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables, const NamedRows& named,
+                      Moment moment) {
   String script = Fill(kDownloadHead, {{"replica", QuoteText(replica.id)}});
   for (const ScriptTable& table : tables) {
     script += CheckAndForget(replica, table);
     if (!table.kinds.empty()) script += DropSpatialIndexOf(*table.share);
   }
-  script += kHoldLog;
-  for (const ScriptTable& table : tables) script += Apply(table);
+  script += String(kHoldLog) + named.Script(moment);
+  // The rows that errors name are there before them.
+  for (const bool isError : {false, true}) {
+    for (const ScriptTable& table : tables) {
+      if (named.HoldsErrors(*table.share) == isError) script += Apply(table, named);
+    }
+  }
   if (replica.model == SyncModel::PerLayer) {
     script +=
         "UPDATE main.kelvo_delta SET server_gen = (SELECT min(server_gen) FROM main.kelvo_delta_table WHERE parent = "
         "'');\n";
   } else if (std::ranges::any_of(tables, [](const ScriptTable& table) { return table.to > table.from; })) {
     script += Format("UPDATE main.kelvo_delta SET server_gen = %d;\n", replica.serverGen);
+  }
+  // An upload's answer moves no other number, and yet the copy then relies on what the server has stored. A client has
+  // no sibling, so its next upload can name the answer here.
+  if (replica.target == SyncTarget::Client) {
+    script += Format("UPDATE main.kelvo_delta SET sibling_gen = max(sibling_gen, %d);\n", replica.handedOut);
   }
   return script + String(kDownloadTail);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "geodatabase/delta.h"
-#include "geodatabase/replicas/scope.h"
+#include "geodatabase/replicas/named_rows.h"
 
 // What makes a replica file its own client: triggers that log its edits in kelvo_change, a script that turns the log
 // into an upload, and the script of a download. All of it is plain SQL; the scripts run with the delta attached as
@@ -23,6 +23,8 @@ struct ScriptTable {
   std::vector<String> hidden = {};  // fields whose edits wait until the server takes them again
 };
 
-String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables);
+// `named` are the rows that the delta's errors name.
+String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables, const NamedRows& named,
+                      Moment moment);
 
 }  // namespace kelvo::replicas

@@ -54,6 +54,8 @@ class Copier {
 
   Replica Run() {
     ThrowIfFailed(m_change.Start());
+    // An upload knows the table by the server's name.
+    if (m_synchronises) m_change.TakeForeignNames();
     // The triggers come after the rows.
     schema::SchemaBatch batch(m_change.Connection());
     for (const Share& share : m_scope.Shares()) {
@@ -79,7 +81,7 @@ class Copier {
 
   // Foreign tables may bear names that a class of ours may not.
   String FreeName(String name, int32_t layerId) const {
-    if (!schema::IsValidName(name)) name = "t_" + Replace(SafeFileName(name), ".", "_");
+    if (!m_synchronises && !schema::IsValidName(name)) name = "t_" + Replace(SafeFileName(name), ".", "_");
     while (m_change.Find(name)) name += Format("_%d", layerId);
     return name;
   }

@@ -48,8 +48,9 @@ class ChangeFinder {
   ChangeFinder(Scope& scope, Moment moment, bool sendMovedOut)
       : m_scope(scope), m_moment(moment), m_sendMovedOut(sendMovedOut) {}
 
-  Changes Find(const Participant& participant) {
+  Changes Find(Participant& participant) {
     Changes changes;
+    if (!m_sendMovedOut && participant.hearsBack) NoteStrays(participant, participant.uploaded);
     if (participant.downloads) {
       const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
@@ -99,13 +100,15 @@ class ChangeFinder {
   }
 
   // By global id, since a row may have been deleted and added again.
-  void FindDeletes(const Participant& participant, const Movement& movement, Changes* changes) const {
+  void FindDeletes(Participant& participant, const Movement& movement, Changes* changes) const {
     const Share& share = *participant.share;
     const auto add = [&](String globalId) { changes->deletes.insert(std::move(globalId)); };
     const IdSet movedOut = m_scope.Ids(share, m_moment, {.ids = Without(movement.were, movement.are)});
     ForEachGlobalId(share, participant.since,
                     {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
     FindPassersBy(share, participant.since, movement, add);
+    FindLostStrays(participant, add);
+    if (!m_sendMovedOut) NoteStrays(participant, movedOut);
     if (m_sendMovedOut) {
       const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
       ForEachGlobalId(share, m_moment, {.ids = outside}, add);
@@ -114,6 +117,33 @@ class ChangeFinder {
     if (changes->deletes.empty()) return;
     ForEachGlobalId(share, m_moment, {.ids = movement.are},
                     [&](const String& globalId) { changes->deletes.erase(globalId); });
+  }
+
+  // Those of the rows that lie outside.
+  void NoteStrays(Participant& participant, const IdSet& ids) const {
+    const Share& share = *participant.share;
+    ForEachGlobalId(share, m_moment, {.ids = Without(ids, m_scope.Members(share, m_moment, ids))},
+                    [&](String globalId) {
+                      if (participant.strays.insert(std::move(globalId)).second) participant.strayedAt = m_moment;
+                    });
+  }
+
+  // The client has heard of those that were gone at its generation.
+  void FindLostStrays(Participant& participant, const std::function<void(String globalId)>& visit) const {
+    const auto missingAt = [&](Moment moment, std::set<String> strays) {
+      const QueryFilter named{.keyField = participant.share->GlobalIdName(), .keys = {strays.begin(), strays.end()}};
+      if (!strays.empty())
+        ForEachGlobalId(*participant.share, moment, named, [&](const String& id) { strays.erase(id); });
+      return strays;
+    };
+    std::set<String> lost = missingAt(m_moment, participant.strays);
+    if (participant.strayedAt <= participant.since) {
+      for (const String& globalId : missingAt(participant.since, lost)) {
+        lost.erase(globalId);
+        participant.strays.erase(globalId);
+      }
+    }
+    for (const String& globalId : lost) visit(globalId);
   }
 
   // Rows that came and went: an upload may have brought them from the client.
@@ -156,9 +186,10 @@ class ChangeFinder {
 
 // Gives the kinds that there are rows of.
 std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTable& record, const Changes& changes,
-                                 Moment moment, ISpatialReference* reference, DeltaWriter& delta) {
+                                 Moment moment, ISpatialReference* reference, DeltaWriter& delta, NamedRows& named) {
   std::vector<Change> kinds;
   DeltaRows* rows = nullptr;
+  const bool holdsErrors = named.HoldsErrors(share);
   for (const Change kind : {Change::Insert, Change::Update}) {
     QueryFilter filter{.subFields = ColumnList(share.fields),
                        .ids = kind == Change::Insert ? changes.inserts : changes.updates};
@@ -168,6 +199,7 @@ std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTa
         delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
     scope.ForEach(share, moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
       ThrowIfFailed(rows->Add(cells, projector));
+      if (holdsErrors) named.Note(share, cells);
     });
     kinds.push_back(kind);
   }
@@ -190,12 +222,13 @@ std::vector<TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment fro
                               VersionOfRows(share.Info(), scope.Version().State()), from, to);
 }
 
-bool Download(Scope& scope, std::span<const Participant> participants, const Replica& replica, Moment moment,
+bool Download(Scope& scope, std::span<Participant> participants, const Replica& replica, Moment moment,
               bool sendMovedOut, const path& file) {
   ChangeFinder finder(scope, moment, sendMovedOut);
+  NamedRows named(scope);
   std::optional<DeltaWriter> delta;
   std::vector<ScriptTable> script;
-  for (const Participant& participant : participants) {
+  for (Participant& participant : participants) {
     const Changes changes = finder.Find(participant);
     ScriptTable& table = script.emplace_back(
         ScriptTable{.share = participant.share, .lastChange = participant.lastChange, .hidden = participant.hidden});
@@ -212,9 +245,9 @@ bool Download(Scope& scope, std::span<const Participant> participants, const Rep
     ThrowIfFailed(delta->AddTable(record));
     for (const DeltaResult& result : participant.results) ThrowIfFailed(delta->AddResult(record, result));
     table.kinds =
-        WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta);
+        WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta, named);
   }
-  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script)));
+  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script, named, moment)));
   return delta.has_value();
 }
 

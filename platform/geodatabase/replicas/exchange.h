@@ -35,6 +35,9 @@ struct Participant {
   IdSet asSent;    // those of them that were stored as the client has them
   std::set<String> deleted;
   std::set<String> toCorrect;  // their edits came to nothing, and the client does not know
+  // See ReplicaDataset, whose list the download brings up to date.
+  std::set<String> strays;
+  Moment strayedAt = 0;
 };
 
 struct UploadOutcome {
@@ -51,7 +54,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
 
 // Writes what the participants have to tell and the changes up to `moment`; false, and no file, when there is nothing.
 // `replica` has the generations that the client gets.
-bool Download(Scope& scope, std::span<const Participant> participants, const Replica& replica, Moment moment,
+bool Download(Scope& scope, std::span<Participant> participants, const Replica& replica, Moment moment,
               bool sendMovedOut, const path& file);
 
 // The rows that were written after `from` and up to `to`, with how often; none without history.

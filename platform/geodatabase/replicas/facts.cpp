@@ -34,6 +34,8 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("toCorrect", dataset.toCorrect);
   member("droppedAt", dataset.droppedAt);
   member("withdrawn", dataset.withdrawn);
+  member("strays", dataset.strays);
+  member("strayedAt", dataset.strayedAt);
   member("missedFrom", dataset.missedFrom);
   member("missedUntil", dataset.missedUntil);
 }

@@ -49,6 +49,7 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
     // A description may be that of another replica, whose uploads say nothing of this one's.
     dataset.lastImport = 0;
     dataset.withdrawn.clear();
+    dataset.strays.clear();
     dataset.missedFrom = dataset.missedUntil = 0;
     if (dataset.leaveOut) continue;
     const DatasetEntryPtr entry = FindEntry(catalogue, dataset.datasetName);
@@ -80,8 +81,8 @@ void SetGenerations(Replica* replica, bool keepThoseGiven) {
   }
 }
 
-// A copy of the other's file lacks what that one lacks.
-void TakeMissedChanges(const ReplicaDescription& from, ReplicaDescription* to) {
+// A copy of the other's file lacks what that one lacks, and has what that one has.
+void TakeStateOfFile(const ReplicaDescription& from, ReplicaDescription* to) {
   for (ReplicaDataset& dataset : to->datasets) {
     const auto same = std::ranges::find_if(from.datasets, [&](const ReplicaDataset& other) {
       return other.layerId == dataset.layerId && EqualNoCase(other.datasetName, dataset.datasetName);
@@ -89,6 +90,8 @@ void TakeMissedChanges(const ReplicaDescription& from, ReplicaDescription* to) {
     if (same == from.datasets.end()) continue;
     dataset.missedFrom = same->missedFrom;
     dataset.missedUntil = same->missedUntil;
+    dataset.strays = same->strays;
+    dataset.strayedAt = same->strayedAt;
   }
 }
 
@@ -132,6 +135,7 @@ class ReplicaFile {
     StoreReplica(OwnWorkspace(m_file), m_record);
     if (replica.model != SyncModel::None) MakeClient(OwnWorkspace(m_file), scope, replica);
     if (steps.complete) ThrowIfFailed(steps.complete(m_file, m_record));
+    NameOwnRows(scope, replica);
   }
 
   // The replica may have got a version of its own meanwhile.
@@ -143,6 +147,16 @@ class ReplicaFile {
   }
 
  private:
+  // After the last step, since a client with a store of its own gets the ids of the server.
+  void NameOwnRows(Scope& scope, const Replica& replica) {
+    Workspace& file = OwnWorkspace(m_file);
+    AtomicChange change(file.GetStore());
+    ThrowIfFailed(change.Start());
+    NamedRows(scope).NameThoseOf(file);
+    if (replica.model != SyncModel::None) ThrowIfFailed(file.GetStore().Execute("DELETE FROM kelvo_change"));
+    ThrowIfFailed(change.Commit());
+  }
+
   ComPtr<IWorkspace> m_file;
   Replica m_record;
 };
@@ -247,7 +261,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
       replica.serverGen = model.serverGen;
       replica.handedOut = model.handedOut;
       replica.siblingGen = model.siblingGen;
-      TakeMissedChanges(model.description, &replica.description);
+      TakeStateOfFile(model.description, &replica.description);
     }
     if (serverGen > 0) replica.serverGen = serverGen;
     if (siblingGen > 0) replica.siblingGen = siblingGen;

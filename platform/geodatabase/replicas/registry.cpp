@@ -20,14 +20,6 @@ constexpr std::string_view kRegistry = R"(CREATE TABLE kelvo_replica(guid TEXT P
 constexpr std::string_view kServiceItems = R"(CREATE TABLE kelvo_service_items(type INTEGER, id INTEGER, name TEXT,
   json TEXT, drawing TEXT, PRIMARY KEY(type, id)))";
 
-void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition) {
-  if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
-  schema::SchemaChange change(workspace);
-  ThrowIfFailed(change.Start());
-  if (!schema::HasTable(change.Connection(), name)) ThrowIfFailed(change.Connection().Execute(definition));
-  ThrowIfFailed(change.Commit());
-}
-
 template <class... Values>
 std::vector<Replica> ReadReplicas(Store& store, std::string_view where, const Values&... values) {
   std::vector<Replica> replicas;
@@ -102,6 +94,14 @@ void TakeChoiceOfRows(const ReplicaDescription& from, ReplicaDescription* to) {
 }
 
 }  // namespace
+
+void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition) {
+  if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
+  schema::SchemaChange change(workspace);
+  ThrowIfFailed(change.Start());
+  if (!schema::HasTable(change.Connection(), name)) ThrowIfFailed(change.Connection().Execute(definition));
+  ThrowIfFailed(change.Commit());
+}
 
 Workspace& OwnWorkspace(IWorkspace* workspace) {
   Workspace* own = Workspace::From(workspace);

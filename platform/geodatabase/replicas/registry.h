@@ -14,6 +14,9 @@ using history::Yields;
 // E_NOINTERFACE for what is no GeoPackage.
 Workspace& OwnWorkspace(IWorkspace* workspace);
 
+// Makes a table of ours that only some files have.
+void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition);
+
 // By name or GUID text; E_NO_SUCH_REPLICA.
 Replica ReadReplica(Store& store, std::string_view key);
 // E_REPLICA_EXISTS when another replica than `id` bears it.

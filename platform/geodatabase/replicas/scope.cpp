@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/versions.h"
@@ -12,6 +13,8 @@ namespace {
 
 // Keys are held in memory for this many rows at a time.
 constexpr size_t kBatch = 20'000;
+// So many are looked up one by one.
+constexpr int64_t kFew = 100;
 
 void InBatches(const IdSet& ids, const std::function<void(IdSet)>& work) {
   const std::span<const int64_t> all = ids.Items();
@@ -114,7 +117,37 @@ class Planner {
     return std::ranges::any_of(m_waiting, [&](const Share& share) { return share.entry->id == id; });
   }
 
+  // Where a controller's table names rows of another class, or these name its own.
+  struct Mention {
+    std::string_view own;
+    int32_t other;
+    String others;
+  };
+
+  std::vector<Mention> MentionsOf(const Share& share) const {
+    std::vector<Mention> mentions;
+    for (const int32_t id : share.entry->controllers) {
+      const Control& control = *m_catalogue.Find(id)->control;
+      const ClassRole role = control.FindClass(share.entry->id)->role;
+      for (const ControllerClass& member : control.classes) {
+        const DatasetEntryPtr other = m_catalogue.Find(member.classId);
+        if (other == share.entry || other->table->globalId < 0) continue;
+        for (const FeatureMention& mention : kFeatureMentions) {
+          const bool isNamed = mention.role == role && member.sourceId > 0;
+          if (isNamed)
+            mentions.push_back({mention.feature, other->id, other->table->fields[other->table->globalId].name});
+        }
+        for (const std::string_view column : kRecordMentions) {
+          if (role == ClassRole::Records) mentions.push_back({share.GlobalIdName(), other->id, String(column)});
+        }
+      }
+    }
+    return mentions;
+  }
+
   bool HasAllOrigins(const Share& share) const {
+    const auto waitsFor = [&](const Mention& mention) { return IsWaiting(mention.other); };
+    if (std::ranges::any_of(MentionsOf(share), waitsFor)) return false;
     return std::ranges::none_of(m_relationships, [&](const DatasetEntryPtr& entry) {
       const RelationshipInfo& relationship = *entry->relationship;
       return relationship.destination == share.entry->id && relationship.origin != share.entry->id &&
@@ -156,6 +189,9 @@ class Planner {
       } else if (isDestination) {
         AddLink(share, related.originForeignKey, Taken(related.origin), related.originKey);
       }
+    }
+    for (const Mention& mention : MentionsOf(*share)) {
+      AddLink(share, mention.own, Taken(mention.other), mention.others);
     }
   }
 
@@ -257,6 +293,17 @@ IdSet Scope::Related(const Share& share, const Share::Link& link, Moment moment,
 IdSet Scope::WithMemberIn(const Share& share, const Share::Link& link, Moment moment, const IdSet& ids) const {
   IdSet found;
   const Share& other = *link.other;
+  // One row may be named by most of a table: the first that is found will do.
+  if (link.IsOneToMany(share) && !other.follows && ids.Count() <= kFew) {
+    for (const auto& [id, key] : ReadKeys(share, link.own, moment, {.ids = ids})) {
+      QueryFilter naming = other.filter;
+      naming.keyField = other.Info().fields[link.others].name;
+      naming.keys = {key};
+      naming.count = 1;
+      if (!Ids(other, moment, std::move(naming)).IsEmpty()) found.Add(id);
+    }
+    return found;
+  }
   InBatches(ids, [&](IdSet batch) {
     const Keys own = ReadKeys(share, link.own, moment, {.ids = std::move(batch)});
     const IdSet related = Ids(other, moment, ByKeys(other.Info().fields[link.others], own));
@@ -286,7 +333,7 @@ IdSet Scope::Members(const Share& share, Moment moment, const IdSet& candidates)
 }
 
 // The search for related rows starts at the smaller side: a million wells may have ten attachments, and ten wells of a
-// small area stand before a million readings.
+// small area stand before a million readings. What many rows may name is found by those that are taken.
 QueryFilter Scope::Filter(const Share& share, Moment moment) const {
   if (!share.follows) return share.filter;
   int64_t rows = 0;
@@ -294,12 +341,15 @@ QueryFilter Scope::Filter(const Share& share, Moment moment) const {
   IdSet candidates;
   for (const Share::Link& link : share.links) {
     QueryFilter ofOther = Filter(*link.other, moment);
-    ofOther.count = std::max<int64_t>(rows, 0) + 1;
+    if (rows <= kFew || !link.IsOneToMany(share)) ofOther.count = std::max<int64_t>(rows, 0) + 1;
     const IdSet others = Ids(*link.other, moment, ofOther);
     if (others.Count() == ofOther.count) return {.ids = Members(share, moment, Ids(share, moment, {}))};
     candidates.AddAll(Related(share, link, moment, others));
   }
-  return {.ids = Members(share, moment, candidates)};
+  if (share.kind == Share::Kind::Pairs) return {.ids = Members(share, moment, candidates)};
+  QueryFilter related = share.filter;
+  related.ids = std::move(candidates);
+  return {.ids = Ids(share, moment, std::move(related))};
 }
 
 ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name) {

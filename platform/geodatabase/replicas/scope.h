@@ -14,6 +14,8 @@ struct Share {
   enum class Kind { Class, Attachments, Pairs };
   // Rows are related where the field `own` holds what `others` holds in the other share.
   struct Link {
+    bool IsOneToMany(const Share& share) const { return own == share.Info().globalId; }
+
     const Share* other;
     int own, others;
   };

@@ -27,6 +27,7 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
   if (!Yields(delta.GetRows(share.name, kind, m_table.Out()))) return;
   Table& table = history::OwnTable(m_table);
   const DatasetEntryPtr entry = table.Entry();
+  m_srsId = entry->srsId;
   m_reference = IsUsable(entry->reference) ? entry->reference.Get()
                 : otherwise                ? otherwise
                                            : share.entry->reference.Get();
@@ -51,6 +52,7 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
 bool SentRows::Next(SentRow* row) {
   if (!m_rows || !Yields(m_rows.Step())) return false;
   row->values.clear();
+  row->isMended = false;
   row->flaw.reset();
   const std::string_view text = m_rows.Text(kGlobalIdColumn);
   const std::optional<Guid> globalId = GuidOf(text);
@@ -63,10 +65,14 @@ bool SentRows::Next(SentRow* row) {
     if (!m_isSet[i]) continue;
     Variant value;
     const Field& field = m_share.Info().fields[m_fields[i]];
-    if (Failed(ReadValue(kFirstValueColumn + static_cast<int>(i), &value))) {
+    const int column = kFirstValueColumn + static_cast<int>(i);
+    if (Failed(ReadValue(column, &value))) {
       ClearErrorInfo();
       row->flaw = RefusalOf(m_kind, Format("The value for the field '%s' does not fit its type.", field.name));
+    } else if (field.type == FieldType::Geometry && LiesElsewhere(column)) {
+      row->flaw = RefusalOf(m_kind, "The shape names another spatial reference than its table.");
     }
+    row->isMended |= field.type == FieldType::GUID && !value.IsNothing() && value.Text() != m_rows.Text(column);
     // Only a client that names the shape among its changes clears it.
     if (field.type != FieldType::Geometry || m_list || !value.IsNothing())
       row->values.push_back({m_fields[i], std::move(value)});
@@ -109,6 +115,13 @@ HRESULT SentRows::ReadValue(int column, Variant* value) {
   if (type != FieldType::Geometry) return S_OK;
   const auto geometry = query<IGeometry>(value->Object());
   return geometry->Project(m_share.entry->reference) == S_OK ? S_OK : E_FIELD_VALUE;
+}
+
+// Some programs leave the reference open, as 0 or -1.
+bool SentRows::LiesElsewhere(int column) const {
+  StoredHeader header;
+  if (m_rows.IsNull(column) || Failed(ReadStoredHeader(m_rows.Blob(column), &header))) return false;
+  return header.srsId > 0 && header.srsId != m_srsId;
 }
 
 bool TakesValues(const Share& share, int field) {

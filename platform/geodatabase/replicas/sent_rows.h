@@ -21,6 +21,7 @@ struct SentRow {
   String appended;
   // Of the fields that the client has set. A shape is in the class's reference.
   std::vector<Value> values;
+  bool isMended = false;          // the client has one of them in another form
   std::optional<EditError> flaw;  // why it cannot be taken
 };
 
@@ -36,11 +37,14 @@ class SentRows {
  private:
   void ReadChoice(SentRow* row);
   HRESULT ReadValue(int column, Variant* value);
+  // Whether the head of a shape contradicts its table.
+  bool LiesElsewhere(int column) const;
 
   const Share& m_share;
   const Change m_kind;
   ComPtr<ITable> m_table;
   ComPtr<ISpatialReference> m_reference;
+  int32_t m_srsId = 0;
   SqliteStatement m_rows;
   std::vector<int> m_fields;  // for each column behind the global id and the changed fields
   // The last list of changed fields: most rows repeat it.

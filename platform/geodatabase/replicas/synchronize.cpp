@@ -55,6 +55,7 @@ class Synchronisation {
     if (delta && GuidOf(delta->Header().replica) != GuidOf(m_replica.id)) {
       Fail(E_INVALIDARG, "The upload was made by another replica.");
     }
+    if (delta && m_replica.target == SyncTarget::Client) CheckIsKnown(delta->Header().siblingGen);
     const bool reconciles = m_options.reconcileVersion && m_version->State().branch != 0;
     if (!delta && !reconciles) {
       Register(false, false);
@@ -82,6 +83,7 @@ class Synchronisation {
   // The replica with the generations that the client has afterwards.
   Replica After() const {
     Replica after = m_replica;
+    after.handedOut = m_moment;
     const auto downloads = [](const Participant& participant) { return participant.downloads; };
     if (m_options.serverGen > 0) after.serverGen = m_options.serverGen;
     if (std::ranges::any_of(m_participants, downloads)) after.serverGen = m_moment;
@@ -93,7 +95,9 @@ class Synchronisation {
   }
 
   bool WriteChanges(const path& file) {
-    return Download(m_scope, m_participants, After(), m_moment, m_options.sendMovedOut, file);
+    const bool hasChanges = Download(m_scope, m_participants, After(), m_moment, m_options.sendMovedOut, file);
+    RegisterStrays();
+    return hasChanges;
   }
 
   void WriteRefusals(const path& file) const {
@@ -140,6 +144,24 @@ class Synchronisation {
   ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
 
  private:
+  void RegisterStrays() {
+    const auto hasChanged = [&](const Participant& participant) {
+      const std::vector<String>& known = DatasetOf(*participant.share).strays;
+      return !std::ranges::equal(participant.strays, known);
+    };
+    if (std::ranges::none_of(m_participants, hasChanged)) return;
+    AtomicChange change(m_version->GetStore());
+    ThrowIfFailed(change.Start());
+    Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
+    for (const Participant& participant : m_participants) {
+      ReplicaDataset& dataset = stored.description.datasets[participant.share->dataset];
+      dataset.strays = {participant.strays.begin(), participant.strays.end()};
+      dataset.strayedAt = participant.strayedAt;
+    }
+    StoreReplica(*m_version, stored);
+    ThrowIfFailed(change.Commit());
+  }
+
   // A class may have been deleted since the replica was made.
   const ReplicaDescription& WithoutLostDatasets() {
     const CataloguePtr catalogue = m_version->GetStore().GetCatalogue();
@@ -184,9 +206,9 @@ class Synchronisation {
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
   void NoteAnswer(Replica* stored) {
+    stored->handedOut = std::max(stored->handedOut, m_moment);
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     if (downloading == m_participants.end()) return;
-    stored->handedOut = std::max(stored->handedOut, m_moment);
     for (const Share& share : m_scope.Shares()) {
       const auto own = std::ranges::find(m_participants, &share, &Participant::share);
       const bool isThere = own != m_participants.end();
@@ -216,6 +238,9 @@ class Synchronisation {
     participant.hearsBack = Downloads(m_replica.direction) || participant.downloads;
     participant.generation = m_replica.model == SyncModel::PerLayer ? layer.serverGen : m_options.serverGen;
     participant.namesGeneration = true;
+    const ReplicaDataset& dataset = DatasetOf(share);
+    participant.strays = {dataset.strays.begin(), dataset.strays.end()};
+    participant.strayedAt = dataset.strayedAt;
     m_participants.push_back(std::move(participant));
   }
 

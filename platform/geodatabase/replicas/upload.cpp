@@ -365,7 +365,7 @@ class TableUpload {
     StoreRow(row, parent, Change::Insert);
     m_own.added.Add(row->Id());
     m_own.withdrawn.erase(sent.globalId);
-    if (HoldsAll(row, sent.values) && HoldsNothingElse(row, sent.values)) m_own.asSent.Add(row->Id());
+    if (!sent.isMended && HoldsAll(row, sent.values) && HoldsNothingElse(row, sent.values)) m_own.asSent.Add(row->Id());
     NoteAdded(sent, row);
   }
 
@@ -452,7 +452,7 @@ class TableUpload {
     if (!Write(sent.values, row, Change::Update) || HoldsAll(row, before)) return Drop(sent);
     CheckKindIsAllowed(Change::Update);
     StoreRow(row, owner, Change::Update);
-    if (HoldsAll(row, sent.values) && HoldsAll(row, calculated)) m_own.asSent.Add(row->Id());
+    if (!sent.isMended && HoldsAll(row, sent.values) && HoldsAll(row, calculated)) m_own.asSent.Add(row->Id());
   }
 
   void Delete(const SentRow& sent) {

@@ -68,7 +68,8 @@ HRESULT SchemaChange::CommitOnly(std::initializer_list<int32_t> changed) {
 }
 
 HRESULT SchemaChange::CheckNewName(std::string_view name) const {
-  if (!IsValidName(name)) return Refuse(E_INVALIDARG, Format("'%s' cannot be the name of a dataset.", name));
+  if (!m_takesForeignNames && !IsValidName(name))
+    return Refuse(E_INVALIDARG, Format("'%s' cannot be the name of a dataset.", name));
   int taken = 0;
   RETURN_IF_FAILED(
       Connection().QueryValue("SELECT 1 FROM sqlite_master WHERE name = ?1 COLLATE NOCASE "

@@ -33,6 +33,8 @@ class SchemaChange {
     return GetStore().GetCatalogue()->Find(key);
   }
 
+  // Classes may bear the names that other programs have given them.
+  void TakeForeignNames() { m_takesForeignNames = true; }
   // E_INVALIDARG for a name that is in use or may not be given.
   HRESULT CheckNewName(std::string_view name) const;
   // `parent` is 0 or a feature dataset, whose reference its members take when they name none, and else must share.
@@ -58,6 +60,7 @@ class SchemaChange {
 
   Workspace& m_workspace;
   AtomicChange m_change;
+  bool m_takesForeignNames = false;
 };
 
 }  // namespace kelvo::schema

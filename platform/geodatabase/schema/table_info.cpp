@@ -27,8 +27,8 @@ Variant TableInfo::DefaultOf(int field, int32_t subtype) const {
 }
 
 bool TravelsWith(const AttributeRule& rule, SyncDataOptions options) {
-  const bool runsWithEdits = rule.kind == RuleKind::Calculation || rule.kind == RuleKind::Constraint;
-  return rule.enabled && runsWithEdits && options.Has(SyncDataOptions::AttributeRules);
+  const bool isReview = rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview;
+  return rule.enabled && !isReview && options.Has(SyncDataOptions::AttributeRules);
 }
 
 }  // namespace kelvo

@@ -43,10 +43,11 @@ String NameForReading(const String& file) {
 }
 
 // SQLite only says that it cannot write, though all that was asked of it was to read.
-HRESULT BlameFolder(HRESULT result, const StoreOptions& options) {
+HRESULT BlameFolder(HRESULT result, const SqliteConnection& connection, const StoreOptions& options) {
+  if (Succeeded(result) || options.untrusted) return result;
+  const int reason = sqlite3_errcode(connection.Handle()) & 0xFF;
   const String folder = std::filesystem::path(options.file).parent_path();
-  if (Succeeded(result) || options.untrusted || access(folder.c_str(), W_OK) == 0) return result;
-  if (access(options.file.c_str(), W_OK) != 0) return result;
+  if ((reason != SQLITE_READONLY && reason != SQLITE_CANTOPEN) || access(folder.c_str(), W_OK) == 0) return result;
   return Refuse(result,
                 Format("The server must be able to write to the folder %s, where the file's log lies.", folder));
 }
@@ -100,13 +101,14 @@ HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, in
 
 HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) {
   auto opened = std::make_shared<Store>(options);
-  RETURN_IF_FAILED(BlameFolder(opened->Connect(), options));
+  RETURN_IF_FAILED(BlameFolder(opened->Connect(), opened->m_connection, options));
   if (options.create) {
     RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
     RETURN_IF_FAILED(opened->m_history.CreateTables());
   }
   // First the catalogue: a file that is no GeoPackage stays as it is.
-  RETURN_IF_FAILED(BlameFolder(ReadCatalogue(opened->m_connection, &opened->m_catalogue), options));
+  const HRESULT read = ReadCatalogue(opened->m_connection, &opened->m_catalogue);
+  RETURN_IF_FAILED(BlameFolder(read, opened->m_connection, options));
   if (!opened->m_readOnly && !options.alone) {
     RETURN_IF_FAILED(opened->PrepareForWriting());
     if (!options.create) {

@@ -34,13 +34,17 @@ constexpr char kFairness[] = R"(
   ALTER TABLE job ADD COLUMN yields INTEGER NOT NULL DEFAULT 0;
   CREATE TABLE result_file(path TEXT PRIMARY KEY, client TEXT NOT NULL, created INTEGER NOT NULL) WITHOUT ROWID;)";
 
+// The newest generation that clients know of each data file, and the name under which the file has noted it.
+constexpr char kTold[] =
+    "CREATE TABLE told(file TEXT PRIMARY KEY, server TEXT NOT NULL, moment INTEGER NOT NULL) WITHOUT ROWID;";
+
 constexpr char kFirstCacheTables[] = R"(
   CREATE TABLE policy(service TEXT, layer INTEGER, seconds INTEGER, PRIMARY KEY(service, layer)) WITHOUT ROWID;
   CREATE TABLE answer(service TEXT, layer INTEGER, extension TEXT, request TEXT, edited INTEGER, stored INTEGER,
     content_type TEXT, tag TEXT, bytes BLOB, PRIMARY KEY(service, layer, extension, request));)";
 
 // A file with the version n has n of these steps behind it.
-constexpr const char* kHostTables[] = {kFirstHostTables, kFairness};
+constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold};
 constexpr const char* kCacheTables[] = {kFirstCacheTables};
 
 using Identity = std::optional<std::pair<dev_t, ino_t>>;

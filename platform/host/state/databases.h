@@ -9,7 +9,7 @@ namespace kelvo {
 
 struct HostConfiguration;
 
-// Jobs, uploads and webhook messages.
+// Jobs, uploads, webhook messages, and what clients know of the data.
 path HostDatabaseFile(const HostConfiguration& host);
 // Cached answers; losing it loses nothing.
 path CacheDatabaseFile(const HostConfiguration& host);

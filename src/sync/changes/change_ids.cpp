@@ -1,5 +1,8 @@
 #include "sync/changes/change_ids.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "json/vocabulary.h"
 #include "layer/differences.h"
 #include "module/log.h"
@@ -17,19 +20,40 @@ using CompareFieldMap = std::map<String, std::set<String>>;
 constexpr std::pair<const char*, const char*> kCompareFieldKeys[] = {
     {"fields", "fieldUpdates"}, {"transformFields", "transformUpdates"}, {"assetsFields", "assetUpdates"}};
 
-// Published fields only: that a hidden one has changed is no more the client's business than its value.
-HRESULT ReadCompareFields(IJSONObject* fieldsToCompare, const GraphicFeatureLayer& layer, CompareFieldMap* groups) {
+void ForEachCompareField(IJSONObject* fieldsToCompare,
+                         const std::function<void(const char* member, const char* key, const String& name)>& visit) {
   for (const auto& [member, key] : kCompareFieldKeys) {
     const auto names = Member<ComPtr<IJSONArray>>(fieldsToCompare, member).value_or(nullptr);
     for (int32_t i = 0; names && i < names->Count(); ++i) {
       String name;
-      if (names->Get(i, &name) != S_OK) continue;
-      const int position = layer.fields.published.Find(name);
-      if (position < 0) return Refuse(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, member));
-      (*groups)[key].insert(layer.fields.published[position].name);
+      if (names->Get(i, &name) == S_OK) visit(member, key, name);
     }
   }
-  return S_OK;
+}
+
+// Published fields only: that a hidden one has changed is no more the client's business than its value.
+CompareFieldMap CompareFieldsOf(const GraphicFeatureLayer& layer, IJSONObject* fieldsToCompare) {
+  CompareFieldMap groups;
+  ForEachCompareField(fieldsToCompare, [&](const char*, const char* key, const String& name) {
+    std::set<String>& names = groups[key];
+    const int position = layer.fields.published.Find(name);
+    if (position >= 0) names.insert(layer.fields.published[position].name);
+  });
+  return groups;
+}
+
+// One of the layers must have it.
+HRESULT CheckCompareFields(const GraphicOrvane& service, std::span<const LayerGenerationRange> ranges,
+                           IJSONObject* fieldsToCompare) {
+  HRESULT result = S_OK;
+  ForEachCompareField(fieldsToCompare, [&](const char* member, const char*, const String& name) {
+    const auto hasIt = [&](const LayerGenerationRange& range) {
+      return service.layers.GetLayer(range.layerId)->fields.published.Find(name) >= 0;
+    };
+    if (Failed(result) || std::ranges::any_of(ranges, hasIt)) return;
+    result = Refuse(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, member));
+  });
+  return result;
 }
 
 HRESULT GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
@@ -40,8 +64,8 @@ HRESULT GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParamet
   DifferenceRequest request{.from = range.fromGen,
                             .to = range.toGen,
                             .filter = prepared.isRestricted ? prepared.filter.Get() : nullptr,
-                            .returnGeometryUpdates = parameters.returnHasGeometryUpdates};
-  RETURN_IF_FAILED(ReadCompareFields(parameters.fieldsToCompare, layer, &request.fieldGroups));
+                            .returnGeometryUpdates = parameters.returnHasGeometryUpdates,
+                            .fieldGroups = CompareFieldsOf(layer, parameters.fieldsToCompare)};
   const String& dataset = prepared.table->Name();
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail,
                         "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
@@ -77,6 +101,7 @@ void WriteChanges(int32_t layerId, const ZRNSyncRESTParameters& parameters, cons
 
 HRESULT ExtractChangesIDs(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
                           std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
+  RETURN_IF_FAILED(CheckCompareFields(service, ranges, parameters.fieldsToCompare));
   answer.StartObject();
   WriteLayerServerGens(ranges, answer);
   answer.StartArray(kEdits);

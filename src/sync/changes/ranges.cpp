@@ -1,6 +1,8 @@
 #include "sync/changes/ranges.h"
 
 #include "base/caller.h"
+#include "geodatabase/told.h"
+#include "host/generations.h"
 #include "host/rest.h"
 #include "layer/versioning.h"
 #include "module/log.h"
@@ -25,6 +27,14 @@ HRESULT CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange&
   if (range.fromGen > now) {
     return RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id));
   }
+  bool inGap = false;
+  RETURN_IF_FAILED(IsInGap(layer.source.workspace, range.fromGen, &inGap));
+  if (inGap) {
+    return RefuseRequest(E_HISTORY_MISSING,
+                         Format("The server's data was replaced by a backup that does not know the generation %d. "
+                                "Query layer %d anew.",
+                                range.fromGen, layer.id));
+  }
   return range.toGen < range.fromGen ? Refuse(E_INVALIDARG, "The first moment lies after the second.") : S_OK;
 }
 
@@ -33,7 +43,7 @@ HRESULT CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange&
 HRESULT SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange>* ranges) {
   std::erase_if(*ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
   Moment now = 0;
-  RETURN_IF_FAILED(service.data.workspace->GetMoment(&now));
+  RETURN_IF_FAILED(TellGeneration(service.data.workspace, &now));
   for (LayerGenerationRange& range : *ranges) {
     if (range.toGen <= 0 || range.toGen > now) range.toGen = now;
     RETURN_IF_FAILED(CheckRange(*service.layers.GetLayer(range.layerId), range, now));

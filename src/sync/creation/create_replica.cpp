@@ -101,6 +101,15 @@ HRESULT CheckRegistrationForServer(const ReplicaRequest& request) {
                                    RestText(request.direction));
 }
 
+// Nothing for data that can be synchronised.
+std::vector<String> HowDataGetsReady(const GraphicOrvane& service) {
+  if (service.info->mapDataSupportsSync) return {};
+  return {
+      "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives them these by a "
+      "plan "
+      "with \"history\". None may be a view. An extract (syncModel=none) needs neither."};
+}
+
 HRESULT CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
   const GraphicOrvane& service = request.call.server;
   const bool isExempt = OnlyRegistersUploads(request);
@@ -108,16 +117,7 @@ HRESULT CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may
     const char* const fault = !may.canSync ? "Invalid feature service capabilities configuration for sync."
                               : !service.info->mapDataSupportsSync ? "Service contains data that is not ready for sync."
                                                                    : nullptr;
-    if (fault) {
-      std::vector<String> details;
-      if (!service.info->mapDataSupportsSync) {
-        details.emplace_back(
-            "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives "
-            "them these by a plan with \"history\". None may be a view. An extract (syncModel=none) "
-            "needs neither.");
-      }
-      return request.reporter.RefuseWithText(500, fault, {.details = std::move(details)});
-    }
+    if (fault) return request.reporter.RefuseWithText(500, fault, {.details = HowDataGetsReady(service)});
   }
   const SyncModel model = request.parameters.syncModel;
   const bool isSupported =
@@ -158,7 +158,9 @@ HRESULT HandleREST_CreateReplicaOperation(ServiceCall& call) {
   ReplicaRequest request{call, reporter};
   RETURN_IF_FAILED(ReadRequest(request));
   // The route lets in whoever may extract; a replica needs more.
-  if (request.parameters.syncModel != SyncModel::None) RETURN_IF_FAILED(AuthorizeOperation(call, "createReplica"));
+  if (request.parameters.syncModel != SyncModel::None) {
+    RETURN_IF_FAILED(AuthorizeOperation(call, "createReplica", HowDataGetsReady(call.server)));
+  }
   const SyncPermissions may = GetSyncPermissions(call);
   RETURN_IF_FAILED(ChooseDirection(request, may));
   RETURN_IF_FAILED(TakeRoad(request, may));

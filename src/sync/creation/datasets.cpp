@@ -61,7 +61,8 @@ HRESULT RefuseObjectIdLink(IRelationshipClass* link) {
   return LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported.");
 }
 
-// Without a query a layer gives what lies in the area, and a table what is related to rows that are taken.
+// Without a query a layer gives what lies in the area, and a table what is related to rows that are taken. The records
+// of a fabric have no place of their own, and the rules of a network hold everywhere.
 DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& layer) {
   const auto flag = [&](std::string_view key) {
     bool value = true;
@@ -70,7 +71,9 @@ DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& la
   };
   const String option = Member<String>(query, "queryOption").value_or("");
   const String where = Member<String>(query, "where").value_or("");
-  const bool useGeometry = !layer.IsTable() && flag("useGeometry");
+  const bool hasPlace = !layer.IsTable() && layer.membership.role != ClassRole::Records;
+  const bool useGeometry = hasPlace && flag("useGeometry");
+  if (!query && layer.membership.role == ClassRole::Rules) return {.rows = RowChoice::All, .useGeometry = false};
   if (option.empty()) {
     return {where.empty() && !useGeometry ? RowChoice::None : RowChoice::Filtered, useGeometry, flag("includeRelated"),
             where};

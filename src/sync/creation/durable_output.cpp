@@ -4,6 +4,7 @@
 
 #include "base/hash.h"
 #include "host/environment.h"
+#include "host/generations.h"
 #include "json/writer.h"
 #include "layer/versioning.h"
 #include "map/row_access.h"
@@ -117,7 +118,7 @@ HRESULT DurableOutput::Lock() {
   String database;
   RETURN_IF_FAILED(Name(&digest));
   RETURN_IF_FAILED(service.data.workspace->GetPath(&database));
-  RETURN_IF_FAILED(service.data.workspace->GetMoment(&m_generated));
+  RETURN_IF_FAILED(TellGeneration(service.data.workspace, &m_generated));
 
   const HRESULT taken = m_lock.Take(database + GuidText(digest), kLockMilliseconds);
   if (Failed(taken)) {

@@ -6,6 +6,7 @@
 #include "service/graphic_orvane.h"
 #include "sync/exchange/sync_layers.h"
 #include "sync/packages/replication.h"
+#include "sync/replica_answers.h"
 #include "sync/replica_layers.h"
 #include "sync/result_files.h"
 #include "sync/sync_permissions.h"
@@ -22,7 +23,9 @@ struct PackageExchange {
     const HRESULT found = FindReplica(service.data.workspace, key, &replica);
     if (found != S_OK) return Failed(found) ? found : E_NO_SUCH_REPLICA;
     if (!MaySynchronize(replica, FeatureServiceUrl())) {
-      return Refuse(E_NOT_OWNER, Format("No permission to sync replica: %s.", key));
+      const HRESULT refused = Refuse(E_NOT_OWNER, Format("No permission to sync replica: %s.", key));
+      for (const String& reason : ReasonsAgainstSync(replica)) AddErrorRecord(E_DETAIL, reason);
+      return refused;
     }
     RETURN_IF_FAILED(datum.Init(service, replica.description));
     options = ServiceSyncOptions(service, capabilities, RequestOrigin::Message);

@@ -98,7 +98,8 @@ class SynchronizeRequest {
     if (FindReplica(m_service.data.workspace, m_parameters.replicaID, &m_replica) != S_OK)
       return RefuseUnknownReplica();
     if (!MaySynchronize(m_replica, FeatureServiceUrl())) {
-      return m_reporter.RefuseWithStatus(401, "No permission to sync replica: %s.", m_parameters.replicaID);
+      return m_reporter.RefuseWithText(401, Format("No permission to sync replica: %s.", m_parameters.replicaID),
+                                       {.details = ReasonsAgainstSync(m_replica)});
     }
     if (Allows(m_direction)) return S_OK;
     return m_reporter.RefuseWithStatus(400,

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <map>
+#include <string_view>
+
+#include "com/date.h"
+#include "com/hresult.h"
+
+// A client that is no replica keeps the moment that it was told, and asks later what has changed since. A file that was
+// put back from a backup does not know the latest of these moments. To notice that, each server notes what it has told
+// of a file both in the file and outside of it, under a name that it has made up for that.
+namespace kelvo {
+
+struct IWorkspace;
+
+// By the names of the servers.
+HRESULT GetToldMoments(IWorkspace* workspace, std::map<String, Moment>* told);
+// IWorkspace::GetMoment, noted in the file. S_FALSE where it is not: somebody else writes, or the file is read only.
+HRESULT TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
+// For a file that does not know what the server has told of it. Since then there is a gap: nobody can say what clients
+// know of that time. It counts as an edit of every class. S_FALSE: somebody else has noted it.
+HRESULT NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
+// Whether the moment lies in such a gap.
+HRESULT IsInGap(IWorkspace* workspace, Moment moment, bool* inGap);
+
+}  // namespace kelvo
