@@ -30,6 +30,9 @@ struct RowMention {
 inline constexpr RowMention kErrorMentions[] = {
     {"OriginClassId", "OriginId"}, {"DestinationClassId", "DestinationId"}, {"FeatureClassID", "FeatureObjectID"}};
 
+// And its global id, in the error tables of attribute rules.
+inline constexpr std::string_view kErrorFeature = "FeatureGlobalID";
+
 // Those in which a feature has its units.
 inline constexpr std::string_view kFirstUnitField = "FIRSTUNIT", kLastUnitField = "LASTUNIT";
 

@@ -290,12 +290,14 @@ TEST(ControllersOffline, ErrorsInACopyNameItsOwnRows) {
   plant(3, 50);
   blame(1, 2);
   blame(1, 3);
+  for (const int wood : {1, 3}) Insert(data.Open("GDB_ValidationObjectErrors"), {{"FeatureGlobalID", Id(wood)}});
   SyncedService service(data, {}, kOfflineCapabilities, R"({"spatialReference": 3857, "layers": [
       {"id": 0, "source": "cover_polygon_errors"}, {"id": 1, "source": "GDB_ValidationPolygonErrors"},
-      {"id": 2, "source": "woods"}]})");
+      {"id": 2, "source": "woods"}], "tables": [{"id": 3, "source": "GDB_ValidationObjectErrors"}]})");
   FieldCopy copy(
-      service.FileOf(TakeOffline(service, "0,1,2", SyncDataOptions::AttributeRules, R"(, "geometry": "0,0,9,9")")));
+      service.FileOf(TakeOffline(service, "0,1,2,3", SyncDataOptions::AttributeRules, R"(, "geometry": "0,0,9,9")")));
   EXPECT_THAT(copy.Rows("SELECT message FROM kelvo_rule"), ElementsAre("Who?"));
+  EXPECT_THAT(copy.Rows("SELECT FeatureGlobalID FROM GDB_ValidationObjectErrors"), ElementsAre(Id(1)));
   EXPECT_NE(copy.Value("SELECT id FROM kelvo_dataset WHERE name = 'woods'"), std::to_string(woods->Id()));
   const auto named = [&] {
     const String wood =

@@ -338,6 +338,16 @@ TEST_F(PackageSync, PutsDroppedEditsRightUntilTheClientHasHeardOfIt) {
   EXPECT_THAT(sent(FileOf(Export())), IsEmpty());
 }
 
+TEST_F(PackageSync, TakesAwayRowsThatItHasBroughtFromOutside) {
+  m_copy.Run("UPDATE wells SET b = 0 WHERE name = 'Near'");
+  Import("None");
+  m_copy.Apply(FileOf(Export()));
+  EXPECT_THAT(m_copy.Rows("SELECT name FROM wells"), ElementsAre("Near", "Other"));
+  Delete(m_data.wells, 1);
+  m_copy.Apply(FileOf(Export()));
+  EXPECT_THAT(m_copy.Rows("SELECT name FROM wells"), ElementsAre("Other"));
+}
+
 TEST_F(PackageSync, ACopyKeepsItsEditsWhateverItsOriginalHasImported) {
   const FieldCopy twin(m_copy.Path());
   m_copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");

@@ -50,7 +50,6 @@ class ChangeFinder {
 
   Changes Find(Participant& participant) {
     Changes changes;
-    if (!m_sendMovedOut && participant.hearsBack) NoteStrays(participant, participant.uploaded);
     if (participant.downloads) {
       const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
@@ -108,7 +107,7 @@ class ChangeFinder {
                     {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
     FindPassersBy(share, participant.since, movement, add);
     FindLostStrays(participant, add);
-    if (!m_sendMovedOut) NoteStrays(participant, movedOut);
+    if (!m_sendMovedOut) NoteStrays(m_scope, participant, movedOut, m_moment);
     if (m_sendMovedOut) {
       const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
       ForEachGlobalId(share, m_moment, {.ids = outside}, add);
@@ -117,15 +116,6 @@ class ChangeFinder {
     if (changes->deletes.empty()) return;
     ForEachGlobalId(share, m_moment, {.ids = movement.are},
                     [&](const String& globalId) { changes->deletes.erase(globalId); });
-  }
-
-  // Those of the rows that lie outside.
-  void NoteStrays(Participant& participant, const IdSet& ids) const {
-    const Share& share = *participant.share;
-    ForEachGlobalId(share, m_moment, {.ids = Without(ids, m_scope.Members(share, m_moment, ids))},
-                    [&](String globalId) {
-                      if (participant.strays.insert(std::move(globalId)).second) participant.strayedAt = m_moment;
-                    });
   }
 
   // The client has heard of those that were gone at its generation.
@@ -220,6 +210,15 @@ std::vector<TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment fro
   Store& store = scope.Version().GetStore();
   return history::ReadTouched(store.Connection(), *store.History().State().HistoryOf(share.entry->id),
                               VersionOfRows(share.Info(), scope.Version().State()), from, to);
+}
+
+void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment moment) {
+  const Share& share = *participant.share;
+  const QueryFilter outside{.subFields = QuoteName(share.GlobalIdName()),
+                            .ids = Without(ids, scope.Members(share, moment, ids))};
+  scope.ForEach(share, moment, outside, [&](const Cell* cells, int64_t, const Projector*) {
+    if (participant.strays.emplace(cells[0].View()).second) participant.strayedAt = moment;
+  });
 }
 
 bool Download(Scope& scope, std::span<Participant> participants, const Replica& replica, Moment moment,

@@ -35,7 +35,7 @@ struct Participant {
   IdSet asSent;    // those of them that were stored as the client has them
   std::set<String> deleted;
   std::set<String> toCorrect;  // their edits came to nothing, and the client does not know
-  // See ReplicaDataset, whose list the download brings up to date.
+  // See ReplicaDataset, whose list is brought up to date.
   std::set<String> strays;
   Moment strayedAt = 0;
 };
@@ -51,6 +51,9 @@ struct UploadOutcome {
 // table names none.
 UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const DeltaReader& delta,
                      ISpatialReference* reference, const SyncOptions& options, bool serverWins);
+
+// Notes those of the rows that lie outside of what the replica takes.
+void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment moment);
 
 // Writes what the participants have to tell and the changes up to `moment`; false, and no file, when there is nothing.
 // `replica` has the generations that the client gets.

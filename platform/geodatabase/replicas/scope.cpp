@@ -6,6 +6,8 @@
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/store/criteria.h"
+#include "geodatabase/store/observers.h"
+#include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 
 namespace kelvo::replicas {
@@ -117,7 +119,7 @@ class Planner {
     return std::ranges::any_of(m_waiting, [&](const Share& share) { return share.entry->id == id; });
   }
 
-  // Where a controller's table names rows of another class, or these name its own.
+  // Where a table names rows of another class without a relationship, or these name its own.
   struct Mention {
     std::string_view own;
     int32_t other;
@@ -126,6 +128,12 @@ class Planner {
 
   std::vector<Mention> MentionsOf(const Share& share) const {
     std::vector<Mention> mentions;
+    for (const ReplicaDataset& dataset : m_description.datasets) {
+      const DatasetEntryPtr other =
+          ErrorTypeOfTable(share.entry->name) ? m_catalogue.Find(dataset.datasetName) : nullptr;
+      if (!other || !other->table || other->table->globalId < 0 || HoldsFindings(m_catalogue, *other)) continue;
+      mentions.push_back({kErrorFeature, other->id, other->table->fields[other->table->globalId].name});
+    }
     for (const int32_t id : share.entry->controllers) {
       const Control& control = *m_catalogue.Find(id)->control;
       const ClassRole role = control.FindClass(share.entry->id)->role;

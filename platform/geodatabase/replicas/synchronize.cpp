@@ -71,6 +71,11 @@ class Synchronisation {
                          package == ReconcilePolicy::ServerWins);
     }
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
+    for (Participant& participant : m_participants) {
+      if (participant.hearsBack && !m_options.sendMovedOut) {
+        NoteStrays(m_scope, participant, participant.uploaded, m_moment);
+      }
+    }
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();
     Register(true, package.has_value());
@@ -154,12 +159,15 @@ class Synchronisation {
     ThrowIfFailed(change.Start());
     Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
     for (const Participant& participant : m_participants) {
-      ReplicaDataset& dataset = stored.description.datasets[participant.share->dataset];
-      dataset.strays = {participant.strays.begin(), participant.strays.end()};
-      dataset.strayedAt = participant.strayedAt;
+      KeepStrays(participant, &stored.description.datasets[participant.share->dataset]);
     }
     StoreReplica(*m_version, stored);
     ThrowIfFailed(change.Commit());
+  }
+
+  static void KeepStrays(const Participant& participant, ReplicaDataset* dataset) {
+    dataset->strays = {participant.strays.begin(), participant.strays.end()};
+    dataset->strayedAt = participant.strayedAt;
   }
 
   // A class may have been deleted since the replica was made.
@@ -298,6 +306,8 @@ class Synchronisation {
       for (const auto& [globalId, added] : participant.withdrawn) dataset.withdrawn.push_back({globalId, added});
       stored.serverGen = std::max(stored.serverGen, participant.generation);
       DatasetOf(*participant.share).siblingGen = dataset.siblingGen;
+      KeepStrays(participant, &dataset);
+      KeepStrays(participant, &DatasetOf(*participant.share));
     }
     NoteAnswer(&stored);
     m_replica.siblingGen = stored.siblingGen;

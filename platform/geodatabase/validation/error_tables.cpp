@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/each_row.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"
 #include "geometry/overlay.h"
@@ -36,8 +37,8 @@ constexpr struct {
     {"GlobalID", FieldType::GlobalID},
     {c_fnValidationErrorsErrorStatus, FieldType::Integer},
     {c_fnValidationErrorsFeatureClassID, FieldType::Integer},
-    {"FeatureObjectID", FieldType::BigInteger},
-    {"FeatureGlobalID", FieldType::GUID},
+    {kErrorMentions[2].objectId, FieldType::BigInteger},
+    {kErrorFeature, FieldType::GUID},
     {c_fnValidationErrorsRuleID, FieldType::Integer},
     {"RuleType", FieldType::Integer},
     {c_fnValidationErrorsIsException, FieldType::Integer},
