@@ -268,6 +268,8 @@ TEST(Soap, ARefusedMessageChangesNothing) {
       {"Update",
        kWells + "<RollbackOnFailure>true</RollbackOnFailure><DataObjects>" + Well("Nobody", 99) + "</DataObjects>",
        "The object does not exist."},
+      {"DeleteAttachments", kWells + "<IDsOfAttachmentsToDelete><Int>9</Int></IDsOfAttachmentsToDelete>",
+       "There is no attachment 9."},
       {"DELETE", kWells + kDeep, "Unsupported request name."},
       {"deleteFeatures", kWells + kDeep, "Unsupported request name."},
   };

@@ -44,11 +44,10 @@ HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view meth
 }
 
 // Under the address of another feature a file does not exist. A parent of 0 or less names none.
-HRESULT CheckParent(IAttachments* attachments, int64_t id, int64_t parent) {
-  if (parent <= 0) return S_OK;
+HRESULT CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
   AttachmentQuery wanted;
   wanted.ids.Add(id);
-  wanted.parents.Add(parent);
+  if (parent > 0) wanted.parents.Add(parent);
   bool isFound = false;
   if (!wanted.ids.IsEmpty()) {
     RETURN_IF_FAILED(attachments->Find(wanted, [&](Attachment&) {
@@ -56,7 +55,9 @@ HRESULT CheckParent(IAttachments* attachments, int64_t id, int64_t parent) {
       return S_FALSE;
     }));
   }
-  return isFound ? S_OK : Refuse(E_NO_SUCH_ROW, Format("The feature %d has no attachment %d.", parent, id));
+  if (isFound) return S_OK;
+  return Refuse(E_NO_SUCH_ROW, parent > 0 ? Format("The feature %d has no attachment %d.", parent, id)
+                                          : Format("There is no attachment %d.", id));
 }
 
 HRESULT Fail(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
@@ -64,11 +65,17 @@ HRESULT Fail(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result
   return Refuse(failure, result->description);
 }
 
-// Makes the result from what the store answered.
+// Makes the result from what the store answered. Which row is missing is for the client too.
 HRESULT Report(HRESULT stored, std::string_view method, EditErrorKind kind, int64_t id, EditResult* result) {
-  if (Failed(stored)) return Fail(LogFailure(stored, method), kind, id, result);
-  *result = EditResult::Success(id);
-  return S_OK;
+  if (Succeeded(stored)) {
+    *result = EditResult::Success(id);
+    return S_OK;
+  }
+  String words;
+  const HRESULT failure = Fail(LogFailure(stored, method, &words), kind, id, result);
+  if (stored != E_NO_SUCH_ROW || words.empty()) return failure;
+  result->description += " " + words;
+  return Refuse(failure, result->description);
 }
 
 const char* SuccessWord(HRESULT result) { return Succeeded(result) ? "True" : "False"; }
@@ -123,7 +130,7 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
       return Fail(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
-    HRESULT updated = CheckParent(attachments, file.id, file.parentId);
+    HRESULT updated = CheckFile(attachments, file.id, file.parentId);
     if (Succeeded(updated)) updated = attachments->Update(file);
     outcome->dataBytes += SizeOf(file);
     LogStep(kUpdate,
@@ -144,7 +151,7 @@ HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int6
   return EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);
-    HRESULT deleted = CheckParent(attachments, id, parentObjectId);
+    HRESULT deleted = CheckFile(attachments, id, parentObjectId);
     if (Succeeded(deleted)) deleted = attachments->Delete(id);
     LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),
             id, layer.name);
