@@ -95,6 +95,10 @@ class RouteHandler {
   constexpr RouteHandler(std::nullptr_t) {}
   constexpr RouteHandler(void (*function)(Call&)) : m_function(function) {}
   constexpr RouteHandler(HRESULT (*function)(Call&)) : m_returning(function) {}
+  // A lambda.
+  template <class Function>
+  requires std::is_class_v<Function>
+  constexpr RouteHandler(Function function) : RouteHandler(+function) {}
 
   HRESULT operator()(Call& call) const {
     if (m_returning) return m_returning(call);
