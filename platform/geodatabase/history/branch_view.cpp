@@ -14,8 +14,8 @@ String WriteImage(const ClassHistory& history, std::string_view row, bool delete
         VALUES ($v, $moment, $deleted, 1,
           coalesce((SELECT h_base FROM $H WHERE fid = $row.$key AND h_version = $v AND h_to = $LIVE), $a),
           $row.$key $values);
-      UPDATE $H SET h_to = $moment
-        WHERE fid = $row.$key AND h_version = $v AND h_to = $LIVE AND h_id <> last_insert_rowid();
+      UPDATE $H SET h_to = $moment WHERE h_id = (SELECT x.h_id FROM $H x
+        WHERE x.fid = $row.$key AND x.h_version = $v AND x.h_to = $LIVE AND x.h_id <> last_insert_rowid());
       $index)",
                      {{"v", kBranch},
                       {"a", AncestorAt(kBranch, std::to_string(kPresent))},

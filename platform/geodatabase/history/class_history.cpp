@@ -183,15 +183,17 @@ String ClassHistory::Each(std::string_view pattern) const {
   return list;
 }
 
-// A name that the inner query does not know is looked for in the one round it.
-String ClassHistory::ValuesOf(std::string_view objectId) const {
-  String list;
-  for (const HistoryColumn& column : columns) {
-    if (!column.isKept) continue;
-    list += Sql(", (SELECT (SELECT $column FROM $T t WHERE t.$key = $id) FROM (SELECT NULL AS $column))",
-                {{"id", objectId}, {"column", column.inTable}});
-  }
-  return list;
+// A trigger that named the columns plainly would keep other programs from dropping one. The join gives a NULL for it.
+// SQLite makes a temporary table for each row unless the inner query reads from some other.
+String ClassHistory::CopyRow(std::string_view objectId, std::string_view moment) const {
+  return Sql(R"(
+      INSERT INTO $H(h_version, h_from, h_deleted, fid $images) SELECT 0, $moment, 0, r.$key $values
+        FROM $T r NATURAL LEFT JOIN (SELECT 0 $nulls FROM kelvo_geodatabase) WHERE r.$key = $id)",
+             {{"images", Each(", $image")},
+              {"moment", moment},
+              {"values", Each(", $column")},
+              {"nulls", Each(", NULL AS $column")},
+              {"id", objectId}});
 }
 
 // The images of a row follow one another, so only the first that ends after the moment can hold at it.

@@ -39,9 +39,9 @@ struct ClassHistory {
   String Sql(std::string_view sql, Placeholders values = {}) const;
   // `pattern` once for each column but the object id, with $column and $image for its two names.
   String Each(std::string_view pattern) const;
-  // For triggers, each after a comma: the same columns of the table's row with that object id. One that was dropped
-  // is NULL; a trigger that named it plainly would keep other programs from dropping it.
-  String ValuesOf(std::string_view objectId) const;
+  // For triggers: INSERTs the row `r` of the plain table with that object id as an image of DEFAULT, with `moment` as
+  // its beginning.
+  String CopyRow(std::string_view objectId, std::string_view moment) const;
 
   // SELECTs; `version` and `moment` are SQL too, and an empty version is DEFAULT.
   // The rows in a state, with the columns of the plain table.

@@ -10,10 +10,8 @@
 namespace kelvo::history {
 namespace {
 
-String LacksFirstImage(const ClassHistory& history, std::string_view id) {
-  return history.Sql(R"(NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = $id AND x.h_version = 0)
-        AND EXISTS (SELECT 1 FROM $first f WHERE f.fid = $id))",
-                     {{"id", id}, {"first", FirstRowsOf(history.images)}});
+String LacksImage(const ClassHistory& history, std::string_view id) {
+  return history.Sql("NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = $id AND x.h_version = 0)", {{"id", id}});
 }
 
 // SQLite tells a default without its brackets; in them, a word would be taken for a column.
@@ -93,24 +91,63 @@ void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history) {
                   {{"first", FirstRowsOf(history.images)}, {"definitions", definitions}, {"values", values}})));
 }
 
-// With VALUES, since for a SELECT SQLite would make a temporary table each time.
 String WriteFirstImageOfOld(const ClassHistory& history) {
-  return history.Sql(R"(WHEN $lacks BEGIN
-      INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, 0, 0, OLD.$key $values); END)",
-                     {{"lacks", LacksFirstImage(history, history.Sql("OLD.$key"))},
-                      {"images", history.Each(", $image")},
-                      {"values", history.ValuesOf(history.Sql("OLD.$key"))}});
+  const String id = history.Sql("OLD.$key");
+  return history.Sql("WHEN $lacks AND EXISTS (SELECT 1 FROM $first f WHERE f.fid = $id) BEGIN $copyRow; END",
+                     {{"lacks", LacksImage(history, id)},
+                      {"first", FirstRowsOf(history.images)},
+                      {"id", id},
+                      {"copyRow", history.CopyRow(id, "0")}});
 }
 
-String WriteFirstImagesOfReplaced(const ClassHistory& history) {
+// A row without an image is as it was, so its values are taken from the first rows: there one trigger does it for all.
+// Only the global id must be brought along. The first row itself stays as it is.
+//
+// The others are BEFORE triggers, so that the table's own cannot have changed the row yet.
+void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  const String rows = history.Sql("FROM $T r WHERE (r.$key = NEW.$key $sameGlobalId) AND $lacks",
-                                  {{"sameGlobalId", globalId ? Format("OR r.%1 = NEW.%1", globalId->inTable) : ""},
-                                   {"lacks", LacksFirstImage(history, history.Sql("r.$key"))}});
-  return history.Sql(
-      R"(WHEN EXISTS (SELECT 1 $rows) BEGIN
-      INSERT INTO $H(h_version, h_from, h_deleted, fid $images) SELECT 0, 0, 0, r.$key $values $rows; END)",
-      {{"rows", rows}, {"images", history.Each(", $image")}, {"values", history.ValuesOf(history.Sql("r.$key"))}});
+  const String first = FirstRowsOf(history.images);
+  const auto write = [&](std::string_view itsGlobalId, std::string_view rows) {
+    return Fill("UPDATE $first SET fid = fid $globalId WHERE $rows;",
+                {{"first", first},
+                 {"globalId", globalId ? Format(", %s = %s", globalId->inImages, itsGlobalId) : ""},
+                 {"rows", rows}});
+  };
+  const String column = globalId ? globalId->inTable : "";
+  const String hasSameId = history.Sql("r.$key = NEW.$key");
+  const String hasSameGlobalId = globalId ? Format("r.%1 = NEW.%1", column) : "0";
+  const String writeReplaced = write(
+      history.Sql("(SELECT r.$column FROM $T r WHERE r.$key = $first.fid)", {{"column", column}, {"first", first}}),
+      history.Sql("fid IN (SELECT r.$key FROM $T r WHERE $hasSameId OR $hasSameGlobalId) AND $lacks",
+                  {{"hasSameId", hasSameId},
+                   {"hasSameGlobalId", hasSameGlobalId},
+                   {"lacks", LacksImage(history, first + ".fid")}}));
+  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
+                                       history.Sql(R"(
+      CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T WHEN $lacks BEGIN $writeOld END;
+      CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T WHEN $lacks BEGIN $writeOld END;
+      CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T WHEN EXISTS (SELECT 1 FROM $T r WHERE $hasSameId)
+        OR EXISTS (SELECT 1 FROM $T r WHERE $hasSameGlobalId) BEGIN $writeReplaced END;
+      CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T
+        WHEN NEW.$key <> OLD.$key OR EXISTS (SELECT 1 FROM $T r WHERE $hasSameGlobalId AND r.$key <> OLD.$key)
+        BEGIN $writeReplaced END;)",
+                                                   {{"lacks", LacksImage(history, history.Sql("OLD.$key"))},
+                                                    {"writeOld", write("OLD." + column, history.Sql("fid = OLD.$key"))},
+                                                    {"hasSameId", hasSameId},
+                                                    {"hasSameGlobalId", hasSameGlobalId},
+                                                    {"writeReplaced", writeReplaced},
+                                                    {"globalId", globalId ? ", " + column : ""}})));
+  String values;
+  for (const HistoryColumn& each : history.columns) {
+    if (each.isKept) values += (&each == globalId ? ", NEW." : ", OLD.") + each.inImages;
+  }
+  ThrowIfFailed(schema::CreateTriggers(
+      connection, first,
+      history.Sql(R"(
+      CREATE TRIGGER $H_first_image BEFORE UPDATE OF fid ON $first BEGIN
+        INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, 0, 0, OLD.fid $values);
+        SELECT RAISE(IGNORE); END;)",
+                  {{"first", first}, {"images", history.Each(", $image")}, {"values", values}})));
 }
 
 // By the columns that the first rows have, whatever has become of those of the plain table.
@@ -127,7 +164,7 @@ void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& histo
       INSERT INTO $H(h_version, h_from, h_deleted $columns) SELECT 0, 0, 0 $columns FROM $first r WHERE $lacks;
       DELETE FROM gpkg_extensions WHERE table_name = '$first';
       DROP TABLE $first;)",
-                  {{"columns", columns}, {"first", first}, {"lacks", LacksFirstImage(history, "r.fid")}})));
+                  {{"columns", columns}, {"first", first}, {"lacks", LacksImage(history, "r.fid")}})));
 }
 
 }  // namespace kelvo::history

@@ -20,10 +20,11 @@ bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset
 // When the history begins: copies the rows, unless they are kept already.
 void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history);
 
-// For a trigger of the plain table or of a branch's view: what follows its ON, to give the row OLD its first image.
+// For a trigger of a branch's view: what follows its ON, to give the row OLD its first image.
 String WriteFirstImageOfOld(const ClassHistory& history);
-// The same for the rows that NEW replaces when a statement says OR REPLACE, which runs no delete trigger.
-String WriteFirstImagesOfReplaced(const ClassHistory& history);
+// The plain table's triggers for that. They also heed the rows that a statement with OR REPLACE takes away, which runs
+// no delete trigger.
+void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history);
 
 // Gives all first rows their images, and drops their table.
 void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& history);

@@ -39,9 +39,10 @@ constexpr std::string_view kVersionTables = R"(
       inspected INTEGER NOT NULL DEFAULT 0, note TEXT NOT NULL DEFAULT '',
       PRIMARY KEY(version, found, class, fid)) WITHOUT ROWID;)";
 
-constexpr std::string_view kTriggerSuffixes[] = {"insert",        "update",        "delete",       "renumber",
-                                                 "evict_insert",  "evict_update",  "first_update", "first_delete",
-                                                 "first_replace", "first_renumber"};
+// Older files have "renumber" as well.
+constexpr std::string_view kTriggerSuffixes[] = {"insert",       "update",        "delete",         "renumber",
+                                                 "evict_insert", "evict_update",  "gone",           "first_update",
+                                                 "first_delete", "first_replace", "first_renumber", "first_image"};
 
 bool IsTraditional(Registration kind) {
   return kind == Registration::Versioned || kind == Registration::VersionedWithArchiving;
@@ -156,20 +157,17 @@ void DropTriggers(SqliteConnection& connection, std::string_view images) {
   }
 }
 
-// From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row. The join
-// gives a NULL for a column that was dropped; else the trigger would keep other programs from dropping it.
+constexpr std::string_view kLastMoment = "(SELECT last_moment FROM kelvo_geodatabase)";
+
+// From the table and not from NEW: a trigger of the user's may have run first, and changed or deleted the row. The
+// earlier image is looked up by itself, since SQLite makes a temporary table for an update that is not of one row.
 String WriteImageOfNew(const ClassHistory& history) {
-  return history.Sql(
-      R"($takeMoment
-      INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
-        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values
-        FROM $T r NATURAL LEFT JOIN (SELECT 0 $nulls) WHERE r.$key = NEW.$key;
-      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase)
-        WHERE changes() AND fid = NEW.$key AND h_version = 0 AND h_to = $LIVE AND h_id <> last_insert_rowid();)",
-      {{"takeMoment", kForeignMoment},
-       {"images", history.Each(", $image")},
-       {"values", history.Each(", $column")},
-       {"nulls", history.Each(", NULL AS $column")}});
+  return history.Sql(R"($takeMoment $copyRow;
+      UPDATE $H SET h_to = $now WHERE changes() AND h_id = (SELECT x.h_id FROM $H x
+        WHERE x.fid = NEW.$key AND x.h_version = 0 AND x.h_to = $LIVE AND x.h_id <> last_insert_rowid());)",
+                     {{"takeMoment", kForeignMoment},
+                      {"copyRow", history.CopyRow(history.Sql("NEW.$key"), kLastMoment)},
+                      {"now", kLastMoment}});
 }
 
 // The condition for the images of DEFAULT whose rows have left the table unnoticed.
@@ -181,48 +179,61 @@ String Vanished(const ClassHistory& history) {
 String WriteDeletes(const ClassHistory& history, std::string_view images) {
   return history.Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted, fid $columns)
-        SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 1, fid $columns FROM $H WHERE $images;
-      UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) WHERE $images;)",
-                     {{"columns", history.Each(", $image")}, {"images", images}});
+        SELECT 0, $now, 1, fid $columns FROM $H WHERE $images;
+      UPDATE $H SET h_to = $now WHERE $images;)",
+                     {{"columns", history.Each(", $image")}, {"images", images}, {"now", kLastMoment}});
 }
 
-// With the values of the last image, since a dropped column would leave OLD without them.
-String WriteDeleteOfOld(const ClassHistory& history) {
-  return String(kForeignMoment) +
-         WriteDeletes(history, history.Sql("fid = OLD.$key AND h_version = 0 AND h_to = $LIVE AND NOT h_deleted"));
+// `image` finds it among the live ones.
+String FindImageWithoutRow(const ClassHistory& history, std::string_view image) {
+  return history.Sql(R"(SELECT x.h_id FROM $H x WHERE $image AND x.h_to = $LIVE AND NOT x.h_deleted
+        AND NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = x.fid))",
+                     {{"image", image}});
 }
 
-// See unique_keys.h. Our own edits replace rows too, where the table or a trigger of the user's says so.
+// The same as WriteDeletes for one image, in triggers of the plain table: that of the images writes the delete. It has
+// their values, since a dropped column would leave OLD without them.
+String EndImage(const ClassHistory& history, std::string_view image) {
+  return history.Sql("UPDATE $H SET h_deleted = 0, h_to = $now WHERE h_id = ($image);",
+                     {{"image", FindImageWithoutRow(history, image)}, {"now", kLastMoment}});
+}
+
+String EndImageOfOld(const ClassHistory& history) {
+  return String(kForeignMoment) + EndImage(history, history.Sql("x.fid = OLD.$key AND x.h_version = 0"));
+}
+
+// Our own edits replace rows too, where the table or a trigger of the user's says so. See unique_keys.h.
 void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& history) {
   std::vector<UniqueKey> keys = ReadOtherKeys(connection, history);
   if (const HistoryColumn* globalId = history.FindColumn(history.globalIdName)) {
     keys.push_back({{{globalId->inTable, globalId->inImages, "BINARY"}}});
   }
-  std::vector<String> columns, byInsert, byUpdate;
-  String writeDeletes;
+  String columns, changes = history.Sql("NEW.$key <> OLD.$key"), endEvicted;
+  std::vector<String> found;
   for (const UniqueKey& key : keys) {
     if (key.parts.empty()) continue;
     String evicted;
-    std::vector<String> changes;
     for (const UniqueKey::Part& part : key.parts) {
-      columns.push_back(part.inTable);
-      evicted += Format("%s = NEW.%s COLLATE %s AND ", part.inImages, part.inTable, part.collation);
-      changes.push_back(Format("NEW.%1 IS NOT OLD.%1 COLLATE %2", part.inTable, part.collation));
+      columns += ", " + part.inTable;
+      changes += Format(" OR NEW.%1 IS NOT OLD.%1 COLLATE %2", part.inTable, part.collation);
+      evicted += Format("x.%s = NEW.%s COLLATE %s AND ", part.inImages, part.inTable, part.collation);
     }
-    evicted += Vanished(history);
-    byInsert.push_back(history.Sql("EXISTS (SELECT 1 FROM $H WHERE $evicted)", {{"evicted", evicted}}));
-    byUpdate.push_back(Format("(%s) AND %s", Join(changes, " OR "), byInsert.back()));
-    writeDeletes += WriteDeletes(history, evicted);
+    evicted += "+x.h_version = 0";
+    found.push_back("EXISTS (" + FindImageWithoutRow(history, evicted) + ")");
+    endEvicted += EndImage(history, evicted);
   }
-  if (columns.empty()) return;
+  const String evictByInsert =
+      "CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $found BEGIN $takeMoment $endEvicted END;";
   ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
-                                       history.Sql(R"(
-      CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $byInsert BEGIN $body END;
-      CREATE TRIGGER $H_evict_update AFTER UPDATE OF $columns ON $T WHEN $byUpdate BEGIN $body END;)",
-                                                   {{"body", String(kForeignMoment) + writeDeletes},
-                                                    {"columns", Join(columns, ", ")},
-                                                    {"byInsert", Join(byInsert, " OR ")},
-                                                    {"byUpdate", Join(byUpdate, " OR ")}})));
+                                       history.Sql((found.empty() ? "" : evictByInsert) + R"(
+      CREATE TRIGGER $H_evict_update AFTER UPDATE OF rowid, _rowid_, oid, $key $columns ON $T WHEN $changes
+        BEGIN $endOld $endEvicted END;)",
+                                                   {{"found", Join(found, " OR ")},
+                                                    {"takeMoment", kForeignMoment},
+                                                    {"endOld", EndImageOfOld(history)},
+                                                    {"endEvicted", endEvicted},
+                                                    {"columns", columns},
+                                                    {"changes", changes}})));
 }
 
 // What a key has evicted while nobody watched it counts as deleted now.
@@ -255,39 +266,25 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
   store.Edits().NoteBulkChange(history.id);
 }
 
-// BEFORE, so that the table's own triggers cannot have changed the row yet.
-void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history) {
-  if (!history.hasFirstRows) return;
-  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
-                                       history.Sql(R"(
-      CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T $ofOld;
-      CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T $ofOld;
-      CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T $ofReplaced;
-      CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T $ofReplaced;)",
-                                                   {{"ofOld", WriteFirstImageOfOld(history)},
-                                                    {"ofReplaced", WriteFirstImagesOfReplaced(history)},
-                                                    {"globalId", globalId ? ", " + globalId->inTable : ""}})));
-}
-
 // A row that comes without its global id enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
   const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
-  ThrowIfFailed(
-      schema::CreateTriggers(connection, history.tableName,
-                             history.Sql(
-                                 R"(
+  ThrowIfFailed(schema::CreateTriggers(
+      connection, history.tableName,
+      history.Sql(R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
-      CREATE TRIGGER $H_delete AFTER DELETE ON $T WHEN $isGone BEGIN $writeDeleted END;
-      CREATE TRIGGER $H_renumber AFTER UPDATE ON $T WHEN NEW.$key <> OLD.$key AND $isGone BEGIN $writeDeleted END;)",
-                                 {{"isWhole", isWhole},
-                                  {"isGone", history.Sql("NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = OLD.$key)")},
-                                  {"writeNew", WriteImageOfNew(history)},
-                                  {"writeDeleted", WriteDeleteOfOld(history)}})));
+      CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $endOld END;)",
+                  {{"isWhole", isWhole}, {"writeNew", WriteImageOfNew(history)}, {"endOld", EndImageOfOld(history)}})));
   CreateEvictionTriggers(connection, history);
-  CreateFirstImageTriggers(connection, history);
+  ThrowIfFailed(schema::CreateTriggers(
+      connection, history.images,
+      history.Sql(R"(
+      CREATE TRIGGER $H_gone AFTER UPDATE OF h_deleted ON $H BEGIN
+        INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, NEW.h_to, 1, OLD.fid $values); END;)",
+                  {{"images", history.Each(", $image")}, {"values", history.Each(", OLD.$image")}})));
+  if (history.hasFirstRows) CreateFirstImageTriggers(connection, history);
 }
 
 }  // namespace

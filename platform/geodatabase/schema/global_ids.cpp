@@ -10,8 +10,13 @@
 namespace kelvo::schema {
 namespace {
 
-// Plain SQL, since other programs run it. Older files have this very text as the column's default.
+// Plain SQL, since other programs run it, and short, since whoever opens the file reads it for each table.
 constexpr std::string_view kNewGuid =
+    "printf('{%08X-%04X-4%03X-%04X-%012X}', random() & 0xFFFFFFFF, random() & 0xFFFF, random() & 0xFFF, "
+    "0x8000 + (random() & 0x3FFF), random() & 0xFFFFFFFFFFFF)";
+
+// Older files have this very text as the column's default.
+constexpr std::string_view kFormerDefault =
     "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
     "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
@@ -77,7 +82,7 @@ HRESULT DropComputedDefault(SqliteConnection& connection, std::string_view table
   RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = ON"));
   const HRESULT result = connection.Execute(
       "UPDATE sqlite_master SET sql = replace(sql, ?1, '') WHERE name = ?2 COLLATE NOCASE AND instr(sql, ?1)",
-      " NOT NULL DEFAULT " + String(kNewGuid), table);
+      " NOT NULL DEFAULT " + String(kFormerDefault), table);
   RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = RESET"));
   return result;
 }
