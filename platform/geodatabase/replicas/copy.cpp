@@ -16,12 +16,17 @@ namespace {
 
 // Drops the indexes and triggers of a table and gives the SQL that makes them again: after the rows that is far
 // quicker.
-std::vector<String> PutOffIndexes(SqliteConnection& connection, std::string_view table) {
+std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEntry& entry) {
   std::vector<String> definitions, drops;
+  // Most triggers wait in the batch, and to look for words all that the file has must be searched.
+  if (entry.ourTriggers.empty() &&
+      !history::QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
+    return definitions;
+  }
   for (Query rows(connection,
                   "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
                   "AND sql IS NOT NULL ORDER BY rowid",
-                  table);
+                  entry.tableName);
        rows.Next();) {
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
     definitions.emplace_back(rows.Text(2));
@@ -105,7 +110,8 @@ class Copier {
     }
     copy.parent = CopyOfParent(copy.parent);
     int32_t id = 0;
-    ThrowIfFailed(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id));
+    ThrowIfFailed(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id,
+                                    m_synchronises ? schema::SpatialIndex::none : schema::SpatialIndex::forShapes));
     ThrowIfFailed(m_change.PublishOnly({id}));
     return id;
   }
@@ -171,15 +177,12 @@ class Copier {
     const DatasetEntryPtr copy = m_change.Find(id);
     SqliteConnection& connection = m_change.Connection();
     m_result.description.datasets[share.dataset].datasetName = copy->name;
-    if (m_synchronises) {
-      ThrowIfFailed(schema::DropSpatialIndex(connection, *copy));
-      // It gets a log of its own, and a download writes it too.
-      history::DropNoteTriggers(connection, id);
-    }
+    // It gets a log of its own, and a download writes it too.
+    if (m_synchronises) history::DropNoteTriggers(connection, id);
     if (share.kind == Share::Kind::Attachments && !m_options.returnAttachments) return;
-    const std::vector<String> indexes = PutOffIndexes(connection, copy->tableName);
+    const std::vector<String> indexes = PutOffIndexes(connection, *copy);
     InsertRows(share, *copy);
-    if (!m_synchronises && !copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
+    if (!copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
     for (const String& definition : indexes) ThrowIfFailed(connection.Execute(definition));
   }
 

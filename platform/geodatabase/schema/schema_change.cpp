@@ -8,7 +8,6 @@
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/stored_reference.h"
-#include "geodatabase/schema/table_layout.h"
 
 namespace kelvo::schema {
 namespace {
@@ -110,7 +109,8 @@ HRESULT SchemaChange::AddDataset(const DatasetEntry& entry, int32_t* id) {
   return S_OK;
 }
 
-HRESULT SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id) {
+HRESULT SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id,
+                               SpatialIndex spatialIndex) {
   TableInfo plan;
   RETURN_IF_FAILED(CheckNewName(wanted.name));
   RETURN_IF_FAILED(PlanClass(wanted, nullptr, &plan));
@@ -125,7 +125,7 @@ HRESULT SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* refer
   if (hasShapes) entry.reference = place ? place : UnknownReference();
 
   RETURN_IF_FAILED(AddDataset(entry, &plan.id));
-  RETURN_IF_FAILED(CreateRealTable(Connection(), plan, entry.reference));
+  RETURN_IF_FAILED(CreateRealTable(Connection(), plan, entry.reference, spatialIndex));
   RETURN_IF_FAILED(DescribeClass(plan.name, plan, false));
   RETURN_IF_FAILED(Connection().Execute("INSERT INTO kelvo_class_state(dataset, row_count) VALUES(?, 0)", plan.id));
   *id = plan.id;

@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/workspace_object.h"
 
 namespace kelvo::schema {
@@ -43,7 +44,8 @@ class SchemaChange {
   // The row in kelvo_dataset from name, table name, type, parent, reference and definition.
   HRESULT AddDataset(const DatasetEntry& entry, int32_t* id);
   // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.
-  HRESULT AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id);
+  HRESULT AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id,
+                   SpatialIndex spatialIndex = SpatialIndex::forShapes);
   // Its rows in the catalogue. With `redefine` its domains replace those of the same names, else they must be equal.
   HRESULT DescribeClass(std::string_view table, const TableInfo& plan, bool redefine);
 

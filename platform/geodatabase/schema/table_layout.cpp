@@ -213,7 +213,8 @@ HRESULT ClearTraces(SqliteConnection& connection, const String& table) {
 
 String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
 
-HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
+HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
+                        SpatialIndex spatialIndex) {
   RETURN_IF_FAILED(ClearTraces(connection, plan.name));
   std::vector<String> columns;
   for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
@@ -223,7 +224,8 @@ HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISp
   RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
   RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
   RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, plan.name));
-  if (plan.shape >= 0) RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
+  if (plan.shape >= 0 && spatialIndex == SpatialIndex::forShapes)
+    RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
   for (const Index& index : plan.indexes) {
     if (!IsConstraint(index)) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
   }
@@ -275,16 +277,6 @@ HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
     RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   }
   return LeaveLists(connection, entry.tableName);
-}
-
-HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
-  if (entry.spatialIndex.empty()) return S_OK;
-  for (const TriggerRow& trigger : kSpatialTriggers) {
-    RETURN_IF_FAILED(DropTrigger(connection, entry.spatialIndex + "_" + trigger.suffix));
-  }
-  RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
-  return connection.Execute("DELETE FROM gpkg_extensions WHERE table_name = ? AND extension_name = 'gpkg_rtree_index'",
-                            entry.tableName);
 }
 
 HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {

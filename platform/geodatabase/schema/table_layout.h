@@ -7,8 +7,12 @@ namespace kelvo::schema {
 
 String FullTextIndexName(int32_t dataset);
 
-// Named as the class; with a spatial index when it has shapes.
-HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference);
+// The triggers of a spatial index call functions that plain SQLite lacks.
+enum class SpatialIndex { forShapes, none };
+
+// Named as the class.
+HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
+                        SpatialIndex spatialIndex);
 // The steps that give a table what it lacks. Between them, what waits in a SchemaBatch must be flushed.
 HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // For the columns that are new or have just been declared to hold GUIDs or global ids.
@@ -16,8 +20,6 @@ HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const
 // Also brings the full-text index up to date.
 HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
-// Its triggers call functions that plain SQLite lacks.
-HRESULT DropSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
 // With its spatial index and its rows in GeoPackage's tables.
 HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
 // An index on this field alone, unless there is one.
