@@ -226,8 +226,10 @@ void FollowChangedTables(HistoryState& state) {
   // First of all, since no row can be written where a definition and its indexes do not agree.
   Publish(state, [&] {
     schema::SchemaBatch batch(connection);
+    schema::StoredDefinitions definitions;
+    ThrowIfFailed(schema::ReadDefinitions(connection, &definitions));
     ForEachTable(state, [&](const DatasetEntry& entry) {
-      ThrowIfFailed(schema::MendDefinition(connection, entry.tableName, entry.table->fields));
+      ThrowIfFailed(schema::MendDefinition(connection, definitions, entry.tableName, entry.table->fields));
     });
     ThrowIfFailed(batch.Flush());
   });

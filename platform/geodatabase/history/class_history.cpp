@@ -154,10 +154,12 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset, c
   ReadColumns(connection, &history);
   history.hasRisingKey = HasRisingKey(connection, history);
   history.hasFirstRows = schema::IsTable(connection, FirstRowsOf(history.images));
-  const bool hasImages = schema::IsTable(connection, history.images);
-  const std::vector<String> triggers = ourTriggers  ? *ourTriggers
-                                       : !hasImages ? std::vector<String>()
-                                                    : schema::FindOurTriggers(connection, history.tableName);
+  std::vector<String> triggers;
+  if (ourTriggers) {
+    triggers = *ourTriggers;
+  } else if (history.registration != Registration::NotVersioned) {
+    triggers = schema::FindOurTriggers(connection, history.tableName);
+  }
   constexpr const char* kSuffixes[] = {"_insert", "_update", "_delete"};
   history.hasTriggers = std::ranges::all_of(
       kSuffixes, [&](const char* suffix) { return std::ranges::count(triggers, history.images + suffix) > 0; });

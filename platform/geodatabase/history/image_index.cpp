@@ -19,6 +19,10 @@ String IndexImages(const ClassHistory& history, std::string_view where) {
 
 String ImageIndexOf(std::string_view images) { return "rtree_" + String(images) + "_images"; }
 
+String DefineImageIndex(const ClassHistory& history) {
+  return "CREATE VIRTUAL TABLE " + ImageIndexOf(history.images) + " USING rtree(id, minx, maxx, miny, maxy);";
+}
+
 void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
   ThrowIfFailed(
       connection.QueryValue("SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE",
@@ -31,9 +35,7 @@ void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
 
 void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history) {
   if (history.hasImageIndex || !history.FindColumn(history.shapeName)) return;
-  ThrowIfFailed(connection.Execute("CREATE VIRTUAL TABLE " + ImageIndexOf(history.images) +
-                                   " USING rtree(id, minx, maxx, miny, maxy);" +
-                                   IndexImages(history, "h_version > 0")));
+  ThrowIfFailed(connection.Execute(DefineImageIndex(history) + IndexImages(history, "h_version > 0")));
 }
 
 String IndexInsertedImage(const ClassHistory& history) {

@@ -10,6 +10,8 @@ namespace kelvo::history {
 // Its name begins like that of every spatial index, so that other programs do not offer it as a table.
 String ImageIndexOf(std::string_view images);
 
+// Makes an empty one.
+String DefineImageIndex(const ClassHistory& history);
 // Sets `shapeName`, `hasImageIndex` and `hasPastIndex`.
 void FindImageIndex(SqliteConnection& connection, ClassHistory* history);
 // With the images that are there; nothing when it exists.

@@ -80,17 +80,40 @@ void DeclareExtension(SqliteConnection& connection, std::string_view table) {
                                    table));
 }
 
-void CreateImages(SqliteConnection& connection, const ClassHistory& history) {
+String IndexGlobalIds(const ClassHistory& history) {
+  return history.Sql("CREATE INDEX IF NOT EXISTS $H_global ON $H($image);",
+                     {{"image", QuoteName("c_" + history.globalIdName)}});
+}
+
+// The images are not there yet, so no column counts as kept.
+String DefineImages(const ClassHistory& history) {
   String definitions;
-  for (const HistoryColumn& column : history.columns) definitions += ", " + column.inImages + " " + column.affinity;
-  ThrowIfFailed(connection.Execute(history.Sql(R"(
+  bool hasGlobalIds = false, hasShapes = false;
+  for (const HistoryColumn& column : history.columns) {
+    definitions += ", " + column.inImages + " " + column.affinity;
+    hasGlobalIds |= EqualNoCase(column.name, history.globalIdName);
+    hasShapes |= EqualNoCase(column.name, history.shapeName);
+  }
+  return history.Sql(R"(
       CREATE TABLE $H(h_id INTEGER PRIMARY KEY AUTOINCREMENT, h_version INTEGER, h_from INTEGER,
         h_to INTEGER DEFAULT $LIVE, h_deleted INTEGER, h_base INTEGER, h_own INTEGER, fid INTEGER $definitions);
       CREATE INDEX $H_row ON $H(fid, h_version, h_to, h_from);
       CREATE INDEX $H_from ON $H(h_version, h_from);
       CREATE INDEX $H_to ON $H(h_version, h_to) WHERE h_to < $LIVE;)",
-                                               {{"definitions", definitions}})));
-  DeclareExtension(connection, history.images);
+                     {{"definitions", definitions}}) +
+         (hasGlobalIds ? IndexGlobalIds(history) : "") + (hasShapes ? DefineImageIndex(history) : "");
+}
+
+// Of a class whose history is about to begin.
+ClassHistory ReadNewcomer(SqliteConnection& connection, int32_t dataset, Registration registration) {
+  ClassHistory history = ClassHistory::Read(connection, dataset);
+  CheckKind(connection, history, registration);
+  // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
+  if (!history.hasRisingKey && !history.keyName.empty()) {
+    if (Yields(schema::MakeKeyRising(connection, history.tableName))) history = ClassHistory::Read(connection, dataset);
+  }
+  CheckKey(history);
+  return history;
 }
 
 // A new column reads in every state as it does now, so that it counts as nobody's change; a renamed one keeps its
@@ -132,10 +155,7 @@ void FollowTable(SqliteConnection& connection, const ClassHistory& history) {
 // The statistics are those of a big history, whatever this one holds now. Without them SQLite looks for a row among all
 // images of a branch.
 void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
-  if (const HistoryColumn* globalId = history.FindColumn(history.globalIdName)) {
-    ThrowIfFailed(connection.Execute(
-        history.Sql("CREATE INDEX IF NOT EXISTS $H_global ON $H($image)", {{"image", globalId->inImages}})));
-  }
+  if (history.FindColumn(history.globalIdName)) ThrowIfFailed(connection.Execute(IndexGlobalIds(history)));
   for (const String& key : history.unindexedKeys) {
     const String name = history.images + "_" + key.substr(1, key.size() - 2);
     ThrowIfFailed(
@@ -331,30 +351,38 @@ HRESULT HistoryStore::CreateTables() {
   });
 }
 
+HRESULT HistoryStore::MakeTables(int32_t dataset, Registration registration) {
+  return Guarded([&] {
+    SqliteConnection& connection = m_store.Connection();
+    return schema::CreateTables(connection, DefineImages(ReadNewcomer(connection, dataset, registration)));
+  });
+}
+
 HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
   return Guarded([&] {
     SqliteConnection& connection = m_store.Connection();
-    ClassHistory before = ClassHistory::Read(connection, dataset);
+    const ClassHistory before = ClassHistory::Read(connection, dataset);
     DropNoteTriggers(connection, dataset);
     if (registration == Registration::NotVersioned) {
       CreateNoteTriggers(connection, before);
       return S_OK;
     }
     CheckKind(connection, before, registration);
-    const bool hasImages = QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", before.images) > 0;
-    // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
-    if (!hasImages && !before.hasRisingKey && !before.keyName.empty()) {
-      if (Yields(schema::MakeKeyRising(connection, before.tableName))) before = ClassHistory::Read(connection, dataset);
+    const bool hasImages = schema::IsTable(connection, before.images);
+    const bool begins = !hasImages || before.registration == Registration::NotVersioned;
+    if (!hasImages) {
+      ThrowIfFailed(connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration))));
     }
-    if (!hasImages || before.keyName.empty()) CheckKey(before);
-    if (hasImages) {
-      FollowTable(connection, before);
-    } else {
-      CreateImages(connection, before);
+    if (begins) {
+      DeclareExtension(connection, before.images);
       KeepFirstRows(connection, before);
       const Moment first = m_state->TakeMoment();
       ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
                                        registration, registration == Registration::Versioned ? -1 : first, dataset));
+    } else {
+      // It has lost its key.
+      if (before.keyName.empty()) CheckKey(before);
+      FollowTable(connection, before);
     }
     DropTriggers(connection, before.images);
     const std::vector<String> noTriggers;
@@ -363,7 +391,7 @@ HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
     if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
     GuidePlanner(connection, after);
     CreateImageIndex(connection, after);
-    if (hasImages && !before.hasTriggers) CatchUpWithRows(m_store, after);
+    if (!begins && !before.hasTriggers) CatchUpWithRows(m_store, after);
     CreateTriggers(connection, after);
     return S_OK;
   });

@@ -8,6 +8,7 @@
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
+#include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/encoding.h"
@@ -35,6 +36,7 @@ HRESULT RegisterClass(SchemaChange& change, const DatasetEntry& entry, int32_t* 
 struct ChangedClass {
   DatasetEntryPtr present;
   TableInfo plan;
+  std::vector<int32_t> histories;  // of the datasets that get theirs with it
 };
 
 HRESULT PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* changed) {
@@ -43,7 +45,8 @@ HRESULT PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass
   if (!own || &own->GetStore() != &change.GetStore()) {
     return Refuse(E_INVALIDARG, "The class belongs to another geodatabase.");
   }
-  auto& [present, plan] = *changed;
+  DatasetEntryPtr& present = changed->present;
+  TableInfo& plan = changed->plan;
   present = change.Find(own->Name());
   if (!present || !present->table) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", own->Name()));
   RETURN_IF_FAILED(PlanClass(*wanted.wanted, present.get(), &plan));
@@ -58,13 +61,23 @@ HRESULT PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass
 }
 
 // A new history takes those of the attachments and relationship tables along.
-HRESULT UpdateHistory(SchemaChange& change, const ChangedClass& changed, std::set<int32_t>* begun) {
+HRESULT MakeHistoryTables(SchemaChange& change, ChangedClass* changed, std::set<int32_t>* begun) {
+  HistoryStore& history = change.GetStore().History();
+  const Registration wanted = changed->plan.registration;
+  if (wanted == changed->present->table->registration) return S_OK;
+  for (const int32_t id : history.WithDependents(*change.Find(changed->plan.id))) {
+    if (!begun->insert(id).second) continue;
+    RETURN_IF_FAILED(history.MakeTables(id, wanted));
+    changed->histories.push_back(id);
+  }
+  return S_OK;
+}
+
+HRESULT UpdateHistory(SchemaChange& change, const ChangedClass& changed) {
   HistoryStore& history = change.GetStore().History();
   const Registration wanted = changed.plan.registration;
   if (wanted == changed.present->table->registration) return history.Register(changed.plan.id, wanted);
-  for (const int32_t id : history.WithDependents(*change.Find(changed.plan.id))) {
-    if (begun->insert(id).second) RETURN_IF_FAILED(history.Register(id, wanted));
-  }
+  for (const int32_t id : changed.histories) RETURN_IF_FAILED(history.Register(id, wanted));
   return S_OK;
 }
 
@@ -117,9 +130,16 @@ HRESULT ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes
     RETURN_IF_FAILED(AddMissingIndexes(connection, *item.present, item.plan));
     return change.DescribeClass(item.present->tableName, item.plan, true);
   }));
+  StoredDefinitions definitions;
+  RETURN_IF_FAILED(ReadDefinitions(connection, &definitions));
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) {
+    if (item.present->isView) return S_OK;
+    return MendDefinition(connection, definitions, item.present->tableName, item.plan.fields);
+  }));
   RETURN_IF_FAILED(DeleteDomainsGivenUp(connection, used));
   RETURN_IF_FAILED(change.Publish());
-  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return UpdateHistory(change, item, &begun); }));
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return MakeHistoryTables(change, &item, &begun); }));
+  RETURN_IF_FAILED(forEach([&](ChangedClass& item) { return UpdateHistory(change, item); }));
   return change.Commit();
 }
 

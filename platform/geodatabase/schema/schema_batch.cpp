@@ -82,7 +82,36 @@ SchemaBatch* SchemaBatch::On(SqliteConnection& connection) {
   return batch;
 }
 
+// Meanwhile SQLite goes by what it has read of the other tables, and finds in its schema only those that are new.
+HRESULT SchemaBatch::MakeTables() {
+  constexpr std::string_view kPutAside = R"(
+      INSERT INTO temp.kelvo_schema SELECT type, name, tbl_name, rootpage, sql FROM main.sqlite_master ORDER BY rowid;
+      DELETE FROM main.sqlite_master WHERE rowid > 0;)";
+  SqliteTransaction whole(m_connection);
+  RETURN_IF_FAILED(whole.Begin());
+  RETURN_IF_FAILED(m_connection.Execute(R"(
+      PRAGMA writable_schema = ON;
+      CREATE TEMP TABLE kelvo_schema(type, name, tbl_name, rootpage, sql);
+      INSERT INTO temp.kelvo_schema(rowid, type, name, tbl_name, rootpage, sql)
+        SELECT rowid, type, name, tbl_name, rootpage, sql FROM main.sqlite_master;
+      DELETE FROM main.sqlite_master WHERE rowid > 0;)"));
+  for (const String& tables : std::exchange(m_tables, {})) {
+    RETURN_IF_FAILED(m_connection.Execute(tables));
+    RETURN_IF_FAILED(m_connection.Execute(kPutAside));
+  }
+  RETURN_IF_FAILED(m_connection.Execute(R"(
+      INSERT INTO main.sqlite_master(rowid, type, name, tbl_name, rootpage, sql)
+        SELECT rowid, type, name, tbl_name, rootpage, sql FROM temp.kelvo_schema;
+      DROP TABLE temp.kelvo_schema;)"));
+  return whole.Commit();
+}
+
 HRESULT SchemaBatch::Flush() {
+  if (!m_tables.empty()) {
+    const HRESULT made = MakeTables();
+    RETURN_IF_FAILED(m_connection.Execute("PRAGMA writable_schema = RESET"));
+    RETURN_IF_FAILED(made);
+  }
   const auto columns = std::exchange(m_columns, {});
   const auto exchanges = std::exchange(m_exchanges, {});
   auto triggers = std::exchange(m_triggers, {});
@@ -134,6 +163,13 @@ HRESULT SchemaBatch::Flush() {
   const HRESULT written = write();
   RETURN_IF_FAILED(m_connection.Execute("PRAGMA writable_schema = RESET"));
   return written;
+}
+
+HRESULT CreateTables(SqliteConnection& connection, std::string_view sql) {
+  SchemaBatch* const batch = SchemaBatch::On(connection);
+  if (!batch) return connection.Execute(sql);
+  batch->m_tables.emplace_back(sql);
+  return S_OK;
 }
 
 HRESULT AddColumn(SqliteConnection& connection, const String& table, const String& definition) {

@@ -8,8 +8,9 @@
 
 #include "base/sqlite.h"
 
-// SQLite reads the whole schema of a file when a table gets a column, and searches it for each trigger that is made. So
-// that preparing many tables does not take the square of their number, such changes can wait for each other.
+// SQLite reads the whole schema of a file when a table gets a column, and searches it for each table, index and trigger
+// that is made. So that preparing many tables does not take the square of their number, such changes can wait for each
+// other.
 namespace kelvo::schema {
 
 // What a row of sqlite_master is to say. An index that belongs to a constraint has no SQL.
@@ -35,6 +36,7 @@ class SchemaBatch {
   static SchemaBatch* On(SqliteConnection& connection);
 
  private:
+  friend HRESULT CreateTables(SqliteConnection&, std::string_view);
   friend HRESULT AddColumn(SqliteConnection&, const String&, const String&);
   friend HRESULT CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
   friend HRESULT DropTrigger(SqliteConnection&, const String&);
@@ -45,8 +47,11 @@ class SchemaBatch {
     String name, table, sql;
   };
 
+  HRESULT MakeTables();
+
   SqliteConnection& m_connection;
   SchemaBatch* const m_outer;
+  std::vector<String> m_tables;
   std::vector<std::pair<String, std::vector<String>>> m_columns;  // the definitions by table
   std::vector<std::pair<String, String>> m_exchanges;
   std::vector<Trigger> m_triggers;           // a dropped one has no SQL any more
@@ -54,6 +59,8 @@ class SchemaBatch {
   std::vector<SchemaRow> m_rows;
 };
 
+// `sql` makes new tables, and indexes on them.
+HRESULT CreateTables(SqliteConnection& connection, std::string_view sql);
 // `definition` is what follows ADD COLUMN. Names of tables are not quoted.
 HRESULT AddColumn(SqliteConnection& connection, const String& table, const String& definition);
 // `sql` is nothing but CREATE TRIGGER statements for that table.

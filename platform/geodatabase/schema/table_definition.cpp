@@ -156,24 +156,23 @@ HRESULT ReadDefinition(SqliteConnection& connection, std::string_view table, Sch
 }
 
 struct UniqueIndex {
-  int64_t row = 0;  // in sqlite_master
   String columns, name, firstColumn;
   bool isConstraint = false, isOurs = false;
 };
 
-// By their columns. Those of constraints have no words in sqlite_master.
+// By their columns.
 HRESULT ReadUniqueIndexes(SqliteConnection& connection, std::string_view table, std::vector<UniqueIndex>* indexes) {
   return ForEachRow(
       connection, R"(
-      SELECT m.rowid, m.name, m.sql IS NULL, m.name GLOB 'index_*', group_concat(hex(lower(c.name))), count(*),
-        max(c.desc), max(c.coll <> 'BINARY'), max(c.name)
-      FROM sqlite_master m JOIN pragma_index_list(?1) i ON i.name = m.name JOIN pragma_index_xinfo(m.name) c ON c.key
-      WHERE m.type = 'index' AND i."unique" AND NOT i.partial GROUP BY m.rowid)",
+      SELECT i.name, i.origin <> 'c', i.name GLOB 'index_*', group_concat(hex(lower(c.name))), count(*), max(c.desc),
+        max(c.coll <> 'BINARY'), max(c.name)
+      FROM pragma_index_list(?1) i JOIN pragma_index_xinfo(i.name) c ON c.key
+      WHERE i."unique" AND NOT i.partial GROUP BY i.seq)",
       [&](const SqliteStatement& row) {
-        const bool isConstraint = row.Integer(2) != 0;
-        const bool isPlain = row.Integer(5) == 1 && !row.Integer(6) && !row.Integer(7);
-        indexes->push_back({row.Integer(0), String(row.Text(4)), String(row.Text(1)), String(row.Text(8)), isConstraint,
-                            !isConstraint && isPlain && row.Integer(3) != 0});
+        const bool isConstraint = row.Integer(1) != 0;
+        const bool isPlain = row.Integer(4) == 1 && !row.Integer(5) && !row.Integer(6);
+        indexes->push_back({String(row.Text(3)), String(row.Text(0)), String(row.Text(7)), isConstraint,
+                            !isConstraint && isPlain && row.Integer(2) != 0});
         return S_OK;
       },
       table);
@@ -194,7 +193,7 @@ HRESULT NamesOfConstraints(std::string_view definition, std::string_view table, 
 // Gives the table's indexes the names of the constraints that they serve. False when these do not fit, or when the
 // definition needs something of its file: the indexes then stay what they are.
 bool RenameIndexes(std::string_view definition, std::string_view table, const std::vector<UniqueIndex>& indexes,
-                   std::vector<SchemaRow>* rows) {
+                   const StoredDefinitions& definitions, std::vector<SchemaRow>* rows) {
   std::map<String, String> names;
   if (Failed(NamesOfConstraints(definition, table, &names))) {
     ClearErrorInfo();
@@ -205,8 +204,9 @@ bool RenameIndexes(std::string_view definition, std::string_view table, const st
     // A constraint that doubles an index keeps its own.
     auto index = std::ranges::find_if(indexes, [&](const auto& each) { return each.isConstraint && serves(each); });
     if (index == indexes.end()) index = std::ranges::find_if(indexes, serves);
-    if (index == indexes.end()) return false;
-    rows->push_back({index->row, name, std::nullopt});
+    const auto stored = index == indexes.end() ? definitions.end() : definitions.find(index->name);
+    if (stored == definitions.end()) return false;
+    rows->push_back({stored->second.row, name, std::nullopt});
   }
   return true;
 }
@@ -231,7 +231,24 @@ bool IsTooNarrow(std::string_view declared, const Field& field) {
 
 }  // namespace
 
-HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, const Fields& fields) {
+HRESULT ReadDefinitions(SqliteConnection& connection, StoredDefinitions* definitions) {
+  const auto add = [&](const SqliteStatement& row) {
+    std::optional<String> sql;
+    if (!row.IsNull(2)) sql = row.Text(2);
+    definitions->emplace(row.Text(1), SchemaRow{row.Integer(0), String(row.Text(1)), std::move(sql)});
+    return S_OK;
+  };
+  return ForEachRow(connection, "SELECT rowid, name, sql FROM sqlite_master WHERE type IN ('table', 'index')", add);
+}
+
+HRESULT MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields) {
+  StoredDefinitions definitions;
+  RETURN_IF_FAILED(ReadDefinitions(connection, &definitions));
+  return MendDefinition(connection, definitions, table, fields);
+}
+
+HRESULT MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
+                       const Fields& fields) {
   std::vector<UniqueIndex> indexes;
   std::map<String, String> types;
   RETURN_IF_FAILED(ReadUniqueIndexes(connection, table, &indexes));
@@ -248,8 +265,9 @@ HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, con
   const bool declares = std::ranges::any_of(indexes, &UniqueIndex::isOurs);
   if (types.empty() && !declares) return S_OK;
 
-  SchemaRow definition;
-  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
+  const auto stored = definitions.find(table);
+  if (stored == definitions.end()) return S_FALSE;
+  SchemaRow definition = stored->second;
   String& sql = *definition.sql;
   for (const auto& [column, type] : types) {
     const std::optional<ColumnPlace> place = FindColumn(sql, column);
@@ -260,7 +278,7 @@ HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, con
     if (index.isOurs) sql = InsertUnique(std::move(sql), index.firstColumn);
   }
   std::vector<SchemaRow> rows;
-  if (!declares || !RenameIndexes(sql, table, indexes, &rows)) {
+  if (!declares || !RenameIndexes(sql, table, indexes, definitions, &rows)) {
     sql = widened;
     rows.clear();
     if (types.empty()) return S_OK;

@@ -1,16 +1,26 @@
 #pragma once
 
+#include <map>
+
 #include "base/sqlite.h"
+#include "base/text.h"
+#include "geodatabase/schema/schema_batch.h"
 #include "sql/fields.h"
 
 // Changes to the words with which a table was made, which leave its rows as they are. They can wait in a SchemaBatch.
 namespace kelvo::schema {
 
+// The rows of all tables and indexes in sqlite_master, by name: to look for one of them takes as long as to read all.
+using StoredDefinitions = std::map<String, SchemaRow, NoCaseLess>;
+HRESULT ReadDefinitions(SqliteConnection& connection, StoredDefinitions* definitions);
+
 // Our unique indexes on one column become constraints of that column. Some programs read a table's words, take one for
 // the other, and write the definition anew by that: the file would be malformed afterwards. This also mends such a
 // file. And where the type of a column is too narrow for its field, it gets the field's: other programs go by it when
 // they read a value, and would cut off what we store.
-HRESULT MendDefinition(SqliteConnection& connection, std::string_view table, const Fields& fields);
+HRESULT MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
+                       const Fields& fields);
+HRESULT MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields);
 
 // For a column without a default: SQL that is computed for each new row.
 HRESULT AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,

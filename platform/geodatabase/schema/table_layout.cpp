@@ -132,8 +132,8 @@ HRESULT CreateIndex(SqliteConnection& connection, const String& table, const Fie
   const String wanted = isNamed ? index.name : "index_" + table + "_" + Join(columns, "_");
   String name = wanted;
   for (int number = 2, taken = 0;; ++number) {
-    const HRESULT found =
-        connection.QueryValue("SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", &taken, name);
+    const HRESULT found = connection.QueryValue(
+        "SELECT 1 FROM pragma_index_info(?1) UNION ALL SELECT 1 FROM pragma_table_info(?1)", &taken, name);
     RETURN_IF_FAILED(found);
     if (found == S_FALSE) break;
     name = Format("%s_%d", wanted, number);
@@ -263,7 +263,6 @@ HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& pres
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
   }
-  if (!present.isView) RETURN_IF_FAILED(MendDefinition(connection, present.tableName, plan.fields));
   const bool isKept = before.fullText.empty() || !present.fullTextIndex.empty();
   if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
   RETURN_IF_FAILED(DropFullTextIndex(connection, present));

@@ -17,7 +17,7 @@ HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISp
 HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // For the columns that are new or have just been declared to hold GUIDs or global ids.
 HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
-// Also brings the full-text index up to date.
+// Also brings the full-text index up to date. MendDefinition comes next.
 HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // With its spatial index and its rows in GeoPackage's tables.

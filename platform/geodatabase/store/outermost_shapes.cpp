@@ -40,7 +40,25 @@ HRESULT ReadIndexBounds(Store& store, const String& index, Envelope* bounds) {
   return S_OK;
 }
 
-double Margin(double value) { return std::abs(value) * kRounding; }
+struct Side {
+  double WithMargin() const { return limit + inwards * std::abs(limit) * kRounding; }
+
+  const char *reaches, *measure;
+  double limit;
+  int inwards;
+};
+
+// None reaches further than a row whose shape lies exactly there, however many others do. S_FALSE when no such row is
+// among the first.
+HRESULT FindRowAt(Store& store, const DatasetEntry& entry, const Side& side, int64_t* row) {
+  const Fields& fields = entry.table->fields;
+  return store.QueryInteger(
+      Format(
+          "SELECT r.%1 FROM (SELECT id FROM %2 WHERE %3? LIMIT 4) o CROSS JOIN %4 r ON r.%1 = o.id WHERE %5(r.%6) = ?",
+          QuoteName(fields[entry.table->objectId].name), QuoteName(entry.spatialIndex), side.reaches,
+          QuoteName(entry.tableName), side.measure, QuoteName(fields[entry.table->shape].name)),
+      row, side.WithMargin(), side.limit);
+}
 
 }  // namespace
 
@@ -49,14 +67,22 @@ HRESULT AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sq
   *sql << " FROM " << QuoteName(entry.tableName);
   if (!entry.spatialIndex.empty()) RETURN_IF_FAILED(ReadIndexBounds(store, entry.spatialIndex, &bounds));
   if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return S_OK;
-  const std::pair<const char*, double> sides[] = {{"minx <= ", bounds.xMin + Margin(bounds.xMin)},
-                                                  {"miny <= ", bounds.yMin + Margin(bounds.yMin)},
-                                                  {"maxx >= ", bounds.xMax - Margin(bounds.xMax)},
-                                                  {"maxy >= ", bounds.yMax - Margin(bounds.yMax)}};
+  const Side sides[] = {{"minx <= ", "ST_MinX", bounds.xMin, 1},
+                        {"miny <= ", "ST_MinY", bounds.yMin, 1},
+                        {"maxx >= ", "ST_MaxX", bounds.xMax, -1},
+                        {"maxy >= ", "ST_MaxY", bounds.yMax, -1}};
   SqlText outermost;
-  for (const auto& [side, limit] : sides) {
-    outermost.Separate(" UNION ALL ") << "SELECT id FROM " << QuoteName(entry.spatialIndex) << " WHERE " << side
-                                      << Cell::OfReal(limit);
+  for (const Side& side : sides) {
+    int64_t row = 0;
+    const HRESULT found = FindRowAt(store, entry, side, &row);
+    RETURN_IF_FAILED(found);
+    outermost.Separate(" UNION ALL ") << "SELECT ";
+    if (found == S_OK) {
+      outermost << std::to_string(row);
+    } else {
+      outermost << "id FROM " << QuoteName(entry.spatialIndex) << " WHERE " << side.reaches
+                << Cell::OfReal(side.WithMargin());
+    }
   }
   *sql << " WHERE " << QuoteName(entry.table->fields[entry.table->objectId].name) << " IN (" << outermost << ")";
   return S_OK;
