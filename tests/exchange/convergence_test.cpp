@@ -160,7 +160,6 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     rename(backup, m_data.Path());
     Start();
     m_hasLostEdits = true;
-    for (auto& [id, well] : m_wells) well.isKnown &= !well.isDeleted;
     Forget(kEditor);
   }
 
@@ -171,13 +170,13 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     m_copies[worker] = TakeOffline();
   }
 
-  // From now on the server's rows count for him.
+  // From now on the server's rows count for him. His deletions may be lost too.
   void Forget(int actor) {
     const std::vector<String> parts = Parts();
     for (auto& [id, well] : m_wells) {
       const std::vector<String> stored =
           m_data.Sql(Format("SELECT by%d FROM wells WHERE global_id = %s", actor, QuoteText(id)));
-      well.isKnown &= !stored.empty();
+      well.isKnown &= !stored.empty() && !well.isDeleted;
       if (!stored.empty()) well.values[actor] = stored[0];
       std::erase_if(well.parts, [&](const String& part) { return std::ranges::count(parts, part) == 0; });
     }
