@@ -40,6 +40,11 @@ TEST(ChangingOffice, BringsTheChangesOfATableThatTheMapLeftOutForAWhile) {
     ChangingOffice office(data);
     FieldCopy copy = office->TakeOffline();
     copy.Run("UPDATE visits SET note = 'mine' WHERE note = 'at Other'");
+    copy.Run(Format("INSERT INTO visits(global_id, well, note) SELECT %s, well, 'new' FROM visits LIMIT 1", Quoted(7)));
+    // The copy never hears that the new row has arrived.
+    office->SendUpload(copy);
+    const String newRow = "global_id = " + Quoted(7);
+    data.Sql("UPDATE visits SET note = 'seen' WHERE " + newRow);
     office.Open(kWithoutTable);
     data.Sql("UPDATE visits SET note = 'theirs' WHERE note = 'at Near'");
     Update(data.wells, 1, {{"a", 7}});
@@ -53,6 +58,8 @@ TEST(ChangingOffice, BringsTheChangesOfATableThatTheMapLeftOutForAWhile) {
     EXPECT_THAT(copy.Rows("SELECT note FROM visits WHERE note IN ('mine', 'theirs')"),
                 UnorderedElementsAre("mine", "theirs"));
     EXPECT_THAT(Rows(data.visits, "note", "note IN ('mine', 'theirs')"), UnorderedElementsAre("mine", "theirs"));
+    EXPECT_THAT(Rows(data.visits, "note", newRow), ElementsAre("seen"));
+    EXPECT_THAT(copy.Rows("SELECT note FROM visits WHERE " + newRow), ElementsAre("seen"));
     Update(data.wells, 1, {{"a", 8}});
     office->Synchronize(copy);
     EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");

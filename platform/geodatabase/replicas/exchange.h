@@ -20,7 +20,8 @@ struct Participant {
   bool hearsBack = false;  // its replica downloads at all, if not this time
   Moment generation = -1;  // as the client names it, else as the registry knows it
   bool namesGeneration = false;
-  Moment since = -1;           // where its download begins: earlier than the generation after a time without the table
+  Moment heard = -1;           // up to where it has the table: after a time without it earlier than the generation
+  Moment since = -1;           // where its download begins
   std::vector<String> hidden;  // fields that the client has and the layer does not show now
 
   // Rows that have changed on the server since, where it matters who wins.

@@ -42,11 +42,15 @@ class Synchronisation {
   // Before anything is written.
   void CheckGenerations() {
     for (Participant& participant : m_participants) {
-      participant.since = BeginningOf(participant);
+      participant.heard = HeardOf(participant);
+      // What it has missed comes when the table is whole again.
+      participant.since = participant.hidden.empty() ? participant.heard : participant.generation;
       if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
       if (participant.namesGeneration) CheckIsKnown(participant.generation);
-      if (!participant.namesGeneration) participant.generation = DatasetOf(*participant.share).serverGen;
+      if (participant.namesGeneration) continue;
+      participant.generation = DatasetOf(*participant.share).serverGen;
+      participant.heard = HeardOf(participant);
     }
   }
 
@@ -204,12 +208,10 @@ class Synchronisation {
          "and bring into it the rows of the old one that it lacks.");
   }
 
-  // What the client has missed comes when the table is whole again.
-  Moment BeginningOf(const Participant& participant) {
+  Moment HeardOf(const Participant& participant) {
     const ReplicaDataset& dataset = DatasetOf(*participant.share);
     const bool lacksSome = participant.generation > 0 && participant.generation <= dataset.missedUntil;
-    return lacksSome && participant.hidden.empty() ? std::min(participant.generation, dataset.missedFrom)
-                                                   : participant.generation;
+    return lacksSome ? std::min(participant.generation, dataset.missedFrom) : participant.generation;
   }
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
@@ -254,8 +256,7 @@ class Synchronisation {
 
   void FindContestedRows() {
     for (Participant& participant : m_participants) {
-      for (const history::TouchedRow& row :
-           TouchedRows(m_scope, *participant.share, participant.generation, m_moment)) {
+      for (const history::TouchedRow& row : TouchedRows(m_scope, *participant.share, participant.heard, m_moment)) {
         participant.contested.Add(row.objectId);
       }
     }
@@ -266,7 +267,7 @@ class Synchronisation {
     const Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
     for (Participant& participant : m_participants) {
       for (const WithdrawnRow& row : stored.description.datasets[participant.share->dataset].withdrawn) {
-        if (row.added > participant.generation) participant.withdrawn[row.globalId] = row.added;
+        if (row.added > participant.heard) participant.withdrawn[row.globalId] = row.added;
       }
     }
   }

@@ -399,11 +399,12 @@ class TableUpload {
     if (m_options.returnIdsForAdds) m_own.results.push_back({sent.globalId, row->Id()});
   }
 
-  // A row that the server got after the client's generation came from that client, which has not heard of it. What it
-  // repeats is no edit: the row may have been changed or deleted since. But what it has deleted itself it may add anew.
+  // A row that is newer than what the client has heard came from that client, who does not know that it has arrived.
+  // What it repeats is no edit: the row may have been changed or deleted since. But what it has deleted itself it may
+  // add anew.
   void Insert(SentRow& sent) {
     const Moment first = FirstSeen(sent.globalId);
-    const bool isRepeated = first > std::max<Moment>(m_own.generation, 0);
+    const bool isRepeated = first > std::max<Moment>(m_own.heard, 0);
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
     if (!row) return isRepeated && m_own.hearsBack && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
     if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
@@ -466,7 +467,7 @@ class TableUpload {
     }
     m_own.deleted.insert(sent.globalId);
     const Moment added = m_own.hearsBack ? FirstSeen(sent.globalId) : 0;
-    if (added > std::max<Moment>(m_own.generation, 0)) m_own.withdrawn[sent.globalId] = added;
+    if (added > std::max<Moment>(m_own.heard, 0)) m_own.withdrawn[sent.globalId] = added;
   }
 
   Scope& m_scope;
