@@ -54,6 +54,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
                GetParam().hasOwnVersions ? "versionPerDownloadedMap" : "none")));
     Publish(true);
     for (int worker = 0; worker < kWorkers; ++worker) m_copies.push_back(TakeOffline());
+    HearAll();
   }
 
   std::unique_ptr<FieldCopy> TakeOffline() {
@@ -65,11 +66,12 @@ class Convergence : public ::testing::TestWithParam<Setting> {
                            {"layerQueries", R"({"0": {"queryOption": "all"}, "1": {"queryOption": "all"}})"}})));
   }
 
-  void Start() { m_program.emplace(std::vector<String>{m_host}); }
+  void Start() { m_program.emplace(std::vector<String>{m_host, "--state", m_data.Folder() / "state"}); }
 
   // Unless the map is to be whole, it lacks a table or hides some fields.
   void Publish(bool whole) {
     const int left = whole ? 3 : Below(4);
+    m_showsWells = left != 0;
     const auto hide = [&](const char* field) {
       return Format(R"({"name": "%s", "visible": %s})", field, whole || Below(3) > 0 ? "true" : "false");
     };
@@ -152,6 +154,53 @@ class Convergence : public ::testing::TestWithParam<Setting> {
       return Fetch(answer);
     BeginAnew(worker);
     return {};
+  }
+
+  // A client without a replica, who keeps the wells and asks what has changed.
+  struct Listener {
+    String generation;
+    std::map<String, String> wells;
+  };
+
+  void Hear(const char* key, const String& value) {
+    const HttpResult found = Client().Post("/0/query", {{key, value}, {"outFields", "object_id,by1,by2"}});
+    for (int i = 0;; ++i) {
+      const String row = Format("features/%d/attributes", i), id = found.At(row + "/object_id");
+      if (id == "absent") break;
+      m_listener.wells[id] = found.At(row);
+    }
+  }
+
+  void HearAll() {
+    m_listener = {
+        .generation =
+            Client().Post("", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens/0/serverGen")};
+    Hear("where", "1=1");
+  }
+
+  void HearChanges() {
+    if (!m_showsWells) return;
+    const HttpResult changes = Client().Post(
+        "/extractChanges", {{"layers", "0"},
+                            {"layerServerGens", Format(R"([{"id": 0, "serverGen": %s}])", m_listener.generation)},
+                            {"returnIdsOnly", "true"},
+                            {"returnInserts", "true"},
+                            {"returnUpdates", "true"},
+                            {"returnDeletes", "true"}});
+    if (changes.status != 200) {
+      EXPECT_TRUE(m_hasLostEdits);
+      EXPECT_THAT(changes.body, testing::HasSubstr("replaced by a backup"));
+      return HearAll();
+    }
+    m_listener.generation = changes.At("layerServerGens/0/serverGen");
+    const auto idsOf = [&](const char* kind) {
+      const String list = changes.At(Format("edits/0/objectIds/%s", kind));
+      return list.substr(1, list.size() - 2);
+    };
+    for (const String& id : Split(idsOf("deletes"), ",")) m_listener.wells.erase(id);
+    for (const char* kind : {"adds", "updates"}) {
+      if (const String ids = idsOf(kind); !ids.empty()) Hear("objectIds", ids);
+    }
   }
 
   void PutBack(const path& backup) {
@@ -265,7 +314,8 @@ class Convergence : public ::testing::TestWithParam<Setting> {
       static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
   std::chrono::steady_clock::duration m_usualTime{};
   int m_lastId = 0, m_fetches = 0;
-  bool m_hasLostEdits = false;
+  bool m_hasLostEdits = false, m_showsWells = true;
+  Listener m_listener;
 };
 
 TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
@@ -279,6 +329,7 @@ TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
     for (int edits = 0; edits < 4; ++edits) Edit(Below(kWorkers + 1));
     SynchroniseWithMishaps(Below(kWorkers));
     if (Below(4) == 0) Post(Below(kWorkers));
+    if (Below(6) == 0) HearChanges();
   }
   Publish(true);
   for (int worker = 0; worker < kWorkers; ++worker) {
@@ -295,6 +346,10 @@ TEST_P(Convergence, EveryCopyEndsLikeTheServerAndEveryEditStandsOnce) {
     EXPECT_THAT(Read(worker, "SELECT * FROM kelvo_change"), testing::IsEmpty());
   }
   CheckAgainstModel();
+  HearChanges();
+  const auto heard = std::exchange(m_listener.wells, {});
+  HearAll();
+  EXPECT_EQ(heard, m_listener.wells);
 }
 
 INSTANTIATE_TEST_SUITE_P(
