@@ -6,6 +6,7 @@
 
 #include "com/unknown.h"
 #include "geodatabase/types.h"
+#include "sql/condition.h"
 
 // The files that belong to the rows of a class.
 namespace kelvo {
@@ -59,7 +60,7 @@ struct AttachmentQuery {
   std::vector<String> parentGlobalIds, globalIds;
   std::vector<String> types;     // content types ("image/png") or their second half ("png"); any of them
   std::vector<String> keywords;  // any of them, case ignored
-  String parentWhere, where;
+  Condition parentWhere, where;
   String orderBy;  // among the files of one parent
   int64_t minSize = 0, maxSize = -1, offset = 0, count = -1;
   bool data = false;

@@ -35,6 +35,20 @@ struct AsIdList {
   }
 };
 
+// Callers from outside know a condition as a text.
+struct AsText {
+  using Stored = String;
+
+  static HRESULT Pack(const Condition& condition, String* text) {
+    *text = condition.Text();
+    return S_OK;
+  }
+  static HRESULT Unpack(const String& text, Condition* condition) {
+    *condition = text;
+    return S_OK;
+  }
+};
+
 struct AsGeometry {
   using Stored = ComPtr<IGeometry>;
 
@@ -54,14 +68,14 @@ struct AsGeometry {
 constexpr ValueMember kTextSearchMembers[] = {
     MemberOf<&TextSearch::kind>("SearchKind"),
     MemberOf<&TextSearch::text>("SearchTerms"),
-    MemberOf<&TextSearch::condition>("SqlExpression").UnlessEmpty(),
+    MemberOf<&TextSearch::condition, AsText>("SqlExpression").UnlessEmpty(),
     MemberOf<&TextSearch::fields>("OnFields").Of("String"),
     MemberOf<&TextSearch::anyWord>("AnyWord"),
 };
 
 constexpr ValueMember kFilterMembers[] = {
     MemberOf<&QueryFilter::subFields>("SubFields"),
-    MemberOf<&QueryFilter::where>("WhereClause"),
+    MemberOf<&QueryFilter::where, AsText>("WhereClause"),
     MemberOf<&QueryFilter::orderBy>("OrderBy").UnlessEmpty(),
     MemberOf<&QueryFilter::distinct>("Distinct"),
     MemberOf<&QueryFilter::offset>("Offset"),
@@ -102,18 +116,19 @@ bool ReadFieldNames(IJSONObject* entry, std::vector<String>* names) {
 }
 
 bool ReadEntry(IJSONObject* entry, TextSearch* search) {
-  String kind = "words", joiner = "and";
+  String condition, kind = "words", joiner = "and";
   const std::pair<std::string_view, String*> texts[] = {{"searchTerms", &search->text},
-                                                        {"sqlExpression", &search->condition},
+                                                        {"sqlExpression", &condition},
                                                         {"searchKind", &kind},
                                                         {"searchOperator", &joiner}};
   for (const auto& [key, text] : texts) {
     if (entry->Kind(key) > JSONKind::null && entry->Get(key, text) != S_OK) return false;
   }
+  search->condition = condition;
   search->kind = kind == "prefix" ? TextSearch::kPrefix : TextSearch::kWords;
   search->anyWord = EqualNoCase(joiner, "or");
   if (!search->anyWord && !EqualNoCase(joiner, "and")) return false;
-  const bool saysWhat = !Trim(search->text).empty() || !Trim(search->condition).empty();
+  const bool saysWhat = !Trim(search->text).empty() || !search->condition.IsEmpty();
   return saysWhat && (kind == "words" || kind == "prefix") && ReadFieldNames(entry, &search->fields);
 }
 

@@ -8,7 +8,7 @@
 #include "geodatabase/types.h"
 #include "geometry/reference.h"
 #include "geometry/shape.h"
-#include "sql/expression.h"
+#include "sql/condition.h"
 
 // What to search for in a table.
 namespace kelvo {
@@ -21,7 +21,7 @@ struct TextSearch {
   int32_t kind = kWords;
   String text;
   // Stands in place of fields and text.
-  String condition;
+  Condition condition;
   // Empty or "*": all indexed fields.
   std::vector<String> fields;
   // One of the words is enough.
@@ -33,20 +33,11 @@ struct TextSearch {
 // An array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; else E_INVALIDARG.
 HRESULT ReadTextSearch(std::string_view json, std::vector<TextSearch>* entries);
 
-// What is known of a `where` that has been read on its way: `text` says the same as `condition` AND `rest`.
-struct ReadWhere {
-  String text;
-  ExpressionPtr condition;
-  String rest;
-
-  bool StandsFor(std::string_view where, const Fields& fields) const {
-    return condition && text == where && condition->Fits(fields);
-  }
-};
-
 // What to search for. All criteria hold together; then come order and page.
 struct QueryFilter {
-  String where;
+  Condition where;
+  // How the dates are stored, for what is computed of them. `where` knows it by itself.
+  DateZonePtr dates;
   // The object id and what the order needs come along unseen.
   String subFields = "*";
   String orderBy;
@@ -72,8 +63,6 @@ struct QueryFilter {
   int32_t timeRelation = 0;
   ComPtr<ITimeReference> timeReference;
   std::vector<TextSearch> text;
-  // Spares another reading of `where`, and counts for nothing once that is another text.
-  ReadWhere read;
 };
 
 template <>

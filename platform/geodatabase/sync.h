@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/replicas.h"
+#include "sql/condition.h"
 
 // Making replicas and extracts, and exchanging changes with them. Shapes are projected under the caller's datum scopes.
 namespace kelvo {
@@ -34,8 +35,8 @@ struct SyncLayer {
   Moment serverGen = -1, siblingGen = -1;                              // count for replicas that synchronise per layer
   SyncDirection direction = SyncDirection::Bidirectional;
   // What the caller may do now; an empty condition holds for every row.
-  String readable, updatable, deletable;
-  String definition;           // see `enforceWhere`
+  Condition readable, updatable, deletable;
+  Condition definition;        // see `enforceWhere`
   std::vector<String> fields;  // those published now; empty: all
   // Brings the values of an uploaded insert (`stored` null) or update into the row, as for any client. A shape that
   // the client cleared is a null among the attributes. S_FALSE drops the edit, a failure refuses it. Without a
@@ -46,6 +47,8 @@ struct SyncLayer {
 struct SyncOptions {
   Moment serverGen = -1, siblingGen = -1;
   String deltaPath;  // the upload; empty for none
+  // That of the replica with its datum transformations.
+  ComPtr<ISpatialReference> reference;
   std::vector<SyncLayer> layers;
   bool mayInsert = false, mayUpdate = false, mayDelete = false;
   bool returnIdsForAdds = false, rollbackOnFailure = false;

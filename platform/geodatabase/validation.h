@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "geodatabase/table.h"
+#include "sql/condition.h"
 
 // Attribute rules, run over the rows that are stored. What breaks a rule, and what a reviewer objects to, is a row of
 // one of four error tables. They are ordinary classes, so an error lives in the version in which it was found.
@@ -33,9 +34,12 @@ inline constexpr HRESULT E_EVALUATION_REFUSED = ResultOf(0x80043747);
 
 // A class as far as a service shows it. Other rows are not looked at, and an error tells nothing that is hidden.
 struct PublishedClass {
-  String name, where;
+  String name;
+  Condition where{};
   // Calculations keep to these among its rows.
-  String updatable = {};
+  Condition updatable{};
+  // Of the errors, with the datum transformation to the class's; null for none.
+  ComPtr<ISpatialReference> errorReference{};
   bool showsShape = true, showsGlobalId = true, showsCreator = true;
 };
 

@@ -180,7 +180,7 @@ HRESULT FindRoute(ISpatialReference* from, ISpatialReference* to, std::shared_pt
   }
   if (from->IsEqual(to)) return S_OK;
   *route = std::make_shared<ProjectionRoute>(
-      ProjectionRoute{source, target, {source->serial, target->serial, geo::ScopedSteps(from, to)}});
+      ProjectionRoute{source, target, {source->serial, target->serial, geo::StepsBetween(from, to)}});
   return S_OK;
 }
 

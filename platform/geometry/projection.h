@@ -29,20 +29,14 @@ HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransfor
 // Whether it leads from the one datum to the other; `forward` (may be null) is false when it must run backwards.
 bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatialReference* to, bool* forward);
 
-// Says which transformation counts on this thread while it lives. Scopes nest: the innermost that joins two datums
-// wins, and without one the best for the place is taken.
-class DatumScope {
- public:
-  DatumScope() = default;
-  DatumScope(const DatumScope&) = delete;
-  DatumScope& operator=(const DatumScope&) = delete;
-  ~DatumScope();
-
-  // The given one, else the first of the map's that joins the two, else none. E_INVALIDARG when the given one does
-  // not fit.
-  HRESULT Init(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* from, ISpatialReference* to,
-               IGeoTransformation* given);
-};
+// A reference may carry datum transformations, by which shapes come to it and leave it; where it has none for the way,
+// the best for the place is taken.
+// Adds the given one, else the first of the map's that joins `reference` with `data`, if there is any. E_INVALIDARG
+// when the given one does not fit.
+HRESULT AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
+                          IGeoTransformation* given, ComPtr<ISpatialReference>* reference);
+// The same reference with the transformations of `like`, for shapes that name theirs by themselves.
+ComPtr<ISpatialReference> WithTransformationsOf(ISpatialReference* like, ISpatialReference* reference);
 
 // In place. With no reference or the unknown one on either side the coordinates stay. S_FALSE and an empty shape when
 // a vertex has no place in the target: whoever stores must refuse it.
@@ -50,7 +44,7 @@ HRESULT Project(Shape* shape, ISpatialReference* to);
 
 struct ProjectionRoute;
 
-// The way between two references under the datum scopes of the moment it was made. Any thread may use it.
+// The way between two references. Any thread may use it.
 class Projector {
  public:
   static HRESULT Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector);

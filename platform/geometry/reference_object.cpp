@@ -4,6 +4,7 @@
 #include "com/persist.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/creation.h"
+#include "geometry/detail/transformation.h"
 #include "geometry/encoding.h"
 #include "xml/serialize.h"
 
@@ -19,8 +20,8 @@ void Complete(double defaultTolerance, double* tolerance, double* resolution) {
 
 class SpatialReference : public Object<ISpatialReference, IClone, IPersistStream, IXMLSerialize> {
  public:
-  SpatialReference(geo::SystemPtr system, const Tolerances& tolerances)
-      : m_system(std::move(system)), m_tolerances(tolerances) {
+  SpatialReference(geo::SystemPtr system, const Tolerances& tolerances, geo::Transformations transformations = {})
+      : m_system(std::move(system)), m_tolerances(tolerances), m_transformations(std::move(transformations)) {
     const Tolerances defaults = m_system->DefaultTolerances();
     Complete(defaults.xy, &m_tolerances.xy, &m_tolerances.xyResolution);
     Complete(defaults.z, &m_tolerances.z, &m_tolerances.zResolution);
@@ -29,6 +30,7 @@ class SpatialReference : public Object<ISpatialReference, IClone, IPersistStream
   SpatialReference() : SpatialReference(geo::SystemOf(nullptr), {}) { m_isBlank = true; }
 
   const geo::SystemPtr& System() const { return m_system; }
+  const geo::Transformations& Transformations() const { return m_transformations; }
 
   Guid ClassId() override { return kSpatialReferenceClassId; }
   bool Answers(const Guid& iid) override {
@@ -119,6 +121,7 @@ class SpatialReference : public Object<ISpatialReference, IClone, IPersistStream
 
   geo::SystemPtr m_system;
   Tolerances m_tolerances;
+  const geo::Transformations m_transformations;
   bool m_isBlank = false;
 };
 
@@ -131,6 +134,15 @@ ComPtr<ISpatialReference> geo::MakeReference(SystemPtr system, const Tolerances&
 const geo::SystemPtr& geo::SystemOf(ISpatialReference* reference) {
   static const SystemPtr& unknown = *new SystemPtr(std::make_shared<CoordinateSystem>());
   return reference ? static_cast<SpatialReference*>(reference)->System() : unknown;
+}
+
+const geo::Transformations& geo::TransformationsOf(ISpatialReference* reference) {
+  static const Transformations none;
+  return reference ? static_cast<SpatialReference*>(reference)->Transformations() : none;
+}
+
+ComPtr<ISpatialReference> geo::WithTransformations(ISpatialReference* reference, Transformations transformations) {
+  return Make<SpatialReference>(SystemOf(reference), reference->Tolerance(), std::move(transformations));
 }
 
 HRESULT geo::CreateReferenceInstance(const Guid& iid, void** object) {

@@ -1,6 +1,7 @@
 #include "geometry/detail/transformation.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/text.h"
 #include "com/error_info.h"
@@ -81,31 +82,22 @@ bool ReadSteps(const Variant& json, std::vector<DatumStep>* steps) {
   return !steps->empty();
 }
 
-struct ScopeEntry {
-  const DatumScope* scope;
-  ComPtr<IGeoTransformation> transformation;
-};
-
-thread_local std::vector<ScopeEntry> t_scopes;
-
-void Leave(const DatumScope* scope) {
-  std::erase_if(t_scopes, [scope](const ScopeEntry& entry) { return entry.scope == scope; });
-}
-
 }  // namespace
 
 const std::vector<DatumStep>& geo::StepsOf(IGeoTransformation* transformation) { return Of(transformation).steps; }
 
-std::vector<DatumStep> geo::ScopedSteps(ISpatialReference* from, ISpatialReference* to) {
-  for (auto entry = t_scopes.rbegin(); entry != t_scopes.rend(); ++entry) {
-    bool forward = true;
-    if (!Joins(entry->transformation, from, to, &forward)) continue;
-    std::vector<DatumStep> steps = StepsOf(entry->transformation);
-    if (!forward) {
-      std::reverse(steps.begin(), steps.end());
-      for (DatumStep& step : steps) step.forward = !step.forward;
+std::vector<DatumStep> geo::StepsBetween(ISpatialReference* from, ISpatialReference* to) {
+  for (ISpatialReference* end : {to, from}) {
+    for (IGeoTransformation* transformation : std::views::reverse(TransformationsOf(end))) {
+      bool forward = true;
+      if (!Joins(transformation, from, to, &forward)) continue;
+      std::vector<DatumStep> steps = StepsOf(transformation);
+      if (!forward) {
+        std::reverse(steps.begin(), steps.end());
+        for (DatumStep& step : steps) step.forward = !step.forward;
+      }
+      return steps;
     }
-    return steps;
   }
   return {};
 }
@@ -163,21 +155,28 @@ bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatial
   return true;
 }
 
-DatumScope::~DatumScope() { Leave(this); }
-
-HRESULT DatumScope::Init(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* from,
-                         ISpatialReference* to, IGeoTransformation* given) {
-  Leave(this);
-  if (!IsUsable(from) || !IsUsable(to)) return S_OK;
-  const auto joins = [&](IGeoTransformation* transformation) { return Joins(transformation, from, to, nullptr); };
+HRESULT AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
+                          IGeoTransformation* given, ComPtr<ISpatialReference>* reference) {
+  ISpatialReference* const own = *reference;
+  if (!IsUsable(data) || !IsUsable(own)) return S_OK;
+  const auto joins = [&](IGeoTransformation* transformation) { return Joins(transformation, data, own, nullptr); };
   if (given && !joins(given)) {
-    if (from->IsEqual(to)) return S_OK;
+    if (data->IsEqual(own)) return S_OK;
     return Refuse(E_INVALIDARG, Format("The datum transformation '%s' does not lead from '%s' to '%s'.", given->Name(),
-                                       from->Name(), to->Name()));
+                                       data->Name(), own->Name()));
   }
-  const auto first = std::find_if(ofMap.begin(), ofMap.end(), joins);
-  if (given || first != ofMap.end()) t_scopes.push_back({this, given ? given : first->Get()});
+  const auto first = std::ranges::find_if(ofMap, joins);
+  if (!given && first == ofMap.end()) return S_OK;
+  geo::Transformations all = geo::TransformationsOf(own);
+  all.push_back(given ? given : first->Get());
+  *reference = geo::WithTransformations(own, std::move(all));
   return S_OK;
+}
+
+ComPtr<ISpatialReference> WithTransformationsOf(ISpatialReference* like, ISpatialReference* reference) {
+  const geo::Transformations& given = geo::TransformationsOf(like);
+  if (given.empty() || !reference || reference == like) return reference;
+  return geo::WithTransformations(reference, given);
 }
 
 }  // namespace kelvo

@@ -15,8 +15,8 @@ HRESULT Give(const T& value, T* out) noexcept {
 }
 
 // The earliest and the latest date of these fields; both stay empty when they hold none.
-HRESULT FindTimeSpan(ITable* table, const String& where, std::span<const String> fields, std::optional<Moment>* first,
-                     std::optional<Moment>* last) {
+HRESULT FindTimeSpan(ITable* table, const Condition& where, std::span<const String> fields,
+                     std::optional<Moment>* first, std::optional<Moment>* last) {
   Analysis analysis;
   for (const String& field : fields) {
     for (const char* kind : {"min", "max"}) {

@@ -1,21 +1,25 @@
 #include "map/layer_view.h"
 
-#include "base/request_errors.h"
 #include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/time_transformer.h"
-#include "map/client_sql.h"
+#include "map/client_filter.h"
 #include "map/describe.h"
 #include "map/row_access.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {
 
-HRESULT TimeClauseOf(const LayerView& view, ITimeValue* time, String* clause) {
-  const LayerTime& fields = view.layer->Definition().time;
-  return time ? TimeClause(time, view.table, view.zone, fields.start, fields.end, TimeRelation::kOverlaps, clause)
-              : S_OK;
+ClientScope ScopeOf(const LayerView& view) {
+  const LayerTime& time = view.layer->Definition().time;
+  return {.table = view.table,
+          .published = view.published,
+          .user = CurrentCaller().user,
+          .restriction = view.restriction,
+          .dates = view.dates,
+          .startField = time.start,
+          .endField = time.end,
+          .timeZone = view.zone};
 }
 
 HRESULT AddDistance(const LayerView& view, const PlaceCriteria& place, QueryFilter* filter) {
@@ -55,36 +59,28 @@ HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view vers
   RETURN_IF_FAILED(server->GetTimeReference(layerId, view->zone.Out()));
   view->outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view->table->Info();
-  view->dates.Init(view->zone, UtcFields(info->tracking));
+  view->dates = DateZone::Of(view->zone, UtcFields(info->tracking));
   RETURN_IF_FAILED(GetPublishedFields(view->layer, *info, &view->published));
   RowAccess access;
   RETURN_IF_FAILED(GetRowAccess(view->layer, CurrentCaller(), Access::Query, &access));
   view->restriction = access.Where();
+  view->restriction.SetDates(view->dates);
   return S_OK;
 }
 
 HRESULT Narrow(LayerView* view, std::string_view condition) {
-  ExpressionPtr parsed;
-  RETURN_IF_FAILED(ReadClientCondition(condition, view->published, CurrentCaller().user, &parsed));
-  if (parsed) view->restriction = And(view->restriction, parsed->Text());
+  Condition read;
+  RETURN_IF_FAILED(ReadClientCondition(condition, view->published, CurrentCaller().user, &read));
+  view->restriction = And(std::move(view->restriction), std::move(read));
   return S_OK;
 }
 
 HRESULT ChooseRows(const LayerView& view, const RowCriteria& criteria, QueryFilter* filter) {
-  ExpressionPtr condition;
-  String time;
-  RETURN_IF_FAILED(ReadClientCondition(criteria.where, view.published, CurrentCaller().user, &condition));
-  RETURN_IF_FAILED(TimeClauseOf(view, criteria.time, &time));
   *filter = FilterOf(criteria);
-  filter->read = {.condition = condition, .rest = And(view.restriction, time)};
-  filter->read.text = filter->where = And(filter->read.rest, condition ? condition->Text() : String());
-  RETURN_IF_FAILED(AddDistance(view, criteria, filter));
-  filter->text = criteria.fullText.value_or(std::vector<TextSearch>());
-  for (TextSearch& search : filter->text) {
-    const HRESULT checked = CheckTextSearch(*view.table->Info(), view.published, CurrentCaller().user, &search);
-    if (Failed(checked)) return checked == E_INVALID_SQL ? checked : RefuseParameter(E_PARAMETER_VALUE, "fullText");
-  }
-  return S_OK;
+  filter->time = criteria.time;
+  if (criteria.fullText) filter->text = *criteria.fullText;
+  RETURN_IF_FAILED(ReadClientFilter(ScopeOf(view), {}, filter));
+  return AddDistance(view, criteria, filter);
 }
 
 // Cell by cell, since several may show the same field.

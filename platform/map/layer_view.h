@@ -1,10 +1,8 @@
 #pragma once
 
 #include "geodatabase/feature_writers.h"
-#include "geometry/projection.h"
 #include "map/map_server.h"
 #include "map/query_parameters.h"
-#include "sql/date_zone.h"
 
 // The map service's one road to rows.
 namespace kelvo {
@@ -18,12 +16,12 @@ struct LayerView {
   // What a request may name, with the map's aliases.
   Fields published;
   // The condition that all visible rows meet.
-  String restriction;
+  Condition restriction;
   // Of the stored dates; null for UTC.
   ComPtr<ITimeReference> zone;
+  DateZonePtr dates;
   // Of the server, which must outlive the view.
   const OutputRules* outputRules = nullptr;
-  DateZoneScope dates;
 };
 
 HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment, LayerView* view);
@@ -38,13 +36,12 @@ HRESULT ChooseRows(const LayerView& view, const RowCriteria& criteria, QueryFilt
 // out in UTC all the same.
 HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook);
 
-// Rows that have been chosen, with the datum transformation that their choice needs.
+// Rows that have been chosen.
 struct ChosenRows {
   LayerView view;
   ComPtr<IQueryFilter> filter;
   // The most that one answer holds.
   int32_t limit = 0;
-  DatumScope datum;
 };
 
 }  // namespace kelvo

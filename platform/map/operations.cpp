@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geometry/projection.h"
 #include "map/analyses.h"
 #include "map/layer_description.h"
+#include "map/row_access.h"
 
 namespace kelvo {
 namespace {
@@ -23,18 +25,21 @@ HRESULT OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters
   // To the data 0 means the present, to a client it is 1970.
   const Moment past = state.historicMoment < 0 ? -1 : std::max<Moment>(state.historicMoment, 1);
   RETURN_IF_FAILED(OpenLayerView(map, layer.id, version, past, view));
+  String reach;
+  RETURN_IF_FAILED(GetMentionAccess(view->layer->Ownership(), view->table, CurrentCaller(), Access::Query, &reach));
+  view->restriction = And(reach, std::move(view->restriction));
   return Narrow(view, layer.definition);
 }
 
-HRESULT ChooseTransformation(IMapServer* map, const LayerView& view, const QueryFilter& filter, DatumScope* scope) {
-  if (!filter.geometry) return S_OK;
+HRESULT ChooseTransformation(IMapServer* map, const LayerView& view, QueryFilter* filter) {
+  if (!filter->geometry) return S_OK;
   ComPtr<IMap> shown;
   ComPtr<ISpatialReference> ofData;
   std::vector<ComPtr<IGeoTransformation>> transformations;
   RETURN_IF_FAILED(map->GetMap(shown.Out()));
   RETURN_IF_FAILED(shown->GetTransformations(&transformations));
   RETURN_IF_FAILED(view.table->GetSpatialReference(ofData.Out()));
-  return scope->Init(transformations, filter.geometry->reference, ofData, nullptr);
+  return AddTransformation(transformations, ofData, nullptr, &filter->geometry->reference);
 }
 
 HRESULT Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& criteria, const StateParameters& state,
@@ -42,7 +47,7 @@ HRESULT Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& crit
   QueryFilter filter;
   RETURN_IF_FAILED(OpenView(map, layer, state, &rows->view));
   RETURN_IF_FAILED(ChooseRows(rows->view, criteria, &filter));
-  RETURN_IF_FAILED(ChooseTransformation(map, rows->view, filter, &rows->datum));
+  RETURN_IF_FAILED(ChooseTransformation(map, rows->view, &filter));
   rows->filter = MakeFilter(std::move(filter));
   return map->GetMaxRecordCount(0, 0, true, &rows->limit);
 }

@@ -77,7 +77,7 @@ HRESULT MakePopups(IMapServer* server, int32_t layerId, std::string_view version
                    IStringArray** texts) {
   LayerView view;
   RETURN_IF_FAILED(OpenLayerView(server, layerId, version, -1, &view));
-  QueryFilter filter{.where = view.restriction, .ids = IdSet()};
+  QueryFilter filter{.where = view.restriction, .dates = view.dates, .ids = IdSet()};
   for (const int32_t id : objectIds) filter.ids->Add(id);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(view.table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));

@@ -56,10 +56,11 @@ HRESULT ListGlobalIds(ITable* table, const String& where, std::vector<String>* l
 HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
                          String* condition) {
   condition->clear();
+  if (!rule.enabled) return S_OK;
   const ClassRole role = MembershipOf(table).role;
   const bool mentions = std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;
   std::vector<std::tuple<int32_t, ComPtr<ITable>, String>> sources;
-  if (!rule.enabled || !mentions) return S_OK;
+  if (!mentions) return S_OK;
   // Who deletes what binds a feature changes that feature.
   const Access ofFeature = wanted == Access::Query ? Access::Query : Access::Update;
   RETURN_IF_FAILED(ReadSources(rule, table, caller, ofFeature, &sources));
@@ -85,7 +86,7 @@ HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Calle
   return S_OK;
 }
 
-String RowAccess::Where() const { return And(ownership, definition); }
+Condition RowAccess::Where() const { return And(Condition(ownership), definition); }
 
 HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
   RETURN_IF_FAILED(BindUser(Trim(layer->Info().definition), caller.user, &access->definition));

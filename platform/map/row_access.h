@@ -17,7 +17,7 @@ struct RowAccess {
   // The rows that the caller has made, where those of others are closed to him.
   String ownership;
 
-  String Where() const;
+  Condition Where() const;
 };
 
 // Fails for a definition that cannot be read.

@@ -1,6 +1,8 @@
+#include <algorithm>
+
 #include "base/text.h"
+#include "sql/condition.h"
 #include "sql/conversions.h"
-#include "sql/expression.h"
 #include "sql/tree/lexer.h"
 #include "sql/tree/standard_text.h"
 #include "sql/tree/values.h"
@@ -54,11 +56,49 @@ HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
   return S_OK;
 }
 
-String And(std::string_view a, std::string_view b) {
-  if (Trim(a).empty()) return String(Trim(b).empty() ? "" : b);
-  if (Trim(b).empty()) return String(a);
-  return Format("%s(%s) AND (%s)", IsBalanced(a) && IsBalanced(b) ? "" : ") ", a, b);
+Condition::Condition(std::string_view text) {
+  if (!Trim(text).empty()) m_parts.push_back({.text = String(text)});
 }
+
+Condition::Condition(ExpressionPtr tree) {
+  if (tree) m_parts.push_back({.tree = std::move(tree)});
+}
+
+String Condition::Text() const {
+  String all;
+  for (const Part& part : m_parts) {
+    const String text = part.tree ? part.tree->Text() : part.text;
+    all = &part == m_parts.data()
+              ? text
+              : Format("%s(%s) AND (%s)", IsBalanced(all) && IsBalanced(text) ? "" : ") ", all, text);
+  }
+  return all;
+}
+
+void Condition::SetDates(const DateZonePtr& dates) {
+  for (Part& part : m_parts) {
+    if (!part.dates) part.dates = dates;
+  }
+}
+
+HRESULT Condition::Read(const Fields& columns, std::vector<ExpressionPtr>* tests) const {
+  for (const Part& part : m_parts) {
+    ExpressionPtr test = part.tree;
+    if (!test || !test->Fits(columns)) {
+      RETURN_IF_FAILED(ParseSql(test ? test->Text() : part.text, SqlKind::Where, columns, &test));
+    }
+    if (test) tests->push_back(InZone(test, part.dates));
+  }
+  return S_OK;
+}
+
+Condition And(Condition a, Condition b) {
+  if (a.IsEmpty()) return b;
+  std::ranges::move(b.m_parts, std::back_inserter(a.m_parts));
+  return a;
+}
+
+bool operator==(const Condition& a, const Condition& b) { return a.Text() == b.Text(); }
 
 String OwnedBy(std::string_view field, std::string_view user, bool own) {
   if (field.empty()) return own ? "" : "1 = 0";

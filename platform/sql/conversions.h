@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 // Between cells, variants and the types of fields.
@@ -27,7 +28,7 @@ int CompareCells(const Cell& a, const Cell& b);
 
 // The text of a date column: "2020-05-01", then perhaps "T" or a blank and "13:45", ":00", ".250" and an offset, by
 // which it is moved to the zone of the stored dates. No allocation: this is on the hot road.
-bool ParseStoredDate(std::string_view text, Moment* moment);
+bool ParseStoredDate(std::string_view text, Moment* moment, const DateZone* dates = nullptr);
 
 // "2020-05-01T13:45:00.000Z", the one form that we write: such texts sort as their moments do.
 class StoredDateText {

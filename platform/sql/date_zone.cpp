@@ -1,35 +1,62 @@
 #include "sql/date_zone.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 
 #include "base/text.h"
+#include "sql/moments.h"
 
 namespace kelvo {
 namespace {
 
-thread_local std::vector<const DateZoneScope*> t_scopes;
+// Before the name of a zone whose clocks keep standard time all year.
+constexpr char kWithoutSummerTime = '-';
 
 }  // namespace
 
-DateZoneScope::~DateZoneScope() { std::erase(t_scopes, this); }
-
-void DateZoneScope::Init(ITimeReference* zone, std::vector<String> utcFields) {
+DateZonePtr DateZone::Of(ITimeReference* zone, std::vector<String> utcFields) {
   String name;
-  if (zone && (Failed(zone->GetIanaName(&name)) || (name != "UTC" && name != "Etc/UTC"))) m_zone = zone;
-  m_utcFields = std::move(utcFields);
-  t_scopes.push_back(this);
+  bool hasSummerTime = true;
+  if (!zone || Failed(zone->GetIanaName(&name)) || Failed(zone->GetRespectsDaylightSavingTime(&hasSummerTime)) ||
+      name == "UTC" || name == "Etc/UTC") {
+    return nullptr;
+  }
+  if (!hasSummerTime) name.insert(name.begin(), kWithoutSummerTime);
+  return std::make_shared<const DateZone>(zone, std::move(name), std::move(utcFields));
 }
 
-ITimeReference* DateZoneScope::Zone() { return t_scopes.empty() ? nullptr : t_scopes.back()->m_zone.Get(); }
-
-bool DateZoneScope::IsUtcField(std::string_view name) {
-  const auto isNamed = [&](const String& field) { return EqualNoCase(field, name); };
-  return !Zone() || std::ranges::any_of(t_scopes.back()->m_utcFields, isNamed);
+// SQLite asks anew in each run of a statement, and to look a zone up takes longer than a small search.
+DateZonePtr DateZone::Named(std::string_view name) {
+  static std::mutex mutex;
+  static std::map<String, DateZonePtr, std::less<>> known;
+  const std::scoped_lock lock(mutex);
+  const auto found = known.find(name);
+  if (found != known.end()) return found->second;
+  const bool hasSummerTime = !name.starts_with(kWithoutSummerTime);
+  ComPtr<ITimeReference> zone;
+  if (Failed(CreateTimeReference(name.substr(!hasSummerTime), zone.Out())) ||
+      Failed(zone->PutRespectsDaylightSavingTime(hasSummerTime))) {
+    return nullptr;
+  }
+  return known.emplace(name, Of(zone)).first->second;
 }
 
-Moment DateZoneScope::FromUtc(Moment utc) {
+DateZone::DateZone(ITimeReference* zone, String name, std::vector<String> utcFields)
+    : m_zone(zone), m_name(std::move(name)), m_utcFields(std::move(utcFields)) {}
+
+bool DateZone::IsUtcField(std::string_view name) const {
+  return std::ranges::any_of(m_utcFields, [&](const String& field) { return EqualNoCase(field, name); });
+}
+
+Moment DateZone::FromUtc(Moment utc) const {
   Date local = 0;
-  return Zone() && Succeeded(Zone()->FromUtc(ToDate(utc), &local)) ? ToMoment(local) : utc;
+  return IsInCalendar(utc) && Succeeded(m_zone->FromUtc(ToDate(utc), &local)) ? ToMoment(local) : utc;
+}
+
+Moment DateZone::ToUtc(Moment local) const {
+  Date utc = 0;
+  return IsInCalendar(local) && Succeeded(m_zone->ToUtc(ToDate(local), &utc)) ? ToMoment(utc) : local;
 }
 
 }  // namespace kelvo

@@ -1,33 +1,37 @@
 #pragma once
 
+#include <memory>
 #include <string_view>
 #include <vector>
 
 #include "base/time.h"
 
-// A map may say that its dates are stored as the clocks of some zone show them. What is a true moment (the time of now,
-// a stored text with an offset) must be brought to that zone before it is compared with them or stands among them.
 namespace kelvo {
 
-// Says the zone for this thread while it lives; the innermost counts. It bears on expressions when they are parsed, and
-// on dates when they are read.
-class DateZoneScope {
+class DateZone;
+// Null where all dates are stored in UTC.
+using DateZonePtr = std::shared_ptr<const DateZone>;
+
+// A map may say that its dates are stored as the clocks of some zone show them. What is a true moment (the time of now,
+// a text with an offset, a time stamp of editor tracking) must be brought together with them before the two meet.
+class DateZone {
  public:
-  DateZoneScope() = default;
-  DateZoneScope(const DateZoneScope&) = delete;
-  DateZoneScope& operator=(const DateZoneScope&) = delete;
-  ~DateZoneScope();
+  // `utcFields` are stored in UTC all the same.
+  static DateZonePtr Of(ITimeReference* zone, std::vector<String> utcFields = {});
+  // By the name of another, without its fields.
+  static DateZonePtr Named(std::string_view name);
 
-  // Null is UTC. `utcFields` are stored in UTC all the same.
-  void Init(ITimeReference* zone, std::vector<String> utcFields = {});
+  DateZone(ITimeReference* zone, String name, std::vector<String> utcFields);
 
-  // Of the innermost scope; null for UTC.
-  static ITimeReference* Zone();
-  static bool IsUtcField(std::string_view name);
-  static Moment FromUtc(Moment utc);
+  const String& Name() const { return m_name; }
+  bool IsUtcField(std::string_view name) const;
+  // What lies outside the calendar stays as it is.
+  Moment FromUtc(Moment utc) const;
+  Moment ToUtc(Moment local) const;
 
  private:
   ComPtr<ITimeReference> m_zone;
+  String m_name;
   std::vector<String> m_utcFields;
 };
 

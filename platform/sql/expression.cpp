@@ -3,51 +3,23 @@
 #include <set>
 
 #include "base/text.h"
-#include "sql/date_zone.h"
 #include "sql/tree/checker.h"
 #include "sql/tree/compiled.h"
 #include "sql/tree/evaluator.h"
 #include "sql/tree/standard_text.h"
+#include "sql/tree/values.h"
+#include "sql/tree/zones.h"
 
 namespace kelvo {
 
-namespace {
-
-using sql::Node;
-using sql::Op;
-
-void PutClock(sql::NodePtr& node, Moment now) {
-  for (sql::NodePtr& operand : node->operands) PutClock(operand, now);
-  if (node->op != Op::Current || !IsTemporal(node->type)) return;
-  sql::Scratch scratch;
-  node = MakeLiteral(Convert(Cell::OfDate(now), sql::Type::Date, node->type, scratch), node->type);
-}
-
-// The time of now as the stored dates would show it, except beside values that are in UTC.
-void PutLocalClock(sql::NodePtr& term) {
-  if (term->op == Op::And || term->op == Op::Or || term->op == Op::Not) {
-    for (sql::NodePtr& operand : term->operands) PutLocalClock(operand);
-    return;
-  }
-  bool readsClock = false, isUtc = false;
-  Walk(*term, [&](const Node& node) {
-    readsClock |= node.op == Op::Current;
-    isUtc |= node.type == sql::Type::Stamp || (node.op == Op::Field && DateZoneScope::IsUtcField(node.text));
-  });
-  if (readsClock && !isUtc) PutClock(term, DateZoneScope::FromUtc(NowMoment()));
-}
-
-}  // namespace
-
-ExpressionPtr sql::Compile(NodePtr root) {
-  if (DateZoneScope::Zone()) PutLocalClock(root);
+ExpressionPtr sql::Compile(NodePtr root, const DateZone* dates) {
   std::set<int> fields;
   std::set<String, NoCaseLess> classes;
   Walk(*root, [&](const Node& node) {
     if (node.op == Op::Field) fields.insert(node.field);
     if (node.op == Op::ReadClass) classes.insert(node[0].text);
   });
-  StoreText store = MakeStoreText(*root);
+  StoreText store = MakeStoreText(*root, dates);
   return std::make_shared<Expression>(std::make_unique<Compiled>(
       Compiled{std::move(root), std::move(store), {fields.begin(), fields.end()}, {classes.begin(), classes.end()}}));
 }
@@ -82,11 +54,10 @@ void Expression::StoreText(String* sql, std::vector<Cell>* values) const {
 }
 
 bool Expression::Fits(const Fields& fields) const {
-  const bool isInZone = m_compiled->wasReadInZone || DateZoneScope::Zone();
   bool fits = true;
-  Walk(*m_compiled->root, [&](const Node& node) {
-    if (isInZone && IsTemporal(node.type)) fits = false;
-    if (node.op != Op::Field) return;
+  Walk(*m_compiled->root, [&](const sql::Node& node) {
+    if (node.op == sql::Op::Current && node.type == sql::Type::Text) fits = false;
+    if (node.op != sql::Op::Field) return;
     const int found = fields.Find(node.text);
     if (found < 0 || fields[found].name != node.text || fields[found].type != node.fieldType) fits = false;
   });
@@ -105,5 +76,13 @@ int Expression::PlainField() const { return m_compiled->root->field; }
 const std::vector<int>& Expression::UsedFields() const { return m_compiled->usedFields; }
 
 const std::vector<String>& Expression::UsedClasses() const { return m_compiled->usedClasses; }
+
+ExpressionPtr InZone(const ExpressionPtr& expression, const DateZonePtr& dates, const Field* target) {
+  if (!expression || !dates) return expression;
+  const sql::Node& root = *expression->m_compiled->root;
+  bool speaksOfDates = target && IsTemporal(sql::TypeOf(target->type));
+  Walk(root, [&](const sql::Node& node) { speaksOfDates |= IsTemporal(node.type); });
+  return speaksOfDates ? sql::Compile(sql::InZone(root, dates, target), dates.get()) : expression;
+}
 
 }  // namespace kelvo

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/quoting.h"
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 // SQL from outside: parsed, checked against fields, evaluated, and written anew.
@@ -61,8 +62,8 @@ class Expression {
   // A condition never fails there: a predicate that overflows is unknown, so no error tells of a row that is not found.
   void StoreText(String* sql, std::vector<Cell>* values) const;
 
-  // Whether StoreText is that of its text read now, against these fields: they hold its names with the same types, and
-  // no zone of dates has a say.
+  // Whether StoreText means the same over these fields: they hold its names with the same types, and no CURRENT_USER
+  // waits to be bound.
   bool Fits(const Fields& fields) const;
 
   // Standard SQL from the tree.
@@ -77,9 +78,17 @@ class Expression {
   const std::vector<String>& UsedClasses() const;
 
  private:
+  friend std::shared_ptr<const Expression> InZone(const std::shared_ptr<const Expression>& expression,
+                                                  const DateZonePtr& dates, const Field* target);
+
   std::unique_ptr<const sql::Compiled> m_compiled;
 };
 using ExpressionPtr = std::shared_ptr<const Expression>;
+
+// The same over dates that are stored in that zone. The time of now is what its clocks show; but where true moments
+// meet dates of the zone, all count in UTC, as clients see them. `target` is the field that takes the value; without
+// one a computed date comes out as dates are stored.
+ExpressionPtr InZone(const ExpressionPtr& expression, const DateZonePtr& dates, const Field* target = nullptr);
 
 // All parsers refuse with E_INVALID_SQL and a sentence in the error information; `error` may be null.
 
@@ -134,9 +143,6 @@ HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& r
 
 // CURRENT_USER becomes the quoted name; inside quotes it stays.
 HRESULT BindUser(std::string_view text, std::string_view user, String* out);
-// "(a) AND (b)", empty parts left out. A part that is not balanced in itself ("1=1) OR (1=1") gives a text that no
-// parser takes, so it cannot undo the other.
-String And(std::string_view a, std::string_view b);
 // Rows whose creator is `user`, case ignored; with `own` false the rows of all others, null creators included.
 String OwnedBy(std::string_view field, std::string_view user, bool own);
 // The value as it is written in a condition on a field of that type; E_FIELD_VALUE when it is no such value.

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "sql/conversions.h"
-#include "sql/date_zone.h"
 
 namespace kelvo {
 
@@ -57,14 +56,15 @@ Calendar CalendarOf(Moment moment) {
           time % 1000};
 }
 
-bool ParseStoredDate(std::string_view text, Moment* moment) {
+bool ParseStoredDate(std::string_view text, Moment* moment, const DateZone* dates) {
   if (ParseUsualDate(text, moment)) return true;
   const std::optional<DateParts> parts = ParseDateParts(text);
   if (!parts || !parts->hasDay) return false;
   // "Z" says nothing: the format of the file asks for it behind every date, whatever its zone.
   const bool namesOffset = parts->hasOffset && text.back() != 'Z';
-  *moment =
-      namesOffset ? DateZoneScope::FromUtc(parts->local - parts->offsetMinutes * kMillisecondsPerMinute) : parts->local;
+  *moment = parts->local;
+  if (namesOffset) *moment -= parts->offsetMinutes * kMillisecondsPerMinute;
+  if (namesOffset && dates) *moment = dates->FromUtc(*moment);
   return true;
 }
 

@@ -13,15 +13,27 @@ RuleZoneScope::RuleZoneScope(Source source) : m_source(std::move(source)), m_out
 
 RuleZoneScope::~RuleZoneScope() { t_innermost = m_outer; }
 
-HRESULT RuleZoneScope::FromUtc(Moment* moment) {
+HRESULT RuleZoneScope::GetDates(const std::vector<String>& utcFields, DateZonePtr* dates) {
   RuleZoneScope* const scope = t_innermost;
+  dates->reset();
   if (!scope) return S_OK;
   if (scope->m_source) RETURN_IF_FAILED(scope->m_source(scope->m_zone.Out()));
   scope->m_source = nullptr;
-  if (!scope->m_zone) return S_OK;
-  Date local = 0;
-  RETURN_IF_FAILED(scope->m_zone->FromUtc(ToDate(*moment), &local));
-  *moment = ToMoment(local);
+  if (scope->m_zone) *dates = DateZone::Of(scope->m_zone, utcFields);
+  return S_OK;
+}
+
+HRESULT RuleZoneScope::InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target,
+                              ExpressionPtr* inZone) {
+  *inZone = rule;
+  if (!t_innermost) return S_OK;
+  const auto [known, isNew] = t_innermost->m_rules.try_emplace(rule);
+  if (isNew) {
+    DateZonePtr dates;
+    RETURN_IF_FAILED(GetDates(utcFields, &dates));
+    known->second = kelvo::InZone(rule, dates, target);
+  }
+  *inZone = known->second;
   return S_OK;
 }
 

@@ -1,14 +1,15 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
-#include "base/time.h"
+#include "sql/expression.h"
 
 // Attribute rules belong to the file and are kept from request to request, but it is the map that says in which zone
-// the dates are stored. So a rule asks for the zone each time it reads the clock.
+// the dates are stored. So a rule asks for the zone when it runs.
 namespace kelvo {
 
-// Says the zone for this thread while it lives; the innermost counts. Without one the rules' clock shows UTC.
+// Says the zone for this thread while it lives; the innermost counts. Without one the rules' dates are in UTC.
 class RuleZoneScope {
  public:
   // It is asked when a rule first needs it, and gives null for UTC.
@@ -19,11 +20,16 @@ class RuleZoneScope {
   RuleZoneScope& operator=(const RuleZoneScope&) = delete;
   ~RuleZoneScope();
 
-  static HRESULT FromUtc(Moment* moment);
+  static HRESULT GetDates(const std::vector<String>& utcFields, DateZonePtr* dates);
+  // The rule for such dates; `target` as with kelvo::InZone.
+  static HRESULT InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target,
+                        ExpressionPtr* inZone);
 
  private:
   Source m_source;  // empty once it has answered
   ComPtr<ITimeReference> m_zone;
+  // An edit of many rows asks for each.
+  std::map<ExpressionPtr, ExpressionPtr> m_rules;
   RuleZoneScope* m_outer;
 };
 

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "json/vocabulary.h"
-#include "sql/date_zone.h"
 #include "sql/expression.h"
 #include "sql/tree/checker.h"
 #include "sql/tree/compiled.h"
@@ -118,9 +117,6 @@ HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, Expr
 
 HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out, SqlError* error) {
   return ReadInto(out, error, [&] {
-    // A rule is kept, so it must not take in the time of the request that first needs it.
-    DateZoneScope utc;
-    utc.Init(nullptr);
     Parser parser(text, fields);
     parser.AllowClassReads();
     return ReadSql(parser, kind, fields);

@@ -22,11 +22,14 @@ constexpr size_t kFreeWork = 32 << 20, kWorkOfByte = 200;
 class Program {
  public:
   explicit Program(std::string_view text) : m_textSize(text.size()) {
-    const auto [letters, expression] = SplitOnce(text, ':');
+    const auto [columns, expression] = SplitOnce(text, ':');
+    const auto [letters, zone] = SplitOnce(columns, sql::kZoneMark);
+    if (!zone.empty()) m_dates = DateZone::Named(zone);
     for (const char letter : letters) {
       m_columns.Add({.name = std::to_string(m_columns.Count()), .type = sql::TypeOfLetter(letter)});
     }
     sql::Parser parser(expression, m_columns);
+    parser.AllowZone(m_dates);
     m_root = parser.ParseExpression();
     parser.ExpectEnd();
     m_row.resize(letters.size());
@@ -38,7 +41,7 @@ class Program {
     if (m_work > m_allowedWork) Fail(E_INVALID_SQL, "The expression makes or searches too much text.");
     m_allowedWork += kWorkOfByte * m_textSize;
     for (int i = 0; i < m_columns.Count(); ++i) {
-      m_row[i] = ReadCell(columns[i], m_columns[i].type);
+      m_row[i] = ReadCell(columns[i], m_columns[i].type, m_dates.get());
       if (m_row[i].kind == Cell::Text) m_allowedWork += kWorkOfByte * m_row[i].size;
     }
     return sql::Evaluate(*m_root, m_row.data(), m_environment, scratch);
@@ -58,6 +61,7 @@ class Program {
 
  private:
   size_t m_textSize, m_work = 0, m_allowedWork = kFreeWork;
+  DateZonePtr m_dates;
   Fields m_columns;
   sql::NodePtr m_root;
   std::vector<Cell> m_row;
@@ -69,7 +73,7 @@ std::string_view TextOfValue(sqlite3_value* value) {
   return {text, text ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0};
 }
 
-[[gnu::always_inline]] inline Cell CellOf(sqlite3_value* value, Cell::Kind wanted) {
+[[gnu::always_inline]] inline Cell CellOf(sqlite3_value* value, Cell::Kind wanted, const DateZone* dates) {
   switch (sqlite3_value_type(value)) {
     case SQLITE_INTEGER:
       if (wanted == Cell::Real) return Cell::OfReal(sqlite3_value_double(value));
@@ -86,7 +90,8 @@ std::string_view TextOfValue(sqlite3_value* value) {
     case SQLITE_TEXT: {
       if (wanted == Cell::Text) return Cell::OfText(TextOfValue(value));
       Moment moment = 0;
-      return wanted == Cell::Date && ParseStoredDate(TextOfValue(value), &moment) ? Cell::OfDate(moment) : Cell();
+      return wanted == Cell::Date && ParseStoredDate(TextOfValue(value), &moment, dates) ? Cell::OfDate(moment)
+                                                                                         : Cell();
     }
     case SQLITE_BLOB: {
       if (wanted != Cell::Blob) return {};
@@ -154,22 +159,24 @@ HRESULT RegisterSqlFunctions(sqlite3* connection) {
   return added ? S_OK : E_DATABASE;
 }
 
-String StoreKey(const Field& field) {
+String StoreKey(const Field& field, const DateZone* dates) {
   if (field.type != FieldType::Date && field.type != FieldType::TimestampOffset) return QuoteName(field.name);
-  return Format("%s('%s:CAST(\"0\" AS TIMESTAMP)', %s)", sql::kEvaluateFunction, sql::TypeLetter(field.type),
-                QuoteName(field.name));
+  return Format("%s('%s%s:CAST(\"0\" AS TIMESTAMP)', %s)", sql::kEvaluateFunction, sql::TypeLetter(field.type),
+                sql::ZoneText(dates), QuoteName(field.name));
 }
 
-Cell ReadCell(sqlite3_value* value, FieldType type) { return CellOf(value, CellKindOf(type)); }
+Cell ReadCell(sqlite3_value* value, FieldType type, const DateZone* dates) {
+  return CellOf(value, CellKindOf(type), dates);
+}
 
-int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells) {
+int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells, const DateZone* dates) {
   int misfit = -1;
   for (int column = 0; column < std::ssize(kinds); ++column) {
     sqlite3_value* value = sqlite3_column_value(statement, column);
-    cells[column] = CellOf(value, kinds[column]);
+    cells[column] = CellOf(value, kinds[column], dates);
     if (!cells[column].IsNull() || sqlite3_value_type(value) == SQLITE_NULL) continue;
     // A fraction in a column of whole numbers, where other programs may put it, and in the sum of one.
-    if (kinds[column] == Cell::Int) cells[column] = CellOf(value, Cell::Real);
+    if (kinds[column] == Cell::Int) cells[column] = CellOf(value, Cell::Real, dates);
     if (cells[column].IsNull() && misfit < 0) misfit = column;
   }
   return misfit;

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 struct sqlite3;
@@ -15,11 +16,11 @@ namespace kelvo {
 HRESULT RegisterSqlFunctions(sqlite3* connection);
 
 // The SQL by which a column is ordered or told apart: its quoted name, for dates a function round it.
-String StoreKey(const Field& field);
+String StoreKey(const Field& field, const DateZone* dates = nullptr);
 
 // A value of SQLite (also sqlite3_column_value) as the cell of such a field; null when it does not fit the type.
-Cell ReadCell(sqlite3_value* value, FieldType type);
+Cell ReadCell(sqlite3_value* value, FieldType type, const DateZone* dates = nullptr);
 // The same for the first columns of a row. Gives the first of them that does not fit, else -1.
-int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells);
+int ReadCells(sqlite3_stmt* statement, std::span<const Cell::Kind> kinds, Cell* cells, const DateZone* dates = nullptr);
 
 }  // namespace kelvo

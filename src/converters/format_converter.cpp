@@ -4,10 +4,8 @@
 #include "geodatabase/fit_names.h"
 #include "host/host_log.h"
 #include "layer/graphic_feature_layer.h"
-#include "layer/time_fields.h"
 #include "module/log.h"
 #include "request/output_files.h"
-#include "sql/date_zone.h"
 
 namespace orvane {
 
@@ -36,8 +34,6 @@ HRESULT ForEachLayer(const Conversion& conversion,
                      const std::function<HRESULT(const ExportedLayer& layer, size_t place)>& work) {
   for (size_t place = 0; place < conversion.layers.size(); ++place) {
     const ExportedLayer& layer = conversion.layers[place];
-    DateZoneScope dates;
-    EnterZoneOfDates(*layer.layer, &dates);
     if (const HRESULT done = work(layer, place); Failed(done)) {
       return Refuse(done, Format("%s: %s", layer.layer->DataSourceTypeAndName(), TakeFailureText(done)));
     }

@@ -139,12 +139,12 @@ HRESULT BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFe
     RETURN_IF_FAILED(parameters.calcExpression->Get(i, element.Out()));
     RETURN_IF_FAILED(ReadAssignment(reporter, layer, element, &assignments.emplace_back()));
   }
-  String condition;
+  Condition condition;
   if (Failed(CheckCondition(parameters.where, layer.fields.published, CurrentCaller().user, &condition))) {
     return reporter.RefuseWithCause(kInvalidExpression);
   }
   *statement = Format("UPDATE %s SET %s WHERE %s", QuoteName(layer.source.table->Name()), Join(assignments, ", "),
-                      condition.empty() ? "1 = 1" : condition.c_str());
+                      condition.IsEmpty() ? "1 = 1" : condition.Text());
   return S_OK;
 }
 

@@ -4,6 +4,7 @@
 
 #include "geodatabase/names.h"
 #include "host/rest.h"
+#include "map/client_filter.h"
 #include "map/row_access.h"
 #include "module/log.h"
 #include "sql/expression.h"
@@ -120,24 +121,6 @@ void PublishFields(GraphicFeatureLayer& layer) {
 const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::string_view name) {
   const int position = PositionOf(layer, name);
   return position < 0 ? nullptr : &layer.fields.propertyInfos[position];
-}
-
-std::vector<String> SplitFieldList(std::string_view list) {
-  std::vector<String> names;
-  while (!(list = Trim(list)).empty()) {
-    size_t end = 0;
-    // A doubled quote reads as the end of one quoted piece and the start of the next.
-    while (end < list.size() && list[end] == '"') end = std::min(list.find('"', end + 1), list.size() - 1) + 1;
-    const size_t comma = std::min(list.find(',', end), list.size());
-    const std::string_view item = Trim(list.substr(0, comma));
-    if (end >= 2 && item.size() == end && item.ends_with('"')) {
-      names.push_back(Replace(item.substr(1, end - 2), "\"\"", "\""));
-    } else if (!item.empty()) {
-      names.emplace_back(item);
-    }
-    list.remove_prefix(std::min(comma + 1, list.size()));
-  }
-  return names;
 }
 
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,

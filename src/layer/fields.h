@@ -21,8 +21,6 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
 // published.
 HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
                          String* list);
-// The names of such a list. One that holds a comma stands in double quotes; any other may.
-std::vector<String> SplitFieldList(std::string_view list);
 
 // Nothing happens for a name that is not published.
 void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool editable);

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "geodatabase/filter.h"
+#include "base/caller.h"
 #include "geodatabase/table.h"
 #include "json/document.h"
 #include "layer/graphic_feature_layer.h"
+#include "map/client_filter.h"
 #include "module/log.h"
-#include "sql/expression.h"
 
 namespace orvane {
 namespace {
@@ -37,10 +37,10 @@ IndexedFields IndexedFieldsOf(const GraphicFeatureLayer& layer) {
 }
 
 HRESULT RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedFields& indexed, TextSearch& entry) {
-  if (!entry.condition.empty()) {
-    ExpressionPtr condition;
-    const HRESULT parsed = ParseSql(entry.condition, SqlKind::Where, layer.fields.published, &condition);
-    return Failed(parsed) ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
+  if (!entry.condition.IsEmpty()) {
+    const HRESULT read =
+        ReadClientCondition(entry.condition, layer.fields.published, CurrentCaller().user, &entry.condition);
+    return Failed(read) ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
   }
   // Left to the table, both would mean the hidden fields too.
   if (entry.fields.empty() || entry.fields == std::vector<String>{"*"}) {

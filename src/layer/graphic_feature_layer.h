@@ -107,6 +107,8 @@ struct LayerTimeInfo {
   // The zone in which these are stored (null: UTC), and the one in which clients should show dates.
   ComPtr<ITimeReference> dateFieldsTimeReference, preferredTimeReference;
   bool isTimeReferenceUnknown = false;
+  // The same for whatever reads or compares dates of the layer.
+  DateZonePtr dates;
 };
 
 struct LayerAttachments {

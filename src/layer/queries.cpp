@@ -13,7 +13,7 @@
 namespace orvane {
 namespace {
 
-bool Says(std::string_view where, std::string_view equation) { return Replace(where, " ", "") == equation; }
+bool Says(const Condition& where, std::string_view equation) { return Replace(where.Text(), " ", "") == equation; }
 
 bool AsksForEstimate(const QueryFilter& filter) {
   return Says(filter.where, "9999=9999") && !filter.distinct && !filter.ids && filter.keyField.empty() &&
@@ -62,7 +62,7 @@ HRESULT Measure(const PreparedQuery& prepared, int64_t* count, Envelope* extent)
   QueryFilter filter = prepared.filter->Value();
   filter.outputReference = nullptr;
   // As clients ask for all rows, whose extent takes no look at each.
-  if (Says(filter.where, "1=1")) filter.where.clear();
+  if (Says(filter.where, "1=1")) filter.where = {};
   Analysis what{.measures = {{.kind = "extent"}}};
   if (count) what.measures.push_back({.kind = "shapes"});
   ComPtr<ICursor> rows;

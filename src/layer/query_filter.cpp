@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/quoting.h"
-#include "layer/fields.h"
 #include "layer/graphic_feature_layer.h"
+#include "map/client_filter.h"
 #include "request/request_values.h"
 #include "sql/expression.h"
 
@@ -46,22 +46,25 @@ bool IsInSubFields(std::string_view subFields, std::string_view name) {
   return std::any_of(items.begin(), items.end(), [&](const String& item) { return EqualNoCase(item, name); });
 }
 
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, const QueryFilter& filter, PreferReference prefer,
-                               IGeoTransformation* given, DatumScope* scope) {
-  ISpatialReference* first = filter.outputReference;
-  ISpatialReference* second = filter.geometry ? filter.geometry->reference.Get() : nullptr;
-  if (prefer == PreferReference::OfGeometry) std::swap(first, second);
-  return SetupGeoTransformation(layer, layer.geometry.spatialReference, first ? first : second, given, scope);
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                               QueryFilter* filter) {
+  ComPtr<ISpatialReference>* first = &filter->outputReference;
+  ComPtr<ISpatialReference>* second = filter->geometry ? &filter->geometry->reference : nullptr;
+  if (second && (prefer == PreferReference::OfGeometry || !*first)) std::swap(first, second);
+  RETURN_IF_FAILED(SetupGeoTransformation(layer, given, first));
+  if (second) *second = WithTransformationsOf(*first, *second);
+  return S_OK;
 }
 
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, ISpatialReference* from, ISpatialReference* to,
-                               IGeoTransformation* given, DatumScope* scope) {
-  if (!IsUsable(from) || !IsUsable(to) || (!given && from->IsEqual(to))) return S_OK;
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                               ComPtr<ISpatialReference>* reference) {
+  ISpatialReference* const data = layer.geometry.spatialReference;
+  if (!IsUsable(data) || !IsUsable(*reference) || (!given && data->IsEqual(*reference))) return S_OK;
   ComPtr<IMap> map;
   RETURN_IF_FAILED(layer.source.mapServer->GetMap(map.Out()));
   std::vector<ComPtr<IGeoTransformation>> ofMap;
   RETURN_IF_FAILED(map->GetTransformations(&ofMap));
-  return scope->Init(ofMap, from, to, given);
+  return AddTransformation(ofMap, data, given, reference);
 }
 
 }  // namespace orvane

@@ -18,12 +18,12 @@ bool IsInSubFields(std::string_view subFields, std::string_view name);
 
 // Which reference of a filter counts when it has both.
 enum class PreferReference { OfOutput, OfGeometry };
-// Puts the transformation between the layer's datum and the filter's in force while `scope` lives: `given` (may be
-// null), else the map's. Nothing happens for a table or a filter without a reference.
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, const QueryFilter& filter, PreferReference prefer,
-                               IGeoTransformation* given, DatumScope* scope);
-// The same between two references; nothing happens when one is null or unknown.
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, ISpatialReference* from, ISpatialReference* to,
-                               IGeoTransformation* given, DatumScope* scope);
+// Gives it, and then the other too, the datum transformation to the layer's: `given` (may be null), else the map's.
+// Nothing happens for a table or a filter without a reference.
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                               QueryFilter* filter);
+// The same for one reference; nothing happens when it is null or unknown.
+HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                               ComPtr<ISpatialReference>* reference);
 
 }  // namespace orvane

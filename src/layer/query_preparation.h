@@ -6,7 +6,6 @@
 #include "geometry/projection.h"
 #include "layer/graphic_feature_layer.h"
 #include "map/row_access.h"
-#include "sql/date_zone.h"
 
 // The one way from what a client asks to what a layer's table is searched with. Every road that finds rows by a
 // client's words (reads, deletes, calculate) passes here: a table searched in another way shows hidden rows and fields.
@@ -51,16 +50,13 @@ constexpr QueryRules EditByIdRules(Access access, std::string_view method = Quer
   return {.access = access, .definitionOnlyIfEnforced = true, .needsCriteria = false, .method = method};
 }
 
-// Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows, while it lives: it holds the datum transformation
-// and the zone of the dates.
+// Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows.
 struct PreparedQuery {
   // In the version and at the moment of the request.
   ComPtr<ITable> table;
   ComPtr<IQueryFilter> filter;
   // Whether ownership or a definition expression narrows the rows.
   bool isRestricted = false;
-  DatumScope datum;
-  DateZoneScope dates;
 };
 
 // Checks each text against the published fields (E_INVALID_SQL, "Invalid query"), binds the user, and adds ownership,
@@ -68,9 +64,8 @@ struct PreparedQuery {
 HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
                      PreparedQuery* prepared);
 
-// A client's condition over `fields` with the user bound, written anew; refused as above. `checked` may be the text
-// that is checked.
-HRESULT CheckCondition(std::string_view condition, const Fields& fields, std::string_view userName, String* checked);
+// A client's condition over `fields` with the user bound; refused as above. `checked` may be what is checked.
+HRESULT CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName, Condition* checked);
 // The same for fields with ASC or DESC.
 HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked);
 

@@ -53,6 +53,15 @@ void InitializeDateFields(GraphicFeatureLayer& layer) {
     layer.time.dateFields.insert(field.name);
   }
 
+  // As they come out: the layer's time fields without a zone of their own are told as they are stored.
+  std::vector<String> inUtc = UtcFields(tracking);
+  if (!layer.time.timeReference) {
+    inUtc.push_back(layer.time.startTimeFieldName);
+    inUtc.push_back(layer.time.endTimeFieldName);
+  }
+  layer.time.dates =
+      layer.time.isTimeReferenceUnknown ? nullptr : DateZone::Of(layer.time.dateFieldsTimeReference, std::move(inUtc));
+
   const std::vector<String> names(layer.time.dateFields.begin(), layer.time.dateFields.end());
   LogMessage(kLogStep, "GraphicFeatureLayer::InitializeDateFields", LogCode::DateFields,
              names.empty() ? Msg::NoDateFields : Msg::DateFields, layer.KindWord(), layer.name, Join(names, ", "));
@@ -94,11 +103,6 @@ HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& 
                                  ITimeValueTransformer** transformer) {
   const auto create = IsTimeField(layer, field.name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
   return create(layer, {field}, client, TimeDirection::FromClient, transformer);
-}
-
-void EnterZoneOfDates(const GraphicFeatureLayer& layer, DateZoneScope* scope) {
-  scope->Init(layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get(),
-              UtcFields(layer.tracking.editorTrackingInfo));
 }
 
 }  // namespace orvane

@@ -2,7 +2,6 @@
 
 #include "geodatabase/time_transformer.h"
 #include "layer/graphic_feature_layer.h"
-#include "sql/date_zone.h"
 
 // A layer's time and date fields, and their zones.
 namespace orvane {
@@ -30,8 +29,5 @@ HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fiel
 // Whichever of the two fits the field, from `client` into the zone in which it is stored; for rows of that one column.
 HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client,
                                  ITimeValueTransformer** transformer);
-
-// For all that reads the layer's dates, or parses expressions over them.
-void EnterZoneOfDates(const GraphicFeatureLayer& layer, DateZoneScope* scope);
 
 }  // namespace orvane

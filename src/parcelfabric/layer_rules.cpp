@@ -114,7 +114,7 @@ class LayerRules {
   // As in an edit by id. One layer is enough: a map may show current and retired parcels in two.
   void CheckReach(const String& className, const std::vector<String>& ids) const {
     const Layers layers = LayersOf(className);
-    std::vector<String> conditions;
+    std::vector<Condition> conditions;
     for (const GraphicFeatureLayer* layer : layers) {
       PreparedQuery prepared;
       ThrowIfFailed(
@@ -124,13 +124,13 @@ class LayerRules {
     }
     if (layers.empty()) return;
     std::set<String> hidden = IdsAmong(className, ids, {});
-    for (const String& condition : conditions) {
+    for (const Condition& condition : conditions) {
       for (const String& id : IdsAmong(className, ids, condition)) hidden.erase(id);
     }
     if (!hidden.empty()) Fail(E_NOT_FOUND, Format("'%s' has no feature %s.", className, *hidden.begin()));
   }
 
-  std::set<String> IdsAmong(const String& className, const std::vector<String>& ids, const String& where) const {
+  std::set<String> IdsAmong(const String& className, const std::vector<String>& ids, const Condition& where) const {
     ComPtr<ITable> table;
     ThrowIfFailed(m_version->OpenTable(className, table.Out()));
     const TableInfoPtr info = table->Info();

@@ -72,7 +72,7 @@ HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatu
 HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                             const Parameters& parameters, AttachmentQuery* wanted) {
   RETURN_IF_FAILED(ReadParents(reporter, layer, parameters, wanted));
-  if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.empty()) {
+  if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.IsEmpty()) {
     return reporter.RefuseWithStatus(400, "Unable to get feature attachments.");
   }
   // Further sizes do not count.

@@ -199,10 +199,8 @@ HRESULT WriteFeatures(const QueryRequest& request, LayerQuery query, QueryAnswer
   FeatureOptions options = OptionsOf(parameters);
   RETURN_IF_FAILED(AskForAssetMaps(request, &query, &options));
   // The grid's extent is projected as the shapes are.
-  DatumScope datum;
   if (parameters.quantizationParameters) {
-    RETURN_IF_FAILED(
-        SetupGeoTransformation(layer, filter, PreferReference::OfOutput, parameters.datumTransformation, &datum));
+    RETURN_IF_FAILED(SetupGeoTransformation(layer, PreferReference::OfOutput, parameters.datumTransformation, &filter));
     RETURN_IF_FAILED(
         ReadQuantization(layer, parameters.quantizationParameters, filter, &options.quantization.emplace()));
   }

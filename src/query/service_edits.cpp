@@ -33,8 +33,9 @@ class EditedRowReader {
   // S_FALSE when the budget is too small.
   HRESULT Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
     RETURN_IF_FAILED(PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false}, &m_query));
-    RETURN_IF_FAILED(
-        ParseSql(m_query.filter->Value().where, SqlKind::Where, m_query.table->Info()->fields, &m_condition));
+    const QueryFilter& visible = m_query.filter->Value();
+    RETURN_IF_FAILED(ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields, &m_condition));
+    m_condition = InZone(m_condition, visible.dates);
     ComPtr<ICursor> inserted, former, current, deleted;
     RETURN_IF_FAILED(dataset->GetInserted(inserted.Out()));
     if (const HRESULT taken = Take(nullptr, inserted); taken != S_OK) return taken;
@@ -98,7 +99,6 @@ HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLa
   EditedRowOptions options;
   RETURN_IF_FAILED(CreateTimeReference("UTC", options.timeReference.Out()));
   options.applyScale = service.settings.applyScaleToFloatingPointFieldsInJSONServiceEdits;
-  DatumScope datum;
   writer.StartObject();
   if (!layer.IsTable()) {
     if (!IsUsable(reference)) {
@@ -108,8 +108,8 @@ HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLa
       reference = service.info->spatialReference;
     }
     if (!IsUsable(reference)) reference = layer.geometry.spatialReference;
-    RETURN_IF_FAILED(SetupGeoTransformation(layer, layer.geometry.spatialReference, reference, nullptr, &datum));
     if (!SameReference(reference, layer.geometry.spatialReference)) options.spatialReference = reference;
+    RETURN_IF_FAILED(SetupGeoTransformation(layer, nullptr, &options.spatialReference));
     AppendReference(reference, true, writer.Raw(gSpatialRefName));
   }
 

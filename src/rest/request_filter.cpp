@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "base/caller.h"
 #include "com/class_table.h"
 #include "layer/fields.h"
 #include "layer/full_text.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/query_filter.h"
+#include "map/client_filter.h"
 #include "map/describe.h"
 
 namespace orvane {
@@ -14,8 +16,7 @@ namespace {
 
 // Only published fields: a condition on a hidden one would give its values away, answer by answer.
 HRESULT ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
-  filter.read.text = filter.where;
-  return ParseSql(filter.where, SqlKind::Where, layer.fields.published, &filter.read.condition);
+  return ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user, &filter.where);
 }
 
 HRESULT BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter& filter) {

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "base/quoting.h"
+#include "geometry/projection.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/service_environment.h"
@@ -22,14 +23,14 @@ HRESULT MakeHook(const GraphicOrvane* service, const LayerView& view, RowHook* h
   return MakeOutputHook(*layer, view.published, utc, hook);
 }
 
-HRESULT ChooseTransformation(IMapServer* server, ITable* table, ISpatialReference* to, DatumScope* datum) {
+HRESULT ChooseTransformation(IMapServer* server, ITable* table, ComPtr<ISpatialReference>* to) {
   ComPtr<IMap> map;
   ComPtr<ISpatialReference> from;
   std::vector<ComPtr<IGeoTransformation>> ofMap;
   RETURN_IF_FAILED(server->GetMap(map.Out()));
   RETURN_IF_FAILED(map->GetTransformations(&ofMap));
   RETURN_IF_FAILED(table->GetSpatialReference(from.Out()));
-  return datum->Init(ofMap, from, to, nullptr);
+  return AddTransformation(ofMap, from, nullptr, to);
 }
 
 }  // namespace
@@ -58,13 +59,16 @@ HRESULT VisibleRows::Open(IMapServer* map, int32_t layerId, ISpatialReference* o
   m_format.shape.z = info->fields[info->shape].hasZ;
   m_format.shape.m = info->fields[info->shape].hasM;
   m_outputReference = outputReference;
-  return outputReference ? ChooseTransformation(map, m_view.table, outputReference, &m_datum) : S_OK;
+  return outputReference ? ChooseTransformation(map, m_view.table, &m_outputReference) : S_OK;
 }
 
 QueryFilter VisibleRows::Filter() const {
   std::vector<String> names;
   for (const Field& field : m_view.published) names.push_back(QuoteName(field.name));
-  return {.where = m_view.restriction, .subFields = Join(names, ","), .outputReference = m_outputReference};
+  return {.where = m_view.restriction,
+          .dates = m_view.dates,
+          .subFields = Join(names, ","),
+          .outputReference = m_outputReference};
 }
 
 QueryFilter VisibleRows::IdFilter() const {

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "geodatabase/feature_writers.h"
-#include "geometry/projection.h"
 #include "map/layer_view.h"
 #include "module/platform.h"
 
@@ -20,6 +19,8 @@ class VisibleRows {
   HRESULT Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference);
 
   const LayerView& View() const { return m_view; }
+  // With the datum transformation to the layer's.
+  ISpatialReference* OutputReference() const { return m_outputReference; }
   // The visible rows with their visible fields, in whatever state of the layer's table it is used.
   QueryFilter Filter() const;
   // The same rows with their object ids alone.
@@ -30,7 +31,6 @@ class VisibleRows {
  private:
   LayerView m_view;
   ComPtr<ISpatialReference> m_outputReference;
-  DatumScope m_datum;
   FeatureFormat m_format;
   RowHook m_hook;
 };

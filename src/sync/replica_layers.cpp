@@ -32,23 +32,22 @@ GraphicFeatureLayer* FindLayerOfTable(const GraphicOrvane& service, std::string_
   return isAmbiguous ? nullptr : similar;
 }
 
-HRESULT SetupSyncGeoTransformations::Init(const GraphicOrvane& service, const ReplicaDescription& description) {
+HRESULT SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription* description) {
   std::vector<ISpatialReference*> met;
-  for (const ReplicaDataset& dataset : description.datasets) {
+  for (const ReplicaDataset& dataset : description->datasets) {
     const GraphicFeatureLayer* layer = LayerShowing(service, dataset);
     if (!layer || layer->IsTable()) continue;
     ISpatialReference* const from = layer->geometry.spatialReference;
     if (std::ranges::any_of(met, [&](ISpatialReference* other) { return SameReference(from, other); })) continue;
     met.push_back(from);
 
-    const auto& candidates = description.transformations;
+    const auto& candidates = description->transformations;
     const auto fitting = std::ranges::find_if(candidates, [&](IGeoTransformation* candidate) {
-      return IsUsable(from) && IsUsable(description.reference) &&
-             Joins(candidate, from, description.reference, nullptr);
+      return IsUsable(from) && IsUsable(description->reference) &&
+             Joins(candidate, from, description->reference, nullptr);
     });
-    RETURN_IF_FAILED(SetupGeoTransformation(*layer, from, description.reference,
-                                            fitting == candidates.end() ? nullptr : fitting->Get(),
-                                            &m_scopes.emplace_back()));
+    RETURN_IF_FAILED(SetupGeoTransformation(*layer, fitting == candidates.end() ? nullptr : fitting->Get(),
+                                            &description->reference));
   }
   if (!met.empty()) {
     LogTrace("SetupSyncGeoTransformations::Init",

@@ -2,10 +2,7 @@
 
 // Between the datasets of a replica and the layers of the service.
 
-#include <deque>
-
 #include "geodatabase/replicas.h"
-#include "geometry/projection.h"
 #include "module/platform.h"
 
 namespace orvane {
@@ -21,14 +18,8 @@ GraphicFeatureLayer* LayerShowing(const GraphicOrvane& service, const ReplicaDat
 // where it can mean nothing else. Null when there is none.
 GraphicFeatureLayer* FindLayerOfTable(const GraphicOrvane& service, std::string_view name);
 
-// While it lives, shapes pass between the replica's reference and that of each of its classes by the first of the
-// replica's datum transformations that fits, else by the map's.
-class SetupSyncGeoTransformations {
- public:
-  HRESULT Init(const GraphicOrvane& service, const ReplicaDescription& description);
-
- private:
-  std::deque<DatumScope> m_scopes;
-};
+// Gives the replica's reference the datum transformation to that of each of its classes: the first of the replica's own
+// that fits, else the map's.
+HRESULT SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription* description);
 
 }  // namespace orvane

@@ -46,9 +46,9 @@ HRESULT Show(const SharedTemplateManager& manager, ISpatialReference* reference,
   shown->description = manager.ScreenedOutput(row.description);
   shown->tags = manager.ScreenedOutput(row.tags);
   if (!row.definition) return S_OK;
-  DatumScope datum;
-  RETURN_IF_FAILED(manager.ScopeDatum(row, reference, &datum));
-  return DecodeDefinition(manager.ForOutput(reference), row, &shown->definition.emplace());
+  ComPtr<ISpatialReference> output = reference;
+  RETURN_IF_FAILED(manager.AddTransformation(row, &output));
+  return DecodeDefinition(manager.ForOutput(output), row, &shown->definition.emplace());
 }
 
 void WriteJSON(const ShownTemplate& shown, JSONWriter& writer) {

@@ -52,7 +52,7 @@ class TemplateEdit {
                                    StoredTemplates* used) const;
   HRESULT CheckRelationshipReference(const RequestedTemplate& of, const Guid& relationshipClass,
                                      const SharedTemplate& related) const;
-  HRESULT Encode(const DefinitionContext& context, RequestedTemplate* wanted) const;
+  HRESULT Encode(DefinitionContext context, RequestedTemplate* wanted) const;
 
   const SharedTemplateManager& m_manager;
   const char* m_method;
@@ -113,9 +113,10 @@ HRESULT TemplateEdit::CheckRelationshipReference(const RequestedTemplate& of, co
   return destination->Type() == DatasetType::Table ? S_OK : Fail(E_FAIL, Msg::RelatedTemplateSpatial, related.globalId);
 }
 
-HRESULT TemplateEdit::Encode(const DefinitionContext& context, RequestedTemplate* wanted) const {
-  DatumScope datum;
-  RETURN_IF_FAILED(Step(m_manager.ScopeDatum(wanted->row, context.reference, &datum), m_failure));
+HRESULT TemplateEdit::Encode(DefinitionContext context, RequestedTemplate* wanted) const {
+  ComPtr<ISpatialReference> reference = context.reference;
+  RETURN_IF_FAILED(Step(m_manager.AddTransformation(wanted->row, &reference), m_failure));
+  context.reference = reference;
   String refused;
   const HRESULT encoded = EncodeDefinition(context, wanted->definition, &wanted->row, &refused);
   if (Succeeded(encoded)) return S_OK;

@@ -82,10 +82,8 @@ DefinitionContext SharedTemplateManager::ForOutput(ISpatialReference* reference)
   });
 }
 
-HRESULT SharedTemplateManager::ScopeDatum(const SharedTemplate& of, ISpatialReference* client,
-                                          DatumScope* scope) const {
-  const GraphicFeatureLayer& layer = *service.layers.GetLayer(*LayersOf(of.dataset)->begin());
-  return SetupGeoTransformation(layer, layer.geometry.spatialReference, client, nullptr, scope);
+HRESULT SharedTemplateManager::AddTransformation(const SharedTemplate& of, ComPtr<ISpatialReference>* client) const {
+  return SetupGeoTransformation(*service.layers.GetLayer(*LayersOf(of.dataset)->begin()), nullptr, client);
 }
 
 bool MayChange(const SharedTemplate& stored) {

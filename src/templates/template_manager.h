@@ -29,8 +29,8 @@ class SharedTemplateManager {
   // For shapes that come in the service's reference, and that go out in this one.
   DefinitionContext ForInput() const;
   DefinitionContext ForOutput(ISpatialReference* reference) const;
-  // Puts the map's transformation between the template's dataset and the client in force.
-  HRESULT ScopeDatum(const SharedTemplate& of, ISpatialReference* client, DatumScope* scope) const;
+  // Gives the client's reference the map's transformation to the template's dataset.
+  HRESULT AddTransformation(const SharedTemplate& of, ComPtr<ISpatialReference>* client) const;
 
   GraphicOrvane& service;
   TemplateStore store;

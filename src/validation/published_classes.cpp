@@ -13,24 +13,26 @@ HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validat
   RETURN_IF_FAILED(errors->GetSpatialReference(reference.Out()));
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
-    RETURN_IF_FAILED(m_layers.emplace_front().Open(server.Map(), layerId, reference));
+    VisibleRows rows;
+    RETURN_IF_FAILED(rows.Open(server.Map(), layerId, reference));
     RowAccess updatable;
-    const LayerView& view = m_layers.front().View();
+    const LayerView& view = rows.View();
     RETURN_IF_FAILED(GetRowAccess(view.layer, CurrentCaller(), Access::Update, &updatable));
-    Add(view, updatable.ownership);
+    Add(view, Condition(updatable.ownership), rows.OutputReference());
   }
   return S_OK;
 }
 
-void PublishedClasses::Add(const LayerView& view, const String& updatable) {
+void PublishedClasses::Add(const LayerView& view, const Condition& updatable, ISpatialReference* errorReference) {
   const String& name = view.table->Name();
   auto published = std::ranges::find(m_classes, name, &PublishedClass::name);
   if (published == m_classes.end()) {
-    published = m_classes.insert(published, {name, view.restriction, updatable});
-  } else if (published->where.empty() || view.restriction.empty()) {
-    published->where.clear();
+    published = m_classes.insert(published, {name, view.restriction, updatable, errorReference});
+  } else if (published->where.IsEmpty() || view.restriction.IsEmpty()) {
+    published->where = {};
   } else {
-    published->where = Format("(%s) OR (%s)", published->where, view.restriction);
+    published->where = Format("(%s) OR (%s)", published->where.Text(), view.restriction.Text());
+    published->where.SetDates(view.dates);
   }
   published->showsShape &= view.published.FindType(FieldType::Geometry) >= 0;
   published->showsGlobalId &= view.published.FindType(FieldType::GlobalID) >= 0;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <forward_list>
 #include <vector>
 
 #include "geodatabase/validation.h"
@@ -9,8 +8,7 @@
 
 namespace orvane::validation {
 
-// The classes of the map as the caller may see them: errors are about nothing else. While it lives, the map's datum
-// transformations hold between each class and the error tables.
+// The classes of the map as the caller may see them: errors are about nothing else.
 class PublishedClasses {
  public:
   HRESULT Read(const SiblingServer& server, IValidation* validation);
@@ -24,9 +22,8 @@ class PublishedClasses {
 
  private:
   // `updatable` chooses those of the view's rows that the caller may change.
-  void Add(const LayerView& view, const String& updatable);
+  void Add(const LayerView& view, const Condition& updatable, ISpatialReference* errorReference);
 
-  std::forward_list<VisibleRows> m_layers;  // the last first, as their scopes must end
   std::vector<PublishedClass> m_classes;
   std::vector<std::pair<String, String>> m_floorFields;  // class and field
 };

@@ -57,16 +57,16 @@ class SearchTest : public ::testing::Test {
           Registration::ArchivingOnly));
 };
 
-// The read condition says something else than its text here, so that the rows tell which of the two was taken.
-TEST_F(SearchTest, AConditionThatWasReadCountsOnlyForItsOwnTextAndTypes) {
-  const auto found = [&](const char* where, FieldType typeOfDepth) {
-    QueryFilter filter{.where = where, .read = {.text = "depth = 10", .rest = "name <> 'a'"}};
-    Must(ParseSql("depth = 30", SqlKind::Where, {{.name = "depth", .type = typeOfDepth}}, &filter.read.condition));
-    return Found(wells, MakeFilter(filter), true);
+// In the tree a depth is a fraction, and so is half of it; the column holds whole numbers.
+TEST_F(SearchTest, PartsOfAConditionHoldTogetherAndForTheTypesOfTheColumns) {
+  const auto found = [&](const char* tree, FieldType typeOfDepth, const char* text) {
+    ExpressionPtr read;
+    Must(ParseSql(tree, SqlKind::Where, {{.name = "depth", .type = typeOfDepth}}, &read));
+    return Found(wells, MakeFilter({.where = And(read, text)}), true);
   };
-  EXPECT_THAT(found("depth = 10", FieldType::Integer), ElementsAre("c"));
-  EXPECT_THAT(found("depth = 20", FieldType::Integer), ElementsAre("d"));
-  EXPECT_THAT(found("depth = 10", FieldType::Double), ElementsAre("b"));
+  EXPECT_THAT(found("depth >= 20", FieldType::Integer, "name <> 'b'"), ElementsAre("a", "c", "d"));
+  EXPECT_THAT(found("depth / 20 = 1.5", FieldType::Double, ""), IsEmpty());
+  EXPECT_THAT(found("depth / 20 = 1", FieldType::Double, "depth > 20"), ElementsAre("a", "c"));
 }
 
 struct SearchCase {

@@ -84,27 +84,22 @@ TEST(Projection, ABoxHoldsItsBentEdgesAndItsPole) {
   EXPECT_EQ(std::tuple(arctic.xMin, arctic.xMax, arctic.yMax), std::tuple(-180.0, 180.0, 90.0));
 }
 
-TEST(Projection, TheInnermostScopeWinsAndAProjectorKeepsIt) {
+TEST(Projection, AReferenceCarriesItsTransformationsAndAProjectorKeepsThem) {
   const auto old = Reference(4230), globe = Reference(4326);
-  const auto latitude = [&] { return Projected({9, 50}, old, globe).y; };
+  const auto latitude = [&](ISpatialReference* to) { return Projected({9, 50}, old, to).y; };
   const ComPtr<IGeoTransformation> ofMap[] = {Transformation("1672"), Transformation("1133")};
-  std::shared_ptr<const Projector> projector;
-  DatumScope outer;
-  ASSERT_EQ(outer.Init(ofMap, old, globe, nullptr), S_OK);
-  const double outside = latitude();
-  double inside = 0;
-  {
-    DatumScope inner;
-    EXPECT_EQ(inner.Init(ofMap, old, globe, ofMap[0]), E_INVALIDARG);
-    ASSERT_EQ(inner.Init(ofMap, globe, old, Transformation("1145")), S_OK);
-    inside = latitude();
-    EXPECT_NEAR(Projected(Projected({9, 50}, old, globe), globe, old).y, 50, 1e-7);
-    ASSERT_EQ(Projector::Create(old, globe, &projector), S_OK);
-  }
-  EXPECT_NEAR(outside, 49.99917, 2e-5);
-  EXPECT_GT(std::abs(inside - outside), 1e-6);
-  EXPECT_EQ(latitude(), outside);
+  ComPtr<ISpatialReference> byMap = globe, byRequest = globe;
+  ASSERT_EQ(AddTransformation(ofMap, old, nullptr, &byMap), S_OK);
+  EXPECT_EQ(AddTransformation(ofMap, old, ofMap[0], &byRequest), E_INVALIDARG);
+  ASSERT_EQ(AddTransformation(ofMap, old, Transformation("1145"), &byRequest), S_OK);
+  const double inside = latitude(byRequest);
+  EXPECT_NEAR(latitude(byMap), 49.99917, 2e-5);
+  EXPECT_GT(std::abs(inside - latitude(byMap)), 1e-6);
+  EXPECT_NEAR(Projected(Projected({9, 50}, old, byRequest), byRequest, old).y, 50, 1e-7);
+  EXPECT_EQ(latitude(WithTransformationsOf(byRequest, globe)), inside);
 
+  std::shared_ptr<const Projector> projector;
+  ASSERT_EQ(Projector::Create(old, byRequest, &projector), S_OK);
   std::vector<Shape> points(4, PointShape({9, 50}));
   std::vector<std::thread> threads;
   for (Shape& point : points) threads.emplace_back([&] { EXPECT_EQ(projector->Apply(&point), S_OK); });

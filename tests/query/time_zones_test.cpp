@@ -1,6 +1,9 @@
 // True moments beside dates that are stored as some zone's clocks show them.
+#include <random>
+
 #include "base/time.h"
 #include "query/wells.h"
+#include "sql/conversions.h"
 
 namespace kelvo::test {
 namespace {
@@ -45,6 +48,87 @@ TEST(TimeZones, TheCurrentTimeIsThatOfTheStoredDates) {
     const String statistic =
         Format(R"({"where": "%s", "outStatistics": [{"statisticType": "count", "name": "n"}]})", isRecent);
     EXPECT_EQ(service.Ask("layers/0", "query", statistic).At("features/0/attributes/n"), "1") << field;
+  }
+}
+
+struct Visit {
+  Moment seen, created, edited;
+};
+
+std::vector<Visit> VisitsAsAnswered(TestService& service) {
+  const Answer rows = service.Ask("layers/0", "query", AllRows(R"("orderByFields": "object_id", "outFields": "*")"));
+  const auto column = [&](std::string_view name) {
+    return Split(rows.At(Format("features/*/attributes/%s", name)), ",");
+  };
+  const std::vector<String> seen = column("seen"), created = column("created"), edited = column("edited");
+  std::vector<Visit> visits;
+  for (size_t i = 0; i < seen.size(); ++i) {
+    visits.push_back({LeadingInteger(seen[i]), LeadingInteger(created[i]), LeadingInteger(edited[i])});
+  }
+  return visits;
+}
+
+// Half an hour apart, around the hours that the clocks skip and show twice. A date of its own is stored as they show
+// it, a time stamp in UTC. What the answers tell of both is the model.
+class ChangingClocks : public ::testing::Test {
+ protected:
+  void Fill(TestGeodatabase& town, std::span<const Moment> changes, int standardHours) {
+    constexpr int kRows = 150;
+    constexpr Moment kHalfHour = 1'800'000;
+    const ComPtr<ITable> visits = town.Create(Class("visits").Date("seen").Tracked());
+    for (int id = 1; id <= kRows; ++id) {
+      const Moment change = changes[id % changes.size()];
+      const auto near = [&](int hours) {
+        const Moment moment = change + (std::uniform_int_distribution(-5, 5)(random) + 2 * hours) * kHalfHour;
+        return String(StoredDateText(moment).View());
+      };
+      Insert(visits, {});
+      town.Sql(Format("UPDATE visits SET seen = '%s', created = '%s', edited = '%s' WHERE object_id = %d",
+                      near(standardHours), near(0), near(0), id));
+    }
+  }
+
+  std::mt19937 random{7};
+};
+
+TEST_F(ChangingClocks, DatesMeetTimeStampsAsTheAnswersShowThem) {
+  const struct {
+    const char* zone;
+    int standardHours;
+    Moment changes[2];
+  } places[] = {{"Europe/Vienna", 1, {1'711'846'800'000, 1'729'990'800'000}},
+                {"America/New_York", -5, {1'710'054'000'000, 1'730'613'600'000}}};
+  const std::pair<const char*, bool (*)(const Visit&)> conditions[] = {
+      {"seen < created", [](const Visit& v) { return v.seen < v.created; }},
+      {"seen = created", [](const Visit& v) { return v.seen == v.created; }},
+      {"NOT edited <= seen", [](const Visit& v) { return v.edited > v.seen; }},
+      {"created BETWEEN seen AND edited", [](const Visit& v) { return v.seen <= v.created && v.created <= v.edited; }},
+      {"seen IN (created, edited)", [](const Visit& v) { return v.seen == v.created || v.seen == v.edited; }},
+      {"seen - created > 0.03", [](const Visit& v) { return v.seen - v.created >= 3'600'000; }},
+      {"seen + INTERVAL '1' HOUR < created", [](const Visit& v) { return v.seen + 3'600'000 < v.created; }},
+      {"CASE WHEN seen < created THEN created ELSE edited END > seen",
+       [](const Visit& v) { return (v.seen < v.created ? v.created : v.edited) > v.seen; }},
+      {"created < edited", [](const Visit& v) { return v.created < v.edited; }}};
+  for (const auto& [zone, standardHours, changes] : places) {
+    TestGeodatabase town;
+    Fill(town, changes, standardHours);
+    TestService service(town, {.map = MapIn(zone)});
+    const std::vector<Visit> visits = VisitsAsAnswered(service);
+    for (const auto& [condition, holds] : conditions) {
+      const String count = std::to_string(std::ranges::count_if(visits, holds));
+      EXPECT_NE(count, "0") << condition;
+      EXPECT_EQ(CountWhere(service, condition), count) << zone << ": " << condition;
+    }
+
+    service.Ask("layers/0", "calculate", R"({"calcExpression": [{"field": "seen", "sqlExpression": "created"}]})");
+    ComPtr<ITimeReference> clocks;
+    Must(CreateTimeReference(zone, clocks.Out()));
+    for (const Visit& visit : VisitsAsAnswered(service)) {
+      Date shown = ToDate(visit.created);
+      Must(clocks->FromUtc(shown, &shown));
+      Must(clocks->ToUtc(shown, &shown));
+      EXPECT_EQ(visit.seen, ToMoment(shown)) << zone;
+    }
   }
 }
 

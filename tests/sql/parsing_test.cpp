@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "com/error_info.h"
+#include "sql/condition.h"
 #include "sql/sql_table.h"
 
 namespace kelvo::test {
@@ -210,11 +211,14 @@ TEST_F(Parsing, HavingLiftsItsAggregatesOut) {
 using Clauses = Parsing;
 
 TEST_F(Clauses, NoPartCanUndoTheOther) {
-  EXPECT_EQ(And(" ", "n = 1"), "n = 1");
-  EXPECT_EQ(And("name = ')'", "n = 1"), "(name = ')') AND (n = 1)");
-  ExpressionPtr expression;
-  EXPECT_EQ(ParseSql(And("1=1) OR (1=1", "n = 7"), SqlKind::Where, fields, &expression), E_INVALID_SQL);
-  EXPECT_EQ(ParseSql(And("name <> '", "' OR 1=1"), SqlKind::Where, fields, &expression), E_INVALID_SQL);
+  EXPECT_EQ(And(" ", "n = 1").Text(), "n = 1");
+  EXPECT_EQ(And("name = ')'", "n = 1").Text(), "(name = ')') AND (n = 1)");
+  for (const Condition& wrong : {And("1=1) OR (1=1", "n = 7"), And("name <> '", "' OR 1=1")}) {
+    ExpressionPtr expression;
+    std::vector<ExpressionPtr> parts;
+    EXPECT_EQ(ParseSql(wrong.Text(), SqlKind::Where, fields, &expression), E_INVALID_SQL);
+    EXPECT_EQ(wrong.Read(fields, &parts), E_INVALID_SQL);
+  }
 }
 
 TEST_F(Clauses, NamesOfUsersStayTexts) {

@@ -240,6 +240,19 @@ TEST_F(Rules, ReadTheClockInTheZoneOfTheDatesButBesideTimeStamps) {
   EXPECT_THAT(Rows(data.Open(kObjectErrors), "FeatureObjectID, ErrorMessage"), ElementsAre("1|in time"));
 }
 
+TEST_F(Rules, BringDatesOfTheZoneTogetherWithTimeStamps) {
+  Prepare(data, R"plan({"tables": [{"name": "wells", "fields": [{"name": "seen", "type": "Date"}], "rules": [
+    {"name": "seen", "kind": "Calculation", "field": "seen", "expression": "created"},
+    {"name": "at once", "kind": "Validation", "expression": "seen = created"}]}]})plan");
+  options.map = Replace(MapWithErrorLayers(data, R"({"id": 0, "source": "wells"})"), R"({"layers")",
+                        R"({"timeZone": "Asia/Tokyo", "layers")");
+  // Without a map there is no zone, and what is stored then means another moment in Tokyo.
+  Insert(wells, {{"name", "a"}});
+  Edit("wells", R"("adds": [{"attributes": {"name": "b"}}])");
+  Evaluate();
+  EXPECT_THAT(Rows(data.Open(kObjectErrors), "FeatureObjectID, ErrorMessage"), ElementsAre("1|at once"));
+}
+
 TEST_F(Rules, AnErrorGetsTheFloorOfItsRowElseTheOneFloorAroundIt) {
   Insert(wells, {{"shape", Point(1, 0)}, {"depth", 0}, {"name", "a"}, {"floor", "B2"}});
   for (const double x : {2, 12, 22}) AddWell(x, 0);

@@ -9,6 +9,7 @@
 #include "geodatabase/store/observers.h"
 #include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
+#include "geometry/projection.h"
 
 namespace kelvo::replicas {
 namespace {
@@ -81,7 +82,8 @@ class Planner {
     QueryFilter filter{.where = dataset.where, .geometryType = dataset.geometryType};
     if (dataset.rows == RowChoice::Filtered && dataset.useGeometry && info.shape >= 0 && m_description.area) {
       filter.geometry = m_description.area->Get();
-      if (!filter.geometry->reference) filter.geometry->reference = m_description.reference;
+      ComPtr<ISpatialReference>& reference = filter.geometry->reference;
+      reference = reference ? WithTransformationsOf(m_description.reference, reference) : m_description.reference;
     }
     return filter;
   }

@@ -9,6 +9,7 @@
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/store/write_plan.h"
+#include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "json/document.h"
 #include "sql/conversions.h"
@@ -31,6 +32,7 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
   m_reference = IsUsable(entry->reference) ? entry->reference.Get()
                 : otherwise                ? otherwise
                                            : share.entry->reference.Get();
+  m_reference = WithTransformationsOf(otherwise, m_reference);
 
   const Fields& columns = entry->table->fields;
   const auto column = [&](std::string_view name) {

@@ -21,7 +21,7 @@ class Synchronisation {
  public:
   Synchronisation(Workspace& workspace, std::string_view replica, const SyncOptions& options)
       : m_options(options),
-        m_replica(ReadReplica(workspace.GetStore(), replica)),
+        m_replica(Read(workspace, replica, options)),
         m_version(OpenVersion(workspace, m_replica.versionId)),
         m_scope(*m_version, WithoutLostDatasets()) {
     CheckNoSessionEdits(*m_version);
@@ -153,6 +153,12 @@ class Synchronisation {
   ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
 
  private:
+  static Replica Read(Workspace& workspace, std::string_view id, const SyncOptions& options) {
+    Replica replica = ReadReplica(workspace.GetStore(), id);
+    if (options.reference) replica.description.reference = options.reference;
+    return replica;
+  }
+
   void RegisterStrays() {
     const auto hasChanged = [&](const Participant& participant) {
       const std::vector<String>& known = DatasetOf(*participant.share).strays;

@@ -264,8 +264,8 @@ class TableUpload {
   }
 
   // `owner` is a row of the owning share.
-  bool Meets(IRow* owner, const String& condition) const {
-    return condition.empty() ||
+  bool Meets(IRow* owner, const Condition& condition) const {
+    return condition.IsEmpty() ||
            !m_scope.Ids(OwnerShare(), 0, {.where = condition, .ids = IdSet{owner->Id()}}).IsEmpty();
   }
 
@@ -277,7 +277,7 @@ class TableUpload {
     return Meets(owner, layer.deletable) && (!HoldsAttachments() || Meets(owner, layer.updatable));
   }
 
-  bool EnforcesDefinition() const { return m_options.enforceWhere && !m_own.owner->definition.empty(); }
+  bool EnforcesDefinition() const { return m_options.enforceWhere && !m_own.owner->definition.IsEmpty(); }
 
   void CheckDefinition(IRow* owner) const {
     if (EnforcesDefinition() && !Meets(owner, m_own.owner->definition)) {

@@ -8,6 +8,7 @@
 #include "geodatabase/store/table_object.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/overlay.h"
+#include "geometry/projection.h"
 
 namespace kelvo {
 namespace {
@@ -89,7 +90,7 @@ HRESULT CheckClientShape(const Shape& shape, const ShapeColumn& column, const Ro
 }
 
 HRESULT FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape) {
-  if (!shape->reference) shape->reference = how.reference;
+  shape->reference = shape->reference ? WithTransformationsOf(how.reference, shape->reference) : how.reference;
   if (shape->IsEmpty()) return S_OK;
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
   const bool staysFlat = column.optionalZ && !shape->hasZ && std::isnan(how.defaultZ);

@@ -65,8 +65,9 @@ struct Call {
 // Builds SELECT results FROM (SELECT groups, measures FROM rows GROUP BY groups) WHERE … ORDER BY … LIMIT ….
 class AnalysisQuery {
  public:
-  AnalysisQuery(const SearchedClass& searched, const Analysis& what)
-      : m_searched(searched),
+  AnalysisQuery(const SearchedClass& searched, const Analysis& what, const DateZonePtr& dates)
+      : m_dates(dates),
+        m_searched(searched),
         m_fields(searched.Info().fields),
         m_what(what),
         m_forEachRow(what.groupBy.empty() && std::any_of(what.measures.begin(), what.measures.end(), IsForEachRow)) {
@@ -101,6 +102,7 @@ class AnalysisQuery {
     if (!order.IsEmpty()) sql << " ORDER BY " << order;
     AppendPage(m_what.offset, m_what.count, &sql);
     query->layout = m_layout;
+    query->dates = m_dates;
     return SetOutputReference(filter, m_layout.get());
   }
 
@@ -136,7 +138,8 @@ class AnalysisQuery {
       RETURN_IF_FAILED(ParseSql(text, SqlKind::Expression, m_fields, &items[0].expression));
     }
     for (const SelectItem& item : items) {
-      RETURN_IF_FAILED(AddResult(ResultField(m_fields, *item.expression, item.name), Comparable(item.expression)));
+      RETURN_IF_FAILED(
+          AddResult(ResultField(m_fields, *item.expression, item.name), Comparable(InZone(item.expression, m_dates))));
     }
     return S_OK;
   }
@@ -169,7 +172,7 @@ class AnalysisQuery {
       if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {
         return Refuse(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
       }
-      *sql << Comparable(call.argument);
+      *sql << Comparable(InZone(call.argument, m_dates));
     }
     return S_OK;
   }
@@ -212,7 +215,7 @@ class AnalysisQuery {
     std::vector<OrderItem> items;
     if (!Trim(list).empty()) RETURN_IF_FAILED(ParseOrderBy(list, m_fields, &items));
     for (const OrderItem& item : items) {
-      *sql << std::exchange(words, ", ") << StoreKey(m_fields[item.field])
+      *sql << std::exchange(words, ", ") << StoreKey(m_fields[item.field], m_dates.get())
            << (directed && item.descending ? " DESC" : "");
     }
     return S_OK;
@@ -249,14 +252,14 @@ class AnalysisQuery {
       RETURN_IF_FAILED(AppendCall({FindKind(aggregate.kind), aggregate.argument, aggregate.distinct}, &m_columns));
       m_columns << ") AS " << QuoteName(aggregate.result.name);
     }
-    if (having.condition) *conditions << having.condition;
+    if (having.condition) *conditions << InZone(having.condition, m_dates);
     return S_OK;
   }
 
   HRESULT AddResultCondition(SqlText* conditions) const {
     ExpressionPtr condition;
     RETURN_IF_FAILED(ParseSql(m_what.resultWhere, SqlKind::Where, Results(), &condition));
-    if (condition) conditions->Separate(" AND ") << condition;
+    if (condition) conditions->Separate(" AND ") << InZone(condition, m_dates);
     return S_OK;
   }
 
@@ -271,6 +274,7 @@ class AnalysisQuery {
     return S_OK;
   }
 
+  const DateZonePtr& m_dates;
   const SearchedClass& m_searched;
   const Fields& m_fields;
   const Analysis& m_what;
@@ -283,7 +287,7 @@ class AnalysisQuery {
 
 HRESULT AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what, ICursor** cursor) {
   RowQuery query;
-  RETURN_IF_FAILED(AnalysisQuery(searched, what).Build(filter, &query));
+  RETURN_IF_FAILED(AnalysisQuery(searched, what, filter.dates).Build(filter, &query));
   return OpenCopiedCursor(*searched.table, std::move(query), cursor);
 }
 

@@ -184,14 +184,9 @@ HRESULT SearchedClass::Init(Table& searched) {
 
 HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {
   const auto next = [&] { return &where->Separate(" AND "); };
-  const Fields& fields = searched.Info().fields;
-  const bool isRead = filter.read.StandsFor(filter.where, fields);
-  ExpressionPtr condition;
-  if (const String& unread = isRead ? filter.read.rest : filter.where; !unread.empty()) {
-    RETURN_IF_FAILED(ParseSql(unread, SqlKind::Where, fields, &condition));
-  }
-  if (condition) *next() << condition;
-  if (isRead) *next() << filter.read.condition;
+  std::vector<ExpressionPtr> tests;
+  RETURN_IF_FAILED(filter.where.Read(searched.Info().fields, &tests));
+  for (const ExpressionPtr& test : tests) *next() << test;
   if (filter.ids) RETURN_IF_FAILED(AppendIds(searched, *filter.ids, next()));
   if (HasKeys(filter)) RETURN_IF_FAILED(AppendKeys(searched, filter, next()));
   SqlText place, near;
@@ -229,7 +224,7 @@ QueryFilter WithKey(std::string_view field, const Cell& key) {
 }
 
 bool HasCriterion(const QueryFilter& filter) {
-  return !Trim(filter.where).empty() || filter.ids || HasKeys(filter) || filter.geometry || !filter.text.empty();
+  return !filter.where.IsEmpty() || filter.ids || HasKeys(filter) || filter.geometry || !filter.text.empty();
 }
 
 }  // namespace kelvo

@@ -8,14 +8,14 @@
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/row_writer.h"
-#include "sql/date_zone.h"
 
 namespace kelvo {
 namespace {
 
 class Cursor : public Object<ICursor> {
  public:
-  Cursor(Table& table, RowQuery query) : m_table(&table), m_query(std::move(query)), m_reader(m_query.layout) {}
+  Cursor(Table& table, RowQuery query)
+      : m_table(&table), m_query(std::move(query)), m_reader(m_query.layout, m_query.dates) {}
 
   const Fields& GetFields() noexcept final { return m_query.layout->GetFields(); }
   const std::shared_ptr<const Projector>& GetProjector() noexcept final { return m_query.layout->projector; }
@@ -24,11 +24,7 @@ class Cursor : public Object<ICursor> {
     if (!row) return E_POINTER;
     *row = nullptr;
     if (m_end != S_OK) return m_end;
-    m_end = Guarded([&] {
-      std::optional<DateZoneScope> dates;
-      if (m_zone) dates.emplace().Init(m_zone);
-      return Advance(row, &m_id);
-    });
+    m_end = Guarded([&] { return Advance(row, &m_id); });
     if (m_end != S_OK) m_id = -1;
     if (id && m_end == S_OK) *id = m_id;
     return m_end;
@@ -72,8 +68,6 @@ class Cursor : public Object<ICursor> {
   int64_t m_id = -1;
 
  private:
-  // A cursor may be read after the scope in which it was opened.
-  const ComPtr<ITimeReference> m_zone = DateZoneScope::Zone();
   HRESULT m_end = S_OK;
 };
 

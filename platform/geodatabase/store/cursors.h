@@ -14,6 +14,8 @@ struct RowQuery {
   RowLayoutPtr layout;
   SqlText sql;
   int idColumn = -1;
+  // Of the stored dates.
+  DateZonePtr dates{};
 };
 
 // Keeps its statement open and refills one row object.

@@ -134,8 +134,9 @@ RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) 
 
 HRESULT RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result) {
   now = m_utc;
-  if (rule.clock == RuleClock::OfDates) RETURN_IF_FAILED(RuleZoneScope::FromUtc(&now));
-  return rule.expression->Evaluate(row, *this, result);
+  ExpressionPtr expression;
+  RETURN_IF_FAILED(RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target, &expression));
+  return expression->Evaluate(row, *this, result);
 }
 
 // CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).

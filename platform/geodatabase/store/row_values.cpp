@@ -39,13 +39,14 @@ void RowValues::PutAll(const Cell* cells) {
   for (size_t column = 0; column < m_cells.size(); ++column) Put(static_cast<int>(column), cells[column]);
 }
 
-CellReader::CellReader(RowLayoutPtr layout) : m_layout(std::move(layout)), m_cells(m_layout->Count()) {
+CellReader::CellReader(RowLayoutPtr layout, DateZonePtr dates)
+    : m_layout(std::move(layout)), m_dates(std::move(dates)), m_cells(m_layout->Count()) {
   m_kinds.reserve(m_cells.size());
   for (const Field& field : m_layout->GetFields()) m_kinds.push_back(CellKindOf(field.type));
 }
 
 const Cell* CellReader::Read(SqliteStatement& statement) noexcept {
-  const int misfit = ReadCells(statement.Handle(), m_kinds, m_cells.data());
+  const int misfit = ReadCells(statement.Handle(), m_kinds, m_cells.data(), m_dates.get());
   if (misfit >= 0 && !m_logged) LogMisfit(misfit);
   return m_cells.data();
 }

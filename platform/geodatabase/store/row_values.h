@@ -6,6 +6,7 @@
 
 #include "base/sqlite.h"
 #include "geodatabase/schema/catalogue.h"
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 // The cells of one row, and how they are read from a statement.
@@ -53,7 +54,7 @@ class RowValues {
 // Turns the rows of one statement into cells, in place.
 class CellReader {
  public:
-  explicit CellReader(RowLayoutPtr layout);
+  explicit CellReader(RowLayoutPtr layout, DateZonePtr dates = nullptr);
 
   // Good until the statement moves on.
   const Cell* Read(SqliteStatement& statement) noexcept;
@@ -64,6 +65,7 @@ class CellReader {
   void LogMisfit(int column) noexcept;
 
   RowLayoutPtr m_layout;
+  DateZonePtr m_dates;
   std::vector<Cell::Kind> m_kinds;
   std::vector<Cell> m_cells;
   std::vector<String> m_memory;

@@ -50,7 +50,8 @@ HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, R
     layout->Add(ResultField(fields, *item.expression, item.name), isField ? plain : -1);
     columns->Separate(", ");
     // As an expression a date has one form, whichever is stored: distinct values need that.
-    plain >= 0 && !filter.distinct ? *columns << searched.Column(plain) : *columns << Comparable(item.expression);
+    plain >= 0 && !filter.distinct ? *columns << searched.Column(plain)
+                                   : *columns << Comparable(InZone(item.expression, filter.dates));
   }
   return S_OK;
 }
@@ -74,6 +75,7 @@ HRESULT SelectColumns(const SearchedClass& searched, const QueryFilter& filter, 
   }
   RETURN_IF_FAILED(SetOutputReference(filter, layout.get()));
   query->layout = layout;
+  query->dates = filter.dates;
   query->sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << columns;
   return S_OK;
 }
@@ -93,7 +95,7 @@ HRESULT AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& fil
   SqlText order;
   bool byId = false;
   for (const OrderItem& item : items) {
-    order.Separate(", ") << StoreKey(info.fields[item.field]) << (item.descending ? " DESC" : "");
+    order.Separate(", ") << StoreKey(info.fields[item.field], filter.dates.get()) << (item.descending ? " DESC" : "");
     byId |= item.field == info.objectId;
   }
   if (filter.distinct) {

@@ -129,10 +129,10 @@ HRESULT FindsFewerNear(Store& store, const SqlText& near, const SqlText& matchin
 
 HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near,
                             SqlText* sql) {
-  if (!Trim(search.condition).empty()) {
-    ExpressionPtr condition;
-    RETURN_IF_FAILED(ParseSql(search.condition, SqlKind::Where, searched.Info().fields, &condition));
-    *sql << condition;
+  if (!search.condition.IsEmpty()) {
+    std::vector<ExpressionPtr> tests;
+    RETURN_IF_FAILED(search.condition.Read(searched.Info().fields, &tests));
+    for (const ExpressionPtr& test : tests) *sql << (&test == tests.data() ? "" : " AND ") << test;
     return S_OK;
   }
   std::vector<int> fields;

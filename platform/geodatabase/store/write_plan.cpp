@@ -11,18 +11,9 @@
 namespace kelvo {
 namespace {
 
-// Time stamps and dates with an offset are true moments, whatever zone the other dates have.
-RuleClock ClockOf(const TableInfo& info, const AttributeRule& rule, const Expression& expression) {
+bool ReadsClock(const Expression& expression) {
   const String text = expression.Text();
-  if (text.find("CURRENT_DATE") == String::npos && text.find("CURRENT_TIME") == String::npos) return RuleClock::None;
-  std::vector<int> fields = expression.UsedFields();
-  if (rule.kind == RuleKind::Calculation) fields.push_back(rule.field);
-  const std::vector<String> stamps = UtcFields(info.tracking);
-  const auto isInUtc = [&](int field) {
-    return info.fields[field].type == FieldType::TimestampOffset ||
-           std::ranges::count(stamps, info.fields[field].name) > 0;
-  };
-  return std::ranges::any_of(fields, isInUtc) ? RuleClock::Utc : RuleClock::OfDates;
+  return text.find("CURRENT_DATE") != String::npos || text.find("CURRENT_TIME") != String::npos;
 }
 
 HRESULT ReadRules(const TableInfo& info, std::vector<WritePlan::Rule>* rules) {
@@ -54,7 +45,9 @@ HRESULT ReadRule(const TableInfo& info, const AttributeRule& rule, WritePlan::Ru
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   read->rule = &rule;
   RETURN_IF_FAILED(ParseRule(rule.expression, kind, info.fields, &read->expression));
-  if (read->expression) read->clock = ClockOf(info, rule, *read->expression);
+  if (rule.kind == RuleKind::Calculation && rule.field >= 0) read->target = &info.fields[rule.field];
+  read->utcFields = UtcFields(info.tracking);
+  read->readsClock = read->expression && ReadsClock(*read->expression);
   return S_OK;
 }
 

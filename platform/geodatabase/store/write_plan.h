@@ -8,15 +8,16 @@
 // The statements that write a class's rows, worked out once.
 namespace kelvo {
 
-// Which time of day a rule means by CURRENT_TIMESTAMP and its like.
-enum class RuleClock { None, Utc, OfDates };
-
 // What is the same for all rows that are written to one class in one state.
 struct WritePlan {
   struct Rule {
     const AttributeRule* rule = nullptr;
     ExpressionPtr expression;
-    RuleClock clock = RuleClock::None;
+    // Of a calculation.
+    const Field* target = nullptr;
+    // Those of the class, whatever zone its other dates have.
+    std::vector<String> utcFields{};
+    bool readsClock = false;
   };
 
   const TableInfo& Info() const { return *entry->table; }

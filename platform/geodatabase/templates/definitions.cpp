@@ -180,7 +180,8 @@ class Transcoder {
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
     if (Failed(ReadShape(given, GeometryType::Any, &shape))) Reject(c_geometry);
-    if (!IsUsable(shape.reference)) shape.reference = m_context.reference;
+    shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(m_context.reference, shape.reference)
+                                                : ComPtr<ISpatialReference>(m_context.reference);
     ComPtr<ISpatialReference> to = m_context.reference;
     if (const ComPtr<ITable> table = m_target == Target::Table ? TableOf(m_dataset) : nullptr) {
       ThrowIfFailed(table->GetSpatialReference(to.Out()));

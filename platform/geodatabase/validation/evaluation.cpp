@@ -10,7 +10,9 @@
 #include "geodatabase/store/table_object.h"
 #include "geodatabase/validation/known_errors.h"
 #include "geodatabase/validation/operations.h"
+#include "geometry/projection.h"
 #include "sql/conversions.h"
+#include "sql/rule_zone.h"
 
 namespace kelvo::errorTables {
 namespace {
@@ -57,6 +59,7 @@ IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* t
 QueryFilter VisitedRows(Workspace& workspace, const ErrorTables& errors, const Evaluation& what,
                         const PublishedClass& published, ITable* table) {
   QueryFilter filter{.where = published.where};
+  ThrowIfFailed(RuleZoneScope::GetDates(UtcFields(table->Info()->tracking), &filter.dates));
   if (table->Info()->shape >= 0) filter.geometry = what.area;
   if (!what.selections.empty()) filter.ids.emplace();
   for (const Selection& selection : what.selections) {
@@ -84,10 +87,10 @@ std::vector<WritePlan::Rule> ValidationRules(const TableInfo& info) {
 
 // Lets the database pass over the sound rows, which are nearly all. It cannot where a rule reads another class,
 // and its clock is not that of the rules.
-String SuspectRows(std::span<const WritePlan::Rule> rules) {
+Condition SuspectRows(std::span<const WritePlan::Rule> rules) {
   std::vector<String> broken;
   for (const WritePlan::Rule& rule : rules) {
-    if (!rule.expression->UsedClasses().empty() || rule.clock != RuleClock::None) return {};
+    if (!rule.expression->UsedClasses().empty() || rule.readsClock) return {};
     broken.push_back(Format("NOT (%s)", rule.expression->Text()));
   }
   String condition;
@@ -192,9 +195,11 @@ class Run {
   void FindErrors(const Visit& visit, std::span<const WritePlan::Rule> rules, KnownErrors* known) {
     ComPtr<ISpatialReference> reference;
     ThrowIfFailed(visit.table->GetSpatialReference(reference.Out()));
+    reference = WithTransformationsOf(visit.published.errorReference, reference);
     RuleEnvironment environment(m_workspace);
     QueryFilter suspects = visit.filter;
-    suspects.where = And(suspects.where, SuspectRows(rules));
+    suspects.where = And(std::move(suspects.where), SuspectRows(rules));
+    suspects.where.SetDates(suspects.dates);
     ForEachStep(visit.table, std::move(suspects), [&](const Cell* row, int64_t id) {
       std::optional<Finding> finding;
       for (const WritePlan::Rule& step : rules) {

@@ -3,6 +3,7 @@
 #include "base/deadline.h"
 #include "geodatabase/validation/error_tables.h"
 #include "geodatabase/validation/operations.h"
+#include "geometry/projection.h"
 
 namespace kelvo::errorTables {
 namespace {
@@ -11,6 +12,7 @@ namespace {
 bool DescribeRow(const ErrorTables& tables, ITable* table, const ReviewError& error, Finding* finding) {
   ComPtr<ISpatialReference> reference;
   ThrowIfFailed(table->GetSpatialReference(reference.Out()));
+  reference = WithTransformationsOf(error.about.errorReference, reference);
   ForEachStep(table, {.where = error.about.where, .ids = IdSet{*error.objectId}},
               [&](const Cell* row, int64_t) { tables.Describe(*table->Info(), error.about, reference, row, finding); });
   return finding->objectId.has_value();

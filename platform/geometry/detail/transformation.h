@@ -17,7 +17,12 @@ struct DatumStep {
 
 const std::vector<DatumStep>& StepsOf(IGeoTransformation* transformation);
 
-// What the calling thread's datum scopes ask for between the two, in the order of travel; empty when they are silent.
-std::vector<DatumStep> ScopedSteps(ISpatialReference* from, ISpatialReference* to);
+using Transformations = std::vector<ComPtr<IGeoTransformation>>;
+
+// What a reference carries, the latest last.
+const Transformations& TransformationsOf(ISpatialReference* reference);
+ComPtr<ISpatialReference> WithTransformations(ISpatialReference* reference, Transformations transformations);
+// What the two ask for, in the order of travel; empty when they are silent.
+std::vector<DatumStep> StepsBetween(ISpatialReference* from, ISpatialReference* to);
 
 }  // namespace kelvo::geo

@@ -30,6 +30,11 @@ NodePtr MakeNode(Op op, Type type, Nodes operands) {
   return node;
 }
 
+int16_t OffsetOf(std::string_view date) {
+  const std::optional<DateParts> parts = ParseDateParts(Trim(date));
+  return parts ? parts->offsetMinutes : int16_t{0};
+}
+
 // A literal is converted at once, so that one that is no such value is refused and not taken for null.
 NodePtr Coerce(NodePtr node, Type type) {
   if (node->type == type) return node;
@@ -39,7 +44,9 @@ NodePtr Coerce(NodePtr node, Type type) {
   Scratch scratch;
   const Cell value = Convert(node->value, node->type, type, scratch);
   if (value.IsNull() && !node->value.IsNull()) RejectType(*node);
-  return MakeLiteral(value, type);
+  NodePtr literal = MakeLiteral(value, type);
+  if (type == Type::Date && !node->text.empty()) literal->offset = OffsetOf(node->text);
+  return literal;
 }
 
 // Clients write numbers in quotes and flags as TRUE.
@@ -134,15 +141,6 @@ void CheckLike(Nodes& operands) {
   if (!IsLiteral(escape) || escape.type != Type::Text || CountChars(escape.text) != 1) RejectType(escape);
 }
 
-void SortList(Node& in) {
-  if (!std::all_of(in.operands.begin() + 1, in.operands.end(), [](const NodePtr& item) { return IsLiteral(*item); })) {
-    return;
-  }
-  for (size_t i = 1; i < in.operands.size(); ++i) in.sortedList.push_back(in[i].value);
-  std::sort(in.sortedList.begin(), in.sortedList.end(),
-            [](const Cell& a, const Cell& b) { return CompareCells(a, b) < 0; });
-}
-
 Nodes GatherEqualities(Nodes alternatives) {
   Nodes gathered;
   std::map<int, Nodes> listOfField;
@@ -200,6 +198,16 @@ NodePtr MakeField(const Field& field, int position) {
   node->field = position;
   node->fieldType = field.type;
   return node;
+}
+
+void SortList(Node& in) {
+  in.sortedList.clear();
+  if (!std::all_of(in.operands.begin() + 1, in.operands.end(), [](const NodePtr& item) { return IsLiteral(*item); })) {
+    return;
+  }
+  for (size_t i = 1; i < in.operands.size(); ++i) in.sortedList.push_back(in[i].value);
+  std::sort(in.sortedList.begin(), in.sortedList.end(),
+            [](const Cell& a, const Cell& b) { return CompareCells(a, b) < 0; });
 }
 
 NodePtr MakeCurrent(Type type) { return MakeNode(Op::Current, type, {}); }
@@ -299,6 +307,12 @@ NodePtr MakeReadClass(Nodes arguments) {
   arguments.back() = AsValue(std::move(arguments.back()));
   const Type type = arguments.size() == 3 ? Type::Integer : Type::Unknown;
   return MakeNode(Op::ReadClass, type, std::move(arguments));
+}
+
+NodePtr MakeMoved(Op op, NodePtr date, DateZonePtr dates) {
+  NodePtr node = MakeNode(op, Type::Date, ListOf(std::move(date)));
+  node->dates = std::move(dates);
+  return node;
 }
 
 NodePtr AsCondition(NodePtr node) { return Coerce(std::move(node), Type::Truth); }

@@ -18,6 +18,9 @@ NodePtr MakeLiteral(const Cell& value, Type type);
 NodePtr MakeField(const Field& field, int position);
 NodePtr MakeCurrent(Type type);
 
+// Anew, after a literal of an IN has changed.
+void SortList(Node& in);
+
 // AND, OR, NOT.
 NodePtr MakeLogical(Op op, Nodes operands);
 // Comparisons, IN, BETWEEN, IS NULL, LIKE.
@@ -29,6 +32,8 @@ NodePtr MakeChoice(Op op, Nodes operands);
 NodePtr MakeCast(NodePtr operand, Type type);
 NodePtr MakeCall(std::string_view name, Nodes arguments);
 NodePtr MakeReadClass(Nodes arguments);
+// ToUtc, FromUtc.
+NodePtr MakeMoved(Op op, NodePtr date, DateZonePtr dates);
 
 NodePtr AsCondition(NodePtr node);
 NodePtr AsValue(NodePtr node);

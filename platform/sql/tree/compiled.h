@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sql/date_zone.h"
 #include "sql/tree/node.h"
 #include "sql/tree/store_text.h"
 
@@ -12,9 +11,9 @@ struct Compiled {
   StoreText store;
   std::vector<int> usedFields;
   std::vector<String> usedClasses;
-  bool wasReadInZone = DateZoneScope::Zone() != nullptr;
 };
 
-ExpressionPtr Compile(NodePtr root);
+// `dates` is the zone for which the tree was made.
+ExpressionPtr Compile(NodePtr root, const DateZone* dates = nullptr);
 
 }  // namespace kelvo::sql

@@ -128,6 +128,9 @@ class Evaluator {
         return Call(node);
       case Op::ReadClass:
         return ReadClass(node);
+      case Op::ToUtc:
+      case Op::FromUtc:
+        return Moved(node);
     }
     Fail(E_UNEXPECTED);
   }
@@ -232,6 +235,12 @@ class Evaluator {
       if (arguments[i].IsNull()) return {};
     }
     return Noted(node.function->run(arguments, m_scratch));
+  }
+
+  Cell Moved(const Node& node) {
+    const Cell date = ValueOf(node[0]);
+    if (date.IsNull()) return date;
+    return DateOrNull(node.op == Op::ToUtc ? node.dates->ToUtc(date.i) : node.dates->FromUtc(date.i));
   }
 
   Cell ReadClass(const Node& node) {

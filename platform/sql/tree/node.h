@@ -43,6 +43,8 @@ enum class Op {
   Cast,
   Call,
   ReadClass,
+  ToUtc,  // a date as the clocks of a zone show it
+  FromUtc,
 };
 
 // Every walk over a tree recurses, so this is what keeps the stack safe. Chains of AND, OR and || are one level.
@@ -67,6 +69,8 @@ struct Node {
   FieldType fieldType = FieldType::Integer;
   const Function* function = nullptr;
   std::vector<Cell> sortedList;  // of an IN with nothing but literals in its list
+  int16_t offset = 0;            // of a date that is a literal in UTC: the minutes from there that its text named
+  DateZonePtr dates;             // of ToUtc and FromUtc
 
   const Node& operator[](size_t i) const { return *operands[i]; }
 };

@@ -23,6 +23,8 @@ class Parser {
   Parser(std::string_view text, const Fields& fields) : m_tokens(Tokenize(text)), m_fields(&fields) {}
 
   void AllowClassReads() { m_mayReadClasses = true; }
+  // Allows calls of kToUtcFunction and kFromUtcFunction.
+  void AllowZone(DateZonePtr dates) { m_dates = std::move(dates); }
   void AllowAggregates(const AggregateScope* scope) { m_aggregates = scope; }
 
   NodePtr ParseExpression();
@@ -73,6 +75,7 @@ class Parser {
   const Fields* m_fields;
   const AggregateScope* m_aggregates = nullptr;
   bool m_mayReadClasses = false;
+  DateZonePtr m_dates;
 };
 
 // Counts one pair of parentheses or one CASE while it is read.

@@ -4,6 +4,7 @@
 #include "sql/tree/checker.h"
 #include "sql/tree/functions.h"
 #include "sql/tree/parser.h"
+#include "sql/tree/standard_text.h"
 
 namespace kelvo::sql {
 
@@ -50,6 +51,8 @@ NodePtr Parser::ParseCall(const Token& name) {
   if (name.Is("NULLIF")) return MakeChoice(Op::NullIf, Counted(ParseList(), 2, name));
   if (m_mayReadClasses && name.Is("CLASS_VALUE")) return MakeReadClass(Counted(ParseList(), 4, name));
   if (m_mayReadClasses && name.Is("CLASS_COUNT")) return MakeReadClass(Counted(ParseList(), 3, name));
+  if (m_dates && name.Is(kToUtcFunction)) return MakeMoved(Op::ToUtc, ParseExpression(), m_dates);
+  if (m_dates && name.Is(kFromUtcFunction)) return MakeMoved(Op::FromUtc, ParseExpression(), m_dates);
   if (!FindFunction(name.raw)) Reject(SqlError::kUnknownFunction, name.raw);
   return MakeCall(name.raw, ParseList());
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "sql/tree/functions.h"
 #include "sql/tree/lexer.h"
 
@@ -103,7 +104,7 @@ class Printer {
   String Primary(const Node& node) const {
     switch (node.op) {
       case Op::Literal:
-        return LiteralText(node.value, node.type);
+        return node.offset == 0 ? LiteralText(node.value, node.type) : StampText(node);
       case Op::Field:
         return m_nameOf ? m_nameOf(node) : NameText(node.text);
       case Op::Current:
@@ -118,9 +119,19 @@ class Printer {
         return (node.operands.size() == 3 ? "CLASS_COUNT(" : "CLASS_VALUE(") + Joined(node, 0, ", ") + ")";
       case Op::Call:
         return Call(node);
+      case Op::ToUtc:
+      case Op::FromUtc:
+        return m_nameOf ? Format("%s(%s)", node.op == Op::ToUtc ? kToUtcFunction : kFromUtcFunction, Text(node[0]))
+                        : Text(node[0], kPrimary);
       default:
         return Case(node);
     }
+  }
+
+  // Without its offset a zone would take it for what the clocks there show.
+  static String StampText(const Node& date) {
+    const Date local = ToDate(date.value.i + date.offset * kMillisecondsPerMinute);
+    return LiteralText(Cell::OfText(IsoText(local, IsoParts::withOffset, date.offset)), Type::Stamp);
   }
 
   String Call(const Node& node) const {

@@ -10,6 +10,9 @@ namespace kelvo::sql {
 // Gives the text that stands for a field.
 using FieldNamer = std::function<String(const Node& field)>;
 
+// How a text for our own evaluator names ToUtc and FromUtc. Others go without: whoever reads them knows the zone.
+inline constexpr char kToUtcFunction[] = "KELVO_TO_UTC", kFromUtcFunction[] = "KELVO_FROM_UTC";
+
 // The parser reads it back as a tree with the same values and no more levels.
 String StandardText(const Node& node, const FieldNamer& nameOf = {});
 

@@ -53,6 +53,8 @@ String JSONList(std::span<const Cell> items) {
 
 class Translator {
  public:
+  explicit Translator(const DateZone* dates) : m_zone(ZoneText(dates)) {}
+
   StoreText Translate(const Node& root) {
     if (root.type == Type::Truth) {
       m_function = kEvaluateOrNullFunction;
@@ -94,7 +96,7 @@ class Translator {
       return QuoteName(std::to_string(place));
     });
     Write(Format("%s(", m_function));
-    BindText(letters + ":" + text);
+    BindText(letters + m_zone + ":" + text);
     Write(columns + ")");
   }
 
@@ -191,6 +193,7 @@ class Translator {
     Write(" AND ");
   }
 
+  const String m_zone;
   StoreText m_out;
   const char* m_function = kEvaluateFunction;
   size_t m_terms = 0;
@@ -198,6 +201,8 @@ class Translator {
 
 }  // namespace
 
-StoreText MakeStoreText(const Node& root) { return Translator().Translate(root); }
+String ZoneText(const DateZone* dates) { return dates ? kZoneMark + dates->Name() : String(); }
+
+StoreText MakeStoreText(const Node& root, const DateZone* dates) { return Translator(dates).Translate(root); }
 
 }  // namespace kelvo::sql

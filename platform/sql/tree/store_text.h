@@ -10,12 +10,14 @@
 namespace kelvo::sql {
 
 // kelvo_evaluate(program, column…). A program is a letter for the type of each column, a colon, and standard SQL that
-// names the columns by their places: 'EB:UPPER("0") || "1"'.
+// names the columns by their places: 'EB:UPPER("0") || "1"'. Before the colon may stand the zone of the stored dates:
+// 'F@Europe/Vienna:"0" < KELVO_FROM_UTC(CURRENT_TIMESTAMP)'.
 inline constexpr char kEvaluateFunction[] = "kelvo_evaluate";
 // The same for the parts of a condition: what overflows is null. SQLite tries terms in an order of its own, also on
 // rows that another term hides or that belong to another version, and a failure would tell what those rows hold.
 inline constexpr char kEvaluateOrNullFunction[] = "kelvo_evaluate_or_null";
 
+inline constexpr char kZoneMark = '@';
 constexpr char TypeLetter(FieldType type) { return static_cast<char>('A' + static_cast<int>(type)); }
 constexpr FieldType TypeOfLetter(char letter) { return static_cast<FieldType>(letter - 'A'); }
 
@@ -26,7 +28,10 @@ struct StoreText {
   std::forward_list<String> texts;
 };
 
+// What a program says between its letters and the colon. `dates` may be null.
+String ZoneText(const DateZone* dates);
+
 // Rejects a part for the evaluator that reads more columns than a function can take.
-StoreText MakeStoreText(const Node& root);
+StoreText MakeStoreText(const Node& root, const DateZone* dates);
 
 }  // namespace kelvo::sql

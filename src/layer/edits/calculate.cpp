@@ -5,7 +5,6 @@
 #include "com/error_info.h"
 #include "layer/edits/client_rows.h"
 #include "layer/edits/edit_steps.h"
-#include "layer/time_fields.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -50,8 +49,11 @@ class LayerCalculator {
 
   HRESULT Parse(std::string_view statement) {
     SqlError error;
-    if (Succeeded(ParseUpdate(statement, m_fields, &m_plan, &error))) return S_OK;
-    return Refuse(E_FAIL, RefusalText(statement, m_fields, error));
+    if (Failed(ParseUpdate(statement, m_fields, &m_plan, &error))) {
+      return Refuse(E_FAIL, RefusalText(statement, m_fields, error));
+    }
+    for (auto& [field, value] : m_plan.targets) value = InZone(value, m_layer.time.dates, &m_fields[field]);
+    return S_OK;
   }
 
   // The rows of the statement, with the fields that it reads or sets.
@@ -63,7 +65,7 @@ class LayerCalculator {
     }
     std::vector<String> names;
     for (int field : needed) names.push_back(QuoteName(m_fields[field].name));
-    chosen.where = m_plan.condition ? m_plan.condition->Text() : String();
+    chosen.where = m_plan.condition;
     chosen.subFields = Join(names, ", ");
     return chosen;
   }
@@ -121,8 +123,6 @@ class LayerCalculator {
 
 HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const QueryFilter& chosen,
                      const EditOptions& options, EditOutcome* outcome) {
-  DateZoneScope dates;
-  EnterZoneOfDates(layer, &dates);
   LayerCalculator calculator(layer, options.userName);
   RETURN_IF_FAILED(calculator.Parse(statement));
   const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};

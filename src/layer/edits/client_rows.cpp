@@ -26,7 +26,7 @@ bool MayUpdateCurves(const LayerSettings& settings, const EditOptions& options) 
 }  // namespace
 
 HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view method, ISpatialReference* given,
-                            const EditOptions& options, ComPtr<ISpatialReference>* input, DatumScope* datum) {
+                            const EditOptions& options, ComPtr<ISpatialReference>* input) {
   *input = given;
   if (!IsUsable(given)) {
     LogStep(method,
@@ -34,8 +34,7 @@ HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view m
             layer.name);
     *input = MapReferenceOf(layer);
   }
-  const HRESULT result =
-      SetupGeoTransformation(layer, *input, layer.geometry.spatialReference, options.datumTransformation, datum);
+  const HRESULT result = SetupGeoTransformation(layer, options.datumTransformation, input);
   if (result != E_INVALIDARG) return result;
   return LogAndRefuse(E_FAIL, method, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
                       layer.name);
@@ -63,7 +62,7 @@ HRESULT ClientRows::Init(std::string_view method, ITable* table, const EditSourc
   how.trueCurves = how.insert || MayUpdateCurves(settings, options);
   how.allowNoM = settings.allowUpdateWithoutMValues;
   if (!m_layer.IsTable()) {
-    RETURN_IF_FAILED(SetupInputReference(m_layer, method, source.spatialReference, options, &how.reference, &m_datum));
+    RETURN_IF_FAILED(SetupInputReference(m_layer, method, source.spatialReference, options, &how.reference));
   }
   if (!options.datesAsStored) RETURN_IF_FAILED(SetupDates(table, source.timeReference, &how));
   return m_mapper.Init(table, how);

@@ -8,10 +8,10 @@
 // From the features that a client sends to rows that may be stored.
 namespace orvane {
 
-// Settles the reference of incoming shapes (`given`, or the map's when that is null or unknown) and puts the datum
-// transformation to the data in force. E_FAIL when that of the options does not lead there.
+// Settles the reference of incoming shapes (`given`, or the map's when that is null or unknown), with the datum
+// transformation to the data. E_FAIL when that of the options does not lead there.
 HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view method, ISpatialReference* given,
-                            const EditOptions& options, ComPtr<ISpatialReference>* input, DatumScope* datum);
+                            const EditOptions& options, ComPtr<ISpatialReference>* input);
 
 // Markup that a browser would run, in a text field that is not trusted, is refused or made harmless as the layer says.
 // `field` is a position among the property infos. S_FALSE when the value may stay as it is.
@@ -36,7 +36,6 @@ class ClientRows {
 
   const GraphicFeatureLayer& m_layer;
   const Purpose m_purpose;
-  DatumScope m_datum;
   RowMapper m_mapper;
 };
 

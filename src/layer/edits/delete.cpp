@@ -92,8 +92,7 @@ class Deleter {
 
   // A client's criteria are tried only on rows that it may query: else the results would tell what hidden rows hold.
   HRESULT SearchRest(ITable* table, ICursor** rows) const {
-    const bool hasCriteria =
-        !Trim(m_filter.where).empty() || m_filter.geometry || m_filter.time || !m_filter.text.empty();
+    const bool hasCriteria = !m_filter.where.IsEmpty() || m_filter.geometry || m_filter.time || !m_filter.text.empty();
     if (!hasCriteria) return table->Search(MakeFilter(m_filter), true, rows);
     PreparedQuery visible;
     RETURN_IF_FAILED(Prepare(Access::Query, &visible));

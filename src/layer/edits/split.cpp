@@ -33,10 +33,13 @@ class Cutters {
     constexpr std::string_view kStep = "GraphicFeatureLayer::SetupAndValidateSpatialReferenceFromSplittingGeometry";
     *cutter = split.geometry->Get();
     if (!std::exchange(m_isSettled, true)) {
-      RETURN_IF_FAILED(SetupInputReference(m_layer, kStep, cutter->reference, m_options, &m_reference, &m_datum));
+      RETURN_IF_FAILED(SetupInputReference(m_layer, kStep, cutter->reference, m_options, &m_reference));
     }
     if (!cutter->reference) cutter->reference = MapReferenceOf(m_layer);
-    if (SameReference(cutter->reference, m_reference)) return S_OK;
+    if (SameReference(cutter->reference, m_reference)) {
+      cutter->reference = m_reference;
+      return S_OK;
+    }
     return LogAndRefuse(E_FAIL, kStep, "Differing spatial references detected in features.");
   }
 
@@ -45,7 +48,6 @@ class Cutters {
   const EditOptions& m_options;
   bool m_isSettled = false;
   ComPtr<ISpatialReference> m_reference;
-  DatumScope m_datum;
 };
 
 String IdsText(std::span<const int64_t> ids) {

@@ -41,7 +41,7 @@ HRESULT RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where
       Failed(checked)) {
     return LogFailure(checked, kMethod);
   }
-  dataset->where = prepared.filter->Value().where;
+  dataset->where = prepared.filter->Value().where.Text();
   dataset->geometryType = prepared.filter->Value().geometryType;
   for (const Field& field : layer.fields.published) dataset->fields.push_back(field.name);
   return S_OK;

@@ -14,6 +14,8 @@ HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& p
     const GraphicFeatureLayer* layer = LayerShowing(service, plan.description.datasets[i]);
     if (!layer) continue;
     filters[i].subFields = GetFieldsToInclude(request.parameters, *layer);
+    filters[i].dates = layer->time.dates;
+    filters[i].where.SetDates(layer->time.dates);
     if (!layer->IsTable()) filters[i].outputReference = plan.description.reference;
     const std::vector<String> fields = ChooseFields(request.parameters, *layer);
     layers->push_back({layer, layer->source.table, MakeFilter(std::move(filters[i])), {fields.begin(), fields.end()}});

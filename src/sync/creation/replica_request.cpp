@@ -109,7 +109,7 @@ HRESULT PlanReplica(const ReplicaRequest& request, ReplicaPlan* plan) {
       GenerateDatasetsForReplication(service, parameters, &description, &plan->options, &plan->layerIds);
   if (Failed(chosen)) return Refuse(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
   if (plan->layerIds.empty()) return Refuse(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
-  return plan->transformations.Init(service, description);
+  return SetupSyncGeoTransformations(service, &description);
 }
 
 void SetDefaultReplicaName(ReplicaRequest& request) {

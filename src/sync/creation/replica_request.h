@@ -30,7 +30,6 @@ struct ReplicaPlan {
   ReplicaOptions options;
   // Of the layers and tables among the datasets.
   std::vector<int32_t> layerIds;
-  SetupSyncGeoTransformations transformations;
 };
 
 // Area, references and datasets. It answers nothing: each failure is the request's fault, and has its words.

@@ -6,6 +6,7 @@
 #include "edit/json_features.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/delta.h"
+#include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "host/host_log.h"
 #include "json/writer.h"
@@ -144,7 +145,8 @@ HRESULT WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* r
     for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
     if (object.geometry) {
       Shape shape = object.geometry->Get();
-      if (!IsUsable(shape.reference)) shape.reference = reference;
+      shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(reference, shape.reference)
+                                                  : ComPtr<ISpatialReference>(reference);
       tables.PutShape(std::move(shape));
     }
     return tables.Finish(kind);

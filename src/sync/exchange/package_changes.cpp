@@ -27,13 +27,13 @@ struct PackageExchange {
       for (const String& reason : ReasonsAgainstSync(replica)) AddErrorRecord(E_DETAIL, reason);
       return refused;
     }
-    RETURN_IF_FAILED(datum.Init(service, replica.description));
+    RETURN_IF_FAILED(SetupSyncGeoTransformations(service, &replica.description));
     options = ServiceSyncOptions(service, capabilities, RequestOrigin::Message);
+    options.reference = replica.description.reference;
     return GetPackageLayers(service, replica, &options.layers);
   }
 
   Replica replica;
-  SetupSyncGeoTransformations datum;
   SyncOptions options;
 };
 

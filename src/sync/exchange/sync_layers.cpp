@@ -63,13 +63,13 @@ class UploadedRows {
 HRESULT AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer* own) {
   ComPtr<ITable> table;
   RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kMethod, version, -1, table.Out()));
-  const std::pair<Access, String*> wanted[] = {
+  const std::pair<Access, Condition*> wanted[] = {
       {Access::Query, &own->readable}, {Access::Update, &own->updatable}, {Access::Delete, &own->deletable}};
   for (const auto& [kind, condition] : wanted) {
     String reach;
     RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind, &reach));
     if (kind == Access::Query && !reach.empty()) reach = "1 = 0";
-    *condition = And(reach, *condition);
+    *condition = And(reach, std::move(*condition));
   }
   return S_OK;
 }
@@ -84,6 +84,8 @@ HRESULT AddRowAccess(const GraphicFeatureLayer& layer, const String& version, Sy
   own->updatable = update.ownership;
   own->deletable = remove.ownership;
   own->definition = query.definition;
+  own->readable.SetDates(layer.time.dates);
+  own->definition.SetDates(layer.time.dates);
   return IsWrittenByNetwork(layer) ? AddMentionAccess(layer, version, own) : S_OK;
 }
 

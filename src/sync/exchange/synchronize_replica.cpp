@@ -35,7 +35,7 @@ class SynchronizeRequest {
     RETURN_IF_FAILED(ReadRequest());
     RETURN_IF_FAILED(CheckRights());
     RETURN_IF_FAILED(FindOwnReplica());
-    RETURN_IF_FAILED(m_datum.Init(m_service, m_replica.description));
+    RETURN_IF_FAILED(SetupSyncGeoTransformations(m_service, &m_replica.description));
     RETURN_IF_FAILED(SetOptions());
     // A job does its work whatever an uploaded request says.
     if (m_parameters.async == true && !m_service.inProcess) return ProcessAsyncOperation(m_call);
@@ -121,6 +121,7 @@ class SynchronizeRequest {
     m_options = ServiceSyncOptions(m_service, m_call.request.capabilities, RequestOrigin::Rest);
     const HRESULT listed = GetSyncLayers(m_service, m_replica, m_parameters, m_direction, &m_options.layers);
     if (Failed(listed)) return AnswerError(m_call.response, 400, TakeFailureText(listed));
+    m_options.reference = m_replica.description.reference;
     m_options.serverGen = m_parameters.replicaServerGen;
     m_options.siblingGen = m_parameters.replicaServerSibGen;
     m_options.returnIdsForAdds = m_parameters.returnIdsForAdds;
@@ -294,7 +295,6 @@ class SynchronizeRequest {
   ZRNSyncRESTParameters m_parameters;
   SyncDirection m_direction = SyncDirection::Bidirectional;
   Replica m_replica;
-  SetupSyncGeoTransformations m_datum;
   SyncOptions m_options;
   UploadedTables m_uploaded;
 };

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "geodatabase/filter.h"
+#include "geodatabase/table.h"
+
+// The one way from what a client says about a layer's rows to what its table is searched with. A table reads texts
+// against all of its columns, so they go on as they were understood against the published fields, not as they came:
+// "a.b" must not be the published b now and a hidden "a.b" there.
+namespace kelvo {
+
+// Who speaks, and of what.
+struct ClientScope {
+  ITable* table = nullptr;
+  const Fields& published;
+  std::string_view user;
+  // Holds whatever he says.
+  Condition restriction{};
+  DateZonePtr dates{};
+  // The fields of the layer's time, and their zone; null: as they are stored.
+  std::string_view startField{}, endField{};
+  ITimeReference* timeZone = nullptr;
+};
+
+// `filter` holds his words, unchecked, and then what the search takes. `definition` is another condition of his.
+HRESULT ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter* filter);
+
+// With the user for CURRENT_USER. `read` may be what is read.
+HRESULT ReadClientCondition(const Condition& said, const Fields& published, std::string_view user, Condition* read);
+
+// The names in a list of fields. One that holds a comma stands in double quotes; any other may.
+std::vector<String> SplitFieldList(std::string_view list);
+
+}  // namespace kelvo
