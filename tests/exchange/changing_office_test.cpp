@@ -89,6 +89,17 @@ TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
     EXPECT_THAT(copy.Rows("SELECT name, a, secret FROM wells"), expected);
     EXPECT_THAT(Rows(data.wells, "name, a, secret", "name <> 'Far'"), expected);
     EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+
+    // A new row arrives without the field, and the copy does not hear of it.
+    copy.Run(Format("INSERT INTO wells(global_id, name, secret, shape) VALUES(%s, 'Late', 'kept', %s)", Quoted(2),
+                    ShapeLiteral(Point(6, 6), kTestReference)));
+    office.Open(kWithoutField);
+    office->SendUpload(copy);
+    office.Open(kWhole);
+    office->Synchronize(copy, R"("syncDirection": "download")");
+    office->Synchronize(copy);
+    EXPECT_THAT(Rows(data.wells, "secret", "name = 'Late'"), ElementsAre("kept"));
+    EXPECT_THAT(copy.Rows("SELECT secret FROM wells WHERE name = 'Late'"), ElementsAre("kept"));
   }
 }
 

@@ -93,6 +93,12 @@ constexpr std::string_view kForgetInserts = R"(DELETE FROM main.kelvo_change AS 
     WHERE d.table_id = c.table_id AND d.global_id = c.global_id AND d.field = '');
 )";
 
+// But it may have come while a field was hidden.
+constexpr std::string_view kKeepMissingValues = R"(INSERT INTO main.kelvo_change SELECT NULL, $id, r.$g, $field
+  FROM main.$T r JOIN delta.$rows d ON d.$g = r.$g WHERE d.$column IS NULL AND r.$column NOT NULL
+  AND r.$g IN (SELECT global_id FROM main.kelvo_change WHERE table_id = $id AND field = '*');
+)";
+
 constexpr std::string_view kHoldLog =
     R"(CREATE TEMP TABLE kelvo_mark AS SELECT coalesce(max(n), 0) AS n FROM main.kelvo_change;
 CREATE TEMP TABLE kelvo_held(table_id INTEGER, global_id TEXT, field TEXT, PRIMARY KEY(table_id, global_id, field));
@@ -230,6 +236,13 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   if (table.lastChange > 0) {
     script +=
         sql(kForget, {{"last", std::to_string(table.lastChange)}, {"waiting", EditsThatWait(sql, table, hidden)}});
+  }
+  for (const Field& field : table.share->fields) {
+    if (!table.hasMissedSome || !Has(table, Change::Insert)) break;
+    if (IsMaintained(table.share->Info(), table.share->Info().fields.Find(field.name))) continue;
+    script += sql(
+        kKeepMissingValues,
+        {{"field", QuoteText(field.name)}, {"column", QuoteName(field.name)}, {"rows", sql.Changes(Change::Insert)}});
   }
   for (const Change kind : {Change::Insert, Change::Delete}) {
     const String column = kind == Change::Delete ? QuoteName(kDeletedGlobalId) : sql("$g");

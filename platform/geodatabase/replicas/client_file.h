@@ -21,6 +21,7 @@ struct ScriptTable {
   int64_t lastChange = 0;           // of the upload that was taken
   std::vector<Change> kinds;        // those that the delta has rows of
   std::vector<String> hidden = {};  // fields whose edits wait until the server takes them again
+  bool hasMissedSome = false;       // new rows may have arrived without such fields
 };
 
 // `named` are the rows that the delta's errors name.

@@ -229,8 +229,10 @@ bool Download(Scope& scope, std::span<Participant> participants, const Replica& 
   std::vector<ScriptTable> script;
   for (Participant& participant : participants) {
     const Changes changes = finder.Find(participant);
-    ScriptTable& table = script.emplace_back(
-        ScriptTable{.share = participant.share, .lastChange = participant.lastChange, .hidden = participant.hidden});
+    ScriptTable& table = script.emplace_back(ScriptTable{.share = participant.share,
+                                                         .lastChange = participant.lastChange,
+                                                         .hidden = participant.hidden,
+                                                         .hasMissedSome = participant.hasMissedSome});
     if (participant.namesGeneration) table.from = table.to = participant.generation;
     if (participant.downloads) table.to = moment;
     if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;

@@ -22,6 +22,7 @@ struct Participant {
   bool namesGeneration = false;
   Moment heard = -1;           // up to where it has the table: after a time without it earlier than the generation
   Moment since = -1;           // where its download begins
+  bool hasMissedSome = false;  // at its generation the map left out the table or some fields
   std::vector<String> hidden;  // fields that the client has and the layer does not show now
 
   // Rows that have changed on the server since, where it matters who wins.

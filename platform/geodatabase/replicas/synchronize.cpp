@@ -42,6 +42,7 @@ class Synchronisation {
   // Before anything is written.
   void CheckGenerations() {
     for (Participant& participant : m_participants) {
+      participant.hasMissedSome = HasMissedSome(participant);
       participant.heard = HeardOf(participant);
       // What it has missed comes when the table is whole again.
       participant.since = participant.hidden.empty() ? participant.heard : participant.generation;
@@ -214,10 +215,13 @@ class Synchronisation {
          "and bring into it the rows of the old one that it lacks.");
   }
 
+  bool HasMissedSome(const Participant& participant) {
+    return participant.generation > 0 && participant.generation <= DatasetOf(*participant.share).missedUntil;
+  }
+
   Moment HeardOf(const Participant& participant) {
-    const ReplicaDataset& dataset = DatasetOf(*participant.share);
-    const bool lacksSome = participant.generation > 0 && participant.generation <= dataset.missedUntil;
-    return lacksSome ? std::min(participant.generation, dataset.missedFrom) : participant.generation;
+    return HasMissedSome(participant) ? std::min(participant.generation, DatasetOf(*participant.share).missedFrom)
+                                      : participant.generation;
   }
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
