@@ -55,6 +55,7 @@ void Mesh::AddEdges(size_t shape) {
 
 void Mesh::AddPassingStops() {
   for (size_t place = 0; place < Places().size(); ++place) {
+    ThrowIfFailed(CheckDeadline());
     for (const Linework::Touch& touch : m_linework.Near(Places()[place])) {
       std::vector<Stop>& stops = m_edges[touch.shape][touch.segment].stops;
       if (place == stops.front().place || place == stops.back().place) continue;

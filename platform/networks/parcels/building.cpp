@@ -2,6 +2,7 @@
 #include <map>
 #include <set>
 
+#include "base/deadline.h"
 #include "geometry/areas.h"
 #include "geometry/measure.h"
 #include "networks/parcel_operations.h"
@@ -158,6 +159,7 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
     }
   }
   for (Loop& loop : site.loops) {
+    ThrowIfFailed(CheckDeadline());
     const Vertex inside = InteriorPoint(loop.shape);
     const auto isIn = [&](const Shape& shape) { return Contains(shape, inside); };
     loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0), [&](size_t i) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "geodatabase/row_histories.h"
 #include "geometry/areas.h"
 #include "geometry/measure.h"
@@ -128,7 +129,10 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
   for (const Shape& loop : loops) area.Union(loop.Bounds());
   const FormerLand former(ledger, polygons, lines, area);
   if (!former.HasParcels()) return loops;
-  std::erase_if(loops, [&](const Shape& loop) { return former.Holds(loop); });
+  std::erase_if(loops, [&](const Shape& loop) {
+    ThrowIfFailed(CheckDeadline());
+    return former.Holds(loop);
+  });
   return loops;
 }
 
