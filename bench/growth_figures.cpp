@@ -147,7 +147,7 @@ double DeleteAll(int rows) {
 
 Reading Deletes(benchmark::State& rounds) {
   return Grow(
-      rounds, [] { return DeleteAll(100'000); }, [] { return DeleteAll(10'000); });
+      rounds, [] { return DeleteAll(50'000); }, [] { return DeleteAll(5'000); });
 }
 
 Reading ExtentOfAll(benchmark::State& rounds) {

@@ -26,29 +26,32 @@ std::vector<String> ReadKeysOfParts(SqliteConnection& connection, const ClassHis
 // Our own edits pass them by.
 void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& history) {
   if (history.keyName.empty() || !schema::IsTable(connection, history.tableName)) return;
-  const auto create = [&](std::string_view event, std::string_view notes) {
+  const String id = std::to_string(history.id);
+  const auto create = [&](std::string_view event, std::string_view condition, std::string_view notes) {
     ThrowIfFailed(schema::CreateTriggers(
         connection, history.tableName,
-        history.Sql("CREATE TRIGGER $name AFTER $event ON $T WHEN (SELECT busy FROM kelvo_geodatabase) < 1 BEGIN "
-                    "$takeMoment $notes END;",
+        history.Sql("CREATE TRIGGER $name AFTER $event ON $T WHEN (SELECT busy FROM kelvo_geodatabase) < 1 $condition "
+                    "BEGIN $takeMoment $notes END;",
                     {{"name", NoteTriggerOf(history.id, event)},
                      {"event", event},
+                     {"condition", condition},
                      {"takeMoment", kForeignMoment},
                      {"notes", notes}})));
   };
-  const String id = std::to_string(history.id);
-  const String noteNew = history.Sql(R"(
-      INSERT INTO kelvo_other_edit(dataset, fid) SELECT $id, NEW.$key
-        WHERE NOT EXISTS (SELECT 1 FROM kelvo_other_edit WHERE dataset = $id AND fid = NEW.$key AND field IS NULL);)",
-                                     {{"id", id}});
+  // Asked here and not by the INSERT, for which SQLite would make a temporary table each time.
+  const String isNews = history.Sql(
+      "AND NOT EXISTS (SELECT 1 FROM kelvo_other_edit WHERE dataset = $id AND fid = NEW.$key AND field IS NULL)",
+      {{"id", id}});
+  const String noteNew =
+      history.Sql("INSERT INTO kelvo_other_edit(dataset, fid) VALUES ($id, NEW.$key);", {{"id", id}});
   String noteKeys = history.Sql("INSERT INTO kelvo_other_edit(dataset, fid) VALUES ($id, OLD.$key);", {{"id", id}});
   for (const String& field : ReadKeysOfParts(connection, history)) {
     noteKeys += history.Sql(" INSERT INTO kelvo_other_edit VALUES ($id, OLD.$key, $field, OLD.$column);",
                             {{"id", id}, {"field", QuoteText(field)}, {"column", QuoteName(field)}});
   }
-  create("INSERT", noteNew);
-  create("UPDATE", noteNew);
-  create("DELETE", noteKeys);
+  create("INSERT", isNews, noteNew);
+  create("UPDATE", isNews, noteNew);
+  create("DELETE", "", noteKeys);
 }
 
 void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
