@@ -130,9 +130,10 @@ struct Replica {
   Moment created = 0, synced = 0;
   // In the registry the newest that a client has named; those for an answer come from Synchronize.
   Moment serverGen = -1, siblingGen = -1;
-  // The newest that an answer has had; 0 in old records. A client that names a later one knows data that a backup has
-  // replaced.
+  // The newest that the client is known to have; 0 in old records. Then the answers whose arrival nobody knows. A
+  // client that names any other generation after these knows data that a backup has replaced.
   Moment handedOut = 0;
+  std::vector<Moment> answers;
   ReplicaDescription description;
 };
 

@@ -54,8 +54,10 @@ INSERT INTO delta.$deletes SELECT DISTINCT NULL, c.global_id FROM main.kelvo_cha
 // Outside of a trigger only a constraint can fail with words of our own.
 constexpr std::string_view kDownloadHead = R"(BEGIN IMMEDIATE;
 CREATE TEMP TABLE kelvo_check(mine CONSTRAINT "This download is for another replica." CHECK (mine),
-  fits CONSTRAINT "This download does not follow on what the replica has. Synchronise again." CHECK (fits));
-INSERT INTO kelvo_check VALUES(EXISTS (SELECT 1 FROM main.kelvo_delta WHERE replica = $replica), 1);
+  fits CONSTRAINT "This download does not follow on what the replica has. Synchronise again." CHECK (fits),
+  known CONSTRAINT "The server's data was replaced by a backup that is older than this replica. Take a new one."
+    CHECK (known));
+INSERT INTO kelvo_check(mine) VALUES(EXISTS (SELECT 1 FROM main.kelvo_delta WHERE replica = $replica));
 )";
 
 constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE table_id = $id AND n <= $last
@@ -225,7 +227,7 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   if (table.from > 0 && table.share->kind != Share::Kind::Attachments) {
     const String holder =
         replica.model == SyncModel::PerLayer ? sql("kelvo_delta_table WHERE name = $name") : "kelvo_delta";
-    script += Format("INSERT INTO kelvo_check SELECT 1, server_gen BETWEEN %d AND %d FROM main.%s;\n", table.from,
+    script += Format("INSERT INTO kelvo_check(fits) SELECT server_gen BETWEEN %d AND %d FROM main.%s;\n", table.from,
                      table.to, holder);
   }
   std::vector<String> hidden;
@@ -316,6 +318,14 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
 String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables, const NamedRows& named,
                       Moment moment) {
   String script = Fill(kDownloadHead, {{"replica", QuoteText(replica.id)}});
+  if (replica.target == SyncTarget::Client && replica.handedOut > 0) {
+    std::vector<String> answers;
+    for (const Moment answer : replica.answers) answers.push_back(std::to_string(answer));
+    script += Format(
+        "INSERT INTO kelvo_check(known) SELECT sibling_gen <= %d OR sibling_gen IN (%s) OR sibling_gen > %d FROM "
+        "main.kelvo_delta;\n",
+        replica.handedOut, Join(answers, ", "), moment);
+  }
   for (const ScriptTable& table : tables) {
     script += CheckAndForget(replica, table);
     if (!table.kinds.empty()) script += DropSpatialIndexOf(*table.share);
@@ -337,7 +347,7 @@ String DownloadScript(const Replica& replica, std::span<const ScriptTable> table
   // An upload's answer moves no other number, and yet the copy then relies on what the server has stored. A client has
   // no sibling, so its next upload can name the answer here.
   if (replica.target == SyncTarget::Client) {
-    script += Format("UPDATE main.kelvo_delta SET sibling_gen = max(sibling_gen, %d);\n", replica.handedOut);
+    script += Format("UPDATE main.kelvo_delta SET sibling_gen = max(sibling_gen, %d);\n", moment);
   }
   return script + String(kDownloadTail);
 }

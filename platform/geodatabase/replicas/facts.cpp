@@ -56,6 +56,7 @@ void ListMembers(auto& member, Replica& replica) {
   member("attachments", replica.attachments);
   member("serverGen", replica.serverGen);
   member("handedOut", replica.handedOut);
+  member("answers", replica.answers);
   member("siblingGen", replica.siblingGen);
   ReplicaDescription& description = replica.description;
   member("datasets", description.datasets);

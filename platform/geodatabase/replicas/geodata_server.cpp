@@ -260,6 +260,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
       const Replica model = ReadReplica(store, reference);
       replica.serverGen = model.serverGen;
       replica.handedOut = model.handedOut;
+      replica.answers = model.answers;
       replica.siblingGen = model.siblingGen;
       TakeStateOfFile(model.description, &replica.description);
     }

@@ -17,6 +17,9 @@ using namespace replicas;
 
 namespace {
 
+// A client that never gets one must not fill its record. The oldest then counts as arrived.
+constexpr size_t kMostAnswers = 100;
+
 class Synchronisation {
  public:
   Synchronisation(Workspace& workspace, std::string_view replica, const SyncOptions& options)
@@ -93,7 +96,8 @@ class Synchronisation {
   // The replica with the generations that the client has afterwards.
   Replica After() const {
     Replica after = m_replica;
-    after.handedOut = m_moment;
+    after.handedOut = std::max(m_replica.handedOut, m_named);
+    after.answers.push_back(m_moment);
     const auto downloads = [](const Participant& participant) { return participant.downloads; };
     if (m_options.serverGen > 0) after.serverGen = m_options.serverGen;
     if (std::ranges::any_of(m_participants, downloads)) after.serverGen = m_moment;
@@ -208,8 +212,11 @@ class Synchronisation {
   }
 
   // Later edits have moments of their own, so only the record can tell.
-  void CheckIsKnown(Moment generation) const {
-    if (m_replica.handedOut <= 0 || generation <= m_replica.handedOut) return;
+  void CheckIsKnown(Moment generation) {
+    const bool isKnown = m_replica.handedOut <= 0 || generation <= m_replica.handedOut ||
+                         std::ranges::count(m_replica.answers, generation) > 0;
+    m_named = std::max(m_named, generation);
+    if (isKnown) return;
     Fail(E_INVALIDARG,
          "The server's data was replaced by a backup that is older than this replica. Take a new replica, "
          "and bring into it the rows of the old one that it lacks.");
@@ -226,7 +233,10 @@ class Synchronisation {
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
   void NoteAnswer(Replica* stored) {
-    stored->handedOut = std::max(stored->handedOut, m_moment);
+    stored->handedOut = std::max(stored->handedOut, m_named);
+    stored->answers.push_back(m_moment);
+    if (stored->answers.size() > kMostAnswers) stored->handedOut = std::max(stored->handedOut, stored->answers.front());
+    std::erase_if(stored->answers, [&](Moment answer) { return answer <= stored->handedOut; });
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     if (downloading == m_participants.end()) return;
     for (const Share& share : m_scope.Shares()) {
@@ -332,6 +342,7 @@ class Synchronisation {
   Scope m_scope;
   std::vector<Participant> m_participants;
   Moment m_moment = 0;
+  Moment m_named = 0;  // the newest generation that the client has shown to have
   UploadOutcome m_outcome;
 };
 
