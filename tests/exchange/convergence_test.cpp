@@ -244,6 +244,18 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     Start();
   }
 
+  // False when the copy has learnt from it that the server has lost what it knows.
+  bool Apply(int worker, const path& download) {
+    try {
+      m_copies[worker]->Apply(download);
+      return true;
+    } catch (const std::runtime_error& refusal) {
+      if (!m_hasLostEdits || String(refusal.what()).find("replaced by a backup") == String::npos) throw;
+      BeginAnew(worker);
+      return false;
+    }
+  }
+
   void SynchroniseWithMishaps(int worker) {
     constexpr const char* kDirections[] = {"upload", "download", "bidirectional", "bidirectional"};
     const char* const direction = kDirections[Below(4)];
@@ -259,12 +271,12 @@ class Convergence : public ::testing::TestWithParam<Setting> {
       download = Ask(worker, request);
     }
     for (int edits = Below(3); edits > 0; --edits) Edit(worker);
-    for (int times = mishap == 4 ? 2 : 1; times > 0 && !download.empty(); --times) m_copies[worker]->Apply(download);
+    if (!download.empty() && Apply(worker, download) && mishap == 4) Apply(worker, download);
   }
 
   void Synchronise(int worker) {
     const path download = Ask(worker, RequestOf(*m_copies[worker], "bidirectional", true));
-    if (!download.empty()) m_copies[worker]->Apply(download);
+    if (!download.empty()) Apply(worker, download);
   }
 
   void Post(int worker) {
