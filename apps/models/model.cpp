@@ -41,6 +41,21 @@ void Include(const aiScene& scene, const aiNode& node, const aiMatrix4x4t<double
   for (const aiNode* child : std::span(node.mChildren, node.mNumChildren)) Include(scene, *child, place, box);
 }
 
+// Those that were found are part of the scene by now. Any other leaves its surface blank without a word.
+void RequirePictures(const aiScene& scene) {
+  for (const aiMaterial* material : std::span(scene.mMaterials, scene.mNumMaterials)) {
+    for (unsigned kind = aiTextureType_DIFFUSE; kind <= AI_TEXTURE_TYPE_MAX; ++kind) {
+      const auto type = static_cast<aiTextureType>(kind);
+      for (unsigned i = 0; i < material->GetTextureCount(type); ++i) {
+        aiString name;
+        if (material->GetTexture(type, i, &name) != AI_SUCCESS || name.length == 0) continue;
+        if (scene.GetEmbeddedTexture(name.C_Str())) continue;
+        throw std::runtime_error(std::string("The picture '") + name.C_Str() + "' of the model is missing.");
+      }
+    }
+  }
+}
+
 // OBJ cannot hold pictures, so they become files beside it.
 void UnpackTextures(aiScene& scene, const std::string& stem, std::vector<MadeFile>* made) {
   std::vector<std::string> names;
@@ -97,6 +112,7 @@ Model::Model(std::span<const BundleEntry> files) {
   m_importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, true);
   m_scene = m_importer.ReadFile(std::string(files.front().name), kSteps);
   if (!m_scene) throw std::runtime_error(std::string("The model cannot be read: ") + m_importer.GetErrorString());
+  RequirePictures(*m_scene);
 }
 
 Box Model::Bounds() const {

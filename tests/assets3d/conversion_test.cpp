@@ -13,7 +13,6 @@ namespace {
 
 using ::testing::DoubleNear;
 using ::testing::HasSubstr;
-using ::testing::Not;
 using ::testing::Pointwise;
 
 AssetList Shed() {
@@ -67,15 +66,14 @@ TEST(Conversion, TransparencyOutlivesAnyNumberOfSteps) {
 
 TEST(Conversion, AModelSeesItsAssetsAndNoFileOfTheMachine) {
   const TempFolder folder;
-  const String secret = "the password of the administrator is";
   const path file = folder.Path() / "secret.bin";
-  Must(WriteWholeFile(file, secret));
+  Must(WriteWholeFile(file, "the password of the administrator is"));
   for (const String& name : {file.native(), "../../../../../../../.." + file.native()}) {
     EXPECT_THAT(ErrorOf({MakeAsset("thief.gltf", GltfNaming(name))}), HasSubstr("could not open"));
   }
   const AssetList painted = {MakeAsset("shed.obj", kShed),
                              MakeAsset("shed.mtl", "newmtl wall\nmap_Kd " + file.native())};
-  EXPECT_THAT(*Converted(painted, "3D_glb")[0].data, Not(HasSubstr(secret)));
+  EXPECT_THAT(ErrorOf(painted), HasSubstr("secret.bin' of the model is missing"));
 
   // The model itself is sound, and its node moves it.
   const float triangle[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
