@@ -97,7 +97,7 @@ TEST(DurableExtract, IsNotReusedOnceTheMapHidesMore) {
   EXPECT_THAT(closed.BytesAt(after), Not(HasSubstr("hush")));
 }
 
-TEST(DurableExtract, IsNotGivenWhereRowsDependOnWhoAsks) {
+TEST(DurableExtract, IsNotGivenWhereRowsDependOnWhoAsksOrWhen) {
   const struct {
     Settings properties;
     const char *map, *members;
@@ -105,6 +105,8 @@ TEST(DurableExtract, IsNotGivenWhereRowsDependOnWhoAsks) {
       {OnlyOwnRows(), WellField::kMap, ""},
       {{}, R"({"layers": [{"id": 0, "source": "wells", "definition": "creator = CURRENT_USER"}]})", ""},
       {{}, WellField::kMap, R"(, "layerQueries": {"0": {"where": "creator = current_user"}})"},
+      {{}, R"({"layers": [{"id": 0, "source": "wells", "definition": "created < CURRENT_TIMESTAMP"}]})", ""},
+      {{}, WellField::kMap, R"(, "layerQueries": {"0": {"where": "created < current_date + interval '1' day"}})"},
       {{{"enableDurableUrl", "false"}}, WellField::kMap, ""},
   };
   const WellField data;

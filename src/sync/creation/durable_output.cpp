@@ -46,6 +46,18 @@ bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {
          NamesUser(Member<String>(query->second, "where").value_or(""));
 }
 
+// Whether rows come and go without an edit. `condition` is the definition and the request's own in one. A field of such
+// a name only costs the lasting address.
+bool ReadsClock(std::string_view condition) {
+  const String upper = ToUpper(condition);
+  const std::vector<String> pieces = Split(upper, "'", false, false);
+  // Every other one is a text.
+  for (size_t i = 0; i < pieces.size(); i += 2) {
+    if (pieces[i].find("CURRENT_DATE") != String::npos || pieces[i].find("CURRENT_TIME") != String::npos) return true;
+  }
+  return false;
+}
+
 String IdsWhere(const ReplicaPlan& plan, const std::function<bool(int32_t)>& holds) {
   std::vector<String> ids;
   for (const int32_t id : plan.layerIds) {
@@ -62,15 +74,23 @@ String FindObstacle(const ReplicaRequest& request, const ReplicaPlan& plan) {
   // One address for all would hand one user's rows to the next.
   const String personal = IdsWhere(plan, [&](int32_t id) { return RowsDependOnCaller(request, id); });
   if (!personal.empty()) return Format("The rows depend on who asks for layers: %s.", personal);
+  const String passing = IdsWhere(plan, [&](int32_t id) {
+    return std::ranges::any_of(plan.description.datasets, [&](const ReplicaDataset& dataset) {
+      return dataset.layerId == id && ReadsClock(dataset.where);
+    });
+  });
+  if (!passing.empty()) return Format("The rows depend on the time for layers: %s.", passing);
   if (!IsJSON(parameters.dataFormat)) return {};
   if (parameters.transportType == TransportType::Embedded) return "The document is part of the answer.";
   const bool hasCompanions = parameters.returnAttachmentsDataByUrl && plan.options.returnAttachments;
   return hasCompanions ? "The addresses of attachments do not last." : "";
 }
 
-// A map that has come to hide rows or fields must not be answered with a file from before.
-String ContentOf(const ReplicaPlan& plan) {
-  std::vector<String> choices;
+// A map that has come to hide rows or fields must not be answered with a file from before, nor one server with that of
+// another which shares its folder and its name.
+String ContentOf(const GraphicOrvane& service, const ReplicaPlan& plan) {
+  std::vector<String> choices(1);
+  Ignore(service.data.workspace->GetPath(&choices[0]));
   for (const ReplicaDataset& dataset : plan.description.datasets) {
     choices.push_back(Format("%s\n%s\n%s", dataset.datasetName, dataset.where, Join(dataset.fields, ",")));
   }
@@ -144,7 +164,8 @@ bool DurableOutput::IsCurrent(std::vector<String>* warnings) const {
   }
   *warnings = Split(Member<String>(side, replica_keys::kWarnings).value_or(""), "\n");
   const Moment generated = Member<int64_t>(side, kGenerated).value_or(-1);
-  return Member<String>(side, kContent) == ContentOf(m_plan) && std::ranges::all_of(m_plan.layerIds, [&](int32_t id) {
+  return Member<String>(side, kContent) == ContentOf(m_request.call.server, m_plan) &&
+         std::ranges::all_of(m_plan.layerIds, [&](int32_t id) {
            const Moment edited = LastEditOf(m_request.call.server, id);
            return edited > 0 && edited <= generated;
          });
@@ -166,7 +187,7 @@ HRESULT DurableOutput::WriteSideFile(std::span<const String> warnings) const {
   JSONWriter writer(stream);
   writer.StartObject();
   writer.Write(kGenerated, m_generated);
-  writer.Write(kContent, ContentOf(m_plan));
+  writer.Write(kContent, ContentOf(m_request.call.server, m_plan));
   writer.Write(replica_keys::kWarnings, Join(warnings, "\n"));
   writer.EndObject();
   RETURN_IF_FAILED(writer.Finish());
