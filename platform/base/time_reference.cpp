@@ -40,7 +40,8 @@ std::optional<Zone> FindZone(std::string_view name) {
     UBool isKnown = false;
     status = U_ZERO_ERROR;
     icu::TimeZone::getCanonicalID(given, canonical, isKnown, status);
-    if (U_FAILURE(status) || !isKnown) return std::nullopt;
+    // "GMT+01:00" is none of the system's, but canonical all the same.
+    if (U_FAILURE(status) || (!isKnown && canonical != given)) return std::nullopt;
     iana = given;
     // A few zones have no Windows name; they go by their own.
     if (icu::TimeZone::getWindowsID(given, windows, status).isEmpty()) windows = given;

@@ -50,6 +50,7 @@ struct ReplicaDataset {
   // Empty: all. Object id, global id and shape always come along.
   std::vector<String> fields;
   GeometryType geometryType = GeometryType::Any;  // of a layer over a class that takes any
+  DateZonePtr dates;                              // how the dates are stored; not kept in the registry
   RowChoice rows = RowChoice::Filtered;
   bool useGeometry = true, includeRelated = true, hasAttachments = false, isAttachmentTable = false;
   bool leaveOut = false;  // no output, no generation, not synchronised

@@ -38,6 +38,7 @@ struct SyncLayer {
   Condition readable, updatable, deletable;
   Condition definition;        // see `enforceWhere`
   std::vector<String> fields;  // those published now; empty: all
+  DateZonePtr dates;           // how the dates are stored
   // Brings the values of an uploaded insert (`stored` null) or update into the row, as for any client. A shape that
   // the client cleared is a null among the attributes. S_FALSE drops the edit, a failure refuses it. Without a
   // function the class's own checks alone apply.

@@ -10,6 +10,7 @@
 namespace kelvo {
 
 struct ITable;
+struct IWorkspace;
 
 // Moves dates from one time reference to another. Where nothing is to be converted callers hold null.
 struct ITimeValueTransformer : IUnknown {
@@ -26,6 +27,9 @@ struct ITimeValueTransformer : IUnknown {
 // S_FALSE and null when both references are the same or one is unknown (null). Negative positions are passed over.
 HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
                               ITimeValueTransformer** transformer);
+
+// The zone of a file's dates, where no map names another. Only copies have one, that of their service; else it is UTC.
+String ZoneOfFile(IWorkspace* workspace);
 
 // Which ends of the span asked for count as inside it.
 namespace TimeRelation {

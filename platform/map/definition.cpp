@@ -7,9 +7,11 @@
 #include "base/sqlite.h"
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "geodatabase/time_transformer.h"
 #include "geometry/encoding.h"
 #include "json/written_document.h"
 #include "map/automatic_definition.h"
+#include "map/databases.h"
 #include "map/layer_entries.h"
 
 namespace kelvo {
@@ -118,6 +120,22 @@ HRESULT ReadDocument(const path& file, String* json) {
   return Refuse(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));
 }
 
+// A copy knows the zone of its service's dates, for a map that names none. What cannot be opened is told to whoever
+// asks for its layers.
+void TakeZoneOfData(MapDefinition* map) {
+  if (!map->timeZone.empty() || map->datesInUnknownTimeZone) return;
+  for (const std::vector<LayerDefinition>* list : {&map->layers, &map->tables}) {
+    for (const LayerDefinition& layer : *list) {
+      ComPtr<IWorkspace> workspace;
+      if (layer.database.empty()) continue;
+      if (Failed(Databases().Open(layer.database, workspace.Out()))) return ClearErrorInfo();
+      const String zone = ZoneOfFile(workspace);
+      if (zone != "UTC") map->timeZone = zone;
+      return;
+    }
+  }
+}
+
 }  // namespace
 
 HRESULT MapDefinition::Load(std::string_view name, MapDefinition* definition) {
@@ -127,7 +145,9 @@ HRESULT MapDefinition::Load(std::string_view name, MapDefinition* definition) {
     if (!file.has_filename()) file = file.parent_path();
     String json;
     RETURN_IF_FAILED(ReadDocument(file, &json));
-    return Parse(json, file.parent_path().native(), definition);
+    RETURN_IF_FAILED(Parse(json, file.parent_path().native(), definition));
+    TakeZoneOfData(definition);
+    return S_OK;
   });
   if (Succeeded(result)) return result;
   const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{}));

@@ -13,8 +13,10 @@ namespace {
 
 constexpr int32_t kMostBreaks = 64;
 
-// Clients match a class against the values that their queries give, so these pass the same hook.
-HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, const Cell* row, Renderer* renderer) {
+// Clients match a class against the values that their queries give, so these pass the same hook. Its name is for
+// people, and has dates as the clocks of `zone` show them.
+HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, ITimeReference* zone, const Cell* row,
+                      Renderer* renderer) {
   std::vector<Cell> cells(row, row + fields.size());
   RETURN_IF_FAILED(hook(cells));
   std::vector<String> values, labels;
@@ -24,7 +26,11 @@ HRESULT AddValueClass(std::span<const Field> fields, const RowHook& hook, const 
     RETURN_IF_FAILED(CellToVariant(cells[i], field.type, &value));
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
     const CodedValue* code = field.domain && !value.IsNothing() ? FindCode(*field.domain, value) : nullptr;
-    labels.push_back(code ? code->name : values.back());
+    if (Date local = 0; zone && cells[i].kind == Cell::Date) {
+      RETURN_IF_FAILED(zone->FromUtc(ToDate(cells[i].i), &local));
+      value = Variant::FromDate(local);
+    }
+    labels.push_back(code ? code->name : value.IsNothing() ? values.back() : value.AsText());
   }
   renderer->classes.push_back({.value = Join(values, renderer->delimiter),
                                .label = Join(labels, renderer->delimiter),
@@ -55,7 +61,8 @@ HRESULT ClassifyByValue(const ChosenRows& rows, IJSONObject* definition, Rendere
   RowHook hook;
   RETURN_IF_FAILED(rows.view.table->Analyse(rows.filter, analysis, cursor.Out()));
   RETURN_IF_FAILED(MakeResultHook(rows.view, fields, &hook));
-  RETURN_IF_FAILED(ForEachRow(cursor, [&](const Cell* row) { return AddValueClass(fields, hook, row, renderer); }));
+  RETURN_IF_FAILED(
+      ForEachRow(cursor, [&](const Cell* row) { return AddValueClass(fields, hook, rows.view.zone, row, renderer); }));
   if (std::ssize(renderer->classes) <= rows.limit) return S_OK;
   return Refuse(E_INVALIDARG, Format("The fields have more than %d different values.", rows.limit));
 }

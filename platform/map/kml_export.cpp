@@ -105,17 +105,20 @@ class Classifier {
 // Each element is built, printed and dropped, so that memory stays flat.
 class KmlDocument final : private pugi::xml_writer {
  public:
-  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor* rows, IStream* file)
-      : m_layer(layer), m_renderer(renderer), m_rows(rows), m_file(file) {}
+  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor* rows, const RowHook& hook, IStream* file)
+      : m_layer(layer), m_renderer(renderer), m_rows(rows), m_hook(hook), m_file(file) {}
 
   HRESULT Write(GeometryType type, ISpatialReference* reference) {
     m_shape.reference = reference;
     m_pending = kHead;
     AddHead(type);
     RETURN_IF_FAILED(Print());
+    std::vector<Cell> cells;
     RETURN_IF_FAILED(ForEachRow(m_rows, [&](const Cell* row) {
-      RETURN_IF_FAILED(ReadPlainShape(row[m_shapeField].View(), m_rows->GetProjector().get(), &m_shape));
-      AddPlacemark(row);
+      cells.assign(row, row + m_fields.Count());
+      RETURN_IF_FAILED(m_hook(cells));
+      RETURN_IF_FAILED(ReadPlainShape(cells[m_shapeField].View(), m_rows->GetProjector().get(), &m_shape));
+      AddPlacemark(cells.data());
       return Print();
     }));
     return WriteBytes(m_file, m_pending.append(kTail));
@@ -207,6 +210,7 @@ class KmlDocument final : private pugi::xml_writer {
   const LayerInfo& m_layer;
   const Renderer& m_renderer;
   ICursor* m_rows;
+  const RowHook& m_hook;
   IStream* m_file;
   const Fields& m_fields = m_rows->GetFields();
   const int m_shapeField = m_fields.FindType(FieldType::Geometry), m_nameField = m_fields.Find(m_layer.displayField);
@@ -218,7 +222,7 @@ class KmlDocument final : private pugi::xml_writer {
   String m_text, m_pending;
 };
 
-HRESULT WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file) {
+HRESULT WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const HookMaker& makeHook) {
   const auto drawn = query<IFeatureLayer>(layer);
   if (!drawn) return Refuse(E_INVALIDARG, "KML holds only layers with shapes.");
   ComPtr<IFeatureClass> features;
@@ -234,22 +238,24 @@ HRESULT WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file) {
   RETURN_IF_FAILED(features->Search(MakeFilter(filter), true, rows.Out()));
   if (rows->GetFields().FindType(FieldType::Geometry) < 0) return Refuse(E_INVALIDARG, "The filter names no shape.");
 
+  RowHook hook;
   ComPtr<IStream> stream;
+  RETURN_IF_FAILED(makeHook(rows->GetFields(), &hook));
   RETURN_IF_FAILED(CreateFile(file.native(), stream.Out()));
   const Renderer& renderer = drawing ? drawing->Value() : layer->Definition().renderer;
   const GeometryType type = features->ShapeType() == GeometryType::Any ? filter.geometryType : features->ShapeType();
-  RETURN_IF_FAILED(KmlDocument(layer->Info(), renderer, rows, stream).Write(type, filter.outputReference));
+  RETURN_IF_FAILED(KmlDocument(layer->Info(), renderer, rows, hook, stream).Write(type, filter.outputReference));
   return stream->Commit();
 }
 
 }  // namespace
 
-HRESULT ExportKmz(IMapLayer* layer, IQueryFilter* filter, std::string_view file) {
+HRESULT ExportKmz(IMapLayer* layer, IQueryFilter* filter, std::string_view file, const HookMaker& makeHook) {
   if (!layer || !filter) return E_POINTER;
   return Guarded([&] {
     const TempFolder folder(path(file).parent_path());
     const path document = folder.Path() / "doc.kml";
-    RETURN_IF_FAILED(WriteDocument(layer, filter->Value(), document));
+    RETURN_IF_FAILED(WriteDocument(layer, filter->Value(), document, makeHook));
     return Zip(file, {&document, 1});
   });
 }

@@ -34,7 +34,17 @@ HRESULT ExportedRows::Open(const ExportedLayer& layer, const Options& options) {
     if (field.type == FieldType::Geometry) field.geometryType = layer.layer->geometry.geometryType;
     if (m_codes && m_codes->Translates(m_positions.back())) field.type = FieldType::String;
   }
-  return S_OK;
+  return ChooseZone(*layer.layer, options.datesAreDays);
+}
+
+HRESULT ExportedRows::ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays) {
+  ComPtr<ITimeReference> utc;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+  if (!datesAreDays) return CreateTimeTransformers(layer, m_fields, utc, &m_time);
+  std::vector<int> stamps;
+  for (const String& name : UtcFields(layer.tracking.editorTrackingInfo)) stamps.push_back(m_fields.Find(name));
+  ITimeReference* const ofMap = layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get();
+  return CreateTimeTransformer(stamps, utc, ofMap, m_time.dateFields.Out());
 }
 
 HRESULT ExportedRows::ForEach(const Visit& visit) {
@@ -43,6 +53,7 @@ HRESULT ExportedRows::ForEach(const Visit& visit) {
     for (size_t i = 0; i < cells.size(); ++i) {
       cells[i] = m_codes ? m_codes->TranslateValue(row, m_positions[i]) : row[m_positions[i]];
     }
+    RETURN_IF_FAILED(m_time.Transform(cells));
     return visit(cells.data());
   });
 }

@@ -7,6 +7,7 @@
 
 #include "converters/coded_values.h"
 #include "converters/conversion.h"
+#include "layer/output_encoding.h"
 
 namespace orvane {
 
@@ -16,6 +17,8 @@ class ExportedRows {
     // Fields with coded values, and the subtype field, become texts with the names of their codes.
     bool describeCodes = false;
     bool withBlobs = false;
+    // Dates come out in UTC, as in a query. Where nothing but the day is left of them, that of the map's zone counts.
+    bool datesAreDays = false;
   };
   // One cell for each field, good during the call.
   using Visit = std::function<HRESULT(const Cell* row)>;
@@ -31,12 +34,15 @@ class ExportedRows {
   HRESULT ForEach(const Visit& visit);
 
  private:
+  HRESULT ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays);
+
   ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;
   Fields m_fields;
   // Of each field among the cursor's.
   std::vector<int> m_positions;
   std::optional<CodedValueDomainFieldHelper> m_codes;
+  TimeTransformers m_time;
 };
 
 }  // namespace orvane

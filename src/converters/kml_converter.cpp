@@ -6,17 +6,27 @@
 #include "converters/format_converter.h"
 #include "geodatabase/fit_names.h"
 #include "layer/graphic_feature_layer.h"
+#include "layer/output_encoding.h"
 #include "map/kml_export.h"
 
 namespace orvane {
 namespace {
+
+HRESULT PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields, RowHook* hook) {
+  TimeTransformers time;
+  ComPtr<ITimeReference> utc;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
+  RETURN_IF_FAILED(CreateTimeTransformers(layer, fields, utc, &time));
+  *hook = [time](std::span<Cell> cells) { return time.Transform(cells); };
+  return S_OK;
+}
 
 HRESULT ExportLayer(const ExportedLayer& layer, const path& file) {
   ComPtr<IUnknown> copy;
   RETURN_IF_FAILED(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
   const auto drawn = query<IMapLayer>(copy);
   RETURN_IF_FAILED(drawn->PutDataSource(layer.table));
-  return ExportKmz(drawn, layer.filter, file.native());
+  return ExportKmz(drawn, layer.filter, file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ struct Layout {
 // made as wide as their longest text: no wider, and no umlaut pushes the end of a text out.
 HRESULT Survey(const ExportedLayer& layer, Layout* layout) {
   ExportedRows rows;
-  RETURN_IF_FAILED(rows.Open(layer, {}));
+  RETURN_IF_FAILED(rows.Open(layer, {.datesAreDays = true}));
   Fields& fields = layout->fields = rows.GetFields();
   for (Field& field : fields) {
     if (field.type == FieldType::OID && field.length != sizeof(int64_t)) field.type = FieldType::Integer;
@@ -81,7 +81,7 @@ HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, cons
   Layout layout;
   ExportedRows rows;
   RETURN_IF_FAILED(Survey(layer, &layout));
-  RETURN_IF_FAILED(rows.Open(layer, {}));
+  RETURN_IF_FAILED(rows.Open(layer, {.datesAreDays = true}));
   std::map<GeometryType, ShapefileWriter> files;
   const int shape = layout.fields.FindType(FieldType::Geometry);
   for (const GeometryType kind : layout.kinds) {

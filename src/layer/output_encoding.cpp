@@ -17,8 +17,7 @@ struct OutputEncoder {
   }
 
   HRESULT operator()(std::span<Cell> cells) {
-    if (time.timeAware) RETURN_IF_FAILED(time.timeAware->Transform(cells));
-    if (time.dateFields) RETURN_IF_FAILED(time.dateFields->Transform(cells));
+    RETURN_IF_FAILED(time.Transform(cells));
     for (const int column : userColumns) {
       if (cells[column].kind == Cell::Text && IsAnonymous(cells[column].View())) cells[column] = Cell::OfText("");
     }
@@ -56,6 +55,11 @@ std::vector<int> UntrustedColumns(const GraphicFeatureLayer& layer, const Fields
 }
 
 }  // namespace
+
+HRESULT TimeTransformers::Transform(std::span<Cell> cells) const {
+  if (timeAware) RETURN_IF_FAILED(timeAware->Transform(cells));
+  return dateFields ? dateFields->Transform(cells) : S_OK;
+}
 
 HRESULT CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
                                TimeTransformers* transformers) {

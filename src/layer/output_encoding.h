@@ -14,6 +14,8 @@ class GraphicFeatureLayer;
 // What brings the dates of rows with the columns `fields` into the client's zone. Either is null when it has nothing to
 // do, both for a null `client`.
 struct TimeTransformers {
+  HRESULT Transform(std::span<Cell> cells) const;
+
   ComPtr<ITimeValueTransformer> timeAware, dateFields;
 };
 HRESULT CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,

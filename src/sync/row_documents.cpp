@@ -8,9 +8,10 @@
 
 namespace orvane {
 
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer,
+HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, QueryFilter filter, JSONWriter& writer,
                       const std::function<void(int64_t id)>& beforeRow) {
   RowLayout layout;
+  RETURN_IF_FAILED(CreateTimeReference("UTC", filter.timeReference.Out()));
   RETURN_IF_FAILED(LayOutRows(layer, rows, filter, {.returnZ = true, .returnM = true}, &layout));
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
   RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row, int64_t id) {

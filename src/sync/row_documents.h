@@ -18,9 +18,9 @@ namespace orvane {
 class GraphicFeatureLayer;
 class ResultFiles;
 
-// Each row of the cursor as a feature, with Z and M values. Of the filter that made the cursor it reads the sub-fields,
-// the output reference and the time reference; where that is null, dates stay as they are stored.
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter, JSONWriter& writer,
+// Each row of the cursor as a feature, with Z and M values. Of the filter that made the cursor it reads the sub-fields
+// and the output reference.
+HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, QueryFilter filter, JSONWriter& writer,
                       const std::function<void(int64_t id)>& beforeRow = {});
 
 // The trace has a line for each changed row that goes out.

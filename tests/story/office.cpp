@@ -160,10 +160,14 @@ FieldCopy Office::TakeReplica() const {
   return FieldCopy(Save("taken.gpkg", Fetch(made.At("URL")).body));
 }
 
+String Office::Upload(const path& file) const {
+  FilePart upload = {"file", file.filename(), "application/octet-stream", {}};
+  Must(ReadWholeFile(file, &upload.bytes));
+  return Done(Client(kFeatures).PostFile("/uploads/upload", upload)).At("item/itemID");
+}
+
 void Office::Synchronise(FieldCopy& copy) const {
-  FilePart upload = {"file", "up.gpkg", "application/octet-stream", {}};
-  Must(ReadWholeFile(copy.MakeUpload(), &upload.bytes));
-  const String item = Done(Client(kFeatures).PostFile("/uploads/upload", upload)).At("item/itemID");
+  const String item = Upload(copy.MakeUpload());
   const HttpResult answer = Done(Ask(kFeatures, "/synchronizeReplica",
                                      {{"replicaID", copy.Id()},
                                       {"replicaServerGen", std::to_string(copy.Generation())},

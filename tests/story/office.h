@@ -78,6 +78,8 @@ class Office : public ::testing::Test {
   // Reconciles and posts; gives the moment of the post.
   String Post(const Draft& draft) const;
 
+  // Gives the id of the upload.
+  String Upload(const path& file) const;
   // Of all of layer 0, with attachments.
   FieldCopy TakeReplica() const;
   void Synchronise(FieldCopy& copy) const;

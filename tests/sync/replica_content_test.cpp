@@ -1,5 +1,6 @@
 // What a replica holds, and what it must not.
 
+#include "support/field_copy.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 #include "support/well_field.h"
@@ -103,6 +104,19 @@ TEST(ReplicaContent, IsCutAndProjectedInTheReferencesOfTheRequest) {
       "replicaSR": 4326, "dataFormat": "json", "transportType": "kelvoTransportTypeEmbedded")");
   ASSERT_EQ(answer.At("layers/0/features/*/attributes/name"), "Far") << answer.body;
   EXPECT_NEAR(std::stod(answer.At("layers/0/features/0/geometry/coordinates/0")), 0.000449158, 1e-9);
+}
+
+TEST(ReplicaContent, NamesTheZoneOfItsDatesAlsoWithoutSummerTime) {
+  const WellField data;
+  for (const auto& [summerTime, zone] : {std::pair("true", "America/St_Johns"), {"false", "GMT-03:30"}}) {
+    OfflineService service(
+        data, {{"dateFieldsTimezoneID", "America/St_Johns"}, {"dateFieldsRespectsDayLightSavingTime", summerTime}});
+    const path copy = service.FileOf(service.CreateReplica());
+    EXPECT_THAT(RowsOfFile(copy, "SELECT time_zone FROM kelvo_geodatabase"), ElementsAre(zone));
+    TestService own(copy);
+    EXPECT_EQ(own.Failure(), "");
+    EXPECT_EQ(own.Ask("layers/0").At("dateFieldsTimeReference/timeZoneIANA"), zone);
+  }
 }
 
 TEST(ReplicaContent, DescribesTheServiceAndItsLayers) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "com/error_info.h"
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/schema/schema.h"
@@ -44,6 +45,23 @@ void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
                                 QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName))));
 }
 
+// Maps have no name for standard time all year but its distance from UTC.
+String NameOf(const DateZone& zone) {
+  ComPtr<ITimeReference> named;
+  if (Succeeded(CreateTimeReference(zone.Name(), named.Out()))) return zone.Name();
+  ClearErrorInfo();
+  const Moment now = NowMoment();
+  const int64_t minutes = (zone.FromUtc(now) - now) / kMillisecondsPerMinute;
+  return Format("GMT%s%02d:%02d", minutes < 0 ? "-" : "+", std::abs(minutes) / 60, std::abs(minutes) % 60);
+}
+
+// A file has room for one zone. Only in an odd map do the layers differ.
+String ZoneOfDates(Scope& scope) {
+  const auto hasZone = [](const Share& share) { return share.dates && share.fields.FindType(FieldType::Date) >= 0; };
+  const auto share = std::ranges::find_if(scope.Shares(), hasZone);
+  return share == scope.Shares().end() ? "UTC" : NameOf(*share->dates);
+}
+
 class Copier {
  public:
   Copier(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options)
@@ -61,6 +79,7 @@ class Copier {
     ThrowIfFailed(m_change.Start());
     // An upload knows the table by the server's name.
     if (m_synchronises) m_change.TakeForeignNames();
+    ThrowIfFailed(m_change.Connection().Execute("UPDATE kelvo_geodatabase SET time_zone = ?", ZoneOfDates(m_scope)));
     // The triggers come after the rows.
     schema::SchemaBatch batch(m_change.Connection());
     for (const Share& share : m_scope.Shares()) {

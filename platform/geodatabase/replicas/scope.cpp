@@ -66,6 +66,7 @@ class Planner {
       share.name += Format("_%d", dataset.layerId);
     }
     share.fields = share.Info().fields;
+    share.dates = dataset.dates;
     share.follows = share.kind != Share::Kind::Class || dataset.rows == RowChoice::None;
     if (share.kind != Share::Kind::Attachments) {
       share.KeepFields(dataset.fields);
@@ -262,6 +263,8 @@ ComPtr<Table> Scope::Open(const Share& share, Moment moment) const {
 
 void Scope::ForEach(const Share& share, Moment moment, QueryFilter filter, const Visit& visit) const {
   if (filter.ids && filter.ids->IsEmpty()) return;
+  filter.dates = share.dates;
+  filter.where.SetDates(share.dates);
   ComPtr<ICursor> rows;
   ThrowIfFailed(Open(share, moment)->Search(MakeFilter(std::move(filter)), true, rows.Out()));
   const Cell* cells = nullptr;

@@ -31,6 +31,7 @@ struct Share {
   String name;         // of its table in the replica and in deltas
   Fields fields;       // those that travel
   QueryFilter filter;  // what a row must meet by itself
+  DateZonePtr dates;   // how its dates are stored
   // With `follows` a row also needs a related row in a link's share, a pair in all of them. The one link of
   // attachments leads to their class.
   bool follows = false;

@@ -109,7 +109,7 @@ void SentRows::ReadChoice(SentRow* row) {
 HRESULT SentRows::ReadValue(int column, Variant* value) {
   const FieldType type = m_share.Info().fields[m_fields[column - kFirstValueColumn]].type;
   const bool isNull = m_rows.IsNull(column);
-  const Cell cell = ReadCell(sqlite3_column_value(m_rows.Handle(), column), type);
+  const Cell cell = ReadCell(sqlite3_column_value(m_rows.Handle(), column), type, m_share.dates.get());
   if (cell.IsNull() != isNull || (cell.kind == Cell::Text && !IsUtf8(cell.View()))) return E_FIELD_VALUE;
   RETURN_IF_FAILED(CellToVariant(cell, type, value, m_reference));
   if (isNull) return S_OK;

@@ -258,6 +258,7 @@ class Synchronisation {
     if (!participant.layer || !participant.owner) return;
     const SyncLayer& layer = *participant.layer;
     if (!isAttachments) Narrow(share, layer, &participant.hidden);
+    share.dates = layer.dates;
     participant.uploads = Uploads(layer.direction);
     participant.downloads = Downloads(layer.direction);
     if (isAttachments) {

@@ -7,6 +7,7 @@
 #include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/table_object.h"
+#include "geodatabase/time_transformer.h"
 
 namespace kelvo {
 namespace {
@@ -220,5 +221,10 @@ HRESULT Workspace::AbortOperation() noexcept {
 }
 
 bool Workspace::IsOpen() noexcept { return m_store->InUnit(); }
+
+String ZoneOfFile(IWorkspace* workspace) {
+  const Workspace* own = Workspace::From(workspace);
+  return own ? own->GetStore().GetCatalogue()->timeZone : "UTC";
+}
 
 }  // namespace kelvo

@@ -4,6 +4,7 @@
 #include "edit/append/appender.h"
 #include "geodatabase/csv.h"
 #include "geodatabase/table.h"
+#include "geodatabase/time_transformer.h"
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
@@ -72,10 +73,30 @@ class FileGDBAppender final : public TableAppender {
   HRESULT Start() override {
     RETURN_IF_FAILED(m_source->GetSpatialReference(m_reference.Out()));
     if (!IsUsable(m_reference)) m_reference.Reset();
-    return m_source->Search(nullptr, true, m_cursor.Out());
+    RETURN_IF_FAILED(FindZoneOfSource());
+    return m_source->Search(MakeFilter({.dates = m_dates}), true, m_cursor.Out());
   }
 
-  HRESULT Step(const Cell** cells, int64_t* id) override { return m_cursor->Step(cells, id); }
+  // A copy or an export names the zone of its dates.
+  HRESULT FindZoneOfSource() {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITimeReference> zone;
+    RETURN_IF_FAILED(m_source->GetWorkspace(workspace.Out()));
+    RETURN_IF_FAILED(CreateTimeReference(ZoneOfFile(workspace), zone.Out()));
+    m_dates = DateZone::Of(zone, UtcFields(m_info->tracking));
+    return S_OK;
+  }
+
+  HRESULT Step(const Cell** cells, int64_t* id) override {
+    if (const HRESULT stepped = m_cursor->Step(cells, id); stepped != S_OK || !m_dates) return stepped;
+    m_row.assign(*cells, *cells + m_fields.Count());
+    for (int i = 0; i < m_fields.Count(); ++i) {
+      if (m_row[i].kind == Cell::Date && !m_dates->IsUtcField(m_fields[i].name))
+        m_row[i].i = m_dates->ToUtc(m_row[i].i);
+    }
+    *cells = m_row.data();
+    return S_OK;
+  }
 
   HRESULT ReadGeometry(const Cell* cells, DataObject* row) override {
     if (m_info->shape < 0) return S_OK;
@@ -89,6 +110,8 @@ class FileGDBAppender final : public TableAppender {
   const TableInfoPtr m_info;
   ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;
+  DateZonePtr m_dates;
+  std::vector<Cell> m_row;
 };
 
 class CSVAppender final : public TableAppender {

@@ -43,6 +43,7 @@ HRESULT RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where
   }
   dataset->where = prepared.filter->Value().where.Text();
   dataset->geometryType = prepared.filter->Value().geometryType;
+  dataset->dates = layer.time.dates;
   for (const Field& field : layer.fields.published) dataset->fields.push_back(field.name);
   return S_OK;
 }

@@ -11,6 +11,7 @@
 #include "host/host_log.h"
 #include "json/writer.h"
 #include "layer/edits/client_rows.h"
+#include "layer/time_fields.h"
 #include "module/log.h"
 #include "request/parameters.h"
 #include "request/uploads.h"
@@ -27,7 +28,8 @@ constexpr char kMethod[] = "GraphicOrvane::DeserializeJSONToDeltaGdb";
 // Writes the rows of one table of the service into its tables in the delta.
 class ChangeTables {
  public:
-  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer)
+  // `shown` is the layer whose rows they are; null for attachments.
+  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer, const GraphicFeatureLayer* shown)
       : m_delta(delta),
         m_record{.name = table->Name(),
                  .datasetType = table->Type(),
@@ -38,6 +40,14 @@ class ChangeTables {
     ThrowIfFailed(table->GetSpatialReference(m_reference.Out()));
     m_cells.resize(m_fields.Count());
     m_memory.resize(m_fields.Count());
+    if (!shown) return;
+    ComPtr<ITimeReference> utc;
+    ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+    for (const auto create : {CreateTimeAwareTimeTransformer, CreateDateFieldsTransformer}) {
+      ComPtr<ITimeValueTransformer> dates;
+      ThrowIfFailed(create(*shown, m_fields, utc, TimeDirection::FromClient, dates.Out()));
+      if (dates) m_toStoredDates.push_back(std::move(dates));
+    }
   }
 
   HRESULT Refuse(Change kind, std::string_view globalId, EditError error) {
@@ -81,6 +91,7 @@ class ChangeTables {
     m_changed += m_changed.empty() ? "[]" : "]";
     m_cells[m_fields.FindType(FieldType::GlobalID)] = Cell::OfText(m_globalId);
     m_cells.back() = Cell::OfText(m_changed);
+    for (const ComPtr<ITimeValueTransformer>& dates : m_toStoredDates) RETURN_IF_FAILED(dates->Transform(m_cells));
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
     if (!rows) RETURN_IF_FAILED(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
@@ -108,6 +119,8 @@ class ChangeTables {
   const DeltaTable m_record;
   Fields m_fields;
   ComPtr<ISpatialReference> m_reference;
+  // A delta has them as the data has them.
+  std::vector<ComPtr<ITimeValueTransformer>> m_toStoredDates;
   std::map<Change, DeltaRows*> m_rows;
   std::map<Change, std::unordered_set<Guid>> m_seen;
   // Of the row at hand.
@@ -277,7 +290,8 @@ class UploadWriter {
 
     ComPtr<ITable> table = layer.source.table;
     if (own.isAttachmentTable) RETURN_IF_FAILED(layer.attachments.manager->GetTable(table.Out(), nullptr));
-    ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own).first->second;
+    const GraphicFeatureLayer* const shown = own.isAttachmentTable ? nullptr : &layer;
+    ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own, shown).first->second;
     if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);
     ISpatialReference* const reference = m_replica.description.reference;
     return WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);

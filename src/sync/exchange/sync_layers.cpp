@@ -102,6 +102,7 @@ HRESULT AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncL
   own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);
   RETURN_IF_FAILED(AddRowAccess(layer, replica.versionId, &own));
   for (const Field& field : layer.fields.published) own.fields.push_back(field.name);
+  own.dates = layer.time.dates;
   own.write = std::bind_front(&UploadedRows::Write, std::make_shared<UploadedRows>(layer, knowsCurves));
   layers->push_back(std::move(own));
   if (!layer.attachments.hasAttachments) return S_OK;
