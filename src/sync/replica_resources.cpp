@@ -1,11 +1,10 @@
-#include "sync/replica_resources.h"
-
 #include "geodatabase/replicas.h"
 #include "host/host_log.h"
 #include "request/answers.h"
 #include "request/parameters.h"
 #include "rest/errors.h"
 #include "service/graphic_orvane.h"
+#include "sync/handlers.h"
 #include "sync/keys.h"
 #include "sync/sync_permissions.h"
 

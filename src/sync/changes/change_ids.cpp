@@ -43,24 +43,22 @@ CompareFieldMap CompareFieldsOf(const GraphicFeatureLayer& layer, IJSONObject* f
 }
 
 // One of the layers must have it.
-HRESULT CheckCompareFields(const GraphicOrvane& service, std::span<const LayerGenerationRange> ranges,
-                           IJSONObject* fieldsToCompare) {
-  HRESULT result = S_OK;
+void CheckCompareFields(const GraphicOrvane& service, std::span<const LayerGenerationRange> ranges,
+                        IJSONObject* fieldsToCompare) {
   ForEachCompareField(fieldsToCompare, [&](const char* member, const char*, const String& name) {
     const auto hasIt = [&](const LayerGenerationRange& range) {
       return service.layers.GetLayer(range.layerId)->fields.published.Find(name) >= 0;
     };
-    if (Failed(result) || std::ranges::any_of(ranges, hasIt)) return;
-    result = Refuse(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, member));
+    if (std::ranges::none_of(ranges, hasIt)) {
+      Fail(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, member));
+    }
   });
-  return result;
 }
 
-HRESULT GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
-                      const LayerGenerationRange& range, ChangedIds* changes) {
+ChangedIds GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
+                         const LayerGenerationRange& range) {
   constexpr char kMethod[] = "GraphicOrvane::GetChangesIds";
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareChanges(layer, parameters, nullptr, &prepared));
+  const PreparedQuery prepared = PrepareChanges(layer, parameters, nullptr);
   DifferenceRequest request{.from = range.fromGen,
                             .to = range.toGen,
                             .filter = prepared.isRestricted ? prepared.filter.Get() : nullptr,
@@ -69,10 +67,11 @@ HRESULT GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParamet
   const String& dataset = prepared.table->Name();
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail,
                         "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
-  if (const HRESULT read = GetIdDifferences(prepared.table, request, changes); Failed(read)) {
-    return Logged(read, kMethod, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset);
+  ChangedIds changes;
+  if (const HRESULT read = GetIdDifferences(prepared.table, request, &changes); Failed(read)) {
+    Fail(Logged(read, kMethod, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset));
   }
-  return S_OK;
+  return changes;
 }
 
 void WriteIds(const JSONName& key, std::span<const int64_t> ids, JSONWriter& writer) {
@@ -99,20 +98,18 @@ void WriteChanges(int32_t layerId, const ZRNSyncRESTParameters& parameters, cons
 
 }  // namespace
 
-HRESULT ExtractChangesIDs(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                          std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
-  RETURN_IF_FAILED(CheckCompareFields(service, ranges, parameters.fieldsToCompare));
+void ExtractChangesIDs(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                       std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
+  CheckCompareFields(service, ranges, parameters.fieldsToCompare);
   answer.StartObject();
   WriteLayerServerGens(ranges, answer);
   answer.StartArray(kEdits);
   for (const LayerGenerationRange& range : ranges) {
-    ChangedIds changes;
-    RETURN_IF_FAILED(GetChangesIds(*service.layers.GetLayer(range.layerId), parameters, range, &changes));
-    WriteChanges(range.layerId, parameters, changes, answer);
+    const GraphicFeatureLayer& layer = *service.layers.GetLayer(range.layerId);
+    WriteChanges(range.layerId, parameters, GetChangesIds(layer, parameters, range), answer);
   }
   answer.EndArray();
   answer.EndObject();
-  return S_OK;
 }
 
 }  // namespace orvane

@@ -7,7 +7,7 @@
 namespace orvane {
 
 // The ranges are settled.
-HRESULT ExtractChangesIDs(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                          std::span<const LayerGenerationRange> ranges, JSONWriter& answer);
+void ExtractChangesIDs(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                       std::span<const LayerGenerationRange> ranges, JSONWriter& answer);
 
 }  // namespace orvane

@@ -41,22 +41,18 @@ const IdSet& IdsOf(const DifferenceIds& ids, Change kind) {
 }
 
 // Among those whose parents the caller could see at that moment.
-HRESULT FindAttachments(const PreparedQuery& query, Moment moment, AttachmentQuery wanted,
-                        const std::function<HRESULT(const Attachment&)>& visit) {
+void ForEachAttachment(const PreparedQuery& query, Moment moment, AttachmentQuery wanted,
+                       const std::function<void(const Attachment&)>& visit) {
   ComPtr<ITable> parents;
-  ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenTableAt(query.table, {}, moment, parents.Out()));
-  RETURN_IF_FAILED(parents->GetAttachments(attachments.Out()));
+  ThrowIfFailed(OpenTableAt(query.table, {}, moment, parents.Out()));
   wanted.parentWhere = query.filter->Value().where;
-  return attachments->Find(wanted, visit);
+  ThrowIfFailed(parents->GetAttachments()->Find(
+      wanted, [&](const Attachment& attachment) { return Guarded([&] { visit(attachment); }); }));
 }
 
-HRESULT AddAttachmentsOf(const IdSet& parents, Moment moment, const PreparedQuery& query, IdSet* ids) {
-  if (parents.IsEmpty()) return S_OK;
-  return FindAttachments(query, moment, {.parents = parents}, [&](const Attachment& attachment) {
-    ids->Add(attachment.id);
-    return S_OK;
-  });
+void AddAttachmentsOf(const IdSet& parents, Moment moment, const PreparedQuery& query, IdSet& ids) {
+  if (parents.IsEmpty()) return;
+  ForEachAttachment(query, moment, {.parents = parents}, [&](const Attachment& attachment) { ids.Add(attachment.id); });
 }
 
 // The log spells `success` in two ways.
@@ -82,108 +78,99 @@ class ChangesWriter {
                 JSONWriter& writer)
       : m_service(service), m_parameters(parameters), m_files(files), m_writer(writer) {}
 
-  HRESULT WriteLayer(const LayerGenerationRange& range) {
+  void WriteLayer(const LayerGenerationRange& range) {
     const GraphicFeatureLayer& layer = *m_service.layers.GetLayer(range.layerId);
-    PreparedQuery query;
-    RETURN_IF_FAILED(PrepareChanges(
-        layer, m_parameters, m_parameters.outSR ? m_parameters.outSR : m_service.info->spatialReference, &query));
+    const PreparedQuery query =
+        PrepareChanges(layer, m_parameters, m_parameters.outSR ? m_parameters.outSR : m_service.info->spatialReference);
     m_writer.StartObject();
     m_writer.Write(c_id, layer.id);
-    if (const HRESULT written = WriteFeatures(layer, query, range); Failed(written)) {
-      return Logged(written, kMethod, "Failed to generate extract changes response for layer %ld.", layer.id);
-    }
-    if (const HRESULT written = WriteAttachments(layer, query, range); Failed(written)) {
-      return Logged(written, kMethod, "Failed to generate extract changes attachment response for layer %ld.",
-                    layer.id);
+    const char* failure = "Failed to generate extract changes response for layer %ld.";
+    try {
+      WriteFeatures(layer, query, range);
+      failure = "Failed to generate extract changes attachment response for layer %ld.";
+      WriteAttachments(layer, query, range);
+    } catch (const HResultError&) {
+      LogError(kMethod, failure, layer.id);
+      throw;
     }
     m_writer.EndObject();
-    return S_OK;
   }
 
   bool HasChanges() const { return m_hasChanges; }
 
  private:
-  HRESULT WriteFeatures(const GraphicFeatureLayer& layer, const PreparedQuery& query,
-                        const LayerGenerationRange& range) {
+  void WriteFeatures(const GraphicFeatureLayer& layer, const PreparedQuery& query, const LayerGenerationRange& range) {
     EditedRowOptions options{.spatialReference = query.filter->Value().outputReference};
-    RETURN_IF_FAILED(CreateTimeReference("UTC", options.timeReference.Out()));
+    ThrowIfFailed(CreateTimeReference("UTC", options.timeReference.Out()));
     EditedRowWriter features;
-    RETURN_IF_FAILED(features.Init(m_writer, layer, {.returnZ = true, .returnM = true}, options));
+    ThrowIfFailed(features.Init(m_writer, layer, {.returnZ = true, .returnM = true}, options));
     const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
     m_rows.clear();
     m_writer.StartObject(gFeaturesName);
     for (const ChangeList& list : m_lists) {
       ComPtr<IDifferenceCursor> changes;
-      RETURN_IF_FAILED(OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out(),
-                                       query.isRestricted ? Filtering::AsView : Filtering::OfResult));
+      ThrowIfFailed(OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out(),
+                                    query.isRestricted ? Filtering::AsView : Filtering::OfResult));
       m_writer.StartArray(list.key);
-      RETURN_IF_FAILED(WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features, &m_rows[list.kind]));
+      WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features, m_rows[list.kind]);
       m_writer.EndArray();
     }
     m_writer.EndObject();
-    return S_OK;
   }
 
   // Without `features`, their global ids.
-  HRESULT WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features,
-                    IdSet* ids) {
+  void WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features, IdSet& ids) {
     for (;;) {
       ComPtr<IRow> row;
-      if (const HRESULT next = changes->Next(nullptr, row.Out(), nullptr); next != S_OK) return next;
+      ThrowIfFailed(changes->Next(nullptr, row.Out(), nullptr));
+      if (!row) return;
       m_hasChanges = true;
-      ids->Add(row->Id());
+      ids.Add(row->Id());
       if (features) {
         TraceSerializeRow();
-        RETURN_IF_FAILED(features->Write(row));
-        continue;
+        ThrowIfFailed(features->Write(row));
+      } else {
+        m_writer.Write({}, row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName)));
       }
-      Variant globalId;
-      RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName), &globalId));
-      m_writer.Write({}, globalId);
     }
   }
 
-  HRESULT WriteAttachments(const GraphicFeatureLayer& layer, const PreparedQuery& query,
-                           const LayerGenerationRange& range) {
-    if (!m_parameters.returnAttachments || !layer.attachments.hasAttachments) return S_OK;
-    ComPtr<IAttachments> attachments;
+  void WriteAttachments(const GraphicFeatureLayer& layer, const PreparedQuery& query,
+                        const LayerGenerationRange& range) {
+    if (!m_parameters.returnAttachments || !layer.attachments.hasAttachments) return;
     ComPtr<ITable> table;
     DifferenceIds changed;
-    RETURN_IF_FAILED(query.table->GetAttachments(attachments.Out()));
-    RETURN_IF_FAILED(attachments->GetTable(table.Out(), nullptr));
+    ThrowIfFailed(query.table->GetAttachments()->GetTable(table.Out(), nullptr));
     const TimedLine timer = TimeReading(layer, table, range, "Successful");
     // Attachments may have come to the layer after the range began; there were none before.
     const Moment from = std::max<Moment>(range.fromGen, table->Info()->historySince);
-    if (from <= range.toGen) RETURN_IF_FAILED(GetDifferenceIds(table, from, range.toGen, &changed));
+    if (from <= range.toGen) ThrowIfFailed(GetDifferenceIds(table, from, range.toGen, &changed));
     // Those of a row that came into the caller's sight, or left it, come and go with it though they have not changed.
     if (query.isRestricted && from <= range.toGen) {
-      RETURN_IF_FAILED(AddAttachmentsOf(m_rows[Change::Insert], range.toGen, query, &changed.inserts));
-      RETURN_IF_FAILED(AddAttachmentsOf(m_rows[Change::Delete], from, query, &changed.deletes));
+      AddAttachmentsOf(m_rows[Change::Insert], range.toGen, query, changed.inserts);
+      AddAttachmentsOf(m_rows[Change::Delete], from, query, changed.deletes);
     }
 
     m_writer.StartObject(kAttachments);
     for (const ChangeList& list : m_lists) {
       m_writer.StartArray(list.key);
-      RETURN_IF_FAILED(WriteAttachmentsAt(list.kind == Change::Delete ? from : range.toGen, layer, query,
-                                          IdsOf(changed, list.kind), list));
+      WriteAttachmentsAt(list.kind == Change::Delete ? from : range.toGen, layer, query, IdsOf(changed, list.kind),
+                         list);
       m_writer.EndArray();
     }
     m_writer.EndObject();
-    return S_OK;
   }
 
-  HRESULT WriteAttachmentsAt(Moment moment, const GraphicFeatureLayer& layer, const PreparedQuery& query,
-                             const IdSet& ids, const ChangeList& list) {
-    if (ids.IsEmpty()) return S_OK;
-    return FindAttachments(
-        query, moment, {.ids = ids, .data = !list.hasGlobalIdsOnly}, [&](const Attachment& attachment) {
-          if (list.kind == Change::Update && m_rows[Change::Insert].Contains(attachment.parentId)) return S_OK;
-          m_hasChanges = true;
-          ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
-          if (!list.hasGlobalIdsOnly) return WriteAttachment(layer, attachment, byAddress, m_writer);
-          m_writer.Write({}, attachment.globalId);
-          return S_OK;
-        });
+  void WriteAttachmentsAt(Moment moment, const GraphicFeatureLayer& layer, const PreparedQuery& query, const IdSet& ids,
+                          const ChangeList& list) {
+    if (ids.IsEmpty()) return;
+    ForEachAttachment(query, moment, {.ids = ids, .data = !list.hasGlobalIdsOnly}, [&](const Attachment& attachment) {
+      if (list.kind == Change::Update && m_rows[Change::Insert].Contains(attachment.parentId)) return;
+      m_hasChanges = true;
+      ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
+      if (!list.hasGlobalIdsOnly) return ThrowIfFailed(WriteAttachment(layer, attachment, byAddress, m_writer));
+      m_writer.Write({}, attachment.globalId);
+    });
   }
 
   const GraphicOrvane& m_service;
@@ -198,8 +185,8 @@ class ChangesWriter {
 
 }  // namespace
 
-HRESULT ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                       std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
+void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                    std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
   if (parameters.transportType == TransportType::Embedded) {
     LogDetail(kMethod,
               "ExtractChanges does not support returning features in embedded response. Switching transport type to "
@@ -210,26 +197,25 @@ HRESULT ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& para
 
   ResultFiles files(service);
   ResultDocument document;
-  RETURN_IF_FAILED(document.Open(files, true));
+  ThrowIfFailed(document.Open(files, true));
   JSONWriter& writer = document.Writer();
   ChangesWriter changes(service, parameters, files, writer);
   writer.StartObject();
   writer.StartArray(kEdits);
-  for (const LayerGenerationRange& range : ranges) RETURN_IF_FAILED(changes.WriteLayer(range));
+  for (const LayerGenerationRange& range : ranges) changes.WriteLayer(range);
   writer.EndArray();
   WriteLayerServerGens(ranges, writer);
   writer.Write(gTransportType, RestText(TransportType::Url));
   writer.EndObject();
 
   String url;
-  RETURN_IF_FAILED(document.Finish());
-  RETURN_IF_FAILED(files.Deliver(document.File(), &url));
+  ThrowIfFailed(document.Finish());
+  ThrowIfFailed(files.Deliver(document.File(), &url));
   answer.StartObject();
   answer.Write(kResponseType, changes.HasChanges() ? std::string_view(names::kelvoDataChangesResponseType::Edits)
                                                    : names::kelvoDataChangesResponseType::NoEdits);
   answer.Write("resultUrl", url);
   answer.EndObject();
-  return S_OK;
 }
 
 }  // namespace orvane

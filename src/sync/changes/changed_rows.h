@@ -7,7 +7,7 @@
 namespace orvane {
 
 // The ranges are settled. The answer tells whether anything has changed, and where the file is.
-HRESULT ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                       std::span<const LayerGenerationRange> ranges, JSONWriter& answer);
+void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                    std::span<const LayerGenerationRange> ranges, JSONWriter& answer);
 
 }  // namespace orvane

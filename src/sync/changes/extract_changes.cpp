@@ -1,5 +1,3 @@
-#include "sync/changes/extract_changes.h"
-
 #include <algorithm>
 
 #include "query/layer_ids.h"
@@ -8,6 +6,7 @@
 #include "service/graphic_orvane.h"
 #include "sync/changes/change_ids.h"
 #include "sync/changes/changed_rows.h"
+#include "sync/handlers.h"
 #include "sync/keys.h"
 #include "sync/sync_permissions.h"
 
@@ -61,56 +60,61 @@ const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
   return nullptr;
 }
 
-HRESULT ReadCommonRange(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, Ranges* ranges) {
+Ranges ReadCommonRange(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters) {
   Moment from = -1, to = -1;
-  RETURN_IF_FAILED(parameters.serverGens->Get(0, &from));
-  RETURN_IF_FAILED(parameters.serverGens->Get(1, &to));
+  ThrowIfFailed(parameters.serverGens->Get(0, &from));
+  ThrowIfFailed(parameters.serverGens->Get(1, &to));
+  Ranges ranges;
   const bool namesLayers = parameters.layers && !parameters.layers->empty();
   for (const int32_t id : namesLayers ? *parameters.layers : GetDataObjectLayerIds(service)) {
-    ranges->push_back({id, from, to, to > 0});
+    ranges.push_back({id, from, to, to > 0});
   }
-  return S_OK;
+  return ranges;
 }
 
-HRESULT ReadLayerRanges(const Reporter& reporter, const ZRNSyncRESTParameters& parameters, Ranges* ranges) {
+Ranges ReadLayerRanges(const Reporter& reporter, const ZRNSyncRESTParameters& parameters) {
   std::map<int32_t, Moment> given;
   for (int32_t i = 0; i < parameters.layerServerGens->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    RETURN_IF_FAILED(parameters.layerServerGens->Get(i, entry.Out()));
+    ThrowIfFailed(parameters.layerServerGens->Get(i, entry.Out()));
     const auto id = Member<int32_t>(entry, c_id);
     const auto generation = Member<int64_t>(entry, replica_keys::kServerGen);
-    if (!id || !generation) return RefuseParameter(E_INVALIDARG, replica_keys::kLayerServerGens);
+    if (!id || !generation) Fail(RefuseParameter(E_INVALIDARG, replica_keys::kLayerServerGens));
     if (std::ranges::count(*parameters.layers, *id) == 0) {
-      return reporter.RefuseWithStatus(500, "serverGen specified for layer %ld that is not in the layer list.", *id);
+      Fail(reporter.RefuseWithStatus(500, "serverGen specified for layer %ld that is not in the layer list.", *id));
     }
     given[*id] = *generation;
   }
+  Ranges ranges;
   for (const int32_t id : *parameters.layers) {
-    if (!given.contains(id)) return reporter.RefuseWithStatus(500, "serverGen not specified for layer %ld .", id);
-    if (std::ranges::count(*ranges, id, &LayerGenerationRange::layerId) == 0) ranges->push_back({id, given[id]});
+    if (!given.contains(id)) Fail(reporter.RefuseWithStatus(500, "serverGen not specified for layer %ld .", id));
+    if (std::ranges::count(ranges, id, &LayerGenerationRange::layerId) == 0) ranges.push_back({id, given[id]});
   }
-  return S_OK;
+  return ranges;
 }
 
 }  // namespace
 
-HRESULT HandleREST_ExtractChanges(ServiceCall& call) {
+void HandleREST_ExtractChanges(ServiceCall& call) {
   const Reporter reporter(call, "GraphicOrvane::HandleREST_ExtractChanges");
   GraphicOrvane& service = call.server;
   ZRNSyncRESTParameters parameters;
-  RETURN_IF_FAILED(parameters.ReadParameters(kExtractChangesParameters, call.request.input));
-  RETURN_IF_FAILED(CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient));
-  if (const char* fault = FindFault(parameters, service.inProcess)) return reporter.RefuseWithText(400, fault);
-  if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) return ProcessAsyncOperation(call);
+  ThrowIfFailed(parameters.ReadParameters(kExtractChangesParameters, call.request.input));
+  ThrowIfFailed(CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient));
+  if (const char* fault = FindFault(parameters, service.inProcess)) Fail(reporter.RefuseWithText(400, fault));
+  if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) {
+    return ThrowIfFailed(ProcessAsyncOperation(call));
+  }
 
-  Ranges ranges;
-  RETURN_IF_FAILED(CountServerGens(parameters) > 0 ? ReadCommonRange(service, parameters, &ranges)
-                                                   : ReadLayerRanges(reporter, parameters, &ranges));
-  RETURN_IF_FAILED(SettleRanges(service, &ranges));
+  const Ranges ranges = SettleRanges(service, CountServerGens(parameters) > 0 ? ReadCommonRange(service, parameters)
+                                                                              : ReadLayerRanges(reporter, parameters));
   JSONWriter answer;
-  RETURN_IF_FAILED(parameters.returnIdsOnly ? ExtractChangesIDs(service, parameters, ranges, answer)
-                                            : ExtractChanges(service, parameters, ranges, answer));
-  return AnswerDocument(call.response, answer);
+  if (parameters.returnIdsOnly) {
+    ExtractChangesIDs(service, parameters, ranges, answer);
+  } else {
+    ExtractChanges(service, parameters, ranges, answer);
+  }
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
 }  // namespace orvane

@@ -12,52 +12,54 @@
 namespace orvane {
 namespace {
 
-HRESULT CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment now) {
+void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment now) {
   const TableInfoPtr info = layer.source.table->Info();
   if (!RecordsEditMoments(info->registration)) {
     LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
     const HRESULT refused = Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported));
     AddErrorRecord(E_DETAIL, Format("%s needs \"history\" in a plan.", layer.DataSourceTypeAndName()));
-    return refused;
+    Fail(refused);
   }
   if (range.fromGen < info->historySince) {
-    return RefuseRequest(E_HISTORY_MISSING, Format("The history of layer %d begins with the generation %d.", layer.id,
-                                                   info->historySince));
+    Fail(RefuseRequest(E_HISTORY_MISSING,
+                       Format("The history of layer %d begins with the generation %d.", layer.id, info->historySince)));
   }
   if (range.fromGen > now) {
-    return RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id));
+    Fail(RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id)));
   }
   bool inGap = false;
-  RETURN_IF_FAILED(IsInGap(layer.source.workspace, range.fromGen, &inGap));
+  ThrowIfFailed(IsInGap(layer.source.workspace, range.fromGen, &inGap));
   if (inGap) {
-    return RefuseRequest(E_HISTORY_MISSING,
-                         Format("The server's data was replaced by a backup that does not know the generation %d. "
-                                "Query layer %d anew.",
-                                range.fromGen, layer.id));
+    Fail(RefuseRequest(E_HISTORY_MISSING,
+                       Format("The server's data was replaced by a backup that does not know the generation %d. "
+                              "Query layer %d anew.",
+                              range.fromGen, layer.id)));
   }
-  return range.toGen < range.fromGen ? Refuse(E_INVALIDARG, "The first moment lies after the second.") : S_OK;
+  if (range.toGen < range.fromGen) Fail(E_INVALIDARG, "The first moment lies after the second.");
 }
 
 }  // namespace
 
-HRESULT SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange>* ranges) {
-  std::erase_if(*ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
+std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges) {
+  std::erase_if(ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
   Moment now = 0;
-  RETURN_IF_FAILED(TellGeneration(service.data.workspace, &now));
-  for (LayerGenerationRange& range : *ranges) {
+  ThrowIfFailed(TellGeneration(service.data.workspace, &now));
+  for (LayerGenerationRange& range : ranges) {
     if (range.toGen <= 0 || range.toGen > now) range.toGen = now;
-    RETURN_IF_FAILED(CheckRange(*service.layers.GetLayer(range.layerId), range, now));
+    CheckRange(*service.layers.GetLayer(range.layerId), range, now);
   }
-  return S_OK;
+  return ranges;
 }
 
-HRESULT PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
-                       ISpatialReference* outputReference, PreparedQuery* prepared) {
+PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
+                             ISpatialReference* outputReference) {
   LayerQuery query;
   query.gdbVersion = parameters.gdbVersion;
   query.userName = CurrentCaller().user;
   query.filter.outputReference = outputReference;
-  return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, prepared);
+  PreparedQuery prepared;
+  ThrowIfFailed(PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, &prepared));
+  return prepared;
 }
 
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer) {

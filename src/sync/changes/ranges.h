@@ -23,11 +23,11 @@ struct LayerGenerationRange {
 // Drops layers that the service does not have, and ends each range no later than now, which is the same for all: every
 // edit up to it is committed, and every later one lies after it. A range that history cannot tell is refused, since
 // "no changes" would have the client skip them for ever.
-HRESULT SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange>* ranges);
+std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges);
 
 // The layer in the request's version, with the filter of any query.
-HRESULT PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
-                       ISpatialReference* outputReference, PreparedQuery* prepared);
+PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
+                             ISpatialReference* outputReference);
 
 // "layerServerGens": where each layer's next range begins.
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer);

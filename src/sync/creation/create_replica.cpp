@@ -1,5 +1,3 @@
-#include "sync/creation/create_replica.h"
-
 #include "base/caller.h"
 #include "geodatabase/versions.h"
 #include "rest/authorization.h"
@@ -8,6 +6,7 @@
 #include "sync/creation/new_replica.h"
 #include "sync/creation/registration.h"
 #include "sync/creation/service_items.h"
+#include "sync/handlers.h"
 #include "sync/sync_permissions.h"
 
 namespace orvane {

@@ -79,7 +79,7 @@ class ReplicationJSONSerializer {
     }
   }
 
-  HRESULT Write() {
+  void Write() {
     TraceBegin("SerializeDeltaGDB");
     const TransportType transport = m_document.parameters.transportType;
     m_writer.StartObject();
@@ -90,13 +90,16 @@ class ReplicationJSONSerializer {
     TraceBegin("WriteEdits");
     m_writer.StartArray(kEdits);
     for (const ChangedLayer& changed : m_layers) {
-      const HRESULT written = WriteEditsOfLayerOrTable(changed);
-      if (Failed(written))
-        return Logged(written, "ReplicationJSONSerializer::SerializeDeltaGDB", "Failed to write edits to JSON");
+      try {
+        WriteEditsOfLayerOrTable(changed);
+      } catch (const HResultError&) {
+        LogError("ReplicationJSONSerializer::SerializeDeltaGDB", "Failed to write edits to JSON");
+        throw;
+      }
     }
     m_writer.EndArray();
     m_writer.EndObject();
-    return m_writer.Result();
+    ThrowIfFailed(m_writer.Result());
   }
 
  private:
@@ -124,81 +127,77 @@ class ReplicationJSONSerializer {
     if (IsPerLayer()) m_writer.Write(kServerGen, changed.serverGen);
   }
 
-  HRESULT WriteEditsOfLayerOrTable(const ChangedLayer& changed) {
+  void WriteEditsOfLayerOrTable(const ChangedLayer& changed) {
     if (changed.features)
       LogTrace("ReplicationJSONSerializer::WriteEdits", "Modified layer or table (%s)", changed.features->name);
     TraceBegin("WriteEditsOfLayerOrTable");
     m_writer.StartObject();
     WriteIdAndGeneration(changed);
-    RETURN_IF_FAILED(WriteTable(*changed.layer, changed.features, false));
-    if (changed.layer->attachments.hasAttachments)
-      RETURN_IF_FAILED(WriteTable(*changed.layer, changed.attachments, true));
+    WriteTable(*changed.layer, changed.features, false);
+    if (changed.layer->attachments.hasAttachments) WriteTable(*changed.layer, changed.attachments, true);
     m_writer.EndObject();
-    return S_OK;
   }
 
   // `table` is null when the delta has nothing of it.
-  HRESULT WriteTable(const GraphicFeatureLayer& layer, const DeltaTable* table, bool isAttachments) {
+  void WriteTable(const GraphicFeatureLayer& layer, const DeltaTable* table, bool isAttachments) {
     TraceBegin(isAttachments ? "WriteAttachmentEdits" : "WriteFeatureEdits");
     const char* const member = isAttachments ? kAttachments : gFeaturesName;
     m_writer.StartObject(member);
     std::vector<DeltaResult> results;
     if (table) {
-      for (const auto& [kind, key] : kEditLists) RETURN_IF_FAILED(WriteList(layer, *table, kind, key));
+      for (const auto& [kind, key] : kEditLists) WriteList(layer, *table, kind, key);
       if (const HRESULT read = m_document.delta.GetResults(table->name, &results); Failed(read)) {
-        return Logged(read, kMethod, "Failed to serialize edit results of %s to JSON for (%s)", member, table->name);
+        Fail(Logged(read, kMethod, "Failed to serialize edit results of %s to JSON for (%s)", member, table->name));
       }
     }
     WriteTableEditResults({layer.id, isAttachments}, results);
     m_writer.EndObject();
-    return S_OK;
   }
 
-  HRESULT WriteList(const GraphicFeatureLayer& layer, const DeltaTable& table, Change kind, const char* key) {
+  void WriteList(const GraphicFeatureLayer& layer, const DeltaTable& table, Change kind, const char* key) {
     const KindWords& words = WordsOf(kind);
     ComPtr<ITable> rows;
     if (const HRESULT found = m_document.delta.GetRows(table.name, kind, rows.Out()); Failed(found)) {
-      return Logged(found, kMethod, "Failed to extract data changes of type %s for (%s)", words.extracted, table.name);
+      Fail(Logged(found, kMethod, "Failed to extract data changes of type %s for (%s)", words.extracted, table.name));
     }
     TraceBegin(table.isAttachment ? words.ofAttachments : words.ofFeatures);
-    if (!rows) return S_OK;
+    if (!rows) return;
     m_writer.StartArray(key);
-    if (const HRESULT written = WriteRows(layer, rows, kind, table.isAttachment); Failed(written)) {
-      return Logged(written, kMethod, "Failed to serialize %s %s to JSON for (%s)", words.serialized,
-                    table.isAttachment ? kAttachments : gFeaturesName, table.name);
+    try {
+      WriteRows(layer, rows, kind, table.isAttachment);
+    } catch (const HResultError&) {
+      LogError(kMethod, "Failed to serialize %s %s to JSON for (%s)", words.serialized,
+               table.isAttachment ? kAttachments : gFeaturesName, table.name);
+      throw;
     }
     m_writer.EndArray();
-    return S_OK;
   }
 
-  HRESULT WriteRows(const GraphicFeatureLayer& layer, ITable* table, Change kind, bool isAttachments) {
-    const auto filter = MakeFilter();
-    ComPtr<ICursor> rows;
-    RETURN_IF_FAILED(table->GetSpatialReference(filter->Value().outputReference.Out()));
-    RETURN_IF_FAILED(table->Search(filter, true, rows.Out()));
+  void WriteRows(const GraphicFeatureLayer& layer, ITable* table, Change kind, bool isAttachments) {
+    QueryFilter filter;
+    ThrowIfFailed(table->GetSpatialReference(filter.outputReference.Out()));
+    const ComPtr<ICursor> rows = table->Search(filter);
     if (kind == Change::Delete) {
       const int globalId = rows->Find(kDeletedGlobalId);
-      return ForEachRow(rows, [&](const Cell* cells) {
-        m_writer.Write({}, cells[globalId].View());
-        return S_OK;
-      });
+      return ForEachRow(*rows, [&](const Cell* cells) { m_writer.Write({}, cells[globalId].View()); });
     }
-    if (!isAttachments) return WriteChangedFeatures(layer, rows, filter->Value());
+    if (!isAttachments) return WriteChangedFeatures(layer, rows, filter);
     ResultFiles* const byAddress = m_document.parameters.returnAttachmentsDataByUrl ? &m_document.files : nullptr;
-    return ForEachRow(rows, [&](const Cell* cells, int64_t id) {
-      return WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer);
+    ForEachRow(*rows, [&](const Cell* cells, int64_t id) {
+      ThrowIfFailed(WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer));
     });
   }
 
-  HRESULT WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter) {
+  void WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter) {
     int64_t last = -1;
     const HRESULT written = WriteFeatures(layer, rows, filter, m_writer, [&](int64_t id) {
       last = id;
       TraceSerializeRow();
     });
-    if (Succeeded(written)) return S_OK;
-    return Logged(written, kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last,
-                  layer.name);
+    if (Failed(written)) {
+      Fail(Logged(written, kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last,
+                  layer.name));
+    }
   }
 
   // Refusals come first. A list is there, be it empty, when the client's document had that table or those updates.
@@ -241,15 +240,15 @@ class ReplicationJSONSerializer {
 
 }  // namespace
 
-HRESULT SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer) {
-  return ReplicationJSONSerializer(document, writer).Write();
+void SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer) {
+  ReplicationJSONSerializer(document, writer).Write();
 }
 
-HRESULT GetErrorResultsForSync(const DeltaReader& delta, IJSONArray** infos) {
-  const ComPtr<IJSONArray> list = MakeJSONArray();
+ComPtr<IJSONArray> GetErrorResultsForSync(const DeltaReader& delta) {
+  ComPtr<IJSONArray> infos = MakeJSONArray();
   for (const DeltaTable& table : delta.Tables()) {
     std::vector<DeltaResult> results;
-    RETURN_IF_FAILED(delta.GetResults(table.name, &results));
+    ThrowIfFailed(delta.GetResults(table.name, &results));
     for (const DeltaResult& result : results) {
       const ComPtr<IJSONObject> info = MakeJSONObject();
       info->Put("errorCode", result.code);
@@ -257,10 +256,10 @@ HRESULT GetErrorResultsForSync(const DeltaReader& delta, IJSONArray** infos) {
       if (!result.globalId.empty()) info->Put("objectGUID", result.globalId);
       info->Put(c_layerId, table.layerId);
       info->Put("objectType", int32_t{table.isAttachment});
-      list->Put(info);
+      infos->Put(info);
     }
   }
-  return list.CopyTo(infos);
+  return infos;
 }
 
 }  // namespace orvane

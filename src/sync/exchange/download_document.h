@@ -22,9 +22,9 @@ struct DownloadDocument {
 };
 
 // Rows that cannot be read fail the document: one that was cut short would be taken for whole.
-HRESULT SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer);
+void SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer);
 
 // The refused rows of a delta, as the "infos" of an error.
-HRESULT GetErrorResultsForSync(const DeltaReader& delta, IJSONArray** infos);
+ComPtr<IJSONArray> GetErrorResultsForSync(const DeltaReader& delta);
 
 }  // namespace orvane

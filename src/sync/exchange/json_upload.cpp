@@ -50,21 +50,21 @@ class ChangeTables {
     }
   }
 
-  HRESULT Refuse(Change kind, std::string_view globalId, EditError error) {
-    return m_delta.AddResult(m_record, {String(globalId), -1, error.code, std::move(error.text), kind});
+  void Refuse(Change kind, std::string_view globalId, EditError error) {
+    ThrowIfFailed(m_delta.AddResult(m_record, {String(globalId), -1, error.code, std::move(error.text), kind}));
   }
 
-  // Begins a row, unless the document has had it before: S_FALSE. Without a global id it is refused later.
-  HRESULT Begin(Change kind, std::string_view text) {
+  // Begins a row, unless the document has had it before. Without a global id it is refused later.
+  bool Begin(Change kind, std::string_view text) {
     const std::optional<Guid> id = GuidOf(text);
     m_globalId = id ? GuidText(*id) : String();
     if (id && !m_seen[kind].insert(*id).second) {
-      if (kind == Change::Insert) RETURN_IF_FAILED(Refuse(kind, m_globalId, {0, Message(Msg::DuplicateRow)}));
-      return S_FALSE;
+      if (kind == Change::Insert) Refuse(kind, m_globalId, {0, Message(Msg::DuplicateRow)});
+      return false;
     }
     std::ranges::fill(m_cells, Cell());
     m_changed.clear();
-    return S_OK;
+    return true;
   }
   const String& GlobalId() const { return m_globalId; }
 
@@ -87,16 +87,16 @@ class ChangeTables {
     NoteChanged(field);
   }
 
-  HRESULT Finish(Change kind) {
+  void Finish(Change kind) {
     m_changed += m_changed.empty() ? "[]" : "]";
     m_cells[m_fields.FindType(FieldType::GlobalID)] = Cell::OfText(m_globalId);
     m_cells.back() = Cell::OfText(m_changed);
-    for (const ComPtr<ITimeValueTransformer>& dates : m_toStoredDates) RETURN_IF_FAILED(dates->Transform(m_cells));
+    for (const ComPtr<ITimeValueTransformer>& dates : m_toStoredDates) ThrowIfFailed(dates->Transform(m_cells));
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
-    if (!rows) RETURN_IF_FAILED(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
+    if (!rows) ThrowIfFailed(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
     const HRESULT added = rows->Add(kind == Change::Delete ? ofDelete : m_cells.data());
-    return Failed(added) ? LogFailure(added, MethodOf(kind)) : S_OK;
+    if (Failed(added)) Fail(LogFailure(added, MethodOf(kind)));
   }
 
  private:
@@ -129,32 +129,31 @@ class ChangeTables {
   std::vector<String> m_memory;
 };
 
-using WriteElement = std::function<HRESULT(IJSONObject* element, Change kind)>;
+using WriteElement = std::function<void(IJSONObject* element, Change kind)>;
 
 // Elements of another kind are passed over.
-HRESULT WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& write) {
+void WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& write) {
   for (const auto& [kind, key] : kEditLists) {
     const ComPtr<IJSONArray> list = Member<ComPtr<IJSONArray>>(edits, key).value_or(nullptr);
     for (int32_t i = 0; list && i < list->Count(); ++i) {
       ComPtr<IJSONObject> element;
       String globalId;
-      if (kind != Change::Delete && list->Get(i, element.Out()) == S_OK) RETURN_IF_FAILED(write(element, kind));
+      if (kind != Change::Delete && list->Get(i, element.Out()) == S_OK) write(element, kind);
       if (kind != Change::Delete || list->Get(i, &globalId) != S_OK) continue;
-      if (tables.Begin(kind, globalId) == S_OK) RETURN_IF_FAILED(tables.Finish(kind));
+      if (tables.Begin(kind, globalId)) tables.Finish(kind);
     }
   }
-  return S_OK;
 }
 
 // `reference` is that of shapes which name none.
-HRESULT WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* reference, IJSONObject* edits,
-                          ChangeTables& tables) {
+void WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* reference, IJSONObject* edits,
+                       ChangeTables& tables) {
   JSONFeatureReader reader(layer);
   DataObject object;
-  return WriteLists(edits, tables, [&](IJSONObject* feature, Change kind) {
-    RETURN_IF_FAILED(reader.Read(feature, &object));
+  WriteLists(edits, tables, [&](IJSONObject* feature, Change kind) {
+    ThrowIfFailed(reader.Read(feature, &object));
     if (!object.properties) return tables.Refuse(kind, "", ErrorOf(EditErrorKind::GlobalIdMissing));
-    if (const HRESULT begun = tables.Begin(kind, GetGlobalIdValue(layer, object)); begun != S_OK) return begun;
+    if (!tables.Begin(kind, GetGlobalIdValue(layer, object))) return;
     for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
     if (object.geometry) {
       Shape shape = object.geometry->Get();
@@ -162,7 +161,7 @@ HRESULT WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* r
                                                   : ComPtr<ISpatialReference>(reference);
       tables.PutShape(std::move(shape));
     }
-    return tables.Finish(kind);
+    tables.Finish(kind);
   });
 }
 
@@ -191,14 +190,12 @@ std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* elemen
   return std::nullopt;
 }
 
-HRESULT WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject* edits, ChangeTables& tables) {
+void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject* edits, ChangeTables& tables) {
   const TableInfoPtr info = table->Info();
-  return WriteLists(edits, tables, [&](IJSONObject* element, Change kind) {
-    if (const HRESULT begun = tables.Begin(kind, Member<String>(element, gGlobalId).value_or("")); begun != S_OK)
-      return begun;
+  WriteLists(edits, tables, [&](IJSONObject* element, Change kind) {
+    if (!tables.Begin(kind, Member<String>(element, gGlobalId).value_or(""))) return;
     if (tables.GlobalId().empty()) return tables.Finish(kind);
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(table->CreateRow(row.Out()));
+    const ComPtr<IRow> row = table->CreateRow();
     if (const std::optional<Msg> flaw = ReadAttachment(attachments, element, kind, row)) {
       ClearErrorInfo();
       const auto failed =
@@ -206,9 +203,8 @@ HRESULT WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObje
       return tables.Refuse(kind, tables.GlobalId(), {ErrorOf(failed).code, Message(*flaw)});
     }
     for (const auto& [role, key] : kAttachmentKeys) {
-      Variant value;
       const int field = RoleOf(info->fields, role);
-      RETURN_IF_FAILED(row->GetValue(field, &value));
+      const Variant value = row->GetValue(field);
       const bool isCleared = role != AttachmentRole::Data && element->Kind(key) == JSONKind::null;
       if (isCleared || !value.IsNothing()) tables.Put(info->fields[field].name, value);
     }
@@ -216,7 +212,7 @@ HRESULT WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObje
       tables.Put(info->fields[RoleOf(info->fields, AttachmentRole::ParentKey)].name,
                  *Member<String>(element, gParentGlobalId));
     }
-    return tables.Finish(kind);
+    tables.Finish(kind);
   });
 }
 
@@ -268,33 +264,32 @@ class UploadWriter {
                DeltaWriter& delta, UploadedTables& uploaded)
       : m_service(service), m_replica(replica), m_layers(layers), m_delta(delta), m_uploaded(uploaded) {}
 
-  HRESULT WriteLayer(IJSONObject* element) {
+  void WriteLayer(IJSONObject* element) {
     const std::optional<int32_t> id = Member<int32_t>(element, c_id);
-    if (!id) return Refuse(E_FAIL, "An element of the edits has no id.");
+    if (!id) Fail(E_FAIL, "An element of the edits has no id.");
     const GraphicFeatureLayer* layer = m_service.layers.GetLayer(*id);
-    if (!layer) return LogAndRefuse(E_FAIL, kMethod, "Layer: %d not found", *id);
+    if (!layer) Fail(LogAndRefuse(E_FAIL, kMethod, "Layer: %d not found", *id));
     for (const SyncLayer& own : m_layers) {
-      if (own.layerId == *id && Uploads(own.direction)) RETURN_IF_FAILED(WriteTable(*layer, own, element));
+      if (own.layerId == *id && Uploads(own.direction)) WriteTable(*layer, own, element);
     }
-    return S_OK;
   }
 
  private:
-  HRESULT WriteTable(const GraphicFeatureLayer& layer, const SyncLayer& own, IJSONObject* element) {
+  void WriteTable(const GraphicFeatureLayer& layer, const SyncLayer& own, IJSONObject* element) {
     const auto edits =
         Member<ComPtr<IJSONObject>>(element, own.isAttachmentTable ? replica_keys::kAttachments : gFeaturesName);
-    if (!edits) return S_OK;
+    if (!edits) return;
     const std::pair key(layer.id, own.isAttachmentTable);
     const auto updates = Member<ComPtr<IJSONArray>>(*edits, gUpdates);
     m_uploaded[key] |= updates && (*updates)->Count() > 0;
 
     ComPtr<ITable> table = layer.source.table;
-    if (own.isAttachmentTable) RETURN_IF_FAILED(layer.attachments.manager->GetTable(table.Out(), nullptr));
+    if (own.isAttachmentTable) ThrowIfFailed(layer.attachments.manager->GetTable(table.Out(), nullptr));
     const GraphicFeatureLayer* const shown = own.isAttachmentTable ? nullptr : &layer;
     ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own, shown).first->second;
     if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);
     ISpatialReference* const reference = m_replica.description.reference;
-    return WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);
+    WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);
   }
 
   const GraphicOrvane& m_service;
@@ -308,35 +303,39 @@ class UploadWriter {
 
 }  // namespace
 
-HRESULT CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
+void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
     Ignore(edits->Get(i, element.Out()));
     if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
       const HRESULT refused = RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits);
       AddErrorRecord(E_DETAIL, flaw);
-      return refused;
+      Fail(refused);
     }
   }
-  return S_OK;
 }
 
-HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
-                                  std::span<const SyncLayer> layers, IJSONArray* edits, const path& file,
-                                  UploadedTables* tables) {
+UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
+                                         std::span<const SyncLayer> layers, IJSONArray* edits, const path& file) {
   LogTrace(kMethod, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
   DeltaWriter delta;
   const HRESULT created = delta.Create(
       file.native(), {.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target});
-  if (Failed(created)) return Logged(created, kMethod, "Failed to create delta gdb.");
-  UploadWriter writer(service, replica, layers, delta, *tables);
+  if (Failed(created)) Fail(Logged(created, kMethod, "Failed to create delta gdb."));
+  UploadedTables tables;
+  UploadWriter writer(service, replica, layers, delta, tables);
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
     if (edits->Get(i, element.Out()) != S_OK) continue;
-    const HRESULT written = writer.WriteLayer(element);
-    if (Failed(written)) return Logged(written, kMethod, "Failed to deserialize layers.");
+    try {
+      writer.WriteLayer(element);
+    } catch (const HResultError&) {
+      LogError(kMethod, "Failed to deserialize layers.");
+      throw;
+    }
   }
-  return delta.Close();
+  ThrowIfFailed(delta.Close());
+  return tables;
 }
 
 }  // namespace orvane

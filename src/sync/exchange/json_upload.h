@@ -16,12 +16,11 @@ using UploadedTables = std::map<std::pair<int32_t, bool>, bool>;
 
 // Refuses edits that would not be stored, naming "edits" and the reason: those in another form, say that of applyEdits,
 // and those of a layer that does not upload. The client would drop its own copy of them.
-HRESULT CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits);
+void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits);
 
 // Of edits that were checked. Rows that cannot even be written are refused in the delta's results. A failure leaves no
 // file.
-HRESULT DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
-                                  std::span<const SyncLayer> layers, IJSONArray* edits, const path& file,
-                                  UploadedTables* tables);
+UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
+                                         std::span<const SyncLayer> layers, IJSONArray* edits, const path& file);
 
 }  // namespace orvane

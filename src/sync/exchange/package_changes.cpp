@@ -30,7 +30,7 @@ struct PackageExchange {
     RETURN_IF_FAILED(SetupSyncGeoTransformations(service, &replica.description));
     options = ServiceSyncOptions(service, capabilities, RequestOrigin::Message);
     options.reference = replica.description.reference;
-    return GetPackageLayers(service, replica, &options.layers);
+    return GuardedOut(&options.layers, [&] { return GetPackageLayers(service, replica); });
   }
 
   Replica replica;

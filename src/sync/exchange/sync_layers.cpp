@@ -60,38 +60,37 @@ class UploadedRows {
 
 // For rows that name features. Those of today tell what an upload may touch, but not what may be sent, which has also
 // come and gone since.
-HRESULT AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer* own) {
+void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
   ComPtr<ITable> table;
-  RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kMethod, version, -1, table.Out()));
+  ThrowIfFailed(GetTableInVersionAndMoment(layer, kMethod, version, -1, table.Out()));
   const std::pair<Access, Condition*> wanted[] = {
-      {Access::Query, &own->readable}, {Access::Update, &own->updatable}, {Access::Delete, &own->deletable}};
+      {Access::Query, &own.readable}, {Access::Update, &own.updatable}, {Access::Delete, &own.deletable}};
   for (const auto& [kind, condition] : wanted) {
     String reach;
-    RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind, &reach));
+    ThrowIfFailed(GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind, &reach));
     if (kind == Access::Query && !reach.empty()) reach = "1 = 0";
     *condition = And(reach, std::move(*condition));
   }
-  return S_OK;
 }
 
-HRESULT AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer* own) {
+void AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
   RowAccess query, update, remove;
   const std::pair<Access, RowAccess*> wanted[] = {
       {Access::Query, &query}, {Access::Update, &update}, {Access::Delete, &remove}};
   for (const auto& [kind, access] : wanted)
-    RETURN_IF_FAILED(GetRowAccess(layer.source.mapLayer, CurrentCaller(), kind, access));
-  own->readable = query.Where();
-  own->updatable = update.ownership;
-  own->deletable = remove.ownership;
-  own->definition = query.definition;
-  own->readable.SetDates(layer.time.dates);
-  own->definition.SetDates(layer.time.dates);
-  return IsWrittenByNetwork(layer) ? AddMentionAccess(layer, version, own) : S_OK;
+    ThrowIfFailed(GetRowAccess(layer.source.mapLayer, CurrentCaller(), kind, access));
+  own.readable = query.Where();
+  own.updatable = update.ownership;
+  own.deletable = remove.ownership;
+  own.definition = query.definition;
+  own.readable.SetDates(layer.time.dates);
+  own.definition.SetDates(layer.time.dates);
+  if (IsWrittenByNetwork(layer)) AddMentionAccess(layer, version, own);
 }
 
 // Adds the layer and its attachment table with the direction and the generations of `own`.
-HRESULT AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncLayer own, bool knowsCurves,
-                 std::vector<SyncLayer>* layers) {
+void AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncLayer own, bool knowsCurves,
+              std::vector<SyncLayer>& layers) {
   own.layerId = layer.id;
   SyncLayer files = own;
   own.table = layer.source.table->Name();
@@ -100,28 +99,28 @@ HRESULT AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncL
   own.takesInserts = isOpen && TakesEdits(layer, EditKind::Create);
   own.takesUpdates = isOpen && TakesEdits(layer, EditKind::Update);
   own.takesDeletes = isOpen && TakesEdits(layer, EditKind::Delete);
-  RETURN_IF_FAILED(AddRowAccess(layer, replica.versionId, &own));
+  AddRowAccess(layer, replica.versionId, own);
   for (const Field& field : layer.fields.published) own.fields.push_back(field.name);
   own.dates = layer.time.dates;
   own.write = std::bind_front(&UploadedRows::Write, std::make_shared<UploadedRows>(layer, knowsCurves));
-  layers->push_back(std::move(own));
-  if (!layer.attachments.hasAttachments) return S_OK;
+  layers.push_back(std::move(own));
+  if (!layer.attachments.hasAttachments) return;
 
   ComPtr<ITable> table;
-  RETURN_IF_FAILED(layer.attachments.manager->GetTable(table.Out(), nullptr));
+  ThrowIfFailed(layer.attachments.manager->GetTable(table.Out(), nullptr));
   files.table = table->Name();
   files.isAttachmentTable = true;
-  layers->push_back(std::move(files));
-  return S_OK;
+  layers.push_back(std::move(files));
 }
 
-HRESULT AddLayersOfReplica(const GraphicOrvane& service, const Replica& replica, const SyncLayer& like,
-                           bool knowsCurves, std::vector<SyncLayer>* layers) {
+std::vector<SyncLayer> LayersOfReplica(const GraphicOrvane& service, const Replica& replica, const SyncLayer& like,
+                                       bool knowsCurves) {
+  std::vector<SyncLayer> layers;
   for (const ReplicaDataset& dataset : replica.description.datasets) {
     const GraphicFeatureLayer* layer = dataset.leaveOut ? nullptr : LayerShowing(service, dataset);
-    if (layer) RETURN_IF_FAILED(AddLayer(*layer, replica, like, knowsCurves, layers));
+    if (layer) AddLayer(*layer, replica, like, knowsCurves, layers);
   }
-  return S_OK;
+  return layers;
 }
 
 struct LayerEntry {
@@ -131,124 +130,124 @@ struct LayerEntry {
   std::optional<SyncDirection> direction;
 };
 
-HRESULT ReadDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy, LayerEntry* entry) {
-  using enum InvalidSyncDirectionPolicy;
-  entry->direction = parameters.syncDirection;
-  if (!IsGiven(entry->json, kSyncDirection)) return S_OK;
+std::optional<SyncDirection> ReadDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
+                                           const LayerEntry& entry) {
+  if (!IsGiven(entry.json, kSyncDirection)) return parameters.syncDirection;
   String text;
-  RETURN_IF_FAILED(Take(entry->json, kSyncDirection, &text));
+  ThrowIfFailed(Take(entry.json, kSyncDirection, &text));
   if (const std::optional<int32_t> code = CodeOfNoCase(syncDirections, text)) {
-    entry->direction = SyncDirection{*code};
-    if (entry->direction != SyncDirection::Snapshot) return S_OK;
-    return Refuse(E_FAIL, Format("Direction %s is not supported. Failed to process Layer %d", text, entry->id));
+    if (const SyncDirection direction{*code}; direction != SyncDirection::Snapshot) return direction;
+    Fail(E_FAIL, Format("Direction %s is not supported. Failed to process Layer %d", text, entry.id));
   }
-  if (policy == Fail)
-    return Refuse(E_FAIL, Format("Direction %s is invalid. Failed to process Layer %d.", text, entry->id));
-  if (policy == UseBidirectional) entry->direction = SyncDirection::Bidirectional;
-  if (policy == IgnoreLayers) entry->direction.reset();
-  return S_OK;
+  switch (policy) {
+    case InvalidSyncDirectionPolicy::Fail:
+      Fail(E_FAIL, Format("Direction %s is invalid. Failed to process Layer %d.", text, entry.id));
+    case InvalidSyncDirectionPolicy::UseBidirectional:
+      return SyncDirection::Bidirectional;
+    case InvalidSyncDirectionPolicy::IgnoreLayers:
+      return std::nullopt;
+    default:
+      return parameters.syncDirection;
+  }
 }
 
-HRESULT ReadEntries(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
-                    std::vector<LayerEntry>* entries) {
+std::vector<LayerEntry> ReadEntries(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy) {
+  std::vector<LayerEntry> entries;
   for (int32_t i = 0; parameters.syncLayers && i < parameters.syncLayers->Count(); ++i) {
     LayerEntry entry;
     if (parameters.syncLayers->Get(i, entry.json.Out()) != S_OK || Take(entry.json, c_id, &entry.id) != S_OK)
-      return RefuseParameter(E_PARAMETER_VALUE, "syncLayers");
-    RETURN_IF_FAILED(ReadDirection(parameters, policy, &entry));
-    entries->push_back(std::move(entry));
+      Fail(RefuseParameter(E_PARAMETER_VALUE, "syncLayers"));
+    entry.direction = ReadDirection(parameters, policy, entry);
+    entries.push_back(std::move(entry));
   }
-  return S_OK;
+  return entries;
 }
 
 // One that the direction does not need may be unreadable.
-HRESULT ReadGeneration(const LayerEntry& entry, std::string_view key, bool isNeeded, Moment* generation) {
+void ReadGeneration(const LayerEntry& entry, std::string_view key, bool isNeeded, Moment* generation) {
   const String fault = ReadGenerationNumber(entry.json, key, generation);
-  if (isNeeded) return fault.empty() ? S_OK : LogAndRefuse(E_FAIL, kMethod, "In Layer %d, %s", entry.id, fault);
-  if (IsGiven(entry.json, key)) {
+  if (isNeeded) {
+    if (!fault.empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "In Layer %d, %s", entry.id, fault));
+  } else if (IsGiven(entry.json, key)) {
     LogTrace(kMethod, "SyncDirection is %s - Ignoring %s for Layer %d.", RestText(*entry.direction), key, entry.id);
   }
-  return S_OK;
 }
 
-HRESULT AddNamedLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
-                       SyncDirection granted, std::vector<SyncLayer>* layers) {
-  if (!parameters.syncLayers) return LogAndRefuse(E_POINTER, kMethod, "Missing syncLayers.");
-  if (parameters.syncLayers->Count() == 0) return LogAndRefuse(E_FAIL, kMethod, "Empty syncLayers.");
-  std::vector<LayerEntry> entries;
-  RETURN_IF_FAILED(ReadEntries(parameters, service.settings.invalidLayerSyncDirectionPolicy, &entries));
+std::vector<SyncLayer> NamedLayers(const GraphicOrvane& service, const Replica& replica,
+                                   const ZRNSyncRESTParameters& parameters, SyncDirection granted) {
+  if (!parameters.syncLayers) Fail(LogAndRefuse(E_POINTER, kMethod, "Missing syncLayers."));
+  if (parameters.syncLayers->Count() == 0) Fail(LogAndRefuse(E_FAIL, kMethod, "Empty syncLayers."));
+  std::vector<SyncLayer> layers;
   std::vector<String> excluded;
-  for (const LayerEntry& entry : entries) {
+  for (const LayerEntry& entry : ReadEntries(parameters, service.settings.invalidLayerSyncDirectionPolicy)) {
     if (!entry.direction) {
       excluded.push_back(std::to_string(entry.id));
       continue;
     }
     SyncLayer own{.serverGen = parameters.replicaServerGen,
                   .direction = granted == SyncDirection::Bidirectional ? *entry.direction : granted};
-    RETURN_IF_FAILED(ReadGeneration(entry, kServerGen, Downloads(own.direction), &own.serverGen));
+    ReadGeneration(entry, kServerGen, Downloads(own.direction), &own.serverGen);
     if (replica.target == SyncTarget::Server) {
       own.siblingGen = parameters.replicaServerSibGen;
-      RETURN_IF_FAILED(ReadGeneration(entry, kServerSibGen, Uploads(own.direction), &own.siblingGen));
+      ReadGeneration(entry, kServerSibGen, Uploads(own.direction), &own.siblingGen);
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(entry.id);
     // The map may leave out a layer of the replica for a while: it keeps its generation.
     if (!layer && std::ranges::count(replica.description.datasets, entry.id, &ReplicaDataset::layerId) > 0) continue;
-    if (!layer) return LogAndRefuse(E_INVALIDARG, kMethod, Msg::InvalidLayerId, entry.id);
+    if (!layer) Fail(LogAndRefuse(E_INVALIDARG, kMethod, Msg::InvalidLayerId, entry.id));
     // The answer has no generation for a layer that the replica lacks.
     const auto showsIt = [&](const ReplicaDataset& dataset) {
       return !dataset.leaveOut && LayerShowing(service, dataset) == layer;
     };
     if (std::ranges::none_of(replica.description.datasets, showsIt)) continue;
-    RETURN_IF_FAILED(AddLayer(*layer, replica, own, parameters.editsUploadIsGeodatabase, layers));
+    AddLayer(*layer, replica, own, parameters.editsUploadIsGeodatabase, layers);
   }
   if (!excluded.empty())
     LogTrace(kMethod, "Ids of excluded layers due to invalid syncDirection: %s", Join(excluded, ", "));
-  return S_OK;
+  return layers;
 }
 
-HRESULT CheckReplicaGenerations(const Replica& replica, const ZRNSyncRESTParameters& parameters,
-                                SyncDirection direction) {
+void CheckReplicaGenerations(const Replica& replica, const ZRNSyncRESTParameters& parameters, SyncDirection direction) {
   constexpr char kClassic[] = "GraphicOrvane::GetSyncLayersForGPReplica";
   if (parameters.replicaServerGen < 0 && replica.isTraditional) {
-    return LogAndRefuse(E_FAIL, kClassic, "Invalid or missing replicaServerGen");
+    Fail(LogAndRefuse(E_FAIL, kClassic, "Invalid or missing replicaServerGen"));
   }
   if (parameters.replicaServerGen < 0 && Downloads(direction)) {
-    return LogAndRefuse(E_FAIL, kMethod, Msg::InvalidParameterValue, kReplicaServerGen, parameters.replicaServerGen);
+    Fail(LogAndRefuse(E_FAIL, kMethod, Msg::InvalidParameterValue, kReplicaServerGen, parameters.replicaServerGen));
   }
   const bool needsSibling = replica.isTraditional && replica.target == SyncTarget::Server && Uploads(direction);
-  if (!needsSibling || parameters.replicaServerSibGen >= 0) return S_OK;
-  return LogAndRefuse(E_FAIL, kClassic, Msg::InvalidParameterValue, kReplicaServerSibGen,
-                      parameters.replicaServerSibGen);
+  if (needsSibling && parameters.replicaServerSibGen < 0) {
+    Fail(LogAndRefuse(E_FAIL, kClassic, Msg::InvalidParameterValue, kReplicaServerSibGen,
+                      parameters.replicaServerSibGen));
+  }
 }
 
 }  // namespace
 
-HRESULT ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
-                               SyncDirection* direction) {
-  std::vector<LayerEntry> entries;
-  RETURN_IF_FAILED(ReadEntries(parameters, policy, &entries));
+SyncDirection ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy) {
   std::optional<SyncDirection> common;
-  for (const LayerEntry& entry : entries) {
+  for (const LayerEntry& entry : ReadEntries(parameters, policy)) {
     if (entry.direction) common = !common || common == entry.direction ? entry.direction : SyncDirection::Bidirectional;
   }
-  *direction = common.value_or(parameters.syncDirection);
-  return S_OK;
+  return common.value_or(parameters.syncDirection);
 }
 
-HRESULT GetSyncLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
-                      SyncDirection granted, std::vector<SyncLayer>* layers) {
+std::vector<SyncLayer> GetSyncLayers(const GraphicOrvane& service, const Replica& replica,
+                                     const ZRNSyncRESTParameters& parameters, SyncDirection granted) {
+  std::vector<SyncLayer> layers;
   if (replica.model == SyncModel::PerLayer) {
-    RETURN_IF_FAILED(AddNamedLayers(service, replica, parameters, granted, layers));
+    layers = NamedLayers(service, replica, parameters, granted);
   } else {
-    RETURN_IF_FAILED(CheckReplicaGenerations(replica, parameters, granted));
+    CheckReplicaGenerations(replica, parameters, granted);
     const SyncLayer like{.serverGen = parameters.replicaServerGen, .direction = granted};
-    RETURN_IF_FAILED(AddLayersOfReplica(service, replica, like, parameters.editsUploadIsGeodatabase, layers));
+    layers = LayersOfReplica(service, replica, like, parameters.editsUploadIsGeodatabase);
   }
-  return layers->empty() ? LogAndRefuse(E_FAIL, kMethod, "No valid layers to process.") : S_OK;
+  if (layers.empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "No valid layers to process."));
+  return layers;
 }
 
-HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, std::vector<SyncLayer>* layers) {
-  return AddLayersOfReplica(service, replica, {}, true, layers);
+std::vector<SyncLayer> GetPackageLayers(const GraphicOrvane& service, const Replica& replica) {
+  return LayersOfReplica(service, replica, {}, true);
 }
 
 SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::optional<std::string_view> capabilities,

@@ -13,14 +13,13 @@ namespace orvane {
 class GraphicOrvane;
 
 // What the entries of "syncLayers" ask for together; without any, the request's own direction.
-HRESULT ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy,
-                               SyncDirection* direction);
+SyncDirection ReadLayerSyncDirection(const ZRNSyncRESTParameters& parameters, InvalidSyncDirectionPolicy policy);
 
-// No layer goes in a direction beyond `granted`. A failure leaves words for the client.
-HRESULT GetSyncLayers(const GraphicOrvane& service, const Replica& replica, const ZRNSyncRESTParameters& parameters,
-                      SyncDirection granted, std::vector<SyncLayer>* layers);
+// No layer goes in a direction beyond `granted`. A failure has words for the client.
+std::vector<SyncLayer> GetSyncLayers(const GraphicOrvane& service, const Replica& replica,
+                                     const ZRNSyncRESTParameters& parameters, SyncDirection granted);
 // All layers of the replica that the service still publishes, for an exchange of packages.
-HRESULT GetPackageLayers(const GraphicOrvane& service, const Replica& replica, std::vector<SyncLayer>* layers);
+std::vector<SyncLayer> GetPackageLayers(const GraphicOrvane& service, const Replica& replica);
 
 // The kinds of edit that the caller may upload, and what the service's settings say of any synchronisation.
 SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::optional<std::string_view> capabilities,

@@ -1,5 +1,3 @@
-#include "sync/exchange/synchronize_replica.h"
-
 #include <algorithm>
 
 #include "host/host_log.h"
@@ -9,6 +7,7 @@
 #include "service/graphic_orvane.h"
 #include "sync/exchange/download_document.h"
 #include "sync/exchange/sync_layers.h"
+#include "sync/handlers.h"
 #include "sync/keys.h"
 #include "sync/replica_answers.h"
 #include "sync/replica_layers.h"
@@ -31,80 +30,81 @@ class SynchronizeRequest {
   SynchronizeRequest(ServiceCall& call, const ServerAndRestLogReporter& reporter)
       : m_call(call), m_service(call.server), m_reporter(reporter) {}
 
-  HRESULT Run() {
-    RETURN_IF_FAILED(ReadRequest());
-    RETURN_IF_FAILED(CheckRights());
-    RETURN_IF_FAILED(FindOwnReplica());
-    RETURN_IF_FAILED(SetupSyncGeoTransformations(m_service, &m_replica.description));
-    RETURN_IF_FAILED(SetOptions());
+  void Run() {
+    ReadRequest();
+    CheckRights();
+    FindOwnReplica();
+    ThrowIfFailed(SetupSyncGeoTransformations(m_service, &m_replica.description));
+    SetOptions();
     // A job does its work whatever an uploaded request says.
-    if (m_parameters.async == true && !m_service.inProcess) return ProcessAsyncOperation(m_call);
+    if (m_parameters.async == true && !m_service.inProcess) return ThrowIfFailed(ProcessAsyncOperation(m_call));
 
     ResultFiles files(m_service);
-    RETURN_IF_FAILED(PrepareUpload(files));
-    RETURN_IF_FAILED(Synchronize(files));
+    PrepareUpload(files);
+    Synchronize(files);
     AddEditedObjectCount(m_service, static_cast<int64_t>(m_parameters.editsUpload.size));
-    return S_OK;
   }
 
  private:
-  HRESULT RefuseParameters(HRESULT failure) const {
+  [[noreturn]] void RefuseParameters(HRESULT failure) const {
     const String detail = TakeFailureText(failure);
-    return m_reporter.RefuseWithText(400, Format(kUnreadable, m_parameters.errorText), {.details = {detail}});
+    Fail(m_reporter.RefuseWithText(400, Format(kUnreadable, m_parameters.errorText), {.details = {detail}}));
   }
 
-  HRESULT RefuseUnknownReplica() const {
+  [[noreturn]] void RefuseUnknownReplica() const {
     ClearErrorInfo();
     LogError(kHandler, "Replica with GUID (%s) does not exist on the server.", m_parameters.replicaID);
-    return AnswerError(m_call.response, RestErrorKind::InvalidArgs,
-                       "Replica with this GUID does not exist on the server");
+    Fail(AnswerError(m_call.response, RestErrorKind::InvalidArgs,
+                     "Replica with this GUID does not exist on the server"));
   }
 
-  HRESULT ReadRequest() {
+  void ReadRequest() {
     const HRESULT read =
         m_parameters.ReadParameters(kSynchronizeParameters, m_call.request.input, m_service.data.workspace);
     if (m_parameters.input && WillLog(kLogEverything)) {
       LogMessage(kLogEverything, kHandler, kInputLogCode, RedactedText(m_parameters.input));
     }
-    if (read == E_NO_SUCH_REPLICA || read == E_NOINTERFACE) return RefuseUnknownReplica();
-    if (Failed(read)) return RefuseParameters(read);
+    if (read == E_NO_SUCH_REPLICA || read == E_NOINTERFACE) RefuseUnknownReplica();
+    if (Failed(read)) RefuseParameters(read);
     m_direction = m_parameters.syncDirection;
-    if (!m_service.info->supportsPerLayerSync) return S_OK;
-    const HRESULT settled =
-        ReadLayerSyncDirection(m_parameters, m_service.settings.invalidLayerSyncDirectionPolicy, &m_direction);
-    if (Succeeded(settled)) return S_OK;
+    if (!m_service.info->supportsPerLayerSync) return;
+    const HRESULT settled = GuardedOut(&m_direction, [&] {
+      return ReadLayerSyncDirection(m_parameters, m_service.settings.invalidLayerSyncDirectionPolicy);
+    });
+    if (Succeeded(settled)) return;
     String detail = TakeFailureText(settled);
     if (detail.ends_with('.')) detail.pop_back();
-    return m_reporter.RefuseWithStatus(400, kUnreadable, detail);
+    Fail(m_reporter.RefuseWithStatus(400, kUnreadable, detail));
   }
 
   // Data without history can only be uploaded to, which needs no more than the right to each kind of edit.
-  HRESULT CheckRights() const {
+  void CheckRights() const {
     const SyncPermissions may = GetSyncPermissions(m_call);
     const bool isPlain = IsNonVersionedWithoutChangeTracking(m_service);
     if (!may.canSync && (isPlain ? Downloads(m_direction) : m_direction == SyncDirection::Download)) {
-      return AnswerError(m_call.response, RestErrorKind::CapabilityError);
+      Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError));
     }
-    RETURN_IF_FAILED(CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient));
-    if (!Uploads(m_direction)) return S_OK;
+    ThrowIfFailed(CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient));
+    if (!Uploads(m_direction)) return;
     if (!may.canUpload) {
-      return isPlain && !IsScalableCaller() ? S_OK : AnswerError(m_call.response, RestErrorKind::PrivilegesError);
+      if (isPlain && !IsScalableCaller()) return;
+      Fail(AnswerError(m_call.response, RestErrorKind::PrivilegesError));
     }
     const bool takesEdits = may.isEditable || IsScalableCaller() || m_service.settings.allowSyncUploadToServiceOwner;
-    return takesEdits ? S_OK : AnswerError(m_call.response, RestErrorKind::CapabilityError);
+    if (!takesEdits) Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError));
   }
 
-  HRESULT FindOwnReplica() {
-    if (FindReplica(m_service.data.workspace, m_parameters.replicaID, &m_replica) != S_OK)
-      return RefuseUnknownReplica();
+  void FindOwnReplica() {
+    if (FindReplica(m_service.data.workspace, m_parameters.replicaID, &m_replica) != S_OK) RefuseUnknownReplica();
     if (!MaySynchronize(m_replica, FeatureServiceUrl())) {
-      return m_reporter.RefuseWithText(401, Format("No permission to sync replica: %s.", m_parameters.replicaID),
-                                       {.details = ReasonsAgainstSync(m_replica)});
+      Fail(m_reporter.RefuseWithText(401, Format("No permission to sync replica: %s.", m_parameters.replicaID),
+                                     {.details = ReasonsAgainstSync(m_replica)}));
     }
-    if (Allows(m_direction)) return S_OK;
-    return m_reporter.RefuseWithStatus(400,
+    if (!Allows(m_direction)) {
+      Fail(m_reporter.RefuseWithStatus(400,
                                        "Replica syncDirection is %s, which doesn't support requested syncDirection %s.",
-                                       RestText(m_replica.direction), RestText(m_direction));
+                                       RestText(m_replica.direction), RestText(m_direction)));
+    }
   }
 
   // What a client may do depends on its rights at the time; a server is held to what it was registered for.
@@ -113,14 +113,15 @@ class SynchronizeRequest {
            m_replica.direction == direction;
   }
 
-  HRESULT SetOptions() {
+  void SetOptions() {
     if (m_parameters.rollbackOnFailure && m_service.info->supportsPerLayerSync) {
-      return m_reporter.RefuseWithStatus(
-          400, "rollbackOnFailure parameter set to true. Service does not support rollbackOnFailure.");
+      Fail(m_reporter.RefuseWithStatus(
+          400, "rollbackOnFailure parameter set to true. Service does not support rollbackOnFailure."));
     }
     m_options = ServiceSyncOptions(m_service, m_call.request.capabilities, RequestOrigin::Rest);
-    const HRESULT listed = GetSyncLayers(m_service, m_replica, m_parameters, m_direction, &m_options.layers);
-    if (Failed(listed)) return AnswerError(m_call.response, 400, TakeFailureText(listed));
+    const HRESULT listed =
+        GuardedOut(&m_options.layers, [&] { return GetSyncLayers(m_service, m_replica, m_parameters, m_direction); });
+    if (Failed(listed)) Fail(AnswerError(m_call.response, 400, TakeFailureText(listed)));
     m_options.reference = m_replica.description.reference;
     m_options.serverGen = m_parameters.replicaServerGen;
     m_options.siblingGen = m_parameters.replicaServerSibGen;
@@ -135,27 +136,27 @@ class SynchronizeRequest {
           BoolText(m_options.rollbackOnFailure));
     }
     if (m_options.sendMovedOut) LogTrace(kMethod, "syncRowsMovedOutsideFilter flag is enabled.");
-    return S_OK;
   }
 
-  HRESULT PrepareUpload(const ResultFiles& files) {
-    if (!Uploads(m_direction)) return S_OK;
-    if (const HRESULT fetched = m_parameters.FetchUploadedEdits(); Failed(fetched)) return RefuseParameters(fetched);
+  void PrepareUpload(const ResultFiles& files) {
+    if (!Uploads(m_direction)) return;
+    if (const HRESULT fetched = m_parameters.FetchUploadedEdits(); Failed(fetched)) RefuseParameters(fetched);
     if (m_parameters.editsUploadIsGeodatabase && !m_parameters.editsUploadId.empty()) {
       m_options.deltaPath = m_parameters.editsUpload.localPath;
-      return S_OK;
+      return;
     }
     if (!m_parameters.edits) DownloadInstead();
-    if (!m_parameters.edits || m_parameters.edits->Count() == 0) return S_OK;
-    RETURN_IF_FAILED(CheckUploadedEdits(m_options.layers, m_parameters.edits));
+    if (!m_parameters.edits || m_parameters.edits->Count() == 0) return;
+    CheckUploadedEdits(m_options.layers, m_parameters.edits);
     const path delta = files.NewFile("_opx_qv", kDeltaExtension.substr(1));
     m_options.deltaPath = delta;
-    if (Succeeded(DeserializeJSONToDeltaGdb(m_service, m_replica, m_options.layers, m_parameters.edits, delta,
-                                            &m_uploaded))) {
-      return S_OK;
+    const HRESULT written = GuardedOut(&m_uploaded, [&] {
+      return DeserializeJSONToDeltaGdb(m_service, m_replica, m_options.layers, m_parameters.edits, delta);
+    });
+    if (Failed(written)) {
+      const String text = Message(Msg::UploadNotDeserialized, delta.filename().native(), m_replica.name);
+      Fail(m_reporter.RefuseWithCause(text, 500));
     }
-    return m_reporter.RefuseWithCause(Message(Msg::UploadNotDeserialized, delta.filename().native(), m_replica.name),
-                                      500);
   }
 
   // As far as the caller may download at all, and has named a generation to start from.
@@ -167,7 +168,7 @@ class SynchronizeRequest {
     }
   }
 
-  HRESULT Synchronize(ResultFiles& files) {
+  void Synchronize(ResultFiles& files) {
     GeoDataServer server = files.MakeGeoDataServer();
     GeoData changes;
     UploadSummary upload;
@@ -181,24 +182,26 @@ class SynchronizeRequest {
                 upload.dropped, m_replica.name);
     }
     String delta;
-    if (!changes.address.empty()) RETURN_IF_FAILED(server.LocalFile(changes, {}, &delta));
-    if (Failed(result)) return delta.empty() ? ReportSyncError(result, cause) : ReportRollback(delta, cause);
+    if (!changes.address.empty()) ThrowIfFailed(server.LocalFile(changes, {}, &delta));
+    if (Failed(result)) delta.empty() ? ReportSyncError(result, cause) : ReportRollback(delta, cause);
 
     for (ReplicaDataset& dataset : after.description.datasets) {
       dataset.leaveOut |= std::ranges::count(m_options.layers, dataset.layerId, &SyncLayer::layerId) == 0;
     }
     m_replica = std::move(after);
     const bool asFile = m_parameters.dataFormat == SyncDataFormat::SqLite;
-    const HRESULT answered = asFile          ? AnswerWithDelta(files, delta)
-                             : delta.empty() ? WriteSyncResponseJSON()
-                                             : GetSyncResponseInJSON(files, delta);
-    if (Succeeded(answered)) return S_OK;
-    return m_reporter.RefuseWithCause(asFile ? "Failed to generate response." : "Failed to generate sync response.",
-                                      500);
+    const HRESULT answered = Guarded([&] {
+      if (asFile) return AnswerWithDelta(files, delta);
+      delta.empty() ? WriteSyncResponseJSON() : GetSyncResponseInJSON(files, delta);
+    });
+    if (Failed(answered)) {
+      Fail(m_reporter.RefuseWithCause(asFile ? "Failed to generate response." : "Failed to generate sync response.",
+                                      500));
+    }
   }
 
   // Generations are checked before the upload is applied, and the client must not think that its edits have arrived.
-  HRESULT ReportSyncError(HRESULT failure, const String& cause) const {
+  [[noreturn]] void ReportSyncError(HRESULT failure, const String& cause) const {
     String text = "Failed to synchronize.";
     ErrorDetails more{.code = failure, .details = {cause}};
     if (failure == E_HISTORY_MISSING) {
@@ -207,30 +210,28 @@ class SynchronizeRequest {
         more.details.emplace_back("Nothing was uploaded. The edits can be sent with syncDirection=upload.");
     }
     LogError(kMethod, cause);
-    return m_reporter.RefuseWithText(500, text, more);
+    Fail(m_reporter.RefuseWithText(500, text, more));
   }
 
-  HRESULT ReportRollback(const String& file, const String& cause) const {
+  [[noreturn]] void ReportRollback(const String& file, const String& cause) const {
     LogError(kMethod, "Failed to synchronize.");
     DeltaReader delta;
-    ComPtr<IJSONArray> infos;
     if (const HRESULT opened = delta.Open(file); Failed(opened)) {
-      return Logged(opened, "GraphicOrvaneUtil::GetErrorResultsForSync",
-                    "Failed to initialize delta data changes init object with (%s).", file);
+      Fail(Logged(opened, "GraphicOrvaneUtil::GetErrorResultsForSync",
+                  "Failed to initialize delta data changes init object with (%s).", file));
     }
-    RETURN_IF_FAILED(GetErrorResultsForSync(delta, infos.Out()));
-    return AnswerError(m_call.response, RestErrorKind::OperationRolledBack, "Failed to import changes.",
-                       {.details = {cause}, .infos = infos});
+    Fail(AnswerError(m_call.response, RestErrorKind::OperationRolledBack, "Failed to import changes.",
+                     {.details = {cause}, .infos = GetErrorResultsForSync(delta)}));
   }
 
-  HRESULT AnswerWithDelta(ResultFiles& files, const String& delta) const {
+  void AnswerWithDelta(ResultFiles& files, const String& delta) const {
     String url;
-    if (!delta.empty()) RETURN_IF_FAILED(files.Deliver(delta, &url));
+    if (!delta.empty()) ThrowIfFailed(files.Deliver(delta, &url));
     const auto type = delta.empty() ? ReplicaResponseType::NoEdits : ReplicaResponseType::Edits;
-    return WriteReplicaResponse(m_service, m_replica, type, m_service.inProcess, url, m_call.response);
+    ThrowIfFailed(WriteReplicaResponse(m_service, m_replica, type, m_service.inProcess, url, m_call.response));
   }
 
-  HRESULT WriteSyncResponseJSON() const {
+  void WriteSyncResponseJSON() const {
     const bool byAddress = m_parameters.transportType == TransportType::Url;
     JSONWriter writer;
     writer.StartObject();
@@ -244,22 +245,23 @@ class SynchronizeRequest {
     }
     writer.WriteRaw(byAddress ? kUrl : kEdits, byAddress ? R"("")" : "[]");
     writer.EndObject();
-    return AnswerDocument(m_call.response, writer);
+    ThrowIfFailed(AnswerDocument(m_call.response, writer));
   }
 
-  HRESULT GetSyncResponseInJSON(ResultFiles& files, const String& file) const {
+  void GetSyncResponseInJSON(ResultFiles& files, const String& file) const {
     DeltaReader delta;
     if (Failed(delta.Open(file)))
-      return m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500);
+      Fail(m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500));
     ResultDocument document;
-    RETURN_IF_FAILED(document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName())));
-    if (Failed(SerializeDeltaGDB({m_service, m_parameters, m_replica, delta, m_uploaded, files}, document.Writer())) ||
-        Failed(document.Finish())) {
-      return m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500);
-    }
+    ThrowIfFailed(document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName())));
+    const HRESULT written = Guarded([&] {
+      SerializeDeltaGDB({m_service, m_parameters, m_replica, delta, m_uploaded, files}, document.Writer());
+      return document.Finish();
+    });
+    if (Failed(written)) Fail(m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500));
     if (document.File().empty()) {
-      RETURN_IF_FAILED(files.DeliverCompanions());
-      return AnswerDocument(m_call.response, document.Writer().TakeText());
+      ThrowIfFailed(files.DeliverCompanions());
+      return ThrowIfFailed(AnswerDocument(m_call.response, document.Writer().TakeText()));
     }
     String url;
     const HRESULT delivered = files.Deliver(document.File(), &url);
@@ -267,7 +269,8 @@ class SynchronizeRequest {
       LogError("GraphicOrvane::GetSyncResponseInJSON", "Failed to upload file: %s to output store.",
                document.File().native());
     }
-    return Failed(delivered) ? delivered : AnswerWithAddress(url);
+    ThrowIfFailed(delivered);
+    AnswerWithAddress(url);
   }
 
   // The replica's name without an owner.
@@ -276,7 +279,7 @@ class SynchronizeRequest {
     return afterOwner.data() ? afterOwner : whole;
   }
 
-  HRESULT AnswerWithAddress(const String& url) const {
+  void AnswerWithAddress(const String& url) const {
     const auto answer = MakeJSONObject();
     answer->Put(gTransportType, RestText(TransportType::Url));
     answer->Put(kResponseType, RestText(ReplicaResponseType::Edits));
@@ -286,7 +289,7 @@ class SynchronizeRequest {
       answer->Put(kTargetType, RestText(m_replica.target));
     }
     answer->Put(kUrl, url);
-    return AnswerDocument(m_call.response, answer);
+    ThrowIfFailed(AnswerDocument(m_call.response, answer));
   }
 
   ServiceCall& m_call;
@@ -301,14 +304,13 @@ class SynchronizeRequest {
 
 }  // namespace
 
-HRESULT HandleREST_SynchronizeReplicaOperation(ServiceCall& call) {
+void HandleREST_SynchronizeReplicaOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
   OperationTimeLogger timer(kHandler, kHandler, LogCode::RestSynchronizeReplicaBegin,
                             LogCode::RestSynchronizeReplicaEnd);
   call.server.Meter().category = "edit";
-  RETURN_IF_FAILED(SynchronizeRequest(call, reporter).Run());
+  SynchronizeRequest(call, reporter).Run();
   timer.SetSuccessMessage();
-  return S_OK;
 }
 
 }  // namespace orvane
