@@ -101,7 +101,8 @@ struct DefinitionContext {
 
 TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType type, IJSONObject* definition);
 // Sets `definition` and `hash` of a template that has its type and dataset: the JSON text with shapes in the dataset's
-// reference and relationship classes by GUID, and its SHA-256. `refused` names the member: with E_FIELD_VALUE one that
+// reference and relationship classes by GUID, and its SHA-256. Of a stored definition that it has already, the
+// attributes that clients do not see stay. `refused` names the member: with E_FIELD_VALUE one that
 // the screen refused, with E_INVALIDARG one that is unknown, of another type, no GUID, no shape or no field.
 HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definition, SharedTemplate* of,
                          String* refused);

@@ -27,6 +27,8 @@ inline constexpr Guid kFolderGeodatabaseFactory = "71FE75F0-EA0C-4406-873E-B7D53
 struct LayerClass {
   int32_t layerId = 0;
   String name;
+  // Which may be told of; null for all.
+  const Fields* published = nullptr;
 };
 
 // One geodatabase in one state. Of two forms of a function the one that returns its result throws a failure. Units of

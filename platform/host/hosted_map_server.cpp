@@ -75,18 +75,20 @@ HRESULT DescribeLayers(MapCall& call) {
 
 // Everybody may read the description.
 HRESULT DescribeLayer(MapCall& call) {
-  if (AsksForUpdates(call)) RETURN_IF_FAILED(RequireQuery(call));
-  return HandleMapLayer(call, call.server);
+  LayerParameters parameters;
+  RETURN_IF_FAILED(ReadRequest(call, kLayerParameters, &parameters));
+  if (parameters.returnUpdates) RETURN_IF_FAILED(RequireQuery(call));
+  return HandleMapLayer(call, call.server, parameters);
 }
 
 constexpr Route<IMapServer> kRoutes[] = {
     {"", "", DescribeRoot, kEverybody},
     {"layers", "", DescribeLayers, kEverybody},
-    {"layers/*", "", DescribeLayer, kEverybody},
+    {"layers/*", "", DescribeLayer, kEverybody, kLayerParameters},
     {"layers/*", "query", Of<HandleComputedQuery>, Readers("Query"), kQueryParameters, "json,geojson,pbf"},
     {"layers/*", "queryAnalytic", Of<HandleQueryAnalytic>, Readers("Query"), kAnalyticParameters, "json,geojson,pbf"},
     {"layers/*", "generateRenderer", Of<HandleGenerateRenderer>, Readers("Query"), kRendererParameters, "json"},
-    {"dynamicLayer", "", DescribeLayer, Readers("Query")},
+    {"dynamicLayer", "", DescribeLayer, Readers("Query"), kDynamicLayerParameters},
     {"dynamicLayer", "query", Of<HandleComputedQuery>, Readers("Query"), kDynamicQueryParameters, "json,geojson,pbf"},
     {"dynamicLayer", "generateRenderer", Of<HandleGenerateRenderer>, Readers("Query"), kDynamicRendererParameters,
      "json"},

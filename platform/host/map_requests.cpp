@@ -72,8 +72,8 @@ HRESULT HandleGenerateRenderer(RestCall& call, IMapServer& map) {
   });
 }
 
-HRESULT HandleMapLayer(RestCall& call, IMapServer& map) {
-  if (AsksForUpdates(call)) {
+HRESULT HandleMapLayer(RestCall& call, IMapServer& map, const LayerParameters& parameters) {
+  if (parameters.returnUpdates) {
     return Answer(call, ResultFormat::Json,
                   [&](const AskedLayer& layer, String* answer) { return AnswerUpdates(&map, layer, answer); });
   }
@@ -83,14 +83,6 @@ HRESULT HandleMapLayer(RestCall& call, IMapServer& map) {
   RETURN_IF_FAILED(map.DescribeLayer(layer.id, description.Out()));
   call.response.body = description;
   return description ? S_OK : Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%d'.", layer.id));
-}
-
-bool AsksForUpdates(const RestCall& call) {
-  constexpr char kReturnUpdates[] = "returnUpdates";
-  bool asks = false;
-  ComPtr<IJSONObject> input;
-  return call.request.input.find(kReturnUpdates) != std::string_view::npos && Readable(ReadInput(call, input.Out())) &&
-         Take(input, kReturnUpdates, &asks) == S_OK && asks;
 }
 
 }  // namespace kelvo

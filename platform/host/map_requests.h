@@ -13,9 +13,8 @@ HRESULT HandleComputedQuery(RestCall& call, IMapServer& map);
 HRESULT HandleQueryAnalytic(RestCall& call, IMapServer& map);
 HRESULT HandleGenerateRenderer(RestCall& call, IMapServer& map);
 
-// What the map service tells of a layer; with "returnUpdates" only what edits can change.
-HRESULT HandleMapLayer(RestCall& call, IMapServer& map);
-bool AsksForUpdates(const RestCall& call);
+// What the map service tells of a layer, or only what edits can change.
+HRESULT HandleMapLayer(RestCall& call, IMapServer& map, const LayerParameters& parameters);
 
 // For callers who need some of the parameters first.
 template <class Parameters>

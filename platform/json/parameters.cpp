@@ -177,7 +177,7 @@ HRESULT SettleKey(HRESULT read, std::string_view key, Need need, RequestParamete
       read = E_PARAMETER_MISSING;
     }
   }
-  if (Failed(read)) parameters->badKey = key;
+  if (Failed(read) && parameters->badKey.empty()) parameters->badKey = key;
   return read;
 }
 

@@ -39,7 +39,7 @@ namespace kelvo {
 struct RequestParameters {
   // What was read.
   ComPtr<IJSONObject> input;
-  // The key at which the reading failed.
+  // The key at which the reading failed; of a list's element, if its reader names that.
   std::string_view badKey;
 };
 

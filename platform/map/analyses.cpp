@@ -5,6 +5,7 @@
 #include "base/request_errors.h"
 #include "com/error_info.h"
 #include "geodatabase/each_row.h"
+#include "geometry/stored.h"
 #include "json/vocabulary.h"
 #include "sql/expression.h"
 
@@ -216,6 +217,21 @@ HRESULT ReadWindow(const LayerView& view, IJSONObject* element, Measure* measure
 }
 
 }  // namespace
+
+HRESULT MeasureExtent(ITable* table, IQueryFilter* filter, int64_t* shapes, Envelope* extent) {
+  Analysis what{.measures = {{.kind = "extent"}}};
+  if (shapes) what.measures.push_back({.kind = "shapes"});
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(table->Analyse(filter, what, rows.Out()));
+  return ForEachRow(rows, [&](const Cell* row) {
+    if (shapes) *shapes = row[1].i;
+    if (row[0].IsNull()) return S_OK;
+    Envelope bounds;
+    RETURN_IF_FAILED(StoredEnvelope(row[0].View(), &bounds));
+    extent->Union(bounds);
+    return S_OK;
+  });
+}
 
 HRESULT FindPublishedField(const LayerView& view, std::string_view name, const Field** field) {
   const int position = view.published.Find(name);

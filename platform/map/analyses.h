@@ -17,6 +17,9 @@ HRESULT WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& paramet
 
 HRESULT GenerateRenderer(const ChosenRows& rows, IJSONObject* definition, Renderer* renderer);
 
+// Joins the box round the shapes of the filter's rows to `extent`, as they are stored; `shapes` may be null.
+HRESULT MeasureExtent(ITable* table, IQueryFilter* filter, int64_t* shapes, Envelope* extent);
+
 // The published field of that name; E_INVALID_SQL when there is none.
 HRESULT FindPublishedField(const LayerView& view, std::string_view name, const Field** field);
 

@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/describe.h"
+#include "map/row_access.h"
 #include "networks/controller.h"
 #include "xml/namespaces.h"
 
@@ -40,9 +41,31 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put("copyrightText", info.copyright);
 }
 
+HRESULT MeasureRows(IMapLayer* layer, const Condition& where, Envelope* extent) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(layer->GetTable(table.Out()));
+  *extent = {.reference = extent->reference};
+  return MeasureExtent(table, MakeFilter({.where = where}), nullptr, extent);
+}
+
+// Of the rows that the caller sees. S_FALSE for a layer without shapes.
+HRESULT GetVisibleExtent(IMapLayer* layer, Envelope* extent) {
+  const HRESULT found = layer->GetExtent(extent);
+  RowAccess access;
+  if (found != S_OK || query<IControllerLayer>(layer)) return found;
+  HRESULT measured = GetRowAccess(layer, CurrentCaller(), Access::Query, &access);
+  if (const Condition where = access.Where(); Succeeded(measured) && !where.IsEmpty())
+    measured = MeasureRows(layer, where, extent);
+  if (Succeeded(measured)) return S_OK;
+  // A definition that cannot be read hides every row, but must not keep clients from the other layers.
+  ClearErrorInfo();
+  *extent = {.reference = extent->reference};
+  return S_OK;
+}
+
 HRESULT AddPlace(IMapLayer* layer, IJSONObject* json) {
   Envelope extent;
-  if (const HRESULT found = layer->GetExtent(&extent); found != S_OK) return found;
+  if (const HRESULT found = GetVisibleExtent(layer, &extent); found != S_OK) return found;
   RETURN_IF_FAILED(AddJSONExtent(extent, "extent", json));
   RETURN_IF_FAILED(AddJSONReference(extent.reference, "spatialReference", json));
   if (String model; extent.reference && HeightModel(extent.reference, &model) == S_OK)
@@ -151,7 +174,7 @@ HRESULT DescribeUpdates(IMapLayer* layer, IJSONObject* json) {
   ComPtr<ITable> table;
   if (const HRESULT found = layer->GetTable(table.Out()); found != S_OK) return found;
   Envelope extent;
-  const HRESULT hasExtent = layer->GetExtent(&extent);
+  const HRESULT hasExtent = GetVisibleExtent(layer, &extent);
   RETURN_IF_FAILED(hasExtent == S_OK ? AddJSONExtent(extent, "extent", json) : hasExtent);
   RETURN_IF_FAILED(AddTimeInfo(layer, json));
   Date edited = 0;

@@ -17,7 +17,10 @@ std::vector<ParameterName> WithLayer(std::span<const ParameterName> names) {
   return all;
 }
 
-const std::vector<ParameterName> kDynamicQueryNames = WithLayer(kQueryParameters.names),
+constexpr ParameterKey<LayerParameters> kLayerKeys[] = {{"returnUpdates", Plain<&LayerParameters::returnUpdates>}};
+
+const std::vector<ParameterName> kDynamicLayerNames = WithLayer(kNamesOf<kLayerKeys>),
+                                 kDynamicQueryNames = WithLayer(kQueryParameters.names),
                                  kDynamicRendererNames = WithLayer(kRendererParameters.names);
 
 HRESULT OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters& state, LayerView* view) {
@@ -54,6 +57,8 @@ HRESULT Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& crit
 
 }  // namespace
 
+constinit const ParameterTable<LayerParameters> kLayerParameters = TableOf<kLayerKeys>;
+const ParameterTable<LayerParameters> kDynamicLayerParameters{kLayerParameters.read, kDynamicLayerNames};
 const ParameterTable<QueryParameters> kDynamicQueryParameters{kQueryParameters.read, kDynamicQueryNames};
 const ParameterTable<RendererParameters> kDynamicRendererParameters{kRendererParameters.read, kDynamicRendererNames};
 

@@ -17,7 +17,14 @@ struct AskedLayer {
 
 // From a request's "layer": {"id", "definition", "gdbVersion"}.
 HRESULT ReadDynamicLayer(IJSONObject* input, AskedLayer* layer);
+struct LayerParameters : RequestParameters {
+  // In place of the description: only what edits can change.
+  bool returnUpdates = false;
+};
+extern const ParameterTable<LayerParameters> kLayerParameters;
+
 // The tables of the operations with that key, for their routes.
+extern const ParameterTable<LayerParameters> kDynamicLayerParameters;
 extern const ParameterTable<QueryParameters> kDynamicQueryParameters;
 extern const ParameterTable<RendererParameters> kDynamicRendererParameters;
 

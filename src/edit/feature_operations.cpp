@@ -61,9 +61,7 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
   RETURN_IF_FAILED(CheckTimeReference(*m_layer, parameters, m_answers));
   RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (!parameters.features) {
-    return m_answers.RefuseWithText(isAdd ? 500 : 400, "Parser error: Some parameters could not be recognized.");
-  }
+  if (!parameters.features) return RefuseParameter(E_PARAMETER_VALUE, c_features);
   std::unique_ptr<EditSource> rows;
   RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers, &rows));
   PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});

@@ -39,6 +39,17 @@ HRESULT CheckForms(IJSONObject* members, bool deletesMayBeText = false) {
   return S_OK;
 }
 
+// They name features and files by global id.
+HRESULT CheckAttachments(const ApplyEditsCall& call, IJSONObject* edits) {
+  RETURN_IF_FAILED(CheckForms(edits));
+  const auto isFilled = [&](const char* key) {
+    const ComPtr<IJSONArray> list = ArrayIn(edits, key);
+    return list && list->Count() > 0;
+  };
+  const bool isEmpty = !isFilled("adds") && !isFilled("updates") && !isFilled("deletes");
+  return call.parameters.useGlobalIds || isEmpty ? S_OK : RefuseParameter(E_INVALIDARG, "attachments");
+}
+
 // Asset maps go with their feature, or make room for others: they cannot be deleted.
 HRESULT ReadAssetMaps(IJSONObject* members, ComPtr<IJSONObject>* edits) {
   *edits = Member<ComPtr<IJSONObject>>(members, gAssetMaps).value_or(nullptr);
@@ -64,7 +75,7 @@ HRESULT ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json, TableChang
   RETURN_IF_FAILED(CheckDeletes(call, *changes));
 
   changes->attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
-  if (changes->attachments && call.parameters.useGlobalIds) RETURN_IF_FAILED(CheckForms(changes->attachments));
+  if (changes->attachments) RETURN_IF_FAILED(CheckAttachments(call, changes->attachments));
   RETURN_IF_FAILED(ReadAssetMaps(json.members, &changes->assetMaps));
   if (!isOfService) return S_OK;
   RETURN_IF_FAILED(ReadSplitEdits(ArrayIn(json.members, "splits"), &changes->splits));

@@ -6,6 +6,7 @@
 #include "geometry/stored.h"
 #include "layer/membership.h"
 #include "layer/versioning.h"
+#include "map/analyses.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "sql/expression.h"
@@ -63,18 +64,7 @@ HRESULT Measure(const PreparedQuery& prepared, int64_t* count, Envelope* extent)
   filter.outputReference = nullptr;
   // As clients ask for all rows, whose extent takes no look at each.
   if (Says(filter.where, "1=1")) filter.where = {};
-  Analysis what{.measures = {{.kind = "extent"}}};
-  if (count) what.measures.push_back({.kind = "shapes"});
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(prepared.table->Analyse(MakeFilter(std::move(filter)), what, rows.Out()));
-  return ForEachRow(rows, [&](const Cell* row) {
-    if (count) *count = row[1].i;
-    if (row[0].IsNull()) return S_OK;
-    Envelope bounds;
-    RETURN_IF_FAILED(StoredEnvelope(row[0].View(), &bounds));
-    extent->Union(bounds);
-    return S_OK;
-  });
+  return MeasureExtent(prepared.table, MakeFilter(std::move(filter)), count, extent);
 }
 
 HRESULT PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
@@ -171,6 +161,24 @@ HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t*
                                                                          : Measure(prepared, count, &all));
   *extent = std::move(all);
   return S_OK;
+}
+
+HRESULT EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int64_t* count, Envelope* extent) {
+  LayerQuery query{{.userName = userName}};
+  if (extent) query.filter.subFields = QuoteName(layer.geometry.geometryFieldName);
+  PreparedQuery prepared;
+  RETURN_IF_FAILED(
+      PrepareQuery(layer, query, {.needsCriteria = false, .method = "GraphicFeatureLayer::EstimateRows"}, &prepared));
+  ITable* const table = layer.source.table;
+  if (count) *count = -1;
+  const bool seesAll = !prepared.isRestricted && !ShowsOneType(layer);
+  if (seesAll) RETURN_IF_FAILED(table->Estimate(count, extent));
+  // A file that was not prepared keeps no count and need not keep an extent.
+  if (count && *count < 0) RETURN_IF_FAILED(prepared.table->Count(prepared.filter, count));
+  if (!extent || !extent->IsEmpty()) return S_OK;
+  if (seesAll) return table->GetExtent(extent);
+  RETURN_IF_FAILED(table->GetSpatialReference(extent->reference.Out()));
+  return Measure(prepared, nullptr, extent);
 }
 
 HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids) {

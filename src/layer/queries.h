@@ -33,6 +33,10 @@ HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector
 // in the data's.
 HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent);
 
+// For all rows that the user sees: from the data's statistics where these speak of no others, else from the rows.
+// Either may be null.
+HRESULT EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int64_t* count, Envelope* extent);
+
 // The ids of the rows that it selects, in its order and with its page.
 HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids);
 // The same for a filter that was made from its own.

@@ -95,10 +95,6 @@ bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer) {
   return registration != Registration::Versioned && registration != Registration::VersionedWithArchiving;
 }
 
-HRESULT GetEstimatedRowCount(const GraphicFeatureLayer& layer, int64_t* count) {
-  return layer.source.table ? layer.source.table->Estimate(count, nullptr) : E_FAIL;
-}
-
 bool HasLastEditTime(const GraphicFeatureLayer& layer) { return layer.source.isRegisteredTable; }
 
 HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date) {

@@ -20,8 +20,6 @@ bool RecordsEditMoments(Registration registration);
 // False for data with traditional versions.
 bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer);
 
-// Without counting; -1 when unknown.
-HRESULT GetEstimatedRowCount(const GraphicFeatureLayer& layer, int64_t* count);
 bool HasLastEditTime(const GraphicFeatureLayer& layer);
 // -1 where none is kept, 0 for never.
 HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date);

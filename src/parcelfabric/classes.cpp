@@ -1,7 +1,5 @@
 // The parcel fabric server's routes, and the class that a host or a program creates.
 
-#include <list>
-
 #include "module/com_object.h"
 #include "module/object_map.h"
 #include "parcelfabric/divide.h"
@@ -18,8 +16,7 @@ namespace {
 struct Routes {
   Routes() {
     for (const ParcelOperation& row : ParcelOperations()) {
-      const char* parameters = parameterNames.emplace_back(row.keys.Names()).c_str();
-      rows.push_back({"", row.operation, RunOperation, Editors(row.operation), parameters, "json"});
+      rows.push_back({"", row.operation, RunOperation, Editors(row.operation), row.keys, "json"});
       capabilities += Format(capabilities.empty() ? "%s" : ",%s", row.operation);
     }
   }
@@ -31,7 +28,6 @@ struct Routes {
       {"jobs", "", Unsupported<kNoJobs>, kEverybody},
       {"jobs/*", "", HandleREST_JobResource, kEverybody},
   };
-  std::list<String> parameterNames;
   String capabilities;
 };
 

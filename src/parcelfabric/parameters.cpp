@@ -52,10 +52,15 @@ HRESULT ReadDivideOption(P& parameters, std::string_view key) {
   return Choice<&P::divideOption, divideOptions, parcels::DivideMethod::EqualWidth>(parameters, key);
 }
 
-// A text that is no GUID names no parcel.
 HRESULT ReadDivideParcelGuid(P& parameters, std::string_view key) {
-  Ignore(Take(parameters.input, key, &parameters.divideParcel.id));
-  return IsGiven(parameters.input, key) ? S_OK : S_FALSE;
+  return IsGiven(parameters.input, key) ? Take(parameters.input, key, &parameters.divideParcel.id) : S_FALSE;
+}
+
+HRESULT ReadSessionId(P& parameters, std::string_view key) {
+  Guid session;
+  const HRESULT read = IsGiven(parameters.input, key) ? Take(parameters.input, key, &session) : S_FALSE;
+  if (read == S_OK) parameters.sessionId = GuidText(session);
+  return read;
 }
 
 HRESULT ReadDivideParcelType(P& parameters, std::string_view key) {
@@ -113,7 +118,7 @@ HRESULT ReadOverrides(P& parameters, std::string_view key) {
 
 HRESULT ReadExtent(P& parameters, std::string_view key) {
   if (ComPtr<IJSONObject> object; Take(parameters.input, key, &object) == S_OK)
-    return ReadEnvelope(object, &parameters.extent.emplace());
+    return Readable(ReadEnvelope(object, &parameters.extent.emplace())) ? S_OK : S_FALSE;
   Shape box;
   const HRESULT read = Take(parameters.input, key, &box);
   if (read == S_OK) parameters.extent = box.Bounds();
@@ -122,12 +127,12 @@ HRESULT ReadExtent(P& parameters, std::string_view key) {
 
 constexpr Key kCommon[] = {
     {c_gdbVersion, Filled<&P::gdbVersion>, Required},
-    {c_sessionId, Filled<&P::sessionId>, Required},
+    {c_sessionId, ReadSessionId, Required},
     {c_usePreviousEditMoment, Plain<&P::usePreviousEditMoment>},
     {c_returnServiceEditsInSourceSR, Plain<&P::returnServiceEditsInSourceSR>},
     {c_async, Plain<&P::async>},
-    {c_updateFeatures, Plain<&P::updateFeatures>, Exact},
 };
+constexpr Key kPreview[] = {{c_updateFeatures, Plain<&P::updateFeatures>, Exact}};
 
 // Whatever chooses land is Exact: passed over, it would have the operation do more than was asked.
 constexpr Key kRecord = {c_record, Record<&P::record>, Exact};
@@ -225,17 +230,10 @@ constexpr Key kMergePoints[] = {
     kOverrides,
 };
 
-template <const auto& rows>
-constexpr Keys kKeysOf = {rows, ReadKeys<rows, P>};
-
-HRESULT ReadNamingKey(const Keys& keys, IJSONObject* input, Parameters* parameters) {
-  const HRESULT read = keys.read(input, parameters);
-  if (read != E_PARAMETER_MISSING && read != E_PARAMETER_VALUE) return read;
-  const std::string_view key = parameters->badKey;
-  if (read == E_PARAMETER_VALUE && std::ranges::find(keys.rows, key, &Key::name)->need != Required)
-    return RefuseParameter(read, key);
-  return Refuse(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
-}
+template <const auto&... rows>
+constexpr auto kAll = Joined(kCommon, rows...);
+template <const auto& own>
+constexpr const Keys& kKeysOf = TableOf<kAll<kPreview, own>>;
 
 }  // namespace
 
@@ -246,21 +244,15 @@ constinit const Keys kBuildKeys = kKeysOf<kBuild>, kMergeKeys = kKeysOf<kMerge>,
                      kHistoryKeys = kKeysOf<kHistory>, kCreateSeedsKeys = kKeysOf<kCreateSeeds>,
                      kAnalyzeKeys = kKeysOf<kAnalyze>, kApplyKeys = kKeysOf<kApply>,
                      kReconstructKeys = kKeysOf<kReconstruct>, kTransferKeys = kKeysOf<kTransfer>,
-                     kFeaturesKeys = kKeysOf<kFeatures>, kMergePointsKeys = kKeysOf<kMergePoints>;
+                     kFeaturesKeys = kKeysOf<kFeatures>, kMergePointsKeys = TableOf<kAll<kMergePoints>>;
 
-HRESULT Keys::Read(IJSONObject* input, Parameters* parameters) const {
-  RETURN_IF_FAILED(ReadNamingKey(kKeysOf<kCommon>, input, parameters));
-  return ReadNamingKey(*this, input, parameters);
-}
-
-String Keys::Names() const {
-  std::vector<String> names;
-  for (const std::span<const Key> keys : {std::span<const Key>(kCommon), rows}) {
-    for (const Key& key : keys) {
-      if (std::ranges::count(names, key.name) == 0) names.emplace_back(key.name);
-    }
-  }
-  return Join(names, ",");
+HRESULT ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters) {
+  const HRESULT read = keys.Read(input, parameters);
+  if (read != E_PARAMETER_MISSING && read != E_PARAMETER_VALUE) return read;
+  const std::string_view key = parameters->badKey;
+  if (read == E_PARAMETER_VALUE && std::ranges::find(keys.names, key, &ParameterName::name)->need != Required)
+    return RefuseParameter(read, key);
+  return Refuse(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
 }
 
 }  // namespace orvane::parcelfabric

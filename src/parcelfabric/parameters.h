@@ -51,19 +51,14 @@ struct Parameters : RequestParameters, parcels::DivideParams {
   bool removeLines = false;
 };
 
-// The keys of one operation, beside those that all have.
-struct Keys {
-  std::span<const ParameterKey<Parameters>> rows;
-  HRESULT (*read)(IJSONObject* input, Parameters* parameters);
-
-  // Fails with words that name the key. A required one that cannot be read counts as missing.
-  HRESULT Read(IJSONObject* input, Parameters* parameters) const;
-  // All of them, between commas.
-  String Names() const;
-};
+// The keys of one operation, with those that all have.
+using Keys = ParameterTable<Parameters>;
 
 extern const Keys kBuildKeys, kMergeKeys, kClipKeys, kDivideKeys, kCopyLinesKeys, kChangeTypeKeys, kDuplicateKeys,
     kDeleteKeys, kAssignKeys, kReassignKeys, kHistoryKeys, kCreateSeedsKeys, kAnalyzeKeys, kApplyKeys, kReconstructKeys,
     kTransferKeys, kFeaturesKeys, kMergePointsKeys;
+
+// Fails with words that name the key. A required one that cannot be read counts as missing.
+HRESULT ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters);
 
 }  // namespace orvane::parcelfabric

@@ -69,7 +69,8 @@ class Runner {
 
   void Perform(IJSONObject* input) {
     Parameters& parameters = m_request.parameters;
-    Step("Deserialization params from JSON", [&] { ThrowIfFailed(m_operation.keys.Read(input, &parameters)); });
+    Step("Deserialization params from JSON",
+         [&] { ThrowIfFailed(ReadParameters(m_operation.keys, input, &parameters)); });
     Step("ValidateAndUpdateParams", [&] { m_operation.validate(m_request); });
     IMapServer* const map = m_call.server.Map();
     if (parameters.extent) ThrowIfFailed(CompleteReference(map, &parameters.extent->reference));

@@ -71,7 +71,9 @@ HRESULT HandleREST_QueryAnalyticOperation(ServiceCall& call) {
 
 HRESULT HandleREST_DynamicLayerResource(ServiceCall& call) {
   SetCategory(call, "");
-  return HandleMapLayer(call, MapOf(call));
+  LayerParameters parameters;
+  RETURN_IF_FAILED(ReadRequest(call, kLayerParameters, &parameters));
+  return HandleMapLayer(call, MapOf(call), parameters);
 }
 
 HRESULT HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {

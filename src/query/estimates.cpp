@@ -4,7 +4,7 @@
 
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
-#include "layer/versioning.h"
+#include "layer/queries.h"
 #include "map/describe.h"
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
@@ -18,28 +18,18 @@ namespace orvane {
 namespace {
 
 struct Estimates {
-  std::optional<int64_t> count;
+  int64_t count = 0;
   std::optional<Envelope> extent;
 };
 
-// A file that was not prepared keeps no count and need not keep an extent. Then its rows are asked.
-HRESULT EstimateCount(const GraphicFeatureLayer& layer, int64_t* count) {
-  RETURN_IF_FAILED(GetEstimatedRowCount(layer, count));
-  return *count >= 0 ? S_OK : layer.source.table->Count(nullptr, count);
-}
-
-HRESULT EstimateExtent(const GraphicFeatureLayer& layer, Envelope* extent) {
-  RETURN_IF_FAILED(layer.source.table->Estimate(nullptr, extent));
-  return extent->IsEmpty() ? layer.source.table->GetExtent(extent) : S_OK;
-}
-
-// S_FALSE, with a line in the log, for a layer that has neither.
+// S_FALSE, with a line in the log, for a layer that has none.
 HRESULT Estimate(const GraphicFeatureLayer& layer, std::string_view method, Estimates* estimates) {
-  if (CanEstimateCount(layer)) RETURN_IF_FAILED(EstimateCount(layer, &estimates->count.emplace(-1)));
-  if (CanEstimateExtent(layer)) RETURN_IF_FAILED(EstimateExtent(layer, &estimates->extent.emplace()));
-  if (estimates->count || estimates->extent) return S_OK;
-  LogError(method, Msg::EstimatesNotSupported);
-  return S_FALSE;
+  if (!CanEstimateCount(layer)) {
+    LogError(method, Msg::EstimatesNotSupported);
+    return S_FALSE;
+  }
+  return EstimateRows(layer, CurrentCaller().user, &estimates->count,
+                      layer.IsTable() ? nullptr : &estimates->extent.emplace());
 }
 
 HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* list) {
@@ -47,7 +37,7 @@ HRESULT AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* li
   RETURN_IF_FAILED(list->AddObject(entry.Out()));
   if (estimates.extent) RETURN_IF_FAILED(AddJSONExtent(*estimates.extent, "extent", entry));
   RETURN_IF_FAILED(entry->Add(c_layerId, layerId));
-  return estimates.count ? entry->Add("count", *estimates.count) : S_OK;
+  return entry->Add("count", estimates.count);
 }
 
 HRESULT ReadWantedIds(ServiceCall& call, std::vector<int32_t>* ids) {
@@ -79,7 +69,7 @@ HRESULT HandleREST_GetEstimates(ServiceCall& call) {
   const ResultFormat format = ResultFormatOf(call.request.format);
   QueryAnswer answer;
   RETURN_IF_FAILED(estimates.extent ? CreateExtentResponse(service, format, *estimates.extent, estimates.count, &answer)
-                                    : CreateCountResponse(service, format, *estimates.count, &answer));
+                                    : CreateCountResponse(service, format, estimates.count, &answer));
   return AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
 }
 

@@ -3,6 +3,7 @@
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
+#include "layer/queries.h"
 #include "map/describe.h"
 #include "module/log.h"
 #include "module/results.h"
@@ -18,8 +19,7 @@ HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters
   if (kind == JSONKind::absent || kind == JSONKind::null) {
     LogTrace(kMethod,
              "extent parameter missing in quantizationParamter JSON input. Defaulting from layer spatial extent.");
-    *extent = layer.geometry.spatialExtent->Box();
-    return S_OK;
+    return EstimateRows(layer, CurrentCaller().user, nullptr, extent);
   }
   const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!given || Failed(ReadEnvelope(*given, extent)) || extent->IsEmpty()) {

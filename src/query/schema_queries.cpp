@@ -91,7 +91,8 @@ HRESULT HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   Layers layers;
   RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
   std::vector<LayerClass> classes;
-  for (const GraphicFeatureLayer* layer : layers) classes.push_back({layer->id, layer->source.table->Name()});
+  for (const GraphicFeatureLayer* layer : layers)
+    classes.push_back({layer->id, layer->source.table->Name(), &layer->fields.published});
 
   IWorkspace* workspace = call.server.data.workspace;
   if (!workspace) return E_POINTER;

@@ -14,7 +14,7 @@
 // "returnAdvancedSymbols" changes nothing here: the map service has one form of symbols.
 namespace orvane {
 
-struct DescriptionParameters : RequestParameters {
+struct DescriptionParameters : LayerParameters {
   bool returnDomainNames = false, layersAndTablesSeparately = false;
 };
 
@@ -22,10 +22,12 @@ namespace {
 
 using Parameters = DescriptionParameters;
 
-constexpr ParameterKey<Parameters> kLayerKeys[] = {{"returnDomainNames", Plain<&Parameters::returnDomainNames>}};
+constexpr ParameterKey<Parameters> kCommonKeys[] = {{"returnDomainNames", Plain<&Parameters::returnDomainNames>}};
+constexpr ParameterKey<Parameters> kUpdatesKey[] = {{"returnUpdates", Plain<&Parameters::returnUpdates>}};
 constexpr ParameterKey<Parameters> kListKeys[] = {
     {"layersAndTablesSeparately", Plain<&Parameters::layersAndTablesSeparately>}};
-constexpr auto kLayersKeys = Joined(kLayerKeys, kListKeys);
+constexpr auto kLayerKeys = Joined(kCommonKeys, kUpdatesKey);
+constexpr auto kLayersKeys = Joined(kCommonKeys, kListKeys);
 
 constexpr char kRelationships[] = "relationships";
 
@@ -100,18 +102,18 @@ HRESULT HandleREST_LayersResource(ServiceCall& call) {
 }
 
 HRESULT HandleREST_LayerResource(ServiceCall& call) {
-  if (AsksForUpdates(call)) {
+  Parameters parameters;
+  RETURN_IF_FAILED(ReadRequest(call, kLayerResourceParameters, &parameters));
+  if (parameters.returnUpdates) {
     // Unlike the description, these tell of the data.
     RETURN_IF_FAILED(AuthorizeOperation(call, "query"));
     call.server.Meter().category = "returnUpdates";
-    return HandleMapLayer(call, *call.server.map.server);
+    return HandleMapLayer(call, *call.server.map.server, parameters);
   }
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
   const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "layer");
-  Parameters parameters;
   GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(kLayerResourceParameters.Read(call.request.input, &parameters));
   const int32_t id = StringToLong(ResourceId(call, c_layers)).value_or(-1);
   if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id))
     return AnswerController(call, *controller);

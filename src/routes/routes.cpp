@@ -145,7 +145,7 @@ constexpr Route<GraphicOrvane> kRoutes[] = {
      kDeleteAttachmentsParameters, "json"},
 
     // A layer that the request describes.
-    {"dynamicLayer", "", HandleREST_DynamicLayerResource, Readers("query")},
+    {"dynamicLayer", "", HandleREST_DynamicLayerResource, Readers("query"), kDynamicLayerParameters},
     {"dynamicLayer", "query", HandleREST_DynamicLayerQueryOperation, Readers("query"), kDynamicQueryParameters,
      "json,geojson,pbf"},
     {"dynamicLayer", "generateRenderer", HandleREST_GenerateRendererOperation, Readers("generateRenderer"),

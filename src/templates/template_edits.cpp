@@ -172,7 +172,11 @@ HRESULT UpdateOne(const SharedTemplateManager& manager, const TemplateEdit& edit
   RETURN_IF_FAILED(edit.ValidateUntrustedContent(&row));
 
   if (wanted->definition) {
+    std::vector<SharedTemplate> whole;
     std::vector<TemplateReference> references;
+    RETURN_IF_FAILED(edit.Step(manager.store.Search({}, {stored.id}, TemplateStore::Definitions::Read, &whole),
+                               Msg::TemplatesNotUpdated));
+    if (!whole.empty() && stored.dataset == row.dataset) row.definition = std::move(whole.front().definition);
     RETURN_IF_FAILED(edit.TakeDefinition(wanted, &references));
     edit.Trace("Perform deletion of all related entries for templates being updated.");
     RETURN_IF_FAILED(edit.Step(manager.store.DeleteReferences({&row.globalId, 1}), Msg::RelatedEntriesNotDeleted));

@@ -10,14 +10,6 @@
 #include "validation/published_classes.h"
 
 namespace orvane::validation {
-namespace {
-
-constexpr HRESULT E_CHANGES_IN_DEFAULT = ResultOf(0x80043727);
-constexpr HRESULT E_CHANGES_BY_GLOBAL_ID = ResultOf(0x80043728);
-constexpr HRESULT E_MIXED_SELECTION = ResultOf(0x80043729);
-
-// In so many steps a job validates a topology, to have something to tell between them.
-constexpr int kStrips = 10;
 
 enum class EvaluationType : int32_t { ValidationRules = 0, CalculationRules = 2, Topology = 6 };
 
@@ -36,6 +28,15 @@ struct EvaluateParams : EditParameters {
   std::vector<EvaluationType> evaluationTypes;
   bool async = false, changesInVersion = false;
 };
+
+namespace {
+
+constexpr HRESULT E_CHANGES_IN_DEFAULT = ResultOf(0x80043727);
+constexpr HRESULT E_CHANGES_BY_GLOBAL_ID = ResultOf(0x80043728);
+constexpr HRESULT E_MIXED_SELECTION = ResultOf(0x80043729);
+
+// In so many steps a job validates a topology, to have something to tell between them.
+constexpr int kStrips = 10;
 
 HRESULT ReadArea(EvaluateParams& parameters, std::string_view key) {
   const auto json = Member<ComPtr<IJSONObject>>(parameters.input, key);
@@ -221,10 +222,12 @@ HRESULT NoteEvaluated(const Operation& operation) {
 
 }  // namespace
 
+constinit const ParameterTable<EvaluateParams> kEvaluateParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_EvaluateOperation(Call& call) {
   Operation operation(call);
   EvaluateParams parameters;
-  RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kEvaluateParameters, &parameters));
   RETURN_IF_FAILED(CompleteReference(call.server.Map(), &parameters.evaluationArea.reference));
   RuleEvaluation rules(operation, parameters);
   if (rules.IsAsked()) RETURN_IF_FAILED(rules.Prepare());

@@ -2,8 +2,15 @@
 
 #include "validation/operation.h"
 
-// The operations of the validation server, each in the file of its name.
+// The operations of the validation server with the tables of their parameters, each in the file of its name.
 namespace orvane::validation {
+
+struct EvaluateParams;
+struct UpdateErrorsParams;
+struct WriteErrorsParams;
+extern const ParameterTable<EvaluateParams> kEvaluateParameters;
+extern const ParameterTable<UpdateErrorsParams> kUpdateErrorsParameters;
+extern const ParameterTable<WriteErrorsParams> kWriteErrorsParameters;
 
 HRESULT HandleREST_EvaluateOperation(Call& call);
 HRESULT HandleREST_UpdateErrorsOperation(Call& call);

@@ -38,12 +38,12 @@ class Operation : public SiblingOperation {
   HRESULT Report(HRESULT failure, std::string_view message, std::string_view details = {}) const override;
 
   // Reads the parameters, and opens the version that they name.
-  template <const auto& keys, class Parameters>
-  HRESULT Begin(Parameters* parameters) {
+  template <class Parameters>
+  HRESULT Begin(const ParameterTable<Parameters>& table, Parameters* parameters) {
     log.Begin("Begin %s", name);
     ComPtr<IJSONObject> input;
     RETURN_IF_FAILED(ParseInput(input.Out()));
-    if (const HRESULT read = ReadKeys<keys>(input, parameters); Failed(read))
+    if (const HRESULT read = table.Read(input, parameters); Failed(read))
       return ReportKey(RefuseWith(read), parameters->badPart.value_or(String(parameters->badKey)));
     return Check(GetVersion(*parameters), "GetVersion failure");
   }

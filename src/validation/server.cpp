@@ -27,17 +27,14 @@ HRESULT HandleREST_JobResource(Call& call) {
   return AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Validation Tools");
 }
 
-// Path, operation, handler, who may call it; then parameters and formats, which only describe.
+// Path, operation, handler, who may call it, the table of its parameters; then its formats, which only describe.
 constexpr Route<SiblingServer> kRoutes[] = {
     {"", "", HandleREST_RootResource, kEverybody},
     {"jobs", "", Unsupported<kNoJobs>, kEverybody},
     {"jobs/*", "", HandleREST_JobResource, kEverybody},
-    {"", c_updateErrors, HandleREST_UpdateErrorsOperation, Editors(c_updateErrors),
-     "gdbVersion,sessionId,errorFeatures,returnEdits", "json"},
-    {"", c_evaluate, HandleREST_EvaluateOperation, Editors(c_evaluate),
-     "gdbVersion,sessionId,evaluationArea,changesInVersion,selection,evaluationType,returnEdits,async", "json"},
-    {"", c_writeErrors, HandleREST_WriteErrorsOperation, Editors(c_writeErrors),
-     "category,gdbVersion,sessionId,errors,returnEdits", "json"},
+    {"", c_updateErrors, HandleREST_UpdateErrorsOperation, Editors(c_updateErrors), kUpdateErrorsParameters, "json"},
+    {"", c_evaluate, HandleREST_EvaluateOperation, Editors(c_evaluate), kEvaluateParameters, "json"},
+    {"", c_writeErrors, HandleREST_WriteErrorsOperation, Editors(c_writeErrors), kWriteErrorsParameters, "json"},
 };
 
 HRESULT CheckCapabilities(Call& call) {

@@ -9,12 +9,6 @@
 #include "validation/handlers.h"
 
 namespace orvane::validation {
-namespace {
-
-namespace status = names::ValidationErrorStatus;
-
-// It has no field: the status tells it.
-constexpr std::string_view kIsResolved = "ISRESOLVED";
 
 enum class RuleType : int32_t { AttributeRules, TopologyRules };
 
@@ -26,6 +20,13 @@ using ErrorFeatureMap = std::map<String, AttributeList>;
 struct UpdateErrorsParams : EditParameters {
   std::map<std::pair<RuleType, ErrorType>, ErrorFeatureMap> errorFeatures;
 };
+
+namespace {
+
+namespace status = names::ValidationErrorStatus;
+
+// It has no field: the status tells it.
+constexpr std::string_view kIsResolved = "ISRESOLVED";
 
 template <class Code>
 HRESULT TakeWord(IJSONObject* element, std::string_view key, CodeTable words, Code* code) {
@@ -210,10 +211,12 @@ HRESULT UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType typ
 
 }  // namespace
 
+constinit const ParameterTable<UpdateErrorsParams> kUpdateErrorsParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_UpdateErrorsOperation(Call& call) {
   Operation operation(call);
   UpdateErrorsParams parameters;
-  RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kUpdateErrorsParameters, &parameters));
   return operation.Edit(parameters.returnEdits, [&](IJSONObject*) {
     for (const auto& [group, errors] : parameters.errorFeatures)
       RETURN_IF_FAILED(UpdateGroup(operation, group.first, group.second, errors));

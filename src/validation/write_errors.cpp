@@ -127,10 +127,12 @@ HRESULT WriteErrors(const Operation& operation, WriteErrorsParams& parameters, I
 
 }  // namespace
 
+constinit const ParameterTable<WriteErrorsParams> kWriteErrorsParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_WriteErrorsOperation(Call& call) {
   Operation operation(call);
   WriteErrorsParams parameters;
-  RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kWriteErrorsParameters, &parameters));
   return operation.Edit(parameters.returnEdits,
                         [&](IJSONObject* answer) { return WriteErrors(operation, parameters, answer); });
 }

@@ -11,7 +11,6 @@
 #include "versionmanagement/version_documents.h"
 
 namespace orvane::versions {
-namespace {
 
 // Of create, delete and alter. In alter an empty text leaves what is there.
 struct VersionParameters : SessionParameters {
@@ -21,6 +20,10 @@ struct VersionParameters : SessionParameters {
 
   static constexpr int32_t kNotGiven = -1;
 };
+
+struct VersionListParameters : RequestParameters, VersionFilter {};
+
+namespace {
 
 constexpr ParameterKey<VersionParameters> kCreateKeys[] = {
     {c_versionName, Unchecked<&VersionParameters::versionName>, Need::Required},
@@ -41,12 +44,10 @@ constexpr ParameterKey<VersionParameters> kAlterKeys[] = {
     {c_accessPermission, Word<&VersionParameters::access, versionAccesses>, Need::Exact},
 };
 
-struct ListParameters : RequestParameters, VersionFilter {};
-
-constexpr ParameterKey<ListParameters> kListKeys[] = {
-    {c_ownerFilter, Plain<&ListParameters::owner>, Need::Exact},
-    {c_nameFilter, Plain<&ListParameters::name>, Need::Exact},
-    {c_includeHidden, Plain<&ListParameters::includeHidden>, Need::Exact},
+constexpr ParameterKey<VersionListParameters> kListKeys[] = {
+    {c_ownerFilter, Plain<&VersionListParameters::owner>, Need::Exact},
+    {c_nameFilter, Plain<&VersionListParameters::name>, Need::Exact},
+    {c_includeHidden, Plain<&VersionListParameters::includeHidden>, Need::Exact},
 };
 
 struct TextLimit {
@@ -115,11 +116,16 @@ HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted
 
 }  // namespace
 
+constinit const ParameterTable<VersionParameters> kCreateParameters = TableOf<kCreateKeys>,
+                                                  kDeleteParameters = TableOf<kDeleteKeys>,
+                                                  kAlterParameters = TableOf<kAlterKeys>;
+constinit const ParameterTable<VersionListParameters> kVersionInfosParameters = TableOf<kListKeys>;
+
 HRESULT HandleREST_CreateOperation(Call& call) {
   Operation operation(call);
   VersionParameters wanted;
   wanted.access = static_cast<int32_t>(VersionAccess::Private);
-  RETURN_IF_FAILED(operation.Begin<kCreateKeys>(&wanted));
+  RETURN_IF_FAILED(operation.Begin(kCreateParameters, &wanted));
   RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
   RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
 
@@ -148,7 +154,7 @@ HRESULT HandleREST_CreateOperation(Call& call) {
 HRESULT HandleREST_DeleteOperation(Call& call) {
   Operation operation(call);
   VersionParameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kDeleteKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kDeleteParameters, &parameters));
   const String &name = parameters.versionName, sessionId = GuidText(parameters.sessionId);
 
   ComPtr<IVersion> version;
@@ -166,10 +172,10 @@ HRESULT HandleREST_DeleteOperation(Call& call) {
 
 HRESULT HandleREST_VersionInfosOperation(Call& call) {
   Operation operation(call);
-  ListParameters filter;
+  VersionListParameters filter;
   ComPtr<IVersion> versions;
   std::vector<VersionInfo> list;
-  RETURN_IF_FAILED(operation.Begin<kListKeys>(&filter));
+  RETURN_IF_FAILED(operation.Begin(kVersionInfosParameters, &filter));
   RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
   RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "get_VersionsWithFilters failure"));
 
@@ -192,7 +198,7 @@ HRESULT HandleREST_VersionInfosOperation(Call& call) {
 HRESULT HandleREST_AlterOperation(Call& call) {
   VersionOperation operation(call);
   VersionParameters wanted;
-  RETURN_IF_FAILED(operation.Begin<kAlterKeys>(&wanted));
+  RETURN_IF_FAILED(operation.Begin(kAlterParameters, &wanted));
   RETURN_IF_FAILED(operation.Open());
   RETURN_IF_FAILED(RefuseLockedByOthers(operation));
   RETURN_IF_FAILED(Alter(operation, wanted));

@@ -6,57 +6,63 @@
 #include "versionmanagement/parameter_readers.h"
 
 namespace orvane::versions {
-namespace {
 
 struct ConflictsParameters : SessionParameters {
   ComPtr<ISpatialReference> outSR;
 };
+
+struct InspectParameters : SessionParameters {
+  struct Mark {
+    int32_t layerId = 0;
+    int64_t objectId = 0;
+    String note;
+  };
+
+  bool setInspected = true, inspectAll = false;
+  std::vector<Mark> marks;
+};
+
+namespace {
 
 constexpr ParameterKey<ConflictsParameters> kConflictsKeys[] = {
     {c_sessionId, Plain<&ConflictsParameters::sessionId>, Need::Exact},
     {c_outSR, Plain<&ConflictsParameters::outSR>, Need::Exact},
 };
 
-struct Mark {
-  int32_t layerId = 0;
-  int64_t objectId = 0;
-  String note;
-};
-
-struct InspectParameters : SessionParameters {
-  bool setInspected = true, inspectAll = false;
-  std::vector<Mark> marks;
-};
+// [{"layerId", "features": [{"objectId", "note"}]}]. A failure names the inner key.
+HRESULT ReadMarks(InspectParameters& parameters, std::string_view name) {
+  std::string_view key = name;
+  const auto read = [&] {
+    std::vector<ComPtr<IJSONObject>> layers;
+    RETURN_IF_FAILED(TakeList(parameters.input, key, &layers));
+    for (const ComPtr<IJSONObject>& layer : layers) {
+      InspectParameters::Mark mark;
+      std::vector<ComPtr<IJSONObject>> features;
+      RETURN_IF_FAILED(TakeMember(layer, key = c_layerId, &mark.layerId));
+      RETURN_IF_FAILED(TakeList(layer, key = c_features, &features));
+      for (const ComPtr<IJSONObject>& feature : features) {
+        RETURN_IF_FAILED(TakeMember(feature, key = c_objectId, &mark.objectId));
+        RETURN_IF_FAILED(TakeMember(feature, key = c_note, &mark.note));
+        if (feature->Kind(c_note) != JSONKind::text || !IsSafeText(mark.note)) return E_PARAMETER_VALUE;
+        parameters.marks.push_back(mark);
+      }
+    }
+    return S_OK;
+  };
+  const HRESULT result = read();
+  if (Failed(result)) parameters.badKey = key;
+  return result;
+}
 
 constexpr ParameterKey<InspectParameters> kInspectKeys[] = {
     {c_sessionId, Plain<&InspectParameters::sessionId>, Need::Required},
     {c_setInspected, Plain<&InspectParameters::setInspected>, Need::Exact},
     {c_inspectAll, Plain<&InspectParameters::inspectAll>, Need::Exact},
+    {c_conflicts, ReadMarks, Need::Exact},
 };
 
-// [{"layerId", "features": [{"objectId", "note"}]}]. Apart from the table of keys, since a failure names the inner key.
-HRESULT ReadMarks(InspectParameters* parameters) {
-  if (parameters->inspectAll && parameters->input->Kind(c_conflicts) == JSONKind::absent) return S_OK;
-  std::string_view& key = parameters->badKey;
-  std::vector<ComPtr<IJSONObject>> layers;
-  RETURN_IF_FAILED(TakeList(parameters->input, key = c_conflicts, &layers));
-  for (const ComPtr<IJSONObject>& layer : layers) {
-    Mark mark;
-    std::vector<ComPtr<IJSONObject>> features;
-    RETURN_IF_FAILED(TakeMember(layer, key = c_layerId, &mark.layerId));
-    RETURN_IF_FAILED(TakeList(layer, key = c_features, &features));
-    for (const ComPtr<IJSONObject>& feature : features) {
-      RETURN_IF_FAILED(TakeMember(feature, key = c_objectId, &mark.objectId));
-      RETURN_IF_FAILED(TakeMember(feature, key = c_note, &mark.note));
-      if (feature->Kind(c_note) != JSONKind::text || !IsSafeText(mark.note)) return E_PARAMETER_VALUE;
-      parameters->marks.push_back(mark);
-    }
-  }
-  return S_OK;
-}
-
 HRESULT MarkRows(const VersionOperation& operation, const InspectParameters& parameters) {
-  for (const Mark& mark : parameters.marks) {
+  for (const InspectParameters::Mark& mark : parameters.marks) {
     ComPtr<ITable> table;
     const HRESULT opened = operation.call.server.Tables().Open(mark.layerId, operation.workspace, table.Out());
     if (opened == E_NO_SUCH_LAYER) {
@@ -85,10 +91,13 @@ HRESULT MarkAll(const VersionOperation& operation, bool inspected) {
 
 }  // namespace
 
+constinit const ParameterTable<ConflictsParameters> kConflictsParameters = TableOf<kConflictsKeys>;
+constinit const ParameterTable<InspectParameters> kInspectConflictsParameters = TableOf<kInspectKeys>;
+
 HRESULT HandleREST_ConflictsOperation(Call& call) {
   VersionOperation operation(call);
   ConflictsParameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kConflictsKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kConflictsParameters, &parameters));
   RETURN_IF_FAILED(operation.OpenByGuid());
   RETURN_IF_FAILED(operation.RefuseDefault());
   RETURN_IF_FAILED(operation.JoinAsReader());
@@ -107,8 +116,9 @@ HRESULT HandleREST_ConflictsOperation(Call& call) {
 HRESULT HandleREST_InspectConflictsOperation(Call& call) {
   VersionOperation operation(call);
   InspectParameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kInspectKeys>(&parameters));
-  if (const HRESULT read = ReadMarks(&parameters); Failed(read)) return operation.ReportKey(read, parameters.badKey);
+  RETURN_IF_FAILED(operation.Begin(kInspectConflictsParameters, &parameters));
+  if (!parameters.inspectAll && parameters.input->Kind(c_conflicts) == JSONKind::absent)
+    return operation.ReportKey(E_PARAMETER_MISSING, c_conflicts);
   RETURN_IF_FAILED(operation.OpenByGuid());
   RETURN_IF_FAILED(operation.ResumeEditing());
 

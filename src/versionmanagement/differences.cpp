@@ -10,17 +10,21 @@
 #include "versionmanagement/parameter_readers.h"
 
 namespace orvane::versions {
-namespace {
 
-enum class ResultType : int32_t { ObjectIds, Features };
+struct DifferencesParameters : SessionParameters {
+  enum class ResultType : int32_t { ObjectIds, Features };
 
-struct Parameters : SessionParameters {
   Moment moment = 0, fromMoment = 0;
   ResultType resultType = ResultType::ObjectIds;
   std::vector<int32_t> layers;  // empty: all
   bool async = false;
   ComPtr<ISpatialReference> outSR;
 };
+
+namespace {
+
+using Parameters = DifferencesParameters;
+using ResultType = Parameters::ResultType;
 
 constexpr ParameterKey<Parameters> kKeys[] = {
     {c_sessionId, Plain<&Parameters::sessionId>, Need::Exact},
@@ -139,10 +143,12 @@ HRESULT WriteLayers(const VersionOperation& operation, const Parameters& paramet
 
 }  // namespace
 
+constinit const ParameterTable<DifferencesParameters> kDifferencesParameters = TableOf<kKeys>;
+
 HRESULT HandleREST_DifferencesOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kDifferencesParameters, &parameters));
   if (parameters.async) return operation.AnswerWithJob(true);
 
   Span span;

@@ -8,20 +8,20 @@
 #include "versionmanagement/version_documents.h"
 
 namespace orvane::versions {
-namespace {
-
-constexpr int64_t kMillisecondsPerHour = 3'600'000;
 
 struct LockFilter : RequestParameters, VersionFilter {
   String lockOwner;
   int32_t lockType = 0;  // kReadLock, kWriteLock, or both
   bool includeExpired = false;
-
-  bool Takes(const VersionLock& lock, Moment now) const {
-    return (lockType == 0 || lock.type == lockType) && (lockOwner.empty() || EqualNoCase(lock.owner, lockOwner)) &&
-           (includeExpired || now <= lock.date + lock.hours * kMillisecondsPerHour);
-  }
 };
+
+struct PurgeParameters : RequestParameters {
+  String versionName;
+};
+
+namespace {
+
+constexpr int64_t kMillisecondsPerHour = 3'600'000;
 
 constexpr ParameterKey<LockFilter> kLockInfosKeys[] = {
     {c_versionOwnerFilter, Plain<&LockFilter::owner>, Need::Exact},
@@ -32,13 +32,15 @@ constexpr ParameterKey<LockFilter> kLockInfosKeys[] = {
     {c_includeExpiredLocks, Plain<&LockFilter::includeExpired>, Need::Exact},
 };
 
-struct PurgeParameters : RequestParameters {
-  String versionName;
-};
-
 constexpr ParameterKey<PurgeParameters> kPurgeKeys[] = {
     {c_versionName, Plain<&PurgeParameters::versionName>, Need::Required},
 };
+
+bool Takes(const LockFilter& filter, const VersionLock& lock, Moment now) {
+  return (filter.lockType == 0 || lock.type == filter.lockType) &&
+         (filter.lockOwner.empty() || EqualNoCase(lock.owner, filter.lockOwner)) &&
+         (filter.includeExpired || now <= lock.date + lock.hours * kMillisecondsPerHour);
+}
 
 enum class Form { Short, Long };
 
@@ -71,7 +73,7 @@ HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form f
   const Moment now = NowMoment();
   for (const VersionLock& lock : locks) {
     const auto version = std::ranges::find(list, lock.version, &VersionInfo::id);
-    if (version != list.end() && filter.Takes(lock, now)) WriteLock(*version, lock, form, writer);
+    if (version != list.end() && Takes(filter, lock, now)) WriteLock(*version, lock, form, writer);
   }
   writer.EndArray();
   writer.EndObject();
@@ -79,6 +81,9 @@ HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form f
 }
 
 }  // namespace
+
+constinit const ParameterTable<LockFilter> kLockInfosParameters = TableOf<kLockInfosKeys>;
+constinit const ParameterTable<PurgeParameters> kPurgeLockParameters = TableOf<kPurgeKeys>;
 
 HRESULT HandleREST_LocksResource(Call& call) {
   const Operation operation(call);
@@ -92,7 +97,7 @@ HRESULT HandleREST_LocksResource(Call& call) {
 HRESULT HandleREST_LockInfosOperation(Call& call) {
   Operation operation(call);
   LockFilter filter;
-  RETURN_IF_FAILED(operation.Begin<kLockInfosKeys>(&filter));
+  RETURN_IF_FAILED(operation.Begin(kLockInfosParameters, &filter));
   RETURN_IF_FAILED(AnswerLocks(operation, filter, Form::Long));
   operation.End();
   return S_OK;
@@ -102,7 +107,7 @@ HRESULT HandleREST_PurgeLockOperation(Call& call) {
   Operation operation(call);
   PurgeParameters parameters;
   ComPtr<IVersion> versions, version;
-  RETURN_IF_FAILED(operation.Begin<kPurgeKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kPurgeLockParameters, &parameters));
   RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
 
   const String& name = parameters.versionName;

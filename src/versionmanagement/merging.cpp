@@ -10,16 +10,19 @@
 #include "versionmanagement/restoring.h"
 
 namespace orvane::versions {
-namespace {
 
-// The bit of "versionPosted".
-constexpr uint64_t kPostedEvent = 64;
-
-struct Parameters : SessionParameters {
+struct MergeParameters : SessionParameters {
   std::vector<LayerRows> rows;
   ConflictDetection detection = ConflictDetection::ByObject;
   bool abortIfConflicts = false, withPost = false, async = false;
 };
+
+namespace {
+
+using Parameters = MergeParameters;
+
+// The bit of "versionPosted".
+constexpr uint64_t kPostedEvent = 64;
 
 HRESULT SomeRows(Parameters& parameters, std::string_view key) {
   RETURN_IF_FAILED(TakeRows(parameters.input, key, &parameters.rows));
@@ -121,10 +124,15 @@ HRESULT SavePost(const VersionOperation& operation, EditGuard& edit, Moment* mom
 
 }  // namespace
 
+constinit const ParameterTable<MergeParameters> kReconcileParameters = TableOf<kReconcileKeys>,
+                                                kRestoreRowsParameters = TableOf<kRestoreKeys>,
+                                                kPostParameters = TableOf<kPostKeys>,
+                                                kPartialPostParameters = TableOf<kPartialPostKeys>;
+
 HRESULT HandleREST_ReconcileOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kReconcileKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kReconcileParameters, &parameters));
   if (parameters.async) return operation.AnswerWithJob();
   RETURN_IF_FAILED(operation.OpenByGuid());
   RETURN_IF_FAILED(operation.CheckSession(operation.Resume(), "ResumeServerSideSession"));
@@ -150,7 +158,7 @@ HRESULT HandleREST_ReconcileOperation(Call& call) {
 HRESULT HandleREST_RestoreRowsOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kRestoreKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kRestoreRowsParameters, &parameters));
   RETURN_IF_FAILED(operation.Open("GetVersion failure"));
   RETURN_IF_FAILED(operation.RefuseDefault());
   RETURN_IF_FAILED(operation.CheckPlainly(operation.Resume(), "ResumeServerSideSession failure"));
@@ -176,7 +184,7 @@ HRESULT HandleREST_RestoreRowsOperation(Call& call) {
 HRESULT HandleREST_PostOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kPostKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kPostParameters, &parameters));
   RETURN_IF_FAILED(RefuseRowsOfTopologies(operation, parameters.rows));
   if (parameters.async) return operation.AnswerWithJob();
   RETURN_IF_FAILED(PrepareVersionForPost(operation));
@@ -198,7 +206,7 @@ HRESULT HandleREST_PostOperation(Call& call) {
 HRESULT HandleREST_PartialPostOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kPartialPostKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kPartialPostParameters, &parameters));
   if (parameters.async) return operation.AnswerWithJob();
   RETURN_IF_FAILED(PrepareVersionForPost(operation));
 

@@ -27,12 +27,11 @@ class Operation : public SiblingOperation {
   }
 
   // Logs the first line, and reads the parameters.
-  template <const auto& keys, class Parameters>
-  HRESULT Begin(Parameters* parameters) {
+  template <class Parameters>
+  HRESULT Begin(const ParameterTable<Parameters>& table, Parameters* parameters) {
     ComPtr<IJSONObject> input;
     RETURN_IF_FAILED(Begin(input.Out()));
-    if (const HRESULT read = ReadKeys<keys>(input, parameters); Failed(read))
-      return ReportKey(read, parameters->badKey);
+    if (const HRESULT read = table.Read(input, parameters); Failed(read)) return ReportKey(read, parameters->badKey);
     if constexpr (std::is_base_of_v<SessionParameters, Parameters>) sessionId = parameters->sessionId;
     return S_OK;
   }

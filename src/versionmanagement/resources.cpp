@@ -6,6 +6,11 @@
 #include "versionmanagement/version_documents.h"
 
 namespace orvane::versions {
+
+struct VerifyParameters : RequestParameters {
+  std::vector<int32_t> layerIds;
+};
+
 namespace {
 
 constexpr const char* kSupported[] = {"supportsConflictDetectionByAttribute",
@@ -21,10 +26,6 @@ constexpr const char* kSupported[] = {"supportsConflictDetectionByAttribute",
                                       "supportsMultipleReadersSingleWriterLocking",
                                       "supportsLockInfos",
                                       "supportsCreateWithMoment"};
-
-struct VerifyParameters : RequestParameters {
-  std::vector<int32_t> layerIds;
-};
 
 HRESULT CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
   ComPtr<IJSONArray> types;
@@ -42,6 +43,8 @@ constexpr ParameterKey<VerifyParameters> kVerifyKeys[] = {
 };
 
 }  // namespace
+
+constinit const ParameterTable<VerifyParameters> kVerifyParameters = TableOf<kVerifyKeys>;
 
 HRESULT HandleREST_RootResource(Call& call) {
   const Operation operation(call);
@@ -116,7 +119,7 @@ HRESULT HandleREST_DiagnosticsResource(Call& call) {
 HRESULT HandleREST_DiagnosticsVerifyOperation(Call& call) {
   Operation operation(call);
   VerifyParameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kVerifyKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kVerifyParameters, &parameters));
   return operation.Answer();
 }
 

@@ -12,7 +12,7 @@
 namespace orvane::versions {
 namespace {
 
-// Path, operation, handler, who may call it; then parameters and formats, which only describe.
+// Path, operation, handler, who may call it, the table of its parameters; then its formats, which only describe.
 constexpr Route<SiblingServer> kRoutes[] = {
     {"", "", HandleREST_RootResource, kEverybody},
     {"jobs", "", Unsupported<kNoJobs>, kEverybody},
@@ -22,39 +22,34 @@ constexpr Route<SiblingServer> kRoutes[] = {
     {"locks", "", HandleREST_LocksResource, kEverybody},
     {"diagnostics", "", HandleREST_DiagnosticsResource, kEverybody},
 
-    {"", "create", HandleREST_CreateOperation, Editors("create"), "versionName,description,accessPermission,moment",
-     "json"},
-    {"", "delete", HandleREST_DeleteOperation, Editors("delete"), "versionName,sessionId", "json"},
-    {"", "versionInfos", HandleREST_VersionInfosOperation, Readers("versionInfos"),
-     "nameFilter,ownerFilter,includeHidden", "json"},
-    {"", "lockInfos", HandleREST_LockInfosOperation, Editors("lockInfos"),
-     "versionNameFilter,versionOwnerFilter,lockOwnerFilter,lockTypeFilter,includeHiddenVersions,includeExpiredLocks",
-     "json"},
-    {"", "purgeLock", HandleREST_PurgeLockOperation, Editors("purgeLock"), "versionName", "json"},
+    {"", "create", HandleREST_CreateOperation, Editors("create"), kCreateParameters, "json"},
+    {"", "delete", HandleREST_DeleteOperation, Editors("delete"), kDeleteParameters, "json"},
+    {"", "versionInfos", HandleREST_VersionInfosOperation, Readers("versionInfos"), kVersionInfosParameters, "json"},
+    {"", "lockInfos", HandleREST_LockInfosOperation, Editors("lockInfos"), kLockInfosParameters, "json"},
+    {"", "purgeLock", HandleREST_PurgeLockOperation, Editors("purgeLock"), kPurgeLockParameters, "json"},
 
-    {"versions/*", "startEditing", HandleREST_StartEditingOperation, Editors("startEditing"), "sessionId", "json"},
-    {"versions/*", "stopEditing", HandleREST_StopEditingOperation, Editors("stopEditing"), "sessionId,saveEdits",
+    {"versions/*", "startEditing", HandleREST_StartEditingOperation, Editors("startEditing"), kSessionParameters,
      "json"},
-    {"versions/*", "startReading", HandleREST_StartReadingOperation, Readers("startReading"), "sessionId", "json"},
-    {"versions/*", "stopReading", HandleREST_StopReadingOperation, Readers("stopReading"), "sessionId", "json"},
+    {"versions/*", "stopEditing", HandleREST_StopEditingOperation, Editors("stopEditing"), kStopEditingParameters,
+     "json"},
+    {"versions/*", "startReading", HandleREST_StartReadingOperation, Readers("startReading"), kSessionParameters,
+     "json"},
+    {"versions/*", "stopReading", HandleREST_StopReadingOperation, Readers("stopReading"), kSessionParameters, "json"},
     {"versions/*", "deleteForwardEdits", HandleREST_DeleteForwardEditsOperation, Editors("deleteForwardEdits"),
-     "sessionId,moment", "json"},
-    {"versions/*", "alter", HandleREST_AlterOperation, Editors("alter"),
-     "ownerName,versionName,description,accessPermission", "json"},
-    {"versions/*", "differences", HandleREST_DifferencesOperation, Editors("differences"),
-     "sessionId,fromMoment,moment,resultType,layers,async,outSR", "json"},
-    {"versions/*", "reconcile", HandleREST_ReconcileOperation, Editors("reconcile"),
-     "sessionId,abortIfConflicts,conflictDetection,withPost,async", "json"},
-    {"versions/*", "conflicts", HandleREST_ConflictsOperation, Editors("conflicts"), "sessionId,outSR", "json"},
+     kDeleteForwardEditsParameters, "json"},
+    {"versions/*", "alter", HandleREST_AlterOperation, Editors("alter"), kAlterParameters, "json"},
+    {"versions/*", "differences", HandleREST_DifferencesOperation, Editors("differences"), kDifferencesParameters,
+     "json"},
+    {"versions/*", "reconcile", HandleREST_ReconcileOperation, Editors("reconcile"), kReconcileParameters, "json"},
+    {"versions/*", "conflicts", HandleREST_ConflictsOperation, Editors("conflicts"), kConflictsParameters, "json"},
     {"versions/*", "inspectConflicts", HandleREST_InspectConflictsOperation, Editors("inspectConflicts"),
-     "sessionId,setInspected,inspectAll,conflicts", "json"},
-    {"versions/*", "post", HandleREST_PostOperation, Editors("post"), "sessionId,rows,async", "json"},
-    {"versions/*", "restoreRows", HandleREST_RestoreRowsOperation, Editors("restoreRows"), "sessionId,rows", "json"},
-    {"versions/*", "partialPost", HandleREST_PartialPostOperation, Editors("post"),
-     "sessionId,rows,conflictDetection,async", "json"},
+     kInspectConflictsParameters, "json"},
+    {"versions/*", "post", HandleREST_PostOperation, Editors("post"), kPostParameters, "json"},
+    {"versions/*", "restoreRows", HandleREST_RestoreRowsOperation, Editors("restoreRows"), kRestoreRowsParameters,
+     "json"},
+    {"versions/*", "partialPost", HandleREST_PartialPostOperation, Editors("post"), kPartialPostParameters, "json"},
 
-    {"diagnostics", "verify", HandleREST_DiagnosticsVerifyOperation, Editors("diagnostics"),
-     "gdbVersion,sessionId,moment,extent,objects,types", "json"},
+    {"diagnostics", "verify", HandleREST_DiagnosticsVerifyOperation, Editors("diagnostics"), kVerifyParameters, "json"},
 };
 
 // They touch no rows, so the privilege to manage versions is enough.

@@ -4,12 +4,15 @@
 #include "versionmanagement/parameter_readers.h"
 
 namespace orvane::versions {
-namespace {
 
-struct Parameters : SessionParameters {
+struct EditingParameters : SessionParameters {
   bool saveEdits = false;
   Moment moment = 0;
 };
+
+namespace {
+
+using Parameters = EditingParameters;
 
 constexpr ParameterKey<Parameters> kSessionKey = {c_sessionId, Plain<&Parameters::sessionId>, Need::Required};
 
@@ -25,10 +28,14 @@ constexpr ParameterKey<Parameters> kUndoKeys[] = {
 
 }  // namespace
 
+constinit const ParameterTable<EditingParameters> kSessionParameters = TableOf<kSessionKeys>,
+                                                  kStopEditingParameters = TableOf<kStopEditingKeys>,
+                                                  kDeleteForwardEditsParameters = TableOf<kUndoKeys>;
+
 HRESULT HandleREST_StartReadingOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kSessionParameters, &parameters));
   RETURN_IF_FAILED(operation.Open());
   if (operation.info.isDefault) return operation.Answer();
 
@@ -40,7 +47,7 @@ HRESULT HandleREST_StartReadingOperation(Call& call) {
 HRESULT HandleREST_StopReadingOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kSessionParameters, &parameters));
   RETURN_IF_FAILED(operation.Open());
   if (operation.info.isDefault) return operation.Answer();
 
@@ -63,7 +70,7 @@ HRESULT HandleREST_StopReadingOperation(Call& call) {
 HRESULT HandleREST_StartEditingOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kSessionKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kSessionParameters, &parameters));
   RETURN_IF_FAILED(operation.Open("GetVersion failure"));
   RETURN_IF_FAILED(operation.RefuseDefault());
 
@@ -78,7 +85,7 @@ HRESULT HandleREST_StartEditingOperation(Call& call) {
 HRESULT HandleREST_StopEditingOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kStopEditingKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kStopEditingParameters, &parameters));
   RETURN_IF_FAILED(operation.Open(nullptr));
   RETURN_IF_FAILED(operation.CheckSession(operation.Resume(), "ResumeServerSideSession"));
 
@@ -91,7 +98,7 @@ HRESULT HandleREST_StopEditingOperation(Call& call) {
 HRESULT HandleREST_DeleteForwardEditsOperation(Call& call) {
   VersionOperation operation(call);
   Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin<kUndoKeys>(&parameters));
+  RETURN_IF_FAILED(operation.Begin(kDeleteForwardEditsParameters, &parameters));
   RETURN_IF_FAILED(operation.Open());
   const auto shown = static_cast<double>(parameters.moment);
   operation.log.Trace("Input moment: %f", shown);

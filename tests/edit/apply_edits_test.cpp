@@ -142,7 +142,8 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   const String attachments = Format(R"("attachments": {"adds": [{"globalId": "%s", "parentGlobalId": "%s",
       "name": "a.txt", "contentType": "text/plain", "data": "aGk="}]})",
                                     kFile, kWell);
-  EXPECT_EQ(service.Ask("layers/0", "applyEdits", "{" + attachments + "}").At("attachments"), "absent");
+  EXPECT_EQ(service.Ask("layers/0", "applyEdits", "{" + attachments + "}").Error(),
+            "Invalid value for parameter: attachments.");
 
   const Answer answer = service.Ask("layers/0", "applyEdits",
                                     Format(R"({"useGlobalIds": true, "deletes": ["%s"], %s,

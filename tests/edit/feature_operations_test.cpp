@@ -85,14 +85,14 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
     int32_t status;
     const char* text;
   } cases[] = {
-      {"addFeatures", "{}", 500, "Parser error: Some parameters could not be recognized."},
+      {"addFeatures", "{}", 400, "Invalid value for parameter: features."},
       {"addFeatures", R"({"features": "x"})", 400, "Invalid value for parameter: features."},
       // Each would reach more rows than was meant.
       {"deleteFeatures", R"({"objectIds": "1-2"})", 400, "objectIds"},
       {"deleteFeatures", R"({"objectids": "1", "where": "1=1"})", 400, "objectids"},
       {"deleteFeatures", R"({"where": "1=1", "resultRecordCount": 0})", 400, "resultRecordCount"},
       {"calculate", R"({"Where": "depth = 12", "calcExpression": [{"field": "depth", "value": 1}]})", 400, "Where"},
-      {"updateFeatures", "{}", 400, "Parser error: Some parameters could not be recognized."},
+      {"updateFeatures", R"({"features": null})", 400, "Invalid value for parameter: features."},
       {"addFeatures", Format(R"({"features": [%s, %s], "rollbackOnFailure": true})", Well("A"), Well("B", -1)), 400,
        "depth"},
       {"addFeatures", Format(R"({"features": [%s, {"geometry": {}}]})", Well("A")), 400, "Geometry or geometry type"},

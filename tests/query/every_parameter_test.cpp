@@ -30,7 +30,7 @@ constexpr Effect kEffects[] = {
     {"geometryType", R"("kelvoGeometryPoint")", kCorner},
     {"geometry", R"("-1,-1,12,12")"},
     {"inSR", "4326", kCorner},
-    {"spatialRel", R"("contains")", kCorner},
+    {"spatialRel", R"("kelvoSpatialRelTouches")", kCorner},
     {"distance", "900", R"("geometry": "-1,-1,12,12", "returnCountOnly": true)"},
     {"units", R"("kelvoKilometers")", R"("geometry": "-1,-1,12,12", "distance": 1, "returnCountOnly": true)"},
     {"gdbVersion", R"("nobody's")"},

@@ -62,6 +62,31 @@ TEST(ServiceOperations, AForeignFileThatKeepsNoFiguresHasEstimatesToo) {
   EXPECT_EQ(answer.At("extent/bbox"), "[1,2,3,4]");
 }
 
+TEST(ServiceOperations, EstimatesAndDescriptionsSpeakOfTheRowsThatTheCallerSees) {
+  TestGeodatabase town;
+  const auto wells = town.Create(Class("wells").Points().Text("name").Tracked());
+  for (const auto& [name, creator, at] : {std::tuple("a", "ann", 1), {"b", "ann", 2}, {"c", "bob", 3}})
+    Insert(wells, {{"name", name}, {"creator", creator}, {"shape", Point(at, at)}});
+  constexpr char kDefined[] = R"({"layers": [{"id": 0, "source": "wells", "definition": "name <> 'a'"}]})";
+  const Settings closed = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+  const struct {
+    const char* map;
+    Settings properties;
+    const char *user, *count, *extent;
+  } cases[] = {{"", {}, "ann", "3", "[1,1,3,3]"},
+               {kDefined, {}, "ann", "2", "[2,2,3,3]"},
+               {"", closed, "ann", "2", "[1,1,2,2]"},
+               {kDefined, closed, "ann", "1", "[2,2,2,2]"}};
+  for (const auto& [map, properties, user, count, extent] : cases) {
+    TestService service(town, {.map = map, .properties = properties, .caller = {user}});
+    const Answer estimates = service.Ask("", "getEstimates");
+    EXPECT_EQ(estimates.At("layerEstimates/0/count"), count) << map;
+    EXPECT_EQ(estimates.At("layerEstimates/0/extent/bbox"), extent) << map;
+    EXPECT_EQ(service.Ask("layers/0").At("extent/bbox"), extent) << map;
+    EXPECT_EQ(service.Ask("layers/0", "", R"({"returnUpdates": true})").At("extent/bbox"), extent) << map;
+  }
+}
+
 TEST(ServiceOperations, TraditionalVersionsHaveNoEstimates) {
   TestGeodatabase town;
   town.Create(Class("roads").Lines().History(Registration::Versioned));
@@ -86,6 +111,9 @@ TEST(ServiceOperations, TellsEachDomainOnceAndTheAllowedCombinations) {
 
   EXPECT_THAT(service.Ask("", "queryContingentValues").body, HasSubstr("stocking"));
   EXPECT_EQ(service.Ask("", "queryContingentValues", R"({"layers": [0]})").body, R"({"layers":[]})");
+  TestService hiding(town, {.map = R"({"tables": [{"id": 0, "source": "ponds",
+                                                   "fields": [{"name": "depth", "visible": false}]}]})"});
+  EXPECT_EQ(hiding.Ask("", "queryContingentValues").body, R"({"layers":[]})");
   const Answer packed = service.Ask("", "queryContingentValues", "", "PBF");
   EXPECT_EQ(JsonAt(packed.properties, "Content-Type"), "application/x-protobuf");
   EXPECT_THAT(packed.body, HasSubstr("stocking"));

@@ -237,6 +237,8 @@ TEST(StartTest, ServiceEditsAreOfferedOnlyOfAHistoryWhileEachDatasetHasOneLayer)
   const TestService single(town);
   EXPECT_EQ(RootAt(single.Service(), "supportsReturnServiceEditsOption"), "true");
   EXPECT_THAT(single.Service().data.featureClassLayerIds, ElementsAre(::testing::Pair("wells", 0)));
+  town.Create(Class("notes").Text("text"));
+  EXPECT_EQ(RootAt(TestService(town).Service(), "supportsReturnServiceEditsOption"), "false");
 
   const TestService twice(town, {.map = R"({"layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "WELLS"}]})"});
   EXPECT_EQ(RootAt(twice.Service(), "supportsReturnServiceEditsOption"), "false");

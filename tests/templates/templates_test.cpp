@@ -236,6 +236,14 @@ TEST_F(Templates, AHiddenFieldIsNeitherToldNorTaken) {
   EXPECT_EQ(list(hiding), R"({"attributes":{}})");
   const String again = WithIds(Format(R"({"useGlobalIds": true, "sharedTemplates": [%s]})", Template('B', definition)));
   EXPECT_THAT(hiding.Ask("sharedTemplates", "add", again).Error(), HasSubstr("Invalid value for parameter: name."));
+  // Who sends back what he was shown has not deleted the rest.
+  hiding.caller = service.caller;
+  const Answer updated = hiding.Ask("sharedTemplates", "update", WithIds(R"({"sharedTemplates": [
+      {"globalId": "@A", "definition": {"attributes": {"age": 7}}}]})"));
+  EXPECT_EQ(updated.status, 200) << updated.body;
+  EXPECT_EQ(list(service), R"({"attributes":{"age":7,"name":"Deep"}})");
+  EXPECT_EQ(list(hiding), R"({"attributes":{"age":7}})");
+  Update(R"({"globalId": "@A", "definition": {"attributes": {"name": "Deep"}}})");
   // Whom one layer shows a field, another need not hide it from.
   TestService half(data, {.map = Format(R"({"layers": [%s2}, {"id": 7, "source": "wells"}]})", hidden)});
   EXPECT_EQ(list(half), R"({"attributes":{"name":"Deep"}})");

@@ -95,7 +95,16 @@ bool Matches(const Entry& entry, const Variant& value, FieldType type) {
 struct LayerGroups {
   int32_t id;
   TableInfoPtr info;
+  std::vector<const FieldGroup*> groups;
 };
+
+// Its combinations list values of all its fields, and may list subtypes.
+bool TellsOnly(const Fields& published, const TableInfo& info, const FieldGroup& group) {
+  const auto isPublished = [&](int field) { return published.Find(info.fields[field].name) >= 0; };
+  const bool namesSubtypes =
+      std::ranges::any_of(group.values, [](const ContingentValue& value) { return value.subtype != -1; });
+  return std::ranges::all_of(group.fields, isPublished) && (!namesSubtypes || isPublished(info.subtypeField));
+}
 
 void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writer) {
   writer.StartObject();
@@ -122,7 +131,7 @@ HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
     writer.StartObject();
     writer.Write(c_id, layer.id);
     writer.StartArray("fieldGroups");
-    for (const FieldGroup& group : layer.info->fieldGroups) WriteGroup(*layer.info, group, writer);
+    for (const FieldGroup* group : layer.groups) WriteGroup(*layer.info, *group, writer);
     writer.EndArray();
     writer.EndObject();
   }
@@ -166,7 +175,7 @@ HRESULT AnswerAsPbf(std::span<const LayerGroups> layers, Variant* answer) {
   for (const LayerGroups& layer : layers) {
     Message::Layer* encoded = message.add_layers();
     encoded->set_id(layer.id);
-    for (const FieldGroup& group : layer.info->fieldGroups) EncodeGroup(*layer.info, group, encoded->add_fieldgroups());
+    for (const FieldGroup* group : layer.groups) EncodeGroup(*layer.info, *group, encoded->add_fieldgroups());
   }
   *answer = Variant::FromBytes(message.SerializeAsString());
   return S_OK;
@@ -241,7 +250,12 @@ HRESULT QueryContingentValues(const Catalogue& catalogue, std::span<const LayerC
   for (const LayerClass& layer : classes) {
     const DatasetEntryPtr entry = catalogue.Find(layer.name);
     if (!entry) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
-    if (entry->table && !entry->table->fieldGroups.empty()) layers.push_back({layer.layerId, entry->table});
+    if (!entry->table) continue;
+    LayerGroups told{layer.layerId, entry->table, {}};
+    for (const FieldGroup& group : entry->table->fieldGroups) {
+      if (!layer.published || TellsOnly(*layer.published, *entry->table, group)) told.groups.push_back(&group);
+    }
+    if (!told.groups.empty()) layers.push_back(std::move(told));
   }
   if (EqualNoCase(format, "json")) return AnswerAsJSON(layers, answer);
   if (EqualNoCase(format, "pbf")) return AnswerAsPbf(layers, answer);

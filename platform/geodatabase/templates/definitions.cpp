@@ -58,7 +58,34 @@ class Transcoder {
     return Members(given, {kBasePart, kParts}, m_dataset);
   }
 
+  // A client that sends back what it was shown does not mean to delete the rest.
+  void KeepHiddenAttributes(IJSONObject* stored, IJSONObject* written) const {
+    if (m_type.value_or(TemplateType::Feature) == TemplateType::Feature) return KeepHidden(stored, written, m_dataset);
+    std::vector<JsonPtr> parts = ElementsOf(written, kParts);
+    for (const JsonPtr& old : ElementsOf(stored, kParts)) {
+      const auto same = std::ranges::find_if(parts, [&](const JsonPtr& part) {
+        return GuidMember(part, kTemplate) == GuidMember(old, kTemplate) && DatasetOf(part) == DatasetOf(old);
+      });
+      if (same == parts.end()) continue;
+      KeepHidden(old, *same, DatasetOf(old));
+      parts.erase(same);
+    }
+  }
+
  private:
+  void KeepHidden(IJSONObject* stored, IJSONObject* written, const Guid& dataset) const {
+    const JsonPtr old = Member<JsonPtr>(stored, kAttributes).value_or(nullptr);
+    JsonPtr attributes = Member<JsonPtr>(written, kAttributes).value_or(nullptr);
+    String field;
+    Variant value;
+    for (int32_t i = 0; old && i < old->Count(); ++i) {
+      ThrowIfFailed(old->GetAt(i, &field, &value));
+      if (m_context.isPublished(dataset, field)) continue;
+      if (!attributes) written->Put(kAttributes, attributes = MakeJSONObject());
+      attributes->Put(field, value);
+    }
+  }
+
   [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) { Fail(code, member); }
 
   // `dataset` is the one whose fields the attributes name.
@@ -229,7 +256,12 @@ TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType
 HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definition, SharedTemplate* of,
                          String* refused) {
   try {
-    const JsonPtr written = Transcoder(context, *of, Transcoder::Target::Table).Definition(definition);
+    const Transcoder transcoder(context, *of, Transcoder::Target::Table);
+    const JsonPtr written = transcoder.Definition(definition);
+    if (JsonPtr stored; of->definition) {
+      RETURN_IF_FAILED(ParseJSON(*of->definition, stored.Out()));
+      transcoder.KeepHiddenAttributes(stored, written);
+    }
     RETURN_IF_FAILED(written->ToText(&of->definition.emplace()));
   } catch (const HResultError& error) {
     *refused = error.text;

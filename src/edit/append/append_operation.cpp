@@ -222,7 +222,6 @@ HRESULT AppendOperation::Run(const AppendOptions& options) {
   for (const AppenderPtr& appender : m_appenders) layerIds.push_back(appender->Target().id);
   PerformEditRequest request = RequestFrom(m_parameters, EditOperationKind::Append, std::move(layerIds));
   request.options.useGlobalIds = m_parameters.useGlobalIds;
-  request.usePreviousEditMoment = false;
 
   PerformEditResults results;
   const auto append = [&](EditSession& session) { return PerformAppend(m_appenders, options, session, &m_leftOut); };

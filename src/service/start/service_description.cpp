@@ -137,14 +137,17 @@ HRESULT DescribeService(GraphicOrvane& service) {
   info.isIndoorsService = service.map.isIndoorsService;
 
   const DataFacts& data = service.data;
+  const auto keepsHistory = [](const auto& layer) {
+    return IsVersioned(*layer.second) || IsArchived(*layer.second) || !SupportsEditing(*layer.second);
+  };
   info.hasVersionedData = data.hasVersionedData;
   info.hasArchivedData = data.hasArchivedData;
   info.hasBranchVersionedData = data.hasBranchVersionedData;
   info.versionCreationRule = VersionCreationRuleToString(GetSyncVersionCreationRule(service));
-  // An edited row must lead to one layer, and its former state is in the history.
-  info.supportsReturnServiceEditsOption = data.workspaceKind == WorkspaceKind::Multiuser &&
-                                          (data.hasVersionedData || data.hasArchivedData) &&
-                                          !data.multipleLayersPerFeatureClass;
+  // An edited row must lead to one layer, and its former state is in the history. One edit may reach all layers.
+  info.supportsReturnServiceEditsOption =
+      data.workspaceKind == WorkspaceKind::Multiuser && (data.hasVersionedData || data.hasArchivedData) &&
+      std::ranges::all_of(service.layers.GetDataObjectTables(), keepsHistory) && !data.multipleLayersPerFeatureClass;
   if (!info.supportsReturnServiceEditsOption) {
     LogTrace("GraphicOrvane::Connect2",
              "'supportsReturnServiceEditsOption = false'. Either geodatabase is not enterprise geodatabase or muliple "
