@@ -11,7 +11,7 @@ void HandleREST_ExtractChanges(ServiceCall& call);
 
 // creation/create_replica.cpp. It decides what the caller may have and hands the request to one of its roads: an
 // extract, a registration of data that the client holds, or a new replica.
-HRESULT HandleREST_CreateReplicaOperation(ServiceCall& call);
+void HandleREST_CreateReplicaOperation(ServiceCall& call);
 
 // exchange/synchronize_replica.cpp. A client sends the edits of its replica, fetches the server's changes, or both. It
 // checks the caller's rights itself, since they depend on the direction.
@@ -19,9 +19,9 @@ void HandleREST_SynchronizeReplicaOperation(ServiceCall& call);
 
 // replica_resources.cpp. The replicas that a caller has with the service: their list, each one's description, and their
 // end.
-HRESULT HandleREST_ReplicasResource(ServiceCall& call);
-HRESULT HandleREST_ReplicaResource(ServiceCall& call);
-HRESULT HandleREST_UnregisterReplicaOperation(ServiceCall& call);
+void HandleREST_ReplicasResource(ServiceCall& call);
+void HandleREST_ReplicaResource(ServiceCall& call);
+void HandleREST_UnregisterReplicaOperation(ServiceCall& call);
 
 struct ReplicaListParameters;
 extern const ParameterTable<ReplicaListParameters> kReplicaListParameters;

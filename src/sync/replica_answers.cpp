@@ -36,9 +36,9 @@ void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSON
   writer.EndArray();
 }
 
-HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             bool withTargetType, std::string_view url, RestResponse& response,
-                             std::span<const String> warnings) {
+void WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
+                          bool withTargetType, std::string_view url, RestResponse& response,
+                          std::span<const String> warnings) {
   using enum ReplicaResponseType;
   JSONWriter writer;
   writer.StartObject();
@@ -55,7 +55,7 @@ HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replic
     writer.EndArray();
   }
   writer.EndObject();
-  return AnswerDocument(response, writer);
+  ThrowIfFailed(AnswerDocument(response, writer));
 }
 
 }  // namespace orvane

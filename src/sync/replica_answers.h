@@ -25,8 +25,8 @@ std::vector<String> ReasonsAgainstSync(const Replica& replica);
 void WriteGenerations(const GraphicOrvane& service, const Replica& replica, JSONWriter& writer);
 
 // The answer that points to a file. `warnings` tell what that lacks.
-HRESULT WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
-                             bool withTargetType, std::string_view url, RestResponse& response,
-                             std::span<const String> warnings = {});
+void WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, ReplicaResponseType type,
+                          bool withTargetType, std::string_view url, RestResponse& response,
+                          std::span<const String> warnings = {});
 
 }  // namespace orvane

@@ -32,28 +32,27 @@ GraphicFeatureLayer* FindLayerOfTable(const GraphicOrvane& service, std::string_
   return isAmbiguous ? nullptr : similar;
 }
 
-HRESULT SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription* description) {
+void SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription& description) {
   std::vector<ISpatialReference*> met;
-  for (const ReplicaDataset& dataset : description->datasets) {
+  for (const ReplicaDataset& dataset : description.datasets) {
     const GraphicFeatureLayer* layer = LayerShowing(service, dataset);
     if (!layer || layer->IsTable()) continue;
     ISpatialReference* const from = layer->geometry.spatialReference;
     if (std::ranges::any_of(met, [&](ISpatialReference* other) { return SameReference(from, other); })) continue;
     met.push_back(from);
 
-    const auto& candidates = description->transformations;
+    const auto& candidates = description.transformations;
     const auto fitting = std::ranges::find_if(candidates, [&](IGeoTransformation* candidate) {
-      return IsUsable(from) && IsUsable(description->reference) &&
-             Joins(candidate, from, description->reference, nullptr);
+      return IsUsable(from) && IsUsable(description.reference) &&
+             Joins(candidate, from, description.reference, nullptr);
     });
-    RETURN_IF_FAILED(SetupGeoTransformation(*layer, fitting == candidates.end() ? nullptr : fitting->Get(),
-                                            &description->reference));
+    ThrowIfFailed(
+        SetupGeoTransformation(*layer, fitting == candidates.end() ? nullptr : fitting->Get(), &description.reference));
   }
   if (!met.empty()) {
     LogTrace("SetupSyncGeoTransformations::Init",
              "Count of unique spatial reference(s) for FeatureClass(es) in the Replica: %d", met.size());
   }
-  return S_OK;
 }
 
 }  // namespace orvane

@@ -20,6 +20,6 @@ GraphicFeatureLayer* FindLayerOfTable(const GraphicOrvane& service, std::string_
 
 // Gives the replica's reference the datum transformation to that of each of its classes: the first of the replica's own
 // that fits, else the map's.
-HRESULT SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription* description);
+void SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescription& description);
 
 }  // namespace orvane

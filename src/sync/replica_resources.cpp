@@ -33,17 +33,21 @@ constexpr ParameterKey<UnregisterParameters> kUnregisterKeys[] = {
 
 // With words of its own for what is no JSON.
 template <class Parameters>
-HRESULT ReadParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
-                       const ParameterTable<Parameters>& keys, Parameters* parameters) {
-  const HRESULT read = keys.Read(call.request.input, parameters);
-  return Failed(read) && !parameters->input ? reporter.RefuseWithStatus(400, kUnreadable) : read;
+Parameters ReadParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
+                          const ParameterTable<Parameters>& keys) {
+  Parameters parameters;
+  const HRESULT read = keys.Read(call.request.input, &parameters);
+  if (Failed(read) && !parameters.input) Fail(reporter.RefuseWithStatus(400, kUnreadable));
+  ThrowIfFailed(read);
+  return parameters;
 }
 
-HRESULT RefuseForRegistry(const ServerAndRestLogReporter& reporter, HRESULT failure) {
-  if (failure == E_NO_SUCH_REPLICA) return reporter.RefuseWithText(404, TakeFailureText(failure));
-  if (failure == E_NOT_OWNER) return reporter.RefuseWithText(401, TakeFailureText(failure));
-  if (failure == E_NOT_UNREGISTERED) return reporter.RefuseWithCause("Unregister replica with GUID : * failed.");
-  return reporter.RefuseWithCause("Can't process request.", 500);
+void AnswerFailure(const ServerAndRestLogReporter& reporter, HRESULT result) {
+  if (Succeeded(result)) return;
+  if (result == E_NO_SUCH_REPLICA) Fail(reporter.RefuseWithText(404, TakeFailureText(result)));
+  if (result == E_NOT_OWNER) Fail(reporter.RefuseWithText(401, TakeFailureText(result)));
+  if (result == E_NOT_UNREGISTERED) Fail(reporter.RefuseWithCause("Unregister replica with GUID : * failed."));
+  Fail(reporter.RefuseWithCause("Can't process request.", 500));
 }
 
 void IgnoreVersions(ReplicaListParameters& parameters, std::string_view method) {
@@ -52,11 +56,14 @@ void IgnoreVersions(ReplicaListParameters& parameters, std::string_view method) 
   if (std::exchange(parameters.returnVersion, false)) LogWarning(method, kNone, "returnVersion parameter");
 }
 
-HRESULT DescribeReplica(const GraphicOrvane& service, std::string_view id, IJSONObject** description) {
+ComPtr<IJSONObject> DescribeReplica(const GraphicOrvane& service, std::string_view id) {
   Replica replica;
   const HRESULT found = FindReplica(service.data.workspace, id, &replica);
-  if (found != S_OK) return found == S_FALSE ? E_NO_SUCH_REPLICA : found;
-  return MaySynchronize(replica, FeatureServiceUrl()) ? WriteReplica(replica, description) : E_NOT_OWNER;
+  ThrowIfFailed(found == S_FALSE ? E_NO_SUCH_REPLICA : found);
+  if (!MaySynchronize(replica, FeatureServiceUrl())) Fail(E_NOT_OWNER);
+  ComPtr<IJSONObject> description;
+  ThrowIfFailed(WriteReplica(replica, description.Out()));
+  return description;
 }
 
 }  // namespace
@@ -64,52 +71,48 @@ HRESULT DescribeReplica(const GraphicOrvane& service, std::string_view id, IJSON
 constinit const ParameterTable<ReplicaListParameters> kReplicaListParameters = TableOf<kListKeys>;
 constinit const ParameterTable<UnregisterParameters> kUnregisterParameters = TableOf<kUnregisterKeys>;
 
-HRESULT HandleREST_ReplicasResource(ServiceCall& call) {
+void HandleREST_ReplicasResource(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_ReplicasResource";
   const ServerAndRestLogReporter reporter(call, kMethod);
   const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestReplicasBegin, LogCode::RestReplicasEnd);
   GraphicOrvane& service = call.server;
   service.Meter().category = "replicas";
-  ReplicaListParameters parameters;
-  RETURN_IF_FAILED(ReadParameters(call, reporter, kReplicaListParameters, &parameters));
+  ReplicaListParameters parameters = ReadParameters(call, reporter, kReplicaListParameters);
   if (!service.data.hasVersionedData) IgnoreVersions(parameters, kMethod);
 
   ComPtr<IJSONArray> list;
-  const HRESULT listed = WriteReplicas(service.data.workspace, FeatureServiceUrl(), parameters.returnVersion,
-                                       parameters.returnLastSyncDate, parameters.replicaVersion, list.Out());
-  if (Failed(listed)) return RefuseForRegistry(reporter, listed);
+  AnswerFailure(reporter, WriteReplicas(service.data.workspace, FeatureServiceUrl(), parameters.returnVersion,
+                                        parameters.returnLastSyncDate, parameters.replicaVersion, list.Out()));
   String text;
-  RETURN_IF_FAILED(list->ToText(&text));
-  return AnswerDocument(call.response, std::move(text));
+  ThrowIfFailed(list->ToText(&text));
+  ThrowIfFailed(AnswerDocument(call.response, std::move(text)));
 }
 
-HRESULT HandleREST_ReplicaResource(ServiceCall& call) {
+void HandleREST_ReplicaResource(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_ReplicaResource";
   const ServerAndRestLogReporter reporter(call, kMethod);
   const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestReplicaBegin, LogCode::RestReplicaEnd);
   call.server.Meter().category = "replica";
   ComPtr<IJSONObject> description;
-  const HRESULT described = DescribeReplica(call.server, ResourceId(call, "replicas"), description.Out());
-  return Failed(described) ? RefuseForRegistry(reporter, described) : AnswerDocument(call.response, description);
+  AnswerFailure(reporter,
+                GuardedOut(&description, [&] { return DescribeReplica(call.server, ResourceId(call, "replicas")); }));
+  ThrowIfFailed(AnswerDocument(call.response, description));
 }
 
-HRESULT HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
+void HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_UnregisterReplicaOperation";
   const ServerAndRestLogReporter reporter(call, kMethod);
   const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestUnregisterReplicaBegin,
                                   LogCode::RestUnregisterReplicaEnd);
   const GraphicOrvane& service = call.server;
-  UnregisterParameters parameters;
-  RETURN_IF_FAILED(ReadParameters(call, reporter, kUnregisterParameters, &parameters));
-  const String& id = parameters.replicaID;
-  if (id.empty()) return RefuseParameter(E_INVALIDARG, replica_keys::kReplicaId);
+  const String id = ReadParameters(call, reporter, kUnregisterParameters).replicaID;
+  if (id.empty()) Fail(RefuseParameter(E_INVALIDARG, replica_keys::kReplicaId));
 
-  const HRESULT unregistered = UnregisterReplica(service.data.workspace, id, FeatureServiceUrl(),
-                                                 service.settings.ignoreServiceDomainForReferenceReplicaValidation);
-  if (Failed(unregistered)) return RefuseForRegistry(reporter, unregistered);
+  AnswerFailure(reporter, UnregisterReplica(service.data.workspace, id, FeatureServiceUrl(),
+                                            service.settings.ignoreServiceDomainForReferenceReplicaValidation));
   const auto answer = MakeJSONObject();
   answer->Put(c_success, true);
-  return AnswerDocument(call.response, answer);
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
 }  // namespace orvane

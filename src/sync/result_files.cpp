@@ -10,27 +10,26 @@
 namespace orvane {
 namespace {
 
-HRESULT CopyToOutputStore(const GraphicOrvane& service, const path& file, std::string_view key) {
+void CopyToOutputStore(const GraphicOrvane& service, const path& file, std::string_view key) {
   constexpr char kMethod[] = "GraphicOrvane::GetResponseForTransportURLOutputStore";
   if (!exists(file)) {
-    return Logged(E_FAIL, kMethod, "Could not find file %s. Failed to generate response.", file.native());
+    Fail(Logged(E_FAIL, kMethod, "Could not find file %s. Failed to generate response.", file.native()));
   }
-  ComPtr<IStore> store;
-  RETURN_IF_FAILED(GetOutputStore(service, store.Out()));
-  if (Failed(store->PutFile(file.native(), key))) {
-    return Logged(E_FAIL, kMethod, "Failed to copy file: %s to output store.", file.filename().native());
+  if (Failed(GetOutputStore(service)->PutFile(file.native(), key))) {
+    Fail(Logged(E_FAIL, kMethod, "Failed to copy file: %s to output store.", file.filename().native()));
   }
   LogTrace(kMethod, "Successfully copied file to output store.");
-  return S_OK;
 }
 
 }  // namespace
 
 bool IsCloudDeployment() { return CurrentDeployment().hosted || CurrentDeployment().managedObjectStore; }
 
-HRESULT GetOutputStore(const GraphicOrvane& service, IStore** store) {
+ComPtr<IStore> GetOutputStore(const GraphicOrvane& service) {
   const auto stores = query<IServiceStores>(service.map.server);
-  return stores ? stores->GetOutputStore(store) : E_UNEXPECTED;
+  ComPtr<IStore> store;
+  ThrowIfFailed(stores ? stores->GetOutputStore(store.Out()) : E_UNEXPECTED);
+  return store;
 }
 
 ResultFiles::ResultFiles(GraphicOrvane& service) : m_service(service), m_folder(service.map.outputDirectory) {}
@@ -51,30 +50,28 @@ path ResultFiles::NewCompanion(std::string_view prefix, std::string_view extensi
   return m_companions.emplace_back(NewFile(prefix, extension));
 }
 
-HRESULT ResultFiles::Deliver(const path& file, String* url, std::string_view key) {
+String ResultFiles::Deliver(const path& file, std::string_view key) {
   const String name = key.empty() ? file.filename().native() : String(key);
   uint64_t size = 0;
-  RETURN_IF_FAILED(FileSize(file, &size));
-  RETURN_IF_FAILED(DeliverCompanions());
-  RETURN_IF_FAILED(Publish(file, name));
+  ThrowIfFailed(FileSize(file, &size));
+  DeliverCompanions();
+  Publish(file, name);
   m_service.Meter().responseSize = static_cast<int64_t>(size);
-  *url = UrlOf(name);
-  return S_OK;
+  return UrlOf(name);
 }
 
-HRESULT ResultFiles::DeliverCompanions() {
-  for (const path& file : std::exchange(m_companions, {})) RETURN_IF_FAILED(Publish(file, file.filename()));
-  return S_OK;
+void ResultFiles::DeliverCompanions() {
+  for (const path& file : std::exchange(m_companions, {})) Publish(file, file.filename());
 }
 
-HRESULT ResultFiles::Publish(const path& file, const String& key) {
+void ResultFiles::Publish(const path& file, const String& key) {
   // A caller in the same process reads the output folder itself.
   const bool isDurable = key.starts_with(kDurableFolder);
   if (IsCloudDeployment() && (isDurable || !m_service.inProcess)) return CopyToOutputStore(m_service, file, key);
   path target;
-  RETURN_IF_FAILED(ResolveInside(PathOf(m_service.map.outputDirectory), key, &target));
+  ThrowIfFailed(ResolveInside(PathOf(m_service.map.outputDirectory), key, &target));
   if (!isDurable) KeepResult(target.native());
-  return MoveReplacing(file, target);
+  ThrowIfFailed(MoveReplacing(file, target));
 }
 
 }  // namespace orvane

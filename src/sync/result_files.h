@@ -16,7 +16,7 @@ class GraphicOrvane;
 
 // Hosted, or with a managed object store: results then go to the host's output store.
 bool IsCloudDeployment();
-HRESULT GetOutputStore(const GraphicOrvane& service, IStore** store);
+ComPtr<IStore> GetOutputStore(const GraphicOrvane& service);
 
 class ResultFiles {
  public:
@@ -33,14 +33,14 @@ class ResultFiles {
   String UrlOf(std::string_view key) const;
   // A new file that a document refers to by UrlOf its name. It is delivered with the document.
   path NewCompanion(std::string_view prefix, std::string_view extension);
-  // Hands out the companions and then the file, under its own name unless there is a key. The request is metered
-  // with its size.
-  HRESULT Deliver(const path& file, String* url, std::string_view key = {});
+  // Hands out the companions and then the file, under its own name unless there is a key, and gives its address. The
+  // request is metered with its size.
+  String Deliver(const path& file, std::string_view key = {});
   // For a document that goes out in the answer itself.
-  HRESULT DeliverCompanions();
+  void DeliverCompanions();
 
  private:
-  HRESULT Publish(const path& file, const String& key);
+  void Publish(const path& file, const String& key);
 
   GraphicOrvane& m_service;
   WorkFolder m_folder;

@@ -8,47 +8,46 @@
 
 namespace orvane {
 
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, QueryFilter filter, JSONWriter& writer,
-                      const std::function<void(int64_t id)>& beforeRow) {
+void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter filter, JSONWriter& writer,
+                   const std::function<void(int64_t id)>& beforeRow) {
   RowLayout layout;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", filter.timeReference.Out()));
-  RETURN_IF_FAILED(LayOutRows(layer, rows, filter, {.returnZ = true, .returnM = true}, &layout));
+  ThrowIfFailed(CreateTimeReference("UTC", filter.timeReference.Out()));
+  ThrowIfFailed(LayOutRows(layer, &rows, filter, {.returnZ = true, .returnM = true}, &layout));
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
-  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row, int64_t id) {
+  ForEachRow(rows, [&](const Cell* row, int64_t id) {
     if (beforeRow) beforeRow(id);
-    return features.Write(row);
-  }));
-  return writer.Result();
+    ThrowIfFailed(features.Write(row));
+  });
+  ThrowIfFailed(writer.Result());
 }
 
 void TraceSerializeRow() {
   LogTrace("ReplicationJSONSerializer::SerializeRow", "Begin ReplicationJSONSerializer.SerializeRow method.");
 }
 
-HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
-                        JSONWriter& writer) {
-  if (!files) return layer.attachments.manager->WriteJSON(attachment, {}, {}, writer);
+void WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
+                     JSONWriter& writer) {
+  IAttachments& manager = *layer.attachments.manager;
+  if (!files) return ThrowIfFailed(manager.WriteJSON(attachment, {}, {}, writer));
   const path file = files->NewCompanion("_opx_qvRep_attach", ExtensionOf(attachment.contentType));
-  return layer.attachments.manager->WriteJSON(attachment, file.native(), files->UrlOf(file.filename().native()),
-                                              writer);
+  ThrowIfFailed(manager.WriteJSON(attachment, file.native(), files->UrlOf(file.filename().native()), writer));
 }
 
-HRESULT ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view prefix) {
+void ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view prefix) {
   if (!asFile) {
     m_writer.emplace();
-    return S_OK;
+    return;
   }
   m_file = files.NewFile(prefix, "json");
   if (const HRESULT created = CreateFile(m_file.native(), m_stream.Out()); Failed(created)) {
-    return Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native());
+    Fail(Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native()));
   }
   m_writer.emplace(m_stream);
-  return S_OK;
 }
 
-HRESULT ResultDocument::Finish() {
-  RETURN_IF_FAILED(m_writer->Finish());
-  return m_stream ? m_stream->Commit() : S_OK;
+void ResultDocument::Finish() {
+  ThrowIfFailed(m_writer->Finish());
+  if (m_stream) ThrowIfFailed(m_stream->Commit());
 }
 
 }  // namespace orvane

@@ -20,24 +20,24 @@ class ResultFiles;
 
 // Each row of the cursor as a feature, with Z and M values. Of the filter that made the cursor it reads the sub-fields
 // and the output reference.
-HRESULT WriteFeatures(const GraphicFeatureLayer& layer, ICursor* rows, QueryFilter filter, JSONWriter& writer,
-                      const std::function<void(int64_t id)>& beforeRow = {});
+void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter filter, JSONWriter& writer,
+                   const std::function<void(int64_t id)>& beforeRow = {});
 
 // The trace has a line for each changed row that goes out.
 void TraceSerializeRow();
 
 // With `files`, the bytes go into a file of their own that is delivered with the document, and the entry has its
 // address; else they stand in the entry.
-HRESULT WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
-                        JSONWriter& writer);
+void WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
+                     JSONWriter& writer);
 
 // Where a document is written: into a file that the answer points to, or into the answer itself.
 class ResultDocument {
  public:
-  HRESULT Open(ResultFiles& files, bool asFile, std::string_view prefix = "_opx_qv");
+  void Open(ResultFiles& files, bool asFile, std::string_view prefix = "_opx_qv");
   JSONWriter& Writer() { return *m_writer; }
   // Makes it whole. After a failure of the writer there is no document.
-  HRESULT Finish();
+  void Finish();
 
   // Empty for a document in the answer, which Writer().TakeText() gives.
   const path& File() const { return m_file; }

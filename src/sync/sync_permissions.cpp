@@ -26,10 +26,10 @@ bool IsScalableCaller() {
   return scope && Property<String>(scope->Properties(), c_callerTypeInProc) == names::CallerType::Scalable;
 }
 
-HRESULT CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,
-                                  bool timeReferenceUnknownClient) {
-  if (timeReferenceUnknownClient || !service.time.datesInUnknownTimeZone) return S_OK;
-  return reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
+void CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,
+                               bool timeReferenceUnknownClient) {
+  if (timeReferenceUnknownClient || !service.time.datesInUnknownTimeZone) return;
+  Fail(reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true"));
 }
 
 String FeatureServiceUrl() {

@@ -23,8 +23,8 @@ SyncPermissions GetSyncPermissions(const ServiceCall& call);
 bool IsScalableCaller();
 
 // Answers 400 where dates go out in an unknown zone and the client has not said that it knows this.
-HRESULT CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,
-                                  bool timeReferenceUnknownClient);
+void CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,
+                               bool timeReferenceUnknownClient);
 
 // The address by which a replica knows its service; empty outside of a host.
 String FeatureServiceUrl();

@@ -87,10 +87,8 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const ComPtr<ITable> wells = TableOfLayerFile(layers.Path() / names[0]);
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Far"));
   EXPECT_LT(wells->Info()->fields.Find("secret"), 0);
-  ComPtr<IMapLayer> layer;
   std::vector<EditTemplate> templates;
-  Must(LoadLayerFile(layers.Path() / names[0], layer.Out()));
-  Must(layer->GetTemplates(&templates));
+  Must(LoadLayerFile(layers.Path() / names[0])->GetTemplates(&templates));
   EXPECT_TRUE(templates.at(0).values->Find("name"));
   EXPECT_FALSE(templates.at(0).values->Find("secret"));
 
@@ -222,10 +220,10 @@ TEST(LayerFile, ThatHoldsNoLayerIsAFailure) {
   pictures.Create(file);
   Must(pictures.CreateStream("LayerSmallImage", stream.Out()));
   Must(pictures.Commit());
-  ComPtr<IMapLayer> layer;
-  EXPECT_EQ(LoadLayerFile(file, layer.Out()), E_FAIL);
+  const auto load = [&] { LoadLayerFile(file); };
+  EXPECT_EQ(Guarded(load), E_FAIL);
   Must(WriteWholeFile(file, "no compound file"));
-  EXPECT_EQ(LoadLayerFile(file, layer.Out()), E_FAIL);
+  EXPECT_EQ(Guarded(load), E_FAIL);
 }
 
 }  // namespace

@@ -168,7 +168,7 @@ class ChangesWriter {
       if (list.kind == Change::Update && m_rows[Change::Insert].Contains(attachment.parentId)) return;
       m_hasChanges = true;
       ResultFiles* const byAddress = m_parameters.returnAttachmentsDataByUrl ? &m_files : nullptr;
-      if (!list.hasGlobalIdsOnly) return ThrowIfFailed(WriteAttachment(layer, attachment, byAddress, m_writer));
+      if (!list.hasGlobalIdsOnly) return WriteAttachment(layer, attachment, byAddress, m_writer);
       m_writer.Write({}, attachment.globalId);
     });
   }
@@ -197,7 +197,7 @@ void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& paramet
 
   ResultFiles files(service);
   ResultDocument document;
-  ThrowIfFailed(document.Open(files, true));
+  document.Open(files, true);
   JSONWriter& writer = document.Writer();
   ChangesWriter changes(service, parameters, files, writer);
   writer.StartObject();
@@ -208,9 +208,8 @@ void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& paramet
   writer.Write(gTransportType, RestText(TransportType::Url));
   writer.EndObject();
 
-  String url;
-  ThrowIfFailed(document.Finish());
-  ThrowIfFailed(files.Deliver(document.File(), &url));
+  document.Finish();
+  const String url = files.Deliver(document.File());
   answer.StartObject();
   answer.Write(kResponseType, changes.HasChanges() ? std::string_view(names::kelvoDataChangesResponseType::Edits)
                                                    : names::kelvoDataChangesResponseType::NoEdits);

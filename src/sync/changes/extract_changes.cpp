@@ -100,7 +100,7 @@ void HandleREST_ExtractChanges(ServiceCall& call) {
   GraphicOrvane& service = call.server;
   ZRNSyncRESTParameters parameters;
   ThrowIfFailed(parameters.ReadParameters(kExtractChangesParameters, call.request.input));
-  ThrowIfFailed(CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient));
+  CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient);
   if (const char* fault = FindFault(parameters, service.inProcess)) Fail(reporter.RefuseWithText(400, fault));
   if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) {
     return ThrowIfFailed(ProcessAsyncOperation(call));

@@ -45,41 +45,44 @@ bool GoesWithFabric(const OrvaneControllerLayer& layer, const OrvaneControllerLa
   return layer.id == fabric.topologyLayerId || (parent != 0 && FeatureDatasetOf(layer) == parent);
 }
 
-HRESULT CheckSyncVersion(const OrvaneControllerLayer& network) {
-  if (query<INetwork>(network.dataset)->SchemaGeneration() >= kSyncGeneration) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, Msg::NetworkTooOldForSync, kSyncGeneration);
+void CheckSyncVersion(const OrvaneControllerLayer& network) {
+  if (query<INetwork>(network.dataset)->SchemaGeneration() >= kSyncGeneration) return;
+  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::NetworkTooOldForSync, kSyncGeneration));
 }
 
-HRESULT AdmitNetwork(const OrvaneControllerLayer& network, SyncDataOptions data, SyncDataFormat format) {
-  RETURN_IF_FAILED(CheckSyncVersion(network));
-  if (!data.Has(UtilityNetwork)) return data.Has(UtilityNetworkSubset) ? S_OK : S_FALSE;
-  if (data.Has(UtilityNetworkSubset)) return LogAndRefuse(E_FAIL, kMethod, Msg::WholeNetworkAndSubset);
+// False when the options leave it out.
+bool AdmitNetwork(const OrvaneControllerLayer& network, SyncDataOptions data, SyncDataFormat format) {
+  CheckSyncVersion(network);
+  if (!data.Has(UtilityNetwork)) return data.Has(UtilityNetworkSubset);
+  if (data.Has(UtilityNetworkSubset)) Fail(LogAndRefuse(E_FAIL, kMethod, Msg::WholeNetworkAndSubset));
   if (network.LayerOf(ServiceTerritory) < 0) {
-    return LogAndRefuse(E_FAIL, kMethod,
-                        "Sync data option for utility network is set without a published service territory layer.");
+    Fail(LogAndRefuse(E_FAIL, kMethod,
+                      "Sync data option for utility network is set without a published service territory layer."));
   }
-  if (format == SyncDataFormat::SqLite) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, "Sync data option for utility network is set but data format is not sqlite.");
+  if (format != SyncDataFormat::SqLite) {
+    Fail(LogAndRefuse(E_FAIL, kMethod, "Sync data option for utility network is set but data format is not sqlite."));
+  }
+  return true;
 }
 
-HRESULT AdmitController(const OrvaneControllerLayer& layer, SyncDataOptions data, SyncDataFormat format) {
+bool AdmitController(const OrvaneControllerLayer& layer, SyncDataOptions data, SyncDataFormat format) {
   const DatasetType type = layer.kind->type;
   if (type == DatasetType::UtilityNetwork) return AdmitNetwork(layer, data, format);
   if (type != DatasetType::ParcelFabric && type != DatasetType::Topology) {
-    return LogAndRefuse(E_FAIL, kMethod, "Layer %d is not part of the service.", layer.id);
+    Fail(LogAndRefuse(E_FAIL, kMethod, "Layer %d is not part of the service.", layer.id));
   }
-  if (data.Has(ParcelFabricAndTopology)) return S_OK;
+  if (data.Has(ParcelFabricAndTopology)) return true;
   LogTrace(kMethod, "Dropping %s Layer: %d, as syncDataOption to include Parcel Fabrics is not set.",
            type == DatasetType::Topology ? "Topology" : "Parcel", layer.id);
-  return S_FALSE;
+  return false;
 }
 
 }  // namespace
 
-void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>* layerIds) {
-  const auto isListed = [&](int32_t id) { return std::ranges::count(*layerIds, id) > 0; };
+void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>& layerIds) {
+  const auto isListed = [&](int32_t id) { return std::ranges::count(layerIds, id) > 0; };
   const auto add = [&](int32_t id) {
-    if (!isListed(id)) layerIds->push_back(id);
+    if (!isListed(id)) layerIds.push_back(id);
   };
   const auto addLayers = [&](const OrvaneControllerLayer& controller, bool (*isWanted)(ClassRole)) {
     for (const GraphicFeatureLayer* layer : LayersOf(service, controller, isWanted)) add(layer->id);
@@ -98,49 +101,46 @@ void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, 
   if (network && data.Has(UtilityNetwork) && isListed(network->id)) addLayers(*network, HoldsFeatures);
 }
 
-HRESULT AddControllerReplicaDataset(const OrvaneControllerLayer& layer, SyncDataFormat format,
-                                    ReplicaDescription* description) {
-  const HRESULT admitted = AdmitController(layer, description->data, format);
-  if (admitted != S_OK || std::ranges::count(description->controllers, layer.id, &Controller::layerId) > 0) {
-    return admitted;
+void AddControllerReplicaDataset(const OrvaneControllerLayer& layer, SyncDataFormat format,
+                                 ReplicaDescription& description) {
+  if (!AdmitController(layer, description.data, format) ||
+      std::ranges::count(description.controllers, layer.id, &Controller::layerId) > 0) {
+    return;
   }
-  description->controllers.push_back({.layerId = layer.id, .type = layer.kind->type, .name = layer.dataset->Name()});
-  return S_OK;
+  description.controllers.push_back({.layerId = layer.id, .type = layer.kind->type, .name = layer.dataset->Name()});
 }
 
-HRESULT CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                                   SyncDataOptions data) {
+bool CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatureLayer& layer, SyncDataOptions data) {
   const OrvaneControllerLayer* network = NetworkOf(service);
   const ClassRole role = network ? network->dataset->RoleOf(layer.source.table->Id()) : None;
-  if (role == None || HoldsFeatures(role)) return S_OK;
-  RETURN_IF_FAILED(CheckSyncVersion(*network));
-  if (IsFinding(role)) return S_FALSE;
-  if (IsTableOfSubset(role) && data.Has(UtilityNetworkSubset)) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, Msg::LayerNotInSyncDataOptions, layer.name, layer.id);
+  if (role == None || HoldsFeatures(role)) return true;
+  CheckSyncVersion(*network);
+  if (IsFinding(role)) return false;
+  if (IsTableOfSubset(role) && data.Has(UtilityNetworkSubset)) return true;
+  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::LayerNotInSyncDataOptions, layer.name, layer.id));
 }
 
-HRESULT AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,
-                                  ReplicaDescription* description) {
+void AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,
+                               ReplicaDescription& description) {
   const OrvaneControllerLayer* network = NetworkOf(service);
-  if (!network) return S_FALSE;
-  const auto taken = std::ranges::find(description->controllers, network->id, &Controller::layerId);
-  const bool isTaken = taken != description->controllers.end();
-  const bool isWhole = isTaken && description->data.Has(UtilityNetwork);
-  if (!isWhole && !description->data.Has(UtilityNetworkSubset | UtilityNetworkSystemTables)) return S_FALSE;
-  RETURN_IF_FAILED(CheckSyncVersion(*network));
+  if (!network) return;
+  const auto taken = std::ranges::find(description.controllers, network->id, &Controller::layerId);
+  const bool isTaken = taken != description.controllers.end();
+  const bool isWhole = isTaken && description.data.Has(UtilityNetwork);
+  if (!isWhole && !description.data.Has(UtilityNetworkSubset | UtilityNetworkSystemTables)) return;
+  CheckSyncVersion(*network);
 
   for (const ControllerClass& member : network->classes) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(network->LayerOfClass(member.classId));
     if (!layer || datasets.Has(member.classId)) continue;
     if (!HoldsFeatures(member.role) && (isWhole || IsTableOfSubset(member.role))) {
-      RETURN_IF_FAILED(datasets.AddReplicaDataset(*layer, {.useGeometry = !layer->IsTable()}));
+      datasets.AddReplicaDataset(*layer, {.useGeometry = !layer->IsTable()});
     } else if (HoldsFeatures(member.role) && isTaken) {
       ReplicaDataset empty{.layerId = layer->id, .datasetName = member.name};
       for (const Field& field : layer->fields.published) empty.fields.push_back(field.name);
       taken->emptyClasses.push_back(std::move(empty));
     }
   }
-  return S_OK;
 }
 
 }  // namespace orvane

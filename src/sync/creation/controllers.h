@@ -8,18 +8,17 @@
 namespace orvane {
 
 // A fabric or a whole network that is listed brings the layers that it is made of.
-void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>* layerIds);
+void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>& layerIds);
 
-// For a listed controller layer. S_FALSE when the options leave it out.
-HRESULT AddControllerReplicaDataset(const OrvaneControllerLayer& layer, SyncDataFormat format,
-                                    ReplicaDescription* description);
+// For a listed controller layer. Nothing happens when the options leave it out.
+void AddControllerReplicaDataset(const OrvaneControllerLayer& layer, SyncDataFormat format,
+                                 ReplicaDescription& description);
 
-// For any other listed layer. S_FALSE for one of the network's own that is passed over.
-HRESULT CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                                   SyncDataOptions data);
+// For any other listed layer. False for one of the network's own that is passed over.
+bool CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatureLayer& layer, SyncDataOptions data);
 
 // After the listed layers: the network's own tables, and for a subset the sources that were not listed, without rows.
-HRESULT AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,
-                                  ReplicaDescription* description);
+void AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,
+                               ReplicaDescription& description);
 
 }  // namespace orvane

@@ -32,20 +32,19 @@ ReplicaDataset DependentDataset(IDataset* dataset, int32_t layerId, bool include
 }
 
 // The condition and the fields that the caller would get by querying the layer with `where`.
-HRESULT RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, ReplicaDataset* dataset) {
+void RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, ReplicaDataset& dataset) {
   LayerQuery query;
   query.userName = CurrentCaller().user;
   query.filter.where = where;
   PreparedQuery prepared;
   if (const HRESULT checked = PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, &prepared);
       Failed(checked)) {
-    return LogFailure(checked, kMethod);
+    Fail(LogFailure(checked, kMethod));
   }
-  dataset->where = prepared.filter->Value().where.Text();
-  dataset->geometryType = prepared.filter->Value().geometryType;
-  dataset->dates = layer.time.dates;
-  for (const Field& field : layer.fields.published) dataset->fields.push_back(field.name);
-  return S_OK;
+  dataset.where = prepared.filter->Value().where.Text();
+  dataset.geometryType = prepared.filter->Value().geometryType;
+  dataset.dates = layer.time.dates;
+  for (const Field& field : layer.fields.published) dataset.fields.push_back(field.name);
 }
 
 bool IsObjectId(ITable* table, std::string_view field) {
@@ -53,13 +52,14 @@ bool IsObjectId(ITable* table, std::string_view field) {
   return info->objectId >= 0 && EqualNoCase(info->fields[info->objectId].name, field);
 }
 
-HRESULT RefuseObjectIdLink(IRelationshipClass* link) {
+void RefuseObjectIdLink(IRelationshipClass* link) {
   ComPtr<ITable> origin, destination;
-  RETURN_IF_FAILED(link->GetOriginClass(origin.Out()));
-  RETURN_IF_FAILED(link->GetDestinationClass(destination.Out()));
+  ThrowIfFailed(link->GetOriginClass(origin.Out()));
+  ThrowIfFailed(link->GetDestinationClass(destination.Out()));
   const RelationshipInfo& keys = link->Relationship();
-  if (!IsObjectId(origin, keys.originKey) && !IsObjectId(destination, keys.destinationKey)) return S_OK;
-  return LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported.");
+  if (IsObjectId(origin, keys.originKey) || IsObjectId(destination, keys.destinationKey)) {
+    Fail(LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported."));
+  }
 }
 
 // Without a query a layer gives what lies in the area, and a table what is related to rows that are taken. The records
@@ -87,40 +87,41 @@ DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& la
 }
 
 // Unlike a synchronisation, a new replica has no attachments unless they are asked for.
-HRESULT ChooseAttachments(const ZRNSyncRESTParameters& parameters, ReplicaOptions* options) {
+void ChooseAttachments(const ZRNSyncRESTParameters& parameters, ReplicaOptions& options) {
   using enum AttachmentsSyncDirection;
-  options->returnAttachments =
+  options.returnAttachments =
       parameters.returnAttachments && IsGiven(parameters.input, replica_keys::kReturnAttachments);
-  options->attachments = options->returnAttachments ? Bidirectional : None;
-  if (!IsGiven(parameters.input, replica_keys::kAttachmentsSyncDirection)) return S_OK;
-  options->attachments = parameters.attachmentsSyncDirection;
-  if (options->attachments != (options->returnAttachments ? None : Bidirectional)) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, "Incompatible values for returnAttachment and attachmentsSyncDirection");
+  options.attachments = options.returnAttachments ? Bidirectional : None;
+  if (!IsGiven(parameters.input, replica_keys::kAttachmentsSyncDirection)) return;
+  options.attachments = parameters.attachmentsSyncDirection;
+  if (options.attachments == (options.returnAttachments ? None : Bidirectional)) {
+    Fail(LogAndRefuse(E_FAIL, kMethod, "Incompatible values for returnAttachment and attachmentsSyncDirection"));
+  }
 }
 
 // The requested layers, and those that they cannot do without.
-HRESULT ListLayers(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data,
-                   std::vector<int32_t>* ids) {
-  if (!parameters.layers) return LogAndRefuse(E_FAIL, kMethod, "Missing layers.");
-  if (parameters.layers->empty()) return LogAndRefuse(E_FAIL, kMethod, "Layer list is empty.");
-  *ids = *parameters.layers;
+std::vector<int32_t> ListLayers(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
+                                SyncDataOptions data) {
+  if (!parameters.layers) Fail(LogAndRefuse(E_FAIL, kMethod, "Missing layers."));
+  if (parameters.layers->empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "Layer list is empty."));
+  std::vector<int32_t> ids = *parameters.layers;
   AddLayersOfControllers(service, data, ids);
-  return AddLayersOfAttributeRules(service, data, ids);
+  AddLayersOfAttributeRules(service, data, ids);
+  return ids;
 }
 
-HRESULT AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data,
-                 int32_t id, ReplicaDatasets& datasets) {
+void AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data, int32_t id,
+              ReplicaDatasets& datasets) {
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-  if (!layer) return S_FALSE;
-  if (const HRESULT admitted = CheckSystemTableSyncOption(service, *layer, data); admitted != S_OK) return admitted;
+  if (!layer || !CheckSystemTableSyncOption(service, *layer, data)) return;
   if (const FeatureType type = layer->geometry.featureType; !data.Allows(type)) {
     const Msg reason = type == FeatureType::Annotation ? Msg::AnnotationLayerExcluded : Msg::DimensionLayerExcluded;
     LogMessage(kLogStep, kMethod, LogCode::LayerExcludedFromReplica, reason, layer->name, id);
-    return S_FALSE;
+    return;
   }
   const auto query = parameters.layerQueries.find(std::to_string(id));
   const bool hasQuery = query != parameters.layerQueries.end();
-  return datasets.AddReplicaDataset(*layer, ParseQueryOption(hasQuery ? query->second.Get() : nullptr, *layer));
+  datasets.AddReplicaDataset(*layer, ParseQueryOption(hasQuery ? query->second.Get() : nullptr, *layer));
 }
 
 void TraceDatasets(std::span<const ReplicaDataset> datasets) {
@@ -135,7 +136,7 @@ void TraceDatasets(std::span<const ReplicaDataset> datasets) {
 
 }  // namespace
 
-HRESULT ReplicaDatasets::AddReplicaDataset(const GraphicFeatureLayer& layer, const DatasetChoice& choice) {
+void ReplicaDatasets::AddReplicaDataset(const GraphicFeatureLayer& layer, const DatasetChoice& choice) {
   ITable* const table = layer.source.table;
   ReplicaDataset dataset{.layerId = layer.id,
                          .datasetId = table->Id(),
@@ -146,58 +147,54 @@ HRESULT ReplicaDatasets::AddReplicaDataset(const GraphicFeatureLayer& layer, con
                          .useGeometry = choice.useGeometry,
                          .includeRelated = choice.includeRelated,
                          .hasAttachments = layer.attachments.hasAttachments && m_options.returnAttachments};
-  RETURN_IF_FAILED(RestrictToLayer(layer, choice.where, &dataset));
+  RestrictToLayer(layer, choice.where, dataset);
   m_description.datasets.push_back(std::move(dataset));
-  return AddAttachments(layer);
+  AddAttachments(layer);
 }
 
-HRESULT ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
+void ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
   const bool isWanted = m_options.returnAttachments || m_options.attachments != AttachmentsSyncDirection::None;
-  if (!layer.attachments.hasAttachments || !isWanted) return S_OK;
+  if (!layer.attachments.hasAttachments || !isWanted) return;
   if (!layer.attachments.relatedByGlobalId && !allowObjectIdLinks) {
-    return LogAndRefuse(E_FAIL, kMethod, "ObjectID-based attachments are not supported.");
+    Fail(LogAndRefuse(E_FAIL, kMethod, "ObjectID-based attachments are not supported."));
   }
   ComPtr<ITable> files;
   ComPtr<IRelationshipClass> link;
-  RETURN_IF_FAILED(layer.attachments.manager->GetTable(files.Out(), link.Out()));
-  if (Has(link->Id())) return S_OK;
+  ThrowIfFailed(layer.attachments.manager->GetTable(files.Out(), link.Out()));
+  if (Has(link->Id())) return;
 
   m_description.datasets.push_back(DependentDataset(files, layer.id, false));
   m_description.datasets.back().isAttachmentTable = true;
   LogTrace(kMethod, "Added attachment table: %s for layerId: %d to replica datasets.", files->Name(), layer.id);
   m_description.datasets.push_back(DependentDataset(link, layer.id, true));
   LogTrace(kMethod, "Added attachment relationship: %s datasets.", link->Name());
-  return S_OK;
 }
 
-HRESULT ReplicaDatasets::AddRelationships() {
+void ReplicaDatasets::AddRelationships() {
   // By position, since the list grows.
   for (size_t i = 0, count = m_description.datasets.size(); i < count; ++i) {
     const GraphicFeatureLayer* layer = LayerShowing(m_service, m_description.datasets[i]);
     if (!layer) continue;
     for (const RelateInfo& relation : layer->relations) {
-      RETURN_IF_FAILED(AddRelationship(*layer, relation, m_description.datasets[i].includeRelated));
+      AddRelationship(*layer, relation, m_description.datasets[i].includeRelated);
     }
   }
-  return S_OK;
 }
 
-HRESULT ReplicaDatasets::AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation,
-                                         bool includeRelated) {
-  ComPtr<IRelationshipClass> link;
-  RETURN_IF_FAILED(layer.source.workspace->OpenRelationshipClass(relation.className, link.Out()));
-  if (!allowObjectIdLinks) RETURN_IF_FAILED(RefuseObjectIdLink(link));
-  if (relation.role != Role::Destination || !Has(link->Relationship().origin) || Has(link->Id())) return S_OK;
+void ReplicaDatasets::AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation,
+                                      bool includeRelated) {
+  const ComPtr<IRelationshipClass> link = layer.source.workspace->OpenRelationshipClass(relation.className);
+  if (!allowObjectIdLinks) RefuseObjectIdLink(link);
+  if (relation.role != Role::Destination || !Has(link->Relationship().origin) || Has(link->Id())) return;
 
   ReplicaDataset dataset = DependentDataset(link, -1, includeRelated);
   dataset.layerName = relation.name;
   if (const GraphicFeatureLayer* published = m_service.layers.GetLayer(relation.tableId)) {
     dataset.layerId = published->id;
-    RETURN_IF_FAILED(RestrictToLayer(*published, {}, &dataset));
+    RestrictToLayer(*published, {}, dataset);
   }
   LogTrace(kMethod, "Added relationship: %s with layerId: %d to datasets.", link->Name(), dataset.layerId);
   m_description.datasets.push_back(std::move(dataset));
-  return S_OK;
 }
 
 bool ReplicaDatasets::Has(int32_t datasetId) const {
@@ -212,28 +209,28 @@ std::vector<int32_t> ReplicaDatasets::LayerIds() const {
   return ids;
 }
 
-HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                                       ReplicaDescription* description, ReplicaOptions* options,
-                                       std::vector<int32_t>* layerIds) {
-  std::vector<int32_t> wanted;
-  RETURN_IF_FAILED(ListLayers(service, parameters, description->data, &wanted));
-  RETURN_IF_FAILED(ChooseAttachments(parameters, options));
+std::vector<int32_t> GenerateDatasetsForReplication(const GraphicOrvane& service,
+                                                    const ZRNSyncRESTParameters& parameters,
+                                                    ReplicaDescription& description, ReplicaOptions& options) {
+  const std::vector<int32_t> wanted = ListLayers(service, parameters, description.data);
+  ChooseAttachments(parameters, options);
 
-  ReplicaDatasets datasets(service, *options, description);
+  ReplicaDatasets datasets(service, options, description);
   datasets.allowObjectIdLinks = !IsGeodatabase(parameters.dataFormat) && !IsJSON(parameters.dataFormat);
   for (const int32_t id : wanted) {
-    const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id);
-    RETURN_IF_FAILED(controller ? AddControllerReplicaDataset(*controller, parameters.dataFormat, description)
-                                : AddLayer(service, parameters, description->data, id, datasets));
+    if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
+      AddControllerReplicaDataset(*controller, parameters.dataFormat, description);
+    } else {
+      AddLayer(service, parameters, description.data, id, datasets);
+    }
   }
-  RETURN_IF_FAILED(AddUtilityNetworkDatasets(service, datasets, description));
+  AddUtilityNetworkDatasets(service, datasets, description);
   if (parameters.syncModel != SyncModel::None) {
-    RETURN_IF_FAILED(FindSharedRegistration(service, datasets.LayerIds(), &description->registration));
+    description.registration = FindSharedRegistration(service, datasets.LayerIds());
   }
-  RETURN_IF_FAILED(datasets.AddRelationships());
-  TraceDatasets(description->datasets);
-  *layerIds = datasets.LayerIds();
-  return S_OK;
+  datasets.AddRelationships();
+  TraceDatasets(description.datasets);
+  return datasets.LayerIds();
 }
 
 std::vector<String> ChooseFields(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer) {

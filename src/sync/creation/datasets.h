@@ -23,14 +23,14 @@ struct DatasetChoice {
 class ReplicaDatasets {
  public:
   // `options` say whether attachments come along.
-  ReplicaDatasets(const GraphicOrvane& service, const ReplicaOptions& options, ReplicaDescription* description)
-      : m_service(service), m_options(options), m_description(*description) {}
+  ReplicaDatasets(const GraphicOrvane& service, const ReplicaOptions& options, ReplicaDescription& description)
+      : m_service(service), m_options(options), m_description(description) {}
 
   // The layer with the rows and fields that the caller could query, and its attachments. E_INVALID_SQL for a condition
   // that the layer refuses.
-  HRESULT AddReplicaDataset(const GraphicFeatureLayer& layer, const DatasetChoice& choice);
+  void AddReplicaDataset(const GraphicFeatureLayer& layer, const DatasetChoice& choice);
   // After all layers: the relationship classes whose both ends are taken.
-  HRESULT AddRelationships();
+  void AddRelationships();
 
   // Of the layers and tables that are taken, in the order of the datasets.
   std::vector<int32_t> LayerIds() const;
@@ -40,8 +40,8 @@ class ReplicaDatasets {
   bool allowObjectIdLinks = false;
 
  private:
-  HRESULT AddAttachments(const GraphicFeatureLayer& layer);
-  HRESULT AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation, bool includeRelated);
+  void AddAttachments(const GraphicFeatureLayer& layer);
+  void AddRelationship(const GraphicFeatureLayer& layer, const RelateInfo& relation, bool includeRelated);
 
   const GraphicOrvane& m_service;
   const ReplicaOptions& m_options;
@@ -49,10 +49,10 @@ class ReplicaDatasets {
 };
 
 // Fills the datasets and the registration of `description`, whose `data` is set, and the attachment options, from
-// "layers" and "layerQueries". Every failure has its words.
-HRESULT GenerateDatasetsForReplication(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
-                                       ReplicaDescription* description, ReplicaOptions* options,
-                                       std::vector<int32_t>* layerIds);
+// "layers" and "layerQueries". Gives the ids of the layers and tables among the datasets. Every failure has its words.
+std::vector<int32_t> GenerateDatasetsForReplication(const GraphicOrvane& service,
+                                                    const ZRNSyncRESTParameters& parameters,
+                                                    ReplicaDescription& description, ReplicaOptions& options);
 
 // The published fields that "layerQueries" names for the layer, with its ids and its shape; all where it names none.
 std::vector<String> ChooseFields(const ZRNSyncRESTParameters& parameters, const GraphicFeatureLayer& layer);

@@ -106,92 +106,92 @@ bool IsDurableRequest(const ReplicaRequest& request, const ReplicaPlan& plan) {
   return obstacle.empty();
 }
 
-HRESULT DurableOutput::Name(Guid* digest) {
+Guid DurableOutput::Name() {
   String text;
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(m_request.parameters.input->ToText(&text));
-  RETURN_IF_FAILED(ParseJSON(text, input.Out()));
-  RETURN_IF_FAILED(input->Remove(c_async));
-  RETURN_IF_FAILED(input->ToText(&text));
+  ThrowIfFailed(m_request.parameters.input->ToText(&text));
+  ThrowIfFailed(ParseJSON(text, input.Out()));
+  ThrowIfFailed(input->Remove(c_async));
+  ThrowIfFailed(input->ToText(&text));
 
   Md5 hash;
   hash.Update(Format("%s_%s", ServiceName(), text));
   const Extensions& extensions = kExtensions[static_cast<size_t>(m_request.parameters.dataFormat)];
   m_name = hash.Hex() + (m_plan.layerIds.size() == 1 ? extensions.ofOneLayer : extensions.ofSeveral);
-  *digest = hash.AsGuid();
-  return S_OK;
+  return hash.AsGuid();
 }
 
-HRESULT DurableOutput::Lock() {
+void DurableOutput::Lock() {
   const GraphicOrvane& service = m_request.call.server;
   const ServerAndRestLogReporter& reporter = m_request.reporter;
   if (!IsCloudDeployment()) {
     if (Failed(CreateFolder(PathOf(service.map.outputDirectory) / kDurableFolder))) {
-      return reporter.RefuseWithCause(
-          "Durable URL cannot be generated. Failed to create DurableUrl folder in output directory.", 500);
+      Fail(reporter.RefuseWithCause(
+          "Durable URL cannot be generated. Failed to create DurableUrl folder in output directory.", 500));
     }
     m_store = MakeFolderStore(PathOf(service.map.outputDirectory), {});
-  } else if (Failed(GetOutputStore(service, m_store.Out()))) {
-    return reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store.");
+  } else if (Failed(GuardedOut(&m_store, [&] { return GetOutputStore(service); }))) {
+    Fail(reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store."));
   }
-  Guid digest;
-  String database;
-  RETURN_IF_FAILED(Name(&digest));
-  RETURN_IF_FAILED(service.data.workspace->GetPath(&database));
-  RETURN_IF_FAILED(TellGeneration(service.data.workspace, &m_generated));
+  const String lock = service.data.workspace->GetPath() + GuidText(Name());
+  ThrowIfFailed(TellGeneration(service.data.workspace, &m_generated));
 
-  const HRESULT taken = m_lock.Take(database + GuidText(digest), kLockMilliseconds);
+  const HRESULT taken = m_lock.Take(lock, kLockMilliseconds);
   if (Failed(taken)) {
-    return reporter.RefuseWithStatus(500, "Could not acquire lock for extract output file : '%s' for durable URL.",
-                                     m_name);
+    Fail(reporter.RefuseWithStatus(500, "Could not acquire lock for extract output file : '%s' for durable URL.",
+                                   m_name));
   }
   if (taken == S_FALSE) {
-    return reporter.RefuseWithStatus(
+    Fail(reporter.RefuseWithStatus(
         500, "Extract output file : '%s' is locked for extraction by another process requesting for durable URL.",
-        m_name);
+        m_name));
   }
   LogTrace(kMethod, "Acquired a lock for extract output file : '%s' for durable URL.", m_name);
-  return S_OK;
 }
 
-bool DurableOutput::IsCurrent(std::vector<String>* warnings) const {
+std::optional<std::vector<String>> DurableOutput::WarningsIfCurrent() const {
   bool exists = false;
   ComPtr<IStream> stream;
   ComPtr<IJSONObject> side;
   if (!Readable(m_store->Exists(Key(), &exists)) || !exists ||
       !Readable(m_store->Open(SideFileKey(), false, stream.Out())) || !Readable(ReadJSON(stream, side.Out()))) {
-    return false;
+    return std::nullopt;
   }
-  *warnings = Split(Member<String>(side, replica_keys::kWarnings).value_or(""), "\n");
   const Moment generated = Member<int64_t>(side, kGenerated).value_or(-1);
-  return Member<String>(side, kContent) == ContentOf(m_request.call.server, m_plan) &&
-         std::ranges::all_of(m_plan.layerIds, [&](int32_t id) {
-           const Moment edited = LastEditOf(m_request.call.server, id);
-           return edited > 0 && edited <= generated;
-         });
+  const auto isUnchanged = [&](int32_t id) {
+    const Moment edited = LastEditOf(m_request.call.server, id);
+    return edited > 0 && edited <= generated;
+  };
+  if (Member<String>(side, kContent) != ContentOf(m_request.call.server, m_plan) ||
+      !std::ranges::all_of(m_plan.layerIds, isUnchanged)) {
+    return std::nullopt;
+  }
+  return Split(Member<String>(side, replica_keys::kWarnings).value_or(""), "\n");
 }
 
 String DurableOutput::Key() const { return Format("%s/%s", kDurableFolder, m_name); }
 
-HRESULT DurableOutput::Replace(const path& file, std::span<const String> warnings, ResultFiles& files, String* url) {
-  RETURN_IF_FAILED(m_store->Remove(SideFileKey()));
-  RETURN_IF_FAILED(files.Deliver(file, url, Key()));
-  if (Succeeded(WriteSideFile(warnings))) return S_OK;
-  return m_request.reporter.RefuseWithStatus(
-      500, "Sidecar file creation failed for extract output file : '%s' for durable URL.", m_name);
+String DurableOutput::Replace(const path& file, std::span<const String> warnings, ResultFiles& files) {
+  ThrowIfFailed(m_store->Remove(SideFileKey()));
+  String url = files.Deliver(file, Key());
+  if (Failed(Guarded([&] { WriteSideFile(warnings); }))) {
+    Fail(m_request.reporter.RefuseWithStatus(
+        500, "Sidecar file creation failed for extract output file : '%s' for durable URL.", m_name));
+  }
+  return url;
 }
 
-HRESULT DurableOutput::WriteSideFile(std::span<const String> warnings) const {
+void DurableOutput::WriteSideFile(std::span<const String> warnings) const {
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(m_store->Open(SideFileKey(), true, stream.Out()));
+  ThrowIfFailed(m_store->Open(SideFileKey(), true, stream.Out()));
   JSONWriter writer(stream);
   writer.StartObject();
   writer.Write(kGenerated, m_generated);
   writer.Write(kContent, ContentOf(m_request.call.server, m_plan));
   writer.Write(replica_keys::kWarnings, Join(warnings, "\n"));
   writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  return stream->Commit();
+  ThrowIfFailed(writer.Finish());
+  ThrowIfFailed(stream->Commit());
 }
 
 void DurableOutput::Unlock() {

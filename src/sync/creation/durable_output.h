@@ -21,18 +21,19 @@ class DurableOutput {
   DurableOutput(const ReplicaRequest& request, const ReplicaPlan& plan) : m_request(request), m_plan(plan) {}
 
   // From now on no other request tests or makes this output.
-  HRESULT Lock();
-  // `warnings` are those that the file was made with.
-  bool IsCurrent(std::vector<String>* warnings) const;
+  void Lock();
+  // Those that the file was made with; nothing when it must be made anew.
+  std::optional<std::vector<String>> WarningsIfCurrent() const;
   // "DurableUrl/<name>".
   String Key() const;
   // Readers get the old file or the new one, and never one with the other's side file.
-  HRESULT Replace(const path& file, std::span<const String> warnings, ResultFiles& files, String* url);
+  String Replace(const path& file, std::span<const String> warnings, ResultFiles& files);
   void Unlock();
 
  private:
-  HRESULT Name(Guid* digest);
-  HRESULT WriteSideFile(std::span<const String> warnings) const;
+  // Chooses the name, and gives what stands for it in the name of the lock.
+  Guid Name();
+  void WriteSideFile(std::span<const String> warnings) const;
   String SideFileKey() const { return Key() + ".meta.json"; }
 
   const ReplicaRequest& m_request;

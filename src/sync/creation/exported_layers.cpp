@@ -5,11 +5,11 @@
 
 namespace orvane {
 
-HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& plan,
-                             std::vector<ExportedLayer>* layers) {
+std::vector<ExportedLayer> ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& plan) {
   const GraphicOrvane& service = request.call.server;
   std::vector<QueryFilter> filters;
-  RETURN_IF_FAILED(ChooseReplicaRows(service.data.workspace, plan.description, &filters));
+  ThrowIfFailed(ChooseReplicaRows(service.data.workspace, plan.description, &filters));
+  std::vector<ExportedLayer> layers;
   for (size_t i = 0; i < filters.size(); ++i) {
     const GraphicFeatureLayer* layer = LayerShowing(service, plan.description.datasets[i]);
     if (!layer) continue;
@@ -18,9 +18,9 @@ HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& p
     filters[i].where.SetDates(layer->time.dates);
     if (!layer->IsTable()) filters[i].outputReference = plan.description.reference;
     const std::vector<String> fields = ChooseFields(request.parameters, *layer);
-    layers->push_back({layer, layer->source.table, MakeFilter(std::move(filters[i])), {fields.begin(), fields.end()}});
+    layers.push_back({layer, layer->source.table, MakeFilter(std::move(filters[i])), {fields.begin(), fields.end()}});
   }
-  return S_OK;
+  return layers;
 }
 
 }  // namespace orvane

@@ -8,7 +8,6 @@
 
 namespace orvane {
 
-HRESULT ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& plan,
-                             std::vector<ExportedLayer>* layers);
+std::vector<ExportedLayer> ChooseExportedLayers(const ReplicaRequest& request, const ReplicaPlan& plan);
 
 }  // namespace orvane

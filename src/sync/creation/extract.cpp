@@ -18,22 +18,22 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::Extract";
 
-HRESULT PlanExtract(const ReplicaRequest& request, ReplicaPlan* plan) {
-  RETURN_IF_FAILED(PlanReplica(request, plan));
-  return HasLayersSharingDataset(request.call.server, plan->layerIds) ? Refuse(E_INVALIDARG, kLayersShareDataset)
-                                                                      : S_OK;
+ReplicaPlan PlanExtract(const ReplicaRequest& request) {
+  ReplicaPlan plan = PlanReplica(request);
+  if (HasLayersSharingDataset(request.call.server, plan.layerIds)) Fail(E_INVALIDARG, kLayersShareDataset);
+  return plan;
 }
 
 // For a file that holds no replica, or of which nothing more is known than its address.
-HRESULT AnswerAddress(const ReplicaRequest& request, std::string_view url, std::span<const String> warnings) {
+void AnswerAddress(const ReplicaRequest& request, std::string_view url, std::span<const String> warnings) {
   Replica none;
   none.model = SyncModel::None;
-  return WriteReplicaResponse(request.call.server, none, ReplicaResponseType::Data, false, url, request.call.response,
-                              warnings);
+  WriteReplicaResponse(request.call.server, none, ReplicaResponseType::Data, false, url, request.call.response,
+                       warnings);
 }
 
-HRESULT ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
-                          DurableOutput* durable) {
+void ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
+                       DurableOutput* durable) {
   const ZRNSyncRESTParameters& parameters = request.parameters;
   Conversion conversion{.format = DataFormatToString(parameters.dataFormat),
                         .reference = plan.description.reference,
@@ -43,22 +43,21 @@ HRESULT ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan
   Converted result;
   {
     Snapshot snapshot;
-    RETURN_IF_FAILED(snapshot.Take(request.call.server.data.workspace));
-    RETURN_IF_FAILED(ChooseExportedLayers(request, plan, &conversion.layers));
-    RETURN_IF_FAILED(Convert(conversion, &result));
+    ThrowIfFailed(snapshot.Take(request.call.server.data.workspace));
+    conversion.layers = ChooseExportedLayers(request, plan);
+    ThrowIfFailed(Convert(conversion, &result));
   }
 
   LogTrace(kMethod, "Generating JSON response for extracted data.");
   const auto& [file, warnings] = result;
   // A converter names its file after a layer, so a folder gives it an address that nobody can guess.
   const path key = path(CreateUniqueFilePath({}, "_opx_", {})) / file.filename();
-  String url;
-  RETURN_IF_FAILED(durable ? durable->Replace(file, warnings, files, &url) : files.Deliver(file, &url, key.native()));
-  return AnswerAddress(request, url, warnings);
+  AnswerAddress(request, durable ? durable->Replace(file, warnings, files) : files.Deliver(file, key.native()),
+                warnings);
 }
 
-HRESULT CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
-                       DurableOutput* durable) {
+void CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
+                    DurableOutput* durable) {
   const bool asFolder = request.parameters.dataFormat == SyncDataFormat::FileGdb;
   LogTrace("GraphicOrvane::PrepareGPReplicaDescription", "Generating Compressed data for output format %s",
            asFolder ? names::SyncDataFormat::FileGdb : names::SyncDataFormat::SqLite);
@@ -68,44 +67,40 @@ HRESULT CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
       files.MakeGeoDataServer().Extract({}, {}, plan.description, plan.options,
                                         {.format = asFolder ? ExportFormat::FolderGeodatabase : ExportFormat::Sqlite},
                                         &copy, {.complete = std::bind_front(&ReplicaOutput::Complete, &output)});
-  if (Failed(copied)) return request.reporter.RefuseWithCause("Failed to extract data.");
+  if (Failed(copied)) Fail(request.reporter.RefuseWithCause("Failed to extract data."));
 
   LogTrace(kMethod, "Generating JSON response for extracted data.");
-  path file;
-  String url;
-  RETURN_IF_FAILED(output.FindFile(copy, &file));
-  if (!file.empty()) RETURN_IF_FAILED(durable ? durable->Replace(file, {}, files, &url) : files.Deliver(file, &url));
-  return output.Answer(url);
+  const path file = output.FindFile(copy);
+  output.Answer(file.empty() ? "" : durable ? durable->Replace(file, {}, files) : files.Deliver(file));
 }
 
-HRESULT MakeAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
-                       DurableOutput* durable) {
+void MakeAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,
+                    DurableOutput* durable) {
   const SyncDataFormat format = request.parameters.dataFormat;
-  return (IsGeodatabase(format) || IsJSON(format) ? CopyAndDeliver : ConvertAndDeliver)(request, plan, files, durable);
+  (IsGeodatabase(format) || IsJSON(format) ? CopyAndDeliver : ConvertAndDeliver)(request, plan, files, durable);
 }
 
 }  // namespace
 
-HRESULT Extract(ReplicaRequest& request) {
+void Extract(ReplicaRequest& request) {
   ReplicaPlan plan;
-  if (const HRESULT planned = PlanExtract(request, &plan); Failed(planned)) {
-    return request.reporter.RefuseWithStatus(400, "Invalid argument to start extracting data. %s",
-                                             TakeFailureText(planned));
+  if (const HRESULT planned = GuardedOut(&plan, [&] { return PlanExtract(request); }); Failed(planned)) {
+    Fail(request.reporter.RefuseWithStatus(400, "Invalid argument to start extracting data. %s",
+                                           TakeFailureText(planned)));
   }
-  if (request.WantsJob()) return ProcessAsyncOperation(request.call, true);
+  if (request.WantsJob()) return ThrowIfFailed(ProcessAsyncOperation(request.call, true));
 
   ResultFiles files(request.call.server);
   if (!IsDurableRequest(request, plan)) return MakeAndDeliver(request, plan, files, nullptr);
   DurableOutput durable(request, plan);
-  RETURN_IF_FAILED(durable.Lock());
-  if (std::vector<String> warnings; durable.IsCurrent(&warnings)) {
+  durable.Lock();
+  if (const std::optional<std::vector<String>> warnings = durable.WarningsIfCurrent()) {
     LogTrace(kMethod, "Generating JSON response for existing data.");
-    RETURN_IF_FAILED(AnswerAddress(request, files.UrlOf(durable.Key()), warnings));
+    AnswerAddress(request, files.UrlOf(durable.Key()), *warnings);
   } else {
-    RETURN_IF_FAILED(MakeAndDeliver(request, plan, files, &durable));
+    MakeAndDeliver(request, plan, files, &durable);
   }
   durable.Unlock();
-  return S_OK;
 }
 
 }  // namespace orvane

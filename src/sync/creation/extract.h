@@ -7,6 +7,6 @@
 
 namespace orvane {
 
-HRESULT Extract(ReplicaRequest& request);
+void Extract(ReplicaRequest& request);
 
 }  // namespace orvane

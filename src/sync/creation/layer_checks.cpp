@@ -15,11 +15,11 @@ namespace {
 
 constexpr char kValidate[] = "GraphicOrvane::ValidateDatasets";
 
-HRESULT CheckKeyField(const GraphicFeatureLayer& layer, std::string_view field) {
-  if (FindPropertyInfo(layer, field)) return S_OK;
+void CheckKeyField(const GraphicFeatureLayer& layer, std::string_view field) {
+  if (FindPropertyInfo(layer, field)) return;
   const String text = Message(Msg::KeyFieldNotVisible, layer.id, layer.name, field);
   LogMessage(kLogFailure, "GraphicOrvane::CheckRelationshipKeyFieldsVisibility", LogCode::KeyFieldNotVisible, text);
-  return Refuse(E_FAIL, text);
+  Fail(E_FAIL, text);
 }
 
 // Relationships name the lowest layer that shows a table, which need not be the one that is taken.
@@ -32,85 +32,85 @@ const GraphicFeatureLayer* TakenLayerLike(const GraphicOrvane& service, std::spa
   return nullptr;
 }
 
-HRESULT ValidateLayer(const GraphicFeatureLayer& layer, SyncDataOptions data, bool returnAttachments) {
+void ValidateLayer(const GraphicFeatureLayer& layer, SyncDataOptions data, bool returnAttachments) {
   if (!layer.HasGlobalIDField()) {
-    return LogAndRefuse(E_FAIL, kValidate, "Layer/ Table: %d does not have GlobalID field. Failed to create Replica.",
-                        layer.id);
+    Fail(LogAndRefuse(E_FAIL, kValidate, "Layer/ Table: %d does not have GlobalID field. Failed to create Replica.",
+                      layer.id));
   }
   // Nobody can ask for a network's dirty areas and diagrams, but they come with the whole of it.
   const bool comesWithNetwork =
       layer.membership.controller == DatasetType::UtilityNetwork && data.Has(SyncDataOptions::UtilityNetwork);
   if (layer.versioning.excludeFromSync && !comesWithNetwork) {
-    return LogAndRefuse(E_INVALIDARG, kValidate, "Layer/ Table: %d is excluded from Sync.", layer.id);
+    Fail(LogAndRefuse(E_INVALIDARG, kValidate, "Layer/ Table: %d is excluded from Sync.", layer.id));
   }
-  if (!returnAttachments || !layer.attachments.hasAttachments || layer.attachments.tableHasGlobalId) return S_OK;
-  return LogAndRefuse(
-      E_FAIL, kValidate,
-      "Attachments storage table of Layer/ Table: %d does not have GlobalID field. Failed to create Replica", layer.id);
+  if (returnAttachments && layer.attachments.hasAttachments && !layer.attachments.tableHasGlobalId) {
+    Fail(LogAndRefuse(
+        E_FAIL, kValidate,
+        "Attachments storage table of Layer/ Table: %d does not have GlobalID field. Failed to create Replica",
+        layer.id));
+  }
 }
 
-HRESULT CheckUntrackedData(const GraphicOrvane& service, const ReplicaDescription& description) {
-  if (description.direction != SyncDirection::Bidirectional) return S_OK;
+void CheckUntrackedData(const GraphicOrvane& service, const ReplicaDescription& description) {
+  if (description.direction != SyncDirection::Bidirectional) return;
   const VersionCreationRule rule = GetSyncVersionCreationRule(service);
   const bool getsBranch = service.data.hasBranchVersionedData &&
                           (rule == VersionCreationRule::PerUser || rule == VersionCreationRule::PerDownloadedMap);
   if (description.target == SyncTarget::Server && (getsBranch || service.data.hasNonVersionedArchivedData)) {
-    return LogAndRefuse(E_INVALIDARG, kValidate, Msg::ServerReplicaNeedsTracking);
+    Fail(LogAndRefuse(E_INVALIDARG, kValidate, Msg::ServerReplicaNeedsTracking));
   }
-  if (!getsBranch) return S_OK;
-  return LogAndRefuse(E_INVALIDARG, kValidate, Msg::ReplicaVersionNeedsTracking, VersionCreationRuleToString(rule));
+  if (!getsBranch) return;
+  Fail(LogAndRefuse(E_INVALIDARG, kValidate, Msg::ReplicaVersionNeedsTracking, VersionCreationRuleToString(rule)));
 }
 
 }  // namespace
 
-HRESULT FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds, Registration* shared) {
+Registration FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
   std::map<Registration, int32_t> counts;
   for (const int32_t id : layerIds) ++counts[service.layers.GetLayer(id)->versioning.registrationType];
-  if (counts.size() == 1) *shared = counts.begin()->first;
-  if (counts.size() <= 1) return S_OK;
+  if (counts.size() <= 1) return counts.empty() ? Registration::NotVersioned : counts.begin()->first;
 
   std::vector<String> summary;
   for (const auto& [registration, count] : counts) {
     summary.push_back(Format("%s: %d", TextOf(dataRegistrationTypes, static_cast<int32_t>(registration)), count));
   }
-  return LogAndRefuse(E_FAIL, "GraphicOrvane::GenerateDatasetsForReplication",
-                      "Inconsistent data registration types for layers - registration type counts: %s",
-                      Join(summary, ", "));
+  Fail(LogAndRefuse(E_FAIL, "GraphicOrvane::GenerateDatasetsForReplication",
+                    "Inconsistent data registration types for layers - registration type counts: %s",
+                    Join(summary, ", ")));
 }
 
-HRESULT CheckEditorTrackingFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
+void CheckEditorTrackingFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
   const auto showsAll = [&](int32_t id) { return HasAllEditorTrackingFields(*service.layers.GetLayer(id)); };
-  if (std::ranges::all_of(layerIds, showsAll)) return S_OK;
-  return LogAndRefuse(E_FAIL, "GraphicOrvane::CheckEditorTrackingFieldsVisibility",
-                      "Failed to create replica. Editor tracking fields must be visible.");
+  if (std::ranges::all_of(layerIds, showsAll)) return;
+  Fail(LogAndRefuse(E_FAIL, "GraphicOrvane::CheckEditorTrackingFieldsVisibility",
+                    "Failed to create replica. Editor tracking fields must be visible."));
 }
 
-HRESULT CheckRelationshipKeyFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
+void CheckRelationshipKeyFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds) {
   for (const int32_t id : layerIds) {
     const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
     for (const RelateInfo& relation : layer.relations) {
       if (!TakenLayerLike(service, layerIds, relation.relatedId)) continue;
-      RETURN_IF_FAILED(CheckKeyField(layer, relation.keyField));
+      CheckKeyField(layer, relation.keyField);
       if (const GraphicFeatureLayer* links = TakenLayerLike(service, layerIds, relation.tableId)) {
-        RETURN_IF_FAILED(CheckKeyField(*links, relation.keyFieldInTable));
+        CheckKeyField(*links, relation.keyFieldInTable);
       }
     }
   }
-  return S_OK;
 }
 
-HRESULT ValidateDatasets(const GraphicOrvane& service, std::span<const int32_t> layerIds,
-                         const ReplicaDescription& description, bool returnAttachments) {
+void ValidateDatasets(const GraphicOrvane& service, std::span<const int32_t> layerIds,
+                      const ReplicaDescription& description, bool returnAttachments) {
   bool allTracked = true;
   for (const int32_t id : layerIds) {
     const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
-    RETURN_IF_FAILED(ValidateLayer(layer, description.data, returnAttachments));
+    ValidateLayer(layer, description.data, returnAttachments);
     // Attachments always have the history of their layer.
     if (IsChangeTracked(*layer.source.table->Info())) continue;
     LogStep(kValidate, "Layer/ Table: %d is not replica tracked.", id);
     allTracked = false;
   }
-  return allTracked ? S_OK : CheckUntrackedData(service, description);
+  if (!allTracked) CheckUntrackedData(service, description);
 }
 
 }  // namespace orvane

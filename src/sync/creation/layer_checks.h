@@ -15,14 +15,14 @@ class GraphicOrvane;
 inline constexpr char kLayersShareDataset[] =
     "Failed to create replica. Multiple layers are referencing a dataset, which is not supported.";
 
-// One generation can stand for them only when they keep the same kind of history.
-HRESULT FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds, Registration* shared);
+// One generation can stand for them only when they keep the same kind of history. NotVersioned without layers.
+Registration FindSharedRegistration(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 // A client must be able to keep them.
-HRESULT CheckEditorTrackingFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds);
+void CheckEditorTrackingFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 // Of the relationships that lie wholly among the layers.
-HRESULT CheckRelationshipKeyFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds);
+void CheckRelationshipKeyFieldsVisibility(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 // Whether their rows can be known again, and their changes told, as a replica of that description needs.
-HRESULT ValidateDatasets(const GraphicOrvane& service, std::span<const int32_t> layerIds,
-                         const ReplicaDescription& description, bool returnAttachments);
+void ValidateDatasets(const GraphicOrvane& service, std::span<const int32_t> layerIds,
+                      const ReplicaDescription& description, bool returnAttachments);
 
 }  // namespace orvane

@@ -20,51 +20,53 @@ bool IsTraditional(const ReplicaRequest& request) { return request.call.server.d
 int32_t StatusOfFailure(const ReplicaRequest& request) { return IsTraditional(request) ? 400 : 500; }
 
 // Two tables made of one class could send conflicting edits, so they may only download.
-HRESULT AdmitSharedDatasets(const ReplicaRequest& request, ReplicaPlan& plan) {
+void AdmitSharedDatasets(const ReplicaRequest& request, ReplicaPlan& plan) {
   const GraphicOrvane& service = request.call.server;
-  if (!HasLayersSharingDataset(service, plan.layerIds)) return S_OK;
+  if (!HasLayersSharingDataset(service, plan.layerIds)) return;
   if (!IsTraditional(request) || !service.settings.allowMultiLayersPerFeatureClassForSync) {
-    return request.reporter.RefuseWithStatus(400, kLayersShareDataset);
+    Fail(request.reporter.RefuseWithStatus(400, kLayersShareDataset));
   }
   if (request.direction != SyncDirection::Download) {
-    return request.reporter.RefuseWithStatus(404,
-                                             "Multiple layers reference a feature class in the replica. Sync "
-                                             "Direction: %s (derived from service capabilities) is not supported.",
-                                             RestText(request.direction));
+    Fail(request.reporter.RefuseWithStatus(404,
+                                           "Multiple layers reference a feature class in the replica. Sync "
+                                           "Direction: %s (derived from service capabilities) is not supported.",
+                                           RestText(request.direction)));
   }
   LogTrace("GraphicOrvane::PrepareGPReplicaDescription",
            "Replica has multiple layers for atleast one feature class, but allowMultipleLayersPerFeatureClassForSync "
            "is true, therefore, will allow it.");
   plan.options.manyLayersPerClass = true;
-  return S_OK;
 }
 
-HRESULT PlanAndCheck(const ReplicaRequest& request, ReplicaPlan& plan) {
+ReplicaPlan PlanAndCheck(const ReplicaRequest& request) {
   const GraphicOrvane& service = request.call.server;
-  const auto answer = [&](HRESULT checked, int32_t status) {
-    return Failed(checked) ? request.reporter.RefuseWithText(status, TakeFailureText(checked)) : S_OK;
+  const auto answerFailure = [&](int32_t status, const auto& step) {
+    const HRESULT done = Guarded(step);
+    if (Failed(done)) Fail(request.reporter.RefuseWithText(status, TakeFailureText(done)));
   };
-  RETURN_IF_FAILED(answer(PlanReplica(request, &plan), 400));
-  RETURN_IF_FAILED(AdmitSharedDatasets(request, plan));
-  RETURN_IF_FAILED(answer(CheckEditorTrackingFieldsVisibility(service, plan.layerIds), 400));
-  RETURN_IF_FAILED(answer(ValidateDatasets(service, plan.layerIds, plan.description, plan.options.returnAttachments),
-                          StatusOfFailure(request)));
-  return answer(CheckRelationshipKeyFieldsVisibility(service, plan.layerIds), 400);
+  ReplicaPlan plan;
+  answerFailure(400, [&] { plan = PlanReplica(request); });
+  AdmitSharedDatasets(request, plan);
+  answerFailure(400, [&] { CheckEditorTrackingFieldsVisibility(service, plan.layerIds); });
+  answerFailure(StatusOfFailure(request),
+                [&] { ValidateDatasets(service, plan.layerIds, plan.description, plan.options.returnAttachments); });
+  answerFailure(400, [&] { CheckRelationshipKeyFieldsVisibility(service, plan.layerIds); });
+  return plan;
 }
 
-HRESULT RequireDefaultVersion(const ReplicaRequest& request) {
+void RequireDefaultVersion(const ReplicaRequest& request) {
   const DataFacts& data = request.call.server.data;
-  if (!data.hasBranchVersionedData || EqualNoCase(data.versionName, kDefaultVersionName)) return S_OK;
-  return request.reporter.RefuseWithStatus(
-      500, "Published version %s is not the default version. Failed to create replica.", data.versionName);
+  if (!data.hasBranchVersionedData || EqualNoCase(data.versionName, kDefaultVersionName)) return;
+  Fail(request.reporter.RefuseWithStatus(
+      500, "Published version %s is not the default version. Failed to create replica.", data.versionName));
 }
 
-HRESULT RefuseCreation(const ReplicaRequest& request, HRESULT failure) {
+[[noreturn]] void RefuseCreation(const ReplicaRequest& request, HRESULT failure) {
   if (failure != E_REPLICA_EXISTS) {
-    return request.reporter.RefuseWithCause("Failed to create replica.", StatusOfFailure(request));
+    Fail(request.reporter.RefuseWithCause("Failed to create replica.", StatusOfFailure(request)));
   }
   ClearErrorInfo();
-  return request.reporter.RefuseWithStatus(StatusOfFailure(request), "Replica with same name already exists.");
+  Fail(request.reporter.RefuseWithStatus(StatusOfFailure(request), "Replica with same name already exists."));
 }
 
 // Layers that the request gives no generations for have those of the replica.
@@ -82,13 +84,13 @@ void ParseGenNumsForRegisterReplicaForServer(const ZRNSyncRESTParameters& parame
   }
 }
 
-HRESULT RegisterForServer(const ReplicaRequest& request, ReplicaPlan& plan, std::string_view version,
-                          const ReplicaSteps& steps) {
+void RegisterForServer(const ReplicaRequest& request, ReplicaPlan& plan, std::string_view version,
+                       const ReplicaSteps& steps) {
   const ZRNSyncRESTParameters& parameters = request.parameters;
   plan.options.registerForServer = true;
   plan.options.uploadOnly = IsNonVersionedWithoutChangeTracking(request.call.server);
   if (plan.options.uploadOnly && request.direction != SyncDirection::Upload) {
-    return request.reporter.RefuseWithStatus(400, "With Non-versioned data, only upload direction is supported.");
+    Fail(request.reporter.RefuseWithStatus(400, "With Non-versioned data, only upload direction is supported."));
   }
   ParseGenNumsForRegisterReplicaForServer(parameters, plan.description);
 
@@ -97,11 +99,12 @@ HRESULT RegisterForServer(const ReplicaRequest& request, ReplicaPlan& plan, std:
   const HRESULT registered = files.MakeGeoDataServer().RegisterReplica(
       version, parameters.replicaName, parameters.refReplicaId, plan.description, plan.options,
       parameters.refReplicaServerGen, parameters.refReplicaServerSibGen, &id, steps);
-  return Failed(registered) ? RefuseCreation(request, registered) : AnswerRegistration(request, id, files);
+  if (Failed(registered)) RefuseCreation(request, registered);
+  AnswerRegistration(request, id, files);
 }
 
-HRESULT CreateAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, std::string_view version,
-                         ReplicaSteps steps) {
+void CreateAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, std::string_view version,
+                      ReplicaSteps steps) {
   ResultFiles files(request.call.server);
   ReplicaOutput output(request, files);
   steps.complete = std::bind_front(&ReplicaOutput::Complete, &output);
@@ -109,36 +112,32 @@ HRESULT CreateAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan,
   GeoData copy;
   const HRESULT created = files.MakeGeoDataServer().CreateReplica(
       version, request.parameters.replicaName, plan.description, plan.options, {}, &replica, &copy, steps);
-  if (Failed(created)) return RefuseCreation(request, created);
+  if (Failed(created)) RefuseCreation(request, created);
 
   RegistrationGuard registration(request.call.server, replica.id);
   LogTrace(kMethod, "Generating JSON response for replicated data.");
-  path file;
+  const path file = output.FindFile(copy);
   String url;
-  RETURN_IF_FAILED(output.FindFile(copy, &file));
-  if (!file.empty() && Failed(files.Deliver(file, &url))) {
-    return request.reporter.RefuseWithCause("Failed to generate json response for replica data.",
-                                            StatusOfFailure(request));
+  if (!file.empty() && Failed(GuardedOut(&url, [&] { return files.Deliver(file); }))) {
+    Fail(request.reporter.RefuseWithCause("Failed to generate json response for replica data.",
+                                          StatusOfFailure(request)));
   }
-  RETURN_IF_FAILED(output.Answer(url));
+  output.Answer(url);
   registration.Keep();
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT CreateReplicaREST(ReplicaRequest& request) {
-  ReplicaPlan plan;
-  RETURN_IF_FAILED(PlanAndCheck(request, plan));
-  if (request.WantsJob()) return ProcessAsyncOperation(request.call);
+void CreateReplicaREST(ReplicaRequest& request) {
+  ReplicaPlan plan = PlanAndCheck(request);
+  if (request.WantsJob()) return ThrowIfFailed(ProcessAsyncOperation(request.call));
 
   SetDefaultReplicaName(request);
-  String version;
+  RequireDefaultVersion(request);
   ReplicaSteps steps;
-  RETURN_IF_FAILED(RequireDefaultVersion(request));
-  RETURN_IF_FAILED(PrepareVersion(request, &version, &steps));
+  const String version = PrepareVersion(request, steps);
   if (request.parameters.registerReplicaForServer) return RegisterForServer(request, plan, version, steps);
-  return CreateAndDeliver(request, plan, version, std::move(steps));
+  CreateAndDeliver(request, plan, version, std::move(steps));
 }
 
 }  // namespace orvane

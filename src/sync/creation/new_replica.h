@@ -6,6 +6,6 @@
 
 namespace orvane {
 
-HRESULT CreateReplicaREST(ReplicaRequest& request);
+void CreateReplicaREST(ReplicaRequest& request);
 
 }  // namespace orvane

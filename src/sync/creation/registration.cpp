@@ -20,16 +20,19 @@ namespace {
 
 using namespace replica_keys;
 
-HRESULT FindReference(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter, Replica* reference) {
+Replica FindReference(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter) {
   const GraphicOrvane& service = request.call.server;
   const String& id = request.parameters.refReplicaId;
   // By name anybody could guess it; the id is known only to those who have the file.
-  if (!GuidOf(id) || !Readable(FindReplica(service.data.workspace, id, reference))) {
-    return reporter.RefuseWithStatus(404, "Reference Replica with GUID (%s) does not exist on the server.", id);
+  Replica reference;
+  if (!GuidOf(id) || !Readable(FindReplica(service.data.workspace, id, &reference))) {
+    Fail(reporter.RefuseWithStatus(404, "Reference Replica with GUID (%s) does not exist on the server.", id));
   }
   const bool ignoreDomain = service.settings.ignoreServiceDomainForReferenceReplicaValidation || IsScalableCaller();
-  if (SameService(reference->serviceUrl, FeatureServiceUrl(), ignoreDomain)) return S_OK;
-  return reporter.RefuseWithStatus(404, "Replica with GUID (%s) does not exist on the server.", id);
+  if (!SameService(reference.serviceUrl, FeatureServiceUrl(), ignoreDomain)) {
+    Fail(reporter.RefuseWithStatus(404, "Replica with GUID (%s) does not exist on the server.", id));
+  }
+  return reference;
 }
 
 // Layers that are not named take no part. Attachments carry their layer's id, and so go with it.
@@ -63,16 +66,15 @@ bool IsPersonal(const GraphicFeatureLayer& layer, const ReplicaDataset& dataset,
 }
 
 // The new replica keeps the conditions of its reference, under which another user's own rows would never come down.
-HRESULT CheckFitsCaller(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter,
-                        const Replica& reference) {
-  if (EqualNoCase(reference.owner, CurrentCaller().user)) return S_OK;
+void CheckFitsCaller(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter,
+                     const Replica& reference) {
+  if (EqualNoCase(reference.owner, CurrentCaller().user)) return;
   for (const ReplicaDataset& dataset : DescribeLike(request, reference).datasets) {
     const GraphicFeatureLayer* layer = request.call.server.layers.GetLayer(dataset.layerId);
     if (dataset.leaveOut || !layer || !IsPersonal(*layer, dataset, reference.owner)) continue;
-    return reporter.RefuseWithStatus(
-        403, "The reference replica holds another user's rows of layer %d. Create a replica of your own.", layer->id);
+    Fail(reporter.RefuseWithStatus(
+        403, "The reference replica holds another user's rows of layer %d. Create a replica of your own.", layer->id));
   }
-  return S_OK;
 }
 
 void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JSONWriter& writer) {
@@ -88,19 +90,18 @@ void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JS
 
 }  // namespace
 
-HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
+void RegisterReplicaByReference(ReplicaRequest& request) {
   const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::RegisterReplicaByReference");
-  Replica reference;
-  RETURN_IF_FAILED(FindReference(request, reporter, &reference));
-  RETURN_IF_FAILED(CheckFitsCaller(request, reporter, reference));
-  if (request.WantsJob()) return ProcessAsyncOperation(request.call);
+  const Replica reference = FindReference(request, reporter);
+  CheckFitsCaller(request, reporter, reference);
+  if (request.WantsJob()) return ThrowIfFailed(ProcessAsyncOperation(request.call));
   SetDefaultReplicaName(request);
 
   const ReplicaDescription description = DescribeLike(request, reference);
   request.direction = description.direction;
   String version, id;
   ReplicaSteps steps;
-  if (reference.model == SyncModel::PerReplica) RETURN_IF_FAILED(PrepareVersion(request, &version, &steps));
+  if (reference.model == SyncModel::PerReplica) version = PrepareVersion(request, steps);
 
   const ZRNSyncRESTParameters& parameters = request.parameters;
   const ReplicaOptions options{
@@ -109,11 +110,11 @@ HRESULT RegisterReplicaByReference(ReplicaRequest& request) {
   const HRESULT registered =
       files.MakeGeoDataServer().RegisterReplica(version, parameters.replicaName, reference.id, description, options,
                                                 parameters.refReplicaServerGen, -1, &id, steps);
-  if (Failed(registered)) return reporter.RefuseWithCause("Failed to register replica on the server.", 500);
-  return AnswerRegistration(request, id, files);
+  if (Failed(registered)) Fail(reporter.RefuseWithCause("Failed to register replica on the server.", 500));
+  AnswerRegistration(request, id, files);
 }
 
-HRESULT AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files) {
+void AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files) {
   const GraphicOrvane& service = request.call.server;
   const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::GenerateResponseForRegisterReplicaByReference");
   RegistrationGuard registration(service, replicaId);
@@ -121,24 +122,21 @@ HRESULT AnswerRegistration(const ReplicaRequest& request, const String& replicaI
   ResultDocument document;
   // Another request may have unregistered it already.
   if (!Readable(FindReplica(service.data.workspace, replicaId, &replica))) {
-    return reporter.RefuseWithStatus(404,
-                                     "Failed to register replica. Replica with GUID (%s) does not exist on the server.",
-                                     request.parameters.refReplicaId);
+    Fail(reporter.RefuseWithStatus(404,
+                                   "Failed to register replica. Replica with GUID (%s) does not exist on the server.",
+                                   request.parameters.refReplicaId));
   }
-  RETURN_IF_FAILED(document.Open(files, request.parameters.transportType == TransportType::Url));
+  document.Open(files, request.parameters.transportType == TransportType::Url);
   WriteRegistration(request, replica, document.Writer());
-  RETURN_IF_FAILED(document.Finish());
+  document.Finish();
 
   if (document.File().empty()) {
-    RETURN_IF_FAILED(AnswerDocument(request.call.response, document.Writer().TakeText()));
+    ThrowIfFailed(AnswerDocument(request.call.response, document.Writer().TakeText()));
   } else {
-    String url;
-    RETURN_IF_FAILED(files.Deliver(document.File(), &url));
-    RETURN_IF_FAILED(
-        WriteReplicaResponse(service, replica, ReplicaResponseType::Info, false, url, request.call.response));
+    const String url = files.Deliver(document.File());
+    WriteReplicaResponse(service, replica, ReplicaResponseType::Info, false, url, request.call.response);
   }
   registration.Keep();
-  return S_OK;
 }
 
 }  // namespace orvane

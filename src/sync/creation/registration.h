@@ -9,9 +9,9 @@ namespace orvane {
 class ResultFiles;
 
 // The road of createReplica for a copy of another replica's file, which then synchronises on its own.
-HRESULT RegisterReplicaByReference(ReplicaRequest& request);
+void RegisterReplicaByReference(ReplicaRequest& request);
 
 // For a replica that has just been registered. It is unregistered again when the answer fails.
-HRESULT AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files);
+void AnswerRegistration(const ReplicaRequest& request, const String& replicaId, ResultFiles& files);
 
 }  // namespace orvane

@@ -27,49 +27,47 @@ void WriteHead(const ReplicaRequest& request, const Replica& replica, JSONWriter
   WriteGenerations(service, replica, writer);
 }
 
-HRESULT SerializeDataObjects(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table,
-                             JSONWriter& writer) {
+void SerializeDataObjects(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table,
+                          JSONWriter& writer) {
   LogTrace("GraphicOrvane::SerializeDataObjects", "Begin GraphicOrvane.SerializeDataObjects method.");
-  const auto filter = MakeFilter({.subFields = GetFieldsToInclude(request.parameters, layer)});
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table->GetSpatialReference(filter->Value().outputReference.Out()));
-  RETURN_IF_FAILED(table->Search(filter, true, rows.Out()));
+  QueryFilter filter{.subFields = GetFieldsToInclude(request.parameters, layer)};
+  ThrowIfFailed(table->GetSpatialReference(filter.outputReference.Out()));
+  const ComPtr<ICursor> rows = table->Search(filter);
   writer.StartArray(gFeaturesName);
-  RETURN_IF_FAILED(WriteFeatures(layer, rows, filter->Value(), writer));
+  WriteFeatures(layer, *rows, filter, writer);
   writer.EndArray();
-  return S_OK;
 }
 
-HRESULT SerializeAttachments(const GraphicFeatureLayer& layer, ITable* table, ResultFiles* files, JSONWriter& writer) {
-  ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(table->GetAttachments(attachments.Out()));
-  if (!attachments) return S_OK;
+void SerializeAttachments(const GraphicFeatureLayer& layer, ITable* table, ResultFiles* files, JSONWriter& writer) {
+  const ComPtr<IAttachments> attachments = table->GetAttachments();
+  if (!attachments) return;
   writer.StartArray(kAttachments);
-  RETURN_IF_FAILED(attachments->Find(
-      {.data = true}, [&](const Attachment& attachment) { return WriteAttachment(layer, attachment, files, writer); }));
+  ThrowIfFailed(attachments->Find({.data = true}, [&](const Attachment& attachment) {
+    return Guarded([&] { WriteAttachment(layer, attachment, files, writer); });
+  }));
   writer.EndArray();
-  return S_OK;
 }
 
-HRESULT WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table, ResultFiles& files,
-                   JSONWriter& writer) {
+void WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer, ITable* table, ResultFiles& files,
+                JSONWriter& writer) {
   writer.StartObject();
   writer.Write(c_id, layer.id);
-  if (const HRESULT written = SerializeDataObjects(request, layer, table, writer); Failed(written)) {
-    return Logged(written, kMethod, "Failed to serialize objects of %s.", layer.DataSourceTypeAndName());
-  }
-  ResultFiles* const byAddress = request.parameters.returnAttachmentsDataByUrl ? &files : nullptr;
-  if (const HRESULT written = SerializeAttachments(layer, table, byAddress, writer); Failed(written)) {
-    return Logged(written, kMethod, "Failed to serialize attachments of %s.", layer.DataSourceTypeAndName());
+  const char* failure = "Failed to serialize objects of %s.";
+  try {
+    SerializeDataObjects(request, layer, table, writer);
+    failure = "Failed to serialize attachments of %s.";
+    SerializeAttachments(layer, table, request.parameters.returnAttachmentsDataByUrl ? &files : nullptr, writer);
+  } catch (const HResultError&) {
+    LogError(kMethod, failure, layer.DataSourceTypeAndName());
+    throw;
   }
   writer.EndObject();
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
-                         JSONWriter& writer) {
+void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
+                      JSONWriter& writer) {
   LogTrace(kMethod, "Begin GraphicOrvane.GetGDSDataOutputIntoJSONWriter method.");
   writer.StartObject();
   WriteHead(request, replica, writer);
@@ -79,13 +77,13 @@ HRESULT WriteReplicaData(const ReplicaRequest& request, const Replica& replica, 
     if (!layer) continue;
     ComPtr<ITable> table;
     if (const HRESULT opened = file->OpenTable(dataset.datasetName, table.Out()); Failed(opened)) {
-      return Logged(opened, kMethod, "Failed to open: %s in Feature Workspace.", dataset.datasetName);
+      Fail(Logged(opened, kMethod, "Failed to open: %s in Feature Workspace.", dataset.datasetName));
     }
-    RETURN_IF_FAILED(WriteLayer(request, *layer, table, files, writer));
+    WriteLayer(request, *layer, table, files, writer);
   }
   writer.EndArray();
   writer.EndObject();
-  return writer.Result();
+  ThrowIfFailed(writer.Result());
 }
 
 }  // namespace orvane

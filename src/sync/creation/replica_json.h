@@ -11,7 +11,7 @@ class ResultFiles;
 
 // `file` is the copy that the platform has made, and `replica` its record there. Attachments that go by address are
 // made in `files`.
-HRESULT WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
-                         JSONWriter& writer);
+void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
+                      JSONWriter& writer);
 
 }  // namespace orvane

@@ -13,7 +13,9 @@ HRESULT ReplicaOutput::Complete(IWorkspace* file, const Replica& replica) {
   const ZRNSyncRESTParameters& parameters = m_request.parameters;
   m_replica = replica;
   if (IsGeodatabase(parameters.dataFormat)) {
-    if (Succeeded(AddServiceItems(m_request.call, m_request.rootDocument, replica.description, file))) return S_OK;
+    const HRESULT added =
+        Guarded([&] { AddServiceItems(m_request.call, m_request.rootDocument, replica.description, file); });
+    if (Succeeded(added)) return S_OK;
     return m_request.reporter.RefuseWithCause(
         Format("Error while writing layer info in %s geodatabase.", DataFormatToString(parameters.dataFormat)));
   }
@@ -21,35 +23,34 @@ HRESULT ReplicaOutput::Complete(IWorkspace* file, const Replica& replica) {
   // The copy from which an extract's document is written is nobody's replica.
   if (replica.model == SyncModel::None) m_replica.id = m_replica.name = {};
   const HRESULT written = Guarded([&] {
-    RETURN_IF_FAILED(m_document.Open(m_files, parameters.transportType == TransportType::Url));
-    RETURN_IF_FAILED(WriteReplicaData(m_request, m_replica, file, m_files, m_document.Writer()));
-    return m_document.Finish();
+    m_document.Open(m_files, parameters.transportType == TransportType::Url);
+    WriteReplicaData(m_request, m_replica, file, m_files, m_document.Writer());
+    m_document.Finish();
   });
   if (Succeeded(written)) return S_OK;
   LogError("GraphicOrvane::GetCreateReplicaRespForDataFormatJSON", "Failed to write replicated data into JSON.");
   return m_request.reporter.RefuseWithCause("Failed to generate JSON for replicated data.", 500);
 }
 
-HRESULT ReplicaOutput::FindFile(const GeoData& copy, path* file) const {
-  *file = m_document.File();
-  if (!IsGeodatabase(m_request.parameters.dataFormat)) return S_OK;
+path ReplicaOutput::FindFile(const GeoData& copy) const {
+  if (!IsGeodatabase(m_request.parameters.dataFormat)) return m_document.File();
   String local;
-  RETURN_IF_FAILED(m_files.MakeGeoDataServer().LocalFile(copy, {}, &local));
-  *file = local;
-  if (!is_directory(*file)) return S_OK;
-  const path folder = std::exchange(*file, path(local).replace_extension("zip"));
-  return Zip(*file, {&folder, 1});
+  ThrowIfFailed(m_files.MakeGeoDataServer().LocalFile(copy, {}, &local));
+  const path file = local;
+  if (!is_directory(file)) return file;
+  path archive = path(local).replace_extension("zip");
+  ThrowIfFailed(Zip(archive, {&file, 1}));
+  return archive;
 }
 
-HRESULT ReplicaOutput::Answer(std::string_view url) {
+void ReplicaOutput::Answer(std::string_view url) {
   const GraphicOrvane& service = m_request.call.server;
   if (url.empty()) {
-    RETURN_IF_FAILED(m_files.DeliverCompanions());
-    return AnswerDocument(m_request.call.response, m_document.Writer().TakeText());
+    m_files.DeliverCompanions();
+    return ThrowIfFailed(AnswerDocument(m_request.call.response, m_document.Writer().TakeText()));
   }
   const bool withTargetType = service.inProcess && IsGeodatabase(m_request.parameters.dataFormat);
-  return WriteReplicaResponse(service, m_replica, ReplicaResponseType::Data, withTargetType, url,
-                              m_request.call.response);
+  WriteReplicaResponse(service, m_replica, ReplicaResponseType::Data, withTargetType, url, m_request.call.response);
 }
 
 }  // namespace orvane

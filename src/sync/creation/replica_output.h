@@ -15,13 +15,13 @@ class ReplicaOutput {
   // Both must outlive it.
   ReplicaOutput(const ReplicaRequest& request, ResultFiles& files) : m_request(request), m_files(files) {}
 
-  // For ReplicaSteps::complete. It answers its failures.
+  // For ReplicaSteps::complete. It answers its failures, and throws none.
   HRESULT Complete(IWorkspace* file, const Replica& replica);
   // After the copy: the file that is to be delivered, which for a folder geodatabase is its zip. Empty for a document
   // that goes into the answer.
-  HRESULT FindFile(const GeoData& copy, path* file) const;
+  path FindFile(const GeoData& copy) const;
   // With the address of that file, or with the document where `url` is empty.
-  HRESULT Answer(std::string_view url);
+  void Answer(std::string_view url);
 
  private:
   const ReplicaRequest& m_request;

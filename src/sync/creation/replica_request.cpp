@@ -26,27 +26,28 @@ constexpr Wording kOfExtractOrTraditional = {
 constexpr char kInputReference[] = "inSR";
 
 // `otherwise` for none and for the unknown one.
-HRESULT ReadReplicaSpatialReference(IJSONObject* input, std::string_view key, ISpatialReference* otherwise,
-                                    ComPtr<ISpatialReference>* reference) {
+ComPtr<ISpatialReference> ReadReplicaSpatialReference(const ReplicaRequest& request, std::string_view key,
+                                                      std::string_view refusal) {
+  IJSONObject* const input = request.parameters.input;
+  ComPtr<ISpatialReference> reference;
   if (IsGiven(input, key)) {
     Variant value;
-    RETURN_IF_FAILED(input->GetVariant(key, &value));
-    RETURN_IF_FAILED(ReadReference(value, reference->Out()));
+    if (Failed(input->GetVariant(key, &value)) || Failed(ReadReference(value, reference.Out()))) {
+      Fail(E_INVALIDARG, refusal);
+    }
   }
-  if (!IsUsable(*reference)) *reference = otherwise;
-  return S_OK;
+  return IsUsable(reference) ? reference : request.call.server.info->spatialReference;
 }
 
-HRESULT ReadArea(const ReplicaRequest& request, const Wording& wording, ISpatialReference* inputReference,
-                 IGeometry** area) {
+ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording, ISpatialReference* inputReference) {
   const ZRNSyncRESTParameters& parameters = request.parameters;
   const bool isOptional =
       parameters.syncModel == SyncModel::None || request.call.server.layers.GetGraphicFeatureLayers().empty();
-  if (isOptional && !IsGiven(parameters.input, c_geometry)) return S_OK;
+  if (isOptional && !IsGiven(parameters.input, c_geometry)) return nullptr;
 
   Shape shape;
   if (ReadShapeParameter(parameters.input, c_geometry, parameters.geometryType, &shape) != S_OK) {
-    return Refuse(E_INVALIDARG, "Failed to parse geometry from input JSON");
+    Fail(E_INVALIDARG, "Failed to parse geometry from input JSON");
   }
   const bool hasInputReference = IsGiven(parameters.input, kInputReference);
   if (IsUsable(shape.reference)) {
@@ -57,27 +58,24 @@ HRESULT ReadArea(const ReplicaRequest& request, const Wording& wording, ISpatial
              hasInputReference ? "the value of the parameter inSR." : "the service' spatial reference.");
     shape.reference = inputReference;
   }
-  return MakeGeometry(std::move(shape), area);
+  ComPtr<IGeometry> area;
+  ThrowIfFailed(MakeGeometry(std::move(shape), area.Out()));
+  return area;
 }
 
-HRESULT ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription* description) {
+void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription& description) {
   const GraphicOrvane& service = request.call.server;
-  ComPtr<ISpatialReference> ofService = service.info->spatialReference, ofInput;
-  if (!ofService && !service.layers.GetGraphicFeatureLayers().empty()) {
-    return Refuse(E_INVALIDARG, "Failed to create replica. Spatial reference is needed.");
+  if (!service.info->spatialReference && !service.layers.GetGraphicFeatureLayers().empty()) {
+    Fail(E_INVALIDARG, "Failed to create replica. Spatial reference is needed.");
   }
-  IJSONObject* const input = request.parameters.input;
-  if (Failed(ReadReplicaSpatialReference(input, kInputReference, ofService, &ofInput))) {
-    return Refuse(E_INVALIDARG, wording.badInputReference);
-  }
-  RETURN_IF_FAILED(ReadArea(request, wording, ofInput, description->area.Out()));
-  if (Failed(ReadReplicaSpatialReference(input, "replicaSR", ofService, &description->reference))) {
-    return Refuse(E_INVALIDARG, wording.badReplicaReference);
-  }
-  if (!IsUsable(description->reference)) description->reference = nullptr;
+  const auto ofInput = ReadReplicaSpatialReference(request, kInputReference, wording.badInputReference);
+  description.area = ReadArea(request, wording, ofInput);
+  description.reference = ReadReplicaSpatialReference(request, "replicaSR", wording.badReplicaReference);
+  if (!IsUsable(description.reference)) description.reference = nullptr;
   // KML knows no other, and the request's datum transformations are chosen by where they lead.
-  if (request.parameters.dataFormat != SyncDataFormat::KML) return S_OK;
-  return FindReference(kWgs84, 0, description->reference.Out());
+  if (request.parameters.dataFormat == SyncDataFormat::KML) {
+    ThrowIfFailed(FindReference(kWgs84, 0, description.reference.Out()));
+  }
 }
 
 HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure) {
@@ -88,13 +86,14 @@ HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure)
 
 bool ReplicaRequest::WantsJob() const { return parameters.async == true && !call.server.inProcess; }
 
-HRESULT PlanReplica(const ReplicaRequest& request, ReplicaPlan* plan) {
+ReplicaPlan PlanReplica(const ReplicaRequest& request) {
   const GraphicOrvane& service = request.call.server;
   const ZRNSyncRESTParameters& parameters = request.parameters;
   const bool isSyncReplica = parameters.syncModel != SyncModel::None && !service.data.hasTraditionalVersionedData;
   const Wording& wording = isSyncReplica ? kOfSyncReplica : kOfExtractOrTraditional;
 
-  ReplicaDescription& description = plan->description;
+  ReplicaPlan plan;
+  ReplicaDescription& description = plan.description;
   description.transformations = parameters.datumTransformations;
   description.direction = request.direction;
   description.target = parameters.targetType;
@@ -102,14 +101,15 @@ HRESULT PlanReplica(const ReplicaRequest& request, ReplicaPlan* plan) {
   description.serviceUrl = FeatureServiceUrl();
   description.user = CurrentCaller().user;
   description.sortByRelationships = service.settings.canUseTopologicalSortForRelationshipOrdering;
-  plan->options.model = parameters.syncModel;
-  RETURN_IF_FAILED(ReadPlace(request, wording, &description));
+  plan.options.model = parameters.syncModel;
+  ReadPlace(request, wording, description);
 
-  const HRESULT chosen =
-      GenerateDatasetsForReplication(service, parameters, &description, &plan->options, &plan->layerIds);
-  if (Failed(chosen)) return Refuse(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
-  if (plan->layerIds.empty()) return Refuse(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
-  return SetupSyncGeoTransformations(service, &description);
+  const HRESULT chosen = GuardedOut(
+      &plan.layerIds, [&] { return GenerateDatasetsForReplication(service, parameters, description, plan.options); });
+  if (Failed(chosen)) Fail(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
+  if (plan.layerIds.empty()) Fail(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
+  SetupSyncGeoTransformations(service, description);
+  return plan;
 }
 
 void SetDefaultReplicaName(ReplicaRequest& request) {
@@ -122,17 +122,18 @@ void SetDefaultReplicaName(ReplicaRequest& request) {
            name);
 }
 
-HRESULT PrepareVersion(const ReplicaRequest& request, String* source, ReplicaSteps* steps) {
+String PrepareVersion(const ReplicaRequest& request, ReplicaSteps& steps) {
   ReplicaVersion version;
-  const HRESULT found = GetVersionNameForReplica(request.call.server, request.direction, &version);
-  if (Failed(found)) return RefuseVersion(request.reporter, found);
-  *source = version.source;
-  if (!version.isWanted) return S_OK;
-  steps->makeVersion = [&request](Moment generation, String* name) {
-    const HRESULT made = CreateReplicaVersion(request.call.server, generation, name);
-    return Failed(made) ? RefuseVersion(request.reporter, made) : S_OK;
-  };
-  return S_OK;
+  const HRESULT found =
+      GuardedOut(&version, [&] { return GetVersionNameForReplica(request.call.server, request.direction); });
+  if (Failed(found)) Fail(RefuseVersion(request.reporter, found));
+  if (version.isWanted) {
+    steps.makeVersion = [&request](Moment generation, String* name) {
+      const HRESULT made = GuardedOut(name, [&] { return CreateReplicaVersion(request.call.server, generation); });
+      return Failed(made) ? RefuseVersion(request.reporter, made) : S_OK;
+    };
+  }
+  return version.source;
 }
 
 RegistrationGuard::RegistrationGuard(const GraphicOrvane& service, String replicaId)
@@ -140,12 +141,10 @@ RegistrationGuard::RegistrationGuard(const GraphicOrvane& service, String replic
 
 RegistrationGuard::~RegistrationGuard() {
   if (m_replicaId.empty()) return;
-  std::optional<ErrorInfo> cause = TakeErrorInfo();
   const HRESULT undone =
       Guarded([&] { return UnregisterReplica(m_service.data.workspace, m_replicaId, FeatureServiceUrl(), true); });
   if (Failed(undone)) Ignore(LogFailure(undone, "GraphicOrvane::UnregisterReplica"));
   ClearErrorInfo();
-  if (cause) SetErrorInfo(std::move(*cause));
 }
 
 }  // namespace orvane

@@ -33,14 +33,14 @@ struct ReplicaPlan {
 };
 
 // Area, references and datasets. It answers nothing: each failure is the request's fault, and has its words.
-HRESULT PlanReplica(const ReplicaRequest& request, ReplicaPlan* plan);
+ReplicaPlan PlanReplica(const ReplicaRequest& request);
 
 // A name that nobody has, for a replica that is given none or the reserved one.
 void SetDefaultReplicaName(ReplicaRequest& request);
 
-// The version that a new replica is made from, and the step that gives it one of its own where it is to have one.
+// The version that a new replica is made from. Where it is to have one of its own, `steps` get the one that makes it.
 // Both answer their failures.
-HRESULT PrepareVersion(const ReplicaRequest& request, String* source, ReplicaSteps* steps);
+String PrepareVersion(const ReplicaRequest& request, ReplicaSteps& steps);
 
 // Unregisters a new replica, and with it its version, on every way out but Keep: its client would never learn of it.
 class RegistrationGuard {

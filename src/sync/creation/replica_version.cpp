@@ -61,32 +61,33 @@ String VersionInfoToString(const VersionInfo& version) {
                 TextOf(versionAccesses, version.access), version.description, kDefaultVersionName);
 }
 
-HRESULT FindVersionOfUser(IVersion* published, ReplicaVersion* version) {
+// Empty when there is none yet.
+String FindVersionOfUser(IVersion* published) {
   if (const size_t length = CountChars(UserName()); length > kLongestUser) {
     const String text =
         Format("Username: %s with %d character is too big for the service' version creation rule.", UserName(), length);
     LogMessage(kLogStep, kMethod, LogCode::VersionCreated, text);
-    return Refuse(E_FAIL, text);
+    Fail(E_FAIL, text);
   }
   std::vector<VersionInfo> versions;
   const String name = GenerateVersionNameForReplica(VersionCreationRule::PerUser, 0);
-  RETURN_IF_FAILED(published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true}, &versions));
+  ThrowIfFailed(published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true}, &versions));
   for (const VersionInfo& info : versions) {
     if (!EqualNoCase(info.owner, UserName()) || !EqualNoCase(info.description, DescriptionText())) continue;
     LogMessage(kLogStep, kMethod, LogCode::ExistingVersionUsed, Msg::ReplicaVersionReused, VersionInfoToString(info));
-    *version = {.source = info.name};
-    break;
+    return info.name;
   }
-  return S_OK;
+  return {};
 }
 
-HRESULT CreateUnderFreeName(const GraphicOrvane& service, Moment moment, IVersion** made) {
+ComPtr<IVersion> CreateUnderFreeName(const GraphicOrvane& service, Moment moment) {
   const auto published = query<IVersion>(service.data.workspace);
   const String description = DescriptionText();
   const VersionCreationRule rule = GetSyncVersionCreationRule(service);
   for (int32_t attempt = 0; attempt < kMostAttempts; ++attempt) {
     const String name = GenerateVersionNameForReplica(rule, attempt);
-    const HRESULT created = published->CreateVersion({name, moment, description}, made);
+    ComPtr<IVersion> made;
+    const HRESULT created = published->CreateVersion({name, moment, description}, made.Out());
     if (Succeeded(created)) {
       if (attempt > 0)
         LogTrace(kMethod, "Generated a new non-existing version name: %s. Iteration number: %d.", name, attempt);
@@ -95,53 +96,51 @@ HRESULT CreateUnderFreeName(const GraphicOrvane& service, Moment moment, IVersio
       } else {
         LogTrace(kMethod, "Created version: %s in %d attempt(s).", name, attempt + 1);
       }
-      return S_OK;
+      return made;
     }
     if (created == E_NO_PERMISSION) {
       LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::MayNotCreateVersion, UserName());
-      return Refuse(created, Message(Msg::MayNotCreateVersion, UserName()));
+      Fail(created, Message(Msg::MayNotCreateVersion, UserName()));
     }
     if (created != E_VERSION_EXISTS) {
       LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::ReplicaVersionNotCreated, name);
-      return created;
+      Fail(created);
     }
     ClearErrorInfo();
     LogMessage(kLogStep, kMethod, LogCode::VersionNotCreated, "%s i = %d.",
                Message(Msg::ReplicaVersionNotCreated, name), attempt);
   }
   LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::NoFreeVersionName, kMostAttempts);
-  return Refuse(E_FAIL, Message(Msg::NoFreeVersionName, kMostAttempts));
+  Fail(E_FAIL, Message(Msg::NoFreeVersionName, kMostAttempts));
 }
 
 }  // namespace
 
-HRESULT GetVersionNameForReplica(const GraphicOrvane& service, SyncDirection direction, ReplicaVersion* version) {
-  *version = {.source = service.data.versionName};
+ReplicaVersion GetVersionNameForReplica(const GraphicOrvane& service, SyncDirection direction) {
+  const String& ofService = service.data.versionName;
   const auto published = query<IVersion>(service.data.workspace);
-  if (!published || !service.data.hasVersionedData) return S_OK;
+  if (!published || !service.data.hasVersionedData) return {.source = ofService};
 
   const VersionCreationRule rule = GetSyncVersionCreationRule(service);
-  version->isWanted =
-      Uploads(direction) && (rule == VersionCreationRule::PerUser || rule == VersionCreationRule::PerDownloadedMap);
-  if (!version->isWanted) {
-    LogMessage(kLogSummary, kMethod, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, version->source);
-    return S_OK;
+  const bool isPerUser = rule == VersionCreationRule::PerUser;
+  if (!Uploads(direction) || (!isPerUser && rule != VersionCreationRule::PerDownloadedMap)) {
+    LogMessage(kLogSummary, kMethod, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, ofService);
+    return {.source = ofService};
   }
-  if (rule == VersionCreationRule::PerUser) RETURN_IF_FAILED(FindVersionOfUser(published, version));
-  if (!version->isWanted) TraceVersions(service, version->source);
-  return S_OK;
+  const String ofUser = isPerUser ? FindVersionOfUser(published) : String();
+  if (ofUser.empty()) return {.source = ofService, .isWanted = true};
+  TraceVersions(service, ofUser);
+  return {.source = ofUser};
 }
 
-HRESULT CreateReplicaVersion(const GraphicOrvane& service, Moment moment, String* name) {
-  ComPtr<IVersion> version;
+String CreateReplicaVersion(const GraphicOrvane& service, Moment moment) {
   VersionInfo info;
-  RETURN_IF_FAILED(CreateUnderFreeName(service, moment, version.Out()));
-  RETURN_IF_FAILED(version->SetForReplica(true));
-  RETURN_IF_FAILED(version->GetInfo(&info));
+  const ComPtr<IVersion> version = CreateUnderFreeName(service, moment);
+  ThrowIfFailed(version->SetForReplica(true));
+  ThrowIfFailed(version->GetInfo(&info));
   LogMessage(kLogStep, kMethod, LogCode::VersionCreated, Msg::ReplicaVersionCreated, VersionInfoToString(info));
   TraceVersions(service, info.name);
-  *name = info.name;
-  return S_OK;
+  return info.name;
 }
 
 }  // namespace orvane

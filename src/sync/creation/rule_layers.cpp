@@ -13,16 +13,16 @@ namespace {
 
 constexpr char kMethod[] = "AttributeRulesExpansionHelper::GetLayersReferencedInAttributeRules";
 
-HRESULT AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields& fields, const AttributeRule& rule,
-                        std::set<int32_t>* read) {
+void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields& fields, const AttributeRule& rule,
+                     std::set<int32_t>& read) {
   LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   ExpressionPtr expression;
   if (const HRESULT parsed = ParseRule(rule.expression, kind, fields, &expression); Failed(parsed)) {
-    return Logged(parsed, kMethod, "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId,
-                  rule.name);
+    Fail(Logged(parsed, kMethod, "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId,
+                rule.name));
   }
-  if (!expression) return S_OK;
+  if (!expression) return;
   for (const String& table : expression->UsedClasses()) {
     const GraphicFeatureLayer* other = FindLayerOfTable(service, table);
     if (!other) {
@@ -30,37 +30,36 @@ HRESULT AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fie
                "Attribute rule expansion failed. Attribute rule: '%s' in layerID: '%d' references feature class "
                "outside the scope of the service.",
                rule.name, layerId);
-      return Refuse(E_FAIL, MessageFormat(Msg::RuleLayersMissing));
+      Fail(E_FAIL, MessageFormat(Msg::RuleLayersMissing));
     }
-    read->insert(other->id);
+    read.insert(other->id);
   }
-  return S_OK;
 }
 
-HRESULT GetLayersReferencedInAttributeRules(const GraphicOrvane& service, int32_t id, SyncDataOptions data,
-                                            std::set<int32_t>* read) {
+std::set<int32_t> GetLayersReferencedInAttributeRules(const GraphicOrvane& service, int32_t id, SyncDataOptions data) {
+  std::set<int32_t> read;
   if (service.layers.GetControllerLayer(id)) {
     LogTrace(kMethod, "Controller layer detected. Skip attribute rule expansion for layer Id: '%d'.", id);
-    return S_OK;
+    return read;
   }
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
   if (!layer) {
-    return LogAndRefuse(E_INVALIDARG, kMethod, "Failed to process attribute rules expansion for layerId: '%d'", id);
+    Fail(LogAndRefuse(E_INVALIDARG, kMethod, "Failed to process attribute rules expansion for layerId: '%d'", id));
   }
   LogTrace(kMethod, "Check layer '%d' for attribute rules expansion.", id);
   const TableInfoPtr info = layer->source.table->Info();
   for (const AttributeRule& rule : info->rules) {
     if (TravelsWith(rule, data)) {
-      RETURN_IF_FAILED(AddLayersOfRule(service, id, info->fields, rule, read));
+      AddLayersOfRule(service, id, info->fields, rule, read);
     } else {
       LogTrace(kMethod, "Skip attribute rule: '%s', as it is one of the unsupported types.", rule.name);
     }
   }
-  if (read->empty()) return S_OK;
+  if (read.empty()) return read;
   std::vector<String> texts;
-  for (const int32_t other : *read) texts.push_back(std::to_string(other));
+  for (const int32_t other : read) texts.push_back(std::to_string(other));
   LogTrace(kMethod, "Result of layer Id: '%d' expansion. Layers referenced: '%s'", id, Join(texts, ", "));
-  return S_OK;
+  return read;
 }
 
 // A second layer on the same table would have the replica refused.
@@ -73,18 +72,15 @@ bool ListsTableOf(const GraphicOrvane& service, std::span<const int32_t> ids, in
 
 }  // namespace
 
-HRESULT AddLayersOfAttributeRules(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>* layerIds) {
-  if (!data.Has(SyncDataOptions::AttributeRules)) return S_FALSE;
-  std::vector<int32_t> ids = *layerIds;
+void AddLayersOfAttributeRules(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>& layerIds) {
+  if (!data.Has(SyncDataOptions::AttributeRules)) return;
+  std::vector<int32_t> ids = layerIds;
   for (size_t next = 0; next < ids.size(); ++next) {
-    std::set<int32_t> read;
-    RETURN_IF_FAILED(GetLayersReferencedInAttributeRules(service, ids[next], data, &read));
-    for (const int32_t id : read) {
+    for (const int32_t id : GetLayersReferencedInAttributeRules(service, ids[next], data)) {
       if (!ListsTableOf(service, ids, id)) ids.push_back(id);
     }
   }
-  *layerIds = std::move(ids);
-  return S_OK;
+  layerIds = std::move(ids);
 }
 
 }  // namespace orvane

@@ -11,8 +11,8 @@ namespace orvane {
 
 class GraphicOrvane;
 
-// Appends the layers that the rules of the listed ones read, and those that theirs read. S_FALSE where `data` leaves
-// rules out. E_FAIL, and the list as it was, when a rule reads a table that the service does not publish.
-HRESULT AddLayersOfAttributeRules(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>* layerIds);
+// Appends the layers that the rules of the listed ones read, and those that theirs read, unless `data` leaves rules
+// out. E_FAIL, and the list as it was, when a rule reads a table that the service does not publish.
+void AddLayersOfAttributeRules(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>& layerIds);
 
 }  // namespace orvane

@@ -9,11 +9,11 @@
 namespace orvane {
 
 // The root document for such a file. The requested layers have items of their own, and are left out of its lists.
-HRESULT GenerateReplicaRootJSON(const ServiceCall& call, const ZRNSyncRESTParameters& parameters, String* document);
+String GenerateReplicaRootJSON(const ServiceCall& call, const ZRNSyncRESTParameters& parameters);
 
 // The root document, then an item for each dataset of the description that is a layer or table, and for each
 // controller.
-HRESULT AddServiceItems(const ServiceCall& call, std::string_view rootDocument, const ReplicaDescription& description,
-                        IWorkspace* file);
+void AddServiceItems(const ServiceCall& call, std::string_view rootDocument, const ReplicaDescription& description,
+                     IWorkspace* file);
 
 }  // namespace orvane

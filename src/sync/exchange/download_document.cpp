@@ -181,22 +181,23 @@ class ReplicationJSONSerializer {
       const int globalId = rows->Find(kDeletedGlobalId);
       return ForEachRow(*rows, [&](const Cell* cells) { m_writer.Write({}, cells[globalId].View()); });
     }
-    if (!isAttachments) return WriteChangedFeatures(layer, rows, filter);
+    if (!isAttachments) return WriteChangedFeatures(layer, *rows, filter);
     ResultFiles* const byAddress = m_document.parameters.returnAttachmentsDataByUrl ? &m_document.files : nullptr;
     ForEachRow(*rows, [&](const Cell* cells, int64_t id) {
-      ThrowIfFailed(WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer));
+      WriteAttachment(layer, AttachmentOf(rows->GetFields(), cells, id), byAddress, m_writer);
     });
   }
 
-  void WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor* rows, const QueryFilter& filter) {
+  void WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor& rows, const QueryFilter& filter) {
     int64_t last = -1;
-    const HRESULT written = WriteFeatures(layer, rows, filter, m_writer, [&](int64_t id) {
-      last = id;
-      TraceSerializeRow();
-    });
-    if (Failed(written)) {
-      Fail(Logged(written, kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last,
-                  layer.name));
+    try {
+      WriteFeatures(layer, rows, filter, m_writer, [&](int64_t id) {
+        last = id;
+        TraceSerializeRow();
+      });
+    } catch (const HResultError&) {
+      LogError(kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last, layer.name);
+      throw;
     }
   }
 

@@ -19,18 +19,18 @@ constexpr char kImport[] = "GraphicOrvane::ImportReplicaDataChangesImpl";
 
 // A replica of the caller's, ready for one half of a synchronisation.
 struct PackageExchange {
-  HRESULT Open(const GraphicOrvane& service, std::optional<std::string_view> capabilities, std::string_view key) {
+  PackageExchange(const GraphicOrvane& service, std::optional<std::string_view> capabilities, std::string_view key) {
     const HRESULT found = FindReplica(service.data.workspace, key, &replica);
-    if (found != S_OK) return Failed(found) ? found : E_NO_SUCH_REPLICA;
+    if (found != S_OK) Fail(Failed(found) ? found : E_NO_SUCH_REPLICA);
     if (!MaySynchronize(replica, FeatureServiceUrl())) {
       const HRESULT refused = Refuse(E_NOT_OWNER, Format("No permission to sync replica: %s.", key));
       for (const String& reason : ReasonsAgainstSync(replica)) AddErrorRecord(E_DETAIL, reason);
-      return refused;
+      Fail(refused);
     }
-    RETURN_IF_FAILED(SetupSyncGeoTransformations(service, &replica.description));
+    SetupSyncGeoTransformations(service, replica.description);
     options = ServiceSyncOptions(service, capabilities, RequestOrigin::Message);
     options.reference = replica.description.reference;
-    return GuardedOut(&options.layers, [&] { return GetPackageLayers(service, replica); });
+    options.layers = GetPackageLayers(service, replica);
   }
 
   Replica replica;
@@ -38,83 +38,92 @@ struct PackageExchange {
 };
 
 // An upload is named by its id.
-HRESULT FindSentFile(const GraphicOrvane& service, const ResultFiles& files, const GeoData& data, String* file) {
-  if (data.transport == GeoDataTransport::Embedded)
-    return files.MakeGeoDataServer().LocalFile(data, kDeltaExtension, file);
-  if (data.transport == GeoDataTransport::Url) {
-    return GeoDataServer(service.data.workspace, service.map.outputDirectory, service.map.virtualOutputDirectory)
-        .LocalFile(data, {}, file);
+String FindSentFile(const GraphicOrvane& service, const ResultFiles& files, const GeoData& data) {
+  String file;
+  if (data.transport == GeoDataTransport::Embedded) {
+    ThrowIfFailed(files.MakeGeoDataServer().LocalFile(data, kDeltaExtension, &file));
+  } else if (data.transport == GeoDataTransport::Url) {
+    GeoDataServer output(service.data.workspace, service.map.outputDirectory, service.map.virtualOutputDirectory);
+    ThrowIfFailed(output.LocalFile(data, {}, &file));
+  } else {
+    UploadedItemData item;
+    ThrowIfFailed(FetchUpload(data.address, &item));
+    file = item.localPath;
   }
-  UploadedItemData item;
-  RETURN_IF_FAILED(FetchUpload(data.address, &item));
-  *file = item.localPath;
-  return S_OK;
+  return file;
 }
 
-HRESULT Unpack(const ResultFiles& files, const TempFolder& folder, String* file) {
+String Unpack(const String& file, const ResultFiles& files, const TempFolder& folder) {
   const path archive = files.NewFile("_opx_qv", "zip");
   std::vector<path> entries;
-  RETURN_IF_FAILED(CopyFileTo(*file, archive));
-  RETURN_IF_FAILED(UnpackUploadedZip(archive, folder));
-  RETURN_IF_FAILED(ListFolder(folder.Path(), &entries));
-  if (entries.size() != 1) return Refuse(E_INVALIDARG, "The archive must hold one delta and nothing else.");
-  *file = entries.front();
-  return S_OK;
+  ThrowIfFailed(CopyFileTo(file, archive));
+  ThrowIfFailed(UnpackUploadedZip(archive, folder));
+  ThrowIfFailed(ListFolder(folder.Path(), &entries));
+  if (entries.size() != 1) Fail(E_INVALIDARG, "The archive must hold one delta and nothing else.");
+  return entries.front();
 }
 
 }  // namespace
 
-HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+GeoData ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
                                  std::string_view replicaName, const ExportOptions& form, GeoDataTransport transport,
-                                 int32_t documentVersion, GeoData* data) {
+                                 int32_t documentVersion) {
   const OperationTimeLogger timer("GraphicOrvane::ExportReplicaDataChanges", "ExportReplicaDataChanges",
                                   LogCode::ExportReplicaDataChangesBegin, LogCode::ExportReplicaDataChangesEnd);
   const bool isEmbedded = transport == GeoDataTransport::Embedded;
   if (isEmbedded && documentVersion >= kZippedDataVersion) {
-    return Refuse(E_FAIL, Message(Msg::InvalidValue, "TransportType"));
+    Fail(E_FAIL, Message(Msg::InvalidValue, "TransportType"));
   }
-  PackageExchange exchange;
-  RETURN_IF_FAILED(exchange.Open(service, capabilities, replicaName));
+  const PackageExchange exchange(service, capabilities, replicaName);
   ResultFiles files(service);
   GeoDataServer server = files.MakeGeoDataServer();
-  const HRESULT exported = server.ExportChanges(exchange.replica.id, exchange.options, form, data);
-  if (Failed(exported)) return LogFailure(exported, kExport);
-  if (data->address.empty()) return S_OK;
+  GeoData data;
+  const HRESULT exported = server.ExportChanges(exchange.replica.id, exchange.options, form, &data);
+  if (Failed(exported)) Fail(LogFailure(exported, kExport));
+  if (data.address.empty()) return data;
 
   String file;
-  if (const HRESULT mapped = server.LocalFile(*data, {}, &file); Failed(mapped)) {
-    return Logged(mapped, kExport, "Failed to map virtual directory to physical directory.");
+  if (const HRESULT mapped = server.LocalFile(data, {}, &file); Failed(mapped)) {
+    Fail(Logged(mapped, kExport, "Failed to map virtual directory to physical directory."));
   }
-  if (!isEmbedded) return files.Deliver(file, &data->address);
-  *data = {.transport = transport, .compressed = data->compressed};
-  return ReadWholeFile(file, &data->bytes);
+  if (isEmbedded) {
+    data = {.transport = transport, .compressed = data.compressed};
+    ThrowIfFailed(ReadWholeFile(file, &data.bytes));
+  } else {
+    data.address = files.Deliver(file);
+  }
+  return data;
 }
 
-HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
-                                 ReconcilePolicy policy, const GeoData& data, bool* hasConflicts) {
+bool ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                              ReconcilePolicy policy, const GeoData& data) {
   const OperationTimeLogger timer("GraphicOrvane::ImportReplicaDataChanges", "ImportReplicaDataChanges",
                                   LogCode::ImportReplicaDataChangesBegin, LogCode::ImportReplicaDataChangesEnd);
   const ResultFiles files(service);
   const TempFolder unpacked(files.Folder());
   String file;
-  HRESULT found = FindSentFile(service, files, data, &file);
-  if (Succeeded(found) && data.compressed) found = Unpack(files, unpacked, &file);
-  if (Failed(found)) return Logged(found, kImport, "Failed to uncompress the input delta file gdb.");
+  try {
+    file = FindSentFile(service, files, data);
+    if (data.compressed) file = Unpack(file, files, unpacked);
+  } catch (const HResultError&) {
+    LogError(kImport, "Failed to uncompress the input delta file gdb.");
+    throw;
+  }
   DeltaReader delta;
   if (const HRESULT opened = delta.Open(file); Failed(opened)) {
-    return Logged(opened, kImport, "Failed to initialize client delta data changes init object with (%s).", file);
+    Fail(Logged(opened, kImport, "Failed to initialize client delta data changes init object with (%s).", file));
   }
 
-  PackageExchange exchange;
-  RETURN_IF_FAILED(exchange.Open(service, capabilities, delta.Header().replica));
+  PackageExchange exchange(service, capabilities, delta.Header().replica);
   exchange.options.deltaPath = file;
   UploadSummary upload;
-  const HRESULT imported = files.MakeGeoDataServer().ImportChanges(exchange.options, policy, &upload, hasConflicts);
+  bool hasConflicts = false;
+  const HRESULT imported = files.MakeGeoDataServer().ImportChanges(exchange.options, policy, &upload, &hasConflicts);
   SendSyncWebhookEvents(service, upload);
-  if (Failed(imported)) return LogFailure(imported, kImport);
+  if (Failed(imported)) Fail(LogFailure(imported, kImport));
   if (upload.dropped > 0) LogStep(kImport, "Removed data/ changes to honor Ownership based access control.");
   AddEditedObjectCount(service, 0);
-  return S_OK;
+  return hasConflicts;
 }
 
 }  // namespace orvane

@@ -14,11 +14,24 @@ class GraphicOrvane;
 
 // The changes since the generation that the replica's last import has named. Without any, the address is empty.
 // `documentVersion` is that of the request's namespace; from 5 on only an address can be asked for.
-HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+GeoData ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
                                  std::string_view replicaName, const ExportOptions& form, GeoDataTransport transport,
-                                 int32_t documentVersion, GeoData* data);
-// All of a delta, or nothing. `hasConflicts`: it edits rows that have changed on the server since its generation.
-HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
-                                 ReconcilePolicy policy, const GeoData& data, bool* hasConflicts);
+                                 int32_t documentVersion);
+// All of a delta, or nothing. True for conflicts: it edits rows that have changed on the server since its generation.
+bool ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                              ReconcilePolicy policy, const GeoData& data);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                                        std::string_view replicaName, const ExportOptions& form,
+                                        GeoDataTransport transport, int32_t documentVersion, GeoData* data) {
+  return GuardedOut(data, [&] {
+    return ExportReplicaDataChanges(service, capabilities, replicaName, form, transport, documentVersion);
+  });
+}
+inline HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
+                                        ReconcilePolicy policy, const GeoData& data, bool* hasConflicts) {
+  return GuardedOut(hasConflicts, [&] { return ImportReplicaDataChanges(service, capabilities, policy, data); });
+}
 
 }  // namespace orvane

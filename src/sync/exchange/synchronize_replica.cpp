@@ -34,7 +34,7 @@ class SynchronizeRequest {
     ReadRequest();
     CheckRights();
     FindOwnReplica();
-    ThrowIfFailed(SetupSyncGeoTransformations(m_service, &m_replica.description));
+    SetupSyncGeoTransformations(m_service, m_replica.description);
     SetOptions();
     // A job does its work whatever an uploaded request says.
     if (m_parameters.async == true && !m_service.inProcess) return ThrowIfFailed(ProcessAsyncOperation(m_call));
@@ -84,7 +84,7 @@ class SynchronizeRequest {
     if (!may.canSync && (isPlain ? Downloads(m_direction) : m_direction == SyncDirection::Download)) {
       Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError));
     }
-    ThrowIfFailed(CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient));
+    CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient);
     if (!Uploads(m_direction)) return;
     if (!may.canUpload) {
       if (isPlain && !IsScalableCaller()) return;
@@ -226,9 +226,9 @@ class SynchronizeRequest {
 
   void AnswerWithDelta(ResultFiles& files, const String& delta) const {
     String url;
-    if (!delta.empty()) ThrowIfFailed(files.Deliver(delta, &url));
+    if (!delta.empty()) url = files.Deliver(delta);
     const auto type = delta.empty() ? ReplicaResponseType::NoEdits : ReplicaResponseType::Edits;
-    ThrowIfFailed(WriteReplicaResponse(m_service, m_replica, type, m_service.inProcess, url, m_call.response));
+    WriteReplicaResponse(m_service, m_replica, type, m_service.inProcess, url, m_call.response);
   }
 
   void WriteSyncResponseJSON() const {
@@ -253,23 +253,26 @@ class SynchronizeRequest {
     if (Failed(delta.Open(file)))
       Fail(m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500));
     ResultDocument document;
-    ThrowIfFailed(document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName())));
+    document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName()));
     const HRESULT written = Guarded([&] {
       SerializeDeltaGDB({m_service, m_parameters, m_replica, delta, m_uploaded, files}, document.Writer());
-      return document.Finish();
+      document.Finish();
     });
     if (Failed(written)) Fail(m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500));
     if (document.File().empty()) {
-      ThrowIfFailed(files.DeliverCompanions());
+      files.DeliverCompanions();
       return ThrowIfFailed(AnswerDocument(m_call.response, document.Writer().TakeText()));
     }
     String url;
-    const HRESULT delivered = files.Deliver(document.File(), &url);
-    if (Failed(delivered) && IsCloudDeployment()) {
-      LogError("GraphicOrvane::GetSyncResponseInJSON", "Failed to upload file: %s to output store.",
-               document.File().native());
+    try {
+      url = files.Deliver(document.File());
+    } catch (const HResultError&) {
+      if (IsCloudDeployment()) {
+        LogError("GraphicOrvane::GetSyncResponseInJSON", "Failed to upload file: %s to output store.",
+                 document.File().native());
+      }
+      throw;
     }
-    ThrowIfFailed(delivered);
     AnswerWithAddress(url);
   }
 

@@ -19,12 +19,12 @@ class LayerIOImpl final : public ComObject<ILayerIOImpl> {
   HRESULT LoadLayer(std::string_view file, IMapLayer** layer) noexcept override {
     if (!layer) return E_POINTER;
     *layer = nullptr;
-    return file.empty() ? E_INVALIDARG : Guarded([&] { return LoadLayerFile(PathOf(file), layer); });
+    return file.empty() ? E_INVALIDARG : Guarded([&] { return LoadLayerFile(PathOf(file)).CopyTo(layer); });
   }
 
   HRESULT SaveLayer(std::string_view file, int32_t documentVersion, IMapLayer* layer) noexcept override {
     if (file.empty() || !layer) return E_INVALIDARG;
-    return Guarded([&] { return SaveLayerFile(PathOf(file), documentVersion, layer); });
+    return Guarded([&] { SaveLayerFile(PathOf(file), documentVersion, layer); });
   }
 };
 
@@ -33,23 +33,25 @@ const ObjectMapRegistration kRegistration(kClasses);
 
 }  // namespace
 
-HRESULT SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer) {
+void SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer) {
   CompoundFile document;
   ComPtr<IStream> stream;
   document.Create(file);
-  RETURN_IF_FAILED(document.CreateStream(kLayerStream, stream.Out()));
-  RETURN_IF_FAILED(stream->PutDocumentVersion(documentVersion));
-  RETURN_IF_FAILED(SaveObject(layer, stream, false));
-  return document.Commit();
+  ThrowIfFailed(document.CreateStream(kLayerStream, stream.Out()));
+  ThrowIfFailed(stream->PutDocumentVersion(documentVersion));
+  ThrowIfFailed(SaveObject(layer, stream, false));
+  ThrowIfFailed(document.Commit());
 }
 
-HRESULT LoadLayerFile(const path& file, IMapLayer** layer) {
+ComPtr<IMapLayer> LoadLayerFile(const path& file) {
   CompoundFile document;
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(document.Open(file));
-  RETURN_IF_FAILED(document.OpenStream(kLayerStream, stream.Out()));
-  if (stream) RETURN_IF_FAILED(LoadObject(stream, layer));
-  return stream && *layer ? S_OK : Refuse(E_FAIL, Format("%s holds no layer.", file.filename().native()));
+  ComPtr<IMapLayer> layer;
+  ThrowIfFailed(document.Open(file));
+  ThrowIfFailed(document.OpenStream(kLayerStream, stream.Out()));
+  if (stream) ThrowIfFailed(LoadObject(stream, layer.Out()));
+  if (!layer) Fail(E_FAIL, Format("%s holds no layer.", file.filename().native()));
+  return layer;
 }
 
 }  // namespace orvane

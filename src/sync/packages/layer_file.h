@@ -13,9 +13,9 @@ namespace orvane {
 inline constexpr char kLayerFileExtension[] = ".lyr";
 
 // The file appears whole or not at all, and replaces an older one.
-HRESULT SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer);
+void SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer);
 // Opens no data. E_FAIL for a file that holds no layer.
-HRESULT LoadLayerFile(const path& file, IMapLayer** layer);
+ComPtr<IMapLayer> LoadLayerFile(const path& file);
 
 // The two as an object. An empty path and a null layer are E_INVALIDARG.
 struct ILayerIOImpl : IUnknown {

@@ -22,7 +22,7 @@ namespace orvane {
 inline constexpr char kPackageDataFolder[] = "Features";
 inline constexpr char kPackageLayersFolder[] = "Layers";
 
-HRESULT SaveAssociations(const path& packageFolder, GFLayerTableDataMappings associations, int32_t documentVersion);
+void SaveAssociations(const path& packageFolder, GFLayerTableDataMappings associations, int32_t documentVersion);
 // Where the layer file of that name lies in the folder. The name may hold anything.
 path LayerFilePath(const path& folder, std::string_view name);
 

@@ -23,8 +23,8 @@ constexpr char kCreate[] = "GraphicOrvane::CreateReplicaImpl";
 
 using Layers = std::vector<GraphicFeatureLayer*>;
 
-HRESULT AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription& wanted, ReplicaDatasets& datasets,
-                       Layers* layers) {
+Layers AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription& wanted, ReplicaDatasets& datasets) {
+  Layers layers;
   for (const ZRNTableDescription& table : wanted.tableDescriptions.value_or(ZRNTableDescriptions())) {
     GraphicFeatureLayer* layer = service.layers.GetLayer(table.id);
     if (!layer) {
@@ -32,137 +32,136 @@ HRESULT AddNamedLayers(const GraphicOrvane& service, const ZRNReplicaDescription
                  table.id);
       continue;
     }
-    RETURN_IF_FAILED(
-        datasets.AddReplicaDataset(*layer, {.useGeometry = !layer->IsTable(), .where = table.definitionExpression}));
-    layers->push_back(layer);
+    datasets.AddReplicaDataset(*layer, {.useGeometry = !layer->IsTable(), .where = table.definitionExpression});
+    layers.push_back(layer);
   }
-  return layers->empty() ? Refuse(E_INVALIDARG, "Failed to create replica. Input layer list is empty.") : S_OK;
+  if (layers.empty()) Fail(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
+  return layers;
 }
 
 // With the rows that belong to rows taken, at every depth. What the service does not publish stays out.
-HRESULT AddRelatedLayers(const GraphicOrvane& service, Layers layers, ReplicaDatasets& datasets) {
+void AddRelatedLayers(const GraphicOrvane& service, Layers layers, ReplicaDatasets& datasets) {
   for (size_t next = 0; next < layers.size(); ++next) {
     for (const RelateInfo& relation : layers[next]->relations) {
       GraphicFeatureLayer* related = service.layers.GetLayer(relation.relatedId);
       if (!related || relation.role != Role::Origin) continue;
       const auto showsSame = [&](auto* layer) { return layer->source.table->IsSame(related->source.table); };
       if (std::ranges::any_of(layers, showsSame)) continue;
-      RETURN_IF_FAILED(datasets.AddReplicaDataset(*related, {.rows = RowChoice::None, .useGeometry = false}));
+      datasets.AddReplicaDataset(*related, {.rows = RowChoice::None, .useGeometry = false});
       layers.push_back(related);
     }
   }
-  return S_OK;
 }
 
-HRESULT PlanPackage(const GraphicOrvane& service, const PackageRequest& request, ReplicaPlan* plan, Layers* layers) {
-  plan->options = {.model = request.options.model,
-                   .returnAttachments = request.options.returnAttachments,
-                   .attachments = request.options.attachments};
-  if (!plan->options.returnAttachments && plan->options.attachments == AttachmentsSyncDirection::Unset) {
-    plan->options.attachments = AttachmentsSyncDirection::None;
+struct PackagePlan : ReplicaPlan {
+  // Those that have a layer file: the ones that the request names.
+  Layers layers;
+};
+
+PackagePlan PlanPackage(const GraphicOrvane& service, const PackageRequest& request) {
+  PackagePlan plan;
+  plan.options = {.model = request.options.model,
+                  .returnAttachments = request.options.returnAttachments,
+                  .attachments = request.options.attachments};
+  if (!plan.options.returnAttachments && plan.options.attachments == AttachmentsSyncDirection::Unset) {
+    plan.options.attachments = AttachmentsSyncDirection::None;
   }
-  ReplicaDescription& description = plan->description;
+  ReplicaDescription& description = plan.description;
   description.serviceUrl = FeatureServiceUrl();
   description.user = CurrentCaller().user;
   if (IGeometry* area = request.description.queryGeometry) {
     Shape shape = area->Get();
     if (!IsUsable(shape.reference)) shape.reference = service.info->spatialReference;
-    RETURN_IF_FAILED(MakeGeometry(std::move(shape), description.area.Out()));
+    ThrowIfFailed(MakeGeometry(std::move(shape), description.area.Out()));
   }
 
-  ReplicaDatasets datasets(service, plan->options, &description);
-  RETURN_IF_FAILED(AddNamedLayers(service, request.description, datasets, layers));
-  RETURN_IF_FAILED(AddRelatedLayers(service, *layers, datasets));
-  RETURN_IF_FAILED(datasets.AddRelationships());
-  plan->layerIds = datasets.LayerIds();
-  if (HasLayersSharingDataset(service, plan->layerIds)) return Refuse(E_INVALIDARG, kLayersShareDataset);
-  RETURN_IF_FAILED(FindSharedRegistration(service, plan->layerIds, &description.registration));
-  RETURN_IF_FAILED(CheckRelationshipKeyFieldsVisibility(service, plan->layerIds));
-  return ValidateDatasets(service, plan->layerIds, description, plan->options.returnAttachments);
+  ReplicaDatasets datasets(service, plan.options, description);
+  plan.layers = AddNamedLayers(service, request.description, datasets);
+  AddRelatedLayers(service, plan.layers, datasets);
+  datasets.AddRelationships();
+  plan.layerIds = datasets.LayerIds();
+  if (HasLayersSharingDataset(service, plan.layerIds)) Fail(E_INVALIDARG, kLayersShareDataset);
+  description.registration = FindSharedRegistration(service, plan.layerIds);
+  CheckRelationshipKeyFieldsVisibility(service, plan.layerIds);
+  ValidateDatasets(service, plan.layerIds, description, plan.options.returnAttachments);
+  return plan;
 }
 
-HRESULT WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& folder) {
+void WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& folder) {
   GFLayerTableDataMappings associations;
-  RETURN_IF_FAILED(CreateFolder(folder / kPackageLayersFolder));
+  ThrowIfFailed(CreateFolder(folder / kPackageLayersFolder));
   for (GraphicFeatureLayer* layer : layers) {
     associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
     if (layer->IsTable()) continue;
     const path file = LayerFilePath(folder / kPackageLayersFolder, Format("%s%d", layer->name, layer->id));
     ComPtr<IMapLayer> published;
-    RETURN_IF_FAILED(GetFeatureLayer(*layer, published.Out()));
-    RETURN_IF_FAILED(SaveLayerFile(file, documentVersion, published));
+    ThrowIfFailed(GetFeatureLayer(*layer, published.Out()));
+    SaveLayerFile(file, documentVersion, published);
   }
-  return SaveAssociations(folder, std::move(associations), documentVersion);
+  SaveAssociations(folder, std::move(associations), documentVersion);
 }
 
-HRESULT AddData(const path& data, bool zipped, const path& folder) {
+void AddData(const path& data, bool zipped, const path& folder) {
   const path target = folder / kPackageDataFolder / "GdsData";
-  RETURN_IF_FAILED(CreateFolder(target.parent_path()));
-  if (!zipped) {
-    std::filesystem::rename(data, path(target).replace_extension(data.extension()));
-    return S_OK;
-  }
+  ThrowIfFailed(CreateFolder(target.parent_path()));
+  if (!zipped) return std::filesystem::rename(data, path(target).replace_extension(data.extension()));
   const HRESULT packed = Zip(path(target).replace_extension("zip"), {&data, 1});
-  return Failed(packed) ? Logged(packed, kCreate, "Failed to compress.") : S_OK;
+  if (Failed(packed)) Fail(Logged(packed, kCreate, "Failed to compress."));
 }
 
-HRESULT CheckForm(const PackageRequest& request) {
-  const auto refuse = [](HRESULT code, const char* element) {
-    return Refuse(code, Message(Msg::InvalidValue, element));
-  };
-  if (request.transport != GeoDataTransport::Url) return refuse(E_INVALIDARG, "TransportType");
+void CheckForm(const PackageRequest& request) {
+  const auto refuse = [](HRESULT code, const char* element) { Fail(code, Message(Msg::InvalidValue, element)); };
+  if (request.transport != GeoDataTransport::Url) refuse(E_INVALIDARG, "TransportType");
   const ExportFormat format = request.form.format;
   if (!request.form.compressed || (format != ExportFormat::Sqlite && format != ExportFormat::FolderGeodatabase)) {
-    return refuse(E_FAIL, "ExportOptions");
+    refuse(E_FAIL, "ExportOptions");
   }
   using enum AttachmentsSyncDirection;
   const ReplicaOptions& options = request.options;
   const bool synchronises = options.model == SyncModel::PerReplica || options.model == SyncModel::PerLayer;
   const bool isDirection = options.attachments >= Unset && options.attachments <= Bidirectional;
-  return synchronises && isDirection ? S_OK : refuse(E_INVALIDARG, "ReplicaOptions");
+  if (!synchronises || !isDirection) refuse(E_INVALIDARG, "ReplicaOptions");
 }
 
 }  // namespace
 
-HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package) {
+GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request) {
   const OperationTimeLogger timer("GraphicOrvane::CreateReplica", "CreateReplica", LogCode::CreateReplicaBegin,
                                   LogCode::CreateReplicaEnd);
-  RETURN_IF_FAILED(CheckForm(request));
-  ReplicaPlan plan;
-  Layers layers;
-  RETURN_IF_FAILED(PlanPackage(service, request, &plan, &layers));
+  CheckForm(request);
+  const PackagePlan plan = PlanPackage(service, request);
 
   ResultFiles files(service);
   const path content = files.Folder() / "Result";
-  RETURN_IF_FAILED(WriteLayerPart(layers, request.documentVersion, content));
+  WriteLayerPart(plan.layers, request.documentVersion, content);
   GeoDataServer server = files.MakeGeoDataServer();
   Replica replica;
   GeoData copy;
   const HRESULT created = server.CreateReplica({}, request.replicaName, plan.description, plan.options,
                                                {.format = request.form.format}, &replica, &copy);
   if (created == E_REPLICA_EXISTS) LogError(kCreate, "Replica with same name: %s already exists.", request.replicaName);
-  if (Failed(created)) return LogFailure(created, kCreate);
+  if (Failed(created)) Fail(LogFailure(created, kCreate));
 
   RegistrationGuard registration(service, replica.id);
   const path archive = files.Folder() / Format("_opx_Qvrp%s.zip", GuidText(NewGuid(), false));
   String data;
-  RETURN_IF_FAILED(server.LocalFile(copy, {}, &data));
-  RETURN_IF_FAILED(AddData(data, request.documentVersion >= kZippedDataVersion, content));
-  RETURN_IF_FAILED(Zip(archive, {&content, 1}));
-  *package = {.transport = GeoDataTransport::Url, .compressed = true};
-  RETURN_IF_FAILED(files.Deliver(archive, &package->address));
+  ThrowIfFailed(server.LocalFile(copy, {}, &data));
+  AddData(data, request.documentVersion >= kZippedDataVersion, content);
+  ThrowIfFailed(Zip(archive, {&content, 1}));
+  GeoData package{.transport = GeoDataTransport::Url, .compressed = true, .address = files.Deliver(archive)};
   registration.Keep();
-  return S_OK;
+  return package;
 }
 
-HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas) {
+std::vector<Replica> GetReplicas(const GraphicOrvane& service) {
   constexpr char kMethod[] = "GraphicOrvane::get_Replicas";
   const OperationTimeLogger timer(kMethod, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
-  const HRESULT listed = ListReplicas(service.data.workspace, replicas);
-  if (Failed(listed)) return LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kMethod);
+  std::vector<Replica> replicas;
+  const HRESULT listed = ListReplicas(service.data.workspace, &replicas);
+  if (Failed(listed)) Fail(LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kMethod));
   const String url = FeatureServiceUrl();
-  std::erase_if(*replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
-  return S_OK;
+  std::erase_if(replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
+  return replicas;
 }
 
 HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {

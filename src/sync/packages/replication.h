@@ -29,12 +29,20 @@ struct PackageRequest {
 
 // Only one that synchronises and only by address (else E_INVALIDARG), and only compressed (else E_FAIL). The layers
 // bring their attachments and the layers that are related to them. A failure leaves neither replica nor package.
-HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package);
+GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request);
 // Those that the caller may synchronise.
-HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas);
+std::vector<Replica> GetReplicas(const GraphicOrvane& service);
 // S_OK also when there is none of that name.
 HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName);
 // Its name and its choice of rows; conditions and fields stay as they were registered.
 HRESULT AlterReplica(const GraphicOrvane& service, const Replica& altered);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package) {
+  return GuardedOut(package, [&] { return CreateReplica(service, request); });
+}
+inline HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas) {
+  return GuardedOut(replicas, [&] { return GetReplicas(service); });
+}
 
 }  // namespace orvane
