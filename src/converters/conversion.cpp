@@ -1,26 +1,45 @@
 #include "converters/conversion.h"
 
+#include <algorithm>
+
 #include "base/text.h"
-#include "com/error_info.h"
 #include "converters/format_converter.h"
 #include "json/vocabulary.h"
 
 namespace orvane {
 namespace {
 
-constexpr std::pair<std::string_view, decltype(&ConvertToCSV)> kConverters[] = {
-    {names::SyncDataFormat::CSV, ConvertToCSV},         {names::SyncDataFormat::SHAPEFILE, ConvertToShapefiles},
-    {names::SyncDataFormat::GeoJson, ConvertToGeoJson}, {names::SyncDataFormat::KML, ConvertToKML},
-    {names::SyncDataFormat::Excel, ConvertToExcel},
+struct Converter {
+  std::string_view format;
+  Converted (*convert)(const Conversion& conversion);
+  std::string_view extension;
+  // Where several layers come as an archive.
+  std::string_view extensionOfSeveral = extension;
 };
+
+constexpr Converter kConverters[] = {
+    {names::SyncDataFormat::CSV, ConvertToCSV, ".csv", ".zip"},
+    {names::SyncDataFormat::SHAPEFILE, ConvertToShapefiles, ".zip"},
+    {names::SyncDataFormat::GeoJson, ConvertToGeoJson, ".geojson"},
+    {names::SyncDataFormat::KML, ConvertToKML, ".kmz", ".zip"},
+    {names::SyncDataFormat::Excel, ConvertToExcel, ".xlsx"},
+};
+
+const Converter* FindConverter(std::string_view format) {
+  const auto* found = std::ranges::find(kConverters, format, &Converter::format);
+  return found == std::end(kConverters) ? nullptr : found;
+}
 
 }  // namespace
 
-HRESULT Convert(const Conversion& conversion, Converted* result) {
-  for (const auto& converter : kConverters) {
-    if (converter.first == conversion.format) return Guarded([&] { return converter.second(conversion, result); });
-  }
-  return Refuse(E_NOTIMPL, Format("There is no converter for the dataFormat %s.", conversion.format));
+Converted Convert(const Conversion& conversion) {
+  if (const Converter* converter = FindConverter(conversion.format)) return converter->convert(conversion);
+  Fail(E_NOTIMPL, Format("There is no converter for the dataFormat %s.", conversion.format));
+}
+
+std::string_view ExtensionOfExport(std::string_view format, size_t layers) {
+  const Converter* converter = FindConverter(format);
+  return !converter ? "" : layers == 1 ? converter->extension : converter->extensionOfSeveral;
 }
 
 }  // namespace orvane

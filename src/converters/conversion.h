@@ -44,10 +44,12 @@ struct Converted {
   // The one to hand out, which lies in the folder.
   path file;
   // What the format could not hold, in words for the client.
-  std::vector<String> warnings;
+  std::vector<String> warnings{};
 };
 
 // E_NOTIMPL for a format without a converter.
-HRESULT Convert(const Conversion& conversion, Converted* result);
+Converted Convert(const Conversion& conversion);
+// Of the file that comes of that many layers. Empty without a converter.
+std::string_view ExtensionOfExport(std::string_view format, size_t layers);
 
 }  // namespace orvane

@@ -7,27 +7,24 @@
 namespace orvane {
 namespace {
 
-HRESULT WriteTable(const Conversion& conversion, const ExportedLayer& layer, const path& file) {
-  SheetRows rows;
-  RETURN_IF_FAILED(rows.Open(layer, conversion.domainDescriptions, SheetRows::Coordinates::AtEnd));
+void WriteTable(const Conversion& conversion, const ExportedLayer& layer, const path& file) {
+  SheetRows rows(layer, conversion.domainDescriptions, SheetRows::Coordinates::AtEnd);
   CsvWriter writer;
   const CsvDates dates = conversion.datesInSeconds ? CsvDates::Seconds : CsvDates::Full;
-  RETURN_IF_FAILED(writer.Create(file, rows.GetFields(), dates));
-  RETURN_IF_FAILED(rows.ForEach([&](const Cell* row) { return writer.Write(row); }));
-  return writer.Close();
+  ThrowIfFailed(writer.Create(file, rows.GetFields(), dates));
+  rows.ForEach([&](const Cell* row) { ThrowIfFailed(writer.Write(row)); });
+  ThrowIfFailed(writer.Close());
 }
 
 }  // namespace
 
-HRESULT ConvertToCSV(const Conversion& conversion, Converted* result) {
-  path folder;
-  RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Csv_", &folder));
+Converted ConvertToCSV(const Conversion& conversion) {
+  const path folder = CreateOutputFolder(conversion, "_opx_Csv_");
   const std::vector<String> names = BuildUniqueOutputNames(conversion);
-  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t place) {
-    result->file = folder / (names[place] + ".csv");
-    return WriteTable(conversion, layer, result->file);
-  }));
-  return names.size() == 1 ? S_OK : ZipFolder(folder, &result->file);
+  const auto fileOf = [&](size_t place) { return folder / (names[place] + ".csv"); };
+  ForEachLayer(conversion,
+               [&](const ExportedLayer& layer, size_t place) { WriteTable(conversion, layer, fileOf(place)); });
+  return {.file = names.size() == 1 ? fileOf(0) : ZipFolder(folder)};
 }
 
 }  // namespace orvane

@@ -45,26 +45,24 @@ class LayerSheets {
   LayerSheets(Workbook& book, const String& name, const Fields& fields)
       : m_book(book), m_name(name), m_fields(fields) {}
 
-  HRESULT StartSheet() {
-    RETURN_IF_FAILED(m_book.AddSheet(SheetName(m_name), &m_sheet));
+  void StartSheet() {
+    ThrowIfFailed(m_book.AddSheet(SheetName(m_name), &m_sheet));
     m_row = 0;
     for (uint16_t column = 0; column < m_fields.Count(); ++column) {
-      RETURN_IF_FAILED(m_sheet->SetText(m_row, column, m_fields[column].name, CellStyle::heading));
+      ThrowIfFailed(m_sheet->SetText(m_row, column, m_fields[column].name, CellStyle::heading));
     }
-    return S_OK;
   }
 
-  HRESULT AddRow(const Cell* row) {
-    if (m_row + 1 == Workbook::kMostRows) RETURN_IF_FAILED(StartSheet());
+  void AddRow(const Cell* row) {
+    if (m_row + 1 == Workbook::kMostRows) StartSheet();
     ++m_row;
     bool isCut = false;
     for (uint16_t column = 0; column < m_fields.Count(); ++column) {
       const HRESULT set = SetCell(column, row[column]);
-      RETURN_IF_FAILED(set);
+      ThrowIfFailed(set);
       isCut |= set == S_FALSE;
     }
     m_cutRows += isCut;
-    return S_OK;
   }
 
   int64_t CutRows() const { return m_cutRows; }
@@ -94,20 +92,19 @@ class LayerSheets {
 
 }  // namespace
 
-HRESULT ConvertToExcel(const Conversion& conversion, Converted* result) {
+Converted ConvertToExcel(const Conversion& conversion) {
+  Converted result{.file = conversion.folder / WorkbookName(conversion)};
   Workbook book;
-  result->file = conversion.folder / WorkbookName(conversion);
-  RETURN_IF_FAILED(book.Create(result->file));
-  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
-    SheetRows rows;
-    RETURN_IF_FAILED(rows.Open(layer, conversion.domainDescriptions, SheetRows::Coordinates::InPlaceOfShape));
+  ThrowIfFailed(book.Create(result.file));
+  ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
+    SheetRows rows(layer, conversion.domainDescriptions, SheetRows::Coordinates::InPlaceOfShape);
     LayerSheets sheets(book, layer.layer->name, rows.GetFields());
-    RETURN_IF_FAILED(sheets.StartSheet());
-    RETURN_IF_FAILED(rows.ForEach([&](const Cell* row) { return sheets.AddRow(row); }));
+    sheets.StartSheet();
+    rows.ForEach([&](const Cell* row) { sheets.AddRow(row); });
     WarnOfCutTexts(conversion, layer, sheets.CutRows(), result);
-    return S_OK;
-  }));
-  return book.Save();
+  });
+  ThrowIfFailed(book.Save());
+  return result;
 }
 
 }  // namespace orvane

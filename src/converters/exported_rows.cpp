@@ -6,7 +6,7 @@
 
 namespace orvane {
 
-HRESULT ExportedRows::Open(const ExportedLayer& layer, const Options& options) {
+ExportedRows::ExportedRows(const ExportedLayer& layer, const Options& options) {
   const TableInfoPtr table = layer.table->Info();
   QueryFilter filter = layer.filter->Value();
   m_reference = filter.outputReference ? filter.outputReference : layer.layer->geometry.spatialReference;
@@ -24,9 +24,9 @@ HRESULT ExportedRows::Open(const ExportedLayer& layer, const Options& options) {
       names.push_back(QuoteName(subtype));
     }
   }
-  if (names.empty()) return Refuse(E_INVALIDARG, "None of its fields can be exported.");
+  if (names.empty()) Fail(E_INVALIDARG, "None of its fields can be exported.");
   filter.subFields = Join(names, ",");
-  RETURN_IF_FAILED(layer.table->Search(MakeFilter(std::move(filter)), true, m_cursor.Out()));
+  m_cursor = layer.table->Search(std::move(filter));
 
   if (options.describeCodes) m_codes.emplace(*table, m_cursor->GetFields());
   for (Field& field : m_fields) {
@@ -34,27 +34,27 @@ HRESULT ExportedRows::Open(const ExportedLayer& layer, const Options& options) {
     if (field.type == FieldType::Geometry) field.geometryType = layer.layer->geometry.geometryType;
     if (m_codes && m_codes->Translates(m_positions.back())) field.type = FieldType::String;
   }
-  return ChooseZone(*layer.layer, options.datesAreDays);
+  ChooseZone(*layer.layer, options.datesAreDays);
 }
 
-HRESULT ExportedRows::ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays) {
+void ExportedRows::ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays) {
   ComPtr<ITimeReference> utc;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  if (!datesAreDays) return CreateTimeTransformers(layer, m_fields, utc, &m_time);
+  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+  if (!datesAreDays) return ThrowIfFailed(CreateTimeTransformers(layer, m_fields, utc, &m_time));
   std::vector<int> stamps;
   for (const String& name : UtcFields(layer.tracking.editorTrackingInfo)) stamps.push_back(m_fields.Find(name));
   ITimeReference* const ofMap = layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get();
-  return CreateTimeTransformer(stamps, utc, ofMap, m_time.dateFields.Out());
+  ThrowIfFailed(CreateTimeTransformer(stamps, utc, ofMap, m_time.dateFields.Out()));
 }
 
-HRESULT ExportedRows::ForEach(const Visit& visit) {
+void ExportedRows::ForEach(const Visit& visit) {
   std::vector<Cell> cells(m_positions.size());
-  return ForEachRow(m_cursor, [&](const Cell* row) {
+  ForEachRow(*m_cursor, [&](const Cell* row) {
     for (size_t i = 0; i < cells.size(); ++i) {
       cells[i] = m_codes ? m_codes->TranslateValue(row, m_positions[i]) : row[m_positions[i]];
     }
-    RETURN_IF_FAILED(m_time.Transform(cells));
-    return visit(cells.data());
+    ThrowIfFailed(m_time.Transform(cells));
+    visit(cells.data());
   });
 }
 

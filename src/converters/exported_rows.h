@@ -21,9 +21,9 @@ class ExportedRows {
     bool datesAreDays = false;
   };
   // One cell for each field, good during the call.
-  using Visit = std::function<HRESULT(const Cell* row)>;
+  using Visit = std::function<void(const Cell* row)>;
 
-  HRESULT Open(const ExportedLayer& layer, const Options& options);
+  ExportedRows(const ExportedLayer& layer, const Options& options);
 
   const Fields& GetFields() const { return m_fields; }
   // Shapes are the stored bytes. This brings them into Reference; null where they are there already.
@@ -31,10 +31,10 @@ class ExportedRows {
   ISpatialReference* Reference() const { return m_reference; }
 
   // Once, to the last row or the first failure.
-  HRESULT ForEach(const Visit& visit);
+  void ForEach(const Visit& visit);
 
  private:
-  HRESULT ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays);
+  void ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays);
 
   ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;

@@ -9,16 +9,18 @@
 
 namespace orvane {
 
-HRESULT CreateOutputFolder(const Conversion& conversion, std::string_view prefix, path* folder) {
-  *folder = CreateUniqueFilePath(conversion.folder.native(), prefix, {});
-  return CreateFolder(*folder);
+path CreateOutputFolder(const Conversion& conversion, std::string_view prefix) {
+  path folder = CreateUniqueFilePath(conversion.folder.native(), prefix, {});
+  ThrowIfFailed(CreateFolder(folder));
+  return folder;
 }
 
-HRESULT ZipFolder(const path& folder, path* archive) {
+path ZipFolder(const path& folder) {
   std::vector<path> files;
-  RETURN_IF_FAILED(ListFolder(folder, &files));
-  *archive = folder.native() + ".zip";
-  return Zip(*archive, files);
+  ThrowIfFailed(ListFolder(folder, &files));
+  path archive = folder.native() + ".zip";
+  ThrowIfFailed(Zip(archive, files));
+  return archive;
 }
 
 std::vector<String> BuildUniqueOutputNames(const Conversion& conversion) {
@@ -30,32 +32,31 @@ std::vector<String> BuildUniqueOutputNames(const Conversion& conversion) {
   return names;
 }
 
-HRESULT ForEachLayer(const Conversion& conversion,
-                     const std::function<HRESULT(const ExportedLayer& layer, size_t place)>& work) {
+void ForEachLayer(const Conversion& conversion,
+                  const std::function<void(const ExportedLayer& layer, size_t place)>& work) {
   for (size_t place = 0; place < conversion.layers.size(); ++place) {
     const ExportedLayer& layer = conversion.layers[place];
-    if (const HRESULT done = work(layer, place); Failed(done)) {
-      return Refuse(done, Format("%s: %s", layer.layer->DataSourceTypeAndName(), TakeFailureText(done)));
+    if (const HRESULT done = Guarded([&] { work(layer, place); }); Failed(done)) {
+      Fail(done, Format("%s: %s", layer.layer->DataSourceTypeAndName(), TakeFailureText(done)));
     }
   }
-  return S_OK;
 }
 
 namespace {
 
-void Warn(const ExportedLayer& layer, int64_t count, const String& loss, Converted* result) {
+void Warn(const ExportedLayer& layer, int64_t count, const String& loss, Converted& result) {
   if (count == 0) return;
-  result->warnings.push_back(Format("%s: in %d of its rows %s.", layer.layer->DataSourceTypeAndName(), count, loss));
-  LogWarning("FormatConverter::Convert", result->warnings.back());
+  result.warnings.push_back(Format("%s: in %d of its rows %s.", layer.layer->DataSourceTypeAndName(), count, loss));
+  LogWarning("FormatConverter::Convert", result.warnings.back());
 }
 
 }  // namespace
 
-void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted* result) {
+void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted& result) {
   Warn(layer, count, Format("a text was too long for the format %s and was cut", conversion.format), result);
 }
 
-void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted* result) {
+void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted& result) {
   Warn(layer, count, "an infinite number became null", result);
 }
 

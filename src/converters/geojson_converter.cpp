@@ -21,32 +21,41 @@ bool HasInfiniteNumber(std::span<const Cell> row) {
   return std::ranges::any_of(row, [](const Cell& cell) { return cell.kind == Cell::Real && std::isinf(cell.r); });
 }
 
-HRESULT WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer, Converted* result) {
-  ExportedRows rows;
-  const HRESULT opened = rows.Open(layer, {.describeCodes = conversion.domainDescriptions, .withBlobs = true});
-  if (Failed(opened)) return Logged(opened, kMethod, "Failed to get cursor for dataset: %s", layer.table->Name());
+ExportedRows OpenRows(const Conversion& conversion, const ExportedLayer& layer) {
+  try {
+    return {layer, {.describeCodes = conversion.domainDescriptions, .withBlobs = true}};
+  } catch (const HResultError&) {
+    LogError(kMethod, "Failed to get cursor for dataset: %s", layer.table->Name());
+    throw;
+  }
+}
 
+void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer, Converted& result) {
+  ExportedRows rows = OpenRows(conversion, layer);
   FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, {.returnZ = true}, rows.Reference()), .writeBlobs = true};
   format.shape.format = ShapeFormat::GeoJson;
   format.shape.projector = rows.GetProjector();
   FeatureJSON features(writer, rows.GetFields(), format);
   int64_t infinite = 0;
-  const HRESULT written = rows.ForEach([&](const Cell* row) {
-    infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
-    return features.Write(row);
-  });
-  if (Failed(written)) return Logged(written, kMethod, "Failed to write row for dataset: %s", layer.table->Name());
+  try {
+    rows.ForEach([&](const Cell* row) {
+      infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
+      ThrowIfFailed(features.Write(row));
+    });
+  } catch (const HResultError&) {
+    LogError(kMethod, "Failed to write row for dataset: %s", layer.table->Name());
+    throw;
+  }
   WarnOfInfiniteNumbers(layer, infinite, result);
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ConvertToGeoJson(const Conversion& conversion, Converted* result) {
-  result->file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson");
+Converted ConvertToGeoJson(const Conversion& conversion) {
+  Converted result{.file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson")};
   ComPtr<IStream> stream;
-  if (const HRESULT created = CreateFile(result->file.native(), stream.Out()); Failed(created)) {
-    return Logged(created, kMethod, "Failed to create geoJson file: %s", result->file.native());
+  if (const HRESULT created = CreateFile(result.file.native(), stream.Out()); Failed(created)) {
+    Fail(Logged(created, kMethod, "Failed to create geoJson file: %s", result.file.native()));
   }
   JSONWriter writer(stream);
   writer.StartObject();
@@ -54,13 +63,13 @@ HRESULT ConvertToGeoJson(const Conversion& conversion, Converted* result) {
   ISpatialReference* const reference = conversion.reference;
   if (!reference || reference->CurrentCode() != kWgs84) AppendCrs(reference, writer.Raw("crs"));
   writer.StartArray(gFeaturesName);
-  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
-    return WriteFeatures(conversion, layer, writer, result);
-  }));
+  ForEachLayer(conversion,
+               [&](const ExportedLayer& layer, size_t) { WriteFeatures(conversion, layer, writer, result); });
   writer.EndArray();
   writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  return stream->Commit();
+  ThrowIfFailed(writer.Finish());
+  ThrowIfFailed(stream->Commit());
+  return result;
 }
 
 }  // namespace orvane

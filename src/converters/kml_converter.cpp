@@ -21,32 +21,32 @@ HRESULT PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields, Ro
   return S_OK;
 }
 
-HRESULT ExportLayer(const ExportedLayer& layer, const path& file) {
+void ExportLayer(const ExportedLayer& layer, const path& file) {
   ComPtr<IUnknown> copy;
-  RETURN_IF_FAILED(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
+  ThrowIfFailed(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
   const auto drawn = query<IMapLayer>(copy);
-  RETURN_IF_FAILED(drawn->PutDataSource(layer.table));
-  return ExportKmz(drawn, layer.filter, file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
+  ThrowIfFailed(drawn->PutDataSource(layer.table));
+  ThrowIfFailed(ExportKmz(drawn, layer.filter, file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer))));
 }
 
 }  // namespace
 
-HRESULT ConvertToKML(const Conversion& conversion, Converted* result) {
+Converted ConvertToKML(const Conversion& conversion) {
   if (std::ranges::all_of(conversion.layers, &GraphicFeatureLayer::IsTable, &ExportedLayer::layer)) {
-    return Refuse(E_FAIL, "KML holds only layers with shapes.");
+    Fail(E_FAIL, "KML holds only layers with shapes.");
   }
   const bool isSeveral = conversion.layers.size() > 1;
-  path folder;
-  RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Kml_", &folder));
-  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
-    if (layer.layer->IsTable()) return S_OK;
+  const path folder = CreateOutputFolder(conversion, "_opx_Kml_");
+  path file;
+  ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
+    if (layer.layer->IsTable()) return;
     String name = FitFileName(layer.layer->name);
     // Clients know these names with their blank.
     if (isSeveral) name += Format("_ %d", layer.layer->id);
-    result->file = folder / (name + ".kmz");
-    return ExportLayer(layer, result->file);
-  }));
-  return isSeveral ? ZipFolder(folder, &result->file) : S_OK;
+    file = folder / (name + ".kmz");
+    ExportLayer(layer, file);
+  });
+  return {.file = isSeveral ? ZipFolder(folder) : file};
 }
 
 }  // namespace orvane

@@ -30,12 +30,10 @@ class KindReader {
   }
 
   // None for a row without shape, and for all rows of other layers.
-  HRESULT Read(const Cell* row, GeometryType* kind) {
-    *kind = GeometryType::None;
-    if (m_position < 0 || row[m_position].View().empty()) return S_OK;
-    RETURN_IF_FAILED(ReadStored(row[m_position].View(), nullptr, &m_shape));
-    if (!m_shape.IsEmpty()) *kind = m_shape.type;
-    return S_OK;
+  GeometryType Read(const Cell* row) {
+    if (m_position < 0 || row[m_position].View().empty()) return GeometryType::None;
+    ThrowIfFailed(ReadStored(row[m_position].View(), nullptr, &m_shape));
+    return m_shape.IsEmpty() ? GeometryType::None : m_shape.type;
   }
 
  private:
@@ -47,73 +45,68 @@ class KindReader {
 struct Layout {
   Fields fields;
   // One for each file; None for a table.
-  std::set<GeometryType> kinds;
+  std::set<GeometryType> kinds{};
 };
 
 // Every row fills its columns to their width, which counts bytes where a field's length counts characters. So they are
 // made as wide as their longest text: no wider, and no umlaut pushes the end of a text out.
-HRESULT Survey(const ExportedLayer& layer, Layout* layout) {
-  ExportedRows rows;
-  RETURN_IF_FAILED(rows.Open(layer, {.datesAreDays = true}));
-  Fields& fields = layout->fields = rows.GetFields();
+Layout Survey(const ExportedLayer& layer) {
+  ExportedRows rows(layer, {.datesAreDays = true});
+  Layout layout{.fields = rows.GetFields()};
+  Fields& fields = layout.fields;
   for (Field& field : fields) {
     if (field.type == FieldType::OID && field.length != sizeof(int64_t)) field.type = FieldType::Integer;
     field.length = 1;
   }
   KindReader kinds(fields);
-  RETURN_IF_FAILED(rows.ForEach([&](const Cell* row) {
+  rows.ForEach([&](const Cell* row) {
     for (int i = 0; i < fields.Count(); ++i) {
       if (row[i].kind == Cell::Text) fields[i].length = std::max(fields[i].length, static_cast<int32_t>(row[i].size));
     }
-    GeometryType kind{};
-    RETURN_IF_FAILED(kinds.Read(row, &kind));
-    if (kind != GeometryType::None) layout->kinds.insert(kind);
-    return S_OK;
-  }));
-  if (!layout->kinds.empty()) return S_OK;
+    const GeometryType kind = kinds.Read(row);
+    if (kind != GeometryType::None) layout.kinds.insert(kind);
+  });
+  if (!layout.kinds.empty()) return layout;
   const int shape = fields.FindType(FieldType::Geometry);
   const GeometryType declared = shape < 0 ? GeometryType::None : fields[shape].geometryType;
-  layout->kinds = {declared == GeometryType::Any ? GeometryType::Point : declared};
-  return S_OK;
+  layout.kinds = {declared == GeometryType::Any ? GeometryType::Point : declared};
+  return layout;
 }
 
-HRESULT CopyTable(const Conversion& conversion, const ExportedLayer& layer, const path& name, Converted* result) {
-  Layout layout;
-  ExportedRows rows;
-  RETURN_IF_FAILED(Survey(layer, &layout));
-  RETURN_IF_FAILED(rows.Open(layer, {.datesAreDays = true}));
+void CopyTable(const Conversion& conversion, const ExportedLayer& layer, const path& name, Converted& result) {
+  Layout layout = Survey(layer);
+  ExportedRows rows(layer, {.datesAreDays = true});
   std::map<GeometryType, ShapefileWriter> files;
   const int shape = layout.fields.FindType(FieldType::Geometry);
   for (const GeometryType kind : layout.kinds) {
     if (shape >= 0) layout.fields[shape].geometryType = kind;
     const path file = name.native() + (layout.kinds.size() > 1 ? SuffixOf(kind) : "") + ".shp";
-    RETURN_IF_FAILED(files[kind].Create(file, layout.fields, rows.Reference(), rows.GetProjector()));
+    ThrowIfFailed(files[kind].Create(file, layout.fields, rows.Reference(), rows.GetProjector()));
   }
 
   KindReader kinds(rows.GetFields());
   int64_t cutRows = 0;
-  RETURN_IF_FAILED(rows.ForEach([&](const Cell* row) {
-    GeometryType kind{};
-    RETURN_IF_FAILED(kinds.Read(row, &kind));
+  rows.ForEach([&](const Cell* row) {
+    const GeometryType kind = kinds.Read(row);
     const HRESULT written = (kind == GeometryType::None ? files.begin()->second : files.at(kind)).Write(row);
+    ThrowIfFailed(written);
     cutRows += written == S_FALSE;
-    return written;
-  }));
-  for (auto& [kind, file] : files) RETURN_IF_FAILED(file.Close());
+  });
+  for (auto& [kind, file] : files) ThrowIfFailed(file.Close());
   WarnOfCutTexts(conversion, layer, cutRows, result);
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ConvertToShapefiles(const Conversion& conversion, Converted* result) {
-  path folder;
-  RETURN_IF_FAILED(CreateOutputFolder(conversion, "_opx_Shp_", &folder));
+Converted ConvertToShapefiles(const Conversion& conversion) {
+  Converted result;
+  const path folder = CreateOutputFolder(conversion, "_opx_Shp_");
   const std::vector<String> names = BuildUniqueOutputNames(conversion);
-  RETURN_IF_FAILED(ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t place) {
-    return CopyTable(conversion, layer, folder / names[place], result);
-  }));
-  return ZipFolder(folder, &result->file);
+  ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t place) {
+    CopyTable(conversion, layer, folder / names[place], result);
+  });
+  result.file = ZipFolder(folder);
+  return result;
 }
 
 }  // namespace orvane

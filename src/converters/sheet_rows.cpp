@@ -17,8 +17,8 @@ String FreeSuffix(const Fields& fields, std::initializer_list<const char*> names
 
 }  // namespace
 
-HRESULT SheetRows::Open(const ExportedLayer& layer, bool describeCodes, Coordinates coordinates) {
-  RETURN_IF_FAILED(m_rows.Open(layer, {.describeCodes = describeCodes}));
+SheetRows::SheetRows(const ExportedLayer& layer, bool describeCodes, Coordinates coordinates)
+    : m_rows(layer, {.describeCodes = describeCodes}) {
   const Fields& source = m_rows.GetFields();
   const int shape = source.FindType(FieldType::Geometry);
   const bool hasPoints = shape >= 0 && source[shape].geometryType == GeometryType::Point;
@@ -34,7 +34,6 @@ HRESULT SheetRows::Open(const ExportedLayer& layer, bool describeCodes, Coordina
   if (hasPoints && coordinates == Coordinates::AtEnd) {
     AddCoordinates(FreeSuffix(m_fields, {"x"}), FreeSuffix(m_fields, {"y"}));
   }
-  return S_OK;
 }
 
 void SheetRows::AddCoordinates(const String& xSuffix, const String& ySuffix) {
@@ -44,23 +43,22 @@ void SheetRows::AddCoordinates(const String& xSuffix, const String& ySuffix) {
   m_positions.insert(m_positions.end(), 2, m_rows.GetFields().FindType(FieldType::Geometry));
 }
 
-HRESULT SheetRows::ReadPoint(std::string_view stored, Cell* x, Cell* y) {
+void SheetRows::ReadPoint(std::string_view stored, Cell* x, Cell* y) {
   *x = *y = Cell();
-  RETURN_IF_FAILED(ReadPlainShape(stored, m_rows.GetProjector().get(), &m_point));
-  if (m_point.IsEmpty()) return S_OK;
-  if (m_point.VertexCount() > 1) return Refuse(E_FAIL, "Among its points is a shape that is none.");
+  ThrowIfFailed(ReadPlainShape(stored, m_rows.GetProjector().get(), &m_point));
+  if (m_point.IsEmpty()) return;
+  if (m_point.VertexCount() > 1) Fail(E_FAIL, "Among its points is a shape that is none.");
   const Vertex place = m_point.VertexAt(0);
   *x = Cell::OfReal(place.x);
   *y = Cell::OfReal(place.y);
-  return S_OK;
 }
 
-HRESULT SheetRows::ForEach(const ExportedRows::Visit& visit) {
+void SheetRows::ForEach(const ExportedRows::Visit& visit) {
   std::vector<Cell> cells(m_positions.size());
-  return m_rows.ForEach([&](const Cell* row) {
+  m_rows.ForEach([&](const Cell* row) {
     for (size_t i = 0; i < cells.size(); ++i) cells[i] = row[m_positions[i]];
-    if (m_xColumn >= 0) RETURN_IF_FAILED(ReadPoint(cells[m_xColumn].View(), &cells[m_xColumn], &cells[m_xColumn + 1]));
-    return visit(cells.data());
+    if (m_xColumn >= 0) ReadPoint(cells[m_xColumn].View(), &cells[m_xColumn], &cells[m_xColumn + 1]);
+    visit(cells.data());
   });
 }
 

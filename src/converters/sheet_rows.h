@@ -17,14 +17,14 @@ class SheetRows {
     InPlaceOfShape,
   };
 
-  HRESULT Open(const ExportedLayer& layer, bool describeCodes, Coordinates coordinates);
+  SheetRows(const ExportedLayer& layer, bool describeCodes, Coordinates coordinates);
 
   const Fields& GetFields() const { return m_fields; }
-  HRESULT ForEach(const ExportedRows::Visit& visit);
+  void ForEach(const ExportedRows::Visit& visit);
 
  private:
   void AddCoordinates(const String& xSuffix, const String& ySuffix);
-  HRESULT ReadPoint(std::string_view stored, Cell* x, Cell* y);
+  void ReadPoint(std::string_view stored, Cell* x, Cell* y);
 
   ExportedRows m_rows;
   Fields m_fields;

@@ -18,7 +18,8 @@
 
 namespace orvane {
 
-enum class SyncDataFormat : int32_t { FileGdb, SqLite, JSON, CSV, Shapefile, GeoJson, KML, Excel, FeatureCollection };
+// Codes of syncDataFormats: those that need more of a request than the table of converters/conversion.cpp says.
+enum class SyncDataFormat : int32_t { FileGdb = 0, SqLite = 1, JSON = 2, KML = 6, FeatureCollection = 8 };
 
 std::string_view DataFormatToString(SyncDataFormat format);
 bool IsGeodatabase(SyncDataFormat format);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/hash.h"
+#include "converters/conversion.h"
 #include "host/environment.h"
 #include "host/generations.h"
 #include "json/writer.h"
@@ -21,15 +22,11 @@ constexpr char kGenerated[] = "lastGeneratedTime";
 constexpr char kContent[] = "content";
 constexpr int64_t kLockMilliseconds = 60'000;
 
-struct Extensions {
-  const char *ofOneLayer, *ofSeveral;
-};
-
-// In the order of SyncDataFormat.
-constexpr Extensions kExtensions[] = {
-    {".zip", ".zip"},  {".geodatabase", ".geodatabase"}, {".json", ".json"}, {".csv", ".zip"},
-    {".zip", ".zip"},  {".geojson", ".geojson"},         {".kmz", ".zip"},   {".xlsx", ".xlsx"},
-    {".json", ".json"}};
+std::string_view ExtensionOf(SyncDataFormat format, size_t layers) {
+  if (IsJSON(format)) return ".json";
+  if (format == SyncDataFormat::SqLite) return ".geodatabase";
+  return format == SyncDataFormat::FileGdb ? ".zip" : ExtensionOfExport(DataFormatToString(format), layers);
+}
 
 // 0 for a layer that keeps none. One that was never edited is as old as its history.
 Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
@@ -116,8 +113,7 @@ Guid DurableOutput::Name() {
 
   Md5 hash;
   hash.Update(Format("%s_%s", ServiceName(), text));
-  const Extensions& extensions = kExtensions[static_cast<size_t>(m_request.parameters.dataFormat)];
-  m_name = hash.Hex() + (m_plan.layerIds.size() == 1 ? extensions.ofOneLayer : extensions.ofSeveral);
+  m_name = Format("%s%s", hash.Hex(), ExtensionOf(m_request.parameters.dataFormat, m_plan.layerIds.size()));
   return hash.AsGuid();
 }
 

@@ -45,7 +45,7 @@ void ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
     Snapshot snapshot;
     ThrowIfFailed(snapshot.Take(request.call.server.data.workspace));
     conversion.layers = ChooseExportedLayers(request, plan);
-    ThrowIfFailed(Convert(conversion, &result));
+    result = Convert(conversion);
   }
 
   LogTrace(kMethod, "Generating JSON response for extracted data.");
