@@ -32,9 +32,14 @@ struct SqliteBlob {
 // As SQLite numbers them.
 enum class SqliteType { integer = 1, number = 2, text = 3, blob = 4, null = 5 };
 
+class SqliteConnection;
+
 class SqliteStatement {
  public:
   SqliteStatement() = default;
+  // Compiled, with the values bound. Throws.
+  template <class... Values>
+  SqliteStatement(SqliteConnection& connection, std::string_view sql, const Values&... values);
   // Takes the handle over.
   explicit SqliteStatement(sqlite3_stmt* handle) noexcept : m_handle(handle) {}
   SqliteStatement(SqliteStatement&& other) noexcept : m_handle(std::exchange(other.m_handle, nullptr)) {}
@@ -70,6 +75,12 @@ class SqliteStatement {
     return value ? BindAt(parameter, *value) : BindAt(parameter, nullptr);
   }
 
+  // False at the end. Throws.
+  bool Next() {
+    const HRESULT stepped = Step();
+    ThrowIfFailed(stepped);
+    return stepped == S_OK;
+  }
   // S_OK: a row. S_FALSE: the end.
   HRESULT Step() noexcept;
   // Binds, steps to the end and resets: for statements that give no rows. Without values the bindings stay.
@@ -133,7 +144,15 @@ class SqliteConnection {
     RETURN_IF_FAILED(Compile(sql, &statement));
     return statement.Run(first, rest...);
   }
-  // The first column of the first row into an integer, a double or a String. No row, or NULL: S_FALSE.
+  // The first column of the first row: an integer, a double or a String. Nothing without a row, or for NULL. Throws.
+  template <class T, class... Values>
+  std::optional<T> QueryValue(std::string_view sql, const Values&... values) {
+    T value{};
+    const HRESULT found = QueryValue(sql, &value, values...);
+    ThrowIfFailed(found);
+    return found == S_OK ? std::optional(std::move(value)) : std::nullopt;
+  }
+  // The same with S_FALSE for nothing.
   template <class T, class... Values>
   HRESULT QueryValue(std::string_view sql, T* value, const Values&... values) {
     SqliteStatement statement;
@@ -163,6 +182,12 @@ class SqliteConnection {
   sqlite3* m_handle = nullptr;
   int32_t m_busyMilliseconds = 0;
 };
+
+template <class... Values>
+SqliteStatement::SqliteStatement(SqliteConnection& connection, std::string_view sql, const Values&... values)
+    : SqliteStatement() {
+  ThrowIfFailed(connection.Prepare(sql, this, values...));
+}
 
 // Another time for which the connection waits for a locked file, while this lives.
 class SqliteLockWait {

@@ -163,7 +163,7 @@ void FollowShapes(SqliteConnection& connection, const DatasetEntry& entry) {
   if (entry.table->shape < 0 || !IsWrittenAnew(entry)) return;
   const String former = NameBefore(connection, entry, FieldType::Geometry);
   if (former.empty() || entry.table->fields.Find(former) >= 0) return;
-  ThrowIfFailed(schema::RenameShapeColumn(connection, entry, former));
+  schema::RenameShapeColumn(connection, entry, former);
 }
 
 // A row that is as it was under its object id is the same one.
@@ -184,12 +184,12 @@ void FollowGlobalIds(HistoryState& state, const DatasetEntry& entry) {
                                                  {"images", before.Each(", h.$image")},
                                                  {"values", before.Each(", t.$column")}})));
   }
-  ThrowIfFailed(schema::FormGuids(connection, before.tableName,
-                                  {.name = before.globalIdName, .type = FieldType::GlobalID, .length = 38}));
+  schema::FormGuids(connection, before.tableName,
+                    {.name = before.globalIdName, .type = FieldType::GlobalID, .length = 38});
   ThrowIfFailed(connection.Execute(
       before.Sql("CREATE UNIQUE INDEX $name ON $T($column)",
                  {{"name", QuoteName("index_" + before.tableName + "_" + before.globalIdName)}, {"column", column}})));
-  ThrowIfFailed(schema::MendDefinition(connection, before.tableName, entry.table->fields));
+  schema::MendDefinition(connection, before.tableName, entry.table->fields);
 }
 
 // Makes the store's catalogue show what `work` has changed, if anything.
@@ -202,7 +202,7 @@ void Publish(HistoryState& state, Work&& work) {
   const auto before = count();
   work();
   if (count() == before) return;
-  ThrowIfFailed(schema::RaiseCatalogueVersion(connection));
+  schema::RaiseCatalogueVersion(connection);
   state.store.NoteSchemaChange();
   ThrowIfFailed(state.store.Refresh());
 }
@@ -226,12 +226,11 @@ void FollowChangedTables(HistoryState& state) {
   // First of all, since no row can be written where a definition and its indexes do not agree.
   Publish(state, [&] {
     schema::SchemaBatch batch(connection);
-    schema::StoredDefinitions definitions;
-    ThrowIfFailed(schema::ReadDefinitions(connection, &definitions));
+    const schema::StoredDefinitions definitions = schema::ReadDefinitions(connection);
     ForEachTable(state, [&](const DatasetEntry& entry) {
-      ThrowIfFailed(schema::MendDefinition(connection, definitions, entry.tableName, entry.table->fields));
+      schema::MendDefinition(connection, definitions, entry.tableName, entry.table->fields);
     });
-    ThrowIfFailed(batch.Flush());
+    batch.Flush();
   });
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {

@@ -39,7 +39,7 @@ void DrawGlobalIdsAgain(SqliteConnection& connection, const String& table, std::
     if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return;
     std::ranges::copy(first.Blob(0), secret.begin());
   }
-  ThrowIfFailed(schema::OfferRisingGuids(connection, table, secret));
+  schema::OfferRisingGuids(connection, table, secret);
   ThrowIfFailed(connection.Execute(Format("UPDATE %s SET %s = %s()", table, column, schema::kNextGuidFunction)));
 }
 
@@ -70,11 +70,11 @@ bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset
   values.insert(values.begin() + keyPosition, QuoteName(history.keyName));
 
   const String first = FirstRowsOf(history.images);
-  ThrowIfFailed(schema::OfferRisingGuids(connection, history.tableName, secret));
+  schema::OfferRisingGuids(connection, history.tableName, secret);
   ThrowIfFailed(connection.Execute(
       history.Sql("CREATE TABLE $first($definitions); INSERT INTO $first SELECT $values FROM $T NOT INDEXED",
                   {{"first", first}, {"definitions", Join(definitions, ", ")}, {"values", Join(values, ", ")}})));
-  ThrowIfFailed(schema::ExchangePages(connection, history.tableName, first));
+  schema::ExchangePages(connection, history.tableName, first);
   return true;
 }
 
@@ -122,8 +122,8 @@ void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& 
                   {{"hasSameId", hasSameId},
                    {"hasSameGlobalId", hasSameGlobalId},
                    {"lacks", LacksImage(history, first + ".fid")}}));
-  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
-                                       history.Sql(R"(
+  schema::CreateTriggers(connection, history.tableName,
+                         history.Sql(R"(
       CREATE TRIGGER $H_first_update BEFORE UPDATE ON $T WHEN $lacks BEGIN $writeOld END;
       CREATE TRIGGER $H_first_delete BEFORE DELETE ON $T WHEN $lacks BEGIN $writeOld END;
       CREATE TRIGGER $H_first_replace BEFORE INSERT ON $T WHEN EXISTS (SELECT 1 FROM $T r WHERE $hasSameId)
@@ -131,23 +131,22 @@ void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& 
       CREATE TRIGGER $H_first_renumber BEFORE UPDATE OF rowid, _rowid_, oid, $key $globalId ON $T
         WHEN NEW.$key <> OLD.$key OR EXISTS (SELECT 1 FROM $T r WHERE $hasSameGlobalId AND r.$key <> OLD.$key)
         BEGIN $writeReplaced END;)",
-                                                   {{"lacks", LacksImage(history, history.Sql("OLD.$key"))},
-                                                    {"writeOld", write("OLD." + column, history.Sql("fid = OLD.$key"))},
-                                                    {"hasSameId", hasSameId},
-                                                    {"hasSameGlobalId", hasSameGlobalId},
-                                                    {"writeReplaced", writeReplaced},
-                                                    {"globalId", globalId ? ", " + column : ""}})));
+                                     {{"lacks", LacksImage(history, history.Sql("OLD.$key"))},
+                                      {"writeOld", write("OLD." + column, history.Sql("fid = OLD.$key"))},
+                                      {"hasSameId", hasSameId},
+                                      {"hasSameGlobalId", hasSameGlobalId},
+                                      {"writeReplaced", writeReplaced},
+                                      {"globalId", globalId ? ", " + column : ""}}));
   String values;
   for (const HistoryColumn& each : history.columns) {
     if (each.isKept) values += (&each == globalId ? ", NEW." : ", OLD.") + each.inImages;
   }
-  ThrowIfFailed(schema::CreateTriggers(
-      connection, first,
-      history.Sql(R"(
+  schema::CreateTriggers(connection, first,
+                         history.Sql(R"(
       CREATE TRIGGER $H_first_image BEFORE UPDATE OF fid ON $first BEGIN
         INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, 0, 0, OLD.fid $values);
         SELECT RAISE(IGNORE); END;)",
-                  {{"first", first}, {"images", history.Each(", $image")}, {"values", values}})));
+                                     {{"first", first}, {"images", history.Each(", $image")}, {"values", values}}));
 }
 
 // By the columns that the first rows have, whatever has become of those of the plain table.

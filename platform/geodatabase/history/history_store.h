@@ -60,22 +60,22 @@ class HistoryStore {
   // history began a class has the rows with which it began.
   HRESULT GetSource(const TableInfo& info, const RowState& state, TableSource* source);
 
-  // Schema code calls these inside its unit of work.
+  // Schema code calls these inside its unit of work. A failure is thrown.
 
   // Once kelvo_geodatabase has its row (last_moment and busy 0): makes the tables of versions, and DEFAULT.
-  HRESULT CreateTables();
+  void CreateTables();
   // For the first history of a class: only its empty tables, which can wait in a SchemaBatch. Register makes them too,
   // one by one.
-  HRESULT MakeTables(int32_t dataset, Registration registration);
+  void MakeTables(int32_t dataset, Registration registration);
   // Gives one class its history, or brings it up to date after a change of columns. Needs only the class's real table
   // and its row in kelvo_dataset, where it writes registration and history_since; the caller raises the catalogue's
   // version. Nothing to do for NotVersioned. E_INVALIDARG for a mix of kinds that is refused.
-  HRESULT Register(int32_t dataset, Registration registration);
+  void Register(int32_t dataset, Registration registration);
   // Those that get their history together with a class: the class itself, its attachment table, its asset maps, and the
   // relationship tables in which it has a role.
   std::vector<int32_t> WithDependents(const DatasetEntry& entry);
   // Before the class's table is dropped; also for classes without history.
-  HRESULT Drop(int32_t dataset);
+  void Drop(int32_t dataset);
 
   // For the rest of history/.
   HistoryState& State() { return *m_state; }

@@ -28,7 +28,7 @@ void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& histor
   if (history.keyName.empty() || !schema::IsTable(connection, history.tableName)) return;
   const String id = std::to_string(history.id);
   const auto create = [&](std::string_view event, std::string_view condition, std::string_view notes) {
-    ThrowIfFailed(schema::CreateTriggers(
+    schema::CreateTriggers(
         connection, history.tableName,
         history.Sql("CREATE TRIGGER $name AFTER $event ON $T WHEN (SELECT busy FROM kelvo_geodatabase) < 1 $condition "
                     "BEGIN $takeMoment $notes END;",
@@ -36,7 +36,7 @@ void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& histor
                      {"event", event},
                      {"condition", condition},
                      {"takeMoment", kForeignMoment},
-                     {"notes", notes}})));
+                     {"notes", notes}}));
   };
   // Asked here and not by the INSERT, for which SQLite would make a temporary table each time.
   const String isNews = history.Sql(
@@ -56,7 +56,7 @@ void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& histor
 
 void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
   for (const std::string_view event : {"INSERT", "UPDATE", "DELETE"}) {
-    ThrowIfFailed(schema::DropTrigger(connection, NoteTriggerOf(dataset, event)));
+    schema::DropTrigger(connection, NoteTriggerOf(dataset, event));
   }
 }
 

@@ -57,7 +57,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
     const bool hasGlobalIds = entry->table->globalId >= 0 && entry->table->objectId >= 0;
     const bool lacksTriggers = entry->lacksGlobalIdTriggers || (isOlder && hasGlobalIds);
     if (lacksTriggers) {
-      ThrowIfFailed(schema::MendGlobalIds(connection, *entry));
+      schema::MendGlobalIds(connection, *entry);
       state.mended.push_back(entry->name);
     }
     const auto isComplete = [&] {
@@ -65,10 +65,10 @@ void FollowTables(HistoryState& state, bool isOlder) {
       return history->IsComplete() && FindsRowsByOtherKeys(connection, *history);
     };
     if (isOlder || lacksTriggers || (HasHistory(*entry) && !isComplete())) {
-      ThrowIfFailed(state.store.History().Register(entry->id, entry->table->registration));
+      state.store.History().Register(entry->id, entry->table->registration);
     }
   }
-  ThrowIfFailed(batch.Flush());
+  batch.Flush();
   ThrowIfFailed(state.store.Refresh());
 }
 
@@ -197,7 +197,7 @@ void FollowOtherPrograms(HistoryState& state) {
   SqliteConnection& connection = state.store.Connection();
   const bool isOlder = state.store.GetCatalogue()->format < schema::kCatalogueFormat;
   if (isOlder) {
-    ThrowIfFailed(schema::UpdateCatalogueTables(connection));
+    schema::UpdateCatalogueTables(connection);
     state.store.NoteSchemaChange();
   }
   const int64_t tablesSeen = QueryNumber(connection, "SELECT tables_seen FROM kelvo_geodatabase");

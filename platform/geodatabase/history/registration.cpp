@@ -110,7 +110,7 @@ ClassHistory ReadNewcomer(SqliteConnection& connection, int32_t dataset, Registr
   CheckKind(connection, history, registration);
   // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
   if (!history.hasRisingKey && !history.keyName.empty()) {
-    if (Yields(schema::MakeKeyRising(connection, history.tableName))) history = ClassHistory::Read(connection, dataset);
+    if (schema::MakeKeyRising(connection, history.tableName)) history = ClassHistory::Read(connection, dataset);
   }
   CheckKey(history);
   return history;
@@ -173,7 +173,7 @@ void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
 
 void DropTriggers(SqliteConnection& connection, std::string_view images) {
   for (const std::string_view suffix : kTriggerSuffixes) {
-    ThrowIfFailed(schema::DropTrigger(connection, Format("%s_%s", images, suffix)));
+    schema::DropTrigger(connection, Format("%s_%s", images, suffix));
   }
 }
 
@@ -244,16 +244,16 @@ void CreateEvictionTriggers(SqliteConnection& connection, const ClassHistory& hi
   }
   const String evictByInsert =
       "CREATE TRIGGER $H_evict_insert AFTER INSERT ON $T WHEN $found BEGIN $takeMoment $endEvicted END;";
-  ThrowIfFailed(schema::CreateTriggers(connection, history.tableName,
-                                       history.Sql((found.empty() ? "" : evictByInsert) + R"(
+  schema::CreateTriggers(connection, history.tableName,
+                         history.Sql((found.empty() ? "" : evictByInsert) + R"(
       CREATE TRIGGER $H_evict_update AFTER UPDATE OF rowid, _rowid_, oid, $key $columns ON $T WHEN $changes
         BEGIN $endOld $endEvicted END;)",
-                                                   {{"found", Join(found, " OR ")},
-                                                    {"takeMoment", kForeignMoment},
-                                                    {"endOld", EndImageOfOld(history)},
-                                                    {"endEvicted", endEvicted},
-                                                    {"columns", columns},
-                                                    {"changes", changes}})));
+                                     {{"found", Join(found, " OR ")},
+                                      {"takeMoment", kForeignMoment},
+                                      {"endOld", EndImageOfOld(history)},
+                                      {"endEvicted", endEvicted},
+                                      {"columns", columns},
+                                      {"changes", changes}}));
 }
 
 // What a key has evicted while nobody watched it counts as deleted now.
@@ -290,20 +290,19 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
   const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
-  ThrowIfFailed(schema::CreateTriggers(
+  schema::CreateTriggers(
       connection, history.tableName,
       history.Sql(R"(
       CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
       CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $endOld END;)",
-                  {{"isWhole", isWhole}, {"writeNew", WriteImageOfNew(history)}, {"endOld", EndImageOfOld(history)}})));
+                  {{"isWhole", isWhole}, {"writeNew", WriteImageOfNew(history)}, {"endOld", EndImageOfOld(history)}}));
   CreateEvictionTriggers(connection, history);
-  ThrowIfFailed(schema::CreateTriggers(
-      connection, history.images,
-      history.Sql(R"(
+  schema::CreateTriggers(connection, history.images,
+                         history.Sql(R"(
       CREATE TRIGGER $H_gone AFTER UPDATE OF h_deleted ON $H BEGIN
         INSERT INTO $H(h_version, h_from, h_deleted, fid $images) VALUES (0, NEW.h_to, 1, OLD.fid $values); END;)",
-                  {{"images", history.Each(", $image")}, {"values", history.Each(", OLD.$image")}})));
+                                     {{"images", history.Each(", $image")}, {"values", history.Each(", OLD.$image")}}));
   if (history.hasFirstRows) CreateFirstImageTriggers(connection, history);
 }
 
@@ -336,86 +335,77 @@ bool IsChangeTracked(const TableInfo& info) {
   return hasDifferences && info.globalId >= 0;
 }
 
-HRESULT HistoryStore::CreateTables() {
-  return Guarded([&] {
-    SqliteConnection& connection = m_store.Connection();
-    ThrowIfFailed(connection.Execute(kVersionTables));
-    for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
-      DeclareExtension(connection, table);
-    }
-    const auto [owner, name] = SplitOnce(kDefaultVersionName, '.');
-    return connection.Execute(R"(
+void HistoryStore::CreateTables() {
+  SqliteConnection& connection = m_store.Connection();
+  ThrowIfFailed(connection.Execute(kVersionTables));
+  for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
+    DeclareExtension(connection, table);
+  }
+  const auto [owner, name] = SplitOnce(kDefaultVersionName, '.');
+  ThrowIfFailed(connection.Execute(R"(
         INSERT INTO kelvo_version(id, guid, owner, owner_key, name, name_key, access, created, modified)
         VALUES (0, ?1, ?2, ?2, ?3, ?3, ?4, ?5, ?5))",
-                              GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment());
-  });
+                                   GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment()));
 }
 
-HRESULT HistoryStore::MakeTables(int32_t dataset, Registration registration) {
-  return Guarded([&] {
-    SqliteConnection& connection = m_store.Connection();
-    return schema::CreateTables(connection, DefineImages(ReadNewcomer(connection, dataset, registration)));
-  });
+void HistoryStore::MakeTables(int32_t dataset, Registration registration) {
+  SqliteConnection& connection = m_store.Connection();
+  schema::CreateTables(connection, DefineImages(ReadNewcomer(connection, dataset, registration)));
 }
 
-HRESULT HistoryStore::Register(int32_t dataset, Registration registration) {
-  return Guarded([&] {
-    SqliteConnection& connection = m_store.Connection();
-    const ClassHistory before = ClassHistory::Read(connection, dataset);
-    DropNoteTriggers(connection, dataset);
-    if (registration == Registration::NotVersioned) {
-      CreateNoteTriggers(connection, before);
-      return S_OK;
-    }
-    CheckKind(connection, before, registration);
-    const bool hasImages = schema::IsTable(connection, before.images);
-    const bool begins = !hasImages || before.registration == Registration::NotVersioned;
-    if (!hasImages) {
-      ThrowIfFailed(connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration))));
-    }
-    if (begins) {
-      DeclareExtension(connection, before.images);
-      KeepFirstRows(connection, before);
-      const Moment first = m_state->TakeMoment();
-      ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
-                                       registration, registration == Registration::Versioned ? -1 : first, dataset));
-    } else {
-      // It has lost its key.
-      if (before.keyName.empty()) CheckKey(before);
-      FollowTable(connection, before);
-    }
-    DropTriggers(connection, before.images);
-    const std::vector<String> noTriggers;
-    WatchOtherKeys(connection, ClassHistory::Read(connection, dataset, &noTriggers));
-    const ClassHistory after = ClassHistory::Read(connection, dataset, &noTriggers);
-    if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
-    GuidePlanner(connection, after);
-    CreateImageIndex(connection, after);
-    if (!begins && !before.hasTriggers) CatchUpWithRows(m_store, after);
-    CreateTriggers(connection, after);
-    return S_OK;
-  });
+void HistoryStore::Register(int32_t dataset, Registration registration) {
+  SqliteConnection& connection = m_store.Connection();
+  const ClassHistory before = ClassHistory::Read(connection, dataset);
+  DropNoteTriggers(connection, dataset);
+  if (registration == Registration::NotVersioned) {
+    CreateNoteTriggers(connection, before);
+    return;
+  }
+  CheckKind(connection, before, registration);
+  const bool hasImages = schema::IsTable(connection, before.images);
+  const bool begins = !hasImages || before.registration == Registration::NotVersioned;
+  if (!hasImages) {
+    ThrowIfFailed(connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration))));
+  }
+  if (begins) {
+    DeclareExtension(connection, before.images);
+    KeepFirstRows(connection, before);
+    const Moment first = m_state->TakeMoment();
+    ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
+                                     registration, registration == Registration::Versioned ? -1 : first, dataset));
+  } else {
+    // It has lost its key.
+    if (before.keyName.empty()) CheckKey(before);
+    FollowTable(connection, before);
+  }
+  DropTriggers(connection, before.images);
+  const std::vector<String> noTriggers;
+  WatchOtherKeys(connection, ClassHistory::Read(connection, dataset, &noTriggers));
+  const ClassHistory after = ClassHistory::Read(connection, dataset, &noTriggers);
+  if (after.hasFirstRows) DeclareExtension(connection, FirstRowsOf(after.images));
+  GuidePlanner(connection, after);
+  CreateImageIndex(connection, after);
+  if (!begins && !before.hasTriggers) CatchUpWithRows(m_store, after);
+  CreateTriggers(connection, after);
 }
 
-HRESULT HistoryStore::Drop(int32_t dataset) {
-  return Guarded([&] {
-    SqliteConnection& connection = m_store.Connection();
-    const String images = ImagesOf(dataset);
-    if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", images) == 0) return S_OK;
-    DropTriggers(connection, images);
-    return connection.Execute(Fill(R"(
+void HistoryStore::Drop(int32_t dataset) {
+  SqliteConnection& connection = m_store.Connection();
+  const String images = ImagesOf(dataset);
+  if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", images) == 0) return;
+  DropTriggers(connection, images);
+  ThrowIfFailed(connection.Execute(Fill(R"(
         DROP TABLE $H;
         DROP TABLE IF EXISTS $index;
         DROP TABLE IF EXISTS $past;
         DROP TABLE IF EXISTS $first;
         DELETE FROM gpkg_extensions WHERE table_name IN ('$H', '$first');
         DELETE FROM kelvo_conflict WHERE class = $id;)",
-                                   {{"H", images},
-                                    {"first", FirstRowsOf(images)},
-                                    {"index", ImageIndexOf(images)},
-                                    {"past", PastIndexOf(images)},
-                                    {"id", std::to_string(dataset)}}));
-  });
+                                        {{"H", images},
+                                         {"first", FirstRowsOf(images)},
+                                         {"index", ImageIndexOf(images)},
+                                         {"past", PastIndexOf(images)},
+                                         {"id", std::to_string(dataset)}})));
 }
 
 HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
@@ -436,7 +426,7 @@ HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration 
       return Refuse(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
     }
     for (const int32_t dataset : store.History().WithDependents(*entry)) {
-      ThrowIfFailed(store.History().Register(dataset, registration));
+      store.History().Register(dataset, registration);
     }
     ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
     ThrowIfFailed(store.Refresh());

@@ -52,7 +52,7 @@ HRESULT BulkRows::FitShape(const Projector* projector, Cell* shape) {
     RETURN_IF_FAILED(ReadStoredHeader(m_bytes, &header));
   }
   if (header.needsExtension) {
-    RETURN_IF_FAILED(schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName));
+    RETURN_IF_FAILED(Guarded([&] { schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName); }));
   }
   Envelope box;
   RETURN_IF_FAILED(StoredEnvelope(shape->View(), &box));

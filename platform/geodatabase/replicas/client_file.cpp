@@ -269,7 +269,7 @@ void AddComputedDefaults(SqliteConnection& connection, const Share& share) {
   for (const auto& [field, expression] : share.entry->computedDefaults) {
     const String& column = share.Info().fields[field].name;
     if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
-    ThrowIfFailed(schema::AddComputedDefault(connection, share.name, column, expression));
+    schema::AddComputedDefault(connection, share.name, column, expression);
   }
 }
 
@@ -290,7 +290,7 @@ DeltaTable RecordOf(const Share& share, const Replica& replica) {
 
 void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   schema::SchemaChange change(file);
-  ThrowIfFailed(change.Start());
+  change.Start();
   SqliteConnection& connection = change.Connection();
   ThrowIfFailed(connection.Execute(HeadTablesSql("main") + String(kLog)));
   String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
@@ -303,16 +303,16 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
     const TableSql sql{share, std::to_string(id)};
     // A relationship that came later has given them back to its classes.
     history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
-    ThrowIfFailed(schema::CreateTriggers(connection, share.name, LogTriggers(sql)));
+    schema::CreateTriggers(connection, share.name, LogTriggers(sql));
     script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
             script + "COMMIT;\n");
-  ThrowIfFailed(batch->Flush());
+  batch->Flush();
   // They change a table's words one after the other, and must not wait for each other.
   batch.reset();
   for (const Share& share : scope.Shares()) AddComputedDefaults(connection, share);
-  ThrowIfFailed(change.Commit());
+  change.Commit();
 }
 
 String DownloadScript(const Replica& replica, std::span<const ScriptTable> tables, const NamedRows& named,

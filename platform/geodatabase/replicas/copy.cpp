@@ -21,7 +21,7 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
   std::vector<String> definitions, drops;
   // Most triggers wait in the batch, and to look for words all that the file has must be searched.
   if (entry.ourTriggers.empty() &&
-      !history::QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
+      !QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
     return definitions;
   }
   for (Query rows(connection,
@@ -76,7 +76,7 @@ class Copier {
         m_result(replica) {}
 
   Replica Run() {
-    ThrowIfFailed(m_change.Start());
+    m_change.Start();
     // An upload knows the table by the server's name.
     if (m_synchronises) m_change.TakeForeignNames();
     ThrowIfFailed(m_change.Connection().Execute("UPDATE kelvo_geodatabase SET time_zone = ?", ZoneOfDates(m_scope)));
@@ -85,13 +85,13 @@ class Copier {
     for (const Share& share : m_scope.Shares()) {
       if (share.kind == Share::Kind::Class) m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId));
     }
-    ThrowIfFailed(m_change.Publish());
+    m_change.Publish();
     AddRelationships();
     for (const auto& [share, id] : m_copies) CopyRows(*share, id);
-    ThrowIfFailed(batch.Flush());
-    ThrowIfFailed(m_change.Publish());
+    batch.Flush();
+    m_change.Publish();
     CopyControllers();
-    ThrowIfFailed(m_change.Commit());
+    m_change.Commit();
     for (ReplicaDataset& dataset : m_result.description.datasets) dataset.where.clear();
     return std::move(m_result);
   }
@@ -115,8 +115,8 @@ class Copier {
     DatasetEntry parent = *m_source->Find(id);
     if (const DatasetEntryPtr known = m_change.Find(parent.name)) return known->id;
     parent.reference = ReferenceFor(parent);
-    ThrowIfFailed(m_change.AddDataset(parent, &id));
-    ThrowIfFailed(m_change.Publish());
+    id = m_change.AddDataset(parent);
+    m_change.Publish();
     return id;
   }
 
@@ -128,10 +128,9 @@ class Copier {
       Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
     }
     copy.parent = CopyOfParent(copy.parent);
-    int32_t id = 0;
-    ThrowIfFailed(m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset, &id,
-                                    m_synchronises ? schema::SpatialIndex::none : schema::SpatialIndex::forShapes));
-    ThrowIfFailed(m_change.PublishOnly({id}));
+    const int32_t id = m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset,
+                                         m_synchronises ? schema::SpatialIndex::none : schema::SpatialIndex::forShapes);
+    m_change.PublishOnly({id});
     return id;
   }
 
@@ -145,7 +144,7 @@ class Copier {
 
   DatasetEntryPtr Relate(const DatasetEntry& original, RelationshipInfo relationship, int32_t layerId) {
     const String name = FreeName(original.name, layerId);
-    ThrowIfFailed(schema::CreateRelationshipClass(m_file, name, relationship, nullptr));
+    schema::CreateRelationshipClass(m_file, name, relationship);
     return m_change.Find(name);
   }
 
@@ -188,8 +187,7 @@ class Copier {
     for (const Field& field : share.fields) {
       if (wanted.fields.Find(field.name) < 0) wanted.fields.Add(field);
     }
-    if (wanted.fields.Count() > table->Info()->fields.Count())
-      ThrowIfFailed(schema::ChangeClass(m_file, table, wanted));
+    if (wanted.fields.Count() > table->Info()->fields.Count()) schema::ChangeClass(m_file, table, wanted);
   }
 
   void CopyRows(const Share& share, int32_t id) {

@@ -68,7 +68,7 @@ HRESULT DeltaWriter::Create(std::string_view place, const DeltaHeader& header) {
     ThrowIfFailed(connection.Open(place, SqliteOpen::create));
     // Nobody sees the file before it is whole, and a failure throws all of it away.
     ThrowIfFailed(connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN"));
-    ThrowIfFailed(schema::CreateGeoPackage(connection));
+    schema::CreateGeoPackage(connection);
     ThrowIfFailed(connection.Execute(HeadTablesSql("main") + ResultTableSql("main")));
     return connection.Prepare("INSERT INTO kelvo_delta_result VALUES(?, ?, ?, ?, ?, ?)", &m_file->addResult);
   });
@@ -88,9 +88,8 @@ HRESULT DeltaWriter::AddRows(const DeltaTable& table, Change kind, const Fields*
     auto found = m_file->rows.find(name);
     if (found == m_file->rows.end()) {
       const Fields& columns = kind == Change::Delete ? FieldsOfDeletes() : *fields;
-      int32_t srsId = 0;
       m_file->List(table);
-      ThrowIfFailed(schema::WriteSrs(m_file->connection, reference, &srsId));
+      const int32_t srsId = schema::WriteSrs(m_file->connection, reference);
       ThrowIfFailed(m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId)));
       found = m_file->rows.try_emplace(name, m_file->connection, name, columns, srsId).first;
     }

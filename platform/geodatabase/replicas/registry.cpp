@@ -49,19 +49,18 @@ bool IsCallers(const Replica& replica) {
 
 bool HoldsChanges(HistoryState& state, int64_t version) {
   return std::ranges::any_of(state.VersionedClasses(), [&](const history::ClassHistoryPtr& history) {
-    return history::QueryNumber(state.store.Connection(),
-                                history->Sql("SELECT 1 FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"),
-                                version) != 0;
+    return QueryNumber(state.store.Connection(),
+                       history->Sql("SELECT 1 FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version) != 0;
   });
 }
 
 void Remove(Store& store, const Replica& replica) {
   SqliteConnection& connection = store.Connection();
   ThrowIfFailed(connection.Execute("DELETE FROM kelvo_replica WHERE guid = ?", replica.id));
-  const int64_t version = history::QueryNumber(connection, R"(
+  const int64_t version = QueryNumber(connection, R"(
       SELECT id FROM kelvo_version WHERE guid = ?1 AND for_replica
         AND NOT EXISTS (SELECT 1 FROM kelvo_replica WHERE json_extract(facts, '$.versionId') = ?1))",
-                                               replica.versionId);
+                                      replica.versionId);
   HistoryState& state = store.History().State();
   if (version == 0 || HoldsChanges(state, version) || !history::LiveLocks(connection, version).empty()) return;
   history::DeleteVersion(state, history::ReadVersion(connection, version));
@@ -98,9 +97,9 @@ void TakeChoiceOfRows(const ReplicaDescription& from, ReplicaDescription* to) {
 void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition) {
   if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
   schema::SchemaChange change(workspace);
-  ThrowIfFailed(change.Start());
+  change.Start();
   if (!schema::HasTable(change.Connection(), name)) ThrowIfFailed(change.Connection().Execute(definition));
-  ThrowIfFailed(change.Commit());
+  change.Commit();
 }
 
 Workspace& OwnWorkspace(IWorkspace* workspace) {

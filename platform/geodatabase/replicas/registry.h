@@ -8,8 +8,6 @@
 namespace kelvo::replicas {
 
 using history::Fill;
-using history::Query;
-using history::Yields;
 
 // E_NOINTERFACE for what is no GeoPackage.
 Workspace& OwnWorkspace(IWorkspace* workspace);

@@ -66,8 +66,7 @@ HRESULT NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
     AtomicChange change(store);
     ThrowIfFailed(change.Start());
     NeedTables(own);
-    const Moment known =
-        history::QueryNumber(store.Connection(), "SELECT moment FROM kelvo_told WHERE server = ?", server);
+    const Moment known = QueryNumber(store.Connection(), "SELECT moment FROM kelvo_told WHERE server = ?", server);
     if (known >= told) return S_FALSE;
     // No later edit may lie in it, whatever the system's clock says.
     ThrowIfFailed(store.Execute("UPDATE kelvo_geodatabase SET last_moment = max(last_moment, ? + 1)", told));
@@ -90,7 +89,7 @@ HRESULT IsInGap(IWorkspace* workspace, Moment moment, bool* inGap) {
   return Guarded([&] {
     SqliteConnection& connection = own->GetStore().Connection();
     *inGap = schema::HasTable(connection, "kelvo_gap") &&
-             history::QueryNumber(connection, "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until", moment) != 0;
+             QueryNumber(connection, "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until", moment) != 0;
     return S_OK;
   });
 }

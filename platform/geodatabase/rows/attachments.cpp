@@ -12,6 +12,7 @@
 #include "geodatabase/store/large_value.h"
 #include "geodatabase/store/table_object.h"
 #include "geodatabase/table.h"
+#include "geodatabase/workspace.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -344,22 +345,17 @@ class Attachments final : public Object<IAttachments> {
 
 }  // namespace
 
-HRESULT OpenAttachments(const Catalogue& catalogue, ITable* table, IAttachments** attachments) {
-  if (!attachments) return E_POINTER;
-  *attachments = nullptr;
+ComPtr<IAttachments> OpenAttachments(const Catalogue& catalogue, ITable* table) {
   const DatasetEntryPtr entry = catalogue.Find(table->Info()->attachments);
-  if (!entry) return S_FALSE;
-  ComPtr<IWorkspace> workspace;
-  ComPtr<IRelationshipClass> link;
+  if (!entry) return nullptr;
+  const ComPtr<IRelationshipClass> link = table->GetWorkspace()->OpenRelationshipClass(entry->name);
   ComPtr<ITable> files;
-  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
-  RETURN_IF_FAILED(workspace->OpenRelationshipClass(entry->name, link.Out()));
-  RETURN_IF_FAILED(link->GetDestinationClass(files.Out()));
+  ThrowIfFailed(link->GetDestinationClass(files.Out()));
   for (const AttachmentColumn& column : kAttachmentColumns) {
     if (files->Info()->fields.Find(column.name) >= 0) continue;
-    return Refuse(E_NO_SUCH_FIELD, Format("The table '%s' lacks the field '%s'.", files->Name(), column.name));
+    Fail(E_NO_SUCH_FIELD, Format("The table '%s' lacks the field '%s'.", files->Name(), column.name));
   }
-  return Make<Attachments>(table, files, link).CopyTo(attachments);
+  return Make<Attachments>(table, files, link);
 }
 
 }  // namespace kelvo::schema

@@ -29,17 +29,14 @@ constexpr int32_t kUnregisteredIdBase = 200000;
 // All statements of its lifetime see one state of the file.
 class ReadTransaction {
  public:
-  explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {}
+  explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {
+    if (connection.InTransaction()) return;
+    ThrowIfFailed(connection.Execute("BEGIN"));
+    m_started = true;
+  }
   ~ReadTransaction() {
     const DeadlineScope unhurried({});
     if (m_started) sqlite3_exec(m_connection.Handle(), "COMMIT", nullptr, nullptr, nullptr);
-  }
-
-  HRESULT Start() {
-    if (m_connection.InTransaction()) return S_OK;
-    RETURN_IF_FAILED(m_connection.Execute("BEGIN"));
-    m_started = true;
-    return S_OK;
   }
 
  private:
@@ -51,35 +48,34 @@ class CatalogueReader {
  public:
   explicit CatalogueReader(SqliteConnection& connection) : m_connection(connection), m_file(connection) {}
 
-  HRESULT Read(CataloguePtr* catalogue) {
-    RETURN_IF_FAILED(m_file.ReadNames());
-    if (!m_file.HasTable("gpkg_contents")) return Refuse(E_DATABASE, "The file is no GeoPackage.");
-    RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &m_catalogue.schemaCookie));
+  CataloguePtr Read() {
+    m_file.ReadNames();
+    if (!m_file.HasTable("gpkg_contents")) Fail(E_DATABASE, "The file is no GeoPackage.");
+    m_catalogue.schemaCookie = QueryNumber(m_connection, "PRAGMA schema_version");
     m_catalogue.isOurs = m_file.HasTable("kelvo_geodatabase");
     if (m_catalogue.isOurs) {
-      RETURN_IF_FAILED(ReadHead());
-      RETURN_IF_FAILED(ReadDomains(m_file, &m_catalogue.domains));
-      RETURN_IF_FAILED(ReadRegistered());
-      RETURN_IF_FAILED(ReadRelationships());
-      RETURN_IF_FAILED(ReadControllers());
+      ReadHead();
+      ReadDomains(m_file, &m_catalogue.domains);
+      ReadRegistered();
+      ReadRelationships();
+      ReadControllers();
     }
-    RETURN_IF_FAILED(ReadUnregistered());
-    if (!m_catalogue.isOurs && m_drafts.empty()) RETURN_IF_FAILED(RefuseTiles());
+    ReadUnregistered();
+    if (!m_catalogue.isOurs && m_drafts.empty()) RefuseTiles();
     AddDrafts();
-    *catalogue = std::make_shared<Catalogue>(std::move(m_catalogue));
-    return S_OK;
+    return std::make_shared<Catalogue>(std::move(m_catalogue));
   }
 
-  HRESULT Reread(const Catalogue& before, std::span<const int32_t> changed, CataloguePtr* catalogue) {
+  CataloguePtr Reread(const Catalogue& before, std::span<const int32_t> changed) {
     std::vector<String> ids;
     for (const int32_t id : changed) ids.push_back(std::to_string(id));
     const String list = " IN (" + Join(ids, ", ") + ")";
     m_catalogue = before;
-    RETURN_IF_FAILED(m_connection.QueryValue("PRAGMA schema_version", &m_catalogue.schemaCookie));
-    RETURN_IF_FAILED(ReadHead());
-    RETURN_IF_FAILED(ReadDomains(m_file, &m_catalogue.domains));
-    RETURN_IF_FAILED(ReadRegistered("WHERE id" + list));
-    RETURN_IF_FAILED(ReadRelationships(Format("WHERE dataset%1 OR origin%1 OR destination%1", list)));
+    m_catalogue.schemaCookie = QueryNumber(m_connection, "PRAGMA schema_version");
+    ReadHead();
+    ReadDomains(m_file, &m_catalogue.domains);
+    ReadRegistered("WHERE id" + list);
+    ReadRelationships(Format("WHERE dataset%1 OR origin%1 OR destination%1", list));
     for (auto& [id, draft] : m_drafts) {
       if (const DatasetEntryPtr known = before.Find(id)) TakeControllers(*known, &draft);
     }
@@ -89,8 +85,7 @@ class CatalogueReader {
     });
     AddDrafts();
     std::ranges::sort(m_catalogue.datasets, {}, &DatasetEntry::id);
-    *catalogue = std::make_shared<Catalogue>(std::move(m_catalogue));
-    return S_OK;
+    return std::make_shared<Catalogue>(std::move(m_catalogue));
   }
 
  private:
@@ -113,49 +108,52 @@ class CatalogueReader {
     draft->info.controller2 = known.table->controller2;
   }
 
-  HRESULT ReadHead() {
-    return ForEachRow(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase", [&](auto& row) {
-      if (row.Integer(0) > kCatalogueFormat) return Refuse(E_DATABASE, "The file was written by a newer program.");
+  void ReadHead() {
+    for (SqliteStatement row(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase");
+         row.Next();) {
+      if (row.Integer(0) > kCatalogueFormat) Fail(E_DATABASE, "The file was written by a newer program.");
       m_catalogue.format = static_cast<int32_t>(row.Integer(0));
       m_catalogue.version = row.Integer(2);
       m_catalogue.timeZone = row.Text(3);
-      return ParseGuid(row.Text(1), &m_catalogue.guid);
-    });
+      ThrowIfFailed(ParseGuid(row.Text(1), &m_catalogue.guid));
+    }
   }
 
-  // S_FALSE when its table is gone.
-  HRESULT ReadTable(Draft* draft) {
+  // False when its table is gone.
+  bool ReadTable(Draft* draft) {
     DatasetEntry& entry = draft->entry;
     TableInfo& info = draft->info;
     info.id = entry.id;
     info.parent = entry.parent;
     info.name = info.alias = info.modelName = entry.name;
-    if (const HRESULT found = ReadRealTable(m_file, &entry, &info); found != S_OK) return found;
-    return info.shape >= 0 && !IsUsable(entry.reference) ? CompleteReference(m_connection, &entry) : S_OK;
+    if (!ReadRealTable(m_file, &entry, &info)) return false;
+    if (info.shape >= 0 && !IsUsable(entry.reference)) CompleteReference(m_connection, &entry);
+    return true;
   }
 
-  HRESULT ReadFullText(Draft* draft) {
+  void ReadFullText(Draft* draft) {
     const String index = FullTextIndexName(draft->entry.id);
-    if (ReadsOnlyStoredTables(m_connection) || !m_file.HasTable(index)) return S_OK;
-    const auto addField = [&](const SqliteStatement& row) {
+    if (ReadsOnlyStoredTables(m_connection) || !m_file.HasTable(index)) return;
+    for (SqliteStatement row(m_connection, "SELECT name FROM pragma_table_info(?)", index); row.Next();) {
       draft->info.fullText.push_back(draft->info.fields.Find(row.Text(0)));
-      return S_OK;
-    };
-    RETURN_IF_FAILED(ForEachRow(m_connection, "SELECT name FROM pragma_table_info(?)", addField, index));
+    }
     std::erase(draft->info.fullText, -1);
-    if (draft->info.fullText.empty()) return S_OK;
+    if (draft->info.fullText.empty()) return;
     // An index that lost its triggers when another program built the table anew is not kept up: searches do without.
     if (std::ranges::count(draft->entry.ourTriggers, index + "_insert") > 0) draft->entry.fullTextIndex = index;
-    return S_OK;
   }
 
   // `which` is a WHERE clause, or empty.
-  HRESULT ReadRegistered(std::string_view which = "") {
-    const auto add = [&](const SqliteStatement& row) {
+  void ReadRegistered(std::string_view which = "") {
+    for (SqliteStatement row(m_connection,
+                             "SELECT id, guid, name, table_name, type, parent, spatial_reference, definition "
+                             "FROM kelvo_dataset " +
+                                 String(which));
+         row.Next();) {
       Draft draft;
       DatasetEntry& entry = draft.entry;
       entry.id = static_cast<int32_t>(row.Integer(0));
-      RETURN_IF_FAILED(ParseGuid(row.Text(1), &entry.guid));
+      ThrowIfFailed(ParseGuid(row.Text(1), &entry.guid));
       entry.name = row.Text(2);
       entry.tableName = row.Text(3);
       entry.type = static_cast<DatasetType>(row.Integer(4));
@@ -163,33 +161,33 @@ class CatalogueReader {
       entry.reference = ReferenceOfText(row.Text(6));
       entry.definition = row.Text(7);
       if (!entry.tableName.empty()) {
-        if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
+        if (!ReadTable(&draft)) continue;
         draft.info.registered = true;
-        RETURN_IF_FAILED(ReadClassRows(m_file, m_catalogue, &draft.info));
-        RETURN_IF_FAILED(ReadFullText(&draft));
+        ReadClassRows(m_file, m_catalogue, &draft.info);
+        ReadFullText(&draft);
         entry.lacksGlobalIdTriggers = LacksGlobalIdTriggers(draft.info, entry);
         m_registeredTables.insert(entry.tableName);
       }
       m_drafts.emplace(entry.id, std::move(draft));
-      return S_OK;
-    };
-    return ForEachRow(m_connection,
-                      "SELECT id, guid, name, table_name, type, parent, spatial_reference, definition "
-                      "FROM kelvo_dataset " +
-                          String(which),
-                      add);
+    }
   }
 
-  HRESULT ReadRelationships(std::string_view which = "") {
-    const auto add = [&](const SqliteStatement& row) {
+  void ReadRelationships(std::string_view which = "") {
+    for (SqliteStatement row(
+             m_connection,
+             "SELECT dataset, origin, destination, cardinality, composite, attachment, by_global_id, origin_key, "
+             "origin_foreign_key, destination_key, destination_foreign_key, forward_label, backward_label "
+             "FROM kelvo_relationship " +
+                 String(which) + " ORDER BY dataset");
+         row.Next();) {
       const auto id = static_cast<int32_t>(row.Integer(0));
       Draft *own = Find(id), *origin = Find(row.Integer(1)), *destination = Find(row.Integer(2));
-      if (!Exists(id) || !Exists(row.Integer(1)) || !Exists(row.Integer(2))) return S_OK;
+      if (!Exists(id) || !Exists(row.Integer(1)) || !Exists(row.Integer(2))) continue;
       const bool isAttachment = row.Integer(5) != 0;
       if (origin) origin->info.relationships.push_back(id);
       if (origin && isAttachment) origin->info.attachments = id;
       if (destination && destination != origin) destination->info.relationships.push_back(id);
-      if (!own) return S_OK;
+      if (!own) continue;
       RelationshipInfo& relationship = own->entry.relationship.emplace();
       relationship.origin = static_cast<int32_t>(row.Integer(1));
       relationship.destination = static_cast<int32_t>(row.Integer(2));
@@ -203,35 +201,27 @@ class CatalogueReader {
       relationship.destinationForeignKey = row.Text(10);
       relationship.forwardLabel = row.Text(11);
       relationship.backwardLabel = row.Text(12);
-      return S_OK;
-    };
-    RETURN_IF_FAILED(
-        ForEachRow(m_connection,
-                   "SELECT dataset, origin, destination, cardinality, composite, attachment, by_global_id, origin_key, "
-                   "origin_foreign_key, destination_key, destination_foreign_key, forward_label, backward_label "
-                   "FROM kelvo_relationship " +
-                       String(which) + " ORDER BY dataset",
-                   add));
+    }
     // Another program may have dropped the table of one side.
     std::erase_if(m_drafts, [](const auto& item) {
       return item.second.entry.type == DatasetType::RelationshipClass && !item.second.entry.relationship;
     });
-    return S_OK;
   }
 
   // A parcel fabric comes second, behind its topology.
-  HRESULT ReadControllers() {
-    if (!m_file.HasTable("kelvo_controller_class")) return S_OK;
-    const auto add = [&](const SqliteStatement& row) { return ReadController(&Find(row.Integer(0))->entry); };
-    return ForEachRow(
-        m_connection,
-        "SELECT id FROM kelvo_dataset WHERE definition IS NOT NULL AND table_name IS NULL ORDER BY type = ?, id", add,
-        DatasetType::ParcelFabric);
+  void ReadControllers() {
+    if (!m_file.HasTable("kelvo_controller_class")) return;
+    for (SqliteStatement row(
+             m_connection,
+             "SELECT id FROM kelvo_dataset WHERE definition IS NOT NULL AND table_name IS NULL ORDER BY type = ?, id",
+             DatasetType::ParcelFabric);
+         row.Next();) {
+      ReadController(&Find(row.Integer(0))->entry);
+    }
   }
 
-  HRESULT ReadController(DatasetEntry* controller) {
-    Control control;
-    RETURN_IF_FAILED(ReadControl(m_connection, controller->id, controller->definition, &control));
+  void ReadController(DatasetEntry* controller) {
+    Control control = ReadControl(m_connection, controller->id, controller->definition);
     // Another program may have dropped a table.
     std::erase_if(control.classes, [&](const ControllerClass& member) { return !Find(member.classId); });
     std::erase_if(control.rules, [&](const TopologyRule& rule) {
@@ -245,34 +235,32 @@ class CatalogueReader {
       entry.controllers.push_back(controller->id);
     }
     controller->control = std::make_shared<Control>(std::move(control));
-    return S_OK;
   }
 
-  HRESULT ReadUnregistered() {
-    const auto add = [&](const SqliteStatement& row) {
-      if (m_registeredTables.contains(row.Text(1))) return S_OK;
+  void ReadUnregistered() {
+    for (SqliteStatement row(m_connection,
+                             "SELECT rowid, table_name, identifier FROM gpkg_contents "
+                             "WHERE lower(data_type) IN ('features', 'attributes', 'aspatial') ORDER BY rowid");
+         row.Next();) {
+      if (m_registeredTables.contains(row.Text(1))) continue;
       Draft draft;
       DatasetEntry& entry = draft.entry;
       entry.id = static_cast<int32_t>(row.Integer(0)) + (m_catalogue.isOurs ? kUnregisteredIdBase : 0);
       entry.name = entry.tableName = row.Text(1);
-      if (const HRESULT found = ReadTable(&draft); found != S_OK) return found;
+      if (!ReadTable(&draft)) continue;
       entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
       if (!row.Text(2).empty()) draft.info.alias = row.Text(2);
-      RETURN_IF_FAILED(ReadDataColumns(m_file, entry.tableName, &draft.info.fields, &m_catalogue.domains));
+      ReadDataColumns(m_file, entry.tableName, &draft.info.fields, &m_catalogue.domains);
       m_drafts.emplace(entry.id, std::move(draft));
-      return S_OK;
-    };
-    return ForEachRow(m_connection,
-                      "SELECT rowid, table_name, identifier FROM gpkg_contents "
-                      "WHERE lower(data_type) IN ('features', 'attributes', 'aspatial') ORDER BY rowid",
-                      add);
+    }
   }
 
-  HRESULT RefuseTiles() {
-    int64_t count = 0;
-    RETURN_IF_FAILED(m_connection.QueryValue(
-        "SELECT count(*) FROM gpkg_contents WHERE lower(data_type) IN ('tiles', '2d-gridded-coverage')", &count));
-    return count == 0 ? S_OK : Refuse(E_DATABASE, "The GeoPackage holds only tiles: it has no features or tables.");
+  void RefuseTiles() {
+    if (QueryNumber(m_connection,
+                    "SELECT count(*) FROM gpkg_contents WHERE lower(data_type) IN ('tiles', '2d-gridded-coverage')") >
+        0) {
+      Fail(E_DATABASE, "The GeoPackage holds only tiles: it has no features or tables.");
+    }
   }
 
   bool Exists(int64_t id) { return Find(id) || m_catalogue.Find(static_cast<int32_t>(id)); }
@@ -318,21 +306,14 @@ DatasetEntryPtr Catalogue::Find(const Guid& catalogId) const {
   return FindIf(datasets, [&](const DatasetEntry& entry) { return entry.guid == catalogId; });
 }
 
-HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue) {
-  return Guarded([&] {
-    ReadTransaction transaction(connection);
-    RETURN_IF_FAILED(transaction.Start());
-    return CatalogueReader(connection).Read(catalogue);
-  });
+CataloguePtr ReadCatalogue(SqliteConnection& connection) {
+  const ReadTransaction transaction(connection);
+  return CatalogueReader(connection).Read();
 }
 
-HRESULT RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed,
-                        CataloguePtr* catalogue) {
-  return Guarded([&] {
-    ReadTransaction transaction(connection);
-    RETURN_IF_FAILED(transaction.Start());
-    return CatalogueReader(connection).Reread(before, changed, catalogue);
-  });
+CataloguePtr RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed) {
+  const ReadTransaction transaction(connection);
+  return CatalogueReader(connection).Reread(before, changed);
 }
 
 }  // namespace kelvo

@@ -67,10 +67,9 @@ struct Catalogue {
 using CataloguePtr = std::shared_ptr<const Catalogue>;
 
 // In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
-HRESULT ReadCatalogue(SqliteConnection& connection, CataloguePtr* catalogue);
+CataloguePtr ReadCatalogue(SqliteConnection& connection);
 // The same after a change that concerns nothing but these classes and relationships, and domains that are new. All
 // other entries are those of `before`.
-HRESULT RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed,
-                        CataloguePtr* catalogue);
+CataloguePtr RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed);
 
 }  // namespace kelvo

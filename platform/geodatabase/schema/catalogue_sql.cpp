@@ -11,33 +11,30 @@ namespace kelvo::schema {
 namespace {
 
 // Dates become their stored texts.
-HRESULT StoredCell(const Variant& value, FieldType type, String* memory, Cell* cell) {
-  if (Failed(VariantToCell(value, type, memory, cell))) {
-    return Refuse(E_FIELD_VALUE, Format("The value '%s' does not fit the type of its field.", value.AsText()));
+Cell StoredCell(const Variant& value, FieldType type, String* memory) {
+  Cell cell;
+  if (Failed(VariantToCell(value, type, memory, &cell))) {
+    Fail(E_FIELD_VALUE, Format("The value '%s' does not fit the type of its field.", value.AsText()));
   }
-  if (cell->kind == Cell::Date) {
-    *memory = StoredDateText(cell->i).View();
-    *cell = Cell::OfText(*memory);
-  }
-  return S_OK;
+  if (cell.kind != Cell::Date) return cell;
+  *memory = StoredDateText(cell.i).View();
+  return Cell::OfText(*memory);
 }
 
 }  // namespace
 
-HRESULT FileReader::ReadNames() {
-  const auto note = [&](const SqliteStatement& row) {
+void FileReader::ReadNames() {
+  m_knowsNames = true;
+  for (SqliteStatement row(m_connection,
+                           "SELECT type, name, tbl_name FROM sqlite_master "
+                           "WHERE type IN ('table', 'view') OR (type = 'trigger' AND name GLOB 'kelvo_*')");
+       row.Next();) {
     if (row.Text(0) == "trigger") {
       m_triggers[String(row.Text(2))].emplace_back(row.Text(1));
     } else {
       m_tables.emplace(row.Text(1), row.Text(0) == "view");
     }
-    return S_OK;
-  };
-  m_knowsNames = true;
-  return schema::ForEachRow(m_connection,
-                            "SELECT type, name, tbl_name FROM sqlite_master "
-                            "WHERE type IN ('table', 'view') OR (type = 'trigger' AND name GLOB 'kelvo_*')",
-                            note);
+  }
 }
 
 bool FileReader::HasTable(std::string_view name) const {
@@ -58,11 +55,8 @@ std::vector<String> FileReader::OurTriggers(std::string_view table) const {
 
 bool HasTable(SqliteConnection& connection, std::string_view name) {
   if (IsTable(connection, String(name))) return true;
-  int found = 0;
-  const HRESULT result = connection.QueryValue(
-      "SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE", &found, name);
-  if (Failed(result)) Fail(result);
-  return found != 0;
+  return QueryNumber(connection, "SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE", name) !=
+         0;
 }
 
 bool IsTable(SqliteConnection& connection, const String& name) {
@@ -72,15 +66,13 @@ bool IsTable(SqliteConnection& connection, const String& name) {
 
 std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_view table) {
   std::vector<String> names;
-  const auto note = [&](const SqliteStatement& row) {
+  for (SqliteStatement row(connection,
+                           "SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_*' "
+                           "AND tbl_name = ? COLLATE NOCASE",
+                           table);
+       row.Next();) {
     names.emplace_back(row.Text(0));
-    return S_OK;
-  };
-  const HRESULT result = ForEachRow(connection,
-                                    "SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_*' "
-                                    "AND tbl_name = ? COLLATE NOCASE",
-                                    note, table);
-  if (Failed(result)) Fail(result);
+  }
   return names;
 }
 
@@ -90,21 +82,20 @@ bool ReadsOnlyStoredTables(SqliteConnection& connection) {
   return !hasViews;
 }
 
-HRESULT BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type) {
+void BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type) {
   String memory;
-  Cell cell;
-  RETURN_IF_FAILED(StoredCell(value, type, &memory, &cell));
+  const Cell cell = StoredCell(value, type, &memory);
   switch (cell.kind) {
     case Cell::Int:
-      return statement.BindAt(parameter, cell.i);
+      return ThrowIfFailed(statement.BindAt(parameter, cell.i));
     case Cell::Real:
-      return statement.BindAt(parameter, cell.r);
+      return ThrowIfFailed(statement.BindAt(parameter, cell.r));
     case Cell::Text:
-      return statement.BindAt(parameter, cell.View());
+      return ThrowIfFailed(statement.BindAt(parameter, cell.View()));
     case Cell::Blob:
-      return statement.BindAt(parameter, SqliteBlob{cell.View()});
+      return ThrowIfFailed(statement.BindAt(parameter, SqliteBlob{cell.View()}));
     default:
-      return statement.BindAt(parameter, nullptr);
+      return ThrowIfFailed(statement.BindAt(parameter, nullptr));
   }
 }
 
@@ -115,27 +106,21 @@ Variant ValueAt(const SqliteStatement& statement, int column, FieldType type) {
   return value;
 }
 
-HRESULT StoredLiteral(const Variant& value, FieldType type, String* literal) {
+String StoredLiteral(const Variant& value, FieldType type) {
   String memory;
-  Cell cell;
-  RETURN_IF_FAILED(StoredCell(value, type, &memory, &cell));
+  const Cell cell = StoredCell(value, type, &memory);
   switch (cell.kind) {
     case Cell::Int:
-      *literal = std::to_string(cell.i);
-      break;
+      return std::to_string(cell.i);
     case Cell::Real:
-      *literal = Variant(cell.r).AsText();
-      break;
+      return Variant(cell.r).AsText();
     case Cell::Text:
-      *literal = QuoteText(cell.View());
-      break;
+      return QuoteText(cell.View());
     case Cell::Blob:
-      *literal = "X'" + EncodeHex(cell.View()) + "'";
-      break;
+      return "X'" + EncodeHex(cell.View()) + "'";
     default:
-      *literal = "NULL";
+      return "NULL";
   }
-  return S_OK;
 }
 
 }  // namespace kelvo::schema

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/sqlite.h"
+#include "base/sqlite_query.h"
 #include "base/text.h"
 #include "geodatabase/store/statement_cache.h"
 #include "sql/fields.h"
@@ -12,26 +12,22 @@
 // What the readers and writers of the catalogue share.
 namespace kelvo::schema {
 
-// Calls `visit(statement)` on each row; its failure ends the walk.
-template <class Visit, class... Values>
-HRESULT ForEachRow(SqliteConnection& connection, std::string_view sql, Visit&& visit, const Values&... values) {
-  SqliteStatement statement;
-  RETURN_IF_FAILED(connection.Prepare(sql, &statement, values...));
-  HRESULT stepped;
-  while ((stepped = statement.Step()) == S_OK) RETURN_IF_FAILED(visit(statement));
-  return Failed(stepped) ? stepped : S_OK;
-}
-
 // Reads about one table after another: the few statements are compiled once.
 class FileReader {
  public:
   explicit FileReader(SqliteConnection& connection) : m_connection(connection) {}
   // Worth it for whoever asks about all tables: sqlite_master has no index, and each question searches it whole.
-  HRESULT ReadNames();
+  void ReadNames();
 
   SqliteConnection& Connection() const { return m_connection; }
-  StatementCache& Statements() { return m_statements; }
-  // A table or a view, case ignored. These throw when the file cannot be read.
+  template <class... Values>
+  CachedStatement Query(std::string_view sql, const Values&... values) {
+    CachedStatement statement;
+    ThrowIfFailed(m_statements.Lend(m_connection, sql, &statement));
+    ThrowIfFailed(statement->Bind(values...));
+    return statement;
+  }
+  // A table or a view, case ignored.
   bool HasTable(std::string_view name) const;
   bool IsView(std::string_view name) const;
   // The names of our triggers on a table.
@@ -45,17 +41,7 @@ class FileReader {
   std::map<String, std::vector<String>, NoCaseLess> m_triggers;
 };
 
-template <class Visit, class... Values>
-HRESULT ForEachRow(FileReader& file, std::string_view sql, Visit&& visit, const Values&... values) {
-  CachedStatement statement;
-  RETURN_IF_FAILED(file.Statements().Lend(file.Connection(), sql, &statement));
-  RETURN_IF_FAILED(statement->Bind(values...));
-  HRESULT stepped;
-  while ((stepped = statement->Step()) == S_OK) RETURN_IF_FAILED(visit(*statement));
-  return Failed(stepped) ? stepped : S_OK;
-}
-
-// A table or a view, case ignored. Throws when the file cannot be read.
+// A table or a view, case ignored.
 bool HasTable(SqliteConnection& connection, std::string_view name);
 // No view. SQLite itself is asked, which takes no search, and the rows of sqlite_master can be forged.
 bool IsTable(SqliteConnection& connection, const String& name);
@@ -67,9 +53,9 @@ bool ReadsOnlyStoredTables(SqliteConnection& connection);
 
 // Defaults, codes and ends of ranges lie in the catalogue as they would in a column of that type. What does not fit
 // the type is E_FIELD_VALUE on the way in and VT_EMPTY, like no value, on the way out.
-HRESULT BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type);
+void BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type);
 Variant ValueAt(const SqliteStatement& statement, int column, FieldType type);
 // The same value as an SQL literal.
-HRESULT StoredLiteral(const Variant& value, FieldType type, String* literal);
+String StoredLiteral(const Variant& value, FieldType type);
 
 }  // namespace kelvo::schema

@@ -124,46 +124,47 @@ INSERT INTO gpkg_extensions(extension_name, definition, scope)
 
 }  // namespace
 
-HRESULT CreateGeoPackage(SqliteConnection& connection) {
-  RETURN_IF_FAILED(connection.Execute(kGeoPackageCore));
-  return connection.Execute(kGeoPackageOptions);
+void CreateGeoPackage(SqliteConnection& connection) {
+  ThrowIfFailed(connection.Execute(kGeoPackageCore));
+  ThrowIfFailed(connection.Execute(kGeoPackageOptions));
 }
 
-HRESULT CreateCatalogueTables(SqliteConnection& connection) {
-  RETURN_IF_FAILED(connection.Execute(kGeoPackageOptions));
-  RETURN_IF_FAILED(connection.Execute(kOurTables));
-  RETURN_IF_FAILED(connection.Execute(kOtherEdits));
-  return connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
-                            GuidText(NewGuid()), kCatalogueFormat);
+void CreateCatalogueTables(SqliteConnection& connection) {
+  ThrowIfFailed(connection.Execute(kGeoPackageOptions));
+  ThrowIfFailed(connection.Execute(kOurTables));
+  ThrowIfFailed(connection.Execute(kOtherEdits));
+  ThrowIfFailed(
+      connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
+                         GuidText(NewGuid()), kCatalogueFormat));
 }
 
-HRESULT UpdateCatalogueTables(SqliteConnection& connection) {
-  RETURN_IF_FAILED(connection.Execute(R"(
+void UpdateCatalogueTables(SqliteConnection& connection) {
+  ThrowIfFailed(connection.Execute(R"(
       ALTER TABLE kelvo_geodatabase ADD COLUMN seen INTEGER NOT NULL DEFAULT 0;
       ALTER TABLE kelvo_geodatabase ADD COLUMN tables_seen INTEGER NOT NULL DEFAULT 0;)"));
-  RETURN_IF_FAILED(connection.Execute(kOtherEdits));
+  ThrowIfFailed(connection.Execute(kOtherEdits));
   // Nobody knows any more which of the rows until now are other programs'.
-  return connection.Execute("UPDATE kelvo_geodatabase SET seen = last_moment, format = ?", kCatalogueFormat);
+  ThrowIfFailed(connection.Execute("UPDATE kelvo_geodatabase SET seen = last_moment, format = ?", kCatalogueFormat));
 }
 
-HRESULT ListOurTables(SqliteConnection& connection) {
-  RETURN_IF_FAILED(connection.Execute(kListOurTables));
-  return connection.Execute(kHideOurTables);
+void ListOurTables(SqliteConnection& connection) {
+  ThrowIfFailed(connection.Execute(kListOurTables));
+  ThrowIfFailed(connection.Execute(kHideOurTables));
 }
 
-HRESULT RaiseCatalogueVersion(SqliteConnection& connection) {
+void RaiseCatalogueVersion(SqliteConnection& connection) {
   // By the clock, so that the next change does not repeat the version of one that was undone.
-  return connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment());
+  ThrowIfFailed(connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment()));
 }
 
-HRESULT CreateGeodatabase(SqliteConnection& connection) {
+void CreateGeodatabase(SqliteConnection& connection) {
   SqliteTransaction transaction(connection);
-  RETURN_IF_FAILED(transaction.Begin());
-  RETURN_IF_FAILED(connection.Execute(kGeoPackageCore));
-  RETURN_IF_FAILED(CreateCatalogueTables(connection));
-  RETURN_IF_FAILED(ListOurTables(connection));
-  RETURN_IF_FAILED(RaiseCatalogueVersion(connection));
-  return transaction.Commit();
+  ThrowIfFailed(transaction.Begin());
+  ThrowIfFailed(connection.Execute(kGeoPackageCore));
+  CreateCatalogueTables(connection);
+  ListOurTables(connection);
+  RaiseCatalogueVersion(connection);
+  ThrowIfFailed(transaction.Commit());
 }
 
 }  // namespace kelvo::schema

@@ -11,14 +11,14 @@ namespace kelvo::schema {
 inline constexpr int32_t kCatalogueFormat = 2;
 
 // Makes an empty database a GeoPackage without tables of ours.
-HRESULT CreateGeoPackage(SqliteConnection& connection);
+void CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
-HRESULT CreateCatalogueTables(SqliteConnection& connection);
+void CreateCatalogueTables(SqliteConnection& connection);
 // Gives the tables of an older file what they lack.
-HRESULT UpdateCatalogueTables(SqliteConnection& connection);
+void UpdateCatalogueTables(SqliteConnection& connection);
 // After every change of the schema.
-HRESULT RaiseCatalogueVersion(SqliteConnection& connection);
+void RaiseCatalogueVersion(SqliteConnection& connection);
 // In gpkg_extensions, for other programs: before a changed schema is saved.
-HRESULT ListOurTables(SqliteConnection& connection);
+void ListOurTables(SqliteConnection& connection);
 
 }  // namespace kelvo::schema

@@ -20,24 +20,24 @@ class Planner {
  public:
   Planner(const DatasetEntry* present, TableInfo& plan) : m_present(present), m_plan(plan), m_fields(plan.fields) {}
 
-  HRESULT Complete() {
-    RETURN_IF_FAILED(CheckPositions());
-    if (m_present) RETURN_IF_FAILED(KeepPresentColumns());
-    RETURN_IF_FAILED(CompleteKeys());
-    RETURN_IF_FAILED(CompleteShape());
-    RETURN_IF_FAILED(CompleteTracking());
-    RETURN_IF_FAILED(CompleteSubtypes());
-    RETURN_IF_FAILED(CompleteFields());
-    RETURN_IF_FAILED(CompleteFieldGroups());
+  void Complete() {
+    CheckPositions();
+    if (m_present) KeepPresentColumns();
+    CompleteKeys();
+    CompleteShape();
+    CompleteTracking();
+    CompleteSubtypes();
+    CompleteFields();
+    CompleteFieldGroups();
     CompleteNames();
-    RETURN_IF_FAILED(CheckRules());
-    return CheckIndexes();
+    CheckRules();
+    CheckIndexes();
   }
 
  private:
   template <class... Arguments>
-  HRESULT Invalid(std::string_view format, const Arguments&... arguments) const {
-    return Refuse(E_INVALIDARG, Format("Class '%s': %s", m_plan.name, Format(format, arguments...)));
+  [[noreturn]] void Invalid(std::string_view format, const Arguments&... arguments) const {
+    Fail(E_INVALIDARG, Format("Class '%s': %s", m_plan.name, Format(format, arguments...)));
   }
 
   bool IsField(int position) const { return position >= 0 && position < m_fields.Count(); }
@@ -48,7 +48,7 @@ class Planner {
   bool IsFixed() const { return m_present && (m_present->isView || m_present->table->objectId < 0); }
 
   // Before any field is added, which would give a wrong position a meaning.
-  HRESULT CheckPositions() const {
+  void CheckPositions() const {
     bool valid = AreFields(m_plan.fullText);
     for (int position : {m_plan.length, m_plan.area, m_plan.subtypeField}) valid &= position < m_fields.Count();
     for (const Index& index : m_plan.indexes) valid &= !index.fields.empty() && AreFields(index.fields);
@@ -61,11 +61,11 @@ class Planner {
       for (const auto& [field, domain] : subtype.domains) valid &= IsField(field);
       for (const auto& [field, value] : subtype.defaults) valid &= IsField(field);
     }
-    return valid ? S_OK : Invalid("its description names a field that it does not have.");
+    if (!valid) Invalid("its description names a field that it does not have.");
   }
 
   // A type may be described anew while the stored values stay the same: a text column may turn out to hold GUIDs.
-  HRESULT KeepPresentColumns() {
+  void KeepPresentColumns() {
     const TableInfo& before = *m_present->table;
     for (const Field& column : before.fields) {
       const int position = m_fields.Find(column.name);
@@ -77,15 +77,14 @@ class Planner {
       field.name = column.name;
       const bool keepsForm = CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
                              column.type != FieldType::OID && column.type != FieldType::Geometry;
-      if (field.type != column.type && !keepsForm) return Invalid("the type of '%s' cannot be changed.", field.name);
+      if (field.type != column.type && !keepsForm) Invalid("the type of '%s' cannot be changed.", field.name);
       if (field.type == FieldType::Geometry) {
         std::tie(field.geometryType, field.hasZ, field.hasM) = std::tie(column.geometryType, column.hasZ, column.hasM);
       }
       field.nullable = field.nullable && column.nullable;
     }
-    if (m_fields.FindType(FieldType::OID) >= 0 && before.objectId < 0) return Invalid("it cannot be given a key.");
-    if (m_fields.FindType(FieldType::Geometry) >= 0 && before.shape < 0) return Invalid("it cannot be given shapes.");
-    return S_OK;
+    if (m_fields.FindType(FieldType::OID) >= 0 && before.objectId < 0) Invalid("it cannot be given a key.");
+    if (m_fields.FindType(FieldType::Geometry) >= 0 && before.shape < 0) Invalid("it cannot be given shapes.");
   }
 
   int AddField(std::string_view name, FieldType type, int32_t length = 0) {
@@ -103,64 +102,62 @@ class Planner {
     m_fields[position].required = true;
   }
 
-  HRESULT FindOnly(FieldType type, int* position) const {
-    *position = m_fields.FindType(type);
-    for (int i = *position + 1; i < m_fields.Count(); ++i) {
+  int FindOnly(FieldType type) const {
+    const int position = m_fields.FindType(type);
+    for (int i = position + 1; i < m_fields.Count(); ++i) {
       if (m_fields[i].type != type) continue;
-      return Invalid("'%s' and '%s' are of a type that a class has once.", m_fields[*position].name, m_fields[i].name);
+      Invalid("'%s' and '%s' are of a type that a class has once.", m_fields[position].name, m_fields[i].name);
     }
-    return S_OK;
+    return position;
   }
 
-  HRESULT CompleteKey(FieldType type, std::string_view name, int* position) {
-    RETURN_IF_FAILED(FindOnly(type, position));
-    if (*position < 0 && IsFixed()) return S_OK;
-    if (*position < 0) *position = AddField(name, type);
-    MakeSystemField(*position);
-    m_fields[*position].nullable = false;
-    m_fields[*position].defaultValue = {};
-    return S_OK;
+  int CompleteKey(FieldType type, std::string_view name) {
+    int position = FindOnly(type);
+    if (position < 0 && IsFixed()) return position;
+    if (position < 0) position = AddField(name, type);
+    MakeSystemField(position);
+    m_fields[position].nullable = false;
+    m_fields[position].defaultValue = {};
+    return position;
   }
 
-  HRESULT CompleteKeys() {
-    RETURN_IF_FAILED(CompleteKey(FieldType::OID, "object_id", &m_plan.objectId));
-    RETURN_IF_FAILED(CompleteKey(FieldType::GlobalID, "global_id", &m_plan.globalId));
+  void CompleteKeys() {
+    m_plan.objectId = CompleteKey(FieldType::OID, "object_id");
+    m_plan.globalId = CompleteKey(FieldType::GlobalID, "global_id");
     const bool isIndexed = std::any_of(m_plan.indexes.begin(), m_plan.indexes.end(), [&](const Index& index) {
       return index.unique && index.fields == std::vector{m_plan.globalId};
     });
     if (!isIndexed && !IsFixed()) m_plan.indexes.push_back({"", {m_plan.globalId}, true, true});
-    return S_OK;
   }
 
   // In a new class a field with the standard name is the measure, too.
-  HRESULT CompleteMeasure(std::string_view name, bool isMeasured, int* position) {
+  void CompleteMeasure(std::string_view name, bool isMeasured, int* position) {
     if (*position < 0 && isMeasured && !m_present) *position = m_fields.Find(name);
-    if (*position < 0) return S_OK;
+    if (*position < 0) return;
     if (!isMeasured || m_fields[*position].type != FieldType::Double) {
-      return Invalid("'%s' cannot hold a measure of its shapes.", m_fields[*position].name);
+      Invalid("'%s' cannot hold a measure of its shapes.", m_fields[*position].name);
     }
     MakeSystemField(*position);
-    return S_OK;
   }
 
-  HRESULT CompleteShape() {
-    RETURN_IF_FAILED(FindOnly(FieldType::Geometry, &m_plan.shape));
+  void CompleteShape() {
+    m_plan.shape = FindOnly(FieldType::Geometry);
     GeometryType type = GeometryType::None;
     if (m_plan.shape >= 0) {
       Field& shape = m_fields[m_plan.shape];
       type = shape.geometryType;
       if (std::count(std::begin(kShapeTypes), std::end(kShapeTypes), type) == 0) {
-        return Invalid("'%s' needs a geometry type.", shape.name);
+        Invalid("'%s' needs a geometry type.", shape.name);
       }
       shape.required = true;
       shape.hasZ = shape.hasZ || type == GeometryType::MultiPatch;
     }
     const bool hasArea = type == GeometryType::Polygon || type == GeometryType::Any;
-    RETURN_IF_FAILED(CompleteMeasure(kLengthField, hasArea || type == GeometryType::Polyline, &m_plan.length));
-    return CompleteMeasure(kAreaField, hasArea, &m_plan.area);
+    CompleteMeasure(kLengthField, hasArea || type == GeometryType::Polyline, &m_plan.length);
+    CompleteMeasure(kAreaField, hasArea, &m_plan.area);
   }
 
-  HRESULT CompleteTracking() {
+  void CompleteTracking() {
     Tracking& tracking = m_plan.tracking;
     if (!tracking.enabled) tracking = {};
     const std::pair<String*, FieldType> roles[] = {{&tracking.creator, FieldType::String},
@@ -171,83 +168,79 @@ class Planner {
       if (name->empty()) continue;
       int position = m_fields.Find(*name);
       if (position < 0) position = AddField(*name, type, type == FieldType::String ? kUserNameLength : 0);
-      if (m_fields[position].type != type) return Invalid("'%s' has the wrong type for tracking edits.", *name);
+      if (m_fields[position].type != type) Invalid("'%s' has the wrong type for tracking edits.", *name);
       *name = m_fields[position].name;
       m_fields[position].editable = false;
     }
-    return S_OK;
   }
 
-  HRESULT CheckDomain(const Field& field, const DomainPtr& domain) const {
-    if (!domain) return S_OK;
-    if (domain->name.empty()) return Invalid("the domain of '%s' has no name.", field.name);
-    if (CellKindOf(domain->fieldType) == CellKindOf(field.type)) return S_OK;
-    return Invalid("the domain '%s' is not for a field like '%s'.", domain->name, field.name);
+  void CheckDomain(const Field& field, const DomainPtr& domain) const {
+    if (!domain) return;
+    if (domain->name.empty()) Invalid("the domain of '%s' has no name.", field.name);
+    if (CellKindOf(domain->fieldType) == CellKindOf(field.type)) return;
+    Invalid("the domain '%s' is not for a field like '%s'.", domain->name, field.name);
   }
 
-  HRESULT Fit(const Field& field, Variant* value) const {
-    if (value->IsNothing() || Succeeded(FitValue(*value, field.type, value))) return S_OK;
-    return Invalid("'%s' cannot hold the value '%s'.", field.name, value->AsText());
+  void Fit(const Field& field, Variant* value) const {
+    if (value->IsNothing() || Succeeded(FitValue(*value, field.type, value))) return;
+    Invalid("'%s' cannot hold the value '%s'.", field.name, value->AsText());
   }
 
-  HRESULT FitDefault(const Field& field, const DomainPtr& domain, Variant* value) const {
-    RETURN_IF_FAILED(CheckDomain(field, domain));
-    RETURN_IF_FAILED(Fit(field, value));
-    if (!domain || Allows(*domain, *value)) return S_OK;
-    return Invalid("the default of '%s' lies outside the domain '%s'.", field.name, domain->name);
+  void FitDefault(const Field& field, const DomainPtr& domain, Variant* value) const {
+    CheckDomain(field, domain);
+    Fit(field, value);
+    if (!domain || Allows(*domain, *value)) return;
+    Invalid("the default of '%s' lies outside the domain '%s'.", field.name, domain->name);
   }
 
-  HRESULT CompleteSubtypes() {
+  void CompleteSubtypes() {
     if (m_plan.subtypes.empty()) {
       m_plan.subtypeField = -1;
-      return S_OK;
+      return;
     }
     Field& selector = m_fields[m_plan.subtypeField];
     if (CellKindOf(selector.type) != Cell::Int || selector.type == FieldType::OID) {
-      return Invalid("the subtype field '%s' holds no whole numbers.", selector.name);
+      Invalid("the subtype field '%s' holds no whole numbers.", selector.name);
     }
     if (!m_plan.FindSubtype(m_plan.defaultSubtype)) m_plan.defaultSubtype = m_plan.subtypes.front().code;
     selector.defaultValue = m_plan.defaultSubtype;
     for (Subtype& subtype : m_plan.subtypes) {
-      if (m_plan.FindSubtype(subtype.code) != &subtype) return Invalid("two subtypes have the code %d.", subtype.code);
-      for (const auto& [field, domain] : subtype.domains) RETURN_IF_FAILED(CheckDomain(m_fields[field], domain));
+      if (m_plan.FindSubtype(subtype.code) != &subtype) Invalid("two subtypes have the code %d.", subtype.code);
+      for (const auto& [field, domain] : subtype.domains) CheckDomain(m_fields[field], domain);
       for (auto& [field, value] : subtype.defaults) {
-        RETURN_IF_FAILED(FitDefault(m_fields[field], m_plan.DomainOf(field, subtype.code), &value));
+        FitDefault(m_fields[field], m_plan.DomainOf(field, subtype.code), &value);
       }
     }
-    return S_OK;
   }
 
-  HRESULT CompleteFields() {
+  void CompleteFields() {
     std::set<String, NoCaseLess> names;
     for (Field& field : m_fields) {
-      if (field.name.empty() || field.name.find('\0') != String::npos) return Invalid("a field has no valid name.");
-      if (!names.insert(field.name).second) return Invalid("two fields are named '%s'.", field.name);
+      if (field.name.empty() || field.name.find('\0') != String::npos) Invalid("a field has no valid name.");
+      if (!names.insert(field.name).second) Invalid("two fields are named '%s'.", field.name);
       if (field.alias.empty()) field.alias = field.name;
       if (field.modelName.empty()) field.modelName = field.name;
       if (field.type != FieldType::String || field.length < 0) field.length = UsualLength(field.type);
-      RETURN_IF_FAILED(FitDefault(field, field.domain, &field.defaultValue));
+      FitDefault(field, field.domain, &field.defaultValue);
     }
     const bool grows = m_present && m_fields.Count() > m_present->table->fields.Count();
     const bool hasHistory = m_plan.registration != Registration::NotVersioned;
-    if (IsFixed() && (grows || hasHistory)) return Invalid("it is a view or has no key, and can only be described.");
-    return S_OK;
+    if (IsFixed() && (grows || hasHistory)) Invalid("it is a view or has no key, and can only be described.");
   }
 
-  HRESULT CompleteFieldGroups() {
+  void CompleteFieldGroups() {
     for (FieldGroup& group : m_plan.fieldGroups) {
       for (ContingentValue& value : group.values) {
         if (value.entries.size() != group.fields.size() ||
             (value.subtype != -1 && !m_plan.FindSubtype(value.subtype))) {
-          return Invalid("a contingent value does not fit the group '%s'.", group.name);
+          Invalid("a contingent value does not fit the group '%s'.", group.name);
         }
         for (size_t i = 0; i < group.fields.size(); ++i) {
-          RETURN_IF_FAILED(Fit(m_fields[group.fields[i]], &value.entries[i].value));
-          RETURN_IF_FAILED(Fit(m_fields[group.fields[i]], &value.entries[i].high));
+          Fit(m_fields[group.fields[i]], &value.entries[i].value);
+          Fit(m_fields[group.fields[i]], &value.entries[i].high);
         }
       }
     }
-    return S_OK;
   }
 
   void CompleteNames() {
@@ -266,23 +259,21 @@ class Planner {
     }
   }
 
-  HRESULT CheckRules() const {
+  void CheckRules() const {
     for (const AttributeRule& rule : m_plan.rules) {
       if (rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
       const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
       ExpressionPtr expression;
-      RETURN_IF_FAILED(ParseRule(rule.expression, kind, m_fields, &expression));
-      if (!expression) return Invalid("the rule '%s' has no expression.", rule.name);
+      ThrowIfFailed(ParseRule(rule.expression, kind, m_fields, &expression));
+      if (!expression) Invalid("the rule '%s' has no expression.", rule.name);
     }
-    return S_OK;
   }
 
-  HRESULT CheckIndexes() const {
+  void CheckIndexes() const {
     for (int position : m_plan.fullText) {
       if (m_fields[position].type == FieldType::String && !IsFixed()) continue;
-      return Invalid("'%s' cannot have a full-text index.", m_fields[position].name);
+      Invalid("'%s' cannot have a full-text index.", m_fields[position].name);
     }
-    return S_OK;
   }
 
   const DatasetEntry* m_present;
@@ -292,10 +283,11 @@ class Planner {
 
 }  // namespace
 
-HRESULT PlanClass(const TableInfo& wanted, const DatasetEntry* present, TableInfo* plan) {
-  *plan = wanted;
-  if (present) plan->name = present->name;
-  return Planner(present, *plan).Complete();
+TableInfo PlanClass(const TableInfo& wanted, const DatasetEntry* present) {
+  TableInfo plan = wanted;
+  if (present) plan.name = present->name;
+  Planner(present, plan).Complete();
+  return plan;
 }
 
 }  // namespace kelvo::schema

@@ -7,12 +7,12 @@
 namespace kelvo::schema {
 
 // Adds to what the real table has told. Descriptions of columns that are gone are passed over.
-HRESULT ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info);
+void ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info);
 // Replaces them, and what gpkg_data_columns tells other programs. Domains and history are not written here.
-HRESULT WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info);
+void WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info);
 // Those of fields, subtypes, rules and field groups.
-HRESULT DeleteClassRows(SqliteConnection& connection, int32_t dataset);
+void DeleteClassRows(SqliteConnection& connection, int32_t dataset);
 // All that the catalogue has of a dataset.
-HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id);
+void DeleteCatalogueRows(SqliteConnection& connection, int32_t id);
 
 }  // namespace kelvo::schema

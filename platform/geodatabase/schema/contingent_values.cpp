@@ -45,35 +45,34 @@ void WriteFieldNames(const TableInfo& info, const FieldGroup& group, const JSONN
   writer.EndArray();
 }
 
-HRESULT ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
+void ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
   const String kind = Member<String>(json, c_type).value_or("");
   const auto found = std::find(std::begin(kKindNames), std::end(kKindNames), kind);
-  if (found == std::end(kKindNames)) return Refuse(E_DATABASE, "The catalogue holds a damaged contingent value.");
+  if (found == std::end(kKindNames)) Fail(E_DATABASE, "The catalogue holds a damaged contingent value.");
   entry->kind = static_cast<Entry::Kind>(found - kKindNames);
   const auto read = [&](std::string_view key, Variant* value) {
-    return json->GetVariant(key, value) == S_OK ? FitValue(*value, type, value) : S_OK;
+    if (json->GetVariant(key, value) == S_OK) ThrowIfFailed(FitValue(*value, type, value));
   };
-  RETURN_IF_FAILED(read(entry->kind == Entry::Kind::Range ? "min" : "code", &entry->value));
-  return read("max", &entry->high);
+  read(entry->kind == Entry::Kind::Range ? "min" : "code", &entry->value);
+  read("max", &entry->high);
 }
 
-HRESULT ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
-  const auto addValue = [&](const SqliteStatement& row) {
+void ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
+  for (CachedStatement row = file.Query(
+           "SELECT subtype, retired, contents FROM kelvo_contingent_value WHERE field_group = ? ORDER BY rowid",
+           group->id);
+       row->Next();) {
     ContingentValue& value = group->values.emplace_back();
-    value.subtype = static_cast<int32_t>(row.Integer(0));
-    value.retired = row.Integer(1) != 0;
+    value.subtype = static_cast<int32_t>(row->Integer(0));
+    value.retired = row->Integer(1) != 0;
     ComPtr<IJSONArray> entries;
-    RETURN_IF_FAILED(ParseJSON(row.Text(2), entries.Out()));
+    ThrowIfFailed(ParseJSON(row->Text(2), entries.Out()));
     for (int field : group->fields) {
       ComPtr<IJSONObject> entry;
-      RETURN_IF_FAILED(entries->Get(static_cast<int32_t>(value.entries.size()), entry.Out()));
-      RETURN_IF_FAILED(ReadEntry(entry, fields[field].type, &value.entries.emplace_back()));
+      ThrowIfFailed(entries->Get(static_cast<int32_t>(value.entries.size()), entry.Out()));
+      ReadEntry(entry, fields[field].type, &value.entries.emplace_back());
     }
-    return S_OK;
-  };
-  return ForEachRow(
-      file, "SELECT subtype, retired, contents FROM kelvo_contingent_value WHERE field_group = ? ORDER BY rowid",
-      addValue, group->id);
+  }
 }
 
 // Above 0 also for what cannot be compared.
@@ -123,7 +122,7 @@ void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writ
   writer.EndObject();
 }
 
-HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
+Variant AnswerAsJSON(std::span<const LayerGroups> layers) {
   JSONWriter writer;
   writer.StartObject();
   writer.StartArray(c_layers);
@@ -137,9 +136,8 @@ HRESULT AnswerAsJSON(std::span<const LayerGroups> layers, Variant* answer) {
   }
   writer.EndArray();
   writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  *answer = writer.TakeText();
-  return S_OK;
+  ThrowIfFailed(writer.Finish());
+  return writer.TakeText();
 }
 
 void EncodeValue(const Variant& value, FieldType type, Message::Value* message) {
@@ -170,62 +168,58 @@ void EncodeGroup(const TableInfo& info, const FieldGroup& group, Message::FieldG
   }
 }
 
-HRESULT AnswerAsPbf(std::span<const LayerGroups> layers, Variant* answer) {
+Variant AnswerAsPbf(std::span<const LayerGroups> layers) {
   Message message;
   for (const LayerGroups& layer : layers) {
     Message::Layer* encoded = message.add_layers();
     encoded->set_id(layer.id);
     for (const FieldGroup* group : layer.groups) EncodeGroup(*layer.info, *group, encoded->add_fieldgroups());
   }
-  *answer = Variant::FromBytes(message.SerializeAsString());
-  return S_OK;
+  return Variant::FromBytes(message.SerializeAsString());
 }
 
 }  // namespace
 
-HRESULT ReadFieldGroups(FileReader& file, TableInfo* info) {
-  const auto addGroup = [&](const SqliteStatement& row) {
-    FieldGroup group{static_cast<int32_t>(row.Integer(0)), String(row.Text(1)), {}, row.Integer(2) != 0, {}};
+void ReadFieldGroups(FileReader& file, TableInfo* info) {
+  for (CachedStatement row = file.Query(
+           "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id", info->id);
+       row->Next();) {
+    FieldGroup group{static_cast<int32_t>(row->Integer(0)), String(row->Text(1)), {}, row->Integer(2) != 0, {}};
     ComPtr<IJSONArray> names;
-    RETURN_IF_FAILED(ParseJSON(row.Text(3), names.Out()));
+    ThrowIfFailed(ParseJSON(row->Text(3), names.Out()));
     String name;
-    for (int32_t i = 0; names->Get(i, &name) == S_OK; ++i) {
-      group.fields.push_back(info->fields.Find(name));
-      // Another program has dropped the column.
-      if (group.fields.back() < 0) return S_OK;
-    }
-    return ReadValues(file, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
-  };
-  return ForEachRow(file, "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id",
-                    addGroup, info->id);
+    for (int32_t i = 0; names->Get(i, &name) == S_OK; ++i) group.fields.push_back(info->fields.Find(name));
+    // Another program has dropped a column.
+    if (std::ranges::count(group.fields, -1) > 0) continue;
+    ReadValues(file, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
+  }
 }
 
-HRESULT WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
-  RETURN_IF_FAILED(DeleteFieldGroups(connection, info.id));
+void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
+  DeleteFieldGroups(connection, info.id);
   JSONWriter writer;
   for (const FieldGroup& group : info.fieldGroups) {
     WriteFieldNames(info, group, {}, writer);
-    RETURN_IF_FAILED(writer.Finish());
-    RETURN_IF_FAILED(
+    ThrowIfFailed(writer.Finish());
+    ThrowIfFailed(
         connection.Execute("INSERT INTO kelvo_field_group(dataset, name, fields, restrictive) VALUES(?, ?, ?, ?)",
                            info.id, group.name, writer.TakeText(), group.restrictive));
     const int64_t id = connection.LastInsertId();
     for (const ContingentValue& value : group.values) {
       WriteEntries(info, group, value, {}, writer);
-      RETURN_IF_FAILED(writer.Finish());
-      RETURN_IF_FAILED(connection.Execute(
+      ThrowIfFailed(writer.Finish());
+      ThrowIfFailed(connection.Execute(
           "INSERT INTO kelvo_contingent_value(field_group, subtype, contents, retired) VALUES(?, ?, ?, ?)", id,
           value.subtype, writer.TakeText(), value.retired));
     }
   }
-  return S_OK;
 }
 
-HRESULT DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
-  RETURN_IF_FAILED(connection.Execute(
+void DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
+  ThrowIfFailed(connection.Execute(
       "DELETE FROM kelvo_contingent_value WHERE field_group IN (SELECT id FROM kelvo_field_group WHERE dataset = ?)",
       dataset));
-  return connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset);
+  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset));
 }
 
 bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,
@@ -243,13 +237,12 @@ bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t s
   return !listsAny;
 }
 
-HRESULT QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes, std::string_view format,
-                              Variant* answer) {
-  if (!answer) return E_POINTER;
+Variant QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes,
+                              std::string_view format) {
   std::vector<LayerGroups> layers;
   for (const LayerClass& layer : classes) {
     const DatasetEntryPtr entry = catalogue.Find(layer.name);
-    if (!entry) return Refuse(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
+    if (!entry) Fail(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
     if (!entry->table) continue;
     LayerGroups told{layer.layerId, entry->table, {}};
     for (const FieldGroup& group : entry->table->fieldGroups) {
@@ -257,9 +250,9 @@ HRESULT QueryContingentValues(const Catalogue& catalogue, std::span<const LayerC
     }
     if (!told.groups.empty()) layers.push_back(std::move(told));
   }
-  if (EqualNoCase(format, "json")) return AnswerAsJSON(layers, answer);
-  if (EqualNoCase(format, "pbf")) return AnswerAsPbf(layers, answer);
-  return Refuse(E_INVALIDARG, Format("Contingent values cannot be given as '%s'.", format));
+  if (EqualNoCase(format, "json")) return AnswerAsJSON(layers);
+  if (EqualNoCase(format, "pbf")) return AnswerAsPbf(layers);
+  Fail(E_INVALIDARG, Format("Contingent values cannot be given as '%s'.", format));
 }
 
 }  // namespace kelvo::schema

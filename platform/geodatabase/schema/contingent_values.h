@@ -10,10 +10,10 @@
 namespace kelvo::schema {
 
 // Of the class `info->id`.
-HRESULT ReadFieldGroups(FileReader& file, TableInfo* info);
+void ReadFieldGroups(FileReader& file, TableInfo* info);
 // Replaces those that the class had.
-HRESULT WriteFieldGroups(SqliteConnection& connection, const TableInfo& info);
-HRESULT DeleteFieldGroups(SqliteConnection& connection, int32_t dataset);
+void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info);
+void DeleteFieldGroups(SqliteConnection& connection, int32_t dataset);
 
 // Whether a row of that subtype may take these values, one for each field of the group. A subtype for which the group
 // lists nothing may take any.

@@ -22,18 +22,19 @@ CREATE TABLE IF NOT EXISTS kelvo_topology_rule(
 
 int32_t NumberAt(const SqliteStatement& row, int column) { return static_cast<int32_t>(row.Integer(column)); }
 
-HRESULT ReadDefinition(std::string_view text, Control* control) {
+Control ReadDefinition(std::string_view text) {
+  Control control;
   ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(text, json.Out()));
-  control->generation = Member<int32_t>(json, "generation").value_or(0);
-  control->enabled = Member<bool>(json, "enabled").value_or(true);
-  control->topology = Member<int32_t>(json, "topology").value_or(0);
+  ThrowIfFailed(ParseJSON(text, json.Out()));
+  control.generation = Member<int32_t>(json, "generation").value_or(0);
+  control.enabled = Member<bool>(json, "enabled").value_or(true);
+  control.topology = Member<int32_t>(json, "topology").value_or(0);
   const auto fields = Member<ComPtr<IJSONArray>>(json, "ruleFields").value_or(MakeJSONArray());
-  for (int32_t i = 0; i < fields->Count(); ++i) RETURN_IF_FAILED(fields->Get(i, &control->ruleFields.emplace_back()));
-  return S_OK;
+  for (int32_t i = 0; i < fields->Count(); ++i) ThrowIfFailed(fields->Get(i, &control.ruleFields.emplace_back()));
+  return control;
 }
 
-HRESULT WriteDefinition(SqliteConnection& connection, int32_t id, const Control& control) {
+void WriteDefinition(SqliteConnection& connection, int32_t id, const Control& control) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
   if (control.generation > 0) json->Put("generation", control.generation);
   json->Put("enabled", control.enabled);
@@ -42,69 +43,66 @@ HRESULT WriteDefinition(SqliteConnection& connection, int32_t id, const Control&
   for (const String& field : control.ruleFields) fields->Put(field);
   if (fields->Count() > 0) json->Put("ruleFields", fields);
   String text;
-  RETURN_IF_FAILED(json->ToText(&text));
-  return connection.Execute("UPDATE kelvo_dataset SET definition = ? WHERE id = ?", text, id);
+  ThrowIfFailed(json->ToText(&text));
+  ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET definition = ? WHERE id = ?", text, id));
 }
 
 }  // namespace
 
 bool HasControlTables(SqliteConnection& connection) { return HasTable(connection, "kelvo_controller_class"); }
 
-HRESULT ReadControl(SqliteConnection& connection, int32_t id, std::string_view definition, Control* control) {
-  const auto addClass = [&](const SqliteStatement& row) {
-    control->classes.push_back({NumberAt(row, 0), "", static_cast<ClassRole>(row.Integer(1)), NumberAt(row, 2),
-                                NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5), row.Integer(6) != 0});
-    return S_OK;
-  };
-  const auto addTerminal = [&](const SqliteStatement& row) {
-    control->terminals.push_back({NumberAt(row, 0), NumberAt(row, 1), String(row.Text(2))});
-    return S_OK;
-  };
-  const auto addRule = [&](const SqliteStatement& row) {
-    control->rules.push_back({NumberAt(row, 0), static_cast<TopologyRuleKind>(row.Integer(1)), NumberAt(row, 2),
-                              NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5)});
-    return S_OK;
-  };
-  RETURN_IF_FAILED(ReadDefinition(definition, control));
-  RETURN_IF_FAILED(ForEachRow(connection,
-                              "SELECT dataset, role, source, usage_type, source_type, parcel_type, is_large "
-                              "FROM kelvo_controller_class WHERE controller = ? ORDER BY rowid",
-                              addClass, id));
-  RETURN_IF_FAILED(ForEachRow(
-      connection, "SELECT source, terminal, name FROM kelvo_network_terminal WHERE controller = ? ORDER BY rowid",
-      addTerminal, id));
-  return ForEachRow(connection,
-                    "SELECT id, kind, dataset, ifnull(subtype, ?2), other_dataset, ifnull(other_subtype, ?2) "
-                    "FROM kelvo_topology_rule WHERE controller = ?1 ORDER BY rowid",
-                    addRule, id, TopologyRule::kAllSubtypes);
+Control ReadControl(SqliteConnection& connection, int32_t id, std::string_view definition) {
+  Control control = ReadDefinition(definition);
+  for (SqliteStatement row(connection,
+                           "SELECT dataset, role, source, usage_type, source_type, parcel_type, is_large "
+                           "FROM kelvo_controller_class WHERE controller = ? ORDER BY rowid",
+                           id);
+       row.Next();) {
+    control.classes.push_back({NumberAt(row, 0), "", static_cast<ClassRole>(row.Integer(1)), NumberAt(row, 2),
+                               NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5), row.Integer(6) != 0});
+  }
+  for (SqliteStatement row(
+           connection, "SELECT source, terminal, name FROM kelvo_network_terminal WHERE controller = ? ORDER BY rowid",
+           id);
+       row.Next();) {
+    control.terminals.push_back({NumberAt(row, 0), NumberAt(row, 1), String(row.Text(2))});
+  }
+  for (SqliteStatement row(connection,
+                           "SELECT id, kind, dataset, ifnull(subtype, ?2), other_dataset, ifnull(other_subtype, ?2) "
+                           "FROM kelvo_topology_rule WHERE controller = ?1 ORDER BY rowid",
+                           id, TopologyRule::kAllSubtypes);
+       row.Next();) {
+    control.rules.push_back({NumberAt(row, 0), static_cast<TopologyRuleKind>(row.Integer(1)), NumberAt(row, 2),
+                             NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5)});
+  }
+  return control;
 }
 
-HRESULT WriteControl(SqliteConnection& connection, int32_t id, const Control& control) {
-  RETURN_IF_FAILED(connection.Execute(kControlTables));
-  RETURN_IF_FAILED(DeleteControl(connection, id));
+void WriteControl(SqliteConnection& connection, int32_t id, const Control& control) {
+  ThrowIfFailed(connection.Execute(kControlTables));
+  DeleteControl(connection, id);
   for (const ControllerClass& member : control.classes) {
-    RETURN_IF_FAILED(connection.Execute("INSERT INTO kelvo_controller_class VALUES(?, ?, ?, ?, ?, ?, ?, ?)", id,
-                                        member.classId, member.role, member.sourceId, member.usageType,
-                                        member.sourceType, member.parcelType, member.isLarge));
+    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_controller_class VALUES(?, ?, ?, ?, ?, ?, ?, ?)", id,
+                                     member.classId, member.role, member.sourceId, member.usageType, member.sourceType,
+                                     member.parcelType, member.isLarge));
   }
   for (const NetworkTerminal& terminal : control.terminals) {
-    RETURN_IF_FAILED(connection.Execute("INSERT INTO kelvo_network_terminal VALUES(?, ?, ?, ?)", id, terminal.sourceId,
-                                        terminal.id, terminal.name));
+    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_network_terminal VALUES(?, ?, ?, ?)", id, terminal.sourceId,
+                                     terminal.id, terminal.name));
   }
   for (const TopologyRule& rule : control.rules) {
-    RETURN_IF_FAILED(connection.Execute(
+    ThrowIfFailed(connection.Execute(
         "INSERT INTO kelvo_topology_rule VALUES(?1, ?2, ?3, ?4, nullif(?5, ?8), ?6, nullif(?7, ?8))", id, rule.id,
         rule.kind, rule.classId, rule.subtype, rule.otherClassId, rule.otherSubtype, TopologyRule::kAllSubtypes));
   }
-  return WriteDefinition(connection, id, control);
+  WriteDefinition(connection, id, control);
 }
 
-HRESULT DeleteControl(SqliteConnection& connection, int32_t id) {
-  if (!HasControlTables(connection)) return S_OK;
+void DeleteControl(SqliteConnection& connection, int32_t id) {
+  if (!HasControlTables(connection)) return;
   for (const char* table : {"kelvo_controller_class", "kelvo_network_terminal", "kelvo_topology_rule"}) {
-    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE controller = ?", table), id));
+    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE controller = ?", table), id));
   }
-  return S_OK;
 }
 
 }  // namespace kelvo::schema

@@ -8,8 +8,8 @@ namespace kelvo::schema {
 
 bool HasControlTables(SqliteConnection& connection);
 // `definition` is that of the controller's own row. The classes come without their names.
-HRESULT ReadControl(SqliteConnection& connection, int32_t id, std::string_view definition, Control* control);
-HRESULT WriteControl(SqliteConnection& connection, int32_t id, const Control& control);
-HRESULT DeleteControl(SqliteConnection& connection, int32_t id);
+Control ReadControl(SqliteConnection& connection, int32_t id, std::string_view definition);
+void WriteControl(SqliteConnection& connection, int32_t id, const Control& control);
+void DeleteControl(SqliteConnection& connection, int32_t id);
 
 }  // namespace kelvo::schema

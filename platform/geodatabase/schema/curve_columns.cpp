@@ -1,6 +1,6 @@
 #include "geodatabase/schema/curve_columns.h"
 
-#include "com/error_info.h"
+#include "geodatabase/schema/schema_batch.h"
 
 namespace kelvo::schema {
 namespace {
@@ -9,16 +9,16 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> kWiderTypes[] = {{"MULTILINESTRING", "MULTICURVE"},
                                                                          {"MULTIPOLYGON", "MULTISURFACE"}};
 
-HRESULT Announce(SqliteConnection& connection, std::string_view table, std::string_view column, std::string_view type) {
-  RETURN_IF_FAILED(connection.Execute(
+void Announce(SqliteConnection& connection, std::string_view table, std::string_view column, std::string_view type) {
+  ThrowIfFailed(connection.Execute(
       "CREATE TABLE IF NOT EXISTS gpkg_extensions(table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, "
       "definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE(table_name, column_name, "
       "extension_name))"));
-  return connection.Execute(
+  ThrowIfFailed(connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "SELECT ?1, ?2, ?3, 'http://www.geopackage.org/spec/#extension_geometry_types', 'read-write' "
       "WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1 AND extension_name = ?3)",
-      table, column, Format("gpkg_geom_%s", type));
+      table, column, Format("gpkg_geom_%s", type)));
 }
 
 // Where the type of the column stands in a CREATE TABLE statement, however its name is quoted.
@@ -32,18 +32,19 @@ size_t FindDeclaredType(std::string_view sql, std::string_view column, std::stri
 }
 
 // SQLite has no statement for it. Both types have the same affinity, so no connection needs to read the schema again.
-HRESULT Redeclare(SqliteConnection& connection, std::string_view table, std::string_view column,
-                  std::string_view straight, std::string_view curved) {
-  String sql;
-  RETURN_IF_FAILED(connection.QueryValue("SELECT sql FROM sqlite_master WHERE name = ? COLLATE NOCASE", &sql, table));
+void Redeclare(SqliteConnection& connection, std::string_view table, std::string_view column, std::string_view straight,
+               std::string_view curved) {
+  String sql =
+      connection.QueryValue<String>("SELECT sql FROM sqlite_master WHERE name = ? COLLATE NOCASE", table).value_or("");
   const size_t at = FindDeclaredType(sql, column, straight);
-  if (at == sql.npos) return Refuse(E_INVALID_GEOMETRY, Format("%s takes no curves.", table));
+  if (at == sql.npos) Fail(E_INVALID_GEOMETRY, Format("%s takes no curves.", table));
   sql.replace(at, straight.size(), curved);
-  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = ON"));
-  const HRESULT result =
-      connection.Execute("UPDATE sqlite_master SET sql = ? WHERE name = ? COLLATE NOCASE", sql, table);
-  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = OFF"));
-  return result;
+  WriteSchema(
+      connection,
+      [&] {
+        ThrowIfFailed(connection.Execute("UPDATE sqlite_master SET sql = ? WHERE name = ? COLLATE NOCASE", sql, table));
+      },
+      "OFF");
 }
 
 }  // namespace
@@ -56,18 +57,17 @@ bool TakesCurves(const DatasetEntry& entry) {
   return entry.geometryType != "LINESTRING" && entry.geometryType != "POLYGON";
 }
 
-HRESULT RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
-                          std::string_view type) {
-  RETURN_IF_FAILED(Announce(connection, table, column, type));
+void RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
+                       std::string_view type) {
+  Announce(connection, table, column, type);
   for (const auto& [straight, curved] : kWiderTypes) {
     if (type != curved) continue;
-    RETURN_IF_FAILED(
+    ThrowIfFailed(
         connection.Execute("UPDATE gpkg_geometry_columns SET geometry_type_name = ? "
                            "WHERE table_name = ? COLLATE NOCASE AND upper(geometry_type_name) = ?",
                            curved, table, straight));
     if (connection.Changes() > 0) return Redeclare(connection, table, column, straight, curved);
   }
-  return S_OK;
 }
 
 }  // namespace kelvo::schema

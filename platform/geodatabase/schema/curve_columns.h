@@ -10,7 +10,7 @@ namespace kelvo::schema {
 bool TakesCurves(const DatasetEntry& entry);
 // Before a shape of a type beyond the seven of plain GeoPackage ("MULTICURVE") is stored. A column of straight lines or
 // polygons becomes one of curves.
-HRESULT RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
-                          std::string_view type);
+void RegisterShapeType(SqliteConnection& connection, std::string_view table, std::string_view column,
+                       std::string_view type);
 
 }  // namespace kelvo::schema

@@ -27,12 +27,16 @@ class FeatureDataset final : public DatasetObject<IFeatureDataset> {
 
 }  // namespace
 
-HRESULT MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry, IDataset** dataset) {
-  if (entry->relationship) return MakeRelationshipClass(workspace, entry).CopyTo(dataset);
-  if (entry->type == DatasetType::FeatureDataset) return Make<FeatureDataset>(workspace, entry).CopyTo(dataset);
+ComPtr<IDataset> MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry) {
+  if (entry->relationship) return MakeRelationshipClass(workspace, entry);
+  if (entry->type == DatasetType::FeatureDataset) return Make<FeatureDataset>(workspace, entry);
   const DatasetKind* kind = FindDatasetKind(entry->type);
-  if (kind && kind->open) return kind->open(&workspace, entry->id, dataset);
-  return Refuse(E_DATASET_TYPE, Format("The dataset '%s' is of a kind that this program does not know.", entry->name));
+  if (!kind || !kind->open) {
+    Fail(E_DATASET_TYPE, Format("The dataset '%s' is of a kind that this program does not know.", entry->name));
+  }
+  ComPtr<IDataset> dataset;
+  ThrowIfFailed(kind->open(&workspace, entry->id, dataset.Out()));
+  return dataset;
 }
 
 }  // namespace kelvo::schema

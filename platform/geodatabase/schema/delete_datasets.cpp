@@ -31,47 +31,45 @@ void Collect(const Catalogue& catalogue, const DatasetEntryPtr& entry, Doomed* d
   }
 }
 
-HRESULT CheckControllers(const Catalogue& catalogue, const Doomed& doomed) {
+void CheckControllers(const Catalogue& catalogue, const Doomed& doomed) {
   for (const auto& [id, entry] : doomed) {
     for (int32_t controller : entry->controllers) {
       if (doomed.contains(controller)) continue;
-      return Refuse(E_IN_TOPOLOGY,
-                    Format("The class '%s' is part of '%s'.", entry->name, catalogue.Find(controller)->name));
+      Fail(E_IN_TOPOLOGY, Format("The class '%s' is part of '%s'.", entry->name, catalogue.Find(controller)->name));
     }
   }
-  return S_OK;
 }
 
-HRESULT DeleteDataset(Store& store, const DatasetEntry& entry) {
+void DeleteDataset(Store& store, const DatasetEntry& entry) {
   const bool isRegistered = entry.guid != kNullGuid;
-  if (entry.table && isRegistered) RETURN_IF_FAILED(store.History().Drop(entry.id));
-  if (entry.table) RETURN_IF_FAILED(DropRealTable(store.Connection(), entry));
-  return isRegistered ? DeleteCatalogueRows(store.Connection(), entry.id) : S_OK;
+  if (entry.table && isRegistered) store.History().Drop(entry.id);
+  if (entry.table) DropRealTable(store.Connection(), entry);
+  if (isRegistered) DeleteCatalogueRows(store.Connection(), entry.id);
 }
 
 }  // namespace
 
-HRESULT DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
-  RETURN_IF_FAILED(DeleteClassRows(connection, id));
+void DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
+  DeleteClassRows(connection, id);
   for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
-    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
+    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
   }
-  RETURN_IF_FAILED(DeleteControl(connection, id));
-  return connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
+  DeleteControl(connection, id);
+  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id));
 }
 
-HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {
+void DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {
   SchemaChange change(workspace);
-  RETURN_IF_FAILED(change.Start());
+  change.Start();
   const CataloguePtr catalogue = workspace.GetStore().GetCatalogue();
   Doomed doomed;
   for (const String& name : names) Collect(*catalogue, catalogue->Find(name), &doomed);
-  RETURN_IF_FAILED(CheckControllers(*catalogue, doomed));
+  CheckControllers(*catalogue, doomed);
   std::vector<String> used;
-  if (ownDomains && catalogue->isOurs) RETURN_IF_FAILED(ListUsedDomains(change.Connection(), &used));
-  for (const auto& [id, entry] : doomed) RETURN_IF_FAILED(DeleteDataset(workspace.GetStore(), *entry));
-  RETURN_IF_FAILED(DeleteDomainsGivenUp(change.Connection(), used));
-  return change.Commit();
+  if (ownDomains && catalogue->isOurs) used = UsedDomains(change.Connection());
+  for (const auto& [id, entry] : doomed) DeleteDataset(workspace.GetStore(), *entry);
+  DeleteDomainsGivenUp(change.Connection(), used);
+  change.Commit();
 }
 
 }  // namespace kelvo::schema

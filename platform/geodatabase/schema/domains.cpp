@@ -5,103 +5,97 @@
 namespace kelvo::schema {
 namespace {
 
-HRESULT ReadCodes(FileReader& file, Domain* domain) {
-  const auto addCode = [&](const SqliteStatement& row) {
-    domain->codes.push_back({ValueAt(row, 0, domain->fieldType), String(row.Text(1))});
-    return S_OK;
-  };
-  return ForEachRow(file, "SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", addCode,
-                    domain->name);
+void ReadCodes(FileReader& file, Domain* domain) {
+  for (CachedStatement row =
+           file.Query("SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", domain->name);
+       row->Next();) {
+    domain->codes.push_back({ValueAt(*row, 0, domain->fieldType), String(row->Text(1))});
+  }
 }
 
-HRESULT WriteCodes(SqliteConnection& connection, const Domain& domain) {
-  RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", domain.name));
-  SqliteStatement insert;
-  RETURN_IF_FAILED(
-      connection.Prepare("INSERT INTO kelvo_domain_code(domain, position, name, code) VALUES(?, ?, ?, ?)", &insert));
+void WriteCodes(SqliteConnection& connection, const Domain& domain) {
+  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", domain.name));
+  SqliteStatement insert(connection, "INSERT INTO kelvo_domain_code(domain, position, name, code) VALUES(?, ?, ?, ?)");
   for (size_t i = 0; i < domain.codes.size(); ++i) {
-    RETURN_IF_FAILED(insert.Bind(domain.name, i, domain.codes[i].name));
-    RETURN_IF_FAILED(BindValue(insert, 4, domain.codes[i].code, domain.fieldType));
-    RETURN_IF_FAILED(insert.Run());
+    ThrowIfFailed(insert.Bind(domain.name, i, domain.codes[i].name));
+    BindValue(insert, 4, domain.codes[i].code, domain.fieldType);
+    ThrowIfFailed(insert.Run());
   }
-  return S_OK;
 }
 
 // From the rows just written. GeoPackage knows no open end; 9e999 is SQLite's infinity.
-HRESULT WriteConstraint(SqliteConnection& connection, const Domain& domain) {
-  RETURN_IF_FAILED(
+void WriteConstraint(SqliteConnection& connection, const Domain& domain) {
+  ThrowIfFailed(
       connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?", ToLower(domain.name)));
   const String name = ConstraintName(domain);
-  if (name.empty()) return S_OK;
-  return connection.Execute(
+  if (name.empty()) return;
+  ThrowIfFailed(connection.Execute(
       domain.type == DomainType::Range
           ? "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, min, min_is_inclusive, max, "
             "max_is_inclusive, description) SELECT ?, 'range', coalesce(low, -9e999), 1, coalesce(high, 9e999), 1, "
             "description FROM kelvo_domain WHERE name = ?"
           : "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description) "
             "SELECT ?, 'enum', code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
-      name, domain.name);
+      name, domain.name));
 }
 
 }  // namespace
 
-HRESULT ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains) {
-  const auto addDomain = [&](const SqliteStatement& row) {
-    if (domains->contains(row.Text(0))) return S_OK;
+void ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains) {
+  for (CachedStatement row = file.Query(
+           "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain");
+       row->Next();) {
+    if (domains->contains(row->Text(0))) continue;
     auto domain = std::make_shared<Domain>();
-    domain->name = row.Text(0);
-    domain->type = static_cast<DomainType>(row.Integer(1));
-    domain->fieldType = static_cast<FieldType>(row.Integer(2));
-    domain->description = row.Text(3);
-    domain->split = static_cast<SplitPolicy>(row.Integer(4));
-    domain->merge = static_cast<MergePolicy>(row.Integer(5));
-    domain->low = ValueAt(row, 6, domain->fieldType);
-    domain->high = ValueAt(row, 7, domain->fieldType);
+    domain->name = row->Text(0);
+    domain->type = static_cast<DomainType>(row->Integer(1));
+    domain->fieldType = static_cast<FieldType>(row->Integer(2));
+    domain->description = row->Text(3);
+    domain->split = static_cast<SplitPolicy>(row->Integer(4));
+    domain->merge = static_cast<MergePolicy>(row->Integer(5));
+    domain->low = ValueAt(*row, 6, domain->fieldType);
+    domain->high = ValueAt(*row, 7, domain->fieldType);
     domains->emplace(domain->name, domain);
-    return ReadCodes(file, domain.get());
-  };
-  return ForEachRow(
-      file, "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain",
-      addDomain);
+    ReadCodes(file, domain.get());
+  }
 }
 
-HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain) {
-  SqliteStatement insert;
-  RETURN_IF_FAILED(connection.Prepare(
+void WriteDomainRows(SqliteConnection& connection, const Domain& domain) {
+  SqliteStatement insert(
+      connection,
       "INSERT OR REPLACE INTO kelvo_domain(name, type, field_type, description, split_policy, merge_policy, low, high) "
       "VALUES(?, ?, ?, ?, ?, ?, ?, ?)",
-      &insert, domain.name, domain.type, domain.fieldType, domain.description, domain.split, domain.merge));
-  RETURN_IF_FAILED(BindValue(insert, 7, domain.low, domain.fieldType));
-  RETURN_IF_FAILED(BindValue(insert, 8, domain.high, domain.fieldType));
-  RETURN_IF_FAILED(insert.Run());
-  RETURN_IF_FAILED(WriteCodes(connection, domain));
-  return WriteConstraint(connection, domain);
+      domain.name, domain.type, domain.fieldType, domain.description, domain.split, domain.merge);
+  BindValue(insert, 7, domain.low, domain.fieldType);
+  BindValue(insert, 8, domain.high, domain.fieldType);
+  ThrowIfFailed(insert.Run());
+  WriteCodes(connection, domain);
+  WriteConstraint(connection, domain);
 }
 
-HRESULT ListUsedDomains(SqliteConnection& connection, std::vector<String>* names) {
-  const auto note = [&](const SqliteStatement& row) {
-    names->emplace_back(row.Text(0));
-    return S_OK;
-  };
-  return ForEachRow(connection,
-                    "SELECT name FROM kelvo_domain WHERE name IN "
-                    "(SELECT domain FROM kelvo_field UNION SELECT domain FROM kelvo_subtype_field)",
-                    note);
+std::vector<String> UsedDomains(SqliteConnection& connection) {
+  std::vector<String> names;
+  for (SqliteStatement row(connection,
+                           "SELECT name FROM kelvo_domain WHERE name IN "
+                           "(SELECT domain FROM kelvo_field UNION SELECT domain FROM kelvo_subtype_field)");
+       row.Next();) {
+    names.emplace_back(row.Text(0));
+  }
+  return names;
 }
 
-HRESULT DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore) {
+void DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore) {
   std::vector<String> used;
-  if (!usedBefore.empty()) RETURN_IF_FAILED(ListUsedDomains(connection, &used));
+  if (!usedBefore.empty()) used = UsedDomains(connection);
   for (const String& name : usedBefore) {
     if (std::ranges::count(used, name) > 0) continue;
-    RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name));
-    RETURN_IF_FAILED(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name));
-    RETURN_IF_FAILED(
+    ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name));
+    ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name));
+    ThrowIfFailed(
         connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?1 "
                            "AND NOT EXISTS (SELECT 1 FROM gpkg_data_columns WHERE constraint_name = ?1)",
                            ToLower(name)));
   }
-  return S_OK;
 }
 
 String ConstraintName(const Domain& domain) {

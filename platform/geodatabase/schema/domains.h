@@ -8,12 +8,12 @@
 namespace kelvo::schema {
 
 // Adds those that `domains` has not.
-HRESULT ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains);
+void ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains);
 // Replaces one of that name.
-HRESULT WriteDomainRows(SqliteConnection& connection, const Domain& domain);
+void WriteDomainRows(SqliteConnection& connection, const Domain& domain);
 // Before a change and after it: of the domains that were used, those go that no field uses any more.
-HRESULT ListUsedDomains(SqliteConnection& connection, std::vector<String>* names);
-HRESULT DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore);
+std::vector<String> UsedDomains(SqliteConnection& connection);
+void DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore);
 
 // The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
 String ConstraintName(const Domain& domain);

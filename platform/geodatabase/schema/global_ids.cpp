@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/sqlite_query.h"
 #include "geodatabase/schema/schema_batch.h"
 
 namespace kelvo::schema {
@@ -69,22 +70,21 @@ class RisingGuids {
   uint64_t m_stretch, m_start = 0;
 };
 
-HRESULT ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
+void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
   sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
   const HRESULT result = connection.Execute(sql);
   sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
-  return result;
+  ThrowIfFailed(result);
 }
 
 // SQLite's own way to drop a constraint that leaves the rows as they are. Other connections read the schema again
 // because triggers are made afterwards.
-HRESULT DropComputedDefault(SqliteConnection& connection, std::string_view table) {
-  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = ON"));
-  const HRESULT result = connection.Execute(
-      "UPDATE sqlite_master SET sql = replace(sql, ?1, '') WHERE name = ?2 COLLATE NOCASE AND instr(sql, ?1)",
-      " NOT NULL DEFAULT " + String(kFormerDefault), table);
-  RETURN_IF_FAILED(connection.Execute("PRAGMA writable_schema = RESET"));
-  return result;
+void DropComputedDefault(SqliteConnection& connection, std::string_view table) {
+  WriteSchema(connection, [&] {
+    ThrowIfFailed(connection.Execute(
+        "UPDATE sqlite_master SET sql = replace(sql, ?1, '') WHERE name = ?2 COLLATE NOCASE AND instr(sql, ?1)",
+        " NOT NULL DEFAULT " + String(kFormerDefault), table));
+  });
 }
 
 }  // namespace
@@ -96,10 +96,10 @@ bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
          std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_insert") == 0;
 }
 
-HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
+void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
   const String column = QuoteName(info.fields[info.globalId].name), key = QuoteName(info.fields[info.objectId].name);
   for (const char* suffix : {"_insert", "_update"}) {
-    RETURN_IF_FAILED(DropTrigger(connection, TriggerPrefix(info) + suffix));
+    DropTrigger(connection, TriggerPrefix(info) + suffix);
   }
   return CreateTriggers(connection, table,
                         Format(R"(
@@ -113,9 +113,8 @@ HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& in
 
 GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }
 
-HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret) {
-  int64_t rows = 0;
-  RETURN_IF_FAILED(connection.QueryValue("SELECT count(*) FROM " + QuoteName(table), &rows));
+void OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret) {
+  const int64_t rows = QueryNumber(connection, "SELECT count(*) FROM " + QuoteName(table));
   const auto next = [](sqlite3_context* call, int, sqlite3_value**) {
     try {
       const String id = static_cast<RisingGuids*>(sqlite3_user_data(call))->Next();
@@ -125,29 +124,29 @@ HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table, c
     }
   };
   const auto release = [](void* guids) { delete static_cast<RisingGuids*>(guids); };
-  return SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
-                                                 new RisingGuids(secret, rows), next, nullptr, nullptr, release),
-                      connection.Handle());
+  ThrowIfFailed(SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
+                                                        new RisingGuids(secret, rows), next, nullptr, nullptr, release),
+                             connection.Handle()));
 }
 
-HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
+void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
   const String column = QuoteName(field.name);
   String value = InOurForm(column);
   if (field.type == FieldType::GlobalID) {
-    RETURN_IF_FAILED(OfferRisingGuids(connection, table, NewGuidSecret()));
+    OfferRisingGuids(connection, table, NewGuidSecret());
     value = InOurFormOr(column, Format("%s()", kNextGuidFunction));
   }
-  return ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));
+  ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));
 }
 
-HRESULT MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
+void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
   const String column = QuoteName(info.fields[info.globalId].name);
-  RETURN_IF_FAILED(DropComputedDefault(connection, entry.tableName));
+  DropComputedDefault(connection, entry.tableName);
   // An id that differs from another in its form alone must not keep the file from being edited.
-  RETURN_IF_FAILED(connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName),
-                                             column, InOurFormOr(column, kNewGuid), LacksGlobalId(column))));
-  return CreateGlobalIdTriggers(connection, info, entry.tableName);
+  ThrowIfFailed(connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName),
+                                          column, InOurFormOr(column, kNewGuid), LacksGlobalId(column))));
+  CreateGlobalIdTriggers(connection, info, entry.tableName);
 }
 
 }  // namespace kelvo::schema

@@ -12,7 +12,7 @@ namespace kelvo::schema {
 String LacksGlobalId(std::string_view value);
 
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry);
-HRESULT CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
+void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
 
 using GuidSecret = KeyStream::Block;
 GuidSecret NewGuidSecret();
@@ -20,13 +20,13 @@ GuidSecret NewGuidSecret();
 inline constexpr char kNextGuidFunction[] = "kelvo_next_guid";
 // From now on that function gives random GUIDs in rising order, enough for the rows of the table. The same secret and
 // number of rows give the same ones: files rely on that.
-HRESULT OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret);
+void OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret);
 
 // For a column that is new, or has just been declared to hold GUIDs or global ids: brings its values into our form,
 // and gives every row a global id. That is no edit of the rows, so no trigger runs.
-HRESULT FormGuids(SqliteConnection& connection, std::string_view table, const Field& field);
+void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field);
 
 // For a table of an older file, or one that another program has built anew: ids for its rows, and the triggers.
-HRESULT MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry);
+void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry);
 
 }  // namespace kelvo::schema

@@ -23,7 +23,7 @@ DomainPtr DomainAt(const SqliteStatement& row, int column, const Catalogue& cata
   return found == catalogue.domains.end() ? nullptr : found->second;
 }
 
-HRESULT ReadTracking(const SqliteStatement& row, int column, const Catalogue& catalogue, TableInfo* info) {
+void ReadTracking(const SqliteStatement& row, int column, const Catalogue& catalogue, TableInfo* info) {
   Tracking& tracking = info->tracking;
   for (String* name : {&tracking.creator, &tracking.created, &tracking.editor, &tracking.edited}) {
     const int field = FieldAt(row, column++, *info);
@@ -31,119 +31,116 @@ HRESULT ReadTracking(const SqliteStatement& row, int column, const Catalogue& ca
     *name = info->fields[field].name;
     tracking.enabled = true;
   }
-  if (!tracking.enabled) return S_OK;
+  if (!tracking.enabled) return;
   tracking.utc = row.Integer(column) != 0;
   tracking.timeZone = tracking.utc ? "UTC" : catalogue.timeZone;
-  return CreateTimeReference(tracking.timeZone, tracking.reference.Out());
+  ThrowIfFailed(CreateTimeReference(tracking.timeZone, tracking.reference.Out()));
 }
 
-HRESULT ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
-  const auto take = [&](const SqliteStatement& row) {
-    info->alias = row.Text(0);
-    info->modelName = row.Text(1);
-    info->featureType = static_cast<FeatureType>(row.Integer(2));
-    info->classId = GuidAt(row, 3);
-    info->extensionId = GuidAt(row, 4);
-    info->globalId = FieldAt(row, 5, *info);
-    info->length = FieldAt(row, 6, *info);
-    info->area = FieldAt(row, 7, *info);
-    info->subtypeField = FieldAt(row, 8, *info);
-    info->defaultSubtype = IntegerAt(row, 9);
-    info->registration = static_cast<Registration>(row.Integer(10));
-    info->historySince = row.Integer(11);
-    info->cogo = row.Integer(12) != 0;
-    info->editable = info->editable && row.Integer(13) != 0;
-    info->source = row.Text(14);
-    return ReadTracking(row, 15, catalogue, info);
-  };
-  return ForEachRow(file,
-                    "SELECT alias, model_name, feature_type, class_id, extension_id, global_id_field, length_field, "
-                    "area_field, subtype_field, default_subtype, registration, history_since, cogo, editable, source, "
-                    "creator_field, created_field, editor_field, edited_field, tracking_utc "
-                    "FROM kelvo_dataset WHERE id = ?",
-                    take, info->id);
+void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+  for (CachedStatement row = file.Query(
+           "SELECT alias, model_name, feature_type, class_id, extension_id, global_id_field, length_field, "
+           "area_field, subtype_field, default_subtype, registration, history_since, cogo, editable, source, "
+           "creator_field, created_field, editor_field, edited_field, tracking_utc "
+           "FROM kelvo_dataset WHERE id = ?",
+           info->id);
+       row->Next();) {
+    info->alias = row->Text(0);
+    info->modelName = row->Text(1);
+    info->featureType = static_cast<FeatureType>(row->Integer(2));
+    info->classId = GuidAt(*row, 3);
+    info->extensionId = GuidAt(*row, 4);
+    info->globalId = FieldAt(*row, 5, *info);
+    info->length = FieldAt(*row, 6, *info);
+    info->area = FieldAt(*row, 7, *info);
+    info->subtypeField = FieldAt(*row, 8, *info);
+    info->defaultSubtype = IntegerAt(*row, 9);
+    info->registration = static_cast<Registration>(row->Integer(10));
+    info->historySince = row->Integer(11);
+    info->cogo = row->Integer(12) != 0;
+    info->editable = info->editable && row->Integer(13) != 0;
+    info->source = row->Text(14);
+    ReadTracking(*row, 15, catalogue, info);
+  }
 }
 
-HRESULT ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
-  const auto describe = [&](const SqliteStatement& row) {
-    const int position = FieldAt(row, 0, *info);
-    if (position < 0) return S_OK;
+void ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+  for (CachedStatement row =
+           file.Query("SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
+                      "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
+                      info->id);
+       row->Next();) {
+    const int position = FieldAt(*row, 0, *info);
+    if (position < 0) continue;
     // The real key is the one object id, whatever column held it before another program wrote the table anew.
-    const auto type = static_cast<FieldType>(row.Integer(1));
-    if ((type == FieldType::OID) != (position == info->objectId)) return S_OK;
+    const auto type = static_cast<FieldType>(row->Integer(1));
+    if ((type == FieldType::OID) != (position == info->objectId)) continue;
     Field& field = info->fields[position];
     field.type = type;
-    field.alias = row.Text(2);
-    field.modelName = row.Text(3);
-    field.length = IntegerAt(row, 4);
-    field.precision = IntegerAt(row, 5);
-    field.scale = IntegerAt(row, 6);
-    field.nullable = field.nullable && row.Integer(7) != 0;
-    field.editable = row.Integer(8) != 0;
-    field.required = row.Integer(9) != 0;
-    field.geometryType = static_cast<GeometryType>(row.Integer(10));
-    field.domain = DomainAt(row, 11, catalogue);
-    field.defaultValue = ValueAt(row, 12, field.type);
-    return S_OK;
-  };
-  return ForEachRow(file,
-                    "SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
-                    "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
-                    describe, info->id);
+    field.alias = row->Text(2);
+    field.modelName = row->Text(3);
+    field.length = IntegerAt(*row, 4);
+    field.precision = IntegerAt(*row, 5);
+    field.scale = IntegerAt(*row, 6);
+    field.nullable = field.nullable && row->Integer(7) != 0;
+    field.editable = row->Integer(8) != 0;
+    field.required = row->Integer(9) != 0;
+    field.geometryType = static_cast<GeometryType>(row->Integer(10));
+    field.domain = DomainAt(*row, 11, catalogue);
+    field.defaultValue = ValueAt(*row, 12, field.type);
+  }
 }
 
-HRESULT ReadSubtypes(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
-  if (info->subtypeField < 0) return S_OK;
-  const auto add = [&](const SqliteStatement& row) {
-    if (!info->FindSubtype(IntegerAt(row, 0)))
-      info->subtypes.push_back({IntegerAt(row, 0), String(row.Text(1)), {}, {}});
-    const int field = FieldAt(row, 2, *info);
-    if (field < 0) return S_OK;
+void ReadSubtypes(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+  if (info->subtypeField < 0) return;
+  for (CachedStatement row =
+           file.Query("SELECT code, name, field, domain, default_value FROM kelvo_subtype "
+                      "LEFT JOIN kelvo_subtype_field USING(dataset, code) WHERE dataset = ? ORDER BY position",
+                      info->id);
+       row->Next();) {
+    if (!info->FindSubtype(IntegerAt(*row, 0)))
+      info->subtypes.push_back({IntegerAt(*row, 0), String(row->Text(1)), {}, {}});
+    const int field = FieldAt(*row, 2, *info);
+    if (field < 0) continue;
     Subtype& subtype = info->subtypes.back();
-    if (DomainPtr domain = DomainAt(row, 3, catalogue)) subtype.domains[field] = domain;
-    if (!row.IsNull(4)) subtype.defaults[field] = ValueAt(row, 4, info->fields[field].type);
-    return S_OK;
-  };
-  return ForEachRow(file,
-                    "SELECT code, name, field, domain, default_value FROM kelvo_subtype "
-                    "LEFT JOIN kelvo_subtype_field USING(dataset, code) WHERE dataset = ? ORDER BY position",
-                    add, info->id);
+    if (DomainPtr domain = DomainAt(*row, 3, catalogue)) subtype.domains[field] = domain;
+    if (!row->IsNull(4)) subtype.defaults[field] = ValueAt(*row, 4, info->fields[field].type);
+  }
 }
 
-HRESULT ReadRules(FileReader& file, TableInfo* info) {
-  const auto add = [&](const SqliteStatement& row) {
+void ReadRules(FileReader& file, TableInfo* info) {
+  for (CachedStatement row =
+           file.Query("SELECT id, guid, name, kind, events, field, subtype, expression, message, severity, enabled "
+                      "FROM kelvo_rule WHERE dataset = ? ORDER BY position",
+                      info->id);
+       row->Next();) {
     AttributeRule rule;
-    rule.id = IntegerAt(row, 0);
-    rule.guid = GuidAt(row, 1);
-    rule.name = row.Text(2);
-    rule.kind = static_cast<RuleKind>(row.Integer(3));
-    rule.events = IntegerAt(row, 4);
-    rule.field = FieldAt(row, 5, *info);
-    rule.subtype = IntegerAt(row, 6);
-    rule.expression = row.Text(7);
-    rule.message = row.Text(8);
-    rule.severity = IntegerAt(row, 9);
-    rule.enabled = row.Integer(10) != 0;
+    rule.id = IntegerAt(*row, 0);
+    rule.guid = GuidAt(*row, 1);
+    rule.name = row->Text(2);
+    rule.kind = static_cast<RuleKind>(row->Integer(3));
+    rule.events = IntegerAt(*row, 4);
+    rule.field = FieldAt(*row, 5, *info);
+    rule.subtype = IntegerAt(*row, 6);
+    rule.expression = row->Text(7);
+    rule.message = row->Text(8);
+    rule.severity = IntegerAt(*row, 9);
+    rule.enabled = row->Integer(10) != 0;
     if (rule.kind != RuleKind::Calculation || rule.field >= 0) info->rules.push_back(std::move(rule));
-    return S_OK;
-  };
-  return ForEachRow(file,
-                    "SELECT id, guid, name, kind, events, field, subtype, expression, message, severity, enabled "
-                    "FROM kelvo_rule WHERE dataset = ? ORDER BY position",
-                    add, info->id);
+  }
 }
 
 }  // namespace
 
-HRESULT ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
-  RETURN_IF_FAILED(ReadDatasetRow(file, catalogue, info));
-  RETURN_IF_FAILED(ReadFields(file, catalogue, info));
-  RETURN_IF_FAILED(ReadSubtypes(file, catalogue, info));
-  RETURN_IF_FAILED(ReadRules(file, info));
+void ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+  ReadDatasetRow(file, catalogue, info);
+  ReadFields(file, catalogue, info);
+  ReadSubtypes(file, catalogue, info);
+  ReadRules(file, info);
   info->globalIdUnique = std::any_of(info->indexes.begin(), info->indexes.end(), [&](const Index& index) {
     return index.unique && index.fields == std::vector{info->globalId};
   });
-  return ReadFieldGroups(file, info);
+  ReadFieldGroups(file, info);
 }
 
 }  // namespace kelvo::schema

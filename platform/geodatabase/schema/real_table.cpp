@@ -52,9 +52,9 @@ bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std
 
 // By some of their cells. A computed column of a view has no declared type, and CREATE TABLE AS writes none but NUM for
 // dates and decimal numbers alike.
-HRESULT ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, std::span<const int> untyped,
-                         Fields* fields) {
-  if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return S_OK;
+void ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, std::span<const int> untyped,
+                      Fields* fields) {
+  if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return;
   constexpr std::string_view kDay = "'[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]'";
   constexpr int kFacts = 6;
   String facts;
@@ -64,10 +64,8 @@ HRESULT ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry
         "min(iif(%2 IS NULL, NULL, substr(%2, 1, 10) GLOB %3)), max(length(%2) > 10)",
         facts.empty() ? "SELECT" : ",", QuoteName((*fields)[field].name), kDay);
   }
-  SqliteStatement cells;
-  RETURN_IF_FAILED(
-      connection.Prepare(facts + " FROM (SELECT * FROM " + QuoteName(entry.tableName) + " LIMIT 200)", &cells));
-  RETURN_IF_FAILED(cells.Step());
+  SqliteStatement cells(connection, facts + " FROM (SELECT * FROM " + QuoteName(entry.tableName) + " LIMIT 200)");
+  ThrowIfFailed(cells.Step());
   int column = 0;
   for (const int field : untyped) {
     const auto is = [&](int fact) { return cells.Integer(column + fact) != 0; };
@@ -83,82 +81,75 @@ HRESULT ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry
     (*fields)[field].length = type == FieldType::String ? 0 : UsualLength(type);
     column += kFacts;
   }
-  return S_OK;
 }
 
-HRESULT ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
+void ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
   std::vector<int> keys, untyped;
-  const auto addColumn = [&](const SqliteStatement& row) {
-    const bool isGenerated = row.Integer(5) != 0;
-    if (isGenerated && !ShowsGenerated(file.Connection(), entry, row.Text(0))) return S_OK;
+  for (CachedStatement row = file.Query(R"(SELECT name, type, "notnull", dflt_value, pk, hidden
+                                 FROM pragma_table_xinfo(?) WHERE hidden <> 1)",
+                                        entry.tableName);
+       row->Next();) {
+    const bool isGenerated = row->Integer(5) != 0;
+    if (isGenerated && !ShowsGenerated(file.Connection(), entry, row->Text(0))) continue;
     Field field;
     field.editable = !isGenerated;
-    field.name = field.alias = field.modelName = row.Text(0);
-    ReadColumnType(row.Text(1), &field);
-    if (row.Text(1).empty() || row.Text(1) == "NUM") untyped.push_back(info->fields.Count());
-    field.defaultValue = DefaultOfColumn(row.Text(3), field.type);
+    field.name = field.alias = field.modelName = row->Text(0);
+    ReadColumnType(row->Text(1), &field);
+    if (row->Text(1).empty() || row->Text(1) == "NUM") untyped.push_back(info->fields.Count());
+    field.defaultValue = DefaultOfColumn(row->Text(3), field.type);
     // Another program's column that computes its default needs no value from us, and refuses null by itself.
-    const bool fillsItself = !row.IsNull(3) && field.defaultValue.IsNothing();
-    if (fillsItself) entry.computedDefaults[info->fields.Count()] = row.Text(3);
-    field.nullable = row.Integer(2) == 0 || fillsItself || isGenerated;
-    if (row.Integer(4) != 0) keys.push_back(info->fields.Count());
+    const bool fillsItself = !row->IsNull(3) && field.defaultValue.IsNothing();
+    if (fillsItself) entry.computedDefaults[info->fields.Count()] = row->Text(3);
+    field.nullable = row->Integer(2) == 0 || fillsItself || isGenerated;
+    if (row->Integer(4) != 0) keys.push_back(info->fields.Count());
     info->fields.Add(std::move(field));
-    return S_OK;
-  };
-  RETURN_IF_FAILED(ForEachRow(file, R"(SELECT name, type, "notnull", dflt_value, pk, hidden
-                                 FROM pragma_table_xinfo(?) WHERE hidden <> 1)",
-                              addColumn, entry.tableName));
-  RETURN_IF_FAILED(ReadTypesOfCells(file.Connection(), entry, untyped, &info->fields));
+  }
+  ReadTypesOfCells(file.Connection(), entry, untyped, &info->fields);
   // GeoPackage lets the first column of a view stand for its key. A computed one may be a count.
   const bool isComputed = !untyped.empty() && untyped[0] == 0;
   if (entry.isView && info->fields.Count() > 0 && !isComputed) keys = {0};
   if (keys.size() == 1 && info->fields[keys[0]].type == FieldType::BigInteger) MakeObjectId(info, keys[0]);
-  return S_OK;
 }
 
-HRESULT ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
-  if (!file.HasTable("gpkg_geometry_columns")) return S_OK;
-  const auto takeColumn = [&](const SqliteStatement& row) {
-    info->shape = info->fields.Find(row.Text(0));
-    if (info->shape < 0) return S_OK;
+void ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
+  if (!file.HasTable("gpkg_geometry_columns")) return;
+  for (CachedStatement row =
+           file.Query("SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
+                      "WHERE table_name = ? COLLATE NOCASE LIMIT 1",
+                      entry->tableName);
+       row->Next();) {
+    info->shape = info->fields.Find(row->Text(0));
+    if (info->shape < 0) continue;
     Field& field = info->fields[info->shape];
     field.type = FieldType::Geometry;
     field.length = 0;
     field.required = true;
-    field.geometryType = GeometryTypeOfColumn(row.Text(1));
-    field.hasZ = row.Integer(3) != 0;
-    field.hasM = row.Integer(4) != 0;
-    entry->optionalZ = row.Integer(3) == kOptionalOrdinate;
-    entry->optionalM = row.Integer(4) == kOptionalOrdinate;
-    entry->geometryType = ToUpper(row.Text(1));
-    entry->srsId = static_cast<int32_t>(row.Integer(2));
+    field.geometryType = GeometryTypeOfColumn(row->Text(1));
+    field.hasZ = row->Integer(3) != 0;
+    field.hasM = row->Integer(4) != 0;
+    entry->optionalZ = row->Integer(3) == kOptionalOrdinate;
+    entry->optionalM = row->Integer(4) == kOptionalOrdinate;
+    entry->geometryType = ToUpper(row->Text(1));
+    entry->srsId = static_cast<int32_t>(row->Integer(2));
     const String tree = "rtree_" + entry->tableName + "_" + field.name;
     if (info->objectId >= 0 && file.HasTable(tree)) entry->spatialIndex = tree;
-    return S_OK;
-  };
-  return ForEachRow(file,
-                    "SELECT column_name, geometry_type_name, srs_id, z, m FROM gpkg_geometry_columns "
-                    "WHERE table_name = ? COLLATE NOCASE LIMIT 1",
-                    takeColumn, entry->tableName);
+  }
 }
 
 // Those over expressions or over a part of the rows say nothing about fields.
-HRESULT ReadIndexes(FileReader& file, const DatasetEntry& entry, TableInfo* info) {
-  const auto addColumn = [&](const SqliteStatement& row) {
-    if (info->indexes.empty() || info->indexes.back().name != row.Text(0)) {
-      info->indexes.push_back({String(row.Text(0)), {}, row.Integer(3) == 0, row.Integer(1) != 0});
-    }
-    info->indexes.back().fields.push_back(row.IsNull(2) ? -1 : info->fields.Find(row.Text(2)));
-    return S_OK;
-  };
-  RETURN_IF_FAILED(ForEachRow(file,
-                              R"(SELECT i.name, i."unique", c.name, c."desc"
+void ReadIndexes(FileReader& file, const DatasetEntry& entry, TableInfo* info) {
+  for (CachedStatement row = file.Query(R"(SELECT i.name, i."unique", c.name, c."desc"
                                  FROM pragma_index_list(?) i, pragma_index_xinfo(i.name) c
                                  WHERE c.key AND NOT i.partial ORDER BY i.seq DESC, c.seqno)",
-                              addColumn, entry.tableName));
+                                        entry.tableName);
+       row->Next();) {
+    if (info->indexes.empty() || info->indexes.back().name != row->Text(0)) {
+      info->indexes.push_back({String(row->Text(0)), {}, row->Integer(3) == 0, row->Integer(1) != 0});
+    }
+    info->indexes.back().fields.push_back(row->IsNull(2) ? -1 : info->fields.Find(row->Text(2)));
+  }
   std::erase_if(info->indexes,
                 [](const Index& index) { return std::count(index.fields.begin(), index.fields.end(), -1) > 0; });
-  return S_OK;
 }
 
 // Our ranges include their ends.
@@ -172,89 +163,84 @@ Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int i
 }
 
 // Null for a constraint that is no domain: a pattern, or one without rows.
-HRESULT ReadConstraint(FileReader& file, std::string_view name, FieldType type, DomainPtr* found) {
+DomainPtr ReadConstraint(FileReader& file, std::string_view name, FieldType type) {
   auto domain = std::make_shared<Domain>();
   domain->name = name;
   domain->fieldType = type;
   const bool isNumber = CellKindOf(type) == Cell::Int || CellKindOf(type) == Cell::Real;
-  const auto addRow = [&](const SqliteStatement& row) {
+  for (CachedStatement row = file.Query("SELECT constraint_type, value, description, min, min_is_inclusive, max, "
+                                        "max_is_inclusive FROM gpkg_data_column_constraints WHERE constraint_name = ? "
+                                        "ORDER BY rowid",
+                                        name);
+       row->Next();) {
     Variant code;
-    if (row.Text(0) == "range" && isNumber) {
+    if (row->Text(0) == "range" && isNumber) {
       domain->type = DomainType::Range;
-      domain->description = row.Text(2);
-      domain->low = EndOfRange(row, 3, type, 1);
-      domain->high = EndOfRange(row, 5, type, -1);
-    } else if (row.Text(0) == "enum" && !row.IsNull(1) && Succeeded(FitValue(row.Text(1), type, &code))) {
-      domain->codes.push_back({code, String(row.Text(row.IsNull(2) ? 1 : 2))});
+      domain->description = row->Text(2);
+      domain->low = EndOfRange(*row, 3, type, 1);
+      domain->high = EndOfRange(*row, 5, type, -1);
+    } else if (row->Text(0) == "enum" && !row->IsNull(1) && Succeeded(FitValue(row->Text(1), type, &code))) {
+      domain->codes.push_back({code, String(row->Text(row->IsNull(2) ? 1 : 2))});
     }
-    return S_OK;
-  };
-  RETURN_IF_FAILED(ForEachRow(file,
-                              "SELECT constraint_type, value, description, min, min_is_inclusive, max, "
-                              "max_is_inclusive FROM gpkg_data_column_constraints WHERE constraint_name = ? "
-                              "ORDER BY rowid",
-                              addRow, name));
-  if (domain->type == DomainType::Range || !domain->codes.empty()) *found = std::move(domain);
-  return S_OK;
+  }
+  return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;
 }
 
 // Before GeoPackage 1.1 the ends of a range had other column names.
 bool HasConstraints(SqliteConnection& connection) {
-  int found = 0;
-  return connection.QueryValue(
-             "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') WHERE name = 'min_is_inclusive'",
-             &found) == S_OK;
+  return QueryNumber(
+             connection,
+             "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') WHERE name = 'min_is_inclusive'") != 0;
 }
 
 }  // namespace
 
-HRESULT ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
+bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
   SqliteConnection& connection = file.Connection();
-  if (ReadsOnlyStoredTables(connection) && !IsTable(connection, entry->tableName)) return S_FALSE;
-  if (!file.HasTable(entry->tableName)) return S_FALSE;
+  if (ReadsOnlyStoredTables(connection) && !IsTable(connection, entry->tableName)) return false;
+  if (!file.HasTable(entry->tableName)) return false;
   entry->isView = file.IsView(entry->tableName);
   entry->ourTriggers = file.OurTriggers(entry->tableName);
 
-  const HRESULT read = ReadColumns(file, *entry, info);
-  if (read == E_DATABASE && entry->isView) {
-    const std::optional<ErrorInfo> error = TakeErrorInfo();
-    ServerLogger::LogMessage(
-        2, "ReadCatalogue", 0,
-        Format("The view '%s' is left out: %s", entry->tableName, error ? error->description : ""));
-    return S_FALSE;
+  try {
+    ReadColumns(file, *entry, info);
+  } catch (const HResultError& error) {
+    if (error.code != E_DATABASE || !entry->isView) throw;
+    ServerLogger::LogMessage(2, "ReadCatalogue", 0,
+                             Format("The view '%s' is left out: %s", entry->tableName, error.text));
+    return false;
   }
-  RETURN_IF_FAILED(read);
-  RETURN_IF_FAILED(ReadShapeColumn(file, entry, info));
+  ReadShapeColumn(file, entry, info);
   info->isView = entry->isView;
   info->editable = !entry->isView && info->objectId >= 0;
   info->classId = info->shape >= 0 ? kFeatureClassId : kTableClassId;
-  return ReadIndexes(file, *entry, info);
+  ReadIndexes(file, *entry, info);
+  return true;
 }
 
-HRESULT ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
-                        std::map<String, DomainPtr, NoCaseLess>* domains) {
-  if (!file.HasTable("gpkg_data_columns")) return S_OK;
+void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
+                     std::map<String, DomainPtr, NoCaseLess>* domains) {
+  if (!file.HasTable("gpkg_data_columns")) return;
   const bool hasConstraints = HasConstraints(file.Connection());
-  const auto describe = [&](const SqliteStatement& row) {
-    const int position = fields->Find(row.Text(0));
-    if (position < 0) return S_OK;
+  for (CachedStatement row =
+           file.Query("SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
+                      "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
+                      table);
+       row->Next();) {
+    const int position = fields->Find(row->Text(0));
+    if (position < 0) continue;
     Field& field = (*fields)[position];
-    if (!row.Text(1).empty()) field.alias = row.Text(1);
-    if (row.IsNull(2) || !hasConstraints) return S_OK;
+    if (!row->Text(1).empty()) field.alias = row->Text(1);
+    if (row->IsNull(2) || !hasConstraints) continue;
 
-    const auto known = domains->find(row.Text(2));
+    const auto known = domains->find(row->Text(2));
     if (known != domains->end() && known->second->fieldType == field.type) {
       field.domain = known->second;
-      return S_OK;
+      continue;
     }
-    RETURN_IF_FAILED(ReadConstraint(file, row.Text(2), field.type, &field.domain));
+    field.domain = ReadConstraint(file, row->Text(2), field.type);
     if (field.domain) domains->emplace(field.domain->name, field.domain);
-    return S_OK;
-  };
-  return ForEachRow(file,
-                    "SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
-                    "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
-                    describe, table);
+  }
 }
 
 }  // namespace kelvo::schema

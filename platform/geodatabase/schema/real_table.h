@@ -5,11 +5,11 @@
 
 namespace kelvo::schema {
 
-// What SQLite and GeoPackage's own tables say of `entry->tableName`: columns, key, shape, indexes. S_FALSE when there
+// What SQLite and GeoPackage's own tables say of `entry->tableName`: columns, key, shape, indexes. False when there
 // is no such table, or it is a view that does not work.
-HRESULT ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info);
+bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info);
 // Aliases and domains from gpkg_data_columns; `domains` takes those that are new to it.
-HRESULT ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
-                        std::map<String, DomainPtr, NoCaseLess>* domains);
+void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
+                     std::map<String, DomainPtr, NoCaseLess>* domains);
 
 }  // namespace kelvo::schema

@@ -9,7 +9,7 @@
 #include "geodatabase/schema/catalogue.h"
 #include "geodatabase/workspace.h"
 
-// What Workspace, Table and Row hand on. These functions may throw: call them inside `Guarded`. Each change is whole
+// What Workspace, Table and Row hand on. Each change is whole
 // or absent, inside the open unit of work or one of its own, and leaves the store with a fresh catalogue.
 namespace kelvo {
 class Table;
@@ -20,31 +20,29 @@ struct IAttachments;
 namespace kelvo::schema {
 
 // Makes an empty database a GeoPackage with our catalogue.
-HRESULT CreateGeodatabase(SqliteConnection& connection);
+void CreateGeodatabase(SqliteConnection& connection);
 
-HRESULT CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialReference* reference, ITable** table);
-HRESULT ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted);
+ComPtr<ITable> CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialReference* reference);
+void ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted);
 // Many together cost far less than one after the other. `place` is that of the one that fails.
-HRESULT ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, size_t* place);
-HRESULT CreateRelationshipClass(Workspace& workspace, std::string_view name, const RelationshipInfo& wanted,
-                                IRelationshipClass** made);
-HRESULT CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,
-                      IJSONObject* definition, IDataset** dataset);
+void ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, size_t* place);
+ComPtr<IRelationshipClass> CreateRelationshipClass(Workspace& workspace, std::string_view name,
+                                                   const RelationshipInfo& wanted);
+ComPtr<IDataset> CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,
+                               IJSONObject* definition);
 // Also ITable::Delete.
-HRESULT DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains);
+void DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains);
 
 // A new object for a dataset that is no plain table or feature class: a relationship class, a feature dataset, or
 // what a DatasetKind opens.
-HRESULT MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry, IDataset** dataset);
+ComPtr<IDataset> MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry);
 
-HRESULT Describe(const Catalogue& catalogue, const DatasetEntry& entry, const DescribeOptions& options,
-                 IJSONObject* out);
-HRESULT QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes, std::string_view format,
-                              Variant* answer);
+void Describe(const Catalogue& catalogue, const DatasetEntry& entry, const DescribeOptions& options, IJSONObject* out);
+Variant QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes, std::string_view format);
 
 // ITable::GetAttachments.
-HRESULT OpenAttachments(const Catalogue& catalogue, ITable* table, IAttachments** attachments);
+ComPtr<IAttachments> OpenAttachments(const Catalogue& catalogue, ITable* table);
 // IRow::Split.
-HRESULT SplitRow(IRow* row, const Shape& cutter, std::vector<ComPtr<IRow>>* made);
+std::vector<ComPtr<IRow>> SplitRow(IRow* row, const Shape& cutter);
 
 }  // namespace kelvo::schema

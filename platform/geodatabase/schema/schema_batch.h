@@ -30,24 +30,24 @@ class SchemaBatch {
   ~SchemaBatch();
 
   // Makes all that was noted; until then its tables are as they were.
-  HRESULT Flush();
+  void Flush();
 
   // Null when none is open.
   static SchemaBatch* On(SqliteConnection& connection);
 
  private:
-  friend HRESULT CreateTables(SqliteConnection&, std::string_view);
-  friend HRESULT AddColumn(SqliteConnection&, const String&, const String&);
-  friend HRESULT CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
-  friend HRESULT DropTrigger(SqliteConnection&, const String&);
-  friend HRESULT ExchangePages(SqliteConnection&, const String&, const String&);
-  friend HRESULT RewriteSchema(SqliteConnection&, std::vector<SchemaRow>);
+  friend void CreateTables(SqliteConnection&, std::string_view);
+  friend void AddColumn(SqliteConnection&, const String&, const String&);
+  friend void CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
+  friend void DropTrigger(SqliteConnection&, const String&);
+  friend void ExchangePages(SqliteConnection&, const String&, const String&);
+  friend void RewriteSchema(SqliteConnection&, std::vector<SchemaRow>);
 
   struct Trigger {
     String name, table, sql;
   };
 
-  HRESULT MakeTables();
+  void MakeTables();
 
   SqliteConnection& m_connection;
   SchemaBatch* const m_outer;
@@ -59,17 +59,26 @@ class SchemaBatch {
   std::vector<SchemaRow> m_rows;
 };
 
+// Lets `work` write to sqlite_master. With "RESET" at the end the connection reads its schema again.
+template <class F>
+void WriteSchema(SqliteConnection& connection, F&& work, std::string_view end = "RESET") {
+  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = ON"));
+  const HRESULT written = Guarded(work);
+  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = " + String(end)));
+  ThrowIfFailed(written);
+}
+
 // `sql` makes new tables, and indexes on them.
-HRESULT CreateTables(SqliteConnection& connection, std::string_view sql);
+void CreateTables(SqliteConnection& connection, std::string_view sql);
 // `definition` is what follows ADD COLUMN. Names of tables are not quoted.
-HRESULT AddColumn(SqliteConnection& connection, const String& table, const String& definition);
+void AddColumn(SqliteConnection& connection, const String& table, const String& definition);
 // `sql` is nothing but CREATE TRIGGER statements for that table.
-HRESULT CreateTriggers(SqliteConnection& connection, std::string_view table, std::string_view sql);
+void CreateTriggers(SqliteConnection& connection, std::string_view table, std::string_view sql);
 // If there is one.
-HRESULT DropTrigger(SqliteConnection& connection, const String& name);
+void DropTrigger(SqliteConnection& connection, const String& name);
 // Each of two tables gets the other's rows. Indexes, triggers and views stay with the names.
-HRESULT ExchangePages(SqliteConnection& connection, const String& one, const String& other);
+void ExchangePages(SqliteConnection& connection, const String& one, const String& other);
 // Not together with new columns of the same table.
-HRESULT RewriteSchema(SqliteConnection& connection, std::vector<SchemaRow> rows);
+void RewriteSchema(SqliteConnection& connection, std::vector<SchemaRow> rows);
 
 }  // namespace kelvo::schema

@@ -16,15 +16,15 @@ class SchemaChange {
   explicit SchemaChange(Workspace& workspace) : m_workspace(workspace), m_change(workspace.GetStore()) {}
 
   // Ends running searches, which would keep tables from being altered.
-  HRESULT Start();
+  void Start();
   // Gives a foreign GeoPackage our tables.
-  HRESULT EnsureCatalogue();
+  void EnsureCatalogue();
   // Makes the store's catalogue show the steps so far.
-  HRESULT Publish();
+  void Publish();
   // Steps that have changed these classes and relationships alone, and added domains.
-  HRESULT PublishOnly(std::initializer_list<int32_t> changed);
-  HRESULT Commit();
-  HRESULT CommitOnly(std::initializer_list<int32_t> changed);
+  void PublishOnly(std::initializer_list<int32_t> changed);
+  void Commit();
+  void CommitOnly(std::initializer_list<int32_t> changed);
 
   Store& GetStore() const { return m_workspace.GetStore(); }
   SqliteConnection& Connection() const { return GetStore().Connection(); }
@@ -37,28 +37,27 @@ class SchemaChange {
   // Classes may bear the names that other programs have given them.
   void TakeForeignNames() { m_takesForeignNames = true; }
   // E_INVALIDARG for a name that is in use or may not be given.
-  HRESULT CheckNewName(std::string_view name) const;
+  void CheckNewName(std::string_view name) const;
   // `parent` is 0 or a feature dataset, whose reference its members take when they name none, and else must share.
-  HRESULT CheckParent(int32_t parent, ComPtr<ISpatialReference>* reference) const;
-  HRESULT ForgetDroppedClass(std::string_view name) const;
+  ComPtr<ISpatialReference> ReferenceOfMember(int32_t parent, ISpatialReference* wanted) const;
+  void ForgetDroppedClass(std::string_view name) const;
   // The row in kelvo_dataset from name, table name, type, parent, reference and definition.
-  HRESULT AddDataset(const DatasetEntry& entry, int32_t* id);
+  int32_t AddDataset(const DatasetEntry& entry);
   // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.
-  HRESULT AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type, int32_t* id,
+  int32_t AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type = DatasetType::AnyDataset,
                    SpatialIndex spatialIndex = SpatialIndex::forShapes);
   // Its rows in the catalogue. With `redefine` its domains replace those of the same names, else they must be equal.
-  HRESULT DescribeClass(std::string_view table, const TableInfo& plan, bool redefine);
+  void DescribeClass(std::string_view table, const TableInfo& plan, bool redefine);
 
-  // `out` may be null.
   template <class Interface>
-  HRESULT Open(int32_t id, Interface** out) {
+  ComPtr<Interface> Open(int32_t id) {
     ComPtr<IDataset> dataset;
-    if (out) RETURN_IF_FAILED(m_workspace.Open(Find(id), &dataset));
-    return out ? query<Interface>(dataset).CopyTo(out) : S_OK;
+    ThrowIfFailed(m_workspace.Open(Find(id), &dataset));
+    return query<Interface>(dataset);
   }
 
  private:
-  HRESULT NoteChange();
+  void NoteChange();
 
   Workspace& m_workspace;
   AtomicChange m_change;

@@ -14,9 +14,9 @@ namespace kelvo::schema {
 
 // For a class of which the catalogue knows no usable reference. The rows are served also without one, in the unknown or
 // an unreadable reference.
-HRESULT CompleteReference(SqliteConnection& connection, DatasetEntry* entry);
+void CompleteReference(SqliteConnection& connection, DatasetEntry* entry);
 // The id of its row, which is added when there is none.
-HRESULT WriteSrs(SqliteConnection& connection, ISpatialReference* reference, int32_t* srsId);
+int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference);
 
 // Empty for null, and null for an empty or unreadable text.
 String ReferenceText(ISpatialReference* reference);

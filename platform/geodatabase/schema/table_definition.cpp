@@ -145,14 +145,11 @@ std::optional<size_t> EndOfPrimaryKey(std::string_view sql) {
   return {};
 }
 
-// S_FALSE when there is none.
-HRESULT ReadDefinition(SqliteConnection& connection, std::string_view table, SchemaRow* definition) {
-  SqliteStatement row;
-  RETURN_IF_FAILED(connection.Prepare(
-      "SELECT rowid, name, sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", &row, table));
-  if (const HRESULT stepped = row.Step(); stepped != S_OK) return stepped;
-  *definition = {row.Integer(0), String(row.Text(1)), String(row.Text(2))};
-  return S_OK;
+std::optional<SchemaRow> ReadDefinition(SqliteConnection& connection, std::string_view table) {
+  SqliteStatement row(
+      connection, "SELECT rowid, name, sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", table);
+  if (!row.Next()) return {};
+  return SchemaRow{row.Integer(0), String(row.Text(1)), String(row.Text(2))};
 }
 
 struct UniqueIndex {
@@ -161,33 +158,32 @@ struct UniqueIndex {
 };
 
 // By their columns.
-HRESULT ReadUniqueIndexes(SqliteConnection& connection, std::string_view table, std::vector<UniqueIndex>* indexes) {
-  return ForEachRow(
-      connection, R"(
+std::vector<UniqueIndex> ReadUniqueIndexes(SqliteConnection& connection, std::string_view table) {
+  std::vector<UniqueIndex> indexes;
+  for (SqliteStatement row(connection, R"(
       SELECT i.name, i.origin <> 'c', i.name GLOB 'index_*', group_concat(hex(lower(c.name))), count(*), max(c.desc),
         max(c.coll <> 'BINARY'), max(c.name)
       FROM pragma_index_list(?1) i JOIN pragma_index_xinfo(i.name) c ON c.key
       WHERE i."unique" AND NOT i.partial GROUP BY i.seq)",
-      [&](const SqliteStatement& row) {
-        const bool isConstraint = row.Integer(1) != 0;
-        const bool isPlain = row.Integer(4) == 1 && !row.Integer(5) && !row.Integer(6);
-        indexes->push_back({String(row.Text(3)), String(row.Text(0)), String(row.Text(7)), isConstraint,
-                            !isConstraint && isPlain && row.Integer(2) != 0});
-        return S_OK;
-      },
-      table);
+                           table);
+       row.Next();) {
+    const bool isConstraint = row.Integer(1) != 0;
+    const bool isPlain = row.Integer(4) == 1 && !row.Integer(5) && !row.Integer(6);
+    indexes.push_back({String(row.Text(3)), String(row.Text(0)), String(row.Text(7)), isConstraint,
+                       !isConstraint && isPlain && row.Integer(2) != 0});
+  }
+  return indexes;
 }
 
 // The names that SQLite itself gives to the indexes of the constraints, by their columns.
-HRESULT NamesOfConstraints(std::string_view definition, std::string_view table, std::map<String, String>* names) {
+std::map<String, String> NamesOfConstraints(std::string_view definition, std::string_view table) {
   SqliteConnection scratch;
-  RETURN_IF_FAILED(scratch.Open(":memory:", SqliteOpen::create));
-  RETURN_IF_FAILED(RegisterStoreFunctions(scratch.Handle()));
-  RETURN_IF_FAILED(scratch.Execute(definition));
-  std::vector<UniqueIndex> indexes;
-  RETURN_IF_FAILED(ReadUniqueIndexes(scratch, table, &indexes));
-  for (const UniqueIndex& index : indexes) names->emplace(index.columns, index.name);
-  return S_OK;
+  ThrowIfFailed(scratch.Open(":memory:", SqliteOpen::create));
+  ThrowIfFailed(RegisterStoreFunctions(scratch.Handle()));
+  ThrowIfFailed(scratch.Execute(definition));
+  std::map<String, String> names;
+  for (const UniqueIndex& index : ReadUniqueIndexes(scratch, table)) names.emplace(index.columns, index.name);
+  return names;
 }
 
 // Gives the table's indexes the names of the constraints that they serve. False when these do not fit, or when the
@@ -195,8 +191,9 @@ HRESULT NamesOfConstraints(std::string_view definition, std::string_view table, 
 bool RenameIndexes(std::string_view definition, std::string_view table, const std::vector<UniqueIndex>& indexes,
                    const StoredDefinitions& definitions, std::vector<SchemaRow>* rows) {
   std::map<String, String> names;
-  if (Failed(NamesOfConstraints(definition, table, &names))) {
-    ClearErrorInfo();
+  try {
+    names = NamesOfConstraints(definition, table);
+  } catch (const HResultError&) {
     return false;
   }
   for (const auto& [columns, name] : names) {
@@ -231,42 +228,37 @@ bool IsTooNarrow(std::string_view declared, const Field& field) {
 
 }  // namespace
 
-HRESULT ReadDefinitions(SqliteConnection& connection, StoredDefinitions* definitions) {
-  const auto add = [&](const SqliteStatement& row) {
+StoredDefinitions ReadDefinitions(SqliteConnection& connection) {
+  StoredDefinitions definitions;
+  for (SqliteStatement row(connection, "SELECT rowid, name, sql FROM sqlite_master WHERE type IN ('table', 'index')");
+       row.Next();) {
     std::optional<String> sql;
     if (!row.IsNull(2)) sql = row.Text(2);
-    definitions->emplace(row.Text(1), SchemaRow{row.Integer(0), String(row.Text(1)), std::move(sql)});
-    return S_OK;
-  };
-  return ForEachRow(connection, "SELECT rowid, name, sql FROM sqlite_master WHERE type IN ('table', 'index')", add);
+    definitions.emplace(row.Text(1), SchemaRow{row.Integer(0), String(row.Text(1)), std::move(sql)});
+  }
+  return definitions;
 }
 
-HRESULT MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields) {
-  StoredDefinitions definitions;
-  RETURN_IF_FAILED(ReadDefinitions(connection, &definitions));
-  return MendDefinition(connection, definitions, table, fields);
+void MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields) {
+  MendDefinition(connection, ReadDefinitions(connection), table, fields);
 }
 
-HRESULT MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
-                       const Fields& fields) {
-  std::vector<UniqueIndex> indexes;
+void MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
+                    const Fields& fields) {
+  const std::vector<UniqueIndex> indexes = ReadUniqueIndexes(connection, table);
   std::map<String, String> types;
-  RETURN_IF_FAILED(ReadUniqueIndexes(connection, table, &indexes));
-  RETURN_IF_FAILED(ForEachRow(
-      connection, "SELECT name, type FROM pragma_table_info(?) WHERE NOT pk",
-      [&](const SqliteStatement& row) {
-        const int field = fields.Find(row.Text(0));
-        if (field >= 0 && IsTooNarrow(row.Text(1), fields[field])) {
-          types[String(row.Text(0))] = ColumnType(fields[field]);
-        }
-        return S_OK;
-      },
-      table));
+  for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE NOT pk", table);
+       row.Next();) {
+    const int field = fields.Find(row.Text(0));
+    if (field >= 0 && IsTooNarrow(row.Text(1), fields[field])) {
+      types[String(row.Text(0))] = ColumnType(fields[field]);
+    }
+  }
   const bool declares = std::ranges::any_of(indexes, &UniqueIndex::isOurs);
-  if (types.empty() && !declares) return S_OK;
+  if (types.empty() && !declares) return;
 
   const auto stored = definitions.find(table);
-  if (stored == definitions.end()) return S_FALSE;
+  if (stored == definitions.end()) return;
   SchemaRow definition = stored->second;
   String& sql = *definition.sql;
   for (const auto& [column, type] : types) {
@@ -281,38 +273,38 @@ HRESULT MendDefinition(SqliteConnection& connection, const StoredDefinitions& de
   if (!declares || !RenameIndexes(sql, table, indexes, definitions, &rows)) {
     sql = widened;
     rows.clear();
-    if (types.empty()) return S_OK;
+    if (types.empty()) return;
   }
   rows.push_back(std::move(definition));
-  return RewriteSchema(connection, std::move(rows));
+  RewriteSchema(connection, std::move(rows));
 }
 
-HRESULT AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
-                           std::string_view expression) {
-  SchemaRow definition;
-  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
-  const std::optional<ColumnPlace> place = FindColumn(*definition.sql, column);
-  if (!place) return S_FALSE;
-  definition.sql->insert(place->typeEnd, Format(" DEFAULT (%s)", expression));
-  return RewriteSchema(connection, {std::move(definition)});
+void AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
+                        std::string_view expression) {
+  std::optional<SchemaRow> definition = ReadDefinition(connection, table);
+  const std::optional<ColumnPlace> place = definition ? FindColumn(*definition->sql, column) : std::nullopt;
+  if (!place) return;
+  definition->sql->insert(place->typeEnd, Format(" DEFAULT (%s)", expression));
+  RewriteSchema(connection, {*std::move(definition)});
 }
 
-HRESULT MakeKeyRising(SqliteConnection& connection, std::string_view table) {
-  SchemaRow definition;
-  if (const HRESULT read = ReadDefinition(connection, table, &definition); read != S_OK) return read;
-  const std::optional<size_t> place = EndOfPrimaryKey(*definition.sql);
-  if (!place) return S_FALSE;
-  definition.sql->insert(*place, " AUTOINCREMENT");
-  std::map<String, String> names;
-  if (Failed(NamesOfConstraints(*definition.sql, table, &names))) {
-    ClearErrorInfo();
-    return S_FALSE;
+bool MakeKeyRising(SqliteConnection& connection, std::string_view table) {
+  std::optional<SchemaRow> definition = ReadDefinition(connection, table);
+  const std::optional<size_t> place = definition ? EndOfPrimaryKey(*definition->sql) : std::nullopt;
+  if (!place) return false;
+  definition->sql->insert(*place, " AUTOINCREMENT");
+  try {
+    NamesOfConstraints(*definition->sql, table);
+  } catch (const HResultError&) {
+    return false;
   }
   SchemaBatch atOnce(connection);
-  RETURN_IF_FAILED(RewriteSchema(connection, {std::move(definition)}));
-  RETURN_IF_FAILED(atOnce.Flush());
-  return connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
-                                   QuoteText(table), QuoteName(table)));
+  RewriteSchema(connection, {*std::move(definition)});
+  atOnce.Flush();
+  ThrowIfFailed(
+      connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
+                                QuoteText(table), QuoteName(table))));
+  return true;
 }
 
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after) {

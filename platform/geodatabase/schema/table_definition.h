@@ -12,22 +12,22 @@ namespace kelvo::schema {
 
 // The rows of all tables and indexes in sqlite_master, by name: to look for one of them takes as long as to read all.
 using StoredDefinitions = std::map<String, SchemaRow, NoCaseLess>;
-HRESULT ReadDefinitions(SqliteConnection& connection, StoredDefinitions* definitions);
+StoredDefinitions ReadDefinitions(SqliteConnection& connection);
 
 // Our unique indexes on one column become constraints of that column. Some programs read a table's words, take one for
 // the other, and write the definition anew by that: the file would be malformed afterwards. This also mends such a
 // file. And where the type of a column is too narrow for its field, it gets the field's: other programs go by it when
 // they read a value, and would cut off what we store.
-HRESULT MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
-                       const Fields& fields);
-HRESULT MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields);
+void MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
+                    const Fields& fields);
+void MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields);
 
 // For a column without a default: SQL that is computed for each new row.
-HRESULT AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
-                           std::string_view expression);
+void AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
+                        std::string_view expression);
 
-// Makes an INTEGER PRIMARY KEY one that never gives an id twice, at once. S_FALSE when the table has no such key.
-HRESULT MakeKeyRising(SqliteConnection& connection, std::string_view table);
+// Makes an INTEGER PRIMARY KEY one that never gives an id twice, at once. False when the table has no such key.
+bool MakeKeyRising(SqliteConnection& connection, std::string_view table);
 
 // SQL with a name in place of another, wherever it stands for itself.
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after);

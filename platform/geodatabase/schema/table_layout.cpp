@@ -49,13 +49,13 @@ constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_re
 String SpatialIndexName(std::string_view table, std::string_view shape) { return Format("rtree_%s_%s", table, shape); }
 
 template <class... Names>
-HRESULT CreateListedTriggers(SqliteConnection& connection, const String& table, const String& prefix,
-                             std::span<const TriggerRow> triggers, const Names&... names) {
+void CreateListedTriggers(SqliteConnection& connection, const String& table, const String& prefix,
+                          std::span<const TriggerRow> triggers, const Names&... names) {
   String sql;
   for (const TriggerRow& trigger : triggers) {
     sql += "CREATE TRIGGER " + QuoteName(prefix + "_" + trigger.suffix) + " " + Format(trigger.body, names...) + ";";
   }
-  return CreateTriggers(connection, table, sql);
+  CreateTriggers(connection, table, sql);
 }
 
 std::vector<String> NamesOf(const Fields& fields, std::span<const int> positions) {
@@ -71,75 +71,70 @@ String ColumnList(std::span<const String> names, std::string_view prefix = "", s
 }
 
 // A column that is added to rows needs some default when it may not be null.
-HRESULT ColumnDefinition(const Field& field, bool isAdded, String* sql) {
-  *sql = QuoteName(field.name) + " " + ColumnType(field);
-  if (field.type == FieldType::OID) {
-    *sql += " PRIMARY KEY AUTOINCREMENT NOT NULL";
-  } else if (field.type != FieldType::GlobalID) {
-    const bool needsDefault = isAdded && !field.nullable && field.defaultValue.IsNothing();
-    String literal;
-    RETURN_IF_FAILED(StoredLiteral(needsDefault ? BasicDefault(field.type) : field.defaultValue, field.type, &literal));
-    if (!field.nullable) *sql += " NOT NULL";
-    if (literal != "NULL") *sql += " DEFAULT " + literal;
-  }
-  return S_OK;
+String ColumnDefinition(const Field& field, bool isAdded) {
+  String sql = QuoteName(field.name) + " " + ColumnType(field);
+  if (field.type == FieldType::OID) return sql + " PRIMARY KEY AUTOINCREMENT NOT NULL";
+  if (field.type == FieldType::GlobalID) return sql;
+  const bool needsDefault = isAdded && !field.nullable && field.defaultValue.IsNothing();
+  const String literal = StoredLiteral(needsDefault ? BasicDefault(field.type) : field.defaultValue, field.type);
+  if (!field.nullable) sql += " NOT NULL";
+  if (literal != "NULL") sql += " DEFAULT " + literal;
+  return sql;
 }
 
-HRESULT CreateSpatialTriggers(SqliteConnection& connection, const String& table, const String& index,
-                              const String& shapeName, const String& keyName) {
+void CreateSpatialTriggers(SqliteConnection& connection, const String& table, const String& index,
+                           const String& shapeName, const String& keyName) {
   const String tree = QuoteName(index), shape = QuoteName(shapeName), key = QuoteName(keyName);
   const String enter = Format(
       "INSERT OR REPLACE INTO %1 VALUES (NEW.%2, ST_MinX(NEW.%3), ST_MaxX(NEW.%3), ST_MinY(NEW.%3), ST_MaxY(NEW.%3))",
       tree, key, shape);
-  return CreateListedTriggers(connection, table, index, kSpatialTriggers, QuoteName(table), shape, key, tree, enter);
+  CreateListedTriggers(connection, table, index, kSpatialTriggers, QuoteName(table), shape, key, tree, enter);
 }
 
-HRESULT CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
+void CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
   const String& column = plan.fields[plan.shape].name;
   const String name = SpatialIndexName(plan.name, column);
-  RETURN_IF_FAILED(
+  ThrowIfFailed(
       connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)"));
-  RETURN_IF_FAILED(CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name));
-  return connection.Execute(
+  CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name);
+  ThrowIfFailed(connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
-      plan.name, column);
+      plan.name, column));
 }
 
-HRESULT ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
+void ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
   std::optional<int32_t> srsId;
-  if (plan.shape >= 0) RETURN_IF_FAILED(WriteSrs(connection, reference, &srsId.emplace()));
+  if (plan.shape >= 0) srsId = WriteSrs(connection, reference);
   // Identifiers are unique, aliases need not be.
-  RETURN_IF_FAILED(
+  ThrowIfFailed(
       connection.Execute("INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) VALUES(?1, ?2, "
                          "(SELECT ?3 WHERE NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE identifier = ?3)), ?4)",
                          plan.name, srsId ? "features" : "attributes", plan.alias, srsId));
-  if (!srsId) return S_OK;
+  if (!srsId) return;
   const Field& shape = plan.fields[plan.shape];
-  return connection.Execute(
-      "INSERT INTO gpkg_geometry_columns(table_name, column_name, geometry_type_name, srs_id, z, m) "
-      "VALUES(?, ?, ?, ?, ?, ?)",
-      plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM);
+  ThrowIfFailed(
+      connection.Execute("INSERT INTO gpkg_geometry_columns(table_name, column_name, geometry_type_name, srs_id, z, m) "
+                         "VALUES(?, ?, ?, ?, ?, ?)",
+                         plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM));
 }
 
 // See MendDefinition.
 bool IsConstraint(const Index& index) { return index.unique && index.ascending && index.fields.size() == 1; }
 
 // Indexes and tables share one space of names in the file; a name that is taken gets a number.
-HRESULT CreateIndex(SqliteConnection& connection, const String& table, const Fields& fields, const Index& index) {
+void CreateIndex(SqliteConnection& connection, const String& table, const Fields& fields, const Index& index) {
   const std::vector<String> columns = NamesOf(fields, index.fields);
   const bool isNamed = !index.name.empty() && !StartsWithNoCase(index.name, "sqlite_");
   const String wanted = isNamed ? index.name : "index_" + table + "_" + Join(columns, "_");
   String name = wanted;
-  for (int number = 2, taken = 0;; ++number) {
-    const HRESULT found = connection.QueryValue(
-        "SELECT 1 FROM pragma_index_info(?1) UNION ALL SELECT 1 FROM pragma_table_info(?1)", &taken, name);
-    RETURN_IF_FAILED(found);
-    if (found == S_FALSE) break;
-    name = Format("%s_%d", wanted, number);
-  }
-  return connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteName(name),
-                                   QuoteName(table), ColumnList(columns, "", index.ascending ? "" : " DESC")));
+  const auto isTaken = [&] {
+    return QueryNumber(connection, "SELECT 1 FROM pragma_index_info(?1) UNION ALL SELECT 1 FROM pragma_table_info(?1)",
+                       name) != 0;
+  };
+  for (int number = 2; isTaken(); ++number) name = Format("%s_%d", wanted, number);
+  ThrowIfFailed(connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteName(name),
+                                          QuoteName(table), ColumnList(columns, "", index.ascending ? "" : " DESC"))));
 }
 
 bool HasIndex(const TableInfo& info, const std::vector<String>& columns, bool unique) {
@@ -148,174 +143,160 @@ bool HasIndex(const TableInfo& info, const std::vector<String>& columns, bool un
   });
 }
 
-HRESULT CreateFullTextIndex(SqliteConnection& connection, const String& table, const TableInfo& plan) {
-  if (plan.fullText.empty()) return S_OK;
+void CreateFullTextIndex(SqliteConnection& connection, const String& table, const TableInfo& plan) {
+  if (plan.fullText.empty()) return;
   const String index = FullTextIndexName(plan.id);
   std::vector<String> names = NamesOf(plan.fields, plan.fullText);
   const String columns = ColumnList(names);
   names.push_back(plan.fields[plan.objectId].name);
-  RETURN_IF_FAILED(
+  ThrowIfFailed(
       connection.Execute(Format("CREATE VIRTUAL TABLE %1 USING fts5(%2, content=%3, content_rowid=%4, "
                                 "tokenize='unicode61 remove_diacritics 2'); INSERT INTO %1(%1) VALUES('rebuild')",
                                 index, columns, QuoteText(table), QuoteText(names.back()))));
   const String enter = Format("INSERT INTO %1(%2, rowid) VALUES(%3)", index, columns, ColumnList(names, "NEW."));
   const String remove =
       Format("INSERT INTO %1(%1, %2, rowid) VALUES('delete', %3)", index, columns, ColumnList(names, "OLD."));
-  return CreateListedTriggers(connection, table, index, kFullTextTriggers, QuoteName(table), ColumnList(names), enter,
-                              remove);
+  CreateListedTriggers(connection, table, index, kFullTextTriggers, QuoteName(table), ColumnList(names), enter, remove);
 }
 
-HRESULT DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) {
+void DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const String index = FullTextIndexName(entry.id);
   for (const TriggerRow& trigger : kFullTextTriggers) {
-    RETURN_IF_FAILED(DropTrigger(connection, index + "_" + trigger.suffix));
+    DropTrigger(connection, index + "_" + trigger.suffix);
   }
-  return connection.Execute("DROP TABLE IF EXISTS " + index);
+  ThrowIfFailed(connection.Execute("DROP TABLE IF EXISTS " + index));
 }
 
-HRESULT GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+void GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   const Field& field = plan.fields[plan.globalId];
   const bool isNew = present.table->fields.Find(field.name) < 0;
   const bool beginsHistory =
       present.table->registration == Registration::NotVersioned && plan.registration != Registration::NotVersioned;
   if (!isNew || !beginsHistory || !history::GiveGlobalIdsKeepingFirstRows(connection, plan.id, field.name)) {
-    RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
+    FormGuids(connection, present.tableName, field);
   }
-  return plan.objectId >= 0 ? CreateGlobalIdTriggers(connection, plan, present.tableName) : S_OK;
+  if (plan.objectId >= 0) CreateGlobalIdTriggers(connection, plan, present.tableName);
 }
 
-HRESULT LeaveLists(SqliteConnection& connection, std::string_view table) {
+void LeaveLists(SqliteConnection& connection, std::string_view table) {
   for (const char* list : kListsOfTables) {
     if (!HasTable(connection, list)) continue;
-    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), table));
+    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), table));
   }
-  return S_OK;
 }
 
 // What a plain DROP TABLE leaves behind.
-HRESULT ClearTraces(SqliteConnection& connection, const String& table) {
-  int isListed = 0;
-  RETURN_IF_FAILED(
-      connection.QueryValue("SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE", &isListed, table));
-  if (!isListed) return S_OK;
-  String index;
+void ClearTraces(SqliteConnection& connection, const String& table) {
+  if (!QueryNumber(connection, "SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE", table)) return;
   if (HasTable(connection, "gpkg_geometry_columns")) {
-    RETURN_IF_FAILED(connection.QueryValue(
+    const auto index = connection.QueryValue<String>(
         "SELECT name FROM sqlite_master WHERE type = 'table' AND name IN (SELECT 'rtree_' || table_name || '_' || "
         "column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE)",
-        &index, table));
+        table);
+    if (index) ThrowIfFailed(connection.Execute("DROP TABLE " + QuoteName(*index)));
   }
-  if (!index.empty()) RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(index)));
-  return LeaveLists(connection, table);
+  LeaveLists(connection, table);
 }
 
 }  // namespace
 
 String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
 
-HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
-                        SpatialIndex spatialIndex) {
-  RETURN_IF_FAILED(ClearTraces(connection, plan.name));
+void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
+                     SpatialIndex spatialIndex) {
+  ClearTraces(connection, plan.name);
   std::vector<String> columns;
-  for (const Field& field : plan.fields) RETURN_IF_FAILED(ColumnDefinition(field, false, &columns.emplace_back()));
+  for (const Field& field : plan.fields) columns.push_back(ColumnDefinition(field, false));
   for (const Index& index : plan.indexes) {
     if (IsConstraint(index)) columns[index.fields[0]] += " UNIQUE";
   }
-  RETURN_IF_FAILED(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
-  RETURN_IF_FAILED(ListInGeoPackage(connection, plan, reference));
-  RETURN_IF_FAILED(CreateGlobalIdTriggers(connection, plan, plan.name));
-  if (plan.shape >= 0 && spatialIndex == SpatialIndex::forShapes)
-    RETURN_IF_FAILED(CreateSpatialIndex(connection, plan));
+  ThrowIfFailed(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
+  ListInGeoPackage(connection, plan, reference);
+  CreateGlobalIdTriggers(connection, plan, plan.name);
+  if (plan.shape >= 0 && spatialIndex == SpatialIndex::forShapes) CreateSpatialIndex(connection, plan);
   for (const Index& index : plan.indexes) {
-    if (!IsConstraint(index)) RETURN_IF_FAILED(CreateIndex(connection, plan.name, plan.fields, index));
+    if (!IsConstraint(index)) CreateIndex(connection, plan.name, plan.fields, index);
   }
-  return CreateFullTextIndex(connection, plan.name, plan);
+  CreateFullTextIndex(connection, plan.name, plan);
 }
 
-HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   for (const Field& field : plan.fields) {
     if (present.table->fields.Find(field.name) >= 0) continue;
-    String definition;
-    RETURN_IF_FAILED(ColumnDefinition(field, true, &definition));
-    RETURN_IF_FAILED(AddColumn(connection, present.tableName, definition));
+    AddColumn(connection, present.tableName, ColumnDefinition(field, true));
   }
-  return S_OK;
 }
 
 // Global ids last: the first rows of a history must have all other columns as they will stay.
-HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
-  if (present.isView) return S_OK;
+void FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  if (present.isView) return;
   const Fields& before = present.table->fields;
   bool getsGlobalIds = false;
   for (const Field& field : plan.fields) {
     const int position = before.Find(field.name);
     if (position >= 0 && before[position].type == field.type) continue;
     getsGlobalIds |= field.type == FieldType::GlobalID;
-    if (field.type == FieldType::GUID && position >= 0)
-      RETURN_IF_FAILED(FormGuids(connection, present.tableName, field));
+    if (field.type == FieldType::GUID && position >= 0) FormGuids(connection, present.tableName, field);
   }
-  return getsGlobalIds ? GiveGlobalIds(connection, present, plan) : S_OK;
+  if (getsGlobalIds) GiveGlobalIds(connection, present, plan);
 }
 
-HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   const TableInfo& before = *present.table;
   for (const Index& index : plan.indexes) {
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
-    RETURN_IF_FAILED(CreateIndex(connection, present.tableName, plan.fields, index));
+    CreateIndex(connection, present.tableName, plan.fields, index);
   }
   const bool isKept = before.fullText.empty() || !present.fullTextIndex.empty();
-  if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return S_OK;
-  RETURN_IF_FAILED(DropFullTextIndex(connection, present));
-  return CreateFullTextIndex(connection, present.tableName, plan);
+  if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return;
+  DropFullTextIndex(connection, present);
+  CreateFullTextIndex(connection, present.tableName, plan);
 }
 
-HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
-  RETURN_IF_FAILED(DropFullTextIndex(connection, entry));
-  RETURN_IF_FAILED(connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName)));
+void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
+  DropFullTextIndex(connection, entry);
+  ThrowIfFailed(connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName)));
   if (!entry.spatialIndex.empty()) {
-    RETURN_IF_FAILED(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
+    ThrowIfFailed(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
   }
-  return LeaveLists(connection, entry.tableName);
+  LeaveLists(connection, entry.tableName);
 }
 
-HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
+void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
   const String &table = entry.tableName, &before = entry.table->fields[entry.table->shape].name;
   const String index = SpatialIndexName(table, name);
   if (!entry.spatialIndex.empty()) {
     // Other programs' versions of them may have other names than ours.
     std::vector<String> triggers;
-    RETURN_IF_FAILED(ForEachRow(
-        connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
-        [&](const SqliteStatement& row) {
-          triggers.emplace_back(row.Text(0));
-          return S_OK;
-        },
-        entry.spatialIndex + "_"));
-    for (const String& trigger : triggers) RETURN_IF_FAILED(DropTrigger(connection, trigger));
-    RETURN_IF_FAILED(
+    for (SqliteStatement row(connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
+                             entry.spatialIndex + "_");
+         row.Next();) {
+      triggers.emplace_back(row.Text(0));
+    }
+    for (const String& trigger : triggers) DropTrigger(connection, trigger);
+    ThrowIfFailed(
         connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(entry.spatialIndex), QuoteName(index))));
   }
-  RETURN_IF_FAILED(connection.Execute(
+  ThrowIfFailed(connection.Execute(
       Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name))));
   if (!entry.spatialIndex.empty()) {
     const String& key = entry.table->fields[entry.table->objectId].name;
-    RETURN_IF_FAILED(CreateSpatialTriggers(connection, table, index, name, key));
+    CreateSpatialTriggers(connection, table, index, name, key);
   }
   for (const char* list : {"gpkg_geometry_columns", "gpkg_extensions"}) {
     if (!HasTable(connection, list)) continue;
-    RETURN_IF_FAILED(connection.Execute(Format("UPDATE %s SET column_name = ?3 WHERE table_name = ?1 COLLATE NOCASE "
-                                               "AND column_name = ?2 COLLATE NOCASE",
-                                               list),
-                                        table, before, name));
+    ThrowIfFailed(connection.Execute(Format("UPDATE %s SET column_name = ?3 WHERE table_name = ?1 COLLATE NOCASE "
+                                            "AND column_name = ?2 COLLATE NOCASE",
+                                            list),
+                                     table, before, name));
   }
-  return S_OK;
 }
 
-HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {
+void IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {
   const TableInfo& info = *entry.table;
-  if (entry.isView || field == info.objectId || HasIndex(info, {info.fields[field].name}, unique)) return S_OK;
-  RETURN_IF_FAILED(CreateIndex(connection, entry.tableName, info.fields, {"", {field}, true, unique}));
-  return unique ? MendDefinition(connection, entry.tableName, info.fields) : S_OK;
+  if (entry.isView || field == info.objectId || HasIndex(info, {info.fields[field].name}, unique)) return;
+  CreateIndex(connection, entry.tableName, info.fields, {"", {field}, true, unique});
+  if (unique) MendDefinition(connection, entry.tableName, info.fields);
 }
 
 }  // namespace kelvo::schema

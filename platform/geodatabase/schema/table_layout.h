@@ -11,18 +11,18 @@ String FullTextIndexName(int32_t dataset);
 enum class SpatialIndex { forShapes, none };
 
 // Named as the class.
-HRESULT CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
-                        SpatialIndex spatialIndex);
+void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
+                     SpatialIndex spatialIndex);
 // The steps that give a table what it lacks. Between them, what waits in a SchemaBatch must be flushed.
-HRESULT AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // For the columns that are new or have just been declared to hold GUIDs or global ids.
-HRESULT FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+void FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // Also brings the full-text index up to date. MendDefinition comes next.
-HRESULT AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
-HRESULT DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
+void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // With its spatial index and its rows in GeoPackage's tables.
-HRESULT RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
+void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
 // An index on this field alone, unless there is one.
-HRESULT IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
+void IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
 
 }  // namespace kelvo::schema

@@ -16,9 +16,9 @@ NullableText NameOf(const TableInfo& info, int field) { return UnlessEmpty(field
 
 NullableText NameOf(const DomainPtr& domain) { return UnlessEmpty(domain ? domain->name : ""); }
 
-HRESULT WriteDatasetRow(SqliteConnection& connection, const TableInfo& info) {
+void WriteDatasetRow(SqliteConnection& connection, const TableInfo& info) {
   const Tracking& tracking = info.tracking;
-  return connection.Execute(
+  ThrowIfFailed(connection.Execute(
       "UPDATE kelvo_dataset SET (parent, alias, model_name, feature_type, class_id, extension_id, global_id_field, "
       "length_field, area_field, subtype_field, default_subtype, cogo, editable, source, creator_field, created_field, "
       "editor_field, edited_field, tracking_utc) = (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
@@ -26,56 +26,52 @@ HRESULT WriteDatasetRow(SqliteConnection& connection, const TableInfo& info) {
       info.parent, info.alias, info.modelName, info.featureType, GuidText(info.classId), GuidText(info.extensionId),
       NameOf(info, info.globalId), NameOf(info, info.length), NameOf(info, info.area), NameOf(info, info.subtypeField),
       info.defaultSubtype, info.cogo, info.editable, UnlessEmpty(info.source), UnlessEmpty(tracking.creator),
-      UnlessEmpty(tracking.created), UnlessEmpty(tracking.editor), UnlessEmpty(tracking.edited), tracking.utc, info.id);
+      UnlessEmpty(tracking.created), UnlessEmpty(tracking.editor), UnlessEmpty(tracking.edited), tracking.utc,
+      info.id));
 }
 
-HRESULT WriteFields(SqliteConnection& connection, const TableInfo& info) {
-  SqliteStatement insert;
-  RETURN_IF_FAILED(connection.Prepare(
+void WriteFields(SqliteConnection& connection, const TableInfo& info) {
+  SqliteStatement insert(
+      connection,
       "INSERT INTO kelvo_field(dataset, name, position, type, alias, model_name, length, precision, scale, nullable, "
-      "editable, required, geometry_type, domain, default_value) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      &insert));
+      "editable, required, geometry_type, domain, default_value) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
   for (int i = 0; i < info.fields.Count(); ++i) {
     const Field& field = info.fields[i];
-    RETURN_IF_FAILED(insert.Bind(info.id, field.name, i, field.type, field.alias, field.modelName, field.length,
-                                 field.precision, field.scale, field.nullable, field.editable, field.required,
-                                 field.geometryType, NameOf(field.domain)));
-    RETURN_IF_FAILED(BindValue(insert, 15, field.defaultValue, field.type));
-    RETURN_IF_FAILED(insert.Run());
+    ThrowIfFailed(insert.Bind(info.id, field.name, i, field.type, field.alias, field.modelName, field.length,
+                              field.precision, field.scale, field.nullable, field.editable, field.required,
+                              field.geometryType, NameOf(field.domain)));
+    BindValue(insert, 15, field.defaultValue, field.type);
+    ThrowIfFailed(insert.Run());
   }
-  return S_OK;
 }
 
-HRESULT WriteSubtypeFields(SqliteConnection& connection, const TableInfo& info, const Subtype& subtype) {
-  SqliteStatement insert;
-  RETURN_IF_FAILED(connection.Prepare(
-      "INSERT INTO kelvo_subtype_field(dataset, code, field, domain, default_value) VALUES(?, ?, ?, ?, ?)", &insert));
+void WriteSubtypeFields(SqliteConnection& connection, const TableInfo& info, const Subtype& subtype) {
+  SqliteStatement insert(
+      connection, "INSERT INTO kelvo_subtype_field(dataset, code, field, domain, default_value) VALUES(?, ?, ?, ?, ?)");
   for (int i = 0; i < info.fields.Count(); ++i) {
     const bool hasDomain = subtype.domains.contains(i), hasDefault = subtype.defaults.contains(i);
     if (!hasDomain && !hasDefault) continue;
-    RETURN_IF_FAILED(
+    ThrowIfFailed(
         insert.Bind(info.id, subtype.code, info.fields[i].name, NameOf(hasDomain ? subtype.domains.at(i) : nullptr)));
-    RETURN_IF_FAILED(BindValue(insert, 5, hasDefault ? subtype.defaults.at(i) : Variant(), info.fields[i].type));
-    RETURN_IF_FAILED(insert.Run());
+    BindValue(insert, 5, hasDefault ? subtype.defaults.at(i) : Variant(), info.fields[i].type);
+    ThrowIfFailed(insert.Run());
   }
-  return S_OK;
 }
 
-HRESULT WriteSubtypes(SqliteConnection& connection, const TableInfo& info) {
+void WriteSubtypes(SqliteConnection& connection, const TableInfo& info) {
   int position = 0;
   for (const Subtype& subtype : info.subtypes) {
-    RETURN_IF_FAILED(connection.Execute("INSERT INTO kelvo_subtype(dataset, position, code, name) VALUES(?, ?, ?, ?)",
-                                        info.id, position++, subtype.code, subtype.name));
-    RETURN_IF_FAILED(WriteSubtypeFields(connection, info, subtype));
+    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_subtype(dataset, position, code, name) VALUES(?, ?, ?, ?)",
+                                     info.id, position++, subtype.code, subtype.name));
+    WriteSubtypeFields(connection, info, subtype);
   }
-  return S_OK;
 }
 
 // A rule keeps its id unless another class of this file has it.
-HRESULT WriteRules(SqliteConnection& connection, const TableInfo& info) {
+void WriteRules(SqliteConnection& connection, const TableInfo& info) {
   int position = 0;
   for (const AttributeRule& rule : info.rules) {
-    RETURN_IF_FAILED(connection.Execute(
+    ThrowIfFailed(connection.Execute(
         "INSERT INTO kelvo_rule(id, dataset, position, guid, name, kind, events, field, subtype, expression, message, "
         "severity, enabled) VALUES((SELECT ?1 WHERE ?1 > 0 AND ?1 NOT IN (SELECT id FROM kelvo_rule)), "
         "?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -83,12 +79,11 @@ HRESULT WriteRules(SqliteConnection& connection, const TableInfo& info) {
         rule.events, NameOf(info, rule.field), rule.subtype, rule.expression, rule.message, rule.severity,
         rule.enabled));
   }
-  return S_OK;
 }
 
 // Rows that another program wrote keep their descriptions and patterns.
-HRESULT WriteDataColumns(SqliteConnection& connection, std::string_view table, const TableInfo& info) {
-  RETURN_IF_FAILED(connection.Execute(
+void WriteDataColumns(SqliteConnection& connection, std::string_view table, const TableInfo& info) {
+  ThrowIfFailed(connection.Execute(
       "UPDATE gpkg_data_columns SET name = NULL, title = NULL, constraint_name = (SELECT constraint_name "
       "FROM gpkg_data_column_constraints c WHERE c.constraint_name = gpkg_data_columns.constraint_name "
       "AND constraint_type = 'glob') WHERE table_name = ?",
@@ -99,33 +94,32 @@ HRESULT WriteDataColumns(SqliteConnection& connection, std::string_view table, c
     const NullableText alias = UnlessEmpty(field.alias == field.name ? "" : field.alias);
     const NullableText constraint = UnlessEmpty(field.domain ? ConstraintName(*field.domain) : "");
     if (!alias && !constraint) continue;
-    RETURN_IF_FAILED(connection.Execute("INSERT OR IGNORE INTO gpkg_data_columns(table_name, column_name) VALUES(?, ?)",
-                                        table, field.name));
-    RETURN_IF_FAILED(connection.Execute(
+    ThrowIfFailed(connection.Execute("INSERT OR IGNORE INTO gpkg_data_columns(table_name, column_name) VALUES(?, ?)",
+                                     table, field.name));
+    ThrowIfFailed(connection.Execute(
         "UPDATE gpkg_data_columns SET name = ?, title = ?, constraint_name = coalesce(?, constraint_name) "
         "WHERE table_name = ? AND column_name = ?",
         alias && shownNames.insert(*alias).second ? alias : std::nullopt, alias, constraint, table, field.name));
   }
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info) {
-  RETURN_IF_FAILED(DeleteClassRows(connection, info.id));
-  RETURN_IF_FAILED(WriteDatasetRow(connection, info));
-  RETURN_IF_FAILED(WriteFields(connection, info));
-  RETURN_IF_FAILED(WriteSubtypes(connection, info));
-  RETURN_IF_FAILED(WriteRules(connection, info));
-  RETURN_IF_FAILED(WriteFieldGroups(connection, info));
-  return WriteDataColumns(connection, table, info);
+void WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info) {
+  DeleteClassRows(connection, info.id);
+  WriteDatasetRow(connection, info);
+  WriteFields(connection, info);
+  WriteSubtypes(connection, info);
+  WriteRules(connection, info);
+  WriteFieldGroups(connection, info);
+  WriteDataColumns(connection, table, info);
 }
 
-HRESULT DeleteClassRows(SqliteConnection& connection, int32_t dataset) {
+void DeleteClassRows(SqliteConnection& connection, int32_t dataset) {
   for (const char* table : {"kelvo_field", "kelvo_subtype", "kelvo_subtype_field", "kelvo_rule"}) {
-    RETURN_IF_FAILED(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), dataset));
+    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), dataset));
   }
-  return DeleteFieldGroups(connection, dataset);
+  DeleteFieldGroups(connection, dataset);
 }
 
 }  // namespace kelvo::schema

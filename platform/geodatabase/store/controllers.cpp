@@ -45,9 +45,9 @@ ControlPtr GetControl(IWorkspace* workspace, int32_t id) {
 HRESULT PutControl(IWorkspace* workspace, int32_t id, const Control& control) {
   return Guarded([&] {
     schema::SchemaChange change(OwnWorkspace(workspace));
-    RETURN_IF_FAILED(change.Start());
-    RETURN_IF_FAILED(schema::WriteControl(change.Connection(), EntryOf(workspace, id)->id, control));
-    return change.Commit();
+    change.Start();
+    schema::WriteControl(change.Connection(), EntryOf(workspace, id)->id, control);
+    change.Commit();
   });
 }
 

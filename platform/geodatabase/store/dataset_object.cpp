@@ -115,7 +115,7 @@ HRESULT DatasetPlace::Describe(const DescribeOptions& options, IJSONObject* out)
   if (!out) return E_POINTER;
   return Guarded([&] {
     const DatasetEntryPtr entry = Entry();
-    return schema::Describe(*m_catalogue, *entry, options, out);
+    schema::Describe(*m_catalogue, *entry, options, out);
   });
 }
 

@@ -33,8 +33,10 @@ HRESULT RegisterExtension(Table& table, const WritePlan& plan, std::string_view 
   StoredHeader header;
   RETURN_IF_FAILED(ReadStoredHeader(stored, &header));
   if (!header.needsExtension) return S_OK;
-  return schema::RegisterShapeType(table.GetStore().Connection(), plan.entry->tableName,
-                                   plan.Info().fields[plan.Info().shape].name, header.typeName);
+  return Guarded([&] {
+    schema::RegisterShapeType(table.GetStore().Connection(), plan.entry->tableName,
+                              plan.Info().fields[plan.Info().shape].name, header.typeName);
+  });
 }
 
 HRESULT MeasureShape(Table& table, const WritePlan& plan, RowEdit* row) {

@@ -229,9 +229,8 @@ HRESULT Row::Delete() noexcept {
 }
 
 HRESULT Row::Split(const Shape& cutter, std::vector<ComPtr<IRow>>* made) noexcept {
-  if (!made) return E_POINTER;
-  made->clear();
-  return Guarded([&] { return schema::SplitRow(this, cutter, made); });
+  if (made) made->clear();
+  return GuardedOut(made, [&] { return schema::SplitRow(this, cutter); });
 }
 
 }  // namespace kelvo

@@ -11,7 +11,8 @@ namespace kelvo {
 class CachedStatement {
  public:
   CachedStatement() = default;
-  CachedStatement(const CachedStatement&) = delete;
+  CachedStatement(CachedStatement&& other) noexcept
+      : m_statement(std::move(other.m_statement)), m_home(std::exchange(other.m_home, nullptr)) {}
   CachedStatement& operator=(const CachedStatement&) = delete;
   ~CachedStatement() { GiveBack(); }
 

@@ -103,11 +103,11 @@ HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) 
   auto opened = std::make_shared<Store>(options);
   RETURN_IF_FAILED(BlameFolder(opened->Connect(), opened->m_connection, options));
   if (options.create) {
-    RETURN_IF_FAILED(schema::CreateGeodatabase(opened->m_connection));
-    RETURN_IF_FAILED(opened->m_history.CreateTables());
+    schema::CreateGeodatabase(opened->m_connection);
+    opened->m_history.CreateTables();
   }
   // First the catalogue: a file that is no GeoPackage stays as it is.
-  const HRESULT read = ReadCatalogue(opened->m_connection, &opened->m_catalogue);
+  const HRESULT read = Guarded([&] { opened->m_catalogue = ReadCatalogue(opened->m_connection); });
   RETURN_IF_FAILED(BlameFolder(read, opened->m_connection, options));
   if (!opened->m_readOnly && !options.alone) {
     RETURN_IF_FAILED(opened->PrepareForWriting());
@@ -201,9 +201,7 @@ HRESULT Store::Refresh() {
   bool current = false;
   RETURN_IF_FAILED(IsCatalogueCurrent(&current));
   if (current) return S_OK;
-  CataloguePtr fresh;
-  RETURN_IF_FAILED(ReadCatalogue(m_connection, &fresh));
-  m_catalogue = std::move(fresh);
+  RETURN_IF_FAILED(Guarded([&] { m_catalogue = ReadCatalogue(m_connection); }));
   return IsCatalogueCurrent(&current);
 }
 
@@ -250,10 +248,7 @@ void Store::FollowNews() noexcept {
 }
 
 HRESULT Store::RefreshOnly(std::span<const int32_t> changed) {
-  CataloguePtr fresh;
-  RETURN_IF_FAILED(RereadCatalogue(m_connection, *m_catalogue, changed, &fresh));
-  m_catalogue = std::move(fresh);
-  return S_OK;
+  return Guarded([&] { m_catalogue = RereadCatalogue(m_connection, *m_catalogue, changed); });
 }
 
 ComPtr<Workspace> Store::At(RowState state) {

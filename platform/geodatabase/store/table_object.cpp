@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "com/error_info.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
@@ -170,12 +171,13 @@ HRESULT Table::ReturnIds(std::string_view session, int64_t first) noexcept {
 }
 
 HRESULT Table::GetAttachments(IAttachments** attachments) noexcept {
-  return GuardedOut(attachments,
-                    [&] { return schema::OpenAttachments(*GetStore().GetCatalogue(), this, attachments); });
+  return GuardedOut(attachments, [&] { return schema::OpenAttachments(*GetStore().GetCatalogue(), this); });
 }
 
 HRESULT Table::Delete() noexcept {
-  return Guarded([&] { return m_place.IsDeleted() ? S_OK : schema::DeleteDatasets(Owner(), {&Name(), 1}, false); });
+  return Guarded([&] {
+    if (!m_place.IsDeleted()) schema::DeleteDatasets(Owner(), {&Name(), 1}, false);
+  });
 }
 
 HRESULT Table::Advise(ITableEvents* sink) noexcept {

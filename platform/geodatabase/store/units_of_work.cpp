@@ -76,7 +76,7 @@ HRESULT Store::SaveUnit() {
   RETURN_IF_FAILED(CheckUnitAlive());
   RETURN_IF_FAILED(m_history.FinishUnit());
   RETURN_IF_FAILED(m_edits->Write());
-  if (m_schemaChanged) RETURN_IF_FAILED(schema::ListOurTables(m_connection));
+  if (m_schemaChanged) schema::ListOurTables(m_connection);
   RETURN_IF_FAILED(CheckInPlace());
   {
     // SQLite would report an interruption even after it has committed.

@@ -49,7 +49,7 @@ HRESULT Workspace::Open(const DatasetEntryPtr& entry, ComPtr<IDataset>* dataset)
     return S_OK;
   }
   if (entry->type != DatasetType::Table && entry->type != DatasetType::FeatureClass) {
-    return schema::MakeDataset(*this, entry, dataset->Out());
+    return Guarded([&] { *dataset = schema::MakeDataset(*this, entry); });
   }
   *dataset = Make<Table>(*this, entry);
   return S_OK;
@@ -133,11 +133,11 @@ const Guid& Workspace::Factory() noexcept { return m_store->Options().factory; }
 
 HRESULT Workspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
                                  IDataset** dataset) noexcept {
-  return GuardedOut(dataset, [&] { return schema::CreateDataset(*this, type, name, parent, definition, dataset); });
+  return GuardedOut(dataset, [&] { return schema::CreateDataset(*this, type, name, parent, definition); });
 }
 
 HRESULT Workspace::CreateClass(const TableInfo& wanted, ISpatialReference* reference, ITable** table) noexcept {
-  return GuardedOut(table, [&] { return schema::CreateClass(*this, wanted, reference, table); });
+  return GuardedOut(table, [&] { return schema::CreateClass(*this, wanted, reference); });
 }
 
 HRESULT Workspace::ChangeClass(ITable* table, const TableInfo& wanted) noexcept {
@@ -147,7 +147,7 @@ HRESULT Workspace::ChangeClass(ITable* table, const TableInfo& wanted) noexcept 
 
 HRESULT Workspace::CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
                                            IRelationshipClass** made) noexcept {
-  return GuardedOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted, made); });
+  return GuardedOut(made, [&] { return schema::CreateRelationshipClass(*this, name, wanted); });
 }
 
 HRESULT Workspace::DeleteDatasets(std::span<const String> names, bool ownDomains) noexcept {
@@ -156,8 +156,7 @@ HRESULT Workspace::DeleteDatasets(std::span<const String> names, bool ownDomains
 
 HRESULT Workspace::QueryContingentValues(std::span<const LayerClass> classes, std::string_view format,
                                          Variant* answer) noexcept {
-  if (!answer) return E_POINTER;
-  return Guarded([&] { return schema::QueryContingentValues(*m_store->GetCatalogue(), classes, format, answer); });
+  return GuardedOut(answer, [&] { return schema::QueryContingentValues(*m_store->GetCatalogue(), classes, format); });
 }
 
 HRESULT Workspace::FindDomain(std::string_view name, DomainPtr* domain) noexcept {
