@@ -4,7 +4,7 @@
 
 #include "assets3d/asset_request.h"
 #include "geodatabase/controllers.h"
-#include "layer/edits/edit_steps.h"
+#include "layer/edit_call.h"
 #include "layer/versioned_table.h"
 
 namespace orvane {
@@ -114,10 +114,8 @@ void AssetMapEditor::Scan(IJSONArray* edits) {
 }
 
 void AssetMapEditor::FindParents() {
-  std::vector<int64_t> ids;
-  IdSet updatable;
-  ThrowIfFailed(MapGlobalIdsToObjectIds(m_features, m_parents, &ids));
-  ThrowIfFailed(FindUpdatableIds(m_layer, kMethod, m_options, ids, &updatable));
+  const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(m_features, m_parents);
+  const IdSet updatable = FindUpdatableIds(m_layer, kMethod, m_options, ids);
   for (size_t i = 0; i < ids.size(); ++i) {
     if (!updatable.Contains(ids[i]) || !m_groupOf.emplace(m_parents[i], m_groups.size()).second) continue;
     m_groups.push_back({ids[i], m_parents[i]});

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "assets3d/converted_models.h"
-#include "layer/edits/edit_call.h"
+#include "layer/edit_call.h"
 
 // The "assetMaps" of applyEdits.
 namespace orvane {

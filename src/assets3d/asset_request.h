@@ -4,7 +4,7 @@
 
 #include "geodatabase/objects3d.h"
 #include "json/parameters.h"
-#include "layer/edits/failed_edits.h"
+#include "module/edit_result.h"
 #include "module/service_data.h"
 #include "request/refusals.h"
 #include "service/service_call.h"

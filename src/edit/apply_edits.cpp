@@ -116,12 +116,12 @@ HRESULT ApplyEditsOperation::Run(const GatheredEdits& edits) {
 
   const EditRights rights = RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest);
   ConvertedModels models;
-  RETURN_IF_FAILED(ConvertModelsAhead(m_service, edits.layerIds, edits.feed, &models));
+  RETURN_IF_FAILED(GuardedOut(&models, [&] { return ConvertModelsAhead(m_service, edits.layerIds, edits.feed); }));
   const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(PerformMultipleTableEdits(m_service, edits.feed, rights, models, session, &m_tables));
-    return m_answers.HasReported() ? E_ANSWERED : S_OK;
+    PerformMultipleTableEdits(m_service, edits.feed, rights, models, session, m_tables);
+    if (m_answers.HasReported()) Fail(E_ANSWERED);
   };
-  const HRESULT result = PerformEdit(m_service, request, work, &m_results);
+  const HRESULT result = GuardedOut(&m_results, [&] { return PerformEdit(m_service, request, work); });
   if (Succeeded(result)) return S_OK;
   EditErrors errors;
   CollectTableEditErrors(m_tables, "Unable to perform applyEdits operation.", &errors);
@@ -139,8 +139,8 @@ HRESULT ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, Perf
   const EditedFeaturesOptions options{edits.inputReference, m_parameters.returnServiceEditsInSourceSR,
                                       m_parameters.multipatchOption};
   request->readServiceEdits = [this, options](IWorkspace* version) {
-    if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) return S_OK;
-    return EnhanceTableEditResults(m_service, version, options, &m_tables, &m_exceededTransferLimit);
+    if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) return;
+    ThrowIfFailed(EnhanceTableEditResults(m_service, version, options, &m_tables, &m_exceededTransferLimit));
   };
   return S_OK;
 }

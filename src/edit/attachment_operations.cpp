@@ -3,10 +3,10 @@
 #include "edit/engine.h"
 #include "edit/handlers.h"
 #include "edit/result_writers.h"
+#include "edit/rows/attachment_edits.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
-#include "layer/edits/attachment_edits.h"
 #include "request/uploads.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -86,8 +86,8 @@ HRESULT AttachmentOperation::Add() {
   RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadAttachment(400, &attachment));
-  return Run([&](const EditOptions& options, EditOutcome* outcome) {
-    return AddAttachments(*m_layer, {&attachment, 1}, options, outcome);
+  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+    AddAttachments(*m_layer, {&attachment, 1}, options, outcome);
   });
 }
 
@@ -99,8 +99,8 @@ HRESULT AttachmentOperation::Update() {
   attachment.id = *m_parameters.attachmentId;
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadAttachment(404, &attachment));
-  return Run([&](const EditOptions& options, EditOutcome* outcome) {
-    return UpdateAttachments(*m_layer, {&attachment, 1}, options, outcome);
+  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+    UpdateAttachments(*m_layer, {&attachment, 1}, options, outcome);
   });
 }
 
@@ -109,8 +109,8 @@ HRESULT AttachmentOperation::Delete() {
   RETURN_IF_FAILED(Begin());
   RETURN_IF_FAILED(CheckLayer());
   RETURN_IF_FAILED(ReadFeatureId(&featureId));
-  return Run([&](const EditOptions& options, EditOutcome* outcome) {
-    return DeleteAttachments(*m_layer, m_parameters.attachmentIds, featureId, options, outcome);
+  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+    DeleteAttachments(*m_layer, m_parameters.attachmentIds, featureId, options, outcome);
   });
 }
 
@@ -163,7 +163,9 @@ HRESULT AttachmentOperation::Run(const LayerOperation& operation) const {
   const PerformEditRequest request = RequestFrom(m_parameters, m_facts.kind, {m_layer->id});
   EditOutcome outcome;
   PerformEditResults results;
-  if (const HRESULT result = PerformLayerEdit(m_call.server, request, operation, &outcome, &results); Failed(result)) {
+  const HRESULT result =
+      GuardedOut(&results, [&] { return PerformLayerEdit(m_call.server, request, operation, outcome); });
+  if (Failed(result)) {
     EditErrors errors;
     CollectEditErrors(outcome.results, m_facts.failureText, &errors);
     return m_answers.ReportEditFailure(result, std::move(errors));

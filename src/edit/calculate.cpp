@@ -6,9 +6,9 @@
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
 #include "edit/engine.h"
+#include "edit/rows/calculate.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
-#include "layer/edits/calculate.h"
 #include "layer/fields.h"
 #include "layer/time_fields.h"
 #include "module/results.h"
@@ -182,12 +182,14 @@ HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
   LogTrace(kMethod, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer->id});
   request.options.rollbackOnFailure = true;
-  const auto calculate = [&](const EditOptions& options, EditOutcome* outcome) {
-    return Calculate(*layer, statement, chosen, options, outcome);
+  const auto calculate = [&](const EditOptions& options, EditOutcome& outcome) {
+    Calculate(*layer, statement, chosen, options, outcome);
   };
   EditOutcome outcome;
   PerformEditResults results;
-  if (const HRESULT edited = PerformLayerEdit(call.server, request, calculate, &outcome, &results); Failed(edited)) {
+  const HRESULT edited =
+      GuardedOut(&results, [&] { return PerformLayerEdit(call.server, request, calculate, outcome); });
+  if (Failed(edited)) {
     return reporter.RefuseWithCause("PerformEdit() failure.", StatusOfEdit(edited, 400));
   }
   return AnswerCalculation(call, outcome, results);

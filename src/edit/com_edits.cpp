@@ -1,8 +1,8 @@
 #include "edit/com_edits.h"
 
+#include "edit/rows/attachment_edits.h"
+#include "edit/rows/row_edits.h"
 #include "edit/table_edits.h"
-#include "layer/edits/attachment_edits.h"
-#include "layer/edits/row_edits.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
@@ -64,8 +64,10 @@ HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOpt
   if (!layer->source.isEditable) return RefuseLayerNotEditable(service, {}, name);
 
   EditOutcome outcome;
-  const HRESULT result = PerformLayerEdit(service, RequestOf(method, options, {layerId}),
-                                          std::bind_front(operation, std::cref(*layer)), &outcome);
+  const HRESULT result = Guarded([&] {
+    PerformLayerEdit(service, RequestOf(method, options, {layerId}), std::bind_front(operation, std::cref(*layer)),
+                     outcome);
+  });
   *results = std::move(outcome.results);
   if (Failed(result)) return LogFailure(result, name);
   LogResults(method, *results);
@@ -80,12 +82,13 @@ class CallersRows final : public EditSource {
     timeReference = rows.timeReference;
   }
 
-  HRESULT Next(DataObject* row) override {
-    HRESULT read = m_all.Next(row);
-    while (read == S_OK && !row->properties && !row->geometry) read = m_all.Next(row);
-    return read;
+  bool Next(DataObject* row) override {
+    while (m_all.Next(row)) {
+      if (row->properties || row->geometry) return true;
+    }
+    return false;
   }
-  HRESULT Rewind() override { return m_all.Rewind(); }
+  void Rewind() override { m_all.Rewind(); }
 
  private:
   DataObjectsSource m_all;
@@ -105,19 +108,19 @@ std::unique_ptr<EditSource> SourceOf(const std::optional<DataObjects>& rows) {
 
 HRESULT Add(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& features,
             EditResults* results) {
-  return EditLayer(service, kAdd, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
+  return EditLayer(service, kAdd, options, layerId, results, [&](auto& layer, auto& how, EditOutcome& outcome) {
     LogInput(kAdd, layer, features);
     CallersRows rows(features);
-    return Add(layer, rows, how, outcome);
+    Add(layer, rows, how, outcome);
   });
 }
 
 HRESULT Update(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId, const DataObjects& updates,
                EditResults* results) {
-  return EditLayer(service, kUpdate, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
+  return EditLayer(service, kUpdate, options, layerId, results, [&](auto& layer, auto& how, EditOutcome& outcome) {
     LogInput(kUpdate, layer, updates);
     CallersRows rows(updates);
-    return Update(layer, rows, how, outcome);
+    Update(layer, rows, how, outcome);
   });
 }
 
@@ -125,15 +128,15 @@ HRESULT Delete(GraphicOrvane& service, const ComEditOptions& options, int32_t la
                IQueryFilter* filter) {
   if (!filter) return E_POINTER;
   EditResults none;
-  return EditLayer(service, kDelete, options, layerId, &none, [&](auto& layer, auto& how, EditOutcome* outcome) {
-    return Delete(layer, whereClause, filter->Value(), how, outcome);
+  return EditLayer(service, kDelete, options, layerId, &none, [&](auto& layer, auto& how, EditOutcome& outcome) {
+    Delete(layer, whereClause, filter->Value(), how, outcome);
   });
 }
 
 HRESULT DeleteByID(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
                    std::span<const int64_t> objectIds, EditResults* results) {
-  return EditLayer(service, kDeleteByID, options, layerId, results, [&](auto& layer, auto& how, EditOutcome* outcome) {
-    return DeleteByID(layer, objectIds, nullptr, how, outcome);
+  return EditLayer(service, kDeleteByID, options, layerId, results, [&](auto& layer, auto& how, EditOutcome& outcome) {
+    DeleteByID(layer, objectIds, nullptr, how, outcome);
   });
 }
 
@@ -164,12 +167,12 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
   }
   const ChangeFeed feed = FeedOf(std::move(tables));
   const EditRights rights = RightsOfCaller(service, capabilities, RequestOrigin::Message);
-  ConvertedModels models;
-  RETURN_IF_FAILED(ConvertModelsAhead(service, layerIds, feed, &models));
-  const auto work = [&](EditSession& session) {
-    return PerformMultipleTableEdits(service, feed, rights, models, session, results);
-  };
-  const HRESULT result = PerformEdit(service, RequestOf(kApplyEdits, options, std::move(layerIds)), work);
+  const HRESULT result = Guarded([&] {
+    ConvertedModels models = ConvertModelsAhead(service, layerIds, feed);
+    PerformEdit(service, RequestOf(kApplyEdits, options, layerIds), [&](EditSession& session) {
+      PerformMultipleTableEdits(service, feed, rights, models, session, *results);
+    });
+  });
   return Failed(result) ? LogFailure(result, name) : S_OK;
 }
 
@@ -177,23 +180,21 @@ HRESULT AddAttachments(GraphicOrvane& service, const ComEditOptions& options, in
                        std::span<const Attachment> attachments, EditResults* results) {
   return EditLayer(
       service, kAddAttachments, options, layerId, results,
-      [&](auto& layer, auto& how, EditOutcome* outcome) { return AddAttachments(layer, attachments, how, outcome); });
+      [&](auto& layer, auto& how, EditOutcome& outcome) { AddAttachments(layer, attachments, how, outcome); });
 }
 
 HRESULT UpdateAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
                           std::span<const Attachment> attachments, EditResults* results) {
-  return EditLayer(service, kUpdateAttachments, options, layerId, results,
-                   [&](auto& layer, auto& how, EditOutcome* outcome) {
-                     return UpdateAttachments(layer, attachments, how, outcome);
-                   });
+  return EditLayer(
+      service, kUpdateAttachments, options, layerId, results,
+      [&](auto& layer, auto& how, EditOutcome& outcome) { UpdateAttachments(layer, attachments, how, outcome); });
 }
 
 HRESULT DeleteAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
                           std::span<const int64_t> attachmentIds, EditResults* results) {
-  return EditLayer(service, kDeleteAttachments, options, layerId, results,
-                   [&](auto& layer, auto& how, EditOutcome* outcome) {
-                     return DeleteAttachments(layer, attachmentIds, -1, how, outcome);
-                   });
+  return EditLayer(
+      service, kDeleteAttachments, options, layerId, results,
+      [&](auto& layer, auto& how, EditOutcome& outcome) { DeleteAttachments(layer, attachmentIds, -1, how, outcome); });
 }
 
 }  // namespace orvane

@@ -57,21 +57,21 @@ class BranchVersionSessionHelper {
     if (m_sessions) m_sessions->Detach();
   }
 
-  HRESULT ResumeSession(const String& sessionId) {
-    if (!m_sessions || sessionId.empty()) return S_OK;
+  void ResumeSession(const String& sessionId) {
+    if (!m_sessions || sessionId.empty()) return;
     Guid id;
-    RETURN_IF_FAILED(ParseGuid(sessionId, &id));
+    ThrowIfFailed(ParseGuid(sessionId, &id));
     const HRESULT resumed = m_sessions->Resume(id, true);
     if (Failed(resumed) && WillLog(kLogEverything)) {
       LogTrace("BranchVersionSessionHelper::ResumeSession",
                "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(), sessionId);
     }
-    return resumed;
+    ThrowIfFailed(resumed);
   }
 
-  HRESULT ContinuePreviousEdit() {
-    if (!m_sessions) return Refuse(E_POINTER, "The data has no sessions whose edit could be continued.");
-    return m_sessions->ContinueOperation();
+  void ContinuePreviousEdit() {
+    if (!m_sessions) Fail(E_POINTER, "The data has no sessions whose edit could be continued.");
+    ThrowIfFailed(m_sessions->ContinueOperation());
   }
 
  private:
@@ -83,27 +83,27 @@ class Edit {
   Edit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work)
       : m_service(service), m_request(request), m_work(work), m_options(request.options) {}
 
-  HRESULT Perform(PerformEditResults* results) {
-    RETURN_IF_FAILED(CheckLayers());
-    RETURN_IF_FAILED(SettleRollback());
-    RETURN_IF_FAILED(OpenVersion());
+  PerformEditResults Perform() {
+    CheckLayers();
+    SettleRollback();
+    OpenVersion();
     UndoLeftover();
-    return AttemptUntilSaved(results);
+    return AttemptUntilSaved();
   }
 
  private:
-  HRESULT CheckLayers();
-  HRESULT SettleRollback();
-  HRESULT OpenVersion();
+  void CheckLayers();
+  void SettleRollback();
+  void OpenVersion();
   void UndoLeftover();
-  HRESULT AttemptUntilSaved(PerformEditResults* results);
-  HRESULT Attempt(PerformEditResults* results);
-  HRESULT JoinSession(BranchVersionSessionHelper& session);
-  HRESULT StartEditing(EditGuard& guard);
-  HRESULT StartTracking(EditTracker& tracker);
-  HRESULT TakePreviousMoment();
-  HRESULT Work(EditSession& session);
-  HRESULT Save(EditGuard& guard);
+  PerformEditResults AttemptUntilSaved();
+  PerformEditResults Attempt();
+  void JoinSession(BranchVersionSessionHelper& session);
+  void StartEditing(EditGuard& guard);
+  void StartTracking(EditTracker& tracker);
+  void TakePreviousMoment();
+  void RunWork(EditSession& session);
+  void Save(EditGuard& guard);
   void Announce(const EditSession& session, Moment moment);
 
   // Tells the log lines of one edit from those of others that run at the same time.
@@ -114,6 +114,15 @@ class Edit {
   // The tag is the format's first argument.
   void Trace(const char* format, const auto&... arguments) {
     if (WillLog(kLogEverything)) LogTrace(kMethod, format, Tag(), arguments...);
+  }
+  // Its failure stands in the trace.
+  void Step(const char* failure, const auto& step) {
+    try {
+      step();
+    } catch (...) {
+      Trace(failure);
+      throw;
+    }
   }
   const char* Name() const { return FactsOf(m_request.kind).name; }
 
@@ -127,52 +136,47 @@ class Edit {
   ComPtr<IWorkspace> m_version;
 };
 
-HRESULT Edit::CheckLayers() {
+void Edit::CheckLayers() {
   const bool decidesByTable =
       m_request.kind == EditOperationKind::ApplyEdits || m_request.kind == EditOperationKind::Append;
   bool hasNonVersioned = false;
   for (const int32_t id : m_request.layerIds) {
     GraphicFeatureLayer* layer = nullptr;
-    RETURN_IF_FAILED(GetDataTable(m_service, id, kMethod, &layer));
+    ThrowIfFailed(GetDataTable(m_service, id, kMethod, &layer));
     if (!decidesByTable && !IsLayerExternallyEditable(*layer)) {
-      return Refuse(E_LAYER_NOT_EDITABLE, "Layer/ Table is not editable.");
+      Fail(E_LAYER_NOT_EDITABLE, "Layer/ Table is not editable.");
     }
     (layer->versioning.isDataVersioned ? m_isVersioned : hasNonVersioned) = true;
     m_rowsMayFailAlone &= layer->versioning.supportsRollbackOnFailureParameter;
   }
-  if (m_request.layerIds.empty()) return Refuse(E_FAIL, "No layer or table to edit was specified.");
-  if (m_isVersioned && hasNonVersioned) {
-    return Refuse(E_FAIL, "Cannot edit versioned and non-versioned data in one operation.");
-  }
-  return S_OK;
+  if (m_request.layerIds.empty()) Fail(E_FAIL, "No layer or table to edit was specified.");
+  if (m_isVersioned && hasNonVersioned) Fail(E_FAIL, "Cannot edit versioned and non-versioned data in one operation.");
 }
 
-HRESULT Edit::SettleRollback() {
+void Edit::SettleRollback() {
   if (!m_rowsMayFailAlone && !m_options.rollbackOnFailure) {
     m_options.rollbackOnFailure = true;
     Trace(
         "%s Parameter: rollbackOnFailure not honored due to the type of data in layer(s). Using value: "
         "rollbackOnFailure = true.");
   }
-  if (m_options.rollbackOnFailure || !m_request.readServiceEdits) return S_OK;
-  return LogAndRefuse(E_FAIL, kMethod, Msg::CombinationNotSupported,
-                      "rollbackOnFailure = false & returnServiceEditsOption = originalAndCurrentFeatures",
-                      "applyEdits");
+  if (m_options.rollbackOnFailure || !m_request.readServiceEdits) return;
+  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::CombinationNotSupported,
+                    "rollbackOnFailure = false & returnServiceEditsOption = originalAndCurrentFeatures", "applyEdits"));
 }
 
-HRESULT Edit::OpenVersion() {
+void Edit::OpenVersion() {
   const DataFacts& data = m_service.data;
   m_options.userName = CurrentCaller().user;
   if (m_options.gdbVersion.empty()) m_options.gdbVersion = data.versionName;
   m_version = data.workspace;
-  if (!m_isVersioned || EqualNoCase(m_options.gdbVersion, data.versionName)) return S_OK;
+  if (!m_isVersioned || EqualNoCase(m_options.gdbVersion, data.versionName)) return;
 
   const auto published = query<IVersion>(data.workspace);
-  if (!published) return E_POINTER;
+  if (!published) Fail(E_POINTER);
   ComPtr<IVersion> version;
-  RETURN_IF_FAILED(published->FindVersion(m_options.gdbVersion, version.Out()));
+  ThrowIfFailed(published->FindVersion(m_options.gdbVersion, version.Out()));
   m_version = query<IWorkspace>(version);
-  return S_OK;
 }
 
 // What an earlier request left open is half of an edit whose client was never told that it succeeded.
@@ -186,21 +190,22 @@ void Edit::UndoLeftover() {
 }
 
 // A save that fails has undone the edit, so there is nothing to reconcile: it is made anew on the newer version.
-HRESULT Edit::AttemptUntilSaved(PerformEditResults* results) {
+PerformEditResults Edit::AttemptUntilSaved() {
   int64_t pause = kFirstWaitMilliseconds;
   for (int retries = 0;; ++retries) {
-    const HRESULT result = Guarded([&] { return Attempt(results); });
+    PerformEditResults results;
+    const HRESULT result = GuardedOut(&results, [&] { return Attempt(); });
     m_service.webhooks.Clear();
     if (Succeeded(result)) {
       if (retries > 0) Trace("%s StopEditing (save) succeeded after %d attempt(s).", retries);
-      return S_OK;
+      return results;
     }
-    if (result != E_VERSION_REDEFINED) return result;
+    if (result != E_VERSION_REDEFINED) Fail(result);
     if (retries == kMostRetries) {
-      return Logged(result, kMethod,
-                    "%s Error: %s. Made %d failed attempt(s) to reconcile and save edits. Performing StopEditing "
-                    "(without save).",
-                    Tag(), HResultToString(result), retries);
+      Fail(Logged(result, kMethod,
+                  "%s Error: %s. Made %d failed attempt(s) to reconcile and save edits. Performing StopEditing "
+                  "(without save).",
+                  Tag(), HResultToString(result), retries));
     }
     Trace("%s Version: %s. Will make attempt# %d to reconcile and save edits in %d Milliseconds.", m_options.gdbVersion,
           retries + 1, pause);
@@ -211,70 +216,64 @@ HRESULT Edit::AttemptUntilSaved(PerformEditResults* results) {
 }
 
 // Also where rows may fail alone it is one unit of work: one commit instead of one for each row, and nobody can change
-// a row between our reading and our writing it.
-HRESULT Edit::Attempt(PerformEditResults* results) {
+// a row between our reading and our writing it. Until it is saved, the guard undoes it on every way out.
+PerformEditResults Edit::Attempt() {
   BranchVersionSessionHelper branchSession(m_version);
-  RETURN_IF_FAILED(JoinSession(branchSession));
+  JoinSession(branchSession);
   EditGuard guard(m_version);
-  RETURN_IF_FAILED(StartEditing(guard));
+  StartEditing(guard);
   EditTracker tracker(m_version);
   const bool tracks = m_request.readServiceEdits && m_service.info->supportsReturnServiceEditsOption;
-  if (tracks) RETURN_IF_FAILED(StartTracking(tracker));
-  results->serviceEditsMissing = m_request.readServiceEdits && !tracks;
+  if (tracks) StartTracking(tracker);
+  PerformEditResults results;
+  results.serviceEditsMissing = m_request.readServiceEdits && !tracks;
 
-  if (m_request.usePreviousEditMoment) RETURN_IF_FAILED(TakePreviousMoment());
+  if (m_request.usePreviousEditMoment) TakePreviousMoment();
   EditSession session{m_options};
-  RETURN_IF_FAILED(Work(session));
+  RunWork(session);
   Moment moment = -1;
-  RETURN_IF_FAILED(m_version->GetMoment(&moment));
-  RETURN_IF_FAILED(Save(guard));
+  ThrowIfFailed(m_version->GetMoment(&moment));
+  Save(guard);
 
-  if (m_request.returnEditMoment) results->editMoment = moment;
-  if (tracks && Failed(Guarded([&] { return m_request.readServiceEdits(m_version); }))) {
+  if (m_request.returnEditMoment) results.editMoment = moment;
+  if (tracks && Failed(Guarded([&] { m_request.readServiceEdits(m_version); }))) {
     Trace("%s Failed to generate Service Edits Response with option originalAndCurrentFeatures.");
     ClearErrorInfo();
-    results->serviceEditsMissing = true;
+    results.serviceEditsMissing = true;
   }
   Announce(session, moment);
-  return S_OK;
+  return results;
 }
 
-HRESULT Edit::JoinSession(BranchVersionSessionHelper& session) {
-  if (const HRESULT resumed = session.ResumeSession(m_request.sessionId); Failed(resumed)) {
-    Trace("%s Failed to ResumeSession.");
-    return resumed;
-  }
-  const HRESULT continued = m_request.usePreviousEditMoment ? session.ContinuePreviousEdit() : S_OK;
-  if (Failed(continued)) Trace("%s Failed to ContinuePreviousEditOperation");
-  return continued;
+void Edit::JoinSession(BranchVersionSessionHelper& session) {
+  Step("%s Failed to ResumeSession.", [&] { session.ResumeSession(m_request.sessionId); });
+  if (!m_request.usePreviousEditMoment) return;
+  Step("%s Failed to ContinuePreviousEditOperation", [&] { session.ContinuePreviousEdit(); });
 }
 
 // Its time is that of the wait for the write lock.
-HRESULT Edit::StartEditing(EditGuard& guard) {
+void Edit::StartEditing(EditGuard& guard) {
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Start multi-user editing");
   if (const HRESULT started = guard.Start(); Failed(started)) {
-    return Logged(started, kMethod, "%s. StartMultiuserEditing failed.", Tag());
+    Fail(Logged(started, kMethod, "%s. StartMultiuserEditing failed.", Tag()));
   }
   Trace("%s. StartMultiuserEditing succeeded.");
-  return S_OK;
 }
 
-HRESULT Edit::StartTracking(EditTracker& tracker) {
+void Edit::StartTracking(EditTracker& tracker) {
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Enable edit delta tracking");
-  const HRESULT started = tracker.Start();
-  if (Failed(started)) Trace("%s. StartEditDeltaTracking failed.");
-  return started;
+  Step("%s. StartEditDeltaTracking failed.", [&] { ThrowIfFailed(tracker.Start()); });
 }
 
 // The unit has a moment of its own, and needs an operation only to take over that of the session's last edit. None
 // stays open round the work: it would keep a copy of every page for every row that is written.
-HRESULT Edit::TakePreviousMoment() {
+void Edit::TakePreviousMoment() {
   const auto unit = query<IUnitOfWork>(m_version);
-  RETURN_IF_FAILED(unit->StartOperation());
-  return unit->StopOperation();
+  ThrowIfFailed(unit->StartOperation());
+  ThrowIfFailed(unit->StopOperation());
 }
 
-HRESULT Edit::Work(EditSession& session) {
+void Edit::RunWork(EditSession& session) {
   if (const int64_t asked = m_options.utilityNetworkOptions; asked > 0 && WillLog(kLogEverything)) {
     const int64_t supported = m_service.info->utilityNetworkOptions;
     Trace(
@@ -282,15 +281,16 @@ HRESULT Edit::Work(EditSession& session) {
         "Network Options: %d",
         asked, supported, asked & supported);
   }
-  const HRESULT result = Guarded([&] { return m_work(session); });
-  if (Failed(result)) {
+  try {
+    m_work(session);
+  } catch (...) {
     Trace("%s Error while Performing Edits for GraphicOrvane::%s.", Name());
     Trace("%s Performed StopEditing (without save).");
+    throw;
   }
-  return result;
 }
 
-HRESULT Edit::Save(EditGuard& guard) {
+void Edit::Save(EditGuard& guard) {
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Stop edit operation");
   ClearErrorInfo();
   const HRESULT saved = guard.Commit();
@@ -300,7 +300,7 @@ HRESULT Edit::Save(EditGuard& guard) {
       LogError(kMethod, "%s Performing StopEditing (without save) for GraphicOrvane::%s.", Tag(), Name());
     }
   }
-  return saved;
+  ThrowIfFailed(saved);
 }
 
 void Edit::Announce(const EditSession& session, Moment moment) {
@@ -333,21 +333,18 @@ void EditSession::Record(const EditOutcome& outcome, uint64_t events) {
   webhookEvents.SetEventBit(events);
 }
 
-HRESULT PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work,
-                    PerformEditResults* results) {
+PerformEditResults PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work) {
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "");
-  PerformEditResults unwanted;
-  return Edit(service, request, work).Perform(results ? results : &unwanted);
+  return Edit(service, request, work).Perform();
 }
 
-HRESULT PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request, const LayerOperation& operation,
-                         EditOutcome* outcome, PerformEditResults* results) {
-  const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(operation(session.options, outcome));
-    session.Record(*outcome, FactsOf(request.kind).events);
-    return S_OK;
-  };
-  return PerformEdit(service, request, work, results);
+PerformEditResults PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request,
+                                    const LayerOperation& operation, EditOutcome& outcome) {
+  return PerformEdit(service, request, [&](EditSession& session) {
+    outcome = {};
+    operation(session.options, outcome);
+    session.Record(outcome, FactsOf(request.kind).events);
+  });
 }
 
 bool IsLayerExternallyEditable(const GraphicFeatureLayer& layer) {

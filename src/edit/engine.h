@@ -1,12 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <set>
 #include <vector>
 
 #include "host/webhooks.h"
-#include "layer/edits/edit_call.h"
+#include "layer/edit_call.h"
 #include "service/edit_events.h"
 
 namespace kelvo {
@@ -16,11 +15,11 @@ struct IWorkspace;
 // The one way by which edits reach the data. The engine decides whether they may be made, opens the version, the
 // client's session and the unit of work, and saves or undoes; what is edited in between is the caller's function.
 //
-//   const auto calculate = [&](const EditOptions& options, EditOutcome* outcome) {
-//     return Calculate(layer, statement, chosen, options, outcome);
+//   const auto calculate = [&](const EditOptions& options, EditOutcome& outcome) {
+//     Calculate(layer, statement, chosen, options, outcome);
 //   };
 //   const PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
-//   RETURN_IF_FAILED(PerformLayerEdit(service, request, calculate, &outcome, &results));
+//   const PerformEditResults results = PerformLayerEdit(service, request, calculate, outcome);
 namespace orvane {
 
 class GraphicOrvane;
@@ -53,7 +52,7 @@ struct PerformEditRequest {
   bool returnEditMoment = false;
   // With it the engine tracks which rows change, and calls it after the save with the version that tells them. Its
   // failure leaves the edit standing.
-  std::function<HRESULT(IWorkspace* version)> readServiceEdits;
+  Work<IWorkspace*> readServiceEdits;
 };
 
 // Version, session, rollbackOnFailure, returnEditMoment and trueCurveClient as the client sent them.
@@ -73,7 +72,7 @@ struct EditSession {
 
 // A failure undoes all that it did, whatever rollbackOnFailure says: rows that may fail alone are no failure. After
 // E_VERSION_REDEFINED it is called again, and starts afresh.
-using EditWork = std::function<HRESULT(EditSession& session)>;
+using EditWork = Work<EditSession&>;
 
 struct PerformEditResults {
   // The moment that the rows carry, when it was asked for.
@@ -82,15 +81,14 @@ struct PerformEditResults {
   bool serviceEditsMissing = false;
 };
 
-// After a failure nothing is saved and nothing stays open, and the error information is that of the failing step.
-// `results` may be null.
-HRESULT PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work,
-                    PerformEditResults* results = nullptr);
+// After a failure nothing is saved and nothing stays open, and its words are those of the failing step.
+PerformEditResults PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work);
 
-// The same where the work is one operation of one layer; the request's kind says which event that is.
-using LayerOperation = std::function<HRESULT(const EditOptions& options, EditOutcome* outcome)>;
-HRESULT PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request, const LayerOperation& operation,
-                         EditOutcome* outcome, PerformEditResults* results = nullptr);
+// The same where the work is one operation of one layer; the request's kind says which event that is. The outcome
+// stands also after a failure.
+using LayerOperation = Work<const EditOptions&, EditOutcome&>;
+PerformEditResults PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request,
+                                    const LayerOperation& operation, EditOutcome& outcome);
 
 // Whether the store lets its table be written. `layer.source.isEditable` says whether the kind of layer does.
 bool IsLayerExternallyEditable(const GraphicFeatureLayer& layer);

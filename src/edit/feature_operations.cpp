@@ -4,9 +4,9 @@
 #include "edit/handlers.h"
 #include "edit/json_features.h"
 #include "edit/result_writers.h"
+#include "edit/rows/row_edits.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
-#include "layer/edits/row_edits.h"
 #include "layer/query_filter.h"
 #include "rest/errors.h"
 #include "rest/jobs.h"
@@ -66,10 +66,10 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers, &rows));
   PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});
   request.options.utilityNetworkOptions = parameters.utilityNetworkOptions;
-  return Run(std::move(request), [&](const EditOptions& options, EditOutcome* outcome) {
-    if (!rows) return S_OK;
-    RETURN_IF_FAILED(rows->Rewind());
-    return isAdd ? Add(*m_layer, *rows, options, outcome) : Update(*m_layer, *rows, options, outcome);
+  return Run(std::move(request), [&](const EditOptions& options, EditOutcome& outcome) {
+    if (!rows) return;
+    rows->Rewind();
+    isAdd ? Add(*m_layer, *rows, options, outcome) : Update(*m_layer, *rows, options, outcome);
   });
 }
 
@@ -92,8 +92,8 @@ HRESULT FeatureOperation::DeleteFeatures() {
   RETURN_IF_FAILED(SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference, &filter));
   if (!ids.empty()) {
     return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
-               [&](const EditOptions& options, EditOutcome* outcome) {
-                 return DeleteByID(*m_layer, ids, &filter, options, outcome);
+               [&](const EditOptions& options, EditOutcome& outcome) {
+                 DeleteByID(*m_layer, ids, &filter, options, outcome);
                });
   }
   // The service's own limit cuts no deletion: "success" could not tell of it. Listed ids have no pages.
@@ -103,16 +103,15 @@ HRESULT FeatureOperation::DeleteFeatures() {
     filter.offset = parameters.Offset();
     if (parameters.resultRecordCount) filter.count = parameters.Count();
   }
-  return Run(
-      RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
-      [&](const EditOptions& options, EditOutcome* outcome) { return Delete(*m_layer, {}, filter, options, outcome); });
+  return Run(RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
+             [&](const EditOptions& options, EditOutcome& outcome) { Delete(*m_layer, {}, filter, options, outcome); });
 }
 
 HRESULT FeatureOperation::Run(PerformEditRequest request, const LayerOperation& operation) {
   const EditOperationKind kind = request.kind;
   EditOutcome outcome;
   PerformEditResults results;
-  const HRESULT result = PerformLayerEdit(m_service, request, operation, &outcome, &results);
+  const HRESULT result = GuardedOut(&results, [&] { return PerformLayerEdit(m_service, request, operation, outcome); });
   if (Failed(result)) return ReportFailure(result, kind, outcome.results);
   return m_answers.WriteEditResponse([&](JSONWriter& writer) {
     writer.StartObject();

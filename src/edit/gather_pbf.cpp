@@ -23,18 +23,16 @@ class PbfSource final : public EditSource {
     timeReference = ClientTimeReference();
   }
 
-  HRESULT Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }
-  HRESULT NextKeys(DataObject* row) override { return ReadNext(&PbfFeatureReader::ReadAttributes, row); }
-  HRESULT Rewind() override {
-    m_next = 0;
-    return S_OK;
-  }
+  bool Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }
+  bool NextKeys(DataObject* row) override { return ReadNext(&PbfFeatureReader::ReadAttributes, row); }
+  void Rewind() override { m_next = 0; }
 
  private:
-  HRESULT ReadNext(decltype(&PbfFeatureReader::Read) read, DataObject* row) {
-    if (m_next == m_features.size()) return S_FALSE;
+  bool ReadNext(decltype(&PbfFeatureReader::Read) read, DataObject* row) {
+    if (m_next == m_features.size()) return false;
     const HRESULT result = (m_reader.*read)(m_features[m_next++], row);
-    return Failed(result) ? m_answers.ReportErrorCode(result) : S_OK;
+    if (Failed(result)) Fail(m_answers.ReportErrorCode(result));
+    return true;
   }
 
   PbfFeatureReader m_reader;
@@ -134,7 +132,7 @@ HRESULT ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCol
     }
     TableChanges changes;
     RETURN_IF_FAILED(ReadChanges(call, edit, header, &changes));
-    RETURN_IF_FAILED(visit(changes));
+    RETURN_IF_FAILED(Guarded([&] { visit(changes); }));
   }
   return S_OK;
 }
@@ -162,10 +160,7 @@ HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
   if (Failed(OpenUpload(id, stream.Out(), &edits->uploadSize))) {
     return call.answers.RefuseWithText(400, "Failed to load PBF uploadID: %s", id);
   }
-  const auto noteLayer = [&](const TableChanges& changes) {
-    edits->layerIds.push_back(changes.layer->id);
-    return S_OK;
-  };
+  const auto noteLayer = [&](const TableChanges& changes) { edits->layerIds.push_back(changes.layer->id); };
   Oddities oddities;
   RETURN_IF_FAILED(ReadUpload(call, stream, noteLayer, &oddities));
   for (const int32_t layerId : oddities.layersWithSeveralReferences) {
@@ -176,7 +171,9 @@ HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
              "%d layer edits of uploadID %s were passed over: a layer takes the first of each message.",
              oddities.passedOver, id);
   }
-  edits->feed = [&call, stream](const ChangeVisitor& visit) { return ReadUpload(call, stream, visit, nullptr); };
+  edits->feed = [&call, stream](const ChangeVisitor& visit) {
+    ThrowIfFailed(ReadUpload(call, stream, visit, nullptr));
+  };
   return S_OK;
 }
 

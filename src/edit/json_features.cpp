@@ -60,18 +60,15 @@ class JSONSource final : public EditSource {
   JSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features, const EditAnswers& answers)
       : m_reader(layer), m_features(std::move(features)), m_answers(answers) {}
 
-  HRESULT Next(DataObject* row) override {
-    const HRESULT read = ReadNext(&JSONFeatureReader::Read, row);
-    if (read == S_OK && WillLog(kLogStep) && NamesAnotherReference(*row)) {
+  bool Next(DataObject* row) override {
+    if (!ReadNext(&JSONFeatureReader::Read, row)) return false;
+    if (WillLog(kLogStep) && NamesAnotherReference(*row)) {
       LogStep("GraphicOrvane::GetDataObjects", "More than one Spatial References detected in features.");
     }
-    return read;
+    return true;
   }
-  HRESULT NextKeys(DataObject* row) override { return ReadNext(&JSONFeatureReader::ReadAttributes, row); }
-  HRESULT Rewind() override {
-    m_features->Rewind();
-    return S_OK;
-  }
+  bool NextKeys(DataObject* row) override { return ReadNext(&JSONFeatureReader::ReadAttributes, row); }
+  void Rewind() override { m_features->Rewind(); }
 
  private:
   bool NamesAnotherReference(const DataObject& row) const {
@@ -79,11 +76,12 @@ class JSONSource final : public EditSource {
     return own && !SameReference(own, spatialReference);
   }
 
-  HRESULT ReadNext(HRESULT (JSONFeatureReader::*read)(IJSONObject*, DataObject*), DataObject* row) {
+  bool ReadNext(HRESULT (JSONFeatureReader::*read)(IJSONObject*, DataObject*), DataObject* row) {
     ComPtr<IJSONObject> feature;
     HRESULT result = m_features->Next(feature.Out());
     if (result == S_OK) result = (m_reader.*read)(feature, row);
-    return Failed(result) ? m_answers.ReportErrorCode(result) : result;
+    if (Failed(result)) Fail(m_answers.ReportErrorCode(result));
+    return result == S_OK;
   }
 
   JSONFeatureReader m_reader;

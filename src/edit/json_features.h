@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "edit/json_documents.h"
-#include "layer/edits/edit_source.h"
+#include "edit/rows/edit_source.h"
 
 namespace orvane {
 

@@ -4,11 +4,11 @@
 
 #include "assets3d/asset_map_edits.h"
 #include "base/caller.h"
+#include "edit/rows/attachment_edits.h"
+#include "edit/rows/network_edits.h"
+#include "edit/rows/row_edits.h"
+#include "edit/rows/split.h"
 #include "geodatabase/objects3d.h"
-#include "layer/edits/attachment_edits.h"
-#include "layer/edits/network_edits.h"
-#include "layer/edits/row_edits.h"
-#include "layer/edits/split.h"
 #include "layer/graphic_feature_layer.h"
 #include "module/log.h"
 #include "module/results.h"
@@ -49,27 +49,26 @@ class TableEditor {
     m_fileDeletes = FilledArray(changes.attachments, "deletes");
   }
 
-  HRESULT CheckRights(const EditRights& rights) const;
+  void CheckRights(const EditRights& rights) const;
 
-  HRESULT Run(const EditRights& rights, ConvertedModels& models) {
-    RETURN_IF_FAILED(EditRows());
-    RETURN_IF_FAILED(Split());
-    RETURN_IF_FAILED(EditNetwork());
-    RETURN_IF_FAILED(EditAttachments());
-    return PerformAssetMapsEdits(rights, models);
+  void Run(const EditRights& rights, ConvertedModels& models) {
+    EditRows();
+    Split();
+    EditNetwork();
+    EditAttachments();
+    PerformAssetMapsEdits(rights, models);
   }
 
  private:
   bool DeletesByGlobalId() const { return m_options.useGlobalIds && !m_changes.deletesGlobalIds.empty(); }
   bool HasDeletes() const { return DeletesByGlobalId() || !m_changes.deletes.empty(); }
 
-  HRESULT EditRows();
-  HRESULT Split();
-  HRESULT EditNetwork();
-  HRESULT EditAttachments();
-  HRESULT PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models);
-  HRESULT Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
-               const std::function<HRESULT(EditOutcome*)>& operation);
+  void EditRows();
+  void Split();
+  void EditNetwork();
+  void EditAttachments();
+  void PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models);
+  void Step(bool wanted, EditEvent event, std::optional<EditResults>& results, const Work<EditOutcome&>& operation);
 
   const GraphicOrvane& m_service;
   const TableChanges& m_changes;
@@ -82,14 +81,14 @@ class TableEditor {
   const ComPtr<IJSONArray> m_assetUpdates = FilledArray(m_changes.assetMaps, gUpdates);
 };
 
-HRESULT TableEditor::CheckRights(const EditRights& rights) const {
+void TableEditor::CheckRights(const EditRights& rights) const {
   const bool mayEditRows =
       (!HasDeletes() || rights.remove) && (!m_changes.updates || rights.update) && (!m_changes.adds || rights.create);
   const bool mayEditFiles = rights.update || (!m_fileUpdates && !m_fileDeletes && (!m_fileAdds || rights.create));
   const bool mayEditAssets = rights.update || (!m_assetUpdates && (!m_assetAdds || rights.create));
   if (!mayEditRows || !mayEditFiles || !mayEditAssets) {
     LogMessage(kLogFailure, kMethod, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
-    return Refuse(E_FAIL, Message(Msg::UnsupportedRequestName));
+    Fail(E_FAIL, Message(Msg::UnsupportedRequestName));
   }
   const bool mayRework = rights.create && rights.update;
   const struct {
@@ -104,126 +103,117 @@ HRESULT TableEditor::CheckRights(const EditRights& rights) const {
   for (const auto& edit : reworks) {
     if (!edit.isAsked) continue;
     if (!m_options.rollbackOnFailure) {
-      return LogAndRefuse(E_FAIL, kMethod, "%s operation requires rollbaokOnFailure set to true.", edit.name);
+      Fail(LogAndRefuse(E_FAIL, kMethod, "%s operation requires rollbaokOnFailure set to true.", edit.name));
     }
-    if (!edit.isAllowed) return LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for %s.", edit.plural);
+    if (!edit.isAllowed) Fail(LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for %s.", edit.plural));
   }
-  return S_OK;
 }
 
 // Where rows may fail alone, so may a whole operation, as long as it has written nothing and its input was sound. Its
 // list is then left missing, which the answer shows as an error.
-HRESULT TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResults>* results,
-                          const std::function<HRESULT(EditOutcome*)>& operation) {
+void TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResults>& results,
+                       const Work<EditOutcome&>& operation) {
   EditOutcome outcome;
-  const HRESULT result = wanted ? operation(&outcome) : S_OK;
-  if (Succeeded(result)) {
-    m_session.Record(outcome, event);
-    *results = std::move(outcome.results);
-    return S_OK;
-  }
-  if (m_options.rollbackOnFailure || result == E_ANSWERED || !outcome.results.empty()) {
-    *results = std::move(outcome.results);
-    return result;
-  }
-  Ignore(LogFailure(result, kMethod));
-  return S_OK;
+  const HRESULT result = Guarded([&] {
+    if (wanted) operation(outcome);
+  });
+  if (Succeeded(result)) m_session.Record(outcome, event);
+  const bool isPassedOver =
+      Failed(result) && !m_options.rollbackOnFailure && result != E_ANSWERED && outcome.results.empty();
+  if (isPassedOver) return Ignore(LogFailure(result, kMethod));
+  results = std::move(outcome.results);
+  ThrowIfFailed(result);
 }
 
-HRESULT TableEditor::EditRows() {
-  RETURN_IF_FAILED(Step(HasDeletes(), kRowsDeleted, &m_result.deleteResults, [&](EditOutcome* outcome) {
-    return DeletesByGlobalId() ? DeleteByGlobalID(m_layer, m_changes.deletesGlobalIds, m_options, outcome)
-                               : DeleteByID(m_layer, m_changes.deletes, nullptr, m_options, outcome);
-  }));
-  RETURN_IF_FAILED(Step(m_changes.updates != nullptr, kRowsChanged, &m_result.updateResults, [&](EditOutcome* outcome) {
-    RETURN_IF_FAILED(m_changes.updates->Rewind());
-    return Update(m_layer, *m_changes.updates, m_options, outcome);
-  }));
-  RETURN_IF_FAILED(Step(m_changes.adds != nullptr, kRowsCreated, &m_result.addResults, [&](EditOutcome* outcome) {
-    RETURN_IF_FAILED(m_changes.adds->Rewind());
-    return Add(m_layer, *m_changes.adds, m_options, outcome);
-  }));
+void TableEditor::EditRows() {
+  Step(HasDeletes(), kRowsDeleted, m_result.deleteResults, [&](EditOutcome& outcome) {
+    DeletesByGlobalId() ? DeleteByGlobalID(m_layer, m_changes.deletesGlobalIds, m_options, outcome)
+                        : DeleteByID(m_layer, m_changes.deletes, nullptr, m_options, outcome);
+  });
+  Step(m_changes.updates != nullptr, kRowsChanged, m_result.updateResults, [&](EditOutcome& outcome) {
+    m_changes.updates->Rewind();
+    Update(m_layer, *m_changes.updates, m_options, outcome);
+  });
+  Step(m_changes.adds != nullptr, kRowsCreated, m_result.addResults, [&](EditOutcome& outcome) {
+    m_changes.adds->Rewind();
+    Add(m_layer, *m_changes.adds, m_options, outcome);
+  });
   // Without any list the table would pass for one of which nothing was asked.
-  return m_result.deleteResults || m_result.updateResults || m_result.addResults ? S_OK : E_FAIL;
+  if (!m_result.deleteResults && !m_result.updateResults && !m_result.addResults) Fail(E_FAIL);
 }
 
-HRESULT TableEditor::Split() {
-  if (m_changes.splits.empty()) return S_OK;
+void TableEditor::Split() {
+  if (m_changes.splits.empty()) return;
   m_result.splitResults = m_changes.splits;
   EditOutcome outcome;
-  RETURN_IF_FAILED(SplitFeatures(m_layer, m_result.splitResults, m_options, &outcome));
+  SplitFeatures(m_layer, m_result.splitResults, m_options, outcome);
   for (const SplitEdit& split : m_result.splitResults) {
     if (split.results) continue;
     LogError(kMethod, "Missing split results array for objectID %lld", split.objectId);
-    return Refuse(E_POINTER, "GraphicOrvane:PerformEdit() missing split results.");
+    Fail(E_POINTER, "GraphicOrvane:PerformEdit() missing split results.");
   }
   m_session.Record(outcome, kRowsCreated | kRowsChanged);
-  return S_OK;
 }
 
-HRESULT TableEditor::EditNetwork() {
+void TableEditor::EditNetwork() {
   m_result.divideGroupedObjectResults = m_changes.divides;
   m_result.combineGroupedObjectResults = m_changes.combines;
-  const auto run = [&](auto operation, auto& edits) {
+  const auto run = [&](const Work<EditOutcome&>& operation) {
     EditOutcome outcome;
-    RETURN_IF_FAILED(operation(m_layer, edits, m_options, &outcome));
+    operation(outcome);
     m_session.Record(outcome, kRowsCreated | kRowsChanged);
-    return S_OK;
   };
-  const auto divide = [&](const GraphicFeatureLayer& layer, auto& edits, const EditOptions& options,
-                          EditOutcome* outcome) {
-    return Divide(layer, m_service.layers.GetDataObjectTables(), edits, options, outcome);
-  };
-  RETURN_IF_FAILED(run(divide, m_result.divideGroupedObjectResults));
-  RETURN_IF_FAILED(run(Combine, m_result.combineGroupedObjectResults));
-  return run(DeleteAssociations, m_changes.associationDeletes);
+  run([&](EditOutcome& outcome) {
+    Divide(m_layer, m_service.layers.GetDataObjectTables(), m_result.divideGroupedObjectResults, m_options, outcome);
+  });
+  run([&](EditOutcome& outcome) { Combine(m_layer, m_result.combineGroupedObjectResults, m_options, outcome); });
+  run([&](EditOutcome& outcome) { DeleteAssociations(m_layer, m_changes.associationDeletes, m_options, outcome); });
 }
 
-HRESULT TableEditor::EditAttachments() {
-  if (!m_options.useGlobalIds || !m_changes.attachments) return S_OK;
+void TableEditor::EditAttachments() {
+  if (!m_options.useGlobalIds || !m_changes.attachments) return;
   if (!m_layer.attachments.hasAttachments && (m_fileAdds || m_fileUpdates || m_fileDeletes) &&
       m_options.rollbackOnFailure) {
-    return Refuse(E_INVALIDARG, Message(Msg::AttachmentsNotSupported, m_layer.id));
+    Fail(E_INVALIDARG, Message(Msg::AttachmentsNotSupported, m_layer.id));
   }
   AttachmentEditsResults& results = m_result.attachmentEditsResults.emplace();
-  RETURN_IF_FAILED(Step(m_fileDeletes, kAttachmentsDeleted, &results.deleteResults, [&](EditOutcome* outcome) {
-    return DeleteAttachmentsByGlobalIDs(m_layer, TextsIn(m_fileDeletes), m_options, outcome);
-  }));
-  RETURN_IF_FAILED(Step(m_fileUpdates, kAttachmentsChanged, &results.updateResults, [&](EditOutcome* outcome) {
-    return UpdateAttachments2(m_layer, m_fileUpdates, m_options, outcome);
-  }));
-  return Step(m_fileAdds, kAttachmentsAdded, &results.addResults,
-              [&](EditOutcome* outcome) { return AddAttachments2(m_layer, m_fileAdds, m_options, outcome); });
+  Step(m_fileDeletes, kAttachmentsDeleted, results.deleteResults, [&](EditOutcome& outcome) {
+    DeleteAttachmentsByGlobalIDs(m_layer, TextsIn(m_fileDeletes), m_options, outcome);
+  });
+  Step(m_fileUpdates, kAttachmentsChanged, results.updateResults,
+       [&](EditOutcome& outcome) { UpdateAttachments2(m_layer, m_fileUpdates, m_options, outcome); });
+  Step(m_fileAdds, kAttachmentsAdded, results.addResults,
+       [&](EditOutcome& outcome) { AddAttachments2(m_layer, m_fileAdds, m_options, outcome); });
 }
 
-HRESULT TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models) {
-  if (!m_changes.assetMaps) return S_OK;
+void TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models) {
+  if (!m_changes.assetMaps) return;
   if (!Is3DObjectClass(m_layer.source.table)) {
-    return m_assetAdds || m_assetUpdates ? LogAndRefuse(E_INVALIDARG, kMethod, Msg::Not3DObjectLayer) : S_OK;
+    if (m_assetAdds || m_assetUpdates) Fail(LogAndRefuse(E_INVALIDARG, kMethod, Msg::Not3DObjectLayer));
+    return;
   }
-  const auto apply = [&](IJSONArray* edits, std::optional<EditResults>* results) {
-    return Step(edits != nullptr, kRowsChanged, results, [&](EditOutcome* outcome) {
-      return GuardedOut(outcome, [&] { return ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, models); });
+  const auto apply = [&](IJSONArray* edits, std::optional<EditResults>& results) {
+    Step(edits != nullptr, kRowsChanged, results, [&](EditOutcome& outcome) {
+      outcome = ApplyAssetMapsEdits(m_layer, edits, rights.update, m_options, models);
     });
   };
   AssetMapsEditsResults& results = m_result.assetMapsEditsResults.emplace();
-  RETURN_IF_FAILED(apply(m_assetUpdates, &results.updateResults));
-  return apply(m_assetAdds, &results.addResults);
+  apply(m_assetUpdates, results.updateResults);
+  apply(m_assetAdds, results.addResults);
 }
 
-HRESULT PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
+void PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
   const String name = layer.DataSourceTypeAndName();
   const String reason = Format("%s is not editable.", name);
   LogStep(kMethod, "%s Skipping edits for non-editable %s.", reason, name);
-  return options.rollbackOnFailure ? Refuse(E_LAYER_NOT_EDITABLE, reason) : S_OK;
+  if (options.rollbackOnFailure) Fail(E_LAYER_NOT_EDITABLE, reason);
 }
 
 }  // namespace
 
 ChangeFeed FeedOf(std::vector<TableChanges> tables) {
   return [all = std::make_shared<std::vector<TableChanges>>(std::move(tables))](const ChangeVisitor& visit) {
-    for (const TableChanges& changes : *all) RETURN_IF_FAILED(visit(changes));
-    return S_OK;
+    for (const TableChanges& changes : *all) visit(changes);
   };
 }
 
@@ -235,34 +225,39 @@ EditRights RightsOfCaller(const GraphicOrvane& service, std::optional<std::strin
   return {allowed.create, allowed.update, allowed.remove, allowed.query};
 }
 
-HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds, const ChangeFeed& feed,
-                           ConvertedModels* models) {
+ConvertedModels ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds,
+                                   const ChangeFeed& feed) {
+  ConvertedModels models;
   const auto holdsModels = [&](int32_t id) { return Is3DObjectClass(service.layers.GetLayer(id)->source.table); };
-  if (std::ranges::none_of(layerIds, holdsModels)) return S_OK;
-  return feed([&](const TableChanges& changes) {
+  if (std::ranges::none_of(layerIds, holdsModels)) return models;
+  feed([&](const TableChanges& changes) {
     for (const char* list : {gUpdates, gAdds}) {
-      if (const auto edits = FilledArray(changes.assetMaps, list))
-        models->ConvertAhead(changes.layer->source.table, edits);
+      if (const auto edits = FilledArray(changes.assetMaps, list)) {
+        models.ConvertAhead(changes.layer->source.table, edits);
+      }
     }
-    return S_OK;
   });
+  return models;
 }
 
-HRESULT PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
-                                  ConvertedModels& models, EditSession& session, TableEditResults* results) {
-  results->clear();
-  return feed([&](const TableChanges& changes) {
+void PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
+                               ConvertedModels& models, EditSession& session, TableEditResults& results) {
+  results.clear();
+  feed([&](const TableChanges& changes) {
     const GraphicFeatureLayer& layer = *changes.layer;
-    TableEditResult& result = results->emplace_back();
+    TableEditResult& result = results.emplace_back();
     result.layerOrTableId = layer.id;
     if (!layer.source.isEditable || !IsLayerExternallyEditable(layer)) return PassOver(layer, session.options);
 
     TableEditor editor(service, changes, session, result);
-    const HRESULT allowed = editor.CheckRights(rights);
-    if (Succeeded(allowed)) return editor.Run(rights, models);
-    // Rows that failed in earlier tables are not why the request does.
-    results->clear();
-    return allowed;
+    try {
+      editor.CheckRights(rights);
+    } catch (...) {
+      // Rows that failed in earlier tables are not why the request does.
+      results.clear();
+      throw;
+    }
+    editor.Run(rights, models);
   });
 }
 

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
 
 #include "assets3d/converted_models.h"
 #include "edit/engine.h"
-#include "layer/edits/edit_source.h"
+#include "edit/rows/edit_source.h"
 #include "module/table_edit.h"
 #include "networks/network.h"
 #include "rest/authorization.h"
@@ -33,9 +32,9 @@ struct TableChanges {
   ComPtr<IJSONObject> assetMaps;
 };
 
-// Hands the changes to `visit` in their order, from the first each time it is called, and ends with its first failure.
-using ChangeVisitor = std::function<HRESULT(const TableChanges& changes)>;
-using ChangeFeed = std::function<HRESULT(const ChangeVisitor& visit)>;
+// Hands the changes to `visit` in their order, from the first each time it is called.
+using ChangeVisitor = Work<const TableChanges&>;
+using ChangeFeed = Work<const ChangeVisitor&>;
 
 ChangeFeed FeedOf(std::vector<TableChanges> tables);
 
@@ -47,12 +46,12 @@ EditRights RightsOfCaller(const GraphicOrvane& service, std::optional<std::strin
                           RequestOrigin origin);
 
 // What can be done before the unit of work. The feed is only read where one of these layers holds 3D objects.
-HRESULT ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds, const ChangeFeed& feed,
-                           ConvertedModels* models);
+ConvertedModels ConvertModelsAhead(const GraphicOrvane& service, std::span<const int32_t> layerIds,
+                                   const ChangeFeed& feed);
 
 // Of each table the deletes, updates, adds, splits, edits of the network, attachments and asset maps, in this order,
 // with one result for it. After a failure `results` holds the rows that explain it, if any do.
-HRESULT PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
-                                  ConvertedModels& models, EditSession& session, TableEditResults* results);
+void PerformMultipleTableEdits(const GraphicOrvane& service, const ChangeFeed& feed, const EditRights& rights,
+                               ConvertedModels& models, EditSession& session, TableEditResults& results);
 
 }  // namespace orvane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "geodatabase/edits.h"
@@ -32,6 +33,15 @@ struct EditResult {
   }
 };
 using EditResults = std::vector<EditResult>;
+
+// Of an edit that failed, with `cause` as its extended code. What the database itself said is for the log alone.
+EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId = -1, String globalId = {});
+// Right after a store that failed: where a rule, a domain or a key refused the row, its words are the description.
+EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId);
+// For a text that should have been a global id.
+EditResult InvalidGlobalId(std::string_view text);
+// Every success becomes a failure of that kind; its ids stay.
+void MarkUndone(EditResults* results, EditErrorKind kind = EditErrorKind::RolledBack);
 
 // Into the object that the writer has open: "objectId", "globalId" if asked for (null when there is none), "success",
 // and of a failure "error" with "code", "extendedCode" where there is one, and "description"; then "details" and

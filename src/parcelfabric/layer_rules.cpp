@@ -4,7 +4,7 @@
 #include <set>
 
 #include "base/caller.h"
-#include "layer/edits/client_rows.h"
+#include "edit/rows/client_rows.h"
 #include "layer/query_preparation.h"
 #include "networks/windows.h"
 #include "sibling/edit_rules.h"

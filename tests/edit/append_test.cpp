@@ -392,9 +392,9 @@ TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
     Must(OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv, &appenders[0]));
     LeftOutRows leftOut;
     const auto work = [&](EditSession& session) {
-      return PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session, &leftOut);
+      Must(PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session, &leftOut));
     };
-    ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work));
+    PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work);
     EXPECT_THAT(Rows(table, "note"), ElementsAre("new")) << given;
   }
 }
@@ -474,10 +474,10 @@ TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {
   int attempts = 0;
   LeftOutRows leftOut;
   const auto work = [&](EditSession& session) {
-    RETURN_IF_FAILED(PerformAppend(appenders, {}, session, &leftOut));
-    return ++attempts == 1 ? E_VERSION_REDEFINED : S_OK;
+    Must(PerformAppend(appenders, {}, session, &leftOut));
+    if (++attempts == 1) Fail(E_VERSION_REDEFINED);
   };
-  ASSERT_OK(PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {1}}, work));
+  PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {1}}, work);
   EXPECT_THAT(Rows(sites.notes, "note"), ElementsAre("of csv", "of pbf"));
   EXPECT_EQ(CountRowsRead(appenders), 2);
 }
@@ -534,11 +534,10 @@ TEST(Append, AnEmptyCollectionIsAnEmptyShapeAndATruncationDeletes) {
                                     source.Path(), &appender));
   orvane::LeftOutRows leftOut;
   const auto work = [&](orvane::EditSession& session) {
-    RETURN_IF_FAILED(PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut));
+    Must(PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut));
     EXPECT_EQ(session.webhookEvents.bits, uint64_t{orvane::kRowsDeleted} | orvane::kRowsCreated);
-    return S_OK;
   };
-  ASSERT_OK(PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}}, work));
+  PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}}, work);
   EXPECT_THAT(Rows(target.sites, "code, shape"), ElementsAre("none|null"));
 }
 

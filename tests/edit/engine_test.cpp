@@ -26,10 +26,7 @@ TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
   ASSERT_OK(query<IUnitOfWork>(service.Service().data.workspace)->Start());
   Insert(WellsOf(service), {{"name", "Left over"}});
 
-  EXPECT_OK(PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
-    Insert(WellsOf(service), {{"name", "New"}});
-    return S_OK;
-  }));
+  PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) { Insert(WellsOf(service), {{"name", "New"}}); });
   EXPECT_EQ(town.Names(), "Old,Deep,New");
   EXPECT_THAT(service.log.Texts(1), Contains(HasSubstr("rolled back")));
 }
@@ -40,11 +37,11 @@ TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
   const auto unit = query<IUnitOfWork>(service.Service().data.workspace);
   const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { Ignore(unit->Stop(false)); }};
   for (const auto& mishap : mishaps) {
-    EXPECT_TRUE(Failed(PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
+    const auto work = [&](EditSession&) {
       Insert(WellsOf(service), {{"name", "Lost"}});
       mishap();
-      return S_OK;
-    })));
+    };
+    EXPECT_THROW(PerformEdit(service.Service(), {.layerIds = {0}}, work), HResultError);
     EXPECT_FALSE(unit->IsOpen());
     EXPECT_EQ(town.Names(), "Old,Deep");
   }
@@ -63,9 +60,11 @@ TEST(EditEngine, AnEditOfARedefinedVersionIsMadeAgainNineteenTimes) {
   Wells town(Registration::Versioned);
   TestService service(town);
   const auto editFailing = [&](int failures) {
-    return PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
-      Insert(WellsOf(service), {{"name", "New"}});
-      return failures-- > 0 ? E_VERSION_REDEFINED : S_OK;
+    return Guarded([&] {
+      PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) {
+        Insert(WellsOf(service), {{"name", "New"}});
+        if (failures-- > 0) Fail(E_VERSION_REDEFINED);
+      });
     });
   };
   CountingClock clock;

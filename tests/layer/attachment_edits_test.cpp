@@ -1,4 +1,4 @@
-#include "layer/edits/attachment_edits.h"
+#include "edit/rows/attachment_edits.h"
 
 #include "com/error_info.h"
 #include "edit_fixture.h"
@@ -22,7 +22,7 @@ class AttachmentEdits : public EditTest {
   }
 
   HRESULT Edit(decltype(AddAttachments) operation, const std::vector<Attachment>& files) {
-    return InUnit(*layer, [&] { return operation(*layer, files, options, &outcome); });
+    return InUnit(*layer, [&] { operation(*layer, files, options, outcome); });
   }
   // $A to $D stand for the global ids, $a and $c for those in lower case without braces.
   HRESULT Edit(decltype(AddAttachments2) operation, String json) {
@@ -32,13 +32,13 @@ class AttachmentEdits : public EditTest {
     }
     ComPtr<IJSONArray> array;
     Must(ParseJSON(json, array.Out()));
-    return InUnit(*layer, [&] { return operation(*layer, array, options, &outcome); });
+    return InUnit(*layer, [&] { operation(*layer, array, options, outcome); });
   }
   HRESULT DeleteIds(const std::vector<int64_t>& ids, int64_t parent = 0) {
-    return InUnit(*layer, [&] { return DeleteAttachments(*layer, ids, parent, options, &outcome); });
+    return InUnit(*layer, [&] { DeleteAttachments(*layer, ids, parent, options, outcome); });
   }
   HRESULT DeleteGlobalIds(const Texts& ids) {
-    return InUnit(*layer, [&] { return DeleteAttachmentsByGlobalIDs(*layer, ids, options, &outcome); });
+    return InUnit(*layer, [&] { DeleteAttachmentsByGlobalIDs(*layer, ids, options, outcome); });
   }
   // "parent name data".
   Texts Files() {

@@ -1,7 +1,7 @@
 #include "com/error_info.h"
+#include "edit/rows/calculate.h"
+#include "edit/rows/split.h"
 #include "edit_fixture.h"
-#include "layer/edits/calculate.h"
-#include "layer/edits/split.h"
 #include "module/results.h"
 
 namespace orvane::test {
@@ -17,7 +17,7 @@ class Calculation : public EditTest {
     Insert(table, {{"a", 20}, {"creator", "ann"}});
   }
   HRESULT Run(const GraphicFeatureLayer& layer, const String& statement) {
-    return InUnit(layer, [&] { return Calculate(layer, statement, chosen, options, &outcome); });
+    return InUnit(layer, [&] { Calculate(layer, statement, chosen, options, outcome); });
   }
 
   QueryFilter chosen;
@@ -97,7 +97,7 @@ class Splitting : public EditTest {
   }
   HRESULT Run(const GraphicFeatureLayer& layer, std::vector<SplitEdit> edits) {
     splits = std::move(edits);
-    return InUnit(layer, [&] { return SplitFeatures(layer, splits, options, &outcome); });
+    return InUnit(layer, [&] { SplitFeatures(layer, splits, options, outcome); });
   }
 
   ComPtr<ITable> roads = db.Create(Class("roads").Lines().Measures().Tracked());

@@ -18,22 +18,23 @@ DataObjects Objects(const std::vector<Values>& rows) {
   return made;
 }
 
-HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const std::function<HRESULT()>& edit) {
+HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const Work<>& edit) {
+  outcome = {};
   EditGuard guard(layer.source.workspace);
   Must(guard.Start());
-  const HRESULT result = edit();
+  const HRESULT result = Guarded(edit);
   if (Succeeded(result)) Must(guard.Commit());
   return result;
 }
 
 HRESULT EditTest::AddRows(const GraphicFeatureLayer& layer, const DataObjects& rows) {
   DataObjectsSource source(rows);
-  return InUnit(layer, [&] { return Add(layer, source, options, &outcome); });
+  return InUnit(layer, [&] { Add(layer, source, options, outcome); });
 }
 
 HRESULT EditTest::UpdateRows(const GraphicFeatureLayer& layer, const DataObjects& rows) {
   DataObjectsSource source(rows);
-  return InUnit(layer, [&] { return orvane::Update(layer, source, options, &outcome); });
+  return InUnit(layer, [&] { orvane::Update(layer, source, options, outcome); });
 }
 
 void EditTest::LetOnlyOwnersEdit() {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "edit/rows/row_edits.h"
 #include "geodatabase/work.h"
-#include "layer/edits/row_edits.h"
 #include "test_layers.h"
 
 namespace orvane::test {
@@ -21,7 +21,7 @@ class EditTest : public LayerTest {
   EditTest() { options.rollbackOnFailure = false; }
 
   // Runs it as the edit engine does: saved after a success, else undone.
-  HRESULT InUnit(const GraphicFeatureLayer& layer, const std::function<HRESULT()>& edit);
+  HRESULT InUnit(const GraphicFeatureLayer& layer, const Work<>& edit);
   HRESULT AddRows(const GraphicFeatureLayer& layer, const DataObjects& rows);
   HRESULT UpdateRows(const GraphicFeatureLayer& layer, const DataObjects& rows);
 

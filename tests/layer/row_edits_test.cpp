@@ -19,13 +19,13 @@ class RowEdits : public EditTest {
     Insert(wells, {{"name", "three"}, {"depth", 3}, {"creator", "ann"}, {"global_id", kGuidC}, {"shape", Point(3, 3)}});
   }
   HRESULT DeleteIds(const GraphicFeatureLayer& layer, const std::vector<int64_t>& ids, const QueryFilter* filter = {}) {
-    return InUnit(layer, [&] { return DeleteByID(layer, ids, filter, options, &outcome); });
+    return InUnit(layer, [&] { DeleteByID(layer, ids, filter, options, outcome); });
   }
   HRESULT DeleteGlobalIds(const GraphicFeatureLayer& layer, const Texts& ids) {
-    return InUnit(layer, [&] { return DeleteByGlobalID(layer, ids, options, &outcome); });
+    return InUnit(layer, [&] { DeleteByGlobalID(layer, ids, options, outcome); });
   }
   HRESULT DeleteWhere(const GraphicFeatureLayer& layer, const String& where) {
-    return InUnit(layer, [&] { return orvane::Delete(layer, "", {.where = where}, options, &outcome); });
+    return InUnit(layer, [&] { orvane::Delete(layer, "", {.where = where}, options, outcome); });
   }
   Vertex PlaceOf(int64_t id) { return ShapeOf(ValueOf(wells, id, "shape")).VertexAt(0); }
   Texts Names() { return Rows(wells, "name"); }
@@ -133,24 +133,24 @@ TEST_F(RowEdits, MarkupIsRefusedOrMadeHarmlessUnlessTheFieldIsTrusted) {
 TEST_F(RowEdits, ASourceThatFailsFailsTheWholeCall) {
   // Fills one property set again and again, and breaks at its third row.
   struct Breaking : EditSource {
-    HRESULT NextKeys(DataObject* row) override {
+    bool NextKeys(DataObject* row) override {
       if (!row->properties) Must(CreatePropertySet(row->properties.Out()));
       Must(row->properties->SetProperty("object_id", ++count));
       Must(row->properties->SetProperty("name", "new"));
-      return count <= 3 ? S_OK : S_FALSE;
+      return count <= 3;
     }
-    HRESULT Next(DataObject* row) override { return count == 2 ? STG_E_READFAULT : NextKeys(row); }
-    HRESULT Rewind() override {
-      count = 0;
-      return S_OK;
+    bool Next(DataObject* row) override {
+      if (count == 2) Fail(STG_E_READFAULT);
+      return NextKeys(row);
     }
+    void Rewind() override { count = 0; }
     int count = 0;
   } adds, updates;
   Fill();
   const auto layer = LayerOn("wells");
-  EXPECT_EQ(InUnit(*layer, [&] { return Add(*layer, adds, options, &outcome); }), STG_E_READFAULT);
+  EXPECT_EQ(InUnit(*layer, [&] { Add(*layer, adds, options, outcome); }), STG_E_READFAULT);
   EXPECT_EQ(Results(), (Texts{"4 4", "5 4"}));
-  EXPECT_EQ(InUnit(*layer, [&] { return orvane::Update(*layer, updates, options, &outcome); }), STG_E_READFAULT);
+  EXPECT_EQ(InUnit(*layer, [&] { orvane::Update(*layer, updates, options, outcome); }), STG_E_READFAULT);
   EXPECT_EQ(Results(), (Texts{"1 4", "2 4", "3 4"}));
 }
 

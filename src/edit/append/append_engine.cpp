@@ -4,9 +4,9 @@
 
 #include "base/process.h"
 #include "edit/append/upsert.h"
+#include "edit/rows/row_edits.h"
 #include "host/jobs.h"
-#include "layer/edits/failed_edits.h"
-#include "layer/edits/row_edits.h"
+#include "module/edit_result.h"
 #include "module/log.h"
 
 namespace orvane {
@@ -27,7 +27,7 @@ class LayerAppend {
     if (m_options.upsert) RETURN_IF_FAILED(m_matcher.Init(m_options.upsertMatchingField, ofSource));
     if (!m_options.truncateExisting) return S_OK;
     EditOutcome outcome;
-    RETURN_IF_FAILED(Delete(m_layer, {}, {.where = "1=1"}, m_session.options, &outcome));
+    RETURN_IF_FAILED(Guarded([&] { Delete(m_layer, {}, {.where = "1=1"}, m_session.options, outcome); }));
     m_session.Record(outcome, kRowsDeleted);
     return S_OK;
   }
@@ -76,7 +76,7 @@ class LayerAppend {
     options.useGlobalIds = useGlobalIds;
     DataObjectsSource source(rows);
     EditOutcome outcome;
-    const HRESULT applied = operation(m_layer, source, options, &outcome);
+    const HRESULT applied = Guarded([&] { operation(m_layer, source, options, outcome); });
     CountResults(outcome.results);
     if (Failed(applied))
       return options.rollbackOnFailure && m_failedCount > 0 ? Refuse(applied, m_firstReason) : applied;

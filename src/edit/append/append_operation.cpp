@@ -224,8 +224,10 @@ HRESULT AppendOperation::Run(const AppendOptions& options) {
   request.options.useGlobalIds = m_parameters.useGlobalIds;
 
   PerformEditResults results;
-  const auto append = [&](EditSession& session) { return PerformAppend(m_appenders, options, session, &m_leftOut); };
-  const HRESULT performed = PerformEdit(m_service, request, append, &results);
+  const auto append = [&](EditSession& session) {
+    ThrowIfFailed(PerformAppend(m_appenders, options, session, &m_leftOut));
+  };
+  const HRESULT performed = GuardedOut(&results, [&] { return PerformEdit(m_service, request, append); });
   if (Succeeded(performed)) return WriteAppendSummary(results.editMoment);
   String reason;
   Ignore(LogFailure(performed, m_method, &reason));

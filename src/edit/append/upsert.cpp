@@ -1,7 +1,7 @@
 #include "edit/append/upsert.h"
 
+#include "edit/rows/edit_steps.h"
 #include "geodatabase/each_row.h"
-#include "layer/edits/edit_steps.h"
 #include "layer/fields.h"
 #include "layer/time_fields.h"
 #include "sql/conversions.h"

@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "layer/edits/edit_call.h"
+#include "layer/edit_call.h"
 #include "layer/graphic_feature_layer.h"
 #include "module/data_object.h"
 

@@ -7,7 +7,7 @@
 #include "geodatabase/validation.h"
 #include "geodatabase/workspace.h"
 #include "layer/abilities.h"
-#include "layer/edits/edit_call.h"
+#include "layer/edit_call.h"
 #include "layer/membership.h"
 #include "layer/versioning.h"
 #include "module/log.h"

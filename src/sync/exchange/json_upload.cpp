@@ -4,13 +4,13 @@
 #include <unordered_set>
 
 #include "edit/json_features.h"
+#include "edit/rows/client_rows.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/delta.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "host/host_log.h"
 #include "json/writer.h"
-#include "layer/edits/client_rows.h"
 #include "layer/time_fields.h"
 #include "module/log.h"
 #include "request/parameters.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "edit/engine.h"
+#include "edit/rows/client_rows.h"
+#include "edit/rows/network_edits.h"
 #include "edit/table_edits.h"
 #include "geodatabase/attachments.h"
-#include "layer/edits/client_rows.h"
-#include "layer/edits/network_edits.h"
 #include "layer/membership.h"
 #include "layer/versioned_table.h"
 #include "map/row_access.h"
@@ -28,7 +28,8 @@ class UploadedRows {
 
   HRESULT Write(IRow* stored, IPropertySet* attributes, IGeometry* shape, IRow* row, EditError* error) {
     std::optional<ClientRows>& client = stored ? m_updates : m_adds;
-    if (!client) RETURN_IF_FAILED(Open(stored ? ClientRows::Purpose::Update : ClientRows::Purpose::Add, &client));
+    const ClientRows::Purpose purpose = stored ? ClientRows::Purpose::Update : ClientRows::Purpose::Add;
+    if (!client) RETURN_IF_FAILED(Guarded([&] { Open(purpose, client); }));
     DataObject object;
     object.properties = attributes;
     object.geometry = shape;
@@ -42,15 +43,12 @@ class UploadedRows {
 
  private:
   // The platform has brought the shapes into the reference of the data.
-  HRESULT Open(ClientRows::Purpose purpose, std::optional<ClientRows>* client) const {
+  void Open(ClientRows::Purpose purpose, std::optional<ClientRows>& client) const {
     const DataObjects none;
     DataObjectsSource source(none);
     source.spatialReference = m_layer.geometry.spatialReference;
-    const HRESULT opened = client->emplace(m_layer, purpose)
-                               .Init("GraphicOrvane::SynchronizeReplica", m_layer.source.table, source,
-                                     {.trueCurveClient = m_knowsCurves, .datesAsStored = true});
-    if (Failed(opened)) client->reset();
-    return opened;
+    const EditOptions options{.trueCurveClient = m_knowsCurves, .datesAsStored = true};
+    client.emplace(m_layer, purpose, "GraphicOrvane::SynchronizeReplica", m_layer.source.table, source, options);
   }
 
   const GraphicFeatureLayer& m_layer;

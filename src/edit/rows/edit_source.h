@@ -9,13 +9,13 @@ class EditSource {
  public:
   virtual ~EditSource() = default;
 
-  // S_FALSE at the end; a failure fails the whole edit. `row` still holds the row before, whose objects the source may
+  // False at the end; a failure fails the whole edit. `row` still holds the row before, whose objects the source may
   // fill again: the operations neither keep nor change them. A row without geometry leaves the stored shape alone.
-  virtual HRESULT Next(DataObject* row) = 0;
+  virtual bool Next(DataObject* row) = 0;
   // The same where only the object id and the global id are looked at, so a source may spare itself the rest.
-  virtual HRESULT NextKeys(DataObject* row) { return Next(row); }
+  virtual bool NextKeys(DataObject* row) { return Next(row); }
   // Back to the first row. An update reads the keys of all rows first, then the rows.
-  virtual HRESULT Rewind() = 0;
+  virtual void Rewind() = 0;
 
   // Of shapes that name none; null or unknown: the map's.
   ComPtr<ISpatialReference> spatialReference;
@@ -31,15 +31,12 @@ class DataObjectsSource final : public EditSource {
     timeReference = rows.timeReference;
   }
 
-  HRESULT Next(DataObject* row) override {
-    if (m_next == m_rows.size()) return S_FALSE;
+  bool Next(DataObject* row) override {
+    if (m_next == m_rows.size()) return false;
     *row = m_rows[m_next++];
-    return S_OK;
+    return true;
   }
-  HRESULT Rewind() override {
-    m_next = 0;
-    return S_OK;
-  }
+  void Rewind() override { m_next = 0; }
 
  private:
   const DataObjectArray& m_rows;

@@ -1,10 +1,10 @@
-#include "layer/edits/calculate.h"
+#include "edit/rows/calculate.h"
 
 #include <set>
 
 #include "com/error_info.h"
-#include "layer/edits/client_rows.h"
-#include "layer/edits/edit_steps.h"
+#include "edit/rows/client_rows.h"
+#include "edit/rows/edit_steps.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -47,13 +47,12 @@ class LayerCalculator {
     m_environment.needsValue = true;
   }
 
-  HRESULT Parse(std::string_view statement) {
+  void Parse(std::string_view statement) {
     SqlError error;
     if (Failed(ParseUpdate(statement, m_fields, &m_plan, &error))) {
-      return Refuse(E_FAIL, RefusalText(statement, m_fields, error));
+      Fail(E_FAIL, RefusalText(statement, m_fields, error));
     }
     for (auto& [field, value] : m_plan.targets) value = InZone(value, m_layer.time.dates, &m_fields[field]);
-    return S_OK;
   }
 
   // The rows of the statement, with the fields that it reads or sets.
@@ -70,44 +69,41 @@ class LayerCalculator {
     return chosen;
   }
 
-  HRESULT Run(ICursor* rows, int64_t* count) {
-    for (const Field& field : m_fields) m_columns.push_back(rows->Find(field.name));
-    ComPtr<IRow> row;
-    HRESULT read = S_OK;
-    while ((read = rows->Next(row.Out())) == S_OK) {
-      for (const auto& [field, value] : m_plan.targets) RETURN_IF_FAILED(Assign(field, *value, row));
-      RETURN_IF_FAILED(row->Store());
-      ++*count;
+  // Gives the number of rows.
+  int64_t Run(ICursor& rows) {
+    for (const Field& field : m_fields) m_columns.push_back(rows.Find(field.name));
+    int64_t count = 0;
+    for (; const ComPtr<IRow> row = rows.NextRow(); ++count) {
+      for (const auto& [field, value] : m_plan.targets) Assign(field, *value, row);
+      ThrowIfFailed(row->Store());
     }
-    return Failed(read) ? read : S_OK;
+    return count;
   }
 
  private:
-  HRESULT ReadCells(const Expression& expression, IRow* row) {
+  void ReadCells(const Expression& expression, IRow* row) {
     for (int field : expression.UsedFields()) {
-      Variant value;
-      RETURN_IF_FAILED(row->GetValue(m_columns[field], &value));
-      RETURN_IF_FAILED(VariantToCell(value, m_fields[field].type, &m_memory[field], &m_cells[field]));
+      const Variant value = row->GetValue(m_columns[field]);
+      ThrowIfFailed(VariantToCell(value, m_fields[field].type, &m_memory[field], &m_cells[field]));
     }
-    return S_OK;
   }
 
-  HRESULT Assign(int field, const Expression& expression, IRow* row) {
+  void Assign(int field, const Expression& expression, IRow* row) {
     const Field& target = m_fields[field];
-    RETURN_IF_FAILED(ReadCells(expression, row));
+    ReadCells(expression, row);
     m_environment.texts.clear();
     Cell result;
     if (Failed(expression.Evaluate(m_cells.data(), m_environment, &result))) {
-      return Refuse(E_FAIL, Format("Call to Assignment::Evaluate(..) failed while evaluating '%s = %s'", target.name,
-                                   expression.Text()));
+      Fail(E_FAIL, Format("Call to Assignment::Evaluate(..) failed while evaluating '%s = %s'", target.name,
+                          expression.Text()));
     }
     Variant value;
     if (Failed(CellToVariant(result, expression.Type(), &value)) || Failed(FitValue(value, target.type, &value))) {
-      return Refuse(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
+      Fail(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
     }
     // An expression can put together what no single value of the request shows.
-    RETURN_IF_FAILED(ScreenMarkup(m_layer, field, value, &value));
-    return row->PutValue(m_columns[field], value);
+    ThrowIfFailed(ScreenMarkup(m_layer, field, value, &value));
+    ThrowIfFailed(row->PutValue(m_columns[field], value));
   }
 
   const GraphicFeatureLayer& m_layer;
@@ -121,32 +117,22 @@ class LayerCalculator {
   std::vector<String> m_memory;
 };
 
-HRESULT RunStatement(const GraphicFeatureLayer& layer, std::string_view statement, const QueryFilter& chosen,
-                     const EditOptions& options, EditOutcome* outcome) {
-  LayerCalculator calculator(layer, options.userName);
-  RETURN_IF_FAILED(calculator.Parse(statement));
-  const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
-  QueryRules rules = EditByIdRules(Access::Update, kMethod);
-  rules.definitionOnlyIfEnforced = chosen.ids.has_value();
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareQuery(layer, query, rules, &prepared));
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(prepared.table->OpenForUpdate(prepared.filter, rows.Out()));
-  int64_t count = 0;
-  RETURN_IF_FAILED(calculator.Run(rows, &count));
-  outcome->rowCount = count;
-  outcome->editMoment = GetEditMoment(prepared.table);
-  return S_OK;
-}
-
 }  // namespace
 
-HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
-                  const EditOptions& options, EditOutcome* outcome) {
-  *outcome = {};
-  RETURN_IF_FAILED(CheckEditable(layer, EditKind::Calculate));
-  const HRESULT result = RunStatement(layer, updateStatement, chosen, options, outcome);
-  return Failed(result) ? LogFailure(result, kMethod) : S_OK;
+void Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
+               const EditOptions& options, EditOutcome& outcome) {
+  CheckEditable(layer, EditKind::Calculate);
+  LogFailureOf(kMethod, [&] {
+    LayerCalculator calculator(layer, options.userName);
+    calculator.Parse(updateStatement);
+    const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
+    QueryRules rules = EditByIdRules(Access::Update, kMethod);
+    rules.definitionOnlyIfEnforced = chosen.ids.has_value();
+    PreparedQuery prepared;
+    ThrowIfFailed(PrepareQuery(layer, query, rules, &prepared));
+    outcome.rowCount = calculator.Run(*prepared.table->OpenForUpdate(prepared.filter->Value()));
+    outcome.editMoment = GetEditMoment(prepared.table);
+  });
 }
 
 }  // namespace orvane

@@ -2,8 +2,8 @@
 
 #include <functional>
 
+#include "edit/rows/edit_steps.h"
 #include "layer/attachment_access.h"
-#include "layer/edits/edit_steps.h"
 
 // What the attachment edits by object id and by global id share.
 namespace orvane {
@@ -12,7 +12,7 @@ namespace orvane {
 bool GuardsParents(const GraphicFeatureLayer& layer);
 
 // Gives each of `count` inputs its result. With rollbackOnFailure the first that fails ends the call.
-HRESULT EditEachAttachment(IAttachments* attachments, size_t count, const EditOptions& options, EditOutcome* outcome,
-                           const std::function<HRESULT(size_t input, EditResult* result)>& edit);
+void EditEachAttachment(IAttachments* attachments, size_t count, const EditOptions& options, EditOutcome& outcome,
+                        const std::function<HRESULT(size_t input, EditResult* result)>& edit);
 
 }  // namespace orvane

@@ -1,7 +1,7 @@
 #include "base/files.h"
 #include "com/error_info.h"
-#include "layer/edits/attachment_edits.h"
-#include "layer/edits/attachment_steps.h"
+#include "edit/rows/attachment_edits.h"
+#include "edit/rows/attachment_steps.h"
 
 namespace orvane {
 namespace {
@@ -21,26 +21,33 @@ std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment
   return ids;
 }
 
-HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
-                           std::span<const Attachment> files, Reach* reach) {
-  if (!GuardsParents(layer)) return S_OK;
-  return FindUpdatableIds(layer, method, options, IdsOf(files, &Attachment::parentId), &reach->emplace());
+ComPtr<IAttachments> Open(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options) {
+  ComPtr<IAttachments> attachments;
+  ThrowIfFailed(OpenAttachments(layer, method, LayerRequestOf(options), attachments.Out()));
+  return attachments;
+}
+
+Reach FindParentsInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                         std::span<const Attachment> files) {
+  if (!GuardsParents(layer)) return std::nullopt;
+  return FindUpdatableIds(layer, method, options, IdsOf(files, &Attachment::parentId));
 }
 
 // By the parents that they have in the store, whatever the request says.
-HRESULT FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
-                         std::span<const int64_t> ids, int64_t parent, Reach* reach) {
-  if (!GuardsParents(layer)) return S_OK;
-  IdSet& found = reach->emplace();
+Reach FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                       std::span<const int64_t> ids, int64_t parent) {
+  if (!GuardsParents(layer)) return std::nullopt;
+  IdSet found;
   AttachmentQuery wanted;
   wanted.ids.AddAll(ids);
-  if (wanted.ids.IsEmpty()) return S_OK;
+  if (wanted.ids.IsEmpty()) return found;
   if (parent > 0) wanted.parents.Add(parent);
-  return FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method),
-                                   std::move(wanted), [&](Attachment& file) {
-                                     found.Add(file.id);
-                                     return S_OK;
-                                   });
+  ThrowIfFailed(FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method),
+                                          std::move(wanted), [&](Attachment& file) {
+                                            found.Add(file.id);
+                                            return S_OK;
+                                          }));
+  return found;
 }
 
 // Under the address of another feature a file does not exist. A parent of 0 or less names none.
@@ -60,7 +67,7 @@ HRESULT CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
                                           : Format("There is no attachment %d.", id));
 }
 
-HRESULT Fail(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
+HRESULT RefuseFile(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
   *result = EditResult::Failure(ErrorOf(kind), id);
   return Refuse(failure, result->description);
 }
@@ -72,7 +79,7 @@ HRESULT Report(HRESULT stored, std::string_view method, EditErrorKind kind, int6
     return S_OK;
   }
   String words;
-  const HRESULT failure = Fail(LogFailure(stored, method, &words), kind, id, result);
+  const HRESULT failure = RefuseFile(LogFailure(stored, method, &words), kind, id, result);
   if (stored != E_NO_SUCH_ROW || words.empty()) return failure;
   result->description += " " + words;
   return Refuse(failure, result->description);
@@ -96,19 +103,17 @@ HRESULT AddFile(IAttachments* attachments, const Attachment& file, int64_t* id) 
 
 }  // namespace
 
-HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files, const EditOptions& options,
-                       EditOutcome* outcome) {
-  *outcome = {};
-  ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, kAdd, LayerRequestOf(options), attachments.Out()));
-  Reach parents;
-  RETURN_IF_FAILED(FindParentsInReach(layer, kAdd, options, files, &parents));
-  return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
+void AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files, const EditOptions& options,
+                    EditOutcome& outcome) {
+  const ComPtr<IAttachments> attachments = Open(layer, kAdd, options);
+  const Reach parents = FindParentsInReach(layer, kAdd, options, files);
+  EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
-    if (!Reaches(parents, file.parentId)) return Fail(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
+    if (!Reaches(parents, file.parentId))
+      return RefuseFile(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
     int64_t id = -1;
     const HRESULT added = AddFile(attachments, file, &id);
-    outcome->dataBytes += SizeOf(file);
+    outcome.dataBytes += SizeOf(file);
     LogStep(kAdd,
             "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
             "Table: %s.",
@@ -117,22 +122,19 @@ HRESULT AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
   });
 }
 
-HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files,
-                          const EditOptions& options, EditOutcome* outcome) {
-  *outcome = {};
-  ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, kUpdate, LayerRequestOf(options), attachments.Out()));
-  Reach parents, own;
-  RETURN_IF_FAILED(FindParentsInReach(layer, kUpdate, options, files, &parents));
-  RETURN_IF_FAILED(FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), 0, &own));
-  return EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
+void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files, const EditOptions& options,
+                       EditOutcome& outcome) {
+  const ComPtr<IAttachments> attachments = Open(layer, kUpdate, options);
+  const Reach parents = FindParentsInReach(layer, kUpdate, options, files);
+  const Reach own = FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), 0);
+  EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
-      return Fail(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
+      return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
     HRESULT updated = CheckFile(attachments, file.id, file.parentId);
     if (Succeeded(updated)) updated = attachments->Update(file);
-    outcome->dataBytes += SizeOf(file);
+    outcome.dataBytes += SizeOf(file);
     LogStep(kUpdate,
             "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
             "Table: %s.",
@@ -141,16 +143,13 @@ HRESULT UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Atta
   });
 }
 
-HRESULT DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t> attachmentIds,
-                          int64_t parentObjectId, const EditOptions& options, EditOutcome* outcome) {
-  *outcome = {};
-  ComPtr<IAttachments> attachments;
-  RETURN_IF_FAILED(OpenAttachments(layer, kDelete, LayerRequestOf(options), attachments.Out()));
-  Reach own;
-  RETURN_IF_FAILED(FindFilesInReach(layer, kDelete, options, attachmentIds, parentObjectId, &own));
-  return EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
+void DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t> attachmentIds, int64_t parentObjectId,
+                       const EditOptions& options, EditOutcome& outcome) {
+  const ComPtr<IAttachments> attachments = Open(layer, kDelete, options);
+  const Reach own = FindFilesInReach(layer, kDelete, options, attachmentIds, parentObjectId);
+  EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
-    if (!Reaches(own, id)) return Fail(E_FAIL, EditErrorKind::NotAccessible, id, result);
+    if (!Reaches(own, id)) return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, id, result);
     HRESULT deleted = CheckFile(attachments, id, parentObjectId);
     if (Succeeded(deleted)) deleted = attachments->Delete(id);
     LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),

@@ -1,18 +1,25 @@
 #pragma once
 
-#include "com/date.h"
-#include "geometry/projection.h"
+#include <functional>
+#include <span>
+
+#include "layer/query_preparation.h"
 #include "module/edit_result.h"
 
-// The edit operations of a layer run inside the caller's unit of work, which they neither start nor save. A failure
-// tells the caller to undo it; S_OK tells it to keep what was done, whatever the single results say.
-namespace kelvo {
-struct ITable;
-}
-
+// The edit operations of a layer run inside the caller's unit of work, which they neither start nor save. One that
+// throws tells the caller to undo it; one that returns, to keep what was done, whatever the single results say.
 namespace orvane {
 
-class GraphicFeatureLayer;
+// Work that throws its refusals. Unlike a plain std::function it does not take a function that returns an HRESULT,
+// whose failure would be lost.
+template <class... Arguments>
+class Work : public std::function<void(Arguments...)> {
+ public:
+  Work() = default;
+  template <class Function>
+  requires std::is_void_v<std::invoke_result_t<Function&, Arguments...>> Work(Function function)
+      : std::function<void(Arguments...)>(std::move(function)) {}
+};
 
 // Each operation reads what concerns it.
 struct EditOptions {
@@ -35,7 +42,7 @@ struct EditOptions {
   ComPtr<IGeoTransformation> datumTransformation;
 };
 
-// Every operation begins it anew. The results stand also after a failure, as far as the operation came.
+// What an operation adds to a new one. The results stand also after a failure, as far as the operation came.
 struct EditOutcome {
   // In the order of the input.
   EditResults results;
@@ -50,5 +57,14 @@ struct EditOutcome {
 // The moment that the rows of the open unit of work carry: for classes with archiving alone, and for branch-versioned
 // ones in the default version. Else -1.
 Moment GetEditMoment(ITable* table);
+
+LayerRequest LayerRequestOf(const EditOptions& options);
+
+// Those that exist and that the user may update.
+IdSet FindUpdatableIds(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
+                       std::span<const int64_t> ids);
+
+// An object id for each text: -1 where it is no GUID or names no row. Ownership plays no part yet.
+std::vector<int64_t> MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds);
 
 }  // namespace orvane

@@ -1,10 +1,9 @@
 #include "com/error_info.h"
+#include "edit/rows/client_rows.h"
+#include "edit/rows/edit_steps.h"
+#include "edit/rows/network_edits.h"
+#include "edit/rows/row_edits.h"
 #include "layer/editor_tracking.h"
-#include "layer/edits/client_rows.h"
-#include "layer/edits/edit_steps.h"
-#include "layer/edits/network_edits.h"
-#include "layer/edits/row_edits.h"
-#include "layer/versioned_table.h"
 
 namespace orvane {
 namespace {
@@ -19,61 +18,62 @@ struct Keys {
   std::vector<String> globalIds;
 };
 
-HRESULT ReadKeys(const GraphicFeatureLayer& layer, EditSource& rows, bool useGlobalIds, Keys* keys) {
+Keys ReadKeys(const GraphicFeatureLayer& layer, EditSource& rows, bool useGlobalIds) {
+  Keys keys;
   DataObject object;
-  HRESULT read = S_OK;
-  while ((read = rows.NextKeys(&object)) == S_OK) {
-    keys->objectIds.push_back(useGlobalIds ? -1 : GetObjectIdValue(layer, object));
-    if (useGlobalIds) keys->globalIds.emplace_back(GetGlobalIdValue(layer, object));
+  while (rows.NextKeys(&object)) {
+    keys.objectIds.push_back(useGlobalIds ? -1 : GetObjectIdValue(layer, object));
+    if (useGlobalIds) keys.globalIds.emplace_back(GetGlobalIdValue(layer, object));
   }
-  return Failed(read) ? read : rows.Rewind();
+  rows.Rewind();
+  return keys;
 }
 
 class Updater {
  public:
-  Updater(const GraphicFeatureLayer& layer, const EditOptions& options, Keys keys)
-      : m_layer(layer), m_options(options), m_keys(std::move(keys)), m_client(layer, ClientRows::Purpose::Update) {}
-
   // Who may be updated is settled before the first store, which could change the answer.
-  HRESULT Open(const EditSource& source) {
-    RETURN_IF_FAILED(CheckEditable(m_layer, EditKind::Update));
-    RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_table.Out()));
+  Updater(const GraphicFeatureLayer& layer, const EditOptions& options, Keys keys, const EditSource& source)
+      : m_layer(layer), m_options(options), m_keys(std::move(keys)) {
+    CheckEditable(layer, EditKind::Update);
+    m_table = OpenTable(layer, kMethod, options);
     m_globalIdField = m_table->Info()->globalId;
-    RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
-    if (m_options.useGlobalIds) RETURN_IF_FAILED(MapGlobalIdsToObjectIds(m_table, m_keys.globalIds, &m_keys.objectIds));
-    return FindUpdatableIds(m_layer, kMethod, m_options, m_keys.objectIds, &m_updatable);
+    m_client.emplace(layer, ClientRows::Purpose::Update, kMethod, m_table, source, options);
+    if (options.useGlobalIds) m_keys.objectIds = MapGlobalIdsToObjectIds(m_table, m_keys.globalIds);
+    m_updatable = FindUpdatableIds(layer, kMethod, options, m_keys.objectIds);
   }
 
-  HRESULT Run(EditSource& rows, EditOutcome* outcome) {
-    EditResults& results = outcome->results;
+  void Run(EditSource& rows, EditOutcome& outcome) {
+    EditResults& results = outcome.results;
     results.resize(m_keys.objectIds.size());
-    const HRESULT applied = ApplyInputs(rows, &results);
-    if (m_updated > 0) outcome->editMoment = GetEditMoment(m_table);
     for (size_t input = 0; input < results.size(); ++input) {
-      if (IsOpen(results[input])) results[input] = NotUpdated(input);
+      if (!m_updatable.Contains(m_keys.objectIds[input])) results[input] = OutOfReach(input);
     }
-    if (m_options.rollbackOnFailure && m_updated < results.size() && !m_sourceFailed) {
-      return RefuseAsUndone(Failed(applied) ? applied : E_FAIL, &results);
+    try {
+      ApplyInputs(rows, results);
+    } catch (...) {
+      for (size_t input = 0; input < results.size(); ++input) {
+        // Its turn never came.
+        if (IsOpen(results[input])) {
+          results[input] = FailedEdit(EditErrorKind::RolledBack, E_FAIL, m_keys.objectIds[input]);
+        }
+      }
+      MarkUndone(&results);
+      throw;
     }
-    if (Failed(applied)) MarkUndone(&results);
-    return applied;
+    if (m_updated > 0) outcome.editMoment = GetEditMoment(m_table);
   }
 
  private:
-  HRESULT ApplyInputs(EditSource& rows, EditResults* results) {
+  void ApplyInputs(EditSource& rows, EditResults& results) {
     DataObject object;
-    for (size_t input = 0; input < results->size(); ++input) {
-      if (const HRESULT read = rows.Next(&object); read != S_OK) {
-        m_sourceFailed = true;
-        return Failed(read) ? read : E_UNEXPECTED;
-      }
-      if (!m_updatable.Contains(m_keys.objectIds[input])) continue;
-      const HRESULT applied = Apply(m_keys.objectIds[input], object, &(*results)[input]);
-      if (Succeeded(applied)) continue;
-      if (m_options.rollbackOnFailure) return applied;
+    for (size_t input = 0; input < results.size(); ++input) {
+      if (!rows.Next(&object)) Fail(E_UNEXPECTED);
+      if (!IsOpen(results[input])) continue;
+      const HRESULT applied = Apply(m_keys.objectIds[input], object, &results[input]);
+      if (Failed(applied) && m_options.rollbackOnFailure) FailAsUndone(applied, results);
       ClearErrorInfo();
     }
-    return S_OK;
+    if (m_options.rollbackOnFailure && m_updated < results.size()) FailAsUndone(E_FAIL, results);
   }
 
   HRESULT Apply(int64_t id, DataObject object, EditResult* result) {
@@ -102,14 +102,14 @@ class Updater {
   }
 
   HRESULT Fill(DataObject* object, IRow* row, EditError* error) {
-    if (const HRESULT checked = m_client.Validate(object, row, error); Failed(checked)) {
+    if (const HRESULT checked = m_client->Validate(object, row, error); Failed(checked)) {
       LogStep(kMethod,
               "Validation failed while updating feature/object with ObjectID: %lld in %s: %s. Error code: %d "
               "Description: %s",
               row->Id(), m_layer.KindWord(), m_layer.name, error->code, error->text);
       return LogFailure(checked, kMethod);
     }
-    const HRESULT written = m_client.Write(*object, row, error);
+    const HRESULT written = m_client->Write(*object, row, error);
     return Failed(written) ? Logged(written, kMethod, Msg::EditOfObjectNotApplied, row->Id(), m_layer.id) : S_OK;
   }
 
@@ -121,11 +121,7 @@ class Updater {
   }
 
   // It does not tell a row that is missing from one that is out of the user's reach.
-  EditResult NotUpdated(size_t input) const {
-    // Its turn never came.
-    if (m_updatable.Contains(m_keys.objectIds[input])) {
-      return FailedEdit(EditErrorKind::RolledBack, E_FAIL, m_keys.objectIds[input]);
-    }
+  EditResult OutOfReach(size_t input) const {
     EditErrorKind kind = AllowOthersToUpdate(m_layer) ? EditErrorKind::NotFound : EditErrorKind::NotFoundOrNotOwned;
     if (m_layer.settings.enforceDefinitionQueryDuringEdit) kind = EditErrorKind::NotAccessible;
     if (const int64_t id = m_keys.objectIds[input]; id >= 0) return FailedEdit(kind, E_FAIL, id);
@@ -138,27 +134,22 @@ class Updater {
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;
   Keys m_keys;
-  ClientRows m_client;
+  std::optional<ClientRows> m_client;
   ComPtr<ITable> m_table;
   int m_globalIdField = -1;
   IdSet m_updatable;
   size_t m_updated = 0;
-  bool m_sourceFailed = false;
 };
 
 }  // namespace
 
-HRESULT Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome) {
-  *outcome = {};
-  if (options.useGlobalIds && !layer.HasGlobalIDField()) return E_FAIL;
+void Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome) {
+  if (options.useGlobalIds && !layer.HasGlobalIDField()) Fail(E_FAIL);
   const ElapsedTimeLogger timer(kMethod, "", kLogSummary, LogCode::Detail);
-  Keys keys;
-  RETURN_IF_FAILED(ReadKeys(layer, rows, options.useGlobalIds, &keys));
-  if (keys.objectIds.empty()) return S_OK;
+  Keys keys = ReadKeys(layer, rows, options.useGlobalIds);
+  if (keys.objectIds.empty()) return;
   if (IsWrittenByNetwork(layer)) return UpdateAssociations(layer, rows, options, outcome);
-  Updater updater(layer, options, std::move(keys));
-  RETURN_IF_FAILED(updater.Open(rows));
-  return updater.Run(rows, outcome);
+  Updater(layer, options, std::move(keys), rows).Run(rows, outcome);
 }
 
 }  // namespace orvane

@@ -1,9 +1,8 @@
 #include "com/error_info.h"
+#include "edit/rows/attachment_edits.h"
+#include "edit/rows/attachment_steps.h"
 #include "json/document.h"
 #include "layer/editor_tracking.h"
-#include "layer/edits/attachment_edits.h"
-#include "layer/edits/attachment_steps.h"
-#include "layer/versioned_table.h"
 #include "module/results.h"
 #include "request/request_values.h"
 #include "request/uploads.h"
@@ -17,12 +16,12 @@ constexpr std::string_view kDelete = "GraphicFeatureLayer::DeleteAttachmentsByGl
 
 using JSONObjects = std::vector<ComPtr<IJSONObject>>;
 
-HRESULT ReadObjects(IJSONArray* array, JSONObjects* objects) {
-  if (!array) return E_POINTER;
+JSONObjects ReadObjects(IJSONArray* array) {
+  JSONObjects objects;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, objects->emplace_back().Out()) != S_OK) return E_FAIL;
+    if (array->Get(i, objects.emplace_back().Out()) != S_OK) Fail(E_FAIL);
   }
-  return S_OK;
+  return objects;
 }
 
 std::vector<String> TextsOf(const JSONObjects& objects, std::string_view key) {
@@ -31,7 +30,7 @@ std::vector<String> TextsOf(const JSONObjects& objects, std::string_view key) {
   return texts;
 }
 
-HRESULT Fail(HRESULT failure, EditResult failed, EditResult* result) {
+HRESULT RefuseFile(HRESULT failure, EditResult failed, EditResult* result) {
   *result = std::move(failed);
   return Refuse(failure, result->description);
 }
@@ -43,7 +42,7 @@ HRESULT ReadGlobalId(const String& text, std::optional<EditErrorKind> whenEmpty,
     return S_OK;
   }
   const bool isMissing = text.empty() && whenEmpty;
-  return Fail(E_INVALIDARG, isMissing ? FailedEdit(*whenEmpty, E_INVALIDARG) : InvalidGlobalId(text), result);
+  return RefuseFile(E_INVALIDARG, isMissing ? FailedEdit(*whenEmpty, E_INVALIDARG) : InvalidGlobalId(text), result);
 }
 
 // The attachments of one call, in its version.
@@ -53,29 +52,29 @@ class AttachmentRows {
   using Files = std::unordered_map<String, Attachment>;
 
   AttachmentRows(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
-                 EditOutcome* outcome)
-      : m_layer(layer), m_method(method), m_options(options), m_outcome(outcome) {}
-
-  HRESULT Open() {
-    RETURN_IF_FAILED(OpenAttachments(m_layer, m_method, LayerRequestOf(m_options), m_attachments.Out()));
-    return m_attachments->GetTable(m_table.Out(), nullptr);
+                 EditOutcome& outcome)
+      : m_layer(layer), m_method(method), m_options(options), m_outcome(outcome) {
+    ThrowIfFailed(OpenAttachments(layer, method, LayerRequestOf(options), m_attachments.Out()));
+    ThrowIfFailed(m_attachments->GetTable(m_table.Out(), nullptr));
   }
 
-  HRESULT Find(std::span<const String> globalIds, bool onlyInReach, Files* files) const {
+  Files Find(std::span<const String> globalIds, bool onlyInReach) const {
+    Files files;
     AttachmentQuery wanted;
     wanted.globalIds = ParseGlobalIdSet(globalIds).ids;
-    if (wanted.globalIds.empty()) return S_OK;
+    if (wanted.globalIds.empty()) return files;
     const auto keep = [&](Attachment& file) {
-      files->emplace(file.globalId, file);
+      files.emplace(file.globalId, file);
       return S_OK;
     };
-    if (!onlyInReach) return m_attachments->Find(wanted, keep);
-    return FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), EditByIdRules(Access::Update, m_method),
-                                     wanted, keep);
+    const QueryRules rules = EditByIdRules(Access::Update, m_method);
+    ThrowIfFailed(onlyInReach ? FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), rules, wanted, keep)
+                              : m_attachments->Find(wanted, keep));
+    return files;
   }
 
-  HRESULT EditEach(size_t count, const std::function<HRESULT(size_t input, EditResult* result)>& edit) const {
-    return EditEachAttachment(m_attachments, count, m_options, m_outcome, edit);
+  void EditEach(size_t count, const std::function<HRESULT(size_t input, EditResult* result)>& edit) const {
+    EditEachAttachment(m_attachments, count, m_options, m_outcome, edit);
   }
 
   // A new row for an id below 0.
@@ -110,7 +109,7 @@ class AttachmentRows {
     UploadedItemData item;
     RETURN_IF_FAILED(FetchUpload(id, &item));
     *path = item.localPath;
-    m_outcome->dataBytes += static_cast<int64_t>(item.size);
+    m_outcome.dataBytes += static_cast<int64_t>(item.size);
     return S_OK;
   }
 
@@ -126,22 +125,19 @@ class AttachmentRows {
   const GraphicFeatureLayer& m_layer;
   const std::string_view m_method;
   const EditOptions& m_options;
-  EditOutcome* const m_outcome;
+  EditOutcome& m_outcome;
   ComPtr<IAttachments> m_attachments;
   ComPtr<ITable> m_table;
 };
 
 // For each text, whether it names a row that the user may update.
-HRESULT FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
-                           std::span<const String> globalIds, std::vector<bool>* inReach) {
-  ComPtr<ITable> table;
-  std::vector<int64_t> ids;
-  IdSet updatable;
-  RETURN_IF_FAILED(GetTableInVersionAndMoment(layer, kAdd, options.gdbVersion, -1, table.Out()));
-  RETURN_IF_FAILED(MapGlobalIdsToObjectIds(table, globalIds, &ids));
-  RETURN_IF_FAILED(FindUpdatableIds(layer, kAdd, options, ids, &updatable));
-  for (int64_t id : ids) inReach->push_back(updatable.Contains(id));
-  return S_OK;
+std::vector<bool> FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
+                                     std::span<const String> globalIds) {
+  const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(OpenTable(layer, kAdd, options), globalIds);
+  const IdSet updatable = FindUpdatableIds(layer, kAdd, options, ids);
+  std::vector<bool> inReach;
+  for (int64_t id : ids) inReach.push_back(updatable.Contains(id));
+  return inReach;
 }
 
 HRESULT RefuseParent(const GraphicFeatureLayer& layer, const String& globalId, const String& parent,
@@ -159,24 +155,20 @@ HRESULT RefuseMissing(const String& globalId, HRESULT extendedCode, EditResult* 
 
 }  // namespace
 
-HRESULT AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const EditOptions& options,
-                        EditOutcome* outcome) {
-  *outcome = {};
-  JSONObjects files;
-  RETURN_IF_FAILED(ReadObjects(adds, &files));
-  if (files.empty()) return S_OK;
-  AttachmentRows rows(layer, kAdd, options, outcome);
-  RETURN_IF_FAILED(rows.Open());
+void AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const EditOptions& options,
+                     EditOutcome& outcome) {
+  const JSONObjects files = ReadObjects(adds);
+  if (files.empty()) return;
+  const AttachmentRows rows(layer, kAdd, options, outcome);
   const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
-  std::vector<bool> inReach;
-  RETURN_IF_FAILED(FindParentsInReach(layer, options, parents, &inReach));
+  const std::vector<bool> inReach = FindParentsInReach(layer, options, parents);
 
-  return rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
+  rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
     String globalId;
     RETURN_IF_FAILED(ReadGlobalId(globalIds[input], EditErrorKind::GlobalIdMissing, &globalId, result));
     const std::optional<Guid> parent = GuidOf(parents[input]);
     if (!parent)
-      return Fail(E_FAIL, FailedEdit(EditErrorKind::ParentGlobalIdMissing, E_FAIL, -1, parents[input]), result);
+      return RefuseFile(E_FAIL, FailedEdit(EditErrorKind::ParentGlobalIdMissing, E_FAIL, -1, parents[input]), result);
     if (!inReach[input]) return RefuseParent(layer, globalId, GuidText(*parent), result);
     RETURN_IF_FAILED(rows.Store(files[input], -1, globalId, result));
     LogStep(kAdd, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
@@ -185,19 +177,15 @@ HRESULT AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, cons
   });
 }
 
-HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, const EditOptions& options,
-                           EditOutcome* outcome) {
-  *outcome = {};
-  JSONObjects files;
-  RETURN_IF_FAILED(ReadObjects(updates, &files));
-  if (files.empty()) return S_OK;
-  AttachmentRows rows(layer, kUpdate, options, outcome);
-  RETURN_IF_FAILED(rows.Open());
+void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, const EditOptions& options,
+                        EditOutcome& outcome) {
+  const JSONObjects files = ReadObjects(updates);
+  if (files.empty()) return;
+  const AttachmentRows rows(layer, kUpdate, options, outcome);
   const std::vector<String> globalIds = TextsOf(files, gGlobalId);
-  AttachmentRows::Files inReach;
-  RETURN_IF_FAILED(rows.Find(globalIds, true, &inReach));
+  const AttachmentRows::Files inReach = rows.Find(globalIds, true);
 
-  return rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
+  rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
     String globalId;
     RETURN_IF_FAILED(ReadGlobalId(globalIds[input], std::nullopt, &globalId, result));
     const auto stored = inReach.find(globalId);
@@ -213,17 +201,13 @@ HRESULT UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates
   });
 }
 
-HRESULT DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
-                                     const EditOptions& options, EditOutcome* outcome) {
-  *outcome = {};
-  if (globalIds.empty()) return S_OK;
-  AttachmentRows rows(layer, kDelete, options, outcome);
-  RETURN_IF_FAILED(rows.Open());
-  AttachmentRows::Files known, inReach;
-  RETURN_IF_FAILED(rows.Find(globalIds, false, &known));
-  RETURN_IF_FAILED(rows.Find(globalIds, true, &inReach));
+void DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
+                                  const EditOptions& options, EditOutcome& outcome) {
+  if (globalIds.empty()) return;
+  const AttachmentRows rows(layer, kDelete, options, outcome);
+  const AttachmentRows::Files known = rows.Find(globalIds, false), inReach = rows.Find(globalIds, true);
 
-  return rows.EditEach(globalIds.size(), [&](size_t input, EditResult* result) {
+  rows.EditEach(globalIds.size(), [&](size_t input, EditResult* result) {
     String globalId;
     RETURN_IF_FAILED(ReadGlobalId(globalIds[input], EditErrorKind::GlobalIdEmpty, &globalId, result));
     const auto stored = known.find(globalId);

@@ -1,9 +1,8 @@
 #include "com/error_info.h"
-#include "layer/edits/client_rows.h"
-#include "layer/edits/edit_steps.h"
-#include "layer/edits/network_edits.h"
-#include "layer/edits/row_edits.h"
-#include "layer/versioned_table.h"
+#include "edit/rows/client_rows.h"
+#include "edit/rows/edit_steps.h"
+#include "edit/rows/network_edits.h"
+#include "edit/rows/row_edits.h"
 
 namespace orvane {
 namespace {
@@ -13,23 +12,21 @@ constexpr std::string_view kMethod = "GraphicFeatureLayer::Add2";
 // One cursor and one row serve all inputs of a call.
 class Adder {
  public:
-  Adder(const GraphicFeatureLayer& layer, const EditOptions& options)
-      : m_layer(layer), m_options(options), m_client(layer, ClientRows::Purpose::Add) {}
-
-  HRESULT Open(const EditSource& source) {
-    RETURN_IF_FAILED(CheckEditable(m_layer, EditKind::Create));
-    RETURN_IF_FAILED(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_table.Out()));
+  Adder(const GraphicFeatureLayer& layer, const EditOptions& options, const EditSource& source)
+      : m_layer(layer), m_options(options) {
+    CheckEditable(layer, EditKind::Create);
+    m_table = OpenTable(layer, kMethod, options);
     m_info = m_table->Info();
-    if (KeepsGlobalIds() && !m_layer.HasGlobalIDField()) {
-      LogStep(kMethod, "Missing global ID field for %s: %s.", m_layer.KindWord(), m_layer.name);
-      return E_FAIL;
+    if (KeepsGlobalIds() && !layer.HasGlobalIDField()) {
+      LogStep(kMethod, "Missing global ID field for %s: %s.", layer.KindWord(), layer.name);
+      Fail(E_FAIL);
     }
-    RETURN_IF_FAILED(m_client.Init(kMethod, m_table, source, m_options));
-    if (const HRESULT opened = m_table->OpenInsert(m_options.rollbackOnFailure, m_cursor.Out()); Failed(opened)) {
-      LogStep(kMethod, "Error while creating Insert Cursor for %s: %s.", m_layer.KindWord(), m_layer.name);
-      return LogFailure(opened, kMethod);
+    m_client.emplace(layer, ClientRows::Purpose::Add, kMethod, m_table, source, options);
+    if (const HRESULT opened = m_table->OpenInsert(options.rollbackOnFailure, m_cursor.Out()); Failed(opened)) {
+      LogStep(kMethod, "Error while creating Insert Cursor for %s: %s.", layer.KindWord(), layer.name);
+      Fail(LogFailure(opened, kMethod));
     }
-    return m_table->CreateRow(m_row.Out());
+    m_row = m_table->CreateRow();
   }
 
   HRESULT Add(DataObject object, EditResult* result) {
@@ -53,13 +50,12 @@ class Adder {
     return S_OK;
   }
 
-  HRESULT Finish(EditOutcome* outcome) {
+  void Finish(EditOutcome& outcome) {
     if (const HRESULT flushed = m_cursor->Flush(); Failed(flushed)) {
-      MarkUndone(&outcome->results, EditErrorKind::NotWritten);
-      return LogFailure(flushed, kMethod);
+      MarkUndone(&outcome.results, EditErrorKind::NotWritten);
+      Fail(LogFailure(flushed, kMethod));
     }
-    outcome->editMoment = GetEditMoment(m_table);
-    return S_OK;
+    outcome.editMoment = GetEditMoment(m_table);
   }
 
  private:
@@ -67,13 +63,13 @@ class Adder {
 
   HRESULT Fill(DataObject* object, EditResult* result) {
     EditError error;
-    HRESULT filled = m_client.Validate(object, nullptr, &error);
+    HRESULT filled = m_client->Validate(object, nullptr, &error);
     if (Failed(filled)) {
       Ignore(LogFailure(filled, kMethod));
       LogStep(kMethod,
               "Validation failed while Adding feature/object in Layer/ Table: %s. Error code: %d Description: %s",
               m_layer.name, error.code, error.text);
-    } else if (Failed(filled = m_client.Write(*object, m_row, &error))) {
+    } else if (Failed(filled = m_client->Write(*object, m_row, &error))) {
       LogError(kMethod, Msg::EditNotApplied, m_layer.id);
     }
     if (Failed(filled)) *result = EditResult::Failure(std::move(error));
@@ -100,7 +96,7 @@ class Adder {
 
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;
-  ClientRows m_client;
+  std::optional<ClientRows> m_client;
   ComPtr<ITable> m_table;
   TableInfoPtr m_info;
   ComPtr<IInsertCursor> m_cursor;
@@ -109,32 +105,23 @@ class Adder {
 
 }  // namespace
 
-HRESULT Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome) {
+void Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome) {
   const ElapsedTimeLogger timer(kMethod, "", kLogSummary, LogCode::Detail);
-  *outcome = {};
   DataObject object;
-  HRESULT read = rows.Next(&object);
-  if (read != S_OK) return Failed(read) ? read : S_OK;
+  if (!rows.Next(&object)) return;
   if (IsWrittenByNetwork(layer)) {
-    RETURN_IF_FAILED(rows.Rewind());
+    rows.Rewind();
     const bool areSources = layer.membership.role == ClassRole::Subnetworks;
     return (areSources ? AddSubnetSources : AddAssociations)(layer, rows, options, outcome);
   }
 
-  Adder adder(layer, options);
-  RETURN_IF_FAILED(adder.Open(rows));
-  for (; read == S_OK; read = rows.Next(&object)) {
-    const HRESULT added = adder.Add(object, &outcome->results.emplace_back());
-    if (Succeeded(added)) continue;
-    if (options.rollbackOnFailure) {
-      read = added;
-      break;
-    }
-    ClearErrorInfo();
-  }
-  if (Succeeded(read)) return adder.Finish(outcome);
-  MarkUndone(&outcome->results);
-  return read;
+  Adder adder(layer, options, rows);
+  MarkingUndone(outcome.results, [&] {
+    do {
+      SettleRow(adder.Add(object, &outcome.results.emplace_back()), options);
+    } while (rows.Next(&object));
+    adder.Finish(outcome);
+  });
 }
 
 }  // namespace orvane

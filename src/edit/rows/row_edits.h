@@ -1,37 +1,35 @@
 #pragma once
 
-#include <span>
 #include <string_view>
 
-#include "geodatabase/filter.h"
-#include "layer/edits/edit_call.h"
-#include "layer/edits/edit_source.h"
+#include "edit/rows/edit_source.h"
+#include "layer/edit_call.h"
 
-// Adds, updates and deletes. No input is S_OK on every layer; else one that cannot be edited refuses with
+// Adds, updates and deletes. Without input every layer lets them pass; else one that cannot be edited refuses with
 // E_OPERATION_NOT_SUPPORTED. Rows of other owners are out of reach where the layer says so, and so are rows outside
 // the definition expression where the service enforces it during edits.
 namespace orvane {
 
 // Rows keep their global ids with useGlobalIds or useObjectIdsForAdds, which are E_FAIL on a layer without such a
 // field. With rollbackOnFailure the rows behind the failed one have no result.
-HRESULT Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome);
+void Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome);
 
 // By object id, or with useGlobalIds by global id. Several inputs for one row take effect in their order.
-HRESULT Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome* outcome);
+void Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome);
 
 // All that the filter selects within the layer's definition expression and `definitionExpression`, or nothing; no
 // results. Refused as a query is, also for want of criteria.
-HRESULT Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpression, QueryFilter filter,
-               const EditOptions& options, EditOutcome* outcome);
+void Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpression, QueryFilter filter,
+            const EditOptions& options, EditOutcome& outcome);
 
 // Condition, geometry, time and full text of `filter` (may be null) narrow the ids. An id that names no such row has no
 // result.
-HRESULT DeleteByID(const GraphicFeatureLayer& layer, std::span<const int64_t> ids, const QueryFilter* filter,
-                   const EditOptions& options, EditOutcome* outcome);
+void DeleteByID(const GraphicFeatureLayer& layer, std::span<const int64_t> ids, const QueryFilter* filter,
+                const EditOptions& options, EditOutcome& outcome);
 
 // A result for each text; a global id that names no row is a success. E_FAIL on a layer that does not support edits
 // by global id.
-HRESULT DeleteByGlobalID(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
-                         const EditOptions& options, EditOutcome* outcome);
+void DeleteByGlobalID(const GraphicFeatureLayer& layer, std::span<const String> globalIds, const EditOptions& options,
+                      EditOutcome& outcome);
 
 }  // namespace orvane

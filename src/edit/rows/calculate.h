@@ -2,8 +2,7 @@
 
 #include <string_view>
 
-#include "geodatabase/filter.h"
-#include "layer/edits/edit_call.h"
+#include "layer/edit_call.h"
 
 namespace orvane {
 
@@ -12,7 +11,7 @@ namespace orvane {
 // not set the tracking fields, which the store fills. Gives rowCount and editMoment; the first row that fails ends it.
 // `chosen` has the criteria beside the condition. As with a delete, the layer's definition holds unless rows are named
 // by id and the service does not enforce it.
-HRESULT Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
-                  const EditOptions& options, EditOutcome* outcome);
+void Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
+               const EditOptions& options, EditOutcome& outcome);
 
 }  // namespace orvane

@@ -1,10 +1,10 @@
-#include "layer/edits/client_rows.h"
+#include "edit/rows/client_rows.h"
 
 #include <limits>
 
 #include "base/markup.h"
 #include "com/error_info.h"
-#include "layer/edits/edit_steps.h"
+#include "edit/rows/edit_steps.h"
 #include "layer/query_filter.h"
 #include "layer/time_fields.h"
 
@@ -25,19 +25,22 @@ bool MayUpdateCurves(const LayerSettings& settings, const EditOptions& options) 
 
 }  // namespace
 
-HRESULT SetupInputReference(const GraphicFeatureLayer& layer, std::string_view method, ISpatialReference* given,
-                            const EditOptions& options, ComPtr<ISpatialReference>* input) {
-  *input = given;
+ComPtr<ISpatialReference> SetupInputReference(const GraphicFeatureLayer& layer, std::string_view method,
+                                              ISpatialReference* given, const EditOptions& options) {
+  ComPtr<ISpatialReference> input = given;
   if (!IsUsable(given)) {
     LogStep(method,
             "Invalid Spatial Reference in the input for the operation on Layer: %s. Using Map's Spatial Reference.",
             layer.name);
-    *input = MapReferenceOf(layer);
+    input = MapReferenceOf(layer);
   }
-  const HRESULT result = SetupGeoTransformation(layer, options.datumTransformation, input);
-  if (result != E_INVALIDARG) return result;
-  return LogAndRefuse(E_FAIL, method, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
-                      layer.name);
+  const HRESULT result = SetupGeoTransformation(layer, options.datumTransformation, &input);
+  if (result == E_INVALIDARG) {
+    Fail(LogAndRefuse(E_FAIL, method, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
+                      layer.name));
+  }
+  ThrowIfFailed(result);
+  return input;
 }
 
 HRESULT ScreenMarkup(const GraphicFeatureLayer& layer, int field, const Variant& value, Variant* harmless) {
@@ -49,33 +52,33 @@ HRESULT ScreenMarkup(const GraphicFeatureLayer& layer, int field, const Variant&
   return S_OK;
 }
 
-HRESULT ClientRows::Init(std::string_view method, ITable* table, const EditSource& source, const EditOptions& options) {
-  const LayerSettings& settings = m_layer.settings;
+ClientRows::ClientRows(const GraphicFeatureLayer& layer, Purpose purpose, std::string_view method, ITable* table,
+                       const EditSource& source, const EditOptions& options)
+    : m_layer(layer), m_purpose(purpose) {
+  const LayerSettings& settings = layer.settings;
   RowMapping how;
-  how.published = m_layer.fields.published;
+  how.published = layer.fields.published;
   // Whether a client's global id counts is the add's decision.
   for (Field& field : how.published) field.editable &= field.type != FieldType::GlobalID;
-  how.geometryType = m_layer.geometry.geometryType;
+  how.geometryType = layer.geometry.geometryType;
   how.defaultZ = settings.zDefault.value_or(std::numeric_limits<double>::quiet_NaN());
-  how.insert = m_purpose == Purpose::Add;
-  how.skipShape = m_layer.IsTable() || (!how.insert && !settings.allowGeometryUpdates);
+  how.insert = purpose == Purpose::Add;
+  how.skipShape = layer.IsTable() || (!how.insert && !settings.allowGeometryUpdates);
   how.trueCurves = how.insert || MayUpdateCurves(settings, options);
   how.allowNoM = settings.allowUpdateWithoutMValues;
-  if (!m_layer.IsTable()) {
-    RETURN_IF_FAILED(SetupInputReference(m_layer, method, source.spatialReference, options, &how.reference));
-  }
-  if (!options.datesAsStored) RETURN_IF_FAILED(SetupDates(table, source.timeReference, &how));
-  return m_mapper.Init(table, how);
+  if (!layer.IsTable()) how.reference = SetupInputReference(layer, method, source.spatialReference, options);
+  if (!options.datesAsStored) SetupDates(table, source.timeReference, how);
+  ThrowIfFailed(m_mapper.Init(table, how));
 }
 
-HRESULT ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping* how) const {
+void ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping& how) const {
   const TableInfoPtr info = table->Info();
   constexpr TimeDirection kIn = TimeDirection::FromClient;
-  RETURN_IF_FAILED(CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn, how->trackingDates.Out()));
-  if (!RequiresDateFieldsTimeTransformation(m_layer)) return S_OK;
+  ThrowIfFailed(CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn, how.trackingDates.Out()));
+  if (!RequiresDateFieldsTimeTransformation(m_layer)) return;
   ComPtr<ITimeReference> ofDates = client;
-  if (!ofDates) RETURN_IF_FAILED(CreateTimeReference("UTC", ofDates.Out()));
-  return CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn, how->dates.Out());
+  if (!ofDates) ThrowIfFailed(CreateTimeReference("UTC", ofDates.Out()));
+  ThrowIfFailed(CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn, how.dates.Out()));
 }
 
 // The properties are the source's, so a harmless text goes into a copy.
