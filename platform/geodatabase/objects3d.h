@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -73,14 +74,14 @@ struct ConvertedObject {
   ComPtr<IJSONArray> errors;
 };
 
-// E_FAIL with `errors` unless there is exactly one main asset, which can be read, has a vertex and can be written in
-// these formats. The work is done by a process of its own, which sees the input and nothing else.
-HRESULT ConvertObject(const AssetList& input, std::span<const String> formats, ConvertedObject* result);
+// With `errors` unless there is exactly one main asset, which can be read, has a vertex and can be written in these
+// formats. The work is done by a process of its own, which sees the input and nothing else.
+ConvertedObject ConvertObject(const AssetList& input, std::span<const String> formats);
 // A list in the form of those errors.
 ComPtr<IJSONArray> ErrorList(std::string_view text);
 
-// Gives a multipatch class the columns of the placement and its two tables; S_FALSE when it has them.
-HRESULT Make3DObjectClass(ITable* features);
+// Gives a multipatch class the columns of the placement and its two tables; false when it has them.
+bool Make3DObjectClass(ITable* features);
 // False for null.
 bool Is3DObjectClass(ITable* table);
 // Whether it is one of the two tables of such a class.
@@ -94,25 +95,31 @@ class Objects3D {
   HRESULT Init(ITable* features);
 
   // Those that are stored, each once and in the order asked, without names.
-  HRESULT GetAssets(std::span<const String> hashes, bool data, AssetList* assets) const;
-  // S_FALSE for one that is not stored.
-  HRESULT GetAssetSize(std::string_view hash, int32_t* size) const;
+  AssetList GetAssets(std::span<const String> hashes, bool data) const;
+  // Nothing for one that is not stored.
+  std::optional<int32_t> GetAssetSize(std::string_view hash) const;
   // A copy in that folder, made piece by piece and only once, under a name that nobody can guess.
-  HRESULT GetAssetFile(std::string_view hash, std::string_view folder, String* file) const;
+  String GetAssetFile(std::string_view hash, std::string_view folder) const;
   // All or none. A hash that is stored keeps its row, and counts as stored now.
-  HRESULT StoreAssets(const AssetList& assets) const;
+  void StoreAssets(const AssetList& assets) const;
   // Removes what was stored longer ago and is named by no asset map of any version or past moment.
-  HRESULT CleanupAssets(int32_t seconds) const;
+  void CleanupAssets(int32_t seconds) const;
 
   // The columns of an asset map that are members of AssetMapping.
   Fields AssetMapFields() const;
   // Of these features, by global id; without addresses.
-  HRESULT GetAssetMaps(std::span<const String> owners, std::vector<AssetMapping>* mappings) const;
+  std::vector<AssetMapping> GetAssetMaps(std::span<const String> owners) const;
   // Stores what was generated and replaces the feature's asset maps. An asset without global id gets one.
-  HRESULT WriteObject(const String& owner, AssetList* assets) const;
+  void WriteObject(const String& owner, AssetList* assets) const;
+
+  // For callers who still hand HRESULTs on.
+  HRESULT GetAssetMaps(std::span<const String> owners, std::vector<AssetMapping>* mappings) const {
+    return GuardedOut(mappings, [&] { return GetAssetMaps(owners); });
+  }
 
  private:
-  HRESULT FindAsset(std::string_view hash, int64_t* id) const;
+  // An expression over the row of an asset, or nothing.
+  std::optional<int64_t> Find(std::string_view what, std::string_view hash) const;
 
   ComPtr<ITable> m_assets, m_maps;
 };
@@ -120,7 +127,7 @@ class Objects3D {
 // Stores the feature with its placement and, as its shape, the box round the placed bounds. Empty columns are neutral
 // and an empty origin is the middle of the bottom of its shape, so the same model again moves nothing. With neither
 // origin nor shape it stays without shape. E_INVALID_GEOMETRY, and nothing is stored, when the box has no place.
-HRESULT Place3DObject(IRow* feature, const Bounds3D& bounds);
+void Place3DObject(IRow* feature, const Bounds3D& bounds);
 // Of lengths on the ground; for a geographic reference, of heights.
 double GetMetersPerUnit(ISpatialReference* reference);
 

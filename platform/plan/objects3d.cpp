@@ -5,9 +5,9 @@
 namespace kelvo::plan {
 
 void MakeObjects3D(Preparation& work, ITable* table, std::string_view place) {
-  const HRESULT made = Make3DObjectClass(table);
-  Check(place, made);
-  if (made == S_OK) work.Note(Format("%s: 3D objects", table->Name()));
+  bool isNew = false;
+  Check(place, Guarded([&] { isNew = Make3DObjectClass(table); }));
+  if (isNew) work.Note(Format("%s: 3D objects", table->Name()));
 }
 
 }  // namespace kelvo::plan

@@ -131,13 +131,13 @@ void AssetMapEditor::Accept(IJSONObject* edit) {
   }
   if (mapping.assetType.empty()) mapping.assetType = AssetTypeOf(mapping.assetName);
   const auto group = m_groupOf.find(mapping.parentGlobalId);
-  const HRESULT found = m_objects.GetAssetSize(mapping.assetHash, &mapping.size);
-  ThrowIfFailed(found);
+  const std::optional<int32_t> size = m_objects.GetAssetSize(mapping.assetHash);
   if (group == m_groupOf.end()) {
     m_results.push_back(Refused(EditErrorKind::ParentGlobalIdMissing, mapping.globalId));
-  } else if (found == S_FALSE) {
+  } else if (!size) {
     m_results.push_back(Refused(EditErrorKind::AssetMissing, mapping.globalId));
   } else {
+    mapping.size = *size;
     m_groups[group->second].mappings.push_back(std::move(mapping));
   }
 }
@@ -151,9 +151,7 @@ void AssetMapEditor::Abandon(const Group& group, const AssetMapping* culprit, Ed
 }
 
 std::optional<AssetList> AssetMapEditor::Load(const Group& group) {
-  std::vector<AssetMapping> present;
-  if (!m_mayReplace) ThrowIfFailed(m_objects.GetAssetMaps({&group.globalId, 1}, &present));
-  if (!present.empty()) {
+  if (!m_mayReplace && !m_objects.GetAssetMaps({&group.globalId, 1}).empty()) {
     Abandon(group, nullptr, EditErrorKind::SecondMainAsset);
     return std::nullopt;
   }
@@ -177,9 +175,12 @@ std::optional<AssetList> AssetMapEditor::Load(const Group& group) {
 void AssetMapEditor::Place(const Group& group, ConvertedObject* object) const {
   ComPtr<IRow> feature;
   ThrowIfFailed(m_features->GetRow(group.objectId, feature.Out()));
-  const HRESULT placed = Place3DObject(feature, object->bounds);
-  if (placed != E_INVALID_GEOMETRY) return ThrowIfFailed(placed);
-  object->errors = ErrorList(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
+  try {
+    Place3DObject(feature, object->bounds);
+  } catch (const HResultError& error) {
+    if (error.code != E_INVALID_GEOMETRY) throw;
+    object->errors = ErrorList(error.text);
+  }
 }
 
 // A model with errors is not written: it would take the place of a good one.
@@ -199,7 +200,7 @@ void AssetMapEditor::Build(const Group& group) {
     for (const Asset& asset : *assets) m_results.push_back(Refused(kKind, asset.globalId, object.errors));
     return;
   }
-  ThrowIfFailed(m_objects.WriteObject(group.globalId, &object.outputs));
+  m_objects.WriteObject(group.globalId, &object.outputs);
   for (const Asset& asset : object.outputs) m_results.push_back(Stored(asset));
 }
 

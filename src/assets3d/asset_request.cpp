@@ -79,10 +79,8 @@ void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const St
                                           const std::map<String, String>& names) const {
   const bool isEmbedded = parameters.transportType == TransportType::Embedded;
   const String baseUrl = GetAssetsBaseUrl(*layer);
-  AssetList assets;
-  ThrowIfFailed(objects.GetAssets(hashes, isEmbedded, &assets));
   writer.StartArray(gAssets);
-  for (const Asset& asset : assets) {
+  for (const Asset& asset : objects.GetAssets(hashes, isEmbedded)) {
     writer.StartObject();
     writer.Write(gAssetHash, asset.hash);
     writer.Write(gContentType, AssetContentTypeOf(asset.type));
@@ -102,8 +100,7 @@ std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
 std::optional<Asset> AssetLoader::Load(const String& hash, const String& name) {
   std::shared_ptr<const String>& data = m_loaded[hash];
   if (!data) {
-    AssetList found;
-    ThrowIfFailed(m_objects.GetAssets({&hash, 1}, true, &found));
+    const AssetList found = m_objects.GetAssets({&hash, 1}, true);
     if (found.empty()) return std::nullopt;
     data = found.front().data;
   }

@@ -27,10 +27,12 @@ AssetList LoadInputs(const AssetRequest& request) {
 
 ConvertedObject ConvertAndStore(const AssetRequest& request, const AssetList& inputs) {
   ConvertedObject converted;
-  HRESULT result = ConvertObject(inputs, {&request.parameters.targetFormat, 1}, &converted);
-  if (Succeeded(result)) result = request.objects.StoreAssets(converted.outputs);
-  if (Succeeded(result)) return converted;
-  if (!converted.errors) Ignore(LogFailure(result, request.method));
+  const HRESULT result = Guarded([&] {
+    converted = ConvertObject(inputs, {&request.parameters.targetFormat, 1});
+    if (!converted.errors) request.objects.StoreAssets(converted.outputs);
+  });
+  if (Succeeded(result) && !converted.errors) return converted;
+  if (Failed(result)) Ignore(LogFailure(result, request.method));
   request.ReportAssetsError(EditErrorKind::NotConverted, converted.errors);
 }
 

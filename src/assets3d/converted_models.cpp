@@ -54,15 +54,13 @@ void ConvertedModels::ConvertAhead(ITable* features, IJSONArray* assetMaps) {
 }
 
 ConvertedObject ConvertedModels::Convert(const AssetList& input) {
-  ConvertedObject object;
   std::vector<String> key = KeyOf(input);
   if (const auto found = m_kept.find(key); found != m_kept.end()) {
-    object = found->second;
+    ConvertedObject object = found->second;
     if (!object.errors) object.outputs.insert(object.outputs.begin(), input.begin(), input.end());
     return object;
   }
-  const HRESULT converted = ConvertObject(input, ConversionFormats(), &object);
-  object.errors ? ClearErrorInfo() : ThrowIfFailed(converted);
+  ConvertedObject object = ConvertObject(input, ConversionFormats());
   if (!HasRoom()) return object;
   AssetList& outputs = m_kept.emplace(std::move(key), object).first->second.outputs;
   std::erase_if(outputs, std::not_fn(&Asset::isGenerated));

@@ -44,8 +44,7 @@ void AnswerWithBytes(RestResponse& response, const Asset& asset) {
 void AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
   const String& folder = request.call.server.map.outputDirectory;
   if (folder.empty()) Fail(E_FAIL, "The service has no output folder.");
-  String file;
-  ThrowIfFailed(request.objects.GetAssetFile(asset.hash, folder + "/KELVO3DO", &file));
+  const String file = request.objects.GetAssetFile(asset.hash, folder + "/KELVO3DO");
   JSONWriter writer;
   writer.StartObject();
   writer.Write("outputPath", file);
@@ -65,11 +64,8 @@ void HandleREST_AssetResource(ServiceCall& call) {
   const bool wantsBase64 = WantsBase64(call.request);
   // The hash is the digest of the bytes, so a client that has them is told so without reading them.
   const bool isKnown = EqualNoCase(tag, hash);
-  int32_t size = 0;
-  ThrowIfFailed(request.objects.GetAssetSize(hash, &size));
-  const bool isLarge = size > kLargestInlineAsset;
-  AssetList found;
-  ThrowIfFailed(request.objects.GetAssets({&hash, 1}, wantsBase64 || !(isLarge || isKnown), &found));
+  const bool isLarge = request.objects.GetAssetSize(hash).value_or(0) > kLargestInlineAsset;
+  const AssetList found = request.objects.GetAssets({&hash, 1}, wantsBase64 || !(isLarge || isKnown));
   if (found.empty()) Fail(RefuseRequest(E_FAIL, ErrorOf(EditErrorKind::AssetMissing).text));
 
   const Asset& asset = found.front();
@@ -86,8 +82,7 @@ void HandleREST_HasAssetsOperation(ServiceCall& call) {
     ThrowIfFailed(request.parameters.assets->Get(i, &hashes[i]));
     if (!IsHash(hashes[i])) request.ReportAssetsError(EditErrorKind::AssetMissing, ErrorList(hashes[i]));
   }
-  AssetList stored;
-  ThrowIfFailed(request.objects.GetAssets(hashes, false, &stored));
+  const AssetList stored = request.objects.GetAssets(hashes, false);
 
   JSONWriter writer;
   writer.StartObject();

@@ -79,7 +79,7 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
   writer.EndArray();
   writer.EndObject();
 
-  if (const HRESULT stored = request.objects.StoreAssets(assets); Failed(stored)) {
+  if (const HRESULT stored = Guarded([&] { request.objects.StoreAssets(assets); }); Failed(stored)) {
     Ignore(LogFailure(stored, request.method));
     request.ReportAssetsError(EditErrorKind::Object3DNotStored);
   }
@@ -96,7 +96,7 @@ void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
   // A product that wrapped round would delete what is to be kept.
   const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
   if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, gRetentionPeriod));
-  ThrowIfFailed(request.objects.CleanupAssets(static_cast<int32_t>(seconds)));
+  request.objects.CleanupAssets(static_cast<int32_t>(seconds));
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();
   answer->Put(c_success, true);

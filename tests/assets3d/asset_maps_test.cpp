@@ -28,9 +28,9 @@ class AssetMaps : public Street {
   void SetUp() override {
     Objects3D objects;
     Must(objects.Init(houses));
-    Must(objects.StoreAssets({MakeAsset("shed.obj", kShed), MakeAsset("shed.mtl", kShedMaterials),
-                              MakeAsset("wall.png", kWallPicture), MakeAsset("tent.obj", kTent),
-                              MakeAsset("loop.dae", kEndlessCollada)}));
+    objects.StoreAssets({MakeAsset("shed.obj", kShed), MakeAsset("shed.mtl", kShedMaterials),
+                         MakeAsset("wall.png", kWallPicture), MakeAsset("tent.obj", kTent),
+                         MakeAsset("loop.dae", kEndlessCollada)});
   }
 
   Answer TieShed(std::string_view more = "") {

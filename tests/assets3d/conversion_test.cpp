@@ -21,15 +21,14 @@ AssetList Shed() {
 
 // What a conversion makes, as the input of the next.
 AssetList Converted(const AssetList& input, const String& format, Bounds3D* bounds = nullptr) {
-  ConvertedObject object;
-  Must(ConvertObject(input, {&format, 1}, &object));
+  const ConvertedObject object = ConvertObject(input, {&format, 1});
+  EXPECT_FALSE(object.errors);
   if (bounds) *bounds = object.bounds;
   return {object.outputs.begin() + std::ssize(input), object.outputs.end()};
 }
 
 String ErrorOf(const AssetList& input, const String& format = "3D_glb") {
-  ConvertedObject object;
-  EXPECT_EQ(ConvertObject(input, {&format, 1}, &object), E_FAIL);
+  const ConvertedObject object = ConvertObject(input, {&format, 1});
   EXPECT_TRUE(object.outputs.empty());
   String text = "no errors";
   if (object.errors) Must(object.errors->ToText(&text));
@@ -110,8 +109,8 @@ TEST(Conversion, WhatCannotBeDoneIsAnError) {
 
 TEST(Conversion, EndsWithTheTimeOfItsRequest) {
   const DeadlineScope deadline({.milliseconds = 100});
-  ConvertedObject object;
-  EXPECT_EQ(ConvertObject({MakeAsset("swarm.dae", DoublingCollada(40))}, ConversionFormats(), &object), E_ABORT);
+  const AssetList swarm = {MakeAsset("swarm.dae", DoublingCollada(40))};
+  EXPECT_EQ(Guarded([&] { ConvertObject(swarm, ConversionFormats()); }), E_ABORT);
 }
 
 }  // namespace

@@ -62,13 +62,13 @@ AssetMapping FromRow(const Fields& fields, const Cell* row) {
   return mapping;
 }
 
-HRESULT StoreMapping(const AssetMapping& mapping, IRow* row) {
-  HRESULT result = S_OK;
+void StoreMapping(const AssetMapping& mapping, IRow* row) {
   ForEachMapColumn(mapping, [&](const char* name, FieldType type, const Variant& value) {
-    if (Failed(result) || (type == FieldType::GlobalID && row->Id() >= 0)) return;
-    result = row->PutValue(row->GetFields().Find(name), value.IsText() && value.Text().empty() ? nullptr : value);
+    if (type == FieldType::GlobalID && row->Id() >= 0) return;
+    const bool isEmpty = value.IsText() && value.Text().empty();
+    ThrowIfFailed(row->PutValue(row->GetFields().Find(name), isEmpty ? nullptr : value));
   });
-  return Failed(result) ? result : row->Store();
+  ThrowIfFailed(row->Store());
 }
 
 AssetMapping MappingOf(const Asset& asset, const String& owner, const Asset& main) {
@@ -83,37 +83,34 @@ AssetMapping MappingOf(const Asset& asset, const String& owner, const Asset& mai
 }
 
 // By global id. A generated file takes over the row of the one that it replaces, so that to the history it is the same.
-HRESULT TakeOverRows(ITable* maps, const String& owner, AssetList* assets, std::map<String, ComPtr<IRow>>* kept) {
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owner}}), false, cursor.Out()));
-  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
+std::map<String, ComPtr<IRow>> TakeOverRows(ITable* maps, const String& owner, AssetList* assets) {
+  std::map<String, ComPtr<IRow>> kept;
+  const ComPtr<ICursor> cursor = maps->Search({.keyField = kParentGlobalId, .keys = {owner}}, false);
+  ForEachRow(*cursor, [&](const Cell* cells, int64_t id) {
     const AssetMapping stored = FromRow(cursor->GetFields(), cells);
     const auto heir = std::ranges::find_if(*assets, [&](const Asset& asset) {
       return asset.globalId.empty() ? stored.IsGenerated() && asset.type == stored.assetType
                                     : GuidOf(asset.globalId) == GuidOf(stored.globalId);
     });
     ComPtr<IRow> row;
-    RETURN_IF_FAILED(maps->GetRow(id, row.Out()));
-    if (heir == assets->end()) return row->Delete();
+    ThrowIfFailed(maps->GetRow(id, row.Out()));
+    if (heir == assets->end()) return ThrowIfFailed(row->Delete());
     heir->globalId = stored.globalId;
-    (*kept)[stored.globalId] = row;
-    return S_OK;
+    kept[stored.globalId] = row;
   });
+  return kept;
 }
 
-HRESULT ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
+void ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
   const auto main = std::ranges::find_if(*assets, &Asset::IsMain);
-  if (main == assets->end()) return E_INVALIDARG;
-  std::map<String, ComPtr<IRow>> kept;
-  RETURN_IF_FAILED(TakeOverRows(maps, owner, assets, &kept));
+  if (main == assets->end()) Fail(E_INVALIDARG);
+  std::map<String, ComPtr<IRow>> kept = TakeOverRows(maps, owner, assets);
   for (Asset& asset : *assets) {
     if (asset.globalId.empty()) asset.globalId = GuidText(NewGuid());
     // A second asset with the same id is inserted, which the table refuses.
-    ComPtr<IRow> row = std::exchange(kept[asset.globalId], nullptr);
-    if (!row) RETURN_IF_FAILED(maps->CreateRow(row.Out()));
-    RETURN_IF_FAILED(StoreMapping(MappingOf(asset, owner, *main), row));
+    const ComPtr<IRow> row = std::exchange(kept[asset.globalId], nullptr);
+    StoreMapping(MappingOf(asset, owner, *main), row ? row : maps->CreateRow());
   }
-  return S_OK;
 }
 
 }  // namespace
@@ -151,27 +148,22 @@ Fields Objects3D::AssetMapFields() const {
   return fields;
 }
 
-HRESULT Objects3D::GetAssetMaps(std::span<const String> owners, std::vector<AssetMapping>* mappings) const {
-  mappings->clear();
-  if (owners.empty()) return S_OK;
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(m_maps->Search(MakeFilter({.keyField = kParentGlobalId, .keys = {owners.begin(), owners.end()}}),
-                                  true, cursor.Out()));
-  return ForEachRow(cursor, [&](const Cell* row) {
-    mappings->push_back(FromRow(cursor->GetFields(), row));
-    return S_OK;
-  });
+std::vector<AssetMapping> Objects3D::GetAssetMaps(std::span<const String> owners) const {
+  std::vector<AssetMapping> mappings;
+  if (owners.empty()) return mappings;
+  const ComPtr<ICursor> cursor = m_maps->Search({.keyField = kParentGlobalId, .keys = {owners.begin(), owners.end()}});
+  ForEachRow(*cursor, [&](const Cell* row) { mappings.push_back(FromRow(cursor->GetFields(), row)); });
+  return mappings;
 }
 
-HRESULT Objects3D::WriteObject(const String& owner, AssetList* assets) const {
+void Objects3D::WriteObject(const String& owner, AssetList* assets) const {
   AssetList generated;
   std::ranges::copy_if(*assets, std::back_inserter(generated), &Asset::isGenerated);
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(m_maps->GetWorkspace(workspace.Out()));
-  return AllOrNothing(workspace, [&] {
-    RETURN_IF_FAILED(StoreAssets(generated));
-    return ReplaceMaps(m_maps, owner, assets);
-  });
+  ThrowIfFailed(AllOrNothing(m_maps->GetWorkspace(), [&] {
+    StoreAssets(generated);
+    ReplaceMaps(m_maps, owner, assets);
+    return S_OK;
+  }));
 }
 
 }  // namespace kelvo

@@ -37,80 +37,79 @@ class Conversion {
  public:
   Conversion(const AssetList& input, ConvertedObject* result) : m_input(input), m_result(*result) {}
 
-  HRESULT Run(std::span<const String> formats) {
-    RETURN_IF_FAILED(FindMain());
+  void Run(std::span<const String> formats) {
+    FindMain();
     std::vector<String> command = {ConverterPath(), m_request, m_answer};
-    for (const String& format : formats) RETURN_IF_FAILED(AddTarget(format, &command));
-    RETURN_IF_FAILED(WriteRequest());
-    RETURN_IF_FAILED(RunConverter(command));
-    return ReadAnswer();
+    for (const String& format : formats) AddTarget(format, &command);
+    WriteRequest();
+    RunConverter(command);
+    ReadAnswer();
   }
 
  private:
-  HRESULT Blame(std::string_view text) {
+  [[noreturn]] void Blame(std::string_view text) {
     m_result.errors = ErrorList(FirstChars(text, kLongestError));
-    return Refuse(E_FAIL, FirstChars(text, kLongestError));
+    Fail(E_FAIL, FirstChars(text, kLongestError));
   }
 
-  HRESULT FindMain() {
-    if (std::ranges::count_if(m_input, &Asset::IsMain) != 1) return Blame("A 3D object needs exactly one model file.");
+  void FindMain() {
+    if (std::ranges::count_if(m_input, &Asset::IsMain) != 1) Blame("A 3D object needs exactly one model file.");
     m_main = &*std::ranges::find_if(m_input, &Asset::IsMain);
     m_result.referenceFormat = m_main->type;
     const ModelFormat* own = FindFormat(m_main->type);
-    return own && !own->exporter.empty() ? S_OK : Blame(Format("The format %s cannot be read.", m_main->type));
+    if (!own || own->exporter.empty()) Blame(Format("The format %s cannot be read.", m_main->type));
   }
 
-  HRESULT AddTarget(const String& type, std::vector<String>* command) {
+  void AddTarget(const String& type, std::vector<String>* command) {
     const ModelFormat* format = FindFormat(type);
-    if (!format || format->exporter.empty()) return Blame(Format("The format %s cannot be written.", type));
-    if (format->type == m_main->type) return S_OK;
+    if (!format || format->exporter.empty()) Blame(Format("The format %s cannot be written.", type));
+    if (format->type == m_main->type) return;
     command->emplace_back(format->exporter);
     command->push_back(SafeFileName(PathOf(m_main->name).stem().native()) + String(format->extension));
-    return S_OK;
   }
 
-  HRESULT WriteRequest() {
+  void WriteRequest() {
     size_t size = 0;
     for (const Asset& asset : m_input) size += asset.data->size();
-    if (size > kLargestInput) return Blame("The files of the model have more than 1 GB.");
+    if (size > kLargestInput) Blame("The files of the model have more than 1 GB.");
     std::ofstream request(m_request, std::ios::binary);
     WriteEntry(request, {m_main->name, *m_main->data});
     for (const Asset& asset : m_input) {
       if (&asset != m_main) WriteEntry(request, {asset.name, *asset.data});
     }
     request.close();
-    return request ? S_OK : Refuse(E_UNEXPECTED, "The model cannot be written to the temporary folder.");
+    if (!request) Fail(E_UNEXPECTED, "The model cannot be written to the temporary folder.");
   }
 
-  HRESULT RunConverter(std::span<const String> command) {
+  void RunConverter(std::span<const String> command) {
     Process converter;
-    RETURN_IF_FAILED(StartProcess(command, &converter));
+    ThrowIfFailed(StartProcess(command, &converter));
     const int64_t end = MonotonicMilliseconds() + kMostSeconds * 1000;
     int32_t exitCode = 0;
     HRESULT ended;
     while ((ended = converter.Wait(kPollMilliseconds, &exitCode)) == S_FALSE) {
       if (!IsPastDeadline() && MonotonicMilliseconds() < end) continue;
-      RETURN_IF_FAILED(converter.Signal(SIGKILL));
-      RETURN_IF_FAILED(converter.Wait(-1));
-      RETURN_IF_FAILED(CheckDeadline());
-      return Blame("The model takes too long to convert.");
+      ThrowIfFailed(converter.Signal(SIGKILL));
+      ThrowIfFailed(converter.Wait(-1));
+      ThrowIfFailed(CheckDeadline());
+      Blame("The model takes too long to convert.");
     }
-    RETURN_IF_FAILED(ended);
+    ThrowIfFailed(ended);
     if (exitCode > kSignalledExit) {
-      return Blame(Format("The model has ended its converter with signal %d.", exitCode - kSignalledExit));
+      Blame(Format("The model has ended its converter with signal %d.", exitCode - kSignalledExit));
     }
-    return exitCode == 0 ? S_OK : Refuse(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", exitCode));
+    if (exitCode != 0) Fail(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", exitCode));
   }
 
   // The model may have taken the converter over, so the answer is trusted no more than the model.
-  HRESULT ReadAnswer() {
+  void ReadAnswer() {
     String answer;
-    RETURN_IF_FAILED(ReadWholeFile(m_answer, &answer));
+    ThrowIfFailed(ReadWholeFile(m_answer, &answer));
     const std::vector<BundleEntry> entries = ReadEntries(answer).value_or(std::vector<BundleEntry>());
-    if (!entries.empty() && entries.back().name == kErrorEntry) return Blame(entries.back().bytes);
+    if (!entries.empty() && entries.back().name == kErrorEntry) Blame(entries.back().bytes);
     double box[2][3];
     if (entries.empty() || entries[0].name != kBoundsEntry || entries[0].bytes.size() != sizeof box) {
-      return Blame("The converter has given no answer.");
+      Blame("The converter has given no answer.");
     }
     std::memcpy(box, entries[0].bytes.data(), sizeof box);
     // In a model y is up, and z points south.
@@ -120,7 +119,6 @@ class Conversion {
     for (const BundleEntry& file : std::span(entries).subspan(1)) {
       m_result.outputs.emplace_back(MakeAsset(SafeFileName(file.name), String(file.bytes))).isGenerated = true;
     }
-    return S_OK;
   }
 
   const AssetList& m_input;
@@ -132,9 +130,14 @@ class Conversion {
 
 }  // namespace
 
-HRESULT ConvertObject(const AssetList& input, std::span<const String> formats, ConvertedObject* result) {
-  *result = {};
-  return Guarded([&] { return Conversion(input, result).Run(formats); });
+ConvertedObject ConvertObject(const AssetList& input, std::span<const String> formats) {
+  ConvertedObject object;
+  try {
+    Conversion(input, &object).Run(formats);
+  } catch (const HResultError&) {
+    if (!object.errors) throw;
+  }
+  return object;
 }
 
 ComPtr<IJSONArray> ErrorList(std::string_view text) {

@@ -53,20 +53,19 @@ TableInfo MapsClass(const TableInfo& features) {
   return info;
 }
 
-HRESULT MakeTables(IWorkspace* workspace, ITable* features) {
-  RETURN_IF_FAILED(workspace->ChangeClass(features, WithPlacement(*features->Info())));
+void MakeTables(IWorkspace* workspace, ITable* features) {
+  ThrowIfFailed(workspace->ChangeClass(features, WithPlacement(*features->Info())));
   const TableInfoPtr info = features->Info();
-  ComPtr<ITable> assets, maps;
+  workspace->CreateClass(AssetsClass(*info), nullptr);
+  const ComPtr<ITable> maps = workspace->CreateClass(MapsClass(*info), nullptr);
   ComPtr<IRelationshipClass> relationship;
-  RETURN_IF_FAILED(workspace->CreateClass(AssetsClass(*info), nullptr, assets.Out()));
-  RETURN_IF_FAILED(workspace->CreateClass(MapsClass(*info), nullptr, maps.Out()));
-  return workspace->CreateRelationshipClass(NameBeside(info->name, kRelationshipSuffix),
-                                            {.origin = info->id,
-                                             .destination = maps->Id(),
-                                             .originForeignKey = kParentGlobalId,
-                                             .composite = true,
-                                             .byGlobalId = true},
-                                            relationship.Out());
+  ThrowIfFailed(workspace->CreateRelationshipClass(NameBeside(info->name, kRelationshipSuffix),
+                                                   {.origin = info->id,
+                                                    .destination = maps->Id(),
+                                                    .originForeignKey = kParentGlobalId,
+                                                    .composite = true,
+                                                    .byGlobalId = true},
+                                                   relationship.Out()));
 }
 
 }  // namespace
@@ -92,14 +91,17 @@ AssetTables objects3d::FindAssetTables(const Catalogue& catalogue, const Dataset
   return isTable(tables.assets) && isTable(tables.maps) ? tables : AssetTables();
 }
 
-HRESULT Make3DObjectClass(ITable* features) {
-  if (Is3DObjectClass(features)) return S_FALSE;
+bool Make3DObjectClass(ITable* features) {
+  if (Is3DObjectClass(features)) return false;
   if (!IsMultipatchClass(*features->Info())) {
-    return Refuse(E_INVALIDARG, Format("'%s' cannot hold 3D objects: it is no MultiPatch table.", features->Name()));
+    Fail(E_INVALIDARG, Format("'%s' cannot hold 3D objects: it is no MultiPatch table.", features->Name()));
   }
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(features->GetWorkspace(workspace.Out()));
-  return AllOrNothing(workspace, [&] { return MakeTables(workspace, features); });
+  const ComPtr<IWorkspace> workspace = features->GetWorkspace();
+  ThrowIfFailed(AllOrNothing(workspace, [&] {
+    MakeTables(workspace, features);
+    return S_OK;
+  }));
+  return true;
 }
 
 bool Is3DObjectClass(ITable* table) {

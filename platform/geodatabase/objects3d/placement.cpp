@@ -52,28 +52,29 @@ Shape PlacedCorners(const Bounds3D& bounds, const Placement& placement) {
   return corners;
 }
 
-HRESULT ProjectWhole(Shape* shape, ISpatialReference* to) {
+void ProjectWhole(Shape* shape, ISpatialReference* to) {
   const HRESULT projected = Project(shape, to);
-  return projected == S_FALSE ? Refuse(E_INVALID_GEOMETRY, "The 3D object has no place on earth.") : projected;
+  ThrowIfFailed(projected);
+  if (projected == S_FALSE) Fail(E_INVALID_GEOMETRY, "The 3D object has no place on earth.");
 }
 
 // Degrees are no lengths, so the way leads over a plane that touches the earth at the origin.
-HRESULT SetOnGlobe(const Vector3D& origin, ISpatialReference* reference, Shape* corners) {
+void SetOnGlobe(const Vector3D& origin, ISpatialReference* reference, Shape* corners) {
   ComPtr<ISpatialReference> world;
   Shape centre = PointShape({origin[0], origin[1]}, reference);
-  RETURN_IF_FAILED(FindReference(kWgs84, 0, world.Out()));
-  RETURN_IF_FAILED(ProjectWhole(&centre, world));
+  ThrowIfFailed(FindReference(kWgs84, 0, world.Out()));
+  ProjectWhole(&centre, world);
   const Vertex place = centre.VertexAt(0);
   if (Failed(LocalReference(place.x, place.y, corners->reference.Out()))) {
-    return Refuse(E_INVALID_GEOMETRY, "The origin of the 3D object has no place on earth.");
+    Fail(E_INVALID_GEOMETRY, "The origin of the 3D object has no place on earth.");
   }
-  return ProjectWhole(corners, reference);
+  ProjectWhole(corners, reference);
 }
 
-HRESULT SetOnOrigin(const Vector3D& origin, ISpatialReference* reference, Shape* corners) {
+void SetOnOrigin(const Vector3D& origin, ISpatialReference* reference, Shape* corners) {
   const Shape inMetres = *corners;
   const bool isGeographic = reference->Kind() == ReferenceKind::Geographic;
-  if (isGeographic) RETURN_IF_FAILED(SetOnGlobe(origin, reference, corners));
+  if (isGeographic) SetOnGlobe(origin, reference, corners);
   const double unit = GetMetersPerUnit(reference);
   const double heightUnit = reference->VerticalCode() != 0 ? reference->VerticalUnit().factor : unit;
   for (size_t i = 0; i < inMetres.VertexCount(); ++i) {
@@ -84,47 +85,38 @@ HRESULT SetOnOrigin(const Vector3D& origin, ISpatialReference* reference, Shape*
     corners->PutVertex(i, corner);
   }
   corners->reference = reference;
-  return S_OK;
 }
 
-HRESULT PutBox(IRow* feature, const Bounds3D& bounds, const Placement& placement) {
-  ComPtr<ITable> table;
+void PutBox(IRow* feature, const Bounds3D& bounds, const Placement& placement) {
+  const ComPtr<ITable> table = feature->GetTable();
   RowMapping how;
-  RETURN_IF_FAILED(feature->GetTable(table.Out()));
-  RETURN_IF_FAILED(table->GetSpatialReference(how.reference.Out()));
+  how.reference = table->GetSpatialReference();
   how.defaultZ = kNoOrdinate;
   how.allowNoM = true;
   Shape corners = PlacedCorners(bounds, placement);
-  RETURN_IF_FAILED(SetOnOrigin(placement.origin, how.reference, &corners));
+  SetOnOrigin(placement.origin, how.reference, &corners);
 
   // Its numbers are a client's, like those of any shape.
   Shape box = BoundingBox(corners);
   const ShapeColumn column = ShapeColumn::Of(table);
-  RETURN_IF_FAILED(CheckClientShape(box, column, how, nullptr));
-  RETURN_IF_FAILED(FitClientShape(column, how, &box));
-  return feature->PutShape(box);
-}
-
-HRESULT Place(IRow* feature, const Bounds3D& bounds) {
-  Shape shape;
-  RETURN_IF_FAILED(feature->GetShape(&shape));
-  const Fields& fields = feature->GetFields();
-  Placement placement{.origin = MiddleOfBottom(shape)};
-  ForEachPlacementColumn(placement, [&](const String& name, double& value) {
-    Variant stored;
-    ThrowIfFailed(feature->GetValue(fields.Find(name), &stored));
-    if (!stored.IsNothing()) value = stored.Number();
-    ThrowIfFailed(feature->PutValue(fields.Find(name), std::isnan(value) ? Variant::Null() : Variant(value)));
-  });
-  const bool hasOrigin = !std::isnan(placement.origin[0]) && !std::isnan(placement.origin[1]);
-  if (hasOrigin) RETURN_IF_FAILED(PutBox(feature, bounds, placement));
-  return feature->Store();
+  CheckClientShape(box, column, how, nullptr);
+  FitClientShape(column, how, &box);
+  ThrowIfFailed(feature->PutShape(box));
 }
 
 }  // namespace
 
-HRESULT Place3DObject(IRow* feature, const Bounds3D& bounds) {
-  return Guarded([&] { return Place(feature, bounds); });
+void Place3DObject(IRow* feature, const Bounds3D& bounds) {
+  const Fields& fields = feature->GetFields();
+  Placement placement{.origin = MiddleOfBottom(feature->GetShape().value_or(Shape()))};
+  ForEachPlacementColumn(placement, [&](const String& name, double& value) {
+    const Variant stored = feature->GetValue(fields.Find(name));
+    if (!stored.IsNothing()) value = stored.Number();
+    ThrowIfFailed(feature->PutValue(fields.Find(name), std::isnan(value) ? Variant::Null() : Variant(value)));
+  });
+  const bool hasOrigin = !std::isnan(placement.origin[0]) && !std::isnan(placement.origin[1]);
+  if (hasOrigin) PutBox(feature, bounds, placement);
+  ThrowIfFailed(feature->Store());
 }
 
 double GetMetersPerUnit(ISpatialReference* reference) {

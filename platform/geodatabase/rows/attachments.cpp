@@ -37,10 +37,9 @@ constexpr TextMember kDescription[] = {
 
 // Calls `visit(cursor, cells, id)` for each row.
 template <class Visit>
-HRESULT ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
-  return ForEachRow(rows, [&](const Cell* cells, int64_t id) { visit(*rows, cells, id); });
+void ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
+  const ComPtr<ICursor> rows = table->Search(std::move(filter));
+  ForEachRow(*rows, [&](const Cell* cells, int64_t id) { visit(*rows, cells, id); });
 }
 
 String GlobalIdName(ITable* table) {
@@ -57,13 +56,14 @@ QueryFilter ByGlobalIds(ITable* table, std::vector<String> globalIds) {
   return filter;
 }
 
-// Stays disengaged when no row is named in either way.
-HRESULT NamedRows(ITable* table, const IdSet& ids, const std::vector<String>& globalIds, std::optional<IdSet>* rows) {
-  if (ids.IsEmpty() && globalIds.empty()) return S_OK;
-  *rows = ids;
-  if (globalIds.empty()) return S_OK;
-  return ForEachMatch(table, ByGlobalIds(table, globalIds),
-                      [&](ICursor&, const Cell*, int64_t id) { (*rows)->Add(id); });
+// Nothing when no row is named in either way.
+std::optional<IdSet> NamedRows(ITable* table, const IdSet& ids, const std::vector<String>& globalIds) {
+  if (ids.IsEmpty() && globalIds.empty()) return std::nullopt;
+  IdSet rows = ids;
+  if (!globalIds.empty()) {
+    ForEachMatch(table, ByGlobalIds(table, globalIds), [&](ICursor&, const Cell*, int64_t id) { rows.Add(id); });
+  }
+  return rows;
 }
 
 bool HasAny(const std::vector<String>& wanted, const std::vector<String>& present) {
@@ -77,83 +77,81 @@ bool Matches(const Attachment& file, const AttachmentQuery& query) {
          HasAny(query.keywords, Split(file.keywords, ","));
 }
 
-HRESULT Put(IRow* row, AttachmentRole role, const Variant& value) {
-  return row->PutValue(RoleOf(row->GetFields(), role), value);
+void Put(IRow* row, AttachmentRole role, const Variant& value) {
+  ThrowIfFailed(row->PutValue(RoleOf(row->GetFields(), role), value));
 }
 
-HRESULT PutData(IRow* row, std::string_view data) {
-  if (data.size() > INT32_MAX) return Refuse(E_INVALIDARG, "The attachment is too large.");
-  RETURN_IF_FAILED(Put(row, AttachmentRole::Size, static_cast<int32_t>(data.size())));
-  return Put(row, AttachmentRole::Data, Variant::FromBytes(String(data)));
+void PutData(IRow* row, std::string_view data) {
+  if (data.size() > INT32_MAX) Fail(E_INVALIDARG, "The attachment is too large.");
+  Put(row, AttachmentRole::Size, static_cast<int32_t>(data.size()));
+  Put(row, AttachmentRole::Data, Variant::FromBytes(String(data)));
 }
 
 // A smaller file is written with its row.
 constexpr uint64_t kLargeFile = 1 << 20;
 
-HRESULT StoreFromFile(ITable* files, IRow* row, std::string_view path) {
+void StoreFromFile(ITable* files, IRow* row, std::string_view path) {
   uint64_t size = 0;
-  RETURN_IF_FAILED(FileSize(path, &size));
-  if (size > INT32_MAX) return Refuse(E_INVALIDARG, "The attachment is too large.");
+  ThrowIfFailed(FileSize(path, &size));
+  if (size > INT32_MAX) Fail(E_INVALIDARG, "The attachment is too large.");
   if (size < kLargeFile) {
     String data;
-    RETURN_IF_FAILED(ReadWholeFile(path, &data));
-    RETURN_IF_FAILED(PutData(row, data));
-    return row->Store();
+    ThrowIfFailed(ReadWholeFile(path, &data));
+    PutData(row, data);
+    return ThrowIfFailed(row->Store());
   }
   Table& table = *Table::From(files);
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(OpenFile(path, stream.Out()));
+  ThrowIfFailed(OpenFile(path, stream.Out()));
   AtomicChange change(table.GetStore());
-  RETURN_IF_FAILED(change.Start());
-  RETURN_IF_FAILED(Put(row, AttachmentRole::Size, static_cast<int32_t>(size)));
-  RETURN_IF_FAILED(Put(row, AttachmentRole::Data, Variant::FromBytes(GuidText(NewGuid()))));
-  RETURN_IF_FAILED(row->Store());
+  ThrowIfFailed(change.Start());
+  Put(row, AttachmentRole::Size, static_cast<int32_t>(size));
+  Put(row, AttachmentRole::Data, Variant::FromBytes(GuidText(NewGuid())));
+  ThrowIfFailed(row->Store());
   String buffer(kLargeFile, '\0');
-  RETURN_IF_FAILED(WriteLargeValue(
+  ThrowIfFailed(WriteLargeValue(
       table, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&](std::string_view* piece) {
         uint32_t read = 0;
         RETURN_IF_FAILED(stream->Read(buffer.data(), static_cast<uint32_t>(buffer.size()), &read));
         *piece = {buffer.data(), read};
         return S_OK;
       }));
-  return change.Commit();
+  ThrowIfFailed(change.Commit());
 }
 
-HRESULT PutDescription(IRow* row, const Attachment& file) {
+void PutDescription(IRow* row, const Attachment& file) {
   for (const TextMember& text : kDescription) {
     const String& value = file.*text.member;
-    RETURN_IF_FAILED(Put(row, text.role, value.empty() ? Variant::Null() : Variant(value)));
+    Put(row, text.role, value.empty() ? Variant::Null() : Variant(value));
   }
-  return S_OK;
 }
 
-HRESULT StoreWithData(ITable* files, IRow* row, const Attachment& file) {
+void StoreWithData(ITable* files, IRow* row, const Attachment& file) {
   if (!file.dataFile.empty()) return StoreFromFile(files, row, file.dataFile);
-  RETURN_IF_FAILED(PutData(row, file.data));
-  return row->Store();
+  PutData(row, file.data);
+  ThrowIfFailed(row->Store());
 }
 
 // EXIF information comes as a text or as the JSON that the text would hold.
-HRESULT PutDescription(IJSONObject* json, IRow* row) {
+void PutDescription(IJSONObject* json, IRow* row) {
   for (const TextMember& text : kDescription) {
     Variant value;
     if (json->GetVariant(text.key, &value) != S_OK) continue;
     if (value.Object() && text.role == AttachmentRole::ExifInfo) {
       JSONWriter writer;
       writer.Write({}, value);
-      RETURN_IF_FAILED(writer.Finish());
+      ThrowIfFailed(writer.Finish());
       value = writer.TakeText();
     }
-    RETURN_IF_FAILED(Put(row, text.role, value));
+    Put(row, text.role, value);
   }
-  return S_OK;
 }
 
-HRESULT SaveBytes(std::string_view path, std::string_view bytes) {
+void SaveBytes(std::string_view path, std::string_view bytes) {
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(CreateFile(path, stream.Out()));
-  RETURN_IF_FAILED(WriteBytes(stream, bytes));
-  return stream->Commit();
+  ThrowIfFailed(CreateFile(path, stream.Out()));
+  ThrowIfFailed(WriteBytes(stream, bytes));
+  ThrowIfFailed(stream->Commit());
 }
 
 class Attachments final : public Object<IAttachments> {
@@ -172,41 +170,35 @@ class Attachments final : public Object<IAttachments> {
   // No cursor is open while `visit` runs, so it may edit.
   HRESULT Find(const AttachmentQuery& query, const std::function<HRESULT(Attachment&)>& visit) noexcept override {
     return Guarded([&] {
-      std::vector<Attachment> files;
-      RETURN_IF_FAILED(List(query, &files));
+      std::vector<Attachment> files = List(query);
       int64_t left = query.count;
       for (size_t i = std::max<int64_t>(query.offset, 0); i < files.size() && left != 0; ++i, --left) {
         Attachment file = std::move(files[i]);
-        bool exists = true;
-        if (query.data) RETURN_IF_FAILED(ReadData(&file, &exists));
-        const HRESULT visited = exists ? visit(file) : S_OK;
-        if (visited != S_OK) return Failed(visited) ? visited : S_OK;
+        if (query.data && !ReadData(&file)) continue;
+        const HRESULT visited = visit(file);
+        ThrowIfFailed(visited);
+        if (visited == S_FALSE) break;
       }
-      return S_OK;
     });
   }
 
   HRESULT Add(int64_t parent, const Attachment& file, int64_t* id) noexcept override {
     return Guarded([&] {
-      QueryFilter filter;
-      filter.ids = IdSet{parent};
-      ComPtr<IRow> row;
-      RETURN_IF_FAILED(m_files->CreateRow(row.Out()));
-      RETURN_IF_FAILED(PutParent(std::move(filter), row));
-      if (!file.globalId.empty()) RETURN_IF_FAILED(Put(row, AttachmentRole::GlobalId, file.globalId));
-      RETURN_IF_FAILED(PutDescription(row, file));
-      RETURN_IF_FAILED(StoreWithData(m_files, row, file));
+      const ComPtr<IRow> row = m_files->CreateRow();
+      PutParent({.ids = IdSet{parent}}, row);
+      if (!file.globalId.empty()) Put(row, AttachmentRole::GlobalId, file.globalId);
+      PutDescription(row, file);
+      StoreWithData(m_files, row, file);
       if (id) *id = row->Id();
-      return S_OK;
     });
   }
 
   HRESULT Update(const Attachment& file) noexcept override {
     return Guarded([&] {
       ComPtr<IRow> row;
-      RETURN_IF_FAILED(m_files->GetRow(file.id, row.Out()));
-      RETURN_IF_FAILED(PutDescription(row, file));
-      return StoreWithData(m_files, row, file);
+      ThrowIfFailed(m_files->GetRow(file.id, row.Out()));
+      PutDescription(row, file);
+      StoreWithData(m_files, row, file);
     });
   }
 
@@ -219,26 +211,27 @@ class Attachments final : public Object<IAttachments> {
   HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept override {
     if (!file || !row) return E_POINTER;
     return Guarded([&] {
-      if (insert) RETURN_IF_FAILED(PutKeys(file, row));
-      RETURN_IF_FAILED(PutDescription(file, row));
+      if (insert) PutKeys(file, row);
+      PutDescription(file, row);
       if (uploaded.data()) return PutData(row, uploaded);
       const std::optional<String> encoded = Member<String>(file, "data");
-      if (!encoded) return insert ? Refuse(E_INVALIDARG, "The attachment has no data.") : S_OK;
+      if (!encoded && insert) Fail(E_INVALIDARG, "The attachment has no data.");
+      if (!encoded) return;
       String data;
-      RETURN_IF_FAILED(DecodeBase64(*encoded, &data));
-      return PutData(row, data);
+      ThrowIfFailed(DecodeBase64(*encoded, &data));
+      PutData(row, data);
     });
   }
 
   HRESULT StoreWithFile(IRow* row, std::string_view path) noexcept override {
     if (!row) return E_POINTER;
-    return Guarded([&] { return StoreFromFile(m_files, row, path); });
+    return Guarded([&] { StoreFromFile(m_files, row, path); });
   }
 
   HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
                     JSONWriter& writer) noexcept override {
     return Guarded([&] {
-      if (!path.empty()) RETURN_IF_FAILED(SaveBytes(path, file.data));
+      if (!path.empty()) SaveBytes(path, file.data);
       writer.StartObject();
       writer.Write("attachmentId", file.id);
       writer.Write(gGlobalId, file.globalId);
@@ -257,18 +250,20 @@ class Attachments final : public Object<IAttachments> {
   // The object id of each, by global id.
   using Parents = std::unordered_map<String, int64_t>;
 
-  HRESULT FindParents(QueryFilter filter, Parents* parents) const {
+  Parents FindParents(QueryFilter filter) const {
     const String globalId = GlobalIdName(m_parents);
     filter.subFields = QuoteName(globalId);
-    return ForEachMatch(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
-      parents->emplace(cells[rows.Find(globalId)].View(), id);
+    Parents parents;
+    ForEachMatch(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+      parents.emplace(cells[rows.Find(globalId)].View(), id);
     });
+    return parents;
   }
 
   // All but their bytes and the object ids of their parents.
-  HRESULT ReadFiles(const AttachmentQuery& query, QueryFilter filter, std::vector<Attachment>* files) const {
+  std::vector<Attachment> ReadFiles(const AttachmentQuery& query, QueryFilter filter) const {
     const TableInfoPtr info = m_files->Info();
-    RETURN_IF_FAILED(NamedRows(m_files, query.ids, query.globalIds, &filter.ids));
+    filter.ids = NamedRows(m_files, query.ids, query.globalIds);
     if (!Trim(query.orderBy).empty()) filter.orderBy = query.orderBy + ", ";
     filter.orderBy += QuoteName(info->fields[info->objectId].name);
     filter.where = query.where;
@@ -277,7 +272,8 @@ class Attachments final : public Object<IAttachments> {
       if (column.role != AttachmentRole::Data) columns.emplace_back(column.name);
     }
     filter.subFields = Join(columns, ", ");
-    return ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+    std::vector<Attachment> files;
+    ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
       const auto cell = [&](AttachmentRole role) { return cells[RoleOf(rows.GetFields(), role)]; };
       Attachment file;
       file.id = id;
@@ -285,58 +281,56 @@ class Attachments final : public Object<IAttachments> {
       file.globalId = cell(AttachmentRole::GlobalId).View();
       file.parentGlobalId = cell(AttachmentRole::ParentKey).View();
       for (const TextMember& text : kDescription) file.*text.member = cell(text.role).View();
-      if (Matches(file, query)) files->push_back(std::move(file));
+      if (Matches(file, query)) files.push_back(std::move(file));
     });
+    return files;
   }
 
   // Parents are found by their global ids: the object ids noted in the table do not hold in a copy of the class.
-  HRESULT List(const AttachmentQuery& query, std::vector<Attachment>* files) const {
+  std::vector<Attachment> List(const AttachmentQuery& query) const {
     QueryFilter ofParents, ofFiles;
     ofParents.where = query.parentWhere;
-    RETURN_IF_FAILED(NamedRows(m_parents, query.parents, query.parentGlobalIds, &ofParents.ids));
+    ofParents.ids = NamedRows(m_parents, query.parents, query.parentGlobalIds);
     Parents parents;
     if (ofParents.ids) {
-      RETURN_IF_FAILED(FindParents(ofParents, &parents));
+      parents = FindParents(ofParents);
       ofFiles.keyField = m_link->Relationship().originForeignKey;
       for (const auto& [globalId, id] : parents) ofFiles.keys.push_back(globalId);
     }
-    RETURN_IF_FAILED(ReadFiles(query, std::move(ofFiles), files));
+    std::vector<Attachment> files = ReadFiles(query, std::move(ofFiles));
     if (!ofParents.ids) {
       ofParents.keyField = GlobalIdName(m_parents);
-      for (const Attachment& file : *files) ofParents.keys.push_back(file.parentGlobalId);
-      RETURN_IF_FAILED(FindParents(ofParents, &parents));
+      for (const Attachment& file : files) ofParents.keys.push_back(file.parentGlobalId);
+      parents = FindParents(ofParents);
     }
-    std::erase_if(*files, [&](const Attachment& file) { return !parents.contains(file.parentGlobalId); });
-    for (Attachment& file : *files) file.parentId = parents[file.parentGlobalId];
-    std::stable_sort(files->begin(), files->end(),
-                     [](const auto& a, const auto& b) { return a.parentId < b.parentId; });
-    return S_OK;
+    std::erase_if(files, [&](const Attachment& file) { return !parents.contains(file.parentGlobalId); });
+    for (Attachment& file : files) file.parentId = parents[file.parentGlobalId];
+    std::ranges::stable_sort(files, {}, &Attachment::parentId);
+    return files;
   }
 
-  HRESULT ReadData(Attachment* file, bool* exists) const {
-    QueryFilter filter;
-    filter.ids = IdSet{file->id};
-    *exists = false;
-    return ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t) {
+  // False for one that is gone.
+  bool ReadData(Attachment* file) const {
+    bool exists = false;
+    ForEachMatch(m_files, {.ids = IdSet{file->id}}, [&](ICursor& rows, const Cell* cells, int64_t) {
       file->data = cells[RoleOf(rows.GetFields(), AttachmentRole::Data)].View();
-      *exists = true;
+      exists = true;
     });
+    return exists;
   }
 
-  HRESULT PutParent(QueryFilter filter, IRow* row) const {
-    Parents parents;
-    RETURN_IF_FAILED(FindParents(std::move(filter), &parents));
-    if (parents.empty()) return Refuse(E_NO_SUCH_ROW, "The attachment's parent does not exist.");
-    RETURN_IF_FAILED(Put(row, AttachmentRole::ParentKey, parents.begin()->first));
-    return Put(row, AttachmentRole::ParentObjectId, parents.begin()->second);
+  void PutParent(QueryFilter filter, IRow* row) const {
+    const Parents parents = FindParents(std::move(filter));
+    if (parents.empty()) Fail(E_NO_SUCH_ROW, "The attachment's parent does not exist.");
+    Put(row, AttachmentRole::ParentKey, parents.begin()->first);
+    Put(row, AttachmentRole::ParentObjectId, parents.begin()->second);
   }
 
-  HRESULT PutKeys(IJSONObject* file, IRow* row) const {
+  void PutKeys(IJSONObject* file, IRow* row) const {
     const String parent = Member<String>(file, gParentGlobalId).value_or("");
-    if (Guid guid; Failed(ParseGuid(parent, &guid))) return Refuse(E_NO_SUCH_ROW, "The attachment names no parent.");
-    RETURN_IF_FAILED(PutParent(ByGlobalIds(m_parents, {parent}), row));
-    const std::optional<String> globalId = Member<String>(file, gGlobalId);
-    return globalId ? Put(row, AttachmentRole::GlobalId, *globalId) : S_OK;
+    if (!GuidOf(parent)) Fail(E_NO_SUCH_ROW, "The attachment names no parent.");
+    PutParent(ByGlobalIds(m_parents, {parent}), row);
+    if (const auto globalId = Member<String>(file, gGlobalId)) Put(row, AttachmentRole::GlobalId, *globalId);
   }
 
   const ComPtr<ITable> m_parents, m_files;

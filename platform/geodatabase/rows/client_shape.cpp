@@ -13,13 +13,13 @@
 namespace kelvo {
 namespace {
 
-HRESULT Unfit(std::string_view text) { return Refuse(E_INVALID_GEOMETRY, text); }
+[[noreturn]] void Unfit(std::string_view text) { Fail(E_INVALID_GEOMETRY, text); }
 
-HRESULT CheckKind(const Shape& shape, const Field& column, const RowMapping& how) {
+void CheckKind(const Shape& shape, const Field& column, const RowMapping& how) {
   const GeometryType wanted = column.geometryType == GeometryType::Any ? how.geometryType : column.geometryType;
   const GeometryType given = shape.type == GeometryType::Envelope ? GeometryType::Polygon : shape.type;
-  if (given == wanted || (wanted == GeometryType::Any && given != GeometryType::Bag)) return S_OK;
-  return Unfit(Format("The geometry must be of the type %s.", TypeText(wanted)));
+  if (given == wanted || (wanted == GeometryType::Any && given != GeometryType::Bag)) return;
+  Unfit(Format("The geometry must be of the type %s.", TypeText(wanted)));
 }
 
 bool SamePlace(const Vertex& a, const Vertex& b) { return a.x == b.x && a.y == b.y; }
@@ -46,26 +46,25 @@ bool LiesOnGrid(const Vertex& vertex, const Grid& grid) {
   return !std::isnan(vertex.x) && !std::isnan(vertex.y);
 }
 
-HRESULT CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
+void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
   const Grid grid = GridOf(shape.reference ? shape.reference : how.reference);
   for (size_t i = 0; i < shape.VertexCount(); ++i) {
     const Vertex vertex = shape.VertexAt(i);
-    if (!LiesOnGrid(vertex, grid)) return Unfit("The geometry has an invalid coordinate.");
-    if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) return Unfit("The geometry needs z values.");
+    if (!LiesOnGrid(vertex, grid)) Unfit("The geometry has an invalid coordinate.");
+    if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) Unfit("The geometry needs z values.");
   }
-  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return S_OK;
+  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return;
   const bool heights = needsZ && shape.type == GeometryType::Polyline;
   for (size_t part = 0; part < shape.PartCount(); ++part) {
-    if (!IsSoundPart(shape, part, heights)) return Unfit("The geometry has an open ring or a part without extent.");
+    if (!IsSoundPart(shape, part, heights)) Unfit("The geometry has an open ring or a part without extent.");
   }
-  return S_OK;
 }
 
-HRESULT CheckCurves(const Shape& shape, IRow* stored) {
-  if (shape.HasArcs()) return Unfit("Geometries with curves are not allowed.");
+void CheckCurves(const Shape& shape, IRow* stored) {
+  if (shape.HasArcs()) Unfit("Geometries with curves are not allowed.");
   Shape replaced;
-  if (stored) RETURN_IF_FAILED(stored->GetShape(&replaced));
-  return replaced.HasArcs() ? Unfit("A geometry with curves may not be replaced.") : S_OK;
+  if (stored) ThrowIfFailed(stored->GetShape(&replaced));
+  if (replaced.HasArcs()) Unfit("A geometry with curves may not be replaced.");
 }
 
 }  // namespace
@@ -77,30 +76,30 @@ ShapeColumn ShapeColumn::Of(ITable* table) {
   return {info->fields[info->shape], own && own->Entry()->optionalZ, own && own->Entry()->optionalM};
 }
 
-HRESULT CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {
-  if (!how.trueCurves) RETURN_IF_FAILED(CheckCurves(shape, stored));
-  if (shape.IsEmpty()) return S_OK;
-  RETURN_IF_FAILED(CheckKind(shape, column, how));
+void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {
+  if (!how.trueCurves) CheckCurves(shape, stored);
+  if (shape.IsEmpty()) return;
+  CheckKind(shape, column, how);
   // What is optional may be missing, but is not taken from a row that has it.
   Shape replaced;
-  if (stored && (column.optionalZ || column.optionalM)) RETURN_IF_FAILED(stored->GetShape(&replaced));
+  if (stored && (column.optionalZ || column.optionalM)) ThrowIfFailed(stored->GetShape(&replaced));
   const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
-  if (needsM && !shape.hasM && !how.insert && !how.allowNoM) return Unfit("The geometry needs m values.");
-  return CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);
+  if (needsM && !shape.hasM && !how.insert && !how.allowNoM) Unfit("The geometry needs m values.");
+  CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);
 }
 
-HRESULT FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape) {
+void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape) {
   shape->reference = shape->reference ? WithTransformationsOf(how.reference, shape->reference) : how.reference;
-  if (shape->IsEmpty()) return S_OK;
+  if (shape->IsEmpty()) return;
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
   const bool staysFlat = column.optionalZ && !shape->hasZ && std::isnan(how.defaultZ);
   shape->SetDimensions(column.hasZ && !staysFlat, column.optionalM ? shape->hasM : column.hasM, how.defaultZ);
   for (size_t z = 2; shape->hasZ && z < shape->ordinates.size(); z += shape->Stride()) {
     if (std::isnan(shape->ordinates[z])) shape->ordinates[z] = how.defaultZ;
   }
-  if (shape->type != GeometryType::Polygon) return S_OK;
-  RETURN_IF_FAILED(Simplify(shape));
-  return shape->IsEmpty() ? Unfit("The polygon has no area.") : S_OK;
+  if (shape->type != GeometryType::Polygon) return;
+  ThrowIfFailed(Simplify(shape));
+  if (shape->IsEmpty()) Unfit("The polygon has no area.");
 }
 
 }  // namespace kelvo

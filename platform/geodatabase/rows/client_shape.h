@@ -13,8 +13,8 @@ struct ShapeColumn : Field {
 };
 
 // `stored` is the row whose shape is replaced, or null.
-HRESULT CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored);
+void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored);
 // Gives it the class's dimensions and, where it has none, the mapping's reference; polygons are made valid.
-HRESULT FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape);
+void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape);
 
 }  // namespace kelvo

@@ -35,51 +35,50 @@ std::vector<Hop> HopsFrom(Role role, const RelationshipInfo& info, const Dataset
 String KeyOf(const Cell& cell) { return cell.kind == Cell::Int ? std::to_string(cell.i) : String(cell.View()); }
 
 // A side without history has one state only, and must not keep the other side from being read at a past moment.
-HRESULT OpenHop(Workspace& workspace, int32_t dataset, ComPtr<Table>* table) {
-  RETURN_IF_FAILED(workspace.OpenTable(dataset, table));
-  if (!workspace.State().IsPast() || (*table)->Info()->registration != Registration::NotVersioned) return S_OK;
-  ComPtr<IWorkspace> present;
-  RETURN_IF_FAILED(workspace.At({}, present.Out()));
-  return Workspace::From(present)->OpenTable(dataset, table);
+ComPtr<Table> OpenHop(Workspace& workspace, int32_t dataset) {
+  ComPtr<Table> table;
+  ThrowIfFailed(workspace.OpenTable(dataset, &table));
+  if (workspace.State().IsPast() && table->Info()->registration == Registration::NotVersioned) {
+    ThrowIfFailed(workspace.GetStore().At({})->OpenTable(dataset, &table));
+  }
+  return table;
 }
 
-HRESULT Cross(Workspace& workspace, const Hop& hop, Reached* reached) {
-  ComPtr<Table> table;
-  RETURN_IF_FAILED(OpenHop(workspace, hop.dataset, &table));
+Reached Cross(Workspace& workspace, const Hop& hop, const Reached& reached) {
+  const ComPtr<Table> table = OpenHop(workspace, hop.dataset);
   const TableInfoPtr info = table->Info();
   const String& objectId = info->fields[info->objectId].name;
   const String &in = hop.in.empty() ? objectId : hop.in, &out = hop.out.empty() ? objectId : hop.out;
   QueryFilter filter;
   filter.subFields = in == out ? QuoteName(in) : QuoteName(in) + ", " + QuoteName(out);
   filter.keyField = in;
-  for (const auto& [key, sources] : *reached) filter.keys.push_back(key);
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
+  for (const auto& [key, sources] : reached) filter.keys.push_back(key);
+  const ComPtr<ICursor> rows = static_cast<ITable*>(table.Get())->Search(std::move(filter));
 
   const int inColumn = rows->Find(in), outColumn = rows->Find(out);
   Reached next;
-  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* row) {
-    const auto from = reached->find(KeyOf(row[inColumn]));
-    if (from == reached->end() || row[outColumn].IsNull()) return;
+  ForEachRow(*rows, [&](const Cell* row) {
+    const auto from = reached.find(KeyOf(row[inColumn]));
+    if (from == reached.end() || row[outColumn].IsNull()) return;
     std::vector<int64_t>& sources = next[KeyOf(row[outColumn])];
     sources.insert(sources.end(), from->second.begin(), from->second.end());
-  }));
-  *reached = std::move(next);
-  return S_OK;
+  });
+  return next;
 }
 
-HRESULT FindPairs(Workspace& workspace, std::span<const Hop> hops, const IdSet& ids, IdPairs* pairs) {
+IdPairs FindPairs(Workspace& workspace, std::span<const Hop> hops, const IdSet& ids) {
   Reached reached;
   for (int64_t id : ids) reached[std::to_string(id)] = {id};
   for (const Hop& hop : hops) {
-    if (!reached.empty()) RETURN_IF_FAILED(Cross(workspace, hop, &reached));
+    if (!reached.empty()) reached = Cross(workspace, hop, reached);
   }
+  IdPairs pairs;
   for (const auto& [id, sources] : reached) {
-    for (int64_t source : sources) pairs->emplace_back(source, LeadingInteger(id));
+    for (int64_t source : sources) pairs.emplace_back(source, LeadingInteger(id));
   }
-  std::sort(pairs->begin(), pairs->end());
-  pairs->erase(std::unique(pairs->begin(), pairs->end()), pairs->end());
-  return S_OK;
+  std::sort(pairs.begin(), pairs.end());
+  pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+  return pairs;
 }
 
 // IRelationshipClass on a class that has IDataset done.
@@ -94,38 +93,34 @@ class RelationshipClass final : public Dataset {
   HRESULT GetDestinationClass(ITable** table) noexcept override { return OpenSide(m_info.destination, table); }
 
   HRESULT Related(const IdSet& ids, Role role, IQueryFilter* filter, ICursor** rows) noexcept override {
-    if (!rows) return E_POINTER;
-    *rows = nullptr;
-    return Guarded([&] {
-      IdPairs pairs;
-      RETURN_IF_FAILED(Pairs(ids, role, &pairs));
+    return GuardedOut(rows, [&] {
       QueryFilter narrowed = filter ? filter->Value() : QueryFilter();
       IdSet related;
-      for (const auto& [source, id] : pairs) {
+      for (const auto& [source, id] : PairsOf(ids, role)) {
         if (!narrowed.ids || narrowed.ids->Contains(id)) related.Add(id);
       }
       narrowed.ids = std::move(related);
-      ComPtr<Table> other;
-      RETURN_IF_FAILED(OpenHop(this->Owner(), role == Role::Origin ? m_info.destination : m_info.origin, &other));
-      return other->Search(MakeFilter(std::move(narrowed)), false, rows);
+      const ComPtr<ITable> other = OpenHop(this->Owner(), role == Role::Origin ? m_info.destination : m_info.origin);
+      return other->Search(std::move(narrowed), false);
     });
   }
 
   HRESULT Pairs(const IdSet& ids, Role role, IdPairs* pairs) noexcept override {
-    if (!pairs) return E_POINTER;
-    pairs->clear();
-    if (role != Role::Origin && role != Role::Destination) return E_INVALIDARG;
-    return Guarded([&] { return FindPairs(this->Owner(), HopsFrom(role, m_info, *this->Entry()), ids, pairs); });
+    if (pairs) pairs->clear();
+    return GuardedOut(pairs, [&] { return PairsOf(ids, role); });
   }
 
  private:
+  IdPairs PairsOf(const IdSet& ids, Role role) {
+    if (role != Role::Origin && role != Role::Destination) Fail(E_INVALIDARG);
+    return FindPairs(this->Owner(), HopsFrom(role, m_info, *this->Entry()), ids);
+  }
+
   HRESULT OpenSide(int32_t id, ITable** table) noexcept {
-    if (!table) return E_POINTER;
-    *table = nullptr;
-    return Guarded([&] {
+    return GuardedOut(table, [&] {
       ComPtr<Table> side;
-      RETURN_IF_FAILED(this->Owner().OpenTable(id, &side));
-      return side.CopyTo(table);
+      ThrowIfFailed(this->Owner().OpenTable(id, &side));
+      return side;
     });
   }
 

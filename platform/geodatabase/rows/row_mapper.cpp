@@ -61,35 +61,29 @@ class RowMapper::Mapping {
     if (how.time != 0) AddStamps(tracking.created, tracking.edited, Variant::FromDate(how.time));
   }
 
-  HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
+  void Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
     Match(attributes);
-    int32_t subtype = 0;
-    RETURN_IF_FAILED(FindSubtype(stored, &subtype));
+    const int32_t subtype = FindSubtype(stored);
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (stored && KeepsFraction(field, stored)) continue;
-      RETURN_IF_FAILED(m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype));
+      m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype);
     }
-    if (!shape || !TakesShapes()) return S_OK;
-    return CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
+    if (shape && TakesShapes()) CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
 
-  HRESULT Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
+  void Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
     Match(attributes);
-    if (m_how.insert) {
-      int32_t subtype = 0;
-      RETURN_IF_FAILED(FindSubtype(nullptr, &subtype));
-      RETURN_IF_FAILED(row->Reset(subtype));
-    }
+    if (m_how.insert) ThrowIfFailed(row->Reset(FindSubtype(nullptr)));
     const Fields& rowFields = row->GetFields();
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (!m_given[field] || (!m_how.insert && KeepsFraction(field, row))) continue;
-      RETURN_IF_FAILED(WriteValue(field, *m_given[field], row, PositionIn(rowFields, field)));
+      WriteValue(field, *m_given[field], row, PositionIn(rowFields, field));
     }
-    for (const auto& [field, value] : m_stamps) RETURN_IF_FAILED(row->PutRaw(PositionIn(rowFields, field), value));
-    if (!shape || !TakesShapes()) return S_OK;
+    for (const auto& [field, value] : m_stamps) ThrowIfFailed(row->PutRaw(PositionIn(rowFields, field), value));
+    if (!shape || !TakesShapes()) return;
     m_shape = shape->Get();
-    RETURN_IF_FAILED(FitClientShape(m_shapeColumn, m_how, &m_shape));
-    return row->PutShape(m_shape);
+    FitClientShape(m_shapeColumn, m_how, &m_shape);
+    ThrowIfFailed(row->PutShape(m_shape));
   }
 
   // Runs a step on one row, and tells its failure as that row's result.
@@ -148,52 +142,48 @@ class RowMapper::Mapping {
   }
 
   // What the field will hold after the edit.
-  HRESULT ValueAfter(int field, int32_t subtype, IRow* stored, Variant* value) const {
-    if (!m_given[field] && stored) return stored->GetValue(PositionIn(stored->GetFields(), field), value);
-    *value = m_given[field] ? *m_given[field] : m_info->DefaultOf(field, subtype);
-    return S_OK;
+  Variant ValueAfter(int field, int32_t subtype, IRow* stored) const {
+    if (m_given[field]) return *m_given[field];
+    return stored ? stored->GetValue(PositionIn(stored->GetFields(), field)) : m_info->DefaultOf(field, subtype);
   }
 
-  HRESULT FindSubtype(IRow* stored, int32_t* subtype) const {
-    *subtype = m_info->defaultSubtype;
+  int32_t FindSubtype(IRow* stored) const {
     const int field = m_info->subtypeField;
-    Variant code;
-    if (field >= 0) RETURN_IF_FAILED(ValueAfter(field, *subtype, stored, &code));
-    if (code.IsNothing()) return S_OK;
-    if (Failed(FitValue(code, FieldType::Integer, &code))) return WrongType(field);
-    *subtype = static_cast<int32_t>(code.Integer());
-    if (!m_given[field] || m_info->FindSubtype(*subtype)) return S_OK;
-    return Refuse(E_FIELD_VALUE,
-                  Format("The value %d of the field '%s' is no subtype.", *subtype, m_fields[field].name));
+    Variant code = field >= 0 ? ValueAfter(field, m_info->defaultSubtype, stored) : Variant();
+    if (code.IsNothing()) return m_info->defaultSubtype;
+    if (Failed(FitValue(code, FieldType::Integer, &code))) RefuseType(field);
+    const auto subtype = static_cast<int32_t>(code.Integer());
+    if (!m_given[field] || m_info->FindSubtype(subtype)) return subtype;
+    Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
   }
 
-  HRESULT WrongType(int field) const {
-    return Refuse(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
+  [[noreturn]] void RefuseType(int field) const {
+    Fail(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
   }
 
-  HRESULT CheckNull(int field) const {
-    if (m_fields[field].nullable || m_columns[field].isCalculated || field == m_info->globalId) return S_OK;
-    return Refuse(E_FIELD_VALUE, Format("The field '%s' needs a value.", m_fields[field].name));
+  void CheckNull(int field) const {
+    if (m_fields[field].nullable || m_columns[field].isCalculated || field == m_info->globalId) return;
+    Fail(E_FIELD_VALUE, Format("The field '%s' needs a value.", m_fields[field].name));
   }
 
-  HRESULT CheckAbsent(int field, int32_t subtype) const {
-    if (!m_how.insert || m_fields[field].nullable || !m_columns[field].isWritable) return S_OK;
-    return m_info->DefaultOf(field, subtype).IsNothing() ? CheckNull(field) : S_OK;
+  void CheckAbsent(int field, int32_t subtype) const {
+    if (!m_how.insert || m_fields[field].nullable || !m_columns[field].isWritable) return;
+    if (m_info->DefaultOf(field, subtype).IsNothing()) CheckNull(field);
   }
 
-  HRESULT CheckValue(int field, const Variant& value, int32_t subtype) {
+  void CheckValue(int field, const Variant& value, int32_t subtype) {
     const Field& column = m_fields[field];
     Cell cell;
-    if (Failed(VariantToCell(value, column.type, &m_memory, &cell))) return WrongType(field);
+    if (Failed(VariantToCell(value, column.type, &m_memory, &cell))) RefuseType(field);
     if (cell.IsNull()) return CheckNull(field);
     const size_t limit = column.length;
     if (column.type == FieldType::String && limit > 0 && cell.size > limit && CountChars(cell.View()) > limit) {
-      return Refuse(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
+      Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
-    if (!domain || Allows(*domain, value)) return S_OK;
-    return Refuse(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
-                                        FirstChars(value.AsText(), 80), column.name, domain->name));
+    if (!domain || Allows(*domain, value)) return;
+    Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
+                               FirstChars(value.AsText(), 80), column.name, domain->name));
   }
 
   // Other programs store fractions in columns of whole numbers. A client that sends one back has not changed it.
@@ -205,20 +195,13 @@ class RowMapper::Mapping {
            stored->GetValue(PositionIn(stored->GetFields(), field), &present) == S_OK && present == *given;
   }
 
-  HRESULT MoveDate(int field, Variant* value) const {
-    if (!m_columns[field].dates || value->IsNothing()) return S_OK;
-    if (Failed(FitValue(*value, FieldType::Date, value))) return WrongType(field);
-    Date date = value->DateValue();
-    RETURN_IF_FAILED(m_columns[field].dates->Transform(&date));
-    *value = Variant::FromDate(date);
-    return S_OK;
-  }
-
-  HRESULT WriteValue(int field, const Variant& given, IRow* row, int position) const {
-    if (!m_columns[field].dates) return row->PutValue(position, given);
-    Variant value = given;
-    RETURN_IF_FAILED(MoveDate(field, &value));
-    return row->PutValue(position, value);
+  void WriteValue(int field, const Variant& given, IRow* row, int position) const {
+    if (!m_columns[field].dates || given.IsNothing()) return ThrowIfFailed(row->PutValue(position, given));
+    Variant value;
+    if (Failed(FitValue(given, FieldType::Date, &value))) RefuseType(field);
+    Date date = value.DateValue();
+    ThrowIfFailed(m_columns[field].dates->Transform(&date));
+    ThrowIfFailed(row->PutValue(position, Variant::FromDate(date)));
   }
 
   const TableInfoPtr m_info;
@@ -240,23 +223,18 @@ RowMapper::~RowMapper() = default;
 
 HRESULT RowMapper::Init(ITable* table, const RowMapping& how) {
   if (!table) return E_POINTER;
-  return Guarded([&] {
-    ComPtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(table->GetSpatialReference(reference.Out()));
-    m_mapping = std::make_unique<Mapping>(table, std::move(reference), how);
-    return S_OK;
-  });
+  return Guarded([&] { m_mapping = std::make_unique<Mapping>(table, table->GetSpatialReference(), how); });
 }
 
 HRESULT RowMapper::Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error) {
   if (!m_mapping) return E_UNEXPECTED;
-  return m_mapping->Reported(error, [&] { return m_mapping->Check(attributes, shape, stored); });
+  return m_mapping->Reported(error, [&] { m_mapping->Check(attributes, shape, stored); });
 }
 
 HRESULT RowMapper::Write(IPropertySet* attributes, IGeometry* shape, IRow* row, EditError* error) {
   if (!row) return E_POINTER;
   if (!m_mapping) return E_UNEXPECTED;
-  return m_mapping->Reported(error, [&] { return m_mapping->Write(attributes, shape, row); });
+  return m_mapping->Reported(error, [&] { m_mapping->Write(attributes, shape, row); });
 }
 
 }  // namespace kelvo
