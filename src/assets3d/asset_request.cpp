@@ -49,7 +49,7 @@ AssetRequest::AssetRequest(ServiceCall& call, std::string_view method, const Par
                            std::optional<HRESULT> withoutObjects)
     : call(call), method(method), reporter(call, method) {
   ThrowIfFailed(keys.Read(call.request.input, &parameters));
-  ThrowIfFailed(GetDataTable(call, &layer));
+  layer = &GetDataTable(call);
   const HRESULT found = objects.Init(layer->source.table);
   ThrowIfFailed(found);
   if (found == S_OK) return;

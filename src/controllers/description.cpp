@@ -61,9 +61,7 @@ void WriteFabricInfo(const OrvaneControllerLayer& fabric, IJSONObject* descripti
 
 }  // namespace
 
-HRESULT WriteControllerInfo(const OrvaneControllerLayer& layer, std::string_view capabilities,
-                            IJSONObject* description) {
-  if (!description) return E_INVALIDARG;
+void WriteControllerInfo(const OrvaneControllerLayer& layer, std::string_view capabilities, IJSONObject* description) {
   if (layer.kind->type == DatasetType::ParcelFabric) {
     WriteFabricInfo(layer, description);
   } else {
@@ -73,7 +71,7 @@ HRESULT WriteControllerInfo(const OrvaneControllerLayer& layer, std::string_view
     description->Put(c_associationTypeValues, AssociationTypeValues());
   ServiceCapabilities left(capabilities);
   left.canQuery = left.canCreate = left.canUpdate = left.canDelete = left.editing = left.changeTracking = false;
-  return description->Add(c_capabilities, left.ToString());
+  description->Put(c_capabilities, left.ToString());
 }
 
 }  // namespace orvane

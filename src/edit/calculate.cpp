@@ -178,7 +178,8 @@ HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
   String statement;
   RETURN_IF_FAILED(BuildStatement(reporter, *layer, parameters, &statement));
   QueryFilter chosen;
-  RETURN_IF_FAILED(SetupEditFilter(parameters, *layer, call.server.info->spatialReference, &chosen));
+  RETURN_IF_FAILED(
+      GuardedOut(&chosen, [&] { return SetupEditFilter(parameters, *layer, call.server.info->spatialReference); }));
   LogTrace(kMethod, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer->id});
   request.options.rollbackOnFailure = true;

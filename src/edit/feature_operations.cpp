@@ -89,7 +89,8 @@ HRESULT FeatureOperation::DeleteFeatures() {
     if (ids.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_objectIds);
   }
   QueryFilter filter;
-  RETURN_IF_FAILED(SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference, &filter));
+  RETURN_IF_FAILED(
+      GuardedOut(&filter, [&] { return SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference); }));
   if (!ids.empty()) {
     return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
                [&](const EditOptions& options, EditOutcome& outcome) {

@@ -157,7 +157,7 @@ HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisi
 HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
   const String& id = call.parameters.editsUploadId;
   ComPtr<IStream> stream;
-  if (Failed(OpenUpload(id, stream.Out(), &edits->uploadSize))) {
+  if (Failed(GuardedOut(&stream, [&] { return OpenUpload(id, &edits->uploadSize); }))) {
     return call.answers.RefuseWithText(400, "Failed to load PBF uploadID: %s", id);
   }
   const auto noteLayer = [&](const TableChanges& changes) { edits->layerIds.push_back(changes.layer->id); };

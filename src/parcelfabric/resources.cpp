@@ -70,7 +70,7 @@ HRESULT HandleREST_ParcelFabricLayerResource(Call&) {
 HRESULT HandleREST_JobResource(Call& call) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_JobResource");
   JobInfo job;
-  if (const HRESULT found = FindJob(call, trace.Method(), &job); Failed(found)) {
+  if (const HRESULT found = GuardedOut(&job, [&] { return FindJob(call, trace.Method()); }); Failed(found)) {
     Ignore(ReportHResult(trace.Method(), E_FAIL,
                          ResourceId(call, "jobs").empty() ? "Missing job id." : "Error while obtaining job status."));
     return found;

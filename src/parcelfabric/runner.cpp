@@ -87,9 +87,7 @@ class Runner {
 
   SubmittedJob ProcessRequest() const {
     const MethodTrace trace("ParcelFabricUtil::PFAsyncUtils::ProcessRequest");
-    SubmittedJob job;
-    ThrowIfFailed(SubmitAsJob(m_call, &job));
-    return job;
+    return SubmitAsJob(m_call);
   }
 
   void Edit() {

@@ -79,8 +79,9 @@ HRESULT ReadQueryFilter(const QueryRequest& request, QueryFilter* filter) {
   RETURN_IF_FAILED(GetLimit(request, {}, true, &largestPage));
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
   ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info->spatialReference : own;
-  const HRESULT read =
-      SetupQueryFilter(parameters, format == ResultFormat::GeoJson, layer, fallback, largestPage, filter);
+  const HRESULT read = GuardedOut(filter, [&] {
+    return SetupQueryFilter(parameters, format == ResultFormat::GeoJson, layer, fallback, largestPage);
+  });
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     return reporter.RefuseWithCause("Invalid query");
   }

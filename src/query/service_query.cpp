@@ -198,8 +198,7 @@ HRESULT HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   Parameters parameters;
   RETURN_IF_FAILED(kServiceQueryParameters.Read(call.request.input, &parameters));
   RETURN_IF_FAILED(RefuseNativeSql(parameters.sqlFormat, reporter));
-  QueryFilter place;
-  RETURN_IF_FAILED(SetupPlaceFilter(parameters, call.server.info->spatialReference, &place));
+  const QueryFilter place = SetupPlaceFilter(parameters, call.server.info->spatialReference);
 
   const HRESULT answered = ServiceQuery(call, reporter, parameters, place).Answer();
   return Failed(answered) ? RefuseFailedRead(reporter, answered, "Query request failed.") : S_OK;

@@ -24,40 +24,41 @@ ComPtr<IJSONObject> ObjectIn(std::string_view text) {
 
 }  // namespace
 
-HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job, bool onlyReads) {
+SubmittedJob SubmitAsJob(const RestCall& call, bool onlyReads) {
   ComPtr<IPropertySet> environment;
-  RETURN_IF_FAILED(GetServerEnvironment(environment.Out()));
+  ThrowIfFailed(GetServerEnvironment(environment.Out()));
   const String server = Property<String>(environment, kExtensionTypeKey).value_or("");
   String serviceUrl;
-  RETURN_IF_FAILED(ServiceUrl(server, &serviceUrl));
-  RETURN_IF_FAILED(SubmitJob({.extension = server,
-                              .operation = call.route.operation,
-                              .resource = String(call.request.resource),
-                              .input = String(call.request.input),
-                              .capabilities = String(call.request.capabilities),
-                              .onlyReads = onlyReads || call.route.rule.callers == Callers::Readers},
-                             &job->id));
-  job->statusUrl = Format("%s/jobs/%s", serviceUrl, job->id);
-  return S_OK;
+  ThrowIfFailed(ServiceUrl(server, &serviceUrl));
+  SubmittedJob job;
+  ThrowIfFailed(SubmitJob({.extension = server,
+                           .operation = call.route.operation,
+                           .resource = String(call.request.resource),
+                           .input = String(call.request.input),
+                           .capabilities = String(call.request.capabilities),
+                           .onlyReads = onlyReads || call.route.rule.callers == Callers::Readers},
+                          &job.id));
+  job.statusUrl = Format("%s/jobs/%s", serviceUrl, job.id);
+  return job;
 }
 
-HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads) {
-  SubmittedJob job;
-  RETURN_IF_FAILED(SubmitAsJob(call, &job, onlyReads));
+void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads) {
+  const SubmittedJob job = SubmitAsJob(call, onlyReads);
   LogMessage(kLogSummary, method, logCode, "JobID: %s. jobURL: %s", job.id, job.statusUrl);
   const auto answer = MakeJSONObject();
-  RETURN_IF_FAILED(answer->Add(c_statusUrl, job.statusUrl));
-  return AnswerDocument(call.response, answer);
+  answer->Put(c_statusUrl, job.statusUrl);
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
-HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job,
-                const std::function<HRESULT(std::string_view operation)>& judgeCaller) {
+JobInfo FindJob(RestCall& call, std::string_view method,
+                const std::function<void(std::string_view operation)>& judgeCaller) {
   const std::string_view id = ResourceId(call, "jobs");
-  const HRESULT found = id.empty() ? E_NOT_FOUND : GetJob(id, job);
+  JobInfo job;
+  const HRESULT found = id.empty() ? E_NOT_FOUND : GetJob(id, &job);
   if (Failed(found) && found != E_NOT_FOUND) Ignore(LogFailure(found, method));
-  if (judgeCaller) RETURN_IF_FAILED(judgeCaller(job->request.operation));
-  if (Succeeded(found)) return S_OK;
-  return AnswerError(call.response, 403, id.empty() ? "Missing job id." : "Error while obtaining job status.");
+  if (judgeCaller) judgeCaller(job.request.operation);
+  if (Succeeded(found)) return job;
+  Fail(AnswerError(call.response, 403, id.empty() ? "Missing job id." : "Error while obtaining job status."));
 }
 
 const char* StateText(JobState state) { return kStateTexts[static_cast<size_t>(state)]; }

@@ -20,14 +20,14 @@ struct SubmittedJob {
 
 // Nothing may fail after it: a client that sees an error would send its edits again. What `onlyReads` ends with its
 // server, and begins anew with the next. Readers' routes do so in any case.
-HRESULT SubmitAsJob(const RestCall& call, SubmittedJob* job, bool onlyReads = false);
+SubmittedJob SubmitAsJob(const RestCall& call, bool onlyReads = false);
 // The same, with a line in the log and the answer {"statusUrl"}.
-HRESULT AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads = false);
+void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, bool onlyReads = false);
 
 // The job of the address jobs/*, or the answer 403. `judgeCaller` comes before that answer, so that whom it refuses
 // does not learn which jobs there are; it is given the job's operation, which is empty when there is none.
-HRESULT FindJob(RestCall& call, std::string_view method, JobInfo* job,
-                const std::function<HRESULT(std::string_view operation)>& judgeCaller = {});
+JobInfo FindJob(RestCall& call, std::string_view method,
+                const std::function<void(std::string_view operation)>& judgeCaller = {});
 
 enum class JobState { Pending, InProgress, Completed, Failed };
 const char* StateText(JobState state);

@@ -14,22 +14,22 @@ String CreateUniqueFilePath(std::string_view directory, std::string_view prefix,
   return PathOf(directory) / name;
 }
 
-HRESULT GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
-                         std::string_view file, String* url) {
-  if (outputDirectory.empty() || virtualOutputDirectory.empty() || file.empty()) return E_INVALIDARG;
+String GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                        std::string_view file) {
+  if (outputDirectory.empty() || virtualOutputDirectory.empty() || file.empty()) Fail(E_INVALIDARG);
   const auto normal = [](std::string_view text) { return std::filesystem::absolute(PathOf(text)).lexically_normal(); };
   const path relative = normal(file).lexically_relative(normal(outputDirectory));
-  if (relative.empty() || relative == "." || *relative.begin() == "..") return E_FAIL;
-  *url = String(virtualOutputDirectory) + (virtualOutputDirectory.ends_with('/') ? "" : "/") + relative.native();
-  return S_OK;
+  if (relative.empty() || relative == "." || *relative.begin() == "..") Fail(E_FAIL);
+  return String(virtualOutputDirectory) + (virtualOutputDirectory.ends_with('/') ? "" : "/") + relative.native();
 }
 
-HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
-                       std::string_view prefix, std::string_view extension, OutputFile* file) {
-  RETURN_IF_FAILED(ClaimResultSpace());
-  file->path = CreateUniqueFilePath(outputDirectory, prefix, extension);
-  KeepResult(file->path);
-  return GetOutputFileUrl(outputDirectory, virtualOutputDirectory, file->path, &file->url);
+OutputFile NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                          std::string_view prefix, std::string_view extension) {
+  ThrowIfFailed(ClaimResultSpace());
+  String file = CreateUniqueFilePath(outputDirectory, prefix, extension);
+  KeepResult(file);
+  String url = GetOutputFileUrl(outputDirectory, virtualOutputDirectory, file);
+  return {std::move(file), std::move(url)};
 }
 
 }  // namespace orvane

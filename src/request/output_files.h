@@ -12,14 +12,20 @@ namespace orvane {
 String CreateUniqueFilePath(std::string_view directory, std::string_view prefix, std::string_view extension);
 
 // The address of a file in the output directory. E_INVALIDARG for an empty text, E_FAIL for a file outside of it.
-HRESULT GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
-                         std::string_view file, String* url);
+String GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                        std::string_view file);
 
 struct OutputFile {
   String path, url;
 };
 // Both of the above: where a result is to be written (WriteWholeFile, CreateFile), and where clients will find it.
-HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
-                       std::string_view prefix, std::string_view extension, OutputFile* file);
+OutputFile NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                          std::string_view prefix, std::string_view extension);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
+                              std::string_view prefix, std::string_view extension, OutputFile* file) {
+  return GuardedOut(file, [&] { return NameOutputFile(outputDirectory, virtualOutputDirectory, prefix, extension); });
+}
 
 }  // namespace orvane

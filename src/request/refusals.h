@@ -5,8 +5,8 @@
 #include "host/routes.h"
 #include "module/log.h"
 
-// How a request is refused. Every way gives a failure, which the caller returns, so that guards undo the edit. The
-// first error of a request stays. Take the first row that fits:
+// How a request is refused. Every way gives a failure, which the caller throws with Fail, or returns where HRESULTs are
+// handed on, so that guards undo the edit. The first error of a request stays. Take the first row that fits:
 //
 //   The client is to see                          Take                         Where
 //   the code, its status and these words          Refuse(code, text)           anywhere; LogAndRefuse also logs them
@@ -23,14 +23,14 @@ namespace orvane {
 
 // The handler of an address that has no answer of its own: `{"jobs", "", Unsupported<kNoJobs>, kEverybody}`.
 template <const char* text, class Call>
-HRESULT Unsupported(Call& call) {
-  return AnswerError(call.response, 403, text);
+void Unsupported(Call& call) {
+  Fail(AnswerError(call.response, 403, text));
 }
 
 // Logs a handler's failures and answers them. It also writes the handler's begin and end lines to the trace.
 //
 //   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryOperation");
-//   if (!found) return reporter.RefuseWithStatus(400, "Field '%s' does not exist.", name);
+//   if (!found) Fail(reporter.RefuseWithStatus(400, "Field '%s' does not exist.", name));
 class ServerAndRestLogReporter {
  public:
   // `method` must outlive it.

@@ -1,14 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "base/files.h"
+#include "com/stream.h"
+#include "json/document.h"
 #include "module/platform.h"
-
-namespace kelvo {
-struct IJSONObject;
-struct IStream;
-}  // namespace kelvo
 
 // The files that a request names by an upload id or a portal item.
 namespace orvane {
@@ -24,20 +22,25 @@ struct UploadedItemData {
 };
 
 // An upload of this service, in its place. E_FAIL for a URL, E_INVALIDARG for an unknown id.
-HRESULT FetchUpload(std::string_view id, UploadedItemData* item);
+UploadedItemData FetchUpload(std::string_view id);
 // The same, but a URL is downloaded, as the caller, into a file with that extension. Check the caller's rights first.
-HRESULT FetchUploadOrUrl(std::string_view id, std::string_view extension, UploadedItemData* item);
+UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extension);
 // E_INVALIDARG for an empty id, E_FAIL for an item without a usable name.
-HRESULT FetchPortalItem(std::string_view id, UploadedItemData* item);
+UploadedItemData FetchPortalItem(std::string_view id);
 
 // Uploaded edits; `size` may be null. A file that is gone, or is no JSON object, fails: it never reads as "no edits".
-HRESULT OpenUpload(std::string_view id, IStream** stream, uint64_t* size = nullptr);
-HRESULT OpenUploadedJson(std::string_view id, IJSONObject** json, uint64_t* size = nullptr);
+ComPtr<IStream> OpenUpload(std::string_view id, uint64_t* size = nullptr);
+ComPtr<IJSONObject> OpenUploadedJson(std::string_view id);
 
 // Into a folder that the caller holds as long as it reads. E_FAIL unless the name ends in ".zip", and for an archive
 // that swells beyond all reason.
-HRESULT UnpackUploadedZip(const path& archive, const TempFolder& folder);
-// The first entry with ".gdb" in its name; S_FALSE when there is none.
-HRESULT FindGdbFolder(const path& folder, path* found);
+void UnpackUploadedZip(const path& archive, const TempFolder& folder);
+// The first entry with ".gdb" in its name.
+std::optional<path> FindGdbFolder(const path& folder);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT FetchUpload(std::string_view id, UploadedItemData* item) {
+  return GuardedOut(item, [&] { return FetchUpload(id); });
+}
 
 }  // namespace orvane

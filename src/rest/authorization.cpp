@@ -154,14 +154,14 @@ const Refusal* FindRefusal(GraphicOrvane& service, std::string_view capabilities
   return GrantsAny(allowed.service, codes) ? &kNotForCaller : &kNotOffered;
 }
 
-HRESULT AnswerRefusal(ServiceCall& call, const Refusal& refusal, std::string_view operation,
-                      std::vector<String> details = {}) {
+[[noreturn]] void AnswerRefusal(ServiceCall& call, const Refusal& refusal, std::string_view operation,
+                                std::vector<String> details = {}) {
   const HRESULT result = Report(refusal, operation, RequestOrigin::Rest);
   // Clients that reserve ids know only the one refusal.
   const bool namesPrivilege = result == E_USER_PRIVILEGES && !operation.ends_with("ObjectIds");
   const auto kind = namesPrivilege ? RestErrorKind::PrivilegesError : RestErrorKind::CapabilityError;
   if (result != E_CAPABILITY_NOT_SUPPORTED) details.clear();
-  return AnswerError(call.response, kind, {}, {.code = result, .details = std::move(details)});
+  Fail(AnswerError(call.response, kind, {}, {.code = result, .details = std::move(details)}));
 }
 
 const Refusal* FindRefusal(ServiceCall& call, std::string_view operation) {
@@ -180,24 +180,24 @@ AllowedCapabilities ResolveAllowedCapabilities(const GraphicOrvane& service, con
   return {offered, LeftToCaller(service, offered, origin)};
 }
 
-HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
-                                 RequestOrigin origin) {
-  const Refusal* refusal = FindRefusal(service, capabilities, operation, origin);
-  return refusal ? Report(*refusal, operation, origin) : S_OK;
+void CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
+                              RequestOrigin origin) {
+  if (const Refusal* refusal = FindRefusal(service, capabilities, operation, origin))
+    Fail(Report(*refusal, operation, origin));
 }
 
-HRESULT AuthorizeRoute(ServiceCall& call) { return AuthorizeOperation(call, call.route.rule.word); }
+void AuthorizeRoute(ServiceCall& call) { AuthorizeOperation(call, call.route.rule.word); }
 
-HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details) {
-  const Refusal* refusal = FindRefusal(call, operation);
-  return refusal ? AnswerRefusal(call, *refusal, operation, std::move(details)) : S_OK;
+void AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details) {
+  if (const Refusal* refusal = FindRefusal(call, operation))
+    AnswerRefusal(call, *refusal, operation, std::move(details));
 }
 
-HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation) {
+void AuthorizePoll(ServiceCall& call, std::string_view jobOperation) {
   // The poll is judged last, so that its category stays.
   const bool maySubmit = !FindRefusal(call, jobOperation);
   const Refusal* refusal = FindRefusal(call, kJob);
-  return refusal && !maySubmit ? AnswerRefusal(call, *refusal, kJob) : S_OK;
+  if (refusal && !maySubmit) AnswerRefusal(call, *refusal, kJob);
 }
 
 }  // namespace orvane

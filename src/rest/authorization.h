@@ -35,16 +35,16 @@ AllowedCapabilities ResolveAllowedCapabilities(const GraphicOrvane& service, con
 // `operation` is a name of service/operation_capabilities.h; any other is E_FAIL. A refusal is logged and has its
 // words: E_CAPABILITY_NOT_SUPPORTED, or E_USER_PRIVILEGES for what the service offers, but not to this caller. Also
 // sets the request's category.
-HRESULT CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
-                                 RequestOrigin origin);
+void CheckOperationCapability(GraphicOrvane& service, std::string_view capabilities, std::string_view operation,
+                              RequestOrigin origin);
 
 // The gate of the routes: the same for the word of the rule, with a refusal answered.
-HRESULT AuthorizeRoute(ServiceCall& call);
+void AuthorizeRoute(ServiceCall& call);
 // For a route whose parameters decide that it needs more than its rule says. The details tell how the service could
 // offer what it does not.
-HRESULT AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details = {});
+void AuthorizeOperation(ServiceCall& call, std::string_view operation, std::vector<String> details = {});
 // For the status of a job: open to whoever may ask for any "job", or may run this one's operation. That is empty for
 // a job that was not found.
-HRESULT AuthorizePoll(ServiceCall& call, std::string_view jobOperation);
+void AuthorizePoll(ServiceCall& call, std::string_view jobOperation);
 
 }  // namespace orvane

@@ -118,14 +118,14 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
   return RedactedText(properties);
 }
 
-HRESULT TraceSubmission(const ServiceCall& call) {
+void TraceSubmission(const ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
   ComPtr<IPropertySet> environment;
   ComPtr<IJSONObject> input;
   const auto context = MakeJSONObject();
-  RETURN_IF_FAILED(GetServerEnvironment(environment.Out()));
-  RETURN_IF_FAILED(ToJSON(environment, nullptr, context));
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  ThrowIfFailed(GetServerEnvironment(environment.Out()));
+  ThrowIfFailed(ToJSON(environment, nullptr, context));
+  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
   const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(context);
   LogTrace(kMethod, "Request Context: %s", caller);
   LogTrace(kMethod, "FeatureServiceProperties: %s", properties);
@@ -133,16 +133,17 @@ HRESULT TraceSubmission(const ServiceCall& call) {
            "Submitting async job with the following parameters. Feature Service Properties: %s, Request context: %s, "
            "Client Request: %s",
            properties, caller, RedactedText(input));
-  return S_OK;
 }
 
 }  // namespace
 
 HRESULT ProcessAsyncOperation(ServiceCall& call, bool onlyReads) {
-  const JobKind* kind = FindKind(call.route.operation);
-  if (!kind) return E_INVALIDARG;
-  if (WillLog(kLogEverything)) RETURN_IF_FAILED(TraceSubmission(call));
-  return AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode, onlyReads);
+  return Guarded([&] {
+    const JobKind* kind = FindKind(call.route.operation);
+    if (!kind) Fail(E_INVALIDARG);
+    if (WillLog(kLogEverything)) TraceSubmission(call);
+    AnswerWithJob(call, "AsyncHelper::ProcessRequest", kind->logCode, onlyReads);
+  });
 }
 
 ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
@@ -159,14 +160,12 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
   return document;
 }
 
-HRESULT HandleREST_JobResource(ServiceCall& call) {
+void HandleREST_JobResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_JobResource");
   constexpr char kMethod[] = "AsyncHelper::GetJobStatus";
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "");
-  JobInfo job;
-  RETURN_IF_FAILED(
-      FindJob(call, kMethod, &job, [&](std::string_view operation) { return AuthorizePoll(call, operation); }));
-  return AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
+  const JobInfo job = FindJob(call, kMethod, [&](std::string_view operation) { AuthorizePoll(call, operation); });
+  ThrowIfFailed(AnswerDocument(call.response, JobStatusDocument(job, NowMoment())));
 }
 
 }  // namespace orvane

@@ -14,7 +14,7 @@ inline constexpr char kLeftOutCount[] = "leftOutCount", kLeftOutReason[] = "left
 // runs on a service whose `inProcess` is set.
 HRESULT ProcessAsyncOperation(ServiceCall& call, bool onlyReads = false);
 
-HRESULT HandleREST_JobResource(ServiceCall& call);
+void HandleREST_JobResource(ServiceCall& call);
 
 // What a client that polls is told at the moment `now`.
 ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now);

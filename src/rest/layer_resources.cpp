@@ -36,40 +36,41 @@ DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capa
   return {capabilities, service.info->maxRecordCount, parameters.returnDomainNames};
 }
 
-HRESULT WriteLayersResource(const GraphicOrvane& service, std::string_view hostCapabilities,
-                            const Parameters& parameters, IJSONObject* document) {
+ComPtr<IJSONObject> DescribeLayers(const GraphicOrvane& service, std::string_view hostCapabilities,
+                                   const Parameters& parameters) {
   ComPtr<IJSONArray> layers, tables;
-  RETURN_IF_FAILED(service.map.server->DescribeLayers(layers.Out(), tables.Out()));
+  ThrowIfFailed(service.map.server->DescribeLayers(layers.Out(), tables.Out()));
   const String capabilities = ResourceCapabilities(service, hostCapabilities);
+  ComPtr<IJSONObject> document = MakeJSONObject();
   const auto addList = [&](std::string_view key, IJSONArray* ofLayers, IJSONArray* ofTables) {
     ComPtr<IJSONArray> list;
-    RETURN_IF_FAILED(
+    ThrowIfFailed(
         WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, parameters), list.Out()));
-    return document->Add(key, list);
+    document->Put(key, list);
   };
-  if (!parameters.layersAndTablesSeparately) return addList(c_layers, layers, tables);
-  RETURN_IF_FAILED(addList(c_layers, layers, nullptr));
-  return addList("tables", nullptr, tables);
+  const bool areSeparate = parameters.layersAndTablesSeparately;
+  addList(c_layers, layers, areSeparate ? nullptr : tables.Get());
+  if (areSeparate) addList("tables", nullptr, tables);
+  return document;
 }
 
-HRESULT AnswerTagged(RestResponse& response, IJSONObject* document) {
-  RETURN_IF_FAILED(AnswerDocument(response, document));
-  return ApplyETag({}, response);
+void AnswerTagged(RestResponse& response, IJSONObject* document) {
+  ThrowIfFailed(AnswerDocument(response, document));
+  ThrowIfFailed(ApplyETag({}, response));
 }
 
-HRESULT AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
+void AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
   ComPtr<IJSONObject> description;
-  RETURN_IF_FAILED(call.server.map.server->DescribeLayer(layer.id, description.Out()));
-  RETURN_IF_FAILED(
-      WriteControllerInfo(layer, ResourceCapabilities(call.server, call.request.capabilities), description));
-  return AnswerTagged(call.response, description);
+  ThrowIfFailed(call.server.map.server->DescribeLayer(layer.id, description.Out()));
+  WriteControllerInfo(layer, ResourceCapabilities(call.server, call.request.capabilities), description);
+  AnswerTagged(call.response, description);
 }
 
-HRESULT AnswerRelationships(ServiceCall& call, std::string_view method, bool includeAll) {
+void AnswerRelationships(ServiceCall& call, std::string_view method, bool includeAll) {
   const ServerAndRestLogReporter reporter(call, method);
   const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteServiceRelationships(call.server, document, includeAll));
-  return AnswerTagged(call.response, document);
+  ThrowIfFailed(WriteServiceRelationships(call.server, document, includeAll));
+  AnswerTagged(call.response, document);
 }
 
 void KeepIdsAndNames(IJSONObject* document) {
@@ -90,69 +91,66 @@ void KeepIdsAndNames(IJSONObject* document) {
 constinit const ParameterTable<DescriptionParameters> kLayersResourceParameters = TableOf<kLayersKeys>,
                                                       kLayerResourceParameters = TableOf<kLayerKeys>;
 
-HRESULT HandleREST_LayersResource(ServiceCall& call) {
+void HandleREST_LayersResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
   SetOperationCategory(call, c_layers);
   Parameters parameters;
-  RETURN_IF_FAILED(kLayersResourceParameters.Read(call.request.input, &parameters));
-  const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(WriteLayersResource(call.server, call.request.capabilities, parameters, document));
-  RETURN_IF_FAILED(AnswerDocument(call.response, document));
-  return call.request.input.data() ? ApplyETag({}, call.response) : S_OK;
+  ThrowIfFailed(kLayersResourceParameters.Read(call.request.input, &parameters));
+  ThrowIfFailed(AnswerDocument(call.response, DescribeLayers(call.server, call.request.capabilities, parameters)));
+  if (call.request.input.data()) ThrowIfFailed(ApplyETag({}, call.response));
 }
 
-HRESULT HandleREST_LayerResource(ServiceCall& call) {
+void HandleREST_LayerResource(ServiceCall& call) {
   Parameters parameters;
-  RETURN_IF_FAILED(ReadRequest(call, kLayerResourceParameters, &parameters));
+  ThrowIfFailed(ReadRequest(call, kLayerResourceParameters, &parameters));
   if (parameters.returnUpdates) {
     // Unlike the description, these tell of the data.
-    RETURN_IF_FAILED(AuthorizeOperation(call, "query"));
+    AuthorizeOperation(call, "query");
     call.server.Meter().category = "returnUpdates";
-    return HandleMapLayer(call, *call.server.map.server, parameters);
+    return ThrowIfFailed(HandleMapLayer(call, *call.server.map.server, parameters));
   }
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
   const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "layer");
-  GraphicFeatureLayer* layer = nullptr;
   const int32_t id = StringToLong(ResourceId(call, c_layers)).value_or(-1);
   if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id))
     return AnswerController(call, *controller);
-  RETURN_IF_FAILED(GetDataTable(call, &layer));
+  const GraphicFeatureLayer& layer = GetDataTable(call);
 
   ComPtr<IJSONObject> ofMap, description;
-  const String capabilities = ResourceCapabilities(service, *layer, call.request.capabilities);
-  RETURN_IF_FAILED(service.map.server->DescribeLayer(layer->id, ofMap.Out()));
-  RETURN_IF_FAILED(
-      QueryJSONLayer(service, *layer, ofMap, OptionsOf(service, capabilities, parameters), description.Out()));
-  RETURN_IF_FAILED(WriteMaxRecordCounts(service, *layer, description));
-  return AnswerTagged(call.response, description);
+  const String capabilities = ResourceCapabilities(service, layer, call.request.capabilities);
+  ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
+  ThrowIfFailed(QueryJSONLayer(service, layer, ofMap, OptionsOf(service, capabilities, parameters), description.Out()));
+  ThrowIfFailed(WriteMaxRecordCounts(service, layer, description));
+  AnswerTagged(call.response, description);
 }
 
-HRESULT HandleREST_RelationshipsResource(ServiceCall& call) {
-  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource", false);
+void HandleREST_RelationshipsResource(ServiceCall& call) {
+  AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsResource", false);
 }
 
-HRESULT HandleREST_RelationshipsFor3DResource(ServiceCall& call) {
-  return AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource", true);
+void HandleREST_RelationshipsFor3DResource(ServiceCall& call) {
+  AnswerRelationships(call, "GraphicOrvane::HandleREST_RelationshipsFor3DResource", true);
 }
 
-HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary, std::string_view capabilities,
-                          String* json) {
-  if (!json) return E_POINTER;
-  if (name.empty()) return S_FALSE;
-  const auto document = MakeJSONObject();
+std::optional<String> QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary,
+                                        std::string_view capabilities) {
+  ComPtr<IJSONObject> document;
   if (EqualNoCase(name, c_layers)) {
     // A caller in the same process may ask before the start.
-    if (!service.map.server) return E_POINTER;
+    if (!service.map.server) Fail(E_POINTER);
     service.Meter().category = c_layers;
-    RETURN_IF_FAILED(WriteLayersResource(service, capabilities, {}, document));
+    document = DescribeLayers(service, capabilities, {});
   } else if (EqualNoCase(name, kRelationships)) {
-    RETURN_IF_FAILED(WriteServiceRelationships(service, document));
+    document = MakeJSONObject();
+    ThrowIfFailed(WriteServiceRelationships(service, document));
     if (summary) KeepIdsAndNames(document);
   } else {
-    return S_OK;
+    return std::nullopt;
   }
-  return document->ToText(json);
+  String json;
+  ThrowIfFailed(document->ToText(&json));
+  return json;
 }
 
 }  // namespace orvane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "module/platform.h"
@@ -13,14 +14,14 @@ class GraphicOrvane;
 struct DescriptionParameters;
 extern const ParameterTable<DescriptionParameters> kLayersResourceParameters, kLayerResourceParameters;
 
-HRESULT HandleREST_LayersResource(ServiceCall& call);
-HRESULT HandleREST_LayerResource(ServiceCall& call);
-HRESULT HandleREST_RelationshipsResource(ServiceCall& call);
+void HandleREST_LayersResource(ServiceCall& call);
+void HandleREST_LayerResource(ServiceCall& call);
+void HandleREST_RelationshipsResource(ServiceCall& call);
 // All relationships of the service, whichever layer the path names.
-HRESULT HandleREST_RelationshipsFor3DResource(ServiceCall& call);
+void HandleREST_RelationshipsFor3DResource(ServiceCall& call);
 
-// The body of IGraphicOrvaneImpl::QueryResourceJSON2.
-HRESULT QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary, std::string_view capabilities,
-                          String* json);
+// What IGraphicOrvaneImpl::QueryResourceJSON2 gives; none for a name that it does not know.
+std::optional<String> QueryResourceJSON(GraphicOrvane& service, std::string_view name, bool summary,
+                                        std::string_view capabilities);
 
 }  // namespace orvane

@@ -26,16 +26,16 @@ std::optional<int32_t> StringToLong(std::string_view text) { return ReadLeading<
 
 std::optional<int64_t> StringToInt64(std::string_view text) { return ReadLeading<int64_t>(text); }
 
-HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer) {
-  *layer = nullptr;
+GraphicFeatureLayer& GetDataTable(ServiceCall& call) {
   const std::optional<int32_t> id = StringToLong(ResourceId(call, "layers"));
-  if (!id) return E_INVALID_RESOURCE_ID;
-  return GetDataTable(call.server, *id, "GraphicOrvane::GetDataTable", layer);
+  if (!id) Fail(E_INVALID_RESOURCE_ID);
+  return GetDataTable(call.server, *id, "GraphicOrvane::GetDataTable");
 }
 
-HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer) {
-  *layer = service.layers.GetLayer(id);
-  return *layer ? S_OK : RefuseLayerId(service, id, method);
+GraphicFeatureLayer& GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method) {
+  GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  if (!layer) Fail(RefuseLayerId(service, id, method));
+  return *layer;
 }
 
 bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds) {

@@ -19,10 +19,19 @@ std::optional<int64_t> StringToInt64(std::string_view text);
 
 // The layer or table of the request's path. E_INVALID_RESOURCE_ID when the path has no number for it, E_INVALIDARG
 // with its words when the service has no such layer.
-HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer);
+GraphicFeatureLayer& GetDataTable(ServiceCall& call);
 
 // For SOAP and COM methods: an unknown id is reported as E_INVALIDARG under `method`.
-HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method, GraphicFeatureLayer** layer);
+GraphicFeatureLayer& GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer) {
+  return Guarded([&] { *layer = &GetDataTable(call); });
+}
+inline HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method,
+                            GraphicFeatureLayer** layer) {
+  return Guarded([&] { *layer = &GetDataTable(service, id, method); });
+}
 
 // Whether two entries show the same rows, as one that stands twice does. The service must have all of them.
 bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds);

@@ -14,28 +14,28 @@
 namespace orvane {
 namespace {
 
-// Only published fields: a condition on a hidden one would give its values away, answer by answer.
-HRESULT ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
-  return ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user, &filter.where);
-}
-
-HRESULT BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter& filter) {
-  if (!filter.geometry) return S_OK;
+void BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter& filter) {
+  if (!filter.geometry) return;
   if (!IsUsable(filter.geometry->reference) && fallback) filter.geometry->reference = fallback;
-  return criteria.distance == 0 ? S_OK : BufferFilter(&filter, criteria.distance, criteria.units);
+  if (criteria.distance != 0) ThrowIfFailed(BufferFilter(&filter, criteria.distance, criteria.units));
 }
 
-HRESULT SetCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer, ISpatialReference* fallback,
-                    QueryFilter* filter) {
-  *filter = FilterOf(criteria);
-  RETURN_IF_FAILED(ReadCondition(layer, *filter));
-  RETURN_IF_FAILED(BufferGeometry(criteria, fallback, *filter));
-  filter->timeReference = ClientTimeReference();
-  filter->time = criteria.time;
-  if (filter->time) RETURN_IF_FAILED(filter->time->PutTimeReference(filter->timeReference));
+// Only published fields: a condition on a hidden one would give its values away, answer by answer.
+void ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
+  ThrowIfFailed(ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user, &filter.where));
+}
+
+QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer,
+                               ISpatialReference* fallback) {
+  QueryFilter filter = FilterOf(criteria);
+  ReadCondition(layer, filter);
+  BufferGeometry(criteria, fallback, filter);
+  filter.timeReference = ClientTimeReference();
+  filter.time = criteria.time;
+  if (filter.time) ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
   // The client's fault, and the error information has the words.
-  const bool isSearchable = !criteria.fullText || Succeeded(AddTextSearch(*criteria.fullText, layer, filter));
-  return isSearchable ? S_OK : E_INVALIDARG;
+  if (criteria.fullText && Failed(AddTextSearch(*criteria.fullText, layer, &filter))) Fail(E_INVALIDARG);
+  return filter;
 }
 
 // Pages need an order, or rows would come twice or never.
@@ -52,23 +52,23 @@ void SetPage(const QueryParameters& parameters, const GraphicFeatureLayer& layer
   if (filter.orderBy.empty() && !layer.fields.oidPropName.empty()) filter.orderBy = QuoteName(layer.fields.oidPropName);
 }
 
-HRESULT SetOutputReference(const QueryParameters& parameters, bool geoJsonOutput, ISpatialReference* fallback,
-                           QueryFilter& filter) {
-  filter.outputReference = parameters.outSR;
-  if (filter.outputReference) return S_OK;
-  if (geoJsonOutput) return FindReference(kWgs84, 0, filter.outputReference.Out());
-  filter.outputReference = fallback;
-  return S_OK;
+ComPtr<ISpatialReference> OutputReference(const QueryParameters& parameters, bool geoJsonOutput,
+                                          ISpatialReference* fallback) {
+  if (parameters.outSR) return parameters.outSR;
+  if (!geoJsonOutput) return fallback;
+  ComPtr<ISpatialReference> degrees;
+  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
+  return degrees;
 }
 
-HRESULT SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {
+void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {
   const bool idsOnly = parameters.returnIdsOnly && !parameters.returnCountOnly;
   if (!idsOnly && !parameters.returnExtentOnly) {
     const bool withGeometry = parameters.returnGeometry || parameters.returnCentroid || parameters.returnEnvelope;
-    return GetSubFieldsList(layer, parameters.outFields, withGeometry, &filter.subFields);
+    ThrowIfFailed(GetSubFieldsList(layer, parameters.outFields, withGeometry, &filter.subFields));
+  } else {
+    filter.subFields = idsOnly || layer.IsTable() ? layer.fields.oidPropName : layer.geometry.geometryFieldName;
   }
-  filter.subFields = idsOnly || layer.IsTable() ? layer.fields.oidPropName : layer.geometry.geometryFieldName;
-  return S_OK;
 }
 
 }  // namespace
@@ -79,27 +79,28 @@ ComPtr<ITimeReference> ClientTimeReference() {
   return utc;
 }
 
-HRESULT SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
-                         ISpatialReference* fallback, int32_t maxRecordCount, QueryFilter* filter) {
-  RETURN_IF_FAILED(SetCriteria(parameters, layer, fallback, filter));
-  RETURN_IF_FAILED(PrepareOrderBy(layer, parameters.orderByFields, &filter->orderBy));
-  SetPage(parameters, layer, maxRecordCount, *filter);
-  RETURN_IF_FAILED(SetOutputReference(parameters, geoJsonOutput, fallback, *filter));
-  RETURN_IF_FAILED(SetSubFields(parameters, layer, *filter));
-  filter->distinct = parameters.returnDistinctValues;
-  return S_OK;
+QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
+                             ISpatialReference* fallback, int32_t maxRecordCount) {
+  QueryFilter filter = FilterWithCriteria(parameters, layer, fallback);
+  ThrowIfFailed(PrepareOrderBy(layer, parameters.orderByFields, &filter.orderBy));
+  SetPage(parameters, layer, maxRecordCount, filter);
+  filter.outputReference = OutputReference(parameters, geoJsonOutput, fallback);
+  SetSubFields(parameters, layer, filter);
+  filter.distinct = parameters.returnDistinctValues;
+  return filter;
 }
 
-HRESULT SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer, ISpatialReference* fallback,
-                        QueryFilter* filter) {
+QueryFilter SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer,
+                            ISpatialReference* fallback) {
   // The other criteria alone would edit more than was meant.
-  if (criteria.time && !layer.time.supportsTime) return RefuseParameter(E_INVALIDARG, "time");
-  return SetCriteria(criteria, layer, fallback, filter);
+  if (criteria.time && !layer.time.supportsTime) Fail(RefuseParameter(E_INVALIDARG, "time"));
+  return FilterWithCriteria(criteria, layer, fallback);
 }
 
-HRESULT SetupPlaceFilter(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter* filter) {
-  *filter = FilterOf(criteria);
-  return BufferGeometry(criteria, fallback, *filter);
+QueryFilter SetupPlaceFilter(const PlaceCriteria& criteria, ISpatialReference* fallback) {
+  QueryFilter filter = FilterOf(criteria);
+  BufferGeometry(criteria, fallback, filter);
+  return filter;
 }
 
 }  // namespace orvane

@@ -37,17 +37,17 @@ struct RootRequest {
   bool advancedSymbols = false, domainNamesOnly = false, updates = false, relationships = false;
 };
 
-HRESULT ReadRequest(ServiceCall& call, RootRequest* request) {
+RootRequest ReadRequest(ServiceCall& call) {
   RootParameters parameters;
-  RETURN_IF_FAILED(kRootParameters.Read(call.request.input, &parameters));
-  *request = {.capabilities = ResourceCapabilities(call.server, call.request.capabilities),
-              .advancedSymbols = parameters.includeAdvancedSymbols,
-              .domainNamesOnly = parameters.returnDomainNames,
-              .updates = parameters.returnUpdates,
-              .relationships = Member<bool>(call.request.properties, "forSqlite") != true && RequestScope::Current() &&
-                               !CurrentDeployment().publishing};
-  if (request->advancedSymbols) request->cimVersion = VersionToJSON(VersionFromJSON(parameters.cimVersion));
-  return S_OK;
+  ThrowIfFailed(kRootParameters.Read(call.request.input, &parameters));
+  const bool advanced = parameters.includeAdvancedSymbols;
+  return {.capabilities = ResourceCapabilities(call.server, call.request.capabilities),
+          .cimVersion = advanced ? VersionToJSON(VersionFromJSON(parameters.cimVersion)) : "",
+          .advancedSymbols = advanced,
+          .domainNamesOnly = parameters.returnDomainNames,
+          .updates = parameters.returnUpdates,
+          .relationships = Member<bool>(call.request.properties, "forSqlite") != true && RequestScope::Current() &&
+                           !CurrentDeployment().publishing};
 }
 
 void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description) {
@@ -59,13 +59,13 @@ void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description
                }));
 }
 
-HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
+void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
   const auto generations = MakeJSONArray();
   Moment newest = 0;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (!HasLastEditTime(*layer)) continue;
     Moment generation = 0;
-    RETURN_IF_FAILED(GetLastEditMoment(*layer, &generation));
+    ThrowIfFailed(GetLastEditMoment(*layer, &generation));
     // Rows from before the history have no moment from which changes could be told.
     generation = std::max(generation, layer->source.table->Info()->historySince);
     newest = std::max(newest, generation);
@@ -74,28 +74,30 @@ HRESULT AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descrip
     entry->Put("serverGen", generation);
     generations->Put(entry);
   }
-  if (generations->Count() == 0) return S_OK;
-  RETURN_IF_FAILED(NoteToldGeneration(service.data.workspace, newest));
+  if (generations->Count() == 0) return;
+  ThrowIfFailed(NoteToldGeneration(service.data.workspace, newest));
   const auto info = MakeJSONObject();
   info->Put("layerServerGens", generations);
-  return description->Add("changeTrackingInfo", info);
+  description->Put("changeTrackingInfo", info);
 }
 
-HRESULT Describe(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description) {
-  RETURN_IF_FAILED(
+ComPtr<IJSONObject> Describe(const GraphicOrvane& service, const RootRequest& request) {
+  ComPtr<IJSONObject> description = MakeJSONObject();
+  ThrowIfFailed(
       QueryJSON(*service.info, {request.capabilities, request.relationships, request.cimVersion}, description));
   AddDurableUrlSupport(service, description);
-  if (request.updates) RETURN_IF_FAILED(AddChangeTrackingInfo(service, description));
-  return description->Add("supportsUseEstimateForExceedsLimit", service.settings.useEstimateForExceedsLimit);
+  if (request.updates) AddChangeTrackingInfo(service, description);
+  description->Put("supportsUseEstimateForExceedsLimit", service.settings.useEstimateForExceedsLimit);
+  return description;
 }
 
-HRESULT AddGeoExtent(IEnvelope* extent, std::string_view key, IJSONObject* resourceInfo) {
-  if (!extent) return S_OK;
+void AddGeoExtent(IEnvelope* extent, std::string_view key, IJSONObject* resourceInfo) {
+  if (!extent) return;
   ComPtr<ISpatialReference> degrees;
-  RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
+  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
   Envelope box = extent->Box();
-  RETURN_IF_FAILED(box.Project(degrees));
-  return AddJSONExtent(box, key, resourceInfo);
+  ThrowIfFailed(box.Project(degrees));
+  ThrowIfFailed(AddJSONExtent(box, key, resourceInfo));
 }
 
 // The map service has one form of symbols, which is also the advanced one.
@@ -132,50 +134,46 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
   return collection;
 }
 
-HRESULT Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description,
-               IJSONObject* bundle) {
+ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description) {
   ComPtr<IJSONArray> mapLayers, mapTables, layers;
-  RETURN_IF_FAILED(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
+  ThrowIfFailed(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
 
   const auto info = MakeJSONObject();
   LogTrace("GraphicOrvane::AddGeoExtents", "Adding geo extents in geographic coordinate system (srid: 4326).");
-  RETURN_IF_FAILED(AddGeoExtent(service.info->fullExtent, "geoFullExtent", info));
-  RETURN_IF_FAILED(AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info));
+  AddGeoExtent(service.info->fullExtent, "geoFullExtent", info);
+  AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info);
   if (request.advancedSymbols) info->Put("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));
 
   const auto resources = MakeJSONArray();
   const DescriptionOptions options = {request.capabilities, service.info->maxRecordCount, request.domainNamesOnly};
-  RETURN_IF_FAILED(WriteLayersAndTables(service, mapLayers, mapTables, options, layers.Out()));
+  ThrowIfFailed(WriteLayersAndTables(service, mapLayers, mapTables, options, layers.Out()));
   resources->Put(Collection("layers", layers));
   if (request.relationships) {
     const auto list = MakeJSONObject();
-    RETURN_IF_FAILED(WriteServiceRelationships(service, list));
+    ThrowIfFailed(WriteServiceRelationships(service, list));
     resources->Put(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
   }
 
+  ComPtr<IJSONObject> bundle = MakeJSONObject();
   bundle->Put("contents", description);
   bundle->Put(c_name, "Orvane");
   bundle->Put("resourceInfo", info);
-  return bundle->Add("resources", resources);
+  bundle->Put("resources", resources);
+  return bundle;
 }
 
 }  // namespace
 
 constinit const ParameterTable<RootParameters> kRootParameters = TableOf<kKeys>;
 
-HRESULT HandleREST_RootResource(ServiceCall& call) {
+void HandleREST_RootResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_RootResource");
-  const GraphicOrvane& service = call.server;
   SetOperationCategory(call, "root");
-  RootRequest request;
-  RETURN_IF_FAILED(ReadRequest(call, &request));
-
-  const auto description = MakeJSONObject(), bundle = MakeJSONObject();
-  const bool aggregate = Member<bool>(call.request.properties, "aggregate") != false;
-  RETURN_IF_FAILED(Describe(service, request, description));
-  if (aggregate) RETURN_IF_FAILED(Bundle(service, request, description, bundle));
-  RETURN_IF_FAILED(AnswerDocument(call.response, aggregate ? bundle : description));
-  return ApplyETag({}, call.response);
+  const RootRequest request = ReadRequest(call);
+  ComPtr<IJSONObject> document = Describe(call.server, request);
+  if (Member<bool>(call.request.properties, "aggregate") != false) document = Bundle(call.server, request, document);
+  ThrowIfFailed(AnswerDocument(call.response, document));
+  ThrowIfFailed(ApplyETag({}, call.response));
 }
 
 }  // namespace orvane

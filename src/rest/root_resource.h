@@ -7,7 +7,7 @@ namespace orvane {
 
 // The service's description. Unless the request's property "aggregate" is false, it comes as "contents" of a bundle
 // that also has every layer and relationship; "forSqlite" leaves the relationships out.
-HRESULT HandleREST_RootResource(ServiceCall& call);
+void HandleREST_RootResource(ServiceCall& call);
 
 struct RootParameters;
 extern const ParameterTable<RootParameters> kRootParameters;

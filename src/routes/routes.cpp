@@ -30,8 +30,8 @@
 namespace orvane {
 namespace {
 
-HRESULT RefuseRelatedRecords(ServiceCall& call) {
-  return AnswerError(call.response, 400, "A dynamic layer has no related records.");
+void RefuseRelatedRecords(ServiceCall& call) {
+  Fail(AnswerError(call.response, 400, "A dynamic layer has no related records."));
 }
 
 constexpr char kNoFeatures[] = "Resource: features is not supported. Resource: feature is supported.";

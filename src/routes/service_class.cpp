@@ -1,11 +1,12 @@
+#include "com/error_info.h"
 #include "edit/com_edits.h"
+#include "module/log.h"
 #include "query/com_queries.h"
 #include "query/service_edits.h"
 #include "rest/authorization.h"
 #include "rest/com_values.h"
 #include "rest/interfaces.h"
 #include "rest/layer_resources.h"
-#include "routes/entry.h"
 #include "routes/routes.h"
 #include "routes/soap.h"
 #include "service/graphic_orvane.h"
@@ -18,6 +19,20 @@ namespace {
 
 using Text = std::string_view;
 
+constexpr char kRestMethod[] = "GraphicOrvane::HandleRESTRequest";
+
+void LogRequest(const RestRequest& request) {
+  if (!WillLog(kLogSummary)) return;
+  LogTrace(kRestMethod, "Starting of the method.");
+  if (request.input.size() <= std::string_view("{}").size()) return;
+  const String path =
+      request.operation.empty() ? String(request.resource) : Format("%s/%s", request.resource, request.operation);
+  ComPtr<IJSONObject> input;
+  if (Failed(ParseJSON(request.input, input.Out()))) ClearErrorInfo();
+  LogDetail(path, "%s ## inputJSON = %s", kRestMethod, input ? RedactedText(input) : "(not JSON)");
+  LogDetail(path, "%s ## requestProperties = %s", kRestMethod, RedactedText(request.properties));
+}
+
 // What a host creates: the service's state with all its doors. No method here does more than call one function.
 class FeatureService final
     : public ComObject<GraphicOrvane, IGraphicOrvane, IGraphicOrvane2, IGraphicOrvane3, IGraphicOrvaneImpl,
@@ -28,10 +43,13 @@ class FeatureService final
   const ClassIdentity& Identity() const noexcept override { return kGraphicOrvaneClass; }
 
   HRESULT HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept override {
-    return response ? Guarded([&] { return EnterRESTRequest(*this, request, *response); }) : E_POINTER;
+    return Guarded([&] {
+      LogRequest(request);
+      return ServerObjectBase::HandleRESTRequest(request, response);
+    });
   }
   HRESULT HandleMessage(Text capabilities, const SoapMessage& request, SoapMessage* response) override {
-    return response ? Guarded([&] { return DispatchMessage(*this, capabilities, request, *response); }) : E_POINTER;
+    return response ? Guarded([&] { DispatchMessage(*this, capabilities, request, *response); }) : E_POINTER;
   }
 
   // IGraphicOrvane.
@@ -254,7 +272,11 @@ class FeatureService final
     return QueryResourceJSON2(name, false, capabilities, json);
   }
   HRESULT QueryResourceJSON2(Text name, bool summary, Text capabilities, String* json) noexcept override {
-    return Guarded([&] { return orvane::QueryResourceJSON(*this, name, summary, capabilities, json); });
+    if (!json) return E_POINTER;
+    if (name.empty()) return S_FALSE;
+    return Guarded([&] {
+      if (auto found = orvane::QueryResourceJSON(*this, name, summary, capabilities)) *json = std::move(*found);
+    });
   }
   HRESULT Query(Text version, int32_t layer, Text where, IQueryFilter* filter, const ComShapeOptions& shapes,
                 IServiceDataOptions* options, bool* exceeded, IServiceData** result) noexcept override {

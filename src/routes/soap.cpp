@@ -1,5 +1,6 @@
 #include "routes/soap.h"
 
+#include <algorithm>
 #include <array>
 
 #include "edit/com_edits.h"
@@ -48,84 +49,82 @@ struct SoapCall : SoapArguments {
 
   // Calls a method whose last parameter is its out value, which becomes the response's "Result".
   template <class Interface, class... Parameters>
-  HRESULT Answer(HRESULT (Interface::*method)(Parameters...) noexcept, const auto&... arguments) {
+  void Answer(HRESULT (Interface::*method)(Parameters...) noexcept, const auto&... arguments) {
     using Result = std::remove_pointer_t<std::tuple_element_t<sizeof...(Parameters) - 1, std::tuple<Parameters...>>>;
     Result result{};
-    RETURN_IF_FAILED((*query<Interface>(service.Unknown()).*method)(arguments..., &result));
+    ThrowIfFailed((*query<Interface>(service.Unknown()).*method)(arguments..., &result));
     if constexpr (std::is_pointer_v<Result>) {
-      return AddResult(ComPtr<std::remove_pointer_t<Result>>::Adopt(result));
+      AddResult(ComPtr<std::remove_pointer_t<Result>>::Adopt(result));
     } else {
-      return AddResult(result);
+      AddResult(result);
     }
   }
 
-  HRESULT AddResult(const auto& result) { return response.Add("Result", result); }
+  void AddResult(const auto& result) { ThrowIfFailed(response.Add("Result", result)); }
 };
 
-HRESULT RefuseElement(const char* name, HRESULT failure = E_INVALIDARG) {
-  return Refuse(failure, Message(Msg::InvalidValue, name));
+int32_t CodeOfElement(CodeTable table, std::string_view text, const char* element) {
+  const std::optional<int32_t> code = CodeOfNoCase(table, text);
+  if (!code) Fail(E_INVALIDARG, Message(Msg::InvalidValue, element));
+  return *code;
 }
 
 // Replicas are written for the document version that the message's namespace stands for.
-HRESULT RequireNamespace(const SoapCall& c) {
-  if (c.documentVersion >= 0) return S_OK;
-  return Refuse(E_INVALIDARG, Format("The message needs a known XML namespace, such as '%s'.", PresentNamespace()));
+void RequireNamespace(const SoapCall& c) {
+  if (c.documentVersion >= 0) return;
+  Fail(E_INVALIDARG, Format("The message needs a known XML namespace, such as '%s'.", PresentNamespace()));
 }
 
 // Unlike a caller in the process, a SOAP client may make only the kinds of edits that the capabilities allow.
-HRESULT RunApplyEdits(SoapCall& c) {
+void RunApplyEdits(SoapCall& c) {
   TableEditResults results;
-  RETURN_IF_FAILED(ApplyEdits(c.service, {c.version, c.rollback}, c.capabilities, ValueOf(c.edits.Get()), &results));
-  return c.AddResult(ToObject(std::move(results)));
+  ThrowIfFailed(ApplyEdits(c.service, {c.version, c.rollback}, c.capabilities, ValueOf(c.edits.Get()), &results));
+  c.AddResult(ToObject(std::move(results)));
 }
 
-HRESULT RunQueryAttachmentData(SoapCall& c) {
-  const std::optional<int32_t> transport = CodeOfNoCase(transportTypes, c.transport);
-  if (!transport) return RefuseElement("TransportType");
-  return c.Answer(&IGraphicOrvane2::QueryAttachmentData, c.version, c.layer, c.ids,
-                  static_cast<TransportType>(*transport));
+void RunQueryAttachmentData(SoapCall& c) {
+  const TransportType transport{CodeOfElement(transportTypes, c.transport, "TransportType")};
+  c.Answer(&IGraphicOrvane2::QueryAttachmentData, c.version, c.layer, c.ids, transport);
 }
 
 // The right to edit is enough to make a replica here, but not to be given rows.
-HRESULT RunCreateReplica(SoapCall& c) {
-  RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
-  RETURN_IF_FAILED(RequireNamespace(c));
-  const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
-  if (!transport) return RefuseElement("TransportType");
+GeoDataTransport PrepareForRows(const SoapCall& c) {
+  CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message);
+  RequireNamespace(c);
+  return GeoDataTransport{CodeOfElement(gdsTransportTypes, c.transport, "TransportType")};
+}
+
+void RunCreateReplica(SoapCall& c) {
+  const GeoDataTransport transport = PrepareForRows(c);
   GeoData package;
-  RETURN_IF_FAILED(CreateReplica(c.service,
-                                 {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
-                                  c.exportOptions->Value(), GeoDataTransport{*transport}, c.documentVersion},
-                                 &package));
-  return c.AddResult(MakeObject(std::move(package)));
+  ThrowIfFailed(CreateReplica(c.service,
+                              {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
+                               c.exportOptions->Value(), transport, c.documentVersion},
+                              &package));
+  c.AddResult(MakeObject(std::move(package)));
 }
 
-HRESULT RunExportChanges(SoapCall& c) {
-  RETURN_IF_FAILED(CheckOperationCapability(c.service, c.capabilities, "Query", RequestOrigin::Message));
-  RETURN_IF_FAILED(RequireNamespace(c));
-  const std::optional<int32_t> transport = CodeOfNoCase(gdsTransportTypes, c.transport);
-  if (!transport) return RefuseElement("TransportType");
+void RunExportChanges(SoapCall& c) {
+  const GeoDataTransport transport = PrepareForRows(c);
   GeoData changes;
-  RETURN_IF_FAILED(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(),
-                                            GeoDataTransport{*transport}, c.documentVersion, &changes));
-  return c.AddResult(MakeObject(std::move(changes)));
+  ThrowIfFailed(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(), transport,
+                                         c.documentVersion, &changes));
+  c.AddResult(MakeObject(std::move(changes)));
 }
 
-HRESULT RunImportChanges(SoapCall& c) {
-  RETURN_IF_FAILED(RequireNamespace(c));
-  const std::optional<int32_t> policy = CodeOfNoCase(reconcilePolicies, c.reconcilePolicy);
-  if (!policy) return RefuseElement("ReconcilePolicy");
-  if (!CodeOfNoCase(replicaImportSources, c.sourceType)) return RefuseElement("SourceType");
+void RunImportChanges(SoapCall& c) {
+  RequireNamespace(c);
+  const ReconcilePolicy policy{CodeOfElement(reconcilePolicies, c.reconcilePolicy, "ReconcilePolicy")};
+  CodeOfElement(replicaImportSources, c.sourceType, "SourceType");
   bool hasConflicts = false;
-  RETURN_IF_FAILED(
-      ImportReplicaDataChanges(c.service, c.capabilities, ReconcilePolicy{*policy}, c.geoData->Value(), &hasConflicts));
-  return c.AddResult(hasConflicts);
+  ThrowIfFailed(ImportReplicaDataChanges(c.service, c.capabilities, policy, c.geoData->Value(), &hasConflicts));
+  c.AddResult(hasConflicts);
 }
 
-HRESULT RunGetReplicas(SoapCall& c) {
+void RunGetReplicas(SoapCall& c) {
   std::vector<Replica> replicas;
-  RETURN_IF_FAILED(GetReplicas(c.service, &replicas));
-  return c.AddResult(MakeObject(std::move(replicas)));
+  ThrowIfFailed(GetReplicas(c.service, &replicas));
+  c.AddResult(MakeObject(std::move(replicas)));
 }
 
 struct SoapOperation {
@@ -133,7 +132,7 @@ struct SoapOperation {
   int32_t beginCode, endCode;
   // In the order of reading; the unused ones have no name.
   std::array<SoapElement, 11> elements;
-  HRESULT (*run)(SoapCall& c);
+  void (*run)(SoapCall& c);
 };
 
 using Second = IGraphicOrvane2;
@@ -144,12 +143,12 @@ constexpr SoapOperation kOperations[] = {
      LogCode::AddBegin,
      LogCode::AddEnd,
      {kObjects, kLayer, kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::Add, c.version, c.layer, c.objects, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::Add, c.version, c.layer, c.objects, c.rollback); }},
     {"AddAttachments",
      LogCode::AddAttachmentsBegin,
      LogCode::AddAttachmentsEnd,
      {kLayer, kAttachments, kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::AddAttachments, c.version, c.layer, c.attachments, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::AddAttachments, c.version, c.layer, c.attachments, c.rollback); }},
     {"ApplyEdits",
      LogCode::ApplyEditsBegin,
      LogCode::ApplyEditsEnd,
@@ -160,48 +159,48 @@ constexpr SoapOperation kOperations[] = {
      LogCode::DeleteEnd,
      {kLayer, kWhere, kFilter, kRollback, kVersion},
      [](SoapCall& c) {
-       return query<Second>(c.service.Unknown())->Delete(c.version, c.layer, c.where, c.rollback, c.filter);
+       ThrowIfFailed(query<Second>(c.service.Unknown())->Delete(c.version, c.layer, c.where, c.rollback, c.filter));
      }},
     {"DeleteAttachments",
      LogCode::DeleteAttachmentsBegin,
      LogCode::DeleteAttachmentsEnd,
      {kLayer, Ids("IDsOfAttachmentsToDelete"), kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::DeleteAttachments, c.version, c.layer, c.ids, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::DeleteAttachments, c.version, c.layer, c.ids, c.rollback); }},
     {"DeleteByID",
      LogCode::DeleteByIDBegin,
      LogCode::DeleteByIDEnd,
      {kLayer, Ids("IDsOfObjectsToDelete"), kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::DeleteByID, c.version, c.layer, c.ids, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::DeleteByID, c.version, c.layer, c.ids, c.rollback); }},
     {"GetCount",
      LogCode::GetCountBegin,
      LogCode::GetCountEnd,
      {kLayer, kWhere, kFilter, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::GetCount, c.version, c.layer, c.where, c.filter); }},
+     [](SoapCall& c) { c.Answer(&Second::GetCount, c.version, c.layer, c.where, c.filter); }},
     {"GetLayers",
      LogCode::GetLayersBegin,
      LogCode::GetLayersEnd,
      {},
-     [](SoapCall& c) { return c.Answer(&IGraphicOrvane::GetLayers); }},
+     [](SoapCall& c) { c.Answer(&IGraphicOrvane::GetLayers); }},
     {"GetServerInfo",
      LogCode::GetServerInfoBegin,
      LogCode::GetServerInfoEnd,
      {},
-     [](SoapCall& c) { return c.Answer(&Second::GetServerInfo); }},
+     [](SoapCall& c) { c.Answer(&Second::GetServerInfo); }},
     {"GetServiceObjectCount",
      LogCode::GetServiceObjectCountBegin,
      LogCode::GetServiceObjectCountEnd,
      {kTables, Element<&A::geometry>("Geometry", Presence::Dispensable, "Geometry"), kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::GetServiceObjectCount, c.version, c.tables, c.geometry); }},
+     [](SoapCall& c) { c.Answer(&Second::GetServiceObjectCount, c.version, c.tables, c.geometry); }},
     {"GetTables",
      LogCode::GetTablesBegin,
      LogCode::GetTablesEnd,
      {Element<&A::ignoreLayers>("IgnoreLayers", Presence::Required)},
-     [](SoapCall& c) { return c.Answer(&IGraphicOrvane::GetTables, c.ignoreLayers); }},
+     [](SoapCall& c) { c.Answer(&IGraphicOrvane::GetTables, c.ignoreLayers); }},
     {"Query",
      LogCode::QueryBegin,
      LogCode::QueryEnd,
      {kLayer, kWhere, kFilter, kOptions, kVersion, kOffset},
-     [](SoapCall& c) { return c.Answer(&Second::Query, c.version, c.layer, c.where, c.filter, c.offset, c.options); }},
+     [](SoapCall& c) { c.Answer(&Second::Query, c.version, c.layer, c.where, c.filter, c.offset, c.options); }},
     {"QueryAttachmentData",
      LogCode::QueryAttachmentDataBegin,
      LogCode::QueryAttachmentDataEnd,
@@ -211,26 +210,25 @@ constexpr SoapOperation kOperations[] = {
      LogCode::QueryAttachmentInfosBegin,
      LogCode::QueryAttachmentInfosEnd,
      {kLayer, Ids("ObjectIDs"), kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::QueryAttachmentInfos, c.version, c.layer, c.ids); }},
+     [](SoapCall& c) { c.Answer(&Second::QueryAttachmentInfos, c.version, c.layer, c.ids); }},
     {"QueryFromService",
      LogCode::QueryFromServiceBegin,
      LogCode::QueryFromServiceEnd,
      {kTables, Element<&A::geometry>("Geometry", Presence::Optional, "Geometry"), kOutSR, kOutTR, kOptions, kVersion,
       kOffset},
      [](SoapCall& c) {
-       return c.Answer(&Second::QueryFromService, c.version, c.tables, c.geometry, c.outSR, c.outTR, c.offset,
-                       c.options);
+       c.Answer(&Second::QueryFromService, c.version, c.tables, c.geometry, c.outSR, c.outTR, c.offset, c.options);
      }},
     {"QueryHTMLPopups",
      LogCode::QueryHTMLPopupsBegin,
      LogCode::QueryHTMLPopupsEnd,
      {kLayer, Ids("ObjectIDs"), kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::QueryHTMLPopups, c.version, c.layer, c.ids); }},
+     [](SoapCall& c) { c.Answer(&Second::QueryHTMLPopups, c.version, c.layer, c.ids); }},
     {"QueryIDs",
      LogCode::QueryIDsBegin,
      LogCode::QueryIDsEnd,
      {kLayer, kWhere, kFilter, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::QueryIDs, c.version, c.layer, c.where, c.filter); }},
+     [](SoapCall& c) { c.Answer(&Second::QueryIDs, c.version, c.layer, c.where, c.filter); }},
     {"QueryRelatedObjects",
      LogCode::QueryRelatedObjectsBegin,
      LogCode::QueryRelatedObjectsEnd,
@@ -239,19 +237,19 @@ constexpr SoapOperation kOperations[] = {
       Element<&A::fields>("TargetTableProps", Presence::Required),
       Element<&A::grouped>("GroupBySourceOIDs", Presence::Required), kOutSR, kOutTR, kOptions, kVersion, kOffset},
      [](SoapCall& c) {
-       return c.Answer(&Second::QueryRelatedObjects, c.version, c.layer, c.ids, c.relationship, c.where, c.fields,
-                       c.grouped, c.outSR, c.outTR, c.offset, c.options);
+       c.Answer(&Second::QueryRelatedObjects, c.version, c.layer, c.ids, c.relationship, c.where, c.fields, c.grouped,
+                c.outSR, c.outTR, c.offset, c.options);
      }},
     {"Update",
      LogCode::UpdateBegin,
      LogCode::UpdateEnd,
      {kLayer, kObjects, kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::Update, c.version, c.layer, c.objects, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::Update, c.version, c.layer, c.objects, c.rollback); }},
     {"UpdateAttachments",
      LogCode::UpdateAttachmentsBegin,
      LogCode::UpdateAttachmentsEnd,
      {kLayer, kAttachments, kRollback, kVersion},
-     [](SoapCall& c) { return c.Answer(&Second::UpdateAttachments, c.version, c.layer, c.attachments, c.rollback); }},
+     [](SoapCall& c) { c.Answer(&Second::UpdateAttachments, c.version, c.layer, c.attachments, c.rollback); }},
 
     // Replicas.
     {"CreateReplica",
@@ -266,7 +264,7 @@ constexpr SoapOperation kOperations[] = {
      LogCode::UnregisterReplicaBegin,
      LogCode::UnregisterReplicaEnd,
      {kReplicaName},
-     [](SoapCall& c) { return UnregisterReplica(c.service, c.replicaName); }},
+     [](SoapCall& c) { ThrowIfFailed(UnregisterReplica(c.service, c.replicaName)); }},
     {"ExportReplicaDataChanges",
      LogCode::ExportReplicaDataChangesBegin,
      LogCode::ExportReplicaDataChangesEnd,
@@ -283,68 +281,68 @@ constexpr SoapOperation kOperations[] = {
      LogCode::AlterReplicaBegin,
      LogCode::AlterReplicaEnd,
      {Element<&A::replica>("AlteredReplica", Presence::Required, "AlteredReplica")},
-     [](SoapCall& c) { return AlterReplica(c.service, c.replica->Value()); }},
+     [](SoapCall& c) { ThrowIfFailed(AlterReplica(c.service, c.replica->Value())); }},
 };
 
 // What an empty element stands for: an object with nothing but its type.
-HRESULT ReadDefaults(const SoapElement& element, SoapArguments& arguments) {
+void ReadDefaults(const SoapElement& element, SoapArguments& arguments) {
   const SoapMessage blank(element.name, PresentNamespace());
   ComPtr<IXMLSerializeData> object;
-  RETURN_IF_FAILED(blank.parameters->AddElement(element.name, object.Out()));
-  RETURN_IF_FAILED(object->SetType({}, element.type));
-  return element.read(*blank.parameters, 0, element.type, arguments);
+  ThrowIfFailed(blank.parameters->AddElement(element.name, object.Out()));
+  ThrowIfFailed(object->SetType({}, element.type));
+  element.read(element, *blank.parameters, 0, arguments);
 }
 
-HRESULT Read(const SoapElement& element, IXMLSerializeData& message, std::string_view method,
-             SoapArguments& arguments) {
+// -1 when absent.
+int32_t IndexOf(IXMLSerializeData& message, std::string_view name) {
   int32_t index = -1;
-  RETURN_IF_FAILED(message.Find(element.name, &index));
-  const bool isRequired = element.need == Presence::Required;
-  if (index < 0) return isRequired ? RefuseMissingParameter(element.name, method) : S_OK;
-  const HRESULT result = element.read(message, index, element.type, arguments);
-  if (element.need == Presence::Dispensable && Failed(result)) {
-    ClearErrorInfo();
-    return S_OK;
-  }
-  if (result == E_POINTER) return RefuseElement(element.name, result);
-  return result == S_FALSE && isRequired && *element.type ? ReadDefaults(element, arguments) : result;
+  ThrowIfFailed(message.Find(name, &index));
+  return index;
 }
 
-HRESULT RefuseOtherElements(IXMLSerializeData& data, const std::vector<String>& known, std::string_view owner) {
-  int32_t index = -1, found = 0;
-  for (const String& name : known) {
-    RETURN_IF_FAILED(data.Find(name, &index));
-    found += index >= 0;
+void Read(const SoapElement& element, IXMLSerializeData& message, std::string_view method, SoapArguments& arguments) {
+  const int32_t index = IndexOf(message, element.name);
+  const bool isRequired = element.need == Presence::Required;
+  if (index < 0) {
+    if (isRequired) Fail(RefuseMissingParameter(element.name, method));
+    return;
   }
-  if (data.Count() == found) return S_OK;
-  return Refuse(E_INVALIDARG,
-                Format("%s may have each of these elements once, and no others: %s.", owner, Join(known, ", ")));
+  try {
+    const bool isEmpty = !element.read(element, message, index, arguments);
+    if (isEmpty && isRequired && *element.type) ReadDefaults(element, arguments);
+  } catch (const HResultError&) {
+    if (element.need != Presence::Dispensable) throw;
+  }
+}
+
+void RefuseOtherElements(IXMLSerializeData& data, const std::vector<String>& known, std::string_view owner) {
+  const auto found = std::ranges::count_if(known, [&](const String& name) { return IndexOf(data, name) >= 0; });
+  if (data.Count() == found) return;
+  Fail(E_INVALIDARG, Format("%s may have each of these elements once, and no others: %s.", owner, Join(known, ", ")));
 }
 
 // Passed over, a "whereClause" with a small w would have all rows deleted.
-HRESULT RefuseUnknownCriteria(const SoapOperation& operation, IXMLSerializeData& message) {
+void RefuseUnknownCriteria(const SoapOperation& operation, IXMLSerializeData& message) {
   std::vector<String> elements, ofFilter;
   for (const SoapElement& element : operation.elements) {
     if (element.name) elements.emplace_back(element.name);
   }
-  RETURN_IF_FAILED(RefuseOtherElements(message, elements, operation.name));
-  int32_t index = -1;
+  RefuseOtherElements(message, elements, operation.name);
+  const int32_t index = IndexOf(message, kFilter.name);
   ComPtr<IXMLSerializeData> filter;
-  RETURN_IF_FAILED(message.Find(kFilter.name, &index));
-  if (index < 0 || message.GetElement(index, filter.Out()) != S_OK) return S_OK;
+  if (index < 0 || message.GetElement(index, filter.Out()) != S_OK) return;
   for (const ValueMember& member : ValueTraits<QueryFilter>::kType.members) ofFilter.emplace_back(member.name);
-  return RefuseOtherElements(*filter, ofFilter, kFilter.name);
+  RefuseOtherElements(*filter, ofFilter, kFilter.name);
 }
 
-HRESULT Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {
+void Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {
   const String method = Format("GraphicOrvane::%s", operation.name);
   const OperationTimeLogger timer(method, request.name, operation.beginCode, operation.endCode);
   for (const SoapElement& element : operation.elements) {
-    if (element.name) RETURN_IF_FAILED(Read(element, *request.parameters, method, call));
+    if (element.name) Read(element, *request.parameters, method, call);
   }
-  if (operation.beginCode == LogCode::DeleteBegin)
-    RETURN_IF_FAILED(RefuseUnknownCriteria(operation, *request.parameters));
-  return operation.run(call);
+  if (operation.beginCode == LogCode::DeleteBegin) RefuseUnknownCriteria(operation, *request.parameters);
+  operation.run(call);
 }
 
 // While it lives, the methods that a message calls leave timing to the dispatch, and fail under its interface.
@@ -361,19 +359,18 @@ class MessageScope {
 
 }  // namespace
 
-HRESULT DispatchMessage(GraphicOrvane& service, std::string_view capabilities, const SoapMessage& request,
-                        SoapMessage& response) {
+void DispatchMessage(GraphicOrvane& service, std::string_view capabilities, const SoapMessage& request,
+                     SoapMessage& response) {
   const MessageScope scope(service);
-  RETURN_IF_FAILED(CheckOperationCapability(service, capabilities, request.name, RequestOrigin::Message));
+  CheckOperationCapability(service, capabilities, request.name, RequestOrigin::Message);
   for (const SoapOperation& operation : kOperations) {
     if (!EqualNoCase(operation.name, request.name)) continue;
-    RETURN_IF_FAILED(
-        Run(operation, request, {{}, service, capabilities, VersionOf(request.xmlNamespace), *response.parameters}));
+    Run(operation, request, {{}, service, capabilities, VersionOf(request.xmlNamespace), *response.parameters});
     response.name = Format("%sResponse", operation.name);
-    return S_OK;
+    return;
   }
-  return SetComErrorInfo(kGraphicOrvaneClass, E_FAIL, MessageFormat(Msg::UnsupportedRequestName),
-                         InterfaceOf(RequestOrigin::Message));
+  Fail(SetComErrorInfo(kGraphicOrvaneClass, E_FAIL, MessageFormat(Msg::UnsupportedRequestName),
+                       InterfaceOf(RequestOrigin::Message)));
 }
 
 std::vector<SoapMessageNote> SoapMessageNotes() {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "geodatabase/replicas.h"
+#include "module/messages.h"
 #include "rest/interfaces.h"
 #include "xml/serialize.h"
 
@@ -44,24 +45,26 @@ enum class Presence {
 
 struct SoapElement {
   const char* name;
-  // S_FALSE when the element is empty, E_POINTER for an object of another kind.
-  HRESULT (*read)(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments);
+  // False when the element is empty. An object of another kind is refused.
+  bool (*read)(const SoapElement& element, IXMLSerializeData& message, int32_t index, SoapArguments& arguments);
   Presence need;
   // Of an object whose element names none.
   const char* type;
 };
 
 template <auto member>
-HRESULT ReadElement(IXMLSerializeData& message, int32_t index, const char* type, SoapArguments& arguments) {
+bool ReadElement(const SoapElement& element, IXMLSerializeData& message, int32_t index, SoapArguments& arguments) {
   auto& value = arguments.*member;
   if constexpr (requires { value.Out(); }) {
     ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(message.GetObject(index, {}, type, object.Out()));
+    ThrowIfFailed(message.GetObject(index, {}, element.type, object.Out()));
     value = query<std::remove_reference_t<decltype(*value)>>(object);
-    if (!object) return S_FALSE;
-    return value ? S_OK : E_POINTER;
+    if (object && !value) Fail(E_POINTER, Message(Msg::InvalidValue, element.name));
+    return object;
   } else {
-    return message.Get(index, &value);
+    const HRESULT read = message.Get(index, &value);
+    ThrowIfFailed(read);
+    return read == S_OK;
   }
 }
 

@@ -22,7 +22,7 @@ void WriteError(const JobOutcome& outcome, std::string_view description, JSONWri
 HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools) {
   log.Begin("Begin Job Resource");
   JobInfo job;
-  RETURN_IF_FAILED(FindJob(call, log.Method(), &job));
+  RETURN_IF_FAILED(GuardedOut(&job, [&] { return FindJob(call, log.Method()); }));
   JobOutcome outcome = OutcomeOf(job, NowMoment());
   // Here an empty answer is a result too: a version without differences.
   if (job.status == JobStatus::Succeeded) outcome.state = JobState::Completed;

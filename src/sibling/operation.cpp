@@ -43,7 +43,9 @@ HRESULT SiblingOperation::ParseInput(IJSONObject** input, const char* failure) c
 }
 
 HRESULT SiblingOperation::AnswerWithJob(bool onlyReads) const {
-  return orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode, onlyReads);
+  return Guarded([&] {
+    orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode, onlyReads);
+  });
 }
 
 }  // namespace orvane

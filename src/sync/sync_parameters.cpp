@@ -235,7 +235,7 @@ HRESULT ReadRequest(std::string_view operationInput, ComPtr<IJSONObject>* reques
     return read == S_FALSE && IsGiven(*request, kRequestUploadId) ? RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId)
                                                                   : read;
   }
-  return uploadId.empty() ? S_OK : OpenUploadedJson(uploadId, request->Out());
+  return uploadId.empty() ? S_OK : GuardedOut(request, [&] { return OpenUploadedJson(uploadId); });
 }
 
 HRESULT SettleDirection(P& p, IWorkspace* workspace) {
@@ -296,7 +296,9 @@ HRESULT ZRNSyncRESTParameters::ReadParameters(const ParameterTable<ZRNSyncRESTPa
 
 HRESULT ZRNSyncRESTParameters::FetchUploadedEdits() {
   if (editsUploadId.empty()) return S_OK;
-  RETURN_IF_FAILED(FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json", &editsUpload));
+  RETURN_IF_FAILED(GuardedOut(&editsUpload, [&] {
+    return FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json");
+  }));
   if (editsUploadIsGeodatabase) return S_OK;
   ComPtr<IStream> file;
   RETURN_IF_FAILED(OpenFile(editsUpload.localPath, file.Out()));

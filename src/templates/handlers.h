@@ -5,11 +5,11 @@
 // The addresses below sharedTemplates.
 namespace orvane {
 
-HRESULT HandleREST_SharedTemplatesResource(ServiceCall& call);
-HRESULT HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call);
-HRESULT HandleREST_SharedTemplatesQueryOperation(ServiceCall& call);
-HRESULT HandleREST_SharedTemplatesAddOperation(ServiceCall& call);
-HRESULT HandleREST_SharedTemplatesUpdateOperation(ServiceCall& call);
-HRESULT HandleREST_SharedTemplatesDeleteOperation(ServiceCall& call);
+void HandleREST_SharedTemplatesResource(ServiceCall& call);
+void HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call);
+void HandleREST_SharedTemplatesQueryOperation(ServiceCall& call);
+void HandleREST_SharedTemplatesAddOperation(ServiceCall& call);
+void HandleREST_SharedTemplatesUpdateOperation(ServiceCall& call);
+void HandleREST_SharedTemplatesDeleteOperation(ServiceCall& call);
 
 }  // namespace orvane

@@ -32,23 +32,23 @@ struct ShownTemplate {
   TemplateStatus Status() const { return row.status.value_or(TemplateStatus::Protected); }
 };
 
-HRESULT Show(const SharedTemplateManager& manager, ISpatialReference* reference, ShownTemplate* shown) {
-  const SharedTemplate& row = shown->row;
+ShownTemplate Show(const SharedTemplateManager& manager, ISpatialReference* reference, const SharedTemplate& row) {
   const std::set<int32_t>* layers = manager.LayersOf(row.dataset);
   if (!layers) {
     const String text = Format("The service has no layer for datasetGUID: %s for templateId %d.",
                                row.dataset.value_or(kNullGuid), row.id);
     LogTrace("SharedTemplateHelpers::SharedTemplate::PopulateLayerIds", text);
-    return Refuse(E_FAIL, text);
+    Fail(E_FAIL, text);
   }
-  for (const int32_t id : *layers) shown->layerIds += Format(shown->layerIds.empty() ? "%d" : ",%d", id);
-  shown->name = manager.ScreenedOutput(row.name);
-  shown->description = manager.ScreenedOutput(row.description);
-  shown->tags = manager.ScreenedOutput(row.tags);
-  if (!row.definition) return S_OK;
-  ComPtr<ISpatialReference> output = reference;
-  RETURN_IF_FAILED(manager.AddTransformation(row, &output));
-  return DecodeDefinition(manager.ForOutput(output), row, &shown->definition.emplace());
+  ShownTemplate shown{row};
+  for (const int32_t id : *layers) shown.layerIds += Format(shown.layerIds.empty() ? "%d" : ",%d", id);
+  shown.name = manager.ScreenedOutput(row.name);
+  shown.description = manager.ScreenedOutput(row.description);
+  shown.tags = manager.ScreenedOutput(row.tags);
+  if (!row.definition) return shown;
+  const ComPtr<ISpatialReference> output = manager.WithTransformation(reference, row);
+  ThrowIfFailed(DecodeDefinition(manager.ForOutput(output), row, &shown.definition.emplace()));
+  return shown;
 }
 
 void WriteJSON(const ShownTemplate& shown, JSONWriter& writer) {
@@ -92,7 +92,7 @@ void WritePbf(const ShownTemplate& shown, kelvoPBuffer::SharedTemplate* message)
   if (shown.definition) message->set_definition(*shown.definition);
 }
 
-HRESULT AnswerJSON(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
+void AnswerJSON(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
   JSONWriter writer;
   writer.StartObject();
   if (reference) AppendReference(reference, false, writer.Raw(gSpatialReference));
@@ -100,10 +100,10 @@ HRESULT AnswerJSON(std::span<const ShownTemplate> templates, ISpatialReference* 
   for (const ShownTemplate& shown : templates) WriteJSON(shown, writer);
   writer.EndArray();
   writer.EndObject();
-  return AnswerDocument(response, writer);
+  ThrowIfFailed(AnswerDocument(response, writer));
 }
 
-HRESULT AnswerPbf(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
+void AnswerPbf(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
   kelvoPBuffer::SharedTemplates message;
   if (reference) {
     WriteReference(reference, message.mutable_spatial_reference());
@@ -111,12 +111,13 @@ HRESULT AnswerPbf(std::span<const ShownTemplate> templates, ISpatialReference* r
   }
   for (const ShownTemplate& shown : templates) WritePbf(shown, message.add_templates());
   String bytes;
-  return message.SerializeToString(&bytes) ? AnswerBytes(response, std::move(bytes), kProtobufType) : E_FAIL;
+  if (!message.SerializeToString(&bytes)) Fail(E_FAIL);
+  ThrowIfFailed(AnswerBytes(response, std::move(bytes), kProtobufType));
 }
 
 }  // namespace
 
-HRESULT AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& response) {
+void AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& response) {
   const auto fields = MakeJSONArray();
   const TableInfoPtr table = manager.store.Info();
   for (Field field : table->fields) {
@@ -130,26 +131,24 @@ HRESULT AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse&
     field.editable = false;
     field.modelName.clear();
     const auto described = MakeJSONObject();
-    RETURN_IF_FAILED(WriteFieldJSON(described, field, false));
+    ThrowIfFailed(WriteFieldJSON(described, field, false));
     fields->Put(described);
   }
   const auto answer = MakeJSONObject();
   answer->Put("templateFields", fields);
   AddTexts(answer, "supportedPbfTemplateFeatureEncodings", {"kelvoDefault", "kelvoCompressedShapeBuffer"});
   answer->Put("supportedTrueCurveFormats", "JSON,PBF");
-  return AnswerDocument(response, answer);
+  ThrowIfFailed(AnswerDocument(response, answer));
 }
 
-HRESULT AnswerTemplates(const SharedTemplateManager& manager, std::span<const SharedTemplate> templates,
-                        ISpatialReference* reference, RestCall& call) {
+void AnswerTemplates(const SharedTemplateManager& manager, std::span<const SharedTemplate> templates,
+                     ISpatialReference* reference, RestCall& call) {
   std::vector<ShownTemplate> shown;
-  for (const SharedTemplate& row : templates) {
-    RETURN_IF_FAILED(Show(manager, reference, &shown.emplace_back(ShownTemplate{row})));
-  }
-  return (EqualNoCase(call.request.format, "pbf") ? AnswerPbf : AnswerJSON)(shown, reference, call.response);
+  for (const SharedTemplate& row : templates) shown.push_back(Show(manager, reference, row));
+  (EqualNoCase(call.request.format, "pbf") ? AnswerPbf : AnswerJSON)(shown, reference, call.response);
 }
 
-HRESULT WriteTemplateResults(std::span<const SharedTemplate> templates, RestResponse& response) {
+void WriteTemplateResults(std::span<const SharedTemplate> templates, RestResponse& response) {
   JSONWriter writer;
   writer.StartArray();
   for (const SharedTemplate& row : templates) {
@@ -160,7 +159,7 @@ HRESULT WriteTemplateResults(std::span<const SharedTemplate> templates, RestResp
     writer.EndObject();
   }
   writer.EndArray();
-  return AnswerDocument(response, writer);
+  ThrowIfFailed(AnswerDocument(response, writer));
 }
 
 }  // namespace orvane

@@ -7,14 +7,14 @@
 namespace orvane {
 
 // The columns of the table under the names of the answers, and the encodings.
-HRESULT AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& response);
+void AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& response);
 
 // As JSON or PBF, as the request asks, each with its definition where that was read. Only a listing has a `reference`,
 // which it names and brings the shapes into.
-HRESULT AnswerTemplates(const SharedTemplateManager& manager, std::span<const SharedTemplate> templates,
-                        ISpatialReference* reference, RestCall& call);
+void AnswerTemplates(const SharedTemplateManager& manager, std::span<const SharedTemplate> templates,
+                     ISpatialReference* reference, RestCall& call);
 
 // [{"templateId", "globalId", "hash"}]
-HRESULT WriteTemplateResults(std::span<const SharedTemplate> templates, RestResponse& response);
+void WriteTemplateResults(std::span<const SharedTemplate> templates, RestResponse& response);
 
 }  // namespace orvane

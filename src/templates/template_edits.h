@@ -7,15 +7,16 @@
 namespace orvane {
 
 // A group or a preset consists of its definition.
-HRESULT ValidateDefinitionNotEmpty(const RequestedTemplate& wanted);
+void ValidateDefinitionNotEmpty(const RequestedTemplate& wanted);
 
-// Feature templates first, then presets, then groups, since the later refer to the earlier; `stored` is in that order.
-HRESULT CreateEditingTemplates(const SharedTemplateManager& manager, std::vector<RequestedTemplate> wanted,
-                               std::vector<SharedTemplate>* stored);
+// Feature templates first, then presets, then groups, since the later refer to the earlier; the result is in that
+// order.
+std::vector<SharedTemplate> CreateEditingTemplates(const SharedTemplateManager& manager,
+                                                   std::vector<RequestedTemplate> wanted);
 // Type and owner stay, and so does the dataset while the service shows it.
-HRESULT UpdateEditingTemplates(const SharedTemplateManager& manager, std::vector<RequestedTemplate> wanted,
-                               std::vector<SharedTemplate>* stored);
+std::vector<SharedTemplate> UpdateEditingTemplates(const SharedTemplateManager& manager,
+                                                   std::vector<RequestedTemplate> wanted);
 // Refuses a template that another one needs, unless that goes too.
-HRESULT DeleteEditingTemplates(const SharedTemplateManager& manager, std::span<const Guid> globalIds);
+void DeleteEditingTemplates(const SharedTemplateManager& manager, std::span<const Guid> globalIds);
 
 }  // namespace orvane

@@ -27,19 +27,19 @@ class TemplateFilter {
   TemplateFilter(const SharedTemplateManager& manager, const ShareTemplatesRestParameters& parameters)
       : m_manager(manager), m_parameters(parameters) {}
 
-  HRESULT Run(std::vector<SharedTemplate>* allowed) {
-    RETURN_IF_FAILED(FindCandidates(allowed));
-    RETURN_IF_FAILED(GetDestinationsGuids(*allowed));
-    RETURN_IF_FAILED(AugmentTemplateToDatasetsMap());
+  std::vector<SharedTemplate> Run() {
+    std::vector<SharedTemplate> found = FindCandidates();
+    GetDestinationsGuids(found);
+    AugmentTemplateToDatasetsMap();
     GetDatasetGuidsForLayers();
-    std::erase_if(*allowed, [&](const SharedTemplate& candidate) { return !IsAllowed(candidate); });
-    return S_OK;
+    std::erase_if(found, [&](const SharedTemplate& candidate) { return !IsAllowed(candidate); });
+    return found;
   }
 
  private:
-  HRESULT FindCandidates(std::vector<SharedTemplate>* candidates) const;
-  HRESULT GetDestinationsGuids(std::span<const SharedTemplate> candidates);
-  HRESULT AugmentTemplateToDatasetsMap();
+  std::vector<SharedTemplate> FindCandidates() const;
+  void GetDestinationsGuids(std::span<const SharedTemplate> candidates);
+  void AugmentTemplateToDatasetsMap();
   void GetDatasetGuidsForLayers();
   bool IsAllowed(const SharedTemplate& candidate) const;
   bool IsDestinationValid(const SharedTemplate& of, const Guid& destination) const;
@@ -52,7 +52,7 @@ class TemplateFilter {
   std::set<Guid> m_validDatasets;
 };
 
-HRESULT TemplateFilter::FindCandidates(std::vector<SharedTemplate>* candidates) const {
+std::vector<SharedTemplate> TemplateFilter::FindCandidates() const {
   std::vector<Guid> datasets;
   for (const int64_t id : m_parameters.layers) {
     const Guid dataset = std::in_range<int32_t>(id) ? m_manager.DatasetOf(static_cast<int32_t>(id)) : kNullGuid;
@@ -64,47 +64,46 @@ HRESULT TemplateFilter::FindCandidates(std::vector<SharedTemplate>* candidates) 
   if (ids.IsEmpty() && datasets.empty()) {
     constexpr char kText[] = "Invalid request. 'Query' requires either 'templateIds' or 'layers' list.";
     LogTrace(kSearch, kText);
-    return Refuse(E_INVALIDARG, kText);
+    Fail(E_INVALIDARG, kText);
   }
-  RETURN_IF_FAILED(m_manager.store.Search(datasets, ids, TemplateStore::Definitions::Left, candidates));
-  std::erase_if(*candidates, [&](const SharedTemplate& found) {
+  std::vector<SharedTemplate> candidates;
+  ThrowIfFailed(m_manager.store.Search(datasets, ids, TemplateStore::Definitions::Left, &candidates));
+  std::erase_if(candidates, [&](const SharedTemplate& found) {
     // A client can send millions of tags.
     return IsPastDeadline() || !MaySee(found) || !HasAnyTag(found, m_parameters.tags) ||
            (m_parameters.returnVisibleTemplatesOnly && found.visible != true);
   });
-  RETURN_IF_FAILED(CheckDeadline());
+  ThrowIfFailed(CheckDeadline());
   TraceList(
       "TemplateFilter::PopulateTemplateGlobalIdsToDataseGuidMap",
-      "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", *candidates,
+      "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", candidates,
       [](auto& found) { return Format("<%d, %s, %s>", found.id, found.globalId, found.dataset.value_or(kNullGuid)); });
-  return S_OK;
+  return candidates;
 }
 
-HRESULT TemplateFilter::GetDestinationsGuids(std::span<const SharedTemplate> candidates) {
+void TemplateFilter::GetDestinationsGuids(std::span<const SharedTemplate> candidates) {
   std::vector<Guid> origins;
   for (const SharedTemplate& candidate : candidates) origins.push_back(candidate.globalId);
   std::vector<TemplateReference> references;
-  RETURN_IF_FAILED(m_manager.store.FindReferences(TemplateStore::Side::Origin, origins, &references));
+  ThrowIfFailed(m_manager.store.FindReferences(TemplateStore::Side::Origin, origins, &references));
   for (const auto& [kind, origin, destination] : references) {
     if (kind != TemplateReference::Kind::RelationshipClass) m_destinations[origin].push_back(destination);
   }
   TraceList("TemplateFilter::GetDestinationsGuids", "Origin and destinations: [%s].", m_destinations,
             [](auto& entry) { return Format("<%s: [%s]>", entry.first, GuidSetToText(entry.second)); });
-  return S_OK;
 }
 
-HRESULT TemplateFilter::AugmentTemplateToDatasetsMap() {
+void TemplateFilter::AugmentTemplateToDatasetsMap() {
   std::vector<Guid> named;
   for (const auto& [origin, destinations] : m_destinations) {
     named.insert(named.end(), destinations.begin(), destinations.end());
   }
   std::vector<SharedTemplate> found;
-  RETURN_IF_FAILED(m_manager.store.Find(named, &found));
+  ThrowIfFailed(m_manager.store.Find(named, &found));
   for (const SharedTemplate& used : found) m_datasetOfTemplate[used.globalId] = used.dataset.value_or(kNullGuid);
   TraceList("TemplateFilter::AugmentTemplateToDatasetsMap",
             "DatasetsForTemplates [<templateGlobalId, datasetGuid>,..]: [%s].", m_datasetOfTemplate,
             [](auto& entry) { return Format("<%s, %s>", entry.first, entry.second); });
-  return S_OK;
 }
 
 void TemplateFilter::GetDatasetGuidsForLayers() {
@@ -164,9 +163,9 @@ bool TemplateFilter::IsDestinationValid(const SharedTemplate& of, const Guid& de
 
 }  // namespace
 
-HRESULT FilterTemplates(const SharedTemplateManager& manager, const ShareTemplatesRestParameters& parameters,
-                        std::vector<SharedTemplate>* allowed) {
-  return TemplateFilter(manager, parameters).Run(allowed);
+std::vector<SharedTemplate> FilterTemplates(const SharedTemplateManager& manager,
+                                            const ShareTemplatesRestParameters& parameters) {
+  return TemplateFilter(manager, parameters).Run();
 }
 
 }  // namespace orvane

@@ -82,8 +82,10 @@ DefinitionContext SharedTemplateManager::ForOutput(ISpatialReference* reference)
   });
 }
 
-HRESULT SharedTemplateManager::AddTransformation(const SharedTemplate& of, ComPtr<ISpatialReference>* client) const {
-  return SetupGeoTransformation(*service.layers.GetLayer(*LayersOf(of.dataset)->begin()), nullptr, client);
+ComPtr<ISpatialReference> SharedTemplateManager::WithTransformation(ComPtr<ISpatialReference> client,
+                                                                    const SharedTemplate& of) const {
+  ThrowIfFailed(SetupGeoTransformation(*service.layers.GetLayer(*LayersOf(of.dataset)->begin()), nullptr, &client));
+  return client;
 }
 
 bool MayChange(const SharedTemplate& stored) {

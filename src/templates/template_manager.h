@@ -29,8 +29,8 @@ class SharedTemplateManager {
   // For shapes that come in the service's reference, and that go out in this one.
   DefinitionContext ForInput() const;
   DefinitionContext ForOutput(ISpatialReference* reference) const;
-  // Gives the client's reference the map's transformation to the template's dataset.
-  HRESULT AddTransformation(const SharedTemplate& of, ComPtr<ISpatialReference>* client) const;
+  // The client's reference with the map's transformation to the template's dataset.
+  ComPtr<ISpatialReference> WithTransformation(ComPtr<ISpatialReference> client, const SharedTemplate& of) const;
 
   GraphicOrvane& service;
   TemplateStore store;

@@ -52,27 +52,27 @@ constexpr ParameterKey<Parameters> kDeleteKeys[] = {
     {c_globalIds, Plain<&Parameters::globalIds>},
 };
 
-HRESULT RefuseValue(IJSONObject* json, std::string_view key) {
+[[noreturn]] void FailForValue(IJSONObject* json, std::string_view key) {
   constexpr size_t kMostShown = 100;
   const String text = Member<String>(json, key).value_or("");
   const bool isShown = text.size() <= kMostShown;
-  return RefuseRequest(E_FAIL, Message(Msg::InvalidParameterValue, key, isShown ? EncodeMarkup(text) : "..."));
+  Fail(RefuseRequest(E_FAIL, Message(Msg::InvalidParameterValue, key, isShown ? EncodeMarkup(text) : "...")));
 }
 
 // Passed over, a member of another type would make an update say success and change nothing.
 template <class T>
-HRESULT ReadMember(IJSONObject* json, std::string_view key, std::optional<T>* value) {
-  *value = Member<T>(json, key);
-  return *value || !IsGiven(json, key) ? S_OK : RefuseValue(json, key);
+std::optional<T> ReadMember(IJSONObject* json, std::string_view key) {
+  std::optional<T> value = Member<T>(json, key);
+  if (!value && IsGiven(json, key)) FailForValue(json, key);
+  return value;
 }
 
 template <class Code>
-HRESULT ReadWord(IJSONObject* json, std::string_view key, CodeTable words, std::optional<Code>* value) {
-  if (!IsGiven(json, key)) return S_OK;
+std::optional<Code> ReadWord(IJSONObject* json, std::string_view key, CodeTable words) {
+  if (!IsGiven(json, key)) return std::nullopt;
   const auto code = CodeOfNoCase(words, Member<String>(json, key).value_or(""));
-  if (!code) return RefuseValue(json, key);
-  *value = static_cast<Code>(*code);
-  return S_OK;
+  if (!code) FailForValue(json, key);
+  return static_cast<Code>(*code);
 }
 
 }  // namespace
@@ -83,28 +83,26 @@ constinit const ParameterTable<ShareTemplatesRestParameters> kTemplateListParame
                                                              kTemplateUpdateParameters = TableOf<kUpdateKeys>,
                                                              kTemplateDeleteParameters = TableOf<kDeleteKeys>;
 
-HRESULT PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json, RequestedTemplate* read) {
-  SharedTemplate& row = read->row;
+RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json) {
+  RequestedTemplate read;
+  SharedTemplate& row = read.row;
   if (const auto text = Member<String>(json, gGlobalId); text && Take(json, gGlobalId, &row.globalId) != S_OK) {
-    return RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text)));
+    Fail(RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text))));
   }
-  RETURN_IF_FAILED(ReadMember(json, c_name, &row.name));
+  row.name = ReadMember<String>(json, c_name);
   if (const auto tool = Member<String>(json, kDefaultTool)) row.defaultTool = GuidOf(*tool).value_or(kNullGuid);
-  RETURN_IF_FAILED(ReadWord(json, c_type, templateTypes, &row.type));
-  RETURN_IF_FAILED(ReadMember(json, c_layerId, &read->layerId));
-  if (read->layerId) row.dataset = manager.DatasetOf(*read->layerId);
-  RETURN_IF_FAILED(ReadMember(json, kSubtype, &row.subtype));
-  RETURN_IF_FAILED(ReadMember(json, c_description, &row.description));
-  RETURN_IF_FAILED(ReadMember(json, kTags, &row.tags));
-  RETURN_IF_FAILED(ReadMember(json, kVisible, &row.visible));
-  std::optional<String> picture;
-  RETURN_IF_FAILED(ReadMember(json, kThumbnail, &picture));
-  if (picture && Failed(DecodeBase64(*picture, &row.thumbnail.emplace()))) return RefuseValue(json, kThumbnail);
-  RETURN_IF_FAILED(ReadWord(json, c_status, templateStatuses, &row.status));
-  std::optional<ComPtr<IJSONObject>> definition;
-  RETURN_IF_FAILED(ReadMember(json, kDefinition, &definition));
-  read->definition = definition.value_or(nullptr);
-  return S_OK;
+  row.type = ReadWord<TemplateType>(json, c_type, templateTypes);
+  read.layerId = ReadMember<int32_t>(json, c_layerId);
+  if (read.layerId) row.dataset = manager.DatasetOf(*read.layerId);
+  row.subtype = ReadMember<int32_t>(json, kSubtype);
+  row.description = ReadMember<String>(json, c_description);
+  row.tags = ReadMember<String>(json, kTags);
+  row.visible = ReadMember<bool>(json, kVisible);
+  const auto picture = ReadMember<String>(json, kThumbnail);
+  if (picture && Failed(DecodeBase64(*picture, &row.thumbnail.emplace()))) FailForValue(json, kThumbnail);
+  row.status = ReadWord<TemplateStatus>(json, c_status, templateStatuses);
+  read.definition = ReadMember<ComPtr<IJSONObject>>(json, kDefinition).value_or(nullptr);
+  return read;
 }
 
 }  // namespace orvane

@@ -31,6 +31,6 @@ struct RequestedTemplate {
   ComPtr<IJSONObject> definition;
 };
 
-HRESULT PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json, RequestedTemplate* read);
+RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json);
 
 }  // namespace orvane

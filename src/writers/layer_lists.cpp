@@ -24,7 +24,7 @@ HRESULT WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, con
     RETURN_IF_FAILED(mapList->Get(i, entry.Out()));
     const int32_t id = Member<int32_t>(entry, c_id).value_or(-1);
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
-      RETURN_IF_FAILED(WriteControllerInfo(*controller, options.capabilities, entry));
+      WriteControllerInfo(*controller, options.capabilities, entry);
       RETURN_IF_FAILED(descriptions->Add(entry));
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);

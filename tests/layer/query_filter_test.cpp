@@ -30,7 +30,8 @@ class QueryFilterSetUp : public ::testing::Test {
     QueryParameters parameters;
     filter = MakeFilter();
     RETURN_IF_FAILED(kQueryParameters.Read(json, &parameters));
-    return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount, &filter->Value());
+    return GuardedOut(&filter->Value(),
+                      [&] { return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount); });
   }
 
   const QueryFilter& FilterOf(std::string_view json, bool geoJson = false) {

@@ -16,9 +16,8 @@ using namespace test;
 using ::testing::MatchesRegex;
 
 TEST(OutputFiles, GetNewNamesUnderTheVirtualDirectory) {
-  OutputFile first, second;
-  ASSERT_OK(NameOutputFile("/out/town/", "http://h/output/", "_opx_qv", "json", &first));
-  ASSERT_OK(NameOutputFile("/out/town", "http://h/output/", "_opx_qv", ".json", &second));
+  const OutputFile first = NameOutputFile("/out/town/", "http://h/output/", "_opx_qv", "json");
+  const OutputFile second = NameOutputFile("/out/town", "http://h/output/", "_opx_qv", ".json");
   EXPECT_THAT(first.path, MatchesRegex("/out/town/_opx_qv[0-9a-f]{32}\\.json"));
   EXPECT_EQ(second.url, "http://h/output/" + path(second.path).filename().native());
   EXPECT_EQ(first.path.size(), second.path.size());
@@ -26,11 +25,9 @@ TEST(OutputFiles, GetNewNamesUnderTheVirtualDirectory) {
 }
 
 TEST(OutputFiles, OnlyFilesInsideTheDirectoryHaveAnAddress) {
-  String url;
-  ASSERT_OK(GetOutputFileUrl("/out/town/", "http://h/o/", "/out/town/sub/a.zip", &url));
-  EXPECT_EQ(url, "http://h/o/sub/a.zip");
+  EXPECT_EQ(GetOutputFileUrl("/out/town/", "http://h/o/", "/out/town/sub/a.zip"), "http://h/o/sub/a.zip");
   for (const char* file : {"/out/town", "/out/town/", "/out/town2/a.zip", "/out/town/../a.zip", "/etc/some/passwd"}) {
-    EXPECT_EQ(GetOutputFileUrl("/out/town/", "http://h/o/", file, &url), E_FAIL) << file;
+    EXPECT_THROW(GetOutputFileUrl("/out/town/", "http://h/o/", file), HResultError) << file;
   }
 }
 
@@ -59,10 +56,10 @@ class Uploads : public ::testing::Test {
 };
 
 TEST_F(Uploads, EditsAreReadFromTheirFile) {
-  ComPtr<IJSONObject> edits;
+  const String id = Upload("edits.json", R"({"deletes":[1]})").id;
+  EXPECT_EQ(OpenUploadedJson(id)->Kind("deletes"), JSONKind::array);
   uint64_t size = 0;
-  ASSERT_OK(OpenUploadedJson(Upload("edits.json", R"({"deletes":[1]})").id, edits.Out(), &size));
-  EXPECT_EQ(edits->Kind("deletes"), JSONKind::array);
+  OpenUpload(id, &size);
   EXPECT_EQ(size, 15u);
 }
 
@@ -71,8 +68,7 @@ TEST_F(Uploads, EditsThatCannotBeReadAreNotNoEdits) {
   Must(RemoveTree(path(gone.folder) / gone.fileName));
   for (const String& id : {gone.id, Upload("a.json", "").id, Upload("a.json", R"({"adds":[)").id, String("unknown"),
                            String("../sent"), String("http://localhost/edits.json")}) {
-    ComPtr<IJSONObject> edits;
-    EXPECT_TRUE(Failed(OpenUploadedJson(id, edits.Out()))) << id;
+    EXPECT_THROW(OpenUploadedJson(id), HResultError) << id;
   }
 }
 
@@ -92,12 +88,11 @@ TEST_F(Uploads, APortalItemStaysInItsFolderAndGoesWithIt) {
   std::unique_ptr<HttpServer> server;
   ASSERT_OK(HttpServer::Start({.port = 0}, portal, &server));
   host.portalUrl = Format("http://127.0.0.1:%d", server->Port());
-  UploadedItemData item;
   portal.name = "folder/..";
-  EXPECT_EQ(FetchPortalItem("a1", &item), E_FAIL);
+  EXPECT_THROW(FetchPortalItem("a1"), HResultError);
 
   portal.name = "../../wells.csv";
-  ASSERT_OK(FetchPortalItem("a1", &item));
+  UploadedItemData item = FetchPortalItem("a1");
   const path file = item.localPath;
   EXPECT_EQ(file, item.folder->Path() / "wells.csv");
   EXPECT_EQ(item.size, 4u);
@@ -112,12 +107,10 @@ TEST_F(Uploads, AZipGivesItsGeodatabase) {
   Must(Zip(state.Path() / "data.ZIP", std::vector<path>{note, source}));
 
   const TempFolder unpacked(state.Path() / "not.gdb");
-  path found;
-  EXPECT_EQ(UnpackUploadedZip(note, unpacked), E_FAIL);
-  EXPECT_EQ(FindGdbFolder(unpacked.Path(), &found), S_FALSE);
-  ASSERT_OK(UnpackUploadedZip(state.Path() / "data.ZIP", unpacked));
-  ASSERT_OK(FindGdbFolder(unpacked.Path(), &found));
-  EXPECT_EQ(found, unpacked.Path() / "data.gdb");
+  EXPECT_THROW(UnpackUploadedZip(note, unpacked), HResultError);
+  EXPECT_EQ(FindGdbFolder(unpacked.Path()), std::nullopt);
+  UnpackUploadedZip(state.Path() / "data.ZIP", unpacked);
+  EXPECT_EQ(FindGdbFolder(unpacked.Path()), unpacked.Path() / "data.gdb");
 }
 
 }  // namespace

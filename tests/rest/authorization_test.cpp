@@ -33,7 +33,7 @@ HRESULT Check(GraphicOrvane& service, const Case& asked) {
   const RequestScope scope(environment);
   service.data.workspaceKind = asked.kind;
   service.map.isIndoorsService = asked.indoors;
-  return CheckOperationCapability(service, asked.capabilities, asked.operation, asked.origin);
+  return Guarded([&] { CheckOperationCapability(service, asked.capabilities, asked.operation, asked.origin); });
 }
 
 TEST(Authorization, WeighsCapabilitiesPrivilegesOwnerAndWorkspace) {

@@ -202,13 +202,16 @@ HRESULT AppendOperation::FetchSource(bool forService) {
 
 HRESULT AppendOperation::FetchFile() {
   if (!m_parameters.appendUploadId.empty()) return FetchUpload(m_parameters.appendUploadId, &m_item);
-  return FetchPortalItem(m_parameters.appendItemId, &m_item);
+  return GuardedOut(&m_item, [&] { return FetchPortalItem(m_parameters.appendItemId); });
 }
 
 HRESULT AppendOperation::UnpackGeodatabase() {
-  RETURN_IF_FAILED(UnpackUploadedZip(m_item.localPath, m_unpacked.emplace()));
-  const HRESULT found = FindGdbFolder(m_unpacked->Path(), &m_source);
-  return found == S_FALSE ? Refuse(E_FAIL, "The archive holds no folder named *.gdb.") : found;
+  return GuardedOut(&m_source, [&] {
+    UnpackUploadedZip(m_item.localPath, m_unpacked.emplace());
+    std::optional<path> found = FindGdbFolder(m_unpacked->Path());
+    if (!found) Fail(E_FAIL, "The archive holds no folder named *.gdb.");
+    return *std::move(found);
+  });
 }
 
 HRESULT AppendOperation::AddAppender(const AppendContext& context) {

@@ -158,7 +158,7 @@ void HandleREST_CreateReplicaOperation(ServiceCall& call) {
   ReadRequest(request);
   // The route lets in whoever may extract; a replica needs more.
   if (request.parameters.syncModel != SyncModel::None) {
-    ThrowIfFailed(AuthorizeOperation(call, "createReplica", HowDataGetsReady(call.server)));
+    AuthorizeOperation(call, "createReplica", HowDataGetsReady(call.server));
   }
   const SyncPermissions may = GetSyncPermissions(call);
   ChooseDirection(request, may);

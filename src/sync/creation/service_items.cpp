@@ -28,7 +28,7 @@ ComPtr<IJSONObject> ReadRootDocument(const ServiceCall& call) {
   const RestRequest request{.capabilities = call.request.capabilities, .format = "json", .properties = properties};
   RestResponse response;
   ServiceCall root{{request, call.route, {}, response}, call.server};
-  ThrowIfFailed(HandleREST_RootResource(root));
+  HandleREST_RootResource(root);
   ComPtr<IJSONObject> document;
   ThrowIfFailed(ParseJSON(response.body.Bytes(), document.Out()));
   return document;
@@ -97,8 +97,8 @@ void AddControllerServiceItem(const ServiceCall& call, const Controller& control
   const GraphicOrvane& service = call.server;
   ComPtr<IJSONObject> description;
   ThrowIfFailed(service.map.server->DescribeLayer(controller.layerId, description.Out()));
-  ThrowIfFailed(WriteControllerInfo(*service.layers.GetControllerLayer(controller.layerId),
-                                    ResourceCapabilities(service, call.request.capabilities), description));
+  WriteControllerInfo(*service.layers.GetControllerLayer(controller.layerId),
+                      ResourceCapabilities(service, call.request.capabilities), description);
   ThrowIfFailed(AddServiceItem(file, kLayerItem, controller.layerId, SplitTableName(controller.name).table,
                                TextOf(description), {}));
 }

@@ -57,7 +57,7 @@ String Unpack(const String& file, const ResultFiles& files, const TempFolder& fo
   const path archive = files.NewFile("_opx_qv", "zip");
   std::vector<path> entries;
   ThrowIfFailed(CopyFileTo(file, archive));
-  ThrowIfFailed(UnpackUploadedZip(archive, folder));
+  UnpackUploadedZip(archive, folder);
   ThrowIfFailed(ListFolder(folder.Path(), &entries));
   if (entries.size() != 1) Fail(E_INVALIDARG, "The archive must hold one delta and nothing else.");
   return entries.front();

@@ -78,7 +78,7 @@ PackageContent ExtractLayerPackage(const path& archive, const path& workFolder) 
   package.archive = workFolder / archive.filename();
   ThrowIfFailed(CopyFileTo(archive, package.archive));
   const TempFolder unpacking(workFolder);
-  ThrowIfFailed(UnpackUploadedZip(package.archive, unpacking));
+  UnpackUploadedZip(package.archive, unpacking);
   const path unpacked = CreateUniqueFilePath(workFolder.native(), "_opx_data_layers", "");
   std::filesystem::rename(unpacking.Path(), unpacked);
 
