@@ -94,13 +94,13 @@ class Inspection {
 
 }  // namespace
 
-HRESULT AdmitTopologies(const ControllerLayers& controllers, const DataLayers& layers, const TopologyPolicy& policy,
-                        ControllerLayerErrorList* refused) {
+bool AdmitTopologies(const ControllerLayers& controllers, const DataLayers& layers, const TopologyPolicy& policy,
+                     ControllerLayerErrorList& refused) {
   bool hasAdmitted = false, hasFailed = false;
   for (const auto& [id, topology] : controllers) {
     if (topology.kind->type != DatasetType::Topology) continue;
     if (!policy.include) {
-      (*refused)[id].push_back(RefusalOf(Msg::TopologyNotIncluded, topology.Label()));
+      refused[id].push_back(RefusalOf(Msg::TopologyNotIncluded, topology.Label()));
       continue;
     }
     Inspection inspection(topology, layers);
@@ -113,33 +113,33 @@ HRESULT AdmitTopologies(const ControllerLayers& controllers, const DataLayers& l
     }
     hasAdmitted |= inspection.faults.empty();
     if (inspection.faults.empty()) continue;
-    (*refused)[id] = std::move(inspection.faults);
+    refused[id] = std::move(inspection.faults);
     if (policy.leaveOutRefused) continue;
     hasFailed = true;
     for (const GraphicFeatureLayer* sublayer : inspection.sublayers) {
-      (*refused)[sublayer->id].push_back(RefusalOf(Msg::TopologySublayerRefused, LabelOf(*sublayer), topology.Label()));
+      refused[sublayer->id].push_back(RefusalOf(Msg::TopologySublayerRefused, LabelOf(*sublayer), topology.Label()));
     }
   }
-  return hasFailed ? E_FAIL : S_OK;
+  return !hasFailed;
 }
 
-HRESULT AdmitFabric(OrvaneControllerLayer& fabric, const ControllerLayers& controllers, const TopologyPolicy& policy,
-                    ControllerLayerErrorList* refused) {
+bool AdmitFabric(OrvaneControllerLayer& fabric, const ControllerLayers& controllers, const TopologyPolicy& policy,
+                 ControllerLayerErrorList& refused) {
   ComPtr<ITopology> own;
   if (fabric.dataset->GetTopology(own.Out()) != S_OK) {
     const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
-    (*refused)[fabric.id].push_back(RefusalOf(Msg::ParcelTopologyMissing, fabric.Label(), reason));
-    return S_FALSE;
+    refused[fabric.id].push_back(RefusalOf(Msg::ParcelTopologyMissing, fabric.Label(), reason));
+    return false;
   }
   bool hasAnother = false;
   for (const auto& [id, layer] : controllers) {
-    if (layer.kind->type != DatasetType::Topology || refused->contains(id)) continue;
+    if (layer.kind->type != DatasetType::Topology || refused.contains(id)) continue;
     hasAnother = true;
     if (layer.dataset->IsSame(own)) fabric.topologyLayerId = id;
   }
-  if (!hasAnother || fabric.topologyLayerId >= 0 || policy.several) return S_OK;
-  (*refused)[fabric.id].push_back(RefusalOf(Msg::ParcelTopologyExtra, fabric.Label()));
-  return S_FALSE;
+  if (!hasAnother || fabric.topologyLayerId >= 0 || policy.several) return true;
+  refused[fabric.id].push_back(RefusalOf(Msg::ParcelTopologyExtra, fabric.Label()));
+  return false;
 }
 
 }  // namespace orvane

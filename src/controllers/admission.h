@@ -19,13 +19,15 @@ struct TopologyPolicy {
   bool isFederated = true;
 };
 
-// A topology stays when clients can see all of it: its four sublayers, and every class whole and once. E_FAIL when one
-// is refused for another reason than that the service wants none.
-HRESULT AdmitTopologies(const ControllerLayers& controllers, const DataLayers& layers, const TopologyPolicy& policy,
-                        ControllerLayerErrorList* refused);
+// Both give false when something is refused, and add it to the list.
 
-// Finds the layer of the fabric's own topology. S_FALSE when the fabric is refused.
-HRESULT AdmitFabric(OrvaneControllerLayer& fabric, const ControllerLayers& controllers, const TopologyPolicy& policy,
-                    ControllerLayerErrorList* refused);
+// A topology stays when clients can see all of it: its four sublayers, and every class whole and once. One that goes
+// because the service wants none does not count as refused, nor one that it leaves out.
+bool AdmitTopologies(const ControllerLayers& controllers, const DataLayers& layers, const TopologyPolicy& policy,
+                     ControllerLayerErrorList& refused);
+
+// Finds the layer of the fabric's own topology.
+bool AdmitFabric(OrvaneControllerLayer& fabric, const ControllerLayers& controllers, const TopologyPolicy& policy,
+                 ControllerLayerErrorList& refused);
 
 }  // namespace orvane

@@ -110,17 +110,19 @@ int32_t OrvaneControllerLayer::LayerOf(ClassRole role) const {
   return found == classes.end() ? -1 : LayerOfClass(found->classId);
 }
 
-HRESULT OpenControllerLayer(IMapLayer* mapLayer, OrvaneControllerLayer* layer) {
-  RETURN_IF_FAILED(query<IControllerLayer>(mapLayer)->GetDataset(layer->dataset.Out()));
-  layer->kind = FindControllerKind(layer->dataset->Type());
-  layer->id = mapLayer->Info().id;
-  layer->name = mapLayer->Info().name;
-  layer->type = layer->kind->layerType;
-  layer->mapLayer = mapLayer;
-  return layer->dataset->GetClasses(&layer->classes);
+OrvaneControllerLayer OpenControllerLayer(IMapLayer* mapLayer) {
+  OrvaneControllerLayer layer;
+  ThrowIfFailed(query<IControllerLayer>(mapLayer)->GetDataset(layer.dataset.Out()));
+  layer.kind = FindControllerKind(layer.dataset->Type());
+  layer.id = mapLayer->Info().id;
+  layer.name = mapLayer->Info().name;
+  layer.type = layer.kind->layerType;
+  layer.mapLayer = mapLayer;
+  ThrowIfFailed(layer.dataset->GetClasses(&layer.classes));
+  return layer;
 }
 
-HRESULT FindMemberLayers(OrvaneControllerLayer& controller, const DataLayers& layers) {
+void FindMemberLayers(OrvaneControllerLayer& controller, const DataLayers& layers) {
   const ControllerKind& kind = *controller.kind;
   for (const auto& [id, layer] : layers) {
     ITable* table = layer->source.table;
@@ -131,11 +133,10 @@ HRESULT FindMemberLayers(OrvaneControllerLayer& controller, const DataLayers& la
   }
   for (const ControllerClass& member : controller.classes) {
     if (controller.layerIds.contains(member.classId) || std::ranges::count(kind.required, member.role) == 0) continue;
-    return LogAndRefuse(E_FAIL, kind.completeMethod, "The layer %s needs a sublayer for '%s'.", controller.Label(),
-                        member.name);
+    Fail(LogAndRefuse(E_FAIL, kind.completeMethod, "The layer %s needs a sublayer for '%s'.", controller.Label(),
+                      member.name));
   }
   if (kind.infoName) LogTrace(kind.completeMethod, "Populated %s.", kind.infoName);
-  return S_OK;
 }
 
 }  // namespace orvane

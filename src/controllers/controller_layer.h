@@ -58,8 +58,8 @@ using ControllerLayers = std::map<int32_t, OrvaneControllerLayer>;
 using DataLayers = std::map<int32_t, ComPtr<GraphicFeatureLayer>>;
 
 // For a map layer that answers IControllerLayer. Its layer ids stay open.
-HRESULT OpenControllerLayer(IMapLayer* mapLayer, OrvaneControllerLayer* layer);
+OrvaneControllerLayer OpenControllerLayer(IMapLayer* mapLayer);
 // Finds the layers of its classes. E_FAIL, with the reason, when a required one is missing.
-HRESULT FindMemberLayers(OrvaneControllerLayer& controller, const DataLayers& layers);
+void FindMemberLayers(OrvaneControllerLayer& controller, const DataLayers& layers);
 
 }  // namespace orvane

@@ -326,7 +326,7 @@ class FeatureService final
 
   // IOrvaneReturnServiceEdits.
   HRESULT GetMaxRecordCount(int32_t* count) noexcept override {
-    return count ? Guarded([&] { return orvane::GetMaxRecordCount(*this, count); }) : E_POINTER;
+    return GuardedOut(count, [&] { return orvane::GetMaxRecordCount(*this); });
   }
   HRESULT FilterEditedDatasets(std::span<const ComPtr<IDataset>> edited,
                                std::vector<ComPtr<IDataset>>* published) noexcept override {

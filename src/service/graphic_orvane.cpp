@@ -43,13 +43,12 @@ RestDispatcher InitREST(GraphicOrvane& service, std::span<const Route<GraphicOrv
 }
 
 template <class Start>
-HRESULT TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
+void TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
   Stopwatch watch;
   const int32_t timing = watch.Start();
   LogMessage(kLogSummary, method, LogCode::StartBegin, started);
-  RETURN_IF_FAILED(start());
+  start();
   ServerLogger::LogMessage(kLogSummary, method, LogCode::StartEnd, watch.Stop(timing), MessageFormat(ended));
-  return S_OK;
 }
 
 }  // namespace
@@ -73,16 +72,15 @@ HRESULT GraphicOrvane::Init(IServerObjectHelper* helper) noexcept {
 HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
   constexpr char kMethod[] = "GraphicOrvane::Construct";
   return Guarded([&] {
-    return TimeStart(kMethod, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
-      if (!map.server) return E_POINTER;
-      RETURN_IF_FAILED(ReadSettingsAndConnect(map.server, nullptr, properties, kMethod));
+    TimeStart(kMethod, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
+      if (!map.server) Fail(E_POINTER);
+      ReadSettingsAndConnect(map.server, nullptr, properties, kMethod);
       if (settings.syncEnabled && !info->mapDataSupportsSync) {
         LogError(kMethod, Msg::LayersNotReadyForSync);
-        return RefuseStart(E_ABORT, Msg::LayersNotReadyForSync);
+        FailStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
-      for (const char* key : kCostKeys) RETURN_IF_FAILED(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
+      for (const char* key : kCostKeys) ThrowIfFailed(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
       map.server->PutOutputRules(OutputRulesOf(*this));
-      return S_OK;
     });
   });
 }
@@ -93,23 +91,24 @@ HRESULT GraphicOrvane::InitInProc(IMapServer* mapServer, IPropertySet* mapProper
   if (!mapServer || !serviceProperties) return E_POINTER;
   inProcess = asInProcess;
   return Guarded([&] {
-    return TimeStart(kMethod, Msg::InProcessStarted, Msg::InProcessEnded,
-                     [&] { return ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kMethod); });
+    TimeStart(kMethod, Msg::InProcessStarted, Msg::InProcessEnded,
+              [&] { ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kMethod); });
   });
 }
 
-HRESULT GraphicOrvane::ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties,
-                                              IPropertySet* properties, std::string_view method) {
+void GraphicOrvane::ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* properties,
+                                           std::string_view method) {
   map.server = mapServer;
   time = {};
-  RETURN_IF_FAILED(CheckPropertyNames(properties));
-  if (const HRESULT read = ReadProperties(*this, properties); Failed(read)) {
+  CheckPropertyNames(properties);
+  try {
+    ReadProperties(*this, properties);
+  } catch (const HResultError& error) {
     LogError(method, Msg::PropertiesNotRead);
-    return RefuseStart(read, Msg::PropertiesNotRead);
+    FailStart(error.code, Msg::PropertiesNotRead);
   }
-  RETURN_IF_FAILED(Connect(mapServer, mapProperties));
+  ThrowIfFailed(Connect(mapServer, mapProperties));
   SetLayersXssPrevention(*this, properties);
-  return S_OK;
 }
 
 HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapProperties) noexcept {
@@ -118,11 +117,10 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     Disconnect();
     map.server = mapServer;
     info = Make<OrvaneInfo>();
-    RETURN_IF_FAILED(ConnectToMap(*this, mapProperties));
+    ConnectToMap(*this, mapProperties);
     WarnIfFailed(NoticeBackup(data.workspace), "It is not known whether a backup was put back");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
     m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
-    return S_OK;
   });
 }
 
@@ -149,24 +147,23 @@ HRESULT GraphicOrvane::Activate() noexcept {
   return Guarded([&] {
     ComPtr<IPropertySet> environment;
     if (const HRESULT found = GetServerEnvironment(environment.Out()); Failed(found)) {
-      return Logged(found, "GraphicOrvane::Activate", "Server Environment not found.");
+      Fail(Logged(found, "GraphicOrvane::Activate", "Server Environment not found."));
     }
-    if (!map.server || !m_structure) return Refuse(E_UNEXPECTED, "The service is not started.");
-    RETURN_IF_FAILED(CheckConnections());
-    RETURN_IF_FAILED(CheckStructure());
-    if (!settings.realm.empty()) RETURN_IF_FAILED(environment->SetProperty(c_realm, settings.realm));
+    if (!map.server || !m_structure) Fail(E_UNEXPECTED, "The service is not started.");
+    CheckConnections();
+    CheckStructure();
+    if (!settings.realm.empty()) ThrowIfFailed(environment->SetProperty(c_realm, settings.realm));
     // A job worker starts the service as the server does, and says who it is only with its one request.
     if (Property<String>(environment, c_serviceUrlInproc)) inProcess = true;
 
     InitWebhookQueue(webhooks, environment, kServerWebhookKeys, kWebhookMethod);
-    RETURN_IF_FAILED(m_events->ListenWhileWanted());
+    m_events->ListenWhileWanted();
 
     const std::optional<String> baseUrl = Property<String>(environment, c_requestContextUrl);
     if (baseUrl && !map.virtualOutputDirectory.starts_with("http") && !m_relativeOutputDirectory) {
       m_relativeOutputDirectory = map.virtualOutputDirectory;
       map.virtualOutputDirectory.insert(0, Trim(*baseUrl));
     }
-    return S_OK;
   });
 }
 
@@ -182,7 +179,6 @@ HRESULT GraphicOrvane::InitWebhooks() noexcept {
     if (Succeeded(GetServerEnvironment(environment.Out()))) {
       InitWebhookQueue(webhooks, environment, inProcess ? kInProcessWebhookKeys : kServerWebhookKeys, kWebhookMethod);
     }
-    return S_OK;
   });
 }
 
@@ -201,10 +197,10 @@ HRESULT GraphicOrvane::OnChange(IRow* row) noexcept {
   return S_OK;
 }
 
-HRESULT GraphicOrvane::CheckConnections() {
+void GraphicOrvane::CheckConnections() {
   constexpr char kMethod[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
   const int32_t interval = map.server->ConnectionCheckInterval();
-  if (interval == 0) return S_OK;
+  if (interval == 0) return;
   const int64_t now = MonotonicMilliseconds(), elapsed = (now - m_lastConnectionCheck) / 1000;
   if (elapsed <= interval) {
     LogTrace(kMethod, "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
@@ -221,24 +217,43 @@ HRESULT GraphicOrvane::CheckConnections() {
     LogTrace(kMethod, "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down,
              available);
   }
-  if (!m_recycleRequested) return S_OK;
+  if (!m_recycleRequested) return;
   constexpr char kRecycling[] = "Recycling the Wexhost process due to inconsistent database connections.";
   LogTrace(kMethod, kRecycling);
-  return Refuse(E_FAIL, kRecycling);
+  Fail(E_FAIL, kRecycling);
 }
 
 // Layers know their fields by position, so they must not meet a table that has others by now.
-HRESULT GraphicOrvane::CheckStructure() {
+void GraphicOrvane::CheckStructure() {
   const HRESULT refreshed = data.workspace->Refresh();
   if (refreshed == E_DATA_LOCKED) {
     // A new service would meet the same lock; the request waits for it by itself.
-    ClearErrorInfo();
-    return S_OK;
+    return ClearErrorInfo();
   }
-  RETURN_IF_FAILED(refreshed);
+  ThrowIfFailed(refreshed);
   ComPtr<ITable> table;
-  if (Succeeded(data.workspace->OpenTable(m_structure->name, table.Out())) && table->Info() == m_structure) return S_OK;
-  return Refuse(E_FAIL, "The structure of the database has changed.");
+  if (Failed(data.workspace->OpenTable(m_structure->name, table.Out())) || table->Info() != m_structure) {
+    Fail(E_FAIL, "The structure of the database has changed.");
+  }
+}
+
+int32_t GetMaxRecordCount(const GraphicOrvane& service) {
+  if (!service.map.server) Fail(E_POINTER);
+  int32_t count = 0;
+  ThrowIfFailed(service.map.server->GetMaxRecordCount(0, 0, true, &count));
+  return count;
+}
+
+bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id) {
+  return service.settings.layerCacheExpirations.contains(id);
+}
+
+bool IsNonVersionedWithoutChangeTracking(const GraphicOrvane& service) {
+  return service.data.hasNonVersionedData && !service.data.hasArchivedData;
+}
+
+bool HasDateFieldsWithUnknownTimeReference(const GraphicFeatureLayer& layer) {
+  return !layer.time.dateFields.empty() && layer.time.isTimeReferenceUnknown;
 }
 
 }  // namespace orvane

@@ -136,10 +136,10 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   HRESULT OnChange(IRow* row) noexcept override;
 
  private:
-  HRESULT CheckConnections();
-  HRESULT CheckStructure();
-  HRESULT ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* properties,
-                                 std::string_view method);
+  void CheckConnections();
+  void CheckStructure();
+  void ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* properties,
+                              std::string_view method);
   void Disconnect() noexcept;
 
   ComPtr<IServerObjectHelper> m_helper;
@@ -154,10 +154,15 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
 };
 
 // The plain limit of records in one answer.
-HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count);
+int32_t GetMaxRecordCount(const GraphicOrvane& service);
 bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id);
 bool IsNonVersionedWithoutChangeTracking(const GraphicOrvane& service);
 // Whether its dates go out as they are stored, so that a client must say that it knows this.
 bool HasDateFieldsWithUnknownTimeReference(const GraphicFeatureLayer& layer);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count) {
+  return GuardedOut(count, [&] { return GetMaxRecordCount(service); });
+}
 
 }  // namespace orvane

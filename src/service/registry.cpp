@@ -6,13 +6,12 @@
 
 namespace orvane {
 
-HRESULT OrvaneLayers::AddLayer(ComPtr<GraphicFeatureLayer> layer) {
+void OrvaneLayers::AddLayer(ComPtr<GraphicFeatureLayer> layer) {
   const int32_t id = layer->id;
-  if (id < 0) return Refuse(E_FAIL, Format("Invalid layer id %ld.", id));
-  if (!m_all.emplace(id, layer).second) return Refuse(E_FAIL, Format("layer %ld already exists.", id));
+  if (id < 0) Fail(E_FAIL, Format("Invalid layer id %ld.", id));
+  if (!m_all.emplace(id, layer).second) Fail(E_FAIL, Format("layer %ld already exists.", id));
   View& ofKind = layer->IsTable() ? m_tables : m_featureLayers;
   ofKind.emplace(id, std::move(layer));
-  return S_OK;
 }
 
 void OrvaneLayers::RemoveLayer(int32_t id) {

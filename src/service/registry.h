@@ -17,7 +17,7 @@ class OrvaneLayers {
   using View = DataLayers;
 
   // E_FAIL with the reason for a negative id and for one that is taken.
-  HRESULT AddLayer(ComPtr<GraphicFeatureLayer> layer);
+  void AddLayer(ComPtr<GraphicFeatureLayer> layer);
   void RemoveLayer(int32_t id);
   void Clear();
 

@@ -10,17 +10,18 @@
 
 namespace orvane {
 
-HRESULT ParseLayerCache(std::string_view text, std::map<int32_t, int32_t>* expirations) {
+std::map<int32_t, int32_t> ParseLayerCache(std::string_view text) {
   ComPtr<IJSONArray> list;
-  RETURN_IF_FAILED(ParseJSON(text, list.Out()));
+  ThrowIfFailed(ParseJSON(text, list.Out()));
+  std::map<int32_t, int32_t> expirations;
   for (int32_t index = 0; index < list->Count(); ++index) {
     ComPtr<IJSONObject> element;
-    RETURN_IF_FAILED(list->Get(index, element.Out()));
+    ThrowIfFailed(list->Get(index, element.Out()));
     const int32_t id = Member<int32_t>(element, c_id).value_or(-1);
     const int32_t seconds = Member<int32_t>(element, "expiration").value_or(-1);
-    if (id >= 0) expirations->emplace(id, seconds < 0 ? 1 : seconds);
+    if (id >= 0) expirations.emplace(id, seconds < 0 ? 1 : seconds);
   }
-  return S_OK;
+  return expirations;
 }
 
 String ResponseCacheServiceKey(std::string_view serviceName, std::string_view serviceId) {
@@ -32,8 +33,8 @@ String ResponseCacheServiceKey(const GraphicOrvane& service) {
   return ResponseCacheServiceKey(ServiceName(), SettingText(service.map.server, c_serviceId).value_or(""));
 }
 
-HRESULT SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
-                         const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace) {
+void SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
+                      const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace) {
   std::map<int32_t, int32_t> cached;
   std::vector<String> enabled, disabled;
   for (const int32_t id : layerIds) {
@@ -47,19 +48,19 @@ HRESULT SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>
     LogTrace(trace.method, Failed(set) ? trace.notDisabled : trace.disabled, Join(disabled, ","), watch.Stop(timing));
   }
   if (Failed(set)) LogTrace(trace.method, trace.notEnabled, Join(enabled, ","));
-  return set;
+  ThrowIfFailed(set);
 }
 
-HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service) {
+void InitObjectStoreForResponseCaching(const GraphicOrvane& service) {
   constexpr PolicyTrace kTrace = {
       "GraphicOrvane::InitObjectStoreForResponseCaching",
       "QueryResponseCaching - Time taken to disable cache for Orvane layers [%s] : %f Seconds.",
       "QueryResponseCaching - Failed to disable cache for Orvane layers [%s]. Time elapsed : %f Seconds.",
       "QueryResponseCaching - Failed to enable cache for layers."};
-  if (!query<IServiceStores>(service.map.server)) return E_UNEXPECTED;
+  if (!query<IServiceStores>(service.map.server)) Fail(E_UNEXPECTED);
   std::vector<int32_t> ids;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) ids.push_back(id);
-  return SetCachePolicies(ResponseCacheServiceKey(service), ids, service.settings.layerCacheExpirations, kTrace);
+  SetCachePolicies(ResponseCacheServiceKey(service), ids, service.settings.layerCacheExpirations, kTrace);
 }
 
 }  // namespace orvane

@@ -13,7 +13,7 @@ class GraphicOrvane;
 
 // The setting "layerCache", [{"id": 2, "expiration": 60}], as seconds by layer id. Of two elements with one id the
 // first counts. Fails for a text that is no JSON array.
-HRESULT ParseLayerCache(std::string_view text, std::map<int32_t, int32_t>* expirations);
+std::map<int32_t, int32_t> ParseLayerCache(std::string_view text);
 
 // What a service is called in the response cache. Its id, which may be empty, counts only in a managed object store.
 String ResponseCacheServiceKey(std::string_view serviceName, std::string_view serviceId);
@@ -27,11 +27,10 @@ struct PolicyTrace {
 };
 
 // Switches caching on for those of the layers that have an expiration, and off for all others.
-HRESULT SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
-                         const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace);
+void SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& layerIds,
+                      const std::map<int32_t, int32_t>& expirations, const PolicyTrace& trace);
 
-// The same for the layers and tables of the service, by its settings. E_UNEXPECTED for a map
-// service without a host.
-HRESULT InitObjectStoreForResponseCaching(const GraphicOrvane& service);
+// The same for the layers and tables of the service, by its settings. E_UNEXPECTED for a map service without a host.
+void InitObjectStoreForResponseCaching(const GraphicOrvane& service);
 
 }  // namespace orvane

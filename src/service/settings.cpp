@@ -46,8 +46,8 @@ bool ReadBoolean(std::string_view key, const std::optional<String>& text) {
 
 const char* Capitalised(bool value) { return value ? "True" : "False"; }
 
-HRESULT ReadZDefault(const Reading& reading) {
-  if (!reading.settings.enableZDefaults) return S_OK;
+void ReadZDefault(const Reading& reading) {
+  if (!reading.settings.enableZDefaults) return;
   const std::optional<double> number = ParseNumber(reading.text.value_or(""));
   double& value = reading.settings.zDefaultValue;
   value = number && !std::isnan(*number) ? *number : 0;
@@ -59,17 +59,15 @@ HRESULT ReadZDefault(const Reading& reading) {
                Format("%f", value));
   }
   if (reading.text) LogMessage(kLogSummary, kMethod, LogCode::ZDefault, "%s: %f", reading.key, value);
-  return S_OK;
 }
 
-HRESULT ReadUpdateWithoutM(const Reading& reading) {
-  if (!reading.text) return S_OK;
+void ReadUpdateWithoutM(const Reading& reading) {
+  if (!reading.text) return;
   const bool allowed = reading.settings.allowUpdateWithoutMValues = ReadBoolean(reading.key, reading.text);
   LogMessage(kLogSummary, kMethod, LogCode::AllowUpdateWithoutMValues, "%s: %s", reading.key, BoolText(allowed));
-  return S_OK;
 }
 
-HRESULT ReadGeometryUpdates(const Reading& reading) {
+void ReadGeometryUpdates(const Reading& reading) {
   ServiceSettings& settings = reading.settings;
   if (reading.text) settings.allowGeometryUpdates = !Says(reading.text, "false");
   if (settings.allowGeometryUpdates && reading.text && !Says(reading.text, "true"))
@@ -80,15 +78,14 @@ HRESULT ReadGeometryUpdates(const Reading& reading) {
             Capitalised(settings.allowGeometryUpdates), Capitalised(settings.includeTopologyLayer),
             Capitalised(settings.supportsMultipleTopologyLayers), Capitalised(settings.allowTrueCurvesUpdates),
             Capitalised(settings.onlyAllowTrueCurveUpdatesByTrueCurveClients));
-  return S_OK;
 }
 
-HRESULT ReadOwnership(const Reading& reading) {
+void ReadOwnership(const Reading& reading) {
   OwnershipAccess& access = reading.settings.ownershipAccessControl;
   access = {.enabled = ReadBoolean(reading.key, reading.text)};
   if (!access.enabled) {
     LogDetail(kMethod, "Ownership-based Access Control is not enabled.");
-    return S_OK;
+    return;
   }
   const auto allows = [&](const char* key) { return ReadBoolean(key, SettingText(reading.properties, key)); };
   access.othersMayUpdate = allows(kAllowOthersToUpdate);
@@ -102,21 +99,19 @@ HRESULT ReadOwnership(const Reading& reading) {
             "allowOthersToDelete = %s.",
             Capitalised(access.othersMayQuery), Capitalised(access.othersMayUpdate),
             Capitalised(access.othersMayDelete));
-  return S_OK;
 }
 
-HRESULT ReadRealm(const Reading& reading) {
-  if (!reading.text) return S_OK;
+void ReadRealm(const Reading& reading) {
+  if (!reading.text) return;
   reading.settings.realm = *reading.text;
   LogDetail(kMethod, "Realm is %s. ", *reading.text);
-  return S_OK;
 }
 
 // A rule that is not `other` leaves the key's default.
 template <VersionCreationRule ServiceSettings::*member, VersionCreationRule other>
-HRESULT ReadVersionRule(const Reading& reading) {
+void ReadVersionRule(const Reading& reading) {
   VersionCreationRule& rule = reading.settings.*member = ServiceSettings().*member;
-  if (!reading.text) return S_OK;
+  if (!reading.text) return;
   const VersionCreationRule named = StringToVersionCreationRule(*reading.text);
   LogDetail(kMethod, "%s input = %s; interpreted rule = %s.", reading.key, *reading.text,
             VersionCreationRuleToString(named));
@@ -124,63 +119,60 @@ HRESULT ReadVersionRule(const Reading& reading) {
   if (named != rule) {
     TellUnreadable(reading.key, *reading.text, VersionCreationRuleToString(rule));
   }
-  return S_OK;
 }
 
-HRESULT ReadDirectionPolicy(const Reading& reading) {
-  if (!reading.text) return S_OK;
+void ReadDirectionPolicy(const Reading& reading) {
+  if (!reading.text) return;
   const std::optional<int32_t> code = CodeOfNoCase(invalidLayerSyncDirectionPolicies, *reading.text);
   if (!code) {
     LogMessage(kLogFailure, kMethod, LogCode::SyncDirectionPolicyUnsupported, "%s is not a supported value for %s.",
                *reading.text, reading.key);
-    return Refuse(E_SYNC_DIRECTION_POLICY, Message(Msg::SyncDirectionPolicyUnsupported));
+    Fail(E_SYNC_DIRECTION_POLICY, Message(Msg::SyncDirectionPolicyUnsupported));
   }
   reading.settings.invalidLayerSyncDirectionPolicy = InvalidSyncDirectionPolicy{*code};
   LogDetail(kMethod, "%s = %s.", reading.key, TextOf(invalidLayerSyncDirectionPolicies, *code));
-  return S_OK;
 }
 
-HRESULT ReadMaxCacheAge(const Reading& reading) {
+void ReadMaxCacheAge(const Reading& reading) {
   const int64_t seconds = LeadingInteger(reading.text.value_or(""));
   if (reading.text && !ParseInteger(*reading.text)) TellUnreadable(reading.key, *reading.text, std::to_string(seconds));
   if (seconds > 0 && seconds <= INT32_MAX) reading.settings.maxCacheAge = static_cast<int32_t>(seconds);
   LogDetail(kMethod, "%s = %ld.", reading.key, reading.settings.maxCacheAge);
-  return S_OK;
 }
 
-HRESULT ReadDateFieldsZone(const Reading& reading) {
-  return reading.text ? ReadTimeFields(reading.service, reading.properties) : S_OK;
+void ReadDateFieldsZone(const Reading& reading) {
+  if (reading.text) ReadTimeFields(reading.service, reading.properties);
 }
 
 // Cached answers always tell when their layer was last changed.
-HRESULT ReadLastModified(const Reading& reading) {
+void ReadLastModified(const Reading& reading) {
   ServiceSettings& settings = reading.settings;
   settings.includeLastModifiedHeader = ReadBoolean(reading.key, reading.text) || settings.enableQueryResponseCaching;
   if (reading.text && !settings.enableQueryResponseCaching) {
     LogDetail(kMethod, "%s = %s.", reading.key, BoolText(settings.includeLastModifiedHeader));
   }
-  return S_OK;
 }
 
-HRESULT ReadCachedLayers(const Reading& reading) {
+void ReadCachedLayers(const Reading& reading) {
   reading.settings.layerCacheExpirations.clear();
-  if (!reading.text || !reading.settings.enableQueryResponseCaching) return S_OK;
-  if (Failed(ParseLayerCache(*reading.text, &reading.settings.layerCacheExpirations))) {
-    return Logged(E_ABORT, kMethod, "Exception while reading layerCache property.");
+  if (!reading.text || !reading.settings.enableQueryResponseCaching) return;
+  try {
+    reading.settings.layerCacheExpirations = ParseLayerCache(*reading.text);
+  } catch (const HResultError&) {
+    Fail(Logged(E_ABORT, kMethod, "Exception while reading layerCache property."));
   }
   LogDetail(kMethod, "%s = %s.", reading.key, *reading.text);
-  return S_OK;
 }
 
 // Read with the row above it, or where it is needed.
-HRESULT ReadElsewhere(const Reading&) { return S_OK; }
+void ReadElsewhere(const Reading&) {}
 
 // When a flag's value goes to the log. AsGiven writes its text instead; OrAbsent also says that there is none.
 enum class Report { Never, Always, WhenGiven, WhenTrue, AsGiven, AsGivenOrAbsent };
 enum class Source { Service, MapService };
 
 using Flag = bool ServiceSettings::*;
-using Reader = HRESULT (*)(const Reading& reading);
+using Reader = void (*)(const Reading& reading);
 
 struct Setting {
   const char* key;
@@ -280,16 +272,15 @@ constexpr Setting kSettings[] = {
     {"xssTrustedFields", "`{\"Places\": \"description,name\"}`: fields that are not checked", ReadElsewhere},
 };
 
-HRESULT RefuseUnknown(const char* place, std::string_view name, enum Source source) {
+void CheckName(const char* place, std::string_view name, enum Source source) {
   const auto found = std::ranges::find_if(kSettings, [&](const Setting& row) { return EqualNoCase(row.key, name); });
   if (found == std::end(kSettings)) {
-    return LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name);
+    Fail(LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name));
   }
   if (found->source != source) {
     LogWarning(kMethod, "%s has no effect in %s: it belongs into %s.", name, place,
                found->source == Service ? kOfExtension : kOfService);
   }
-  return S_OK;
 }
 
 void ReadFlag(const Reading& reading, Flag member, Report report) {
@@ -306,26 +297,24 @@ void ReadFlag(const Reading& reading, Flag member, Report report) {
 
 }  // namespace
 
-HRESULT CheckPropertyNames(IPropertySet* properties) {
-  for (const NamedValue& own : properties->Items()) RETURN_IF_FAILED(RefuseUnknown(kOfExtension, own.name, Service));
-  RETURN_IF_FAILED(CheckCapabilityWords(
-      "Orvane", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append,Sync,ChangeTracking,SharedTemplateEditing"));
+void CheckPropertyNames(IPropertySet* properties) {
+  for (const NamedValue& own : properties->Items()) CheckName(kOfExtension, own.name, Service);
+  CheckCapabilityWords(
+      "Orvane", "Query,Create,Update,Delete,Uploads,Editing,Extract,Append,Sync,ChangeTracking,SharedTemplateEditing");
   // A host of another kind may have no definition.
   const ServiceDefinition* definition = RequestScope::Service();
   for (const auto& [name, value] : definition ? definition->properties : Settings())
-    RETURN_IF_FAILED(RefuseUnknown(kOfService, name, MapService));
-  return S_OK;
+    CheckName(kOfService, name, MapService);
 }
 
-HRESULT CheckCapabilityWords(std::string_view extension, std::string_view known) {
+void CheckCapabilityWords(std::string_view extension, std::string_view known) {
   const ServiceDefinition* definition = RequestScope::Service();
   const ExtensionDefinition* own = definition ? definition->FindExtension(extension) : nullptr;
   for (const String& word : Split(own ? own->capabilities.value_or("") : "", ",")) {
     if (!HasCapability(known, word))
-      return LogAndRefuse(E_INVALIDARG, kMethod, "extensions.%s.capabilities has the unknown word '%s'.", extension,
-                          word);
+      Fail(LogAndRefuse(E_INVALIDARG, kMethod, "extensions.%s.capabilities has the unknown word '%s'.", extension,
+                        word));
   }
-  return S_OK;
 }
 
 std::vector<SettingNote> ServiceSettingNotes() {
@@ -337,7 +326,7 @@ std::vector<SettingNote> ServiceSettingNotes() {
   return notes;
 }
 
-HRESULT ReadProperties(GraphicOrvane& service, IPropertySet* properties) {
+void ReadProperties(GraphicOrvane& service, IPropertySet* properties) {
   for (const Setting& setting : kSettings) {
     const Reading reading = {service, service.settings, properties, setting.key,
                              setting.source == Service ? SettingText(properties, setting.key)
@@ -345,13 +334,12 @@ HRESULT ReadProperties(GraphicOrvane& service, IPropertySet* properties) {
     if (const Flag* flag = std::get_if<Flag>(&setting.target)) {
       ReadFlag(reading, *flag, setting.report);
     } else {
-      RETURN_IF_FAILED(std::get<Reader>(setting.target)(reading));
+      std::get<Reader>(setting.target)(reading);
     }
   }
-  return S_OK;
 }
 
-HRESULT ReadTimeFields(GraphicOrvane& service, IPropertySet* properties) {
+void ReadTimeFields(GraphicOrvane& service, IPropertySet* properties) {
   constexpr char kTimeMethod[] = "GraphicOrvane::ReadTimeFields";
   const auto text = [&](const char* key) {
     return properties ? SettingText(properties, key) : SettingText(service.map.server, key);
@@ -359,20 +347,19 @@ HRESULT ReadTimeFields(GraphicOrvane& service, IPropertySet* properties) {
   const std::optional<String> zone = text("dateFieldsTimezoneID");
   if (!zone) {
     LogTrace(kTimeMethod, "No time zone is specified for Date Fields. Default timezone for date field is UTC.");
-    return S_OK;
+    return;
   }
   ComPtr<ITimeReference> reference;
   if (Failed(CreateTimeReference(*zone, reference.Out()))) {
     LogMessage(kLogFailure, kTimeMethod, LogCode::TimeZoneNotCreated, Msg::TimeZoneNotCreated, *zone);
-    return Refuse(E_FAIL, Message(Msg::TimeZoneNotCreated, *zone));
+    Fail(E_FAIL, Message(Msg::TimeZoneNotCreated, *zone));
   }
   const bool respects = Says(text(kRespectsSummerTime), "true");
-  RETURN_IF_FAILED(reference->PutRespectsDaylightSavingTime(respects));
-  RETURN_IF_FAILED(reference->PutRespectsDynamicAdjustmentRules(false));
+  ThrowIfFailed(reference->PutRespectsDaylightSavingTime(respects));
+  ThrowIfFailed(reference->PutRespectsDynamicAdjustmentRules(false));
   LogMessage(kLogSummary, kTimeMethod, LogCode::DateFieldsTimeZone, Msg::DateFieldsTimeZone, *zone, BoolText(respects));
   service.time.dateFieldsTimeReference = reference;
   service.time.hasDateFieldsTimeZone = true;
-  return S_OK;
 }
 
 VersionCreationRule StringToVersionCreationRule(std::string_view text) {

@@ -73,14 +73,14 @@ std::vector<SettingNote> ServiceSettingNotes();
 
 // Both are E_INVALIDARG, with the place, for a name that nobody knows: misspelt, it would silently have no effect, and
 // one that protects rows would leave them open. The second is for the capabilities of any extension.
-HRESULT CheckPropertyNames(IPropertySet* properties);
-HRESULT CheckCapabilityWords(std::string_view extension, std::string_view known);
+void CheckPropertyNames(IPropertySet* properties);
+void CheckCapabilityWords(std::string_view extension, std::string_view known);
 
 // Fills `service.settings` and the zone of date fields from the properties and from the map service's own settings.
-HRESULT ReadProperties(GraphicOrvane& service, IPropertySet* properties);
+void ReadProperties(GraphicOrvane& service, IPropertySet* properties);
 
 // The zone of date fields, from `properties` or, where that is null, from the map service. E_FAIL for an unknown zone.
-HRESULT ReadTimeFields(GraphicOrvane& service, IPropertySet* properties);
+void ReadTimeFields(GraphicOrvane& service, IPropertySet* properties);
 
 // After the connection: tells every layer which of its fields may hold markup.
 void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties);

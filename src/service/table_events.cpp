@@ -48,16 +48,14 @@ TableEvents::TableEvents(const OrvaneLayers& layers, WebhooksHelper& webhooks, c
 
 TableEvents::~TableEvents() { StopListening(); }
 
-HRESULT TableEvents::ListenWhileWanted() {
+void TableEvents::ListenWhileWanted() {
   if (!m_webhooks.HasConfiguredEditEvents() && m_listeners.GetSinks().empty()) {
-    StopListening();
-    return S_OK;
+    return StopListening();
   }
   for (auto& [name, watched] : m_tables) {
-    if (!watched.isAdvised) RETURN_IF_FAILED(watched.table->Advise(watched.sink));
+    if (!watched.isAdvised) ThrowIfFailed(watched.table->Advise(watched.sink));
     watched.isAdvised = true;
   }
-  return S_OK;
 }
 
 void TableEvents::StopListening() noexcept {

@@ -20,7 +20,7 @@ class TableEvents {
   ~TableEvents();
 
   // Has the tables tell their rows only while there is a subscriber or a listener: it costs an object for each row.
-  HRESULT ListenWhileWanted();
+  void ListenWhileWanted();
 
   // For a row that none of the service's own table objects has written.
   void Report(IRow* row, Event event) noexcept;

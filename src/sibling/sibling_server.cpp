@@ -60,7 +60,7 @@ HRESULT SiblingServer::Construct(IPropertySet* properties) noexcept {
     log.Begin("Begin Construct");
     if (!properties) return E_POINTER;
     if (!m_helper) return E_FAIL;
-    RETURN_IF_FAILED(CheckCapabilityWords(m_className, RightsIn(*this)));
+    CheckCapabilityWords(m_className, RightsIn(*this));
     if (properties->Count() > 0) {
       return LogAndRefuse(E_INVALIDARG, log.Method(), "extensions.%s.properties has the unknown member '%s'.",
                           m_className, properties->Items().front().name);

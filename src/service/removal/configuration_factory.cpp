@@ -29,17 +29,16 @@ struct Configuration {
   String CacheKey() const { return ResponseCacheServiceKey(name, SettingText(properties, c_serviceId).value_or("")); }
 };
 
-// S_FALSE when the service's own properties are missing.
-HRESULT ReadConfiguration(IPropertySet* outer, std::string_view method, Configuration* configuration) {
-  configuration->properties = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);
-  if (!configuration->properties) {
+// None when the service's own properties are missing.
+std::optional<Configuration> ReadConfiguration(IPropertySet* outer, std::string_view method) {
+  const auto properties = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);
+  if (!properties) {
     LogMessage(kLogEverything, method, LogCode::FactoryPropertyMissing, Msg::FactoryPropertyMissing);
-    return S_FALSE;
+    return std::nullopt;
   }
   const std::optional<String> name = Property<String>(outer, kServiceNameKey);
-  if (!name || !Property<String>(outer, "CfgTypeName")) return E_UNEXPECTED;
-  configuration->name = *name;
-  return S_OK;
+  if (!name || !Property<String>(outer, "CfgTypeName")) Fail(E_UNEXPECTED);
+  return Configuration{*name, properties};
 }
 
 std::vector<int32_t> IdsOf(IMap& map) {
@@ -60,14 +59,14 @@ void SetLayerCachingPolicies(const Configuration& configuration) {
       "QueryResponseCaching - Failed to enable cache for layers : [%s]."};
   std::map<int32_t, int32_t> expirations;
   if (const auto text = SettingText(configuration.properties, "layerCache"))
-    Ignore(ParseLayerCache(*text, &expirations));
+    Ignore(GuardedOut(&expirations, [&] { return ParseLayerCache(*text); }));
 
   const auto mapServer = Make<MapServer>();
   ComPtr<IMap> map;
   if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or(""))) ||
       Failed(mapServer->GetMap(map.Out()))) {
     LogTrace(kTrace.method, "Failed to instantiate MapServer from msd.");
-  } else if (Failed(SetCachePolicies(configuration.CacheKey(), IdsOf(*map), expirations, kTrace))) {
+  } else if (Failed(Guarded([&] { SetCachePolicies(configuration.CacheKey(), IdsOf(*map), expirations, kTrace); }))) {
     LogTrace(kTrace.method, "QueryResponseCaching - Failed to initialize object store. Error : %s.", TakeReason());
   }
   ClearErrorInfo();
@@ -123,41 +122,40 @@ std::vector<String> ListUnserved(const GraphicOrvane& service) {
 }
 
 // The datasets of a service are those that a service on its map would publish.
-HRESULT DeleteDatasetsOfMap(const path& document) {
+void DeleteDatasetsOfMap(const path& document) {
   const TempFolder output;
   const auto mapServer = Make<MapServer>(MapServerSettings{.outputFolder = output.Path(), .outputUrl = output.Path()});
   const auto service = Make<GraphicOrvane>();
   service->settings.enableQueryResponseCaching = false;
   if (Failed(mapServer->Load(document.string())) || Failed(service->Connect(mapServer))) {
-    return kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
+    kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
   }
   const std::vector<String> left = ListUnserved(*service);
   std::vector<String> names;
   for (const auto& [id, layer] : service->layers.GetDataObjectTables()) {
-    if (Failed(GetNameToDelete(layer->source.table, &names.emplace_back()))) {
-      return kRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
+    if (Failed(GuardedOut(&names.emplace_back(), [&] { return GetNameToDelete(layer->source.table); }))) {
+      kRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
     }
   }
-  RETURN_IF_FAILED(kRemover.DeleteDatasets(service->data.workspace, names));
+  kRemover.DeleteDatasets(service->data.workspace, names);
   kRemover.LogFinished(left);
-  return S_OK;
 }
 
 // Data is deleted only where the input folder says that it came with the service.
-HRESULT RemoveManagedDatasets(IPropertySet* properties) {
+void RemoveManagedDatasets(IPropertySet* properties) {
   if (!properties->Find("CfgInputDir")) {
     LogMessage(kLogEverything, kRemover.method, LogCode::InputFolderUndefined, Msg::InputFolderUndefined);
-    return S_OK;
+    return;
   }
   const path folder = SettingText(properties, "CfgInputDir").value_or("");
-  if (!IsFolder(folder)) return kRemover.Fail(Msg::InputFolderInvalid, LogCode::InputFolderInvalid);
+  if (!IsFolder(folder)) kRemover.Fail(Msg::InputFolderInvalid, LogCode::InputFolderInvalid);
   if (!Exists(folder / "dvnTables") && !Exists(folder / "extracted" / "dvnTables")) {
     LogMessage(kLogEverything, kRemover.method, LogCode::NoManagedDatasets, Msg::NoManagedDatasets);
-    return S_OK;
+    return;
   }
   const path document = FindMapDocument(folder, PathOf(SettingText(properties, "filePath").value_or("")));
-  if (document.empty()) return kRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
-  return DeleteDatasetsOfMap(document);
+  if (document.empty()) kRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
+  DeleteDatasetsOfMap(document);
 }
 
 // Sets up the response cache of a service that comes, and deletes the cache and the data of one that goes.
@@ -168,26 +166,23 @@ class OrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
   HRESULT OnStart(IUnknown* host, IPropertySet* outer) noexcept override {
     return Guarded([&] {
       LogTrace(kStartMethod, "ZRN Configuration Factory OnStart Started.");
-      if (!host || !outer) return E_POINTER;
-      Configuration configuration;
-      const HRESULT read = ReadConfiguration(outer, kStartMethod, &configuration);
-      if (read != S_OK) return Failed(read) ? read : S_OK;
-      if (configuration.CachesResponses()) SetLayerCachingPolicies(configuration);
+      if (!host || !outer) Fail(E_POINTER);
+      const std::optional<Configuration> configuration = ReadConfiguration(outer, kStartMethod);
+      if (!configuration) return;
+      if (configuration->CachesResponses()) SetLayerCachingPolicies(*configuration);
       LogTrace(kStartMethod, "ZRN Configuration Factory OnStart Finished.");
-      return S_OK;
     });
   }
 
   HRESULT OnRemoveEx(IUnknown* host, IPropertySet* outer) noexcept override {
     return Guarded([&] {
       LogMessage(kLogSummary, kRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
-      if (!host || !outer) return E_POINTER;
+      if (!host || !outer) Fail(E_POINTER);
       ClearErrorInfo();
-      Configuration configuration;
-      const HRESULT read = ReadConfiguration(outer, kRemover.method, &configuration);
-      if (read != S_OK) return Failed(read) ? read : E_FAIL;
-      if (configuration.CachesResponses()) DeleteLayerQueryResponseCache(configuration);
-      return RemoveManagedDatasets(configuration.properties);
+      const std::optional<Configuration> configuration = ReadConfiguration(outer, kRemover.method);
+      if (!configuration) Fail(E_FAIL);
+      if (configuration->CachesResponses()) DeleteLayerQueryResponseCache(*configuration);
+      RemoveManagedDatasets(configuration->properties);
     });
   }
 };

@@ -7,7 +7,7 @@
 
 namespace orvane {
 
-HRESULT Remover::Fail(Msg message, int32_t logCode) const {
+void Remover::Fail(Msg message, int32_t logCode) const {
   const std::optional<ErrorInfo> cause = TakeErrorInfo();
   const std::string_view text = MessageFormat(message);
   if (cause && !cause->description.empty()) {
@@ -15,14 +15,12 @@ HRESULT Remover::Fail(Msg message, int32_t logCode) const {
   } else {
     LogMessage(kLogFailure, method, logCode, text);
   }
-  return SetComErrorInfo(identity, E_FAIL, text, IConfigurationFactory::kIids[1]);
+  kelvo::Fail(SetComErrorInfo(identity, E_FAIL, text, IConfigurationFactory::kIids[1]));
 }
 
-HRESULT Remover::DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains) const {
+void Remover::DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains) const {
   LogMessage(kLogSummary, method, LogCode::DatasetRemovalStarted, Msg::DatasetRemovalStarted);
-  return Failed(workspace->DeleteDatasets(names, ownDomains))
-             ? Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved)
-             : S_OK;
+  if (Failed(workspace->DeleteDatasets(names, ownDomains))) Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved);
 }
 
 void Remover::LogFinished(std::span<const String> left) const {
@@ -39,11 +37,10 @@ String TakeReason() {
   return info ? ErrorInfoText(*info) : "Unidentified error.";
 }
 
-HRESULT GetNameToDelete(IDataset* dataset, String* name) {
-  ComPtr<IFeatureDataset> parent;
-  if (dataset->Type() == DatasetType::FeatureClass) RETURN_IF_FAILED(dataset->GetParent(parent.Out()));
-  *name = parent ? parent->Name() : dataset->Name();
-  return S_OK;
+String GetNameToDelete(IDataset* dataset) {
+  const ComPtr<IFeatureDataset> parent =
+      dataset->Type() == DatasetType::FeatureClass ? dataset->GetParent() : ComPtr<IFeatureDataset>();
+  return parent ? parent->Name() : dataset->Name();
 }
 
 }  // namespace orvane

@@ -16,9 +16,9 @@ struct Remover {
   const char* method;
 
   // Logs the message with the thread's error text behind it, and makes the message the error information: E_FAIL.
-  HRESULT Fail(Msg message, int32_t logCode) const;
+  [[noreturn]] void Fail(Msg message, int32_t logCode) const;
   // Datasets go in one transaction, with their attachments and relationship classes.
-  HRESULT DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains = false) const;
+  void DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains = false) const;
   // `left` names what should have gone and has not, or could not be told: then the log says so, in place of success.
   void LogFinished(std::span<const String> left) const;
 };
@@ -27,6 +27,6 @@ struct Remover {
 String TakeReason();
 
 // The name under which a dataset is deleted: that of its feature dataset, where it lies in one.
-HRESULT GetNameToDelete(IDataset* dataset, String* name);
+String GetNameToDelete(IDataset* dataset);
 
 }  // namespace orvane

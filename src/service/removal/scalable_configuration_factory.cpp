@@ -30,12 +30,14 @@ ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
 }
 String TextIn(IJSONObject* object, std::string_view key) { return Member<String>(object, key).value_or(""); }
 
-HRESULT ReadDefinition(IPropertySet* outer, IJSONObject** definition) {
-  if (!outer->Find(kMapServerFactoryKey)) return Refuse(E_UNEXPECTED, Message(Msg::ConfigurationMissing));
+ComPtr<IJSONObject> ReadDefinition(IPropertySet* outer) {
+  if (!outer->Find(kMapServerFactoryKey)) Fail(E_UNEXPECTED, Message(Msg::ConfigurationMissing));
   const auto own = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);
   const std::optional<String> text = SettingText(own, "jsonProperties");
-  if (!text) return Refuse(E_UNEXPECTED, Message(Msg::JsonPropertiesMissing));
-  return Failed(ParseJSON(*text, definition)) ? Refuse(E_UNEXPECTED, Message(Msg::JsonPropertiesInvalid)) : S_OK;
+  if (!text) Fail(E_UNEXPECTED, Message(Msg::JsonPropertiesMissing));
+  ComPtr<IJSONObject> definition;
+  if (Failed(ParseJSON(*text, definition.Out()))) Fail(E_UNEXPECTED, Message(Msg::JsonPropertiesInvalid));
+  return definition;
 }
 
 // Null when there is none to be had.
@@ -117,11 +119,9 @@ void ReportTablesLeft(IJSONObject* definition) {
              Join(names, ", "));
 }
 
-HRESULT DeleteOwnedDataset(IWorkspace* workspace, const String& name, std::string_view type) {
-  if (!EqualNoCase(type, "snapshot")) return workspace->DeleteDatasets({&name, 1});
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(workspace->OpenTable(name, table.Out()));
-  return table->Delete();
+void DeleteOwnedDataset(IWorkspace* workspace, const String& name, std::string_view type) {
+  const bool isSnapshot = EqualNoCase(type, "snapshot");
+  ThrowIfFailed(isSnapshot ? workspace->OpenTable(name)->Delete() : workspace->DeleteDatasets({&name, 1}));
 }
 
 // One by one, so that one that cannot go does not keep the others. Gives what is left.
@@ -139,7 +139,7 @@ std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* defi
       if (name.empty()) listing.left.push_back("one without a name of layer " + layer.id);
       if (name.empty() || !met.insert(name).second) continue;
       LogTrace(kMethod, "Dataset being deleted: %s", name);
-      if (Succeeded(DeleteOwnedDataset(workspace, name, TextIn(dataset, "type")))) continue;
+      if (Succeeded(Guarded([&] { DeleteOwnedDataset(workspace, name, TextIn(dataset, "type")); }))) continue;
       LogError(kMethod, "Failed to delete dataset: %s. Reason: %s", name, TakeReason());
       listing.left.push_back(name);
     }
@@ -148,91 +148,92 @@ std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* defi
 }
 
 // Adds the dataset that goes for a layer's table. A name that the catalogue does not have is gone already.
-HRESULT AddDataset(IWorkspace* workspace, const String& tableName, std::vector<String>* names) {
+void AddDataset(IWorkspace* workspace, const String& tableName, std::vector<String>& names) {
   LogTrace(kDatasetsMethod, "Looking for table in egdb: %s.", tableName);
   ComPtr<IDataset> dataset;
   const HRESULT opened = workspace->OpenDataset(DatasetType::AnyDataset, tableName, dataset.Out());
   if (opened == E_NOT_FOUND) {
     ClearErrorInfo();
     LogTrace(kDatasetsMethod, "Table name wasn't found in the managed egdb: %s.", tableName);
-    return S_OK;
+    return;
   }
-  RETURN_IF_FAILED(opened);
+  ThrowIfFailed(opened);
   const bool isRelationship = dataset->Type() == DatasetType::RelationshipClass;
-  if (!isRelationship && !query<ITable>(dataset)) return E_DATASET_TYPE;
-  String name;
-  RETURN_IF_FAILED(GetNameToDelete(dataset, &name));
+  if (!isRelationship && !query<ITable>(dataset)) Fail(E_DATASET_TYPE);
+  String name = GetNameToDelete(dataset);
   if (dataset->Type() != DatasetType::FeatureClass) {
     LogTrace(kDatasetsMethod, isRelationship ? "Found as a relationship class." : "Found as a table");
   } else if (name == dataset->Name()) {
     LogTrace(kDatasetsMethod, "Found as a stand-alone feature class.");
-  } else if (std::ranges::count(*names, name) > 0) {
+  } else if (std::ranges::count(names, name) > 0) {
     LogTrace(kDatasetsMethod, "Found as a feature class in a feature dataset, but FD already added. Skipping.");
-    return S_OK;
+    return;
   } else {
     LogTrace(kDatasetsMethod, "Found as a feature class in a feature dataset. Adding the feature dataset.");
   }
   LogTrace(kDatasetsMethod, "Dataset found. Adding for deletion: %s", name);
-  names->push_back(std::move(name));
-  return S_OK;
+  names.push_back(std::move(name));
 }
 
-HRESULT RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONObject* definition, std::vector<String>* left) {
+// Gives what is left.
+std::vector<String> RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONObject* definition) {
   constexpr Remover kHostedRemover = {kScalableConfigurationFactoryClass,
                                       "RVKQVConfigFactory.RemoveDatasetsForHostedService"};
   Listing listing = ListLayers(definition, kDatasetsMethod);
-  if (!listing.hasLists) return kHostedRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
-  *left = std::move(listing.left);
+  if (!listing.hasLists) kHostedRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
   std::vector<String> names;
   for (const ListedLayer& layer : listing.layers) {
     const String name = TextIn(layer.info, "tableName");
     if (name.empty()) {
       LogTrace(kDatasetsMethod, "layer.adminLayerInfo.tableName not found or empty.");
-      left->push_back("those of layer " + layer.id);
-    } else if (Failed(AddDataset(workspace, name, &names))) {
-      ClearErrorInfo();
-      left->push_back(name);
+      listing.left.push_back("those of layer " + layer.id);
+      continue;
+    }
+    try {
+      AddDataset(workspace, name, names);
+    } catch (const HResultError&) {
+      listing.left.push_back(name);
     }
   }
-  return kHostedRemover.DeleteDatasets(workspace, names, Member<bool>(definition, "uniqueDomains") == true);
+  kHostedRemover.DeleteDatasets(workspace, names, Member<bool>(definition, "uniqueDomains") == true);
+  return std::move(listing.left);
 }
 
-HRESULT UnregisterReplicas(IWorkspace* workspace, IPropertySet* configuration) {
+void UnregisterReplicas(IWorkspace* workspace, IPropertySet* configuration) {
   const std::optional<String> name = SettingText(configuration, kServiceNameKey);
   if (!name) {
     LogTrace(kRemover.method, "Error looking for 'CfgName' property.");
-    return E_UNEXPECTED;
+    Fail(E_UNEXPECTED);
   }
   // Behind a proxy the addresses of services may begin with a path of its own.
   const HostConfiguration* host = RequestScope::Host();
   const HRESULT result =
       UnregisterReplicasOf(workspace, (host ? host->publicUrl : "") + ServiceUrlPath(*name, "Orvane"));
   if (Failed(result)) LogTrace(kRemover.method, "Error unregistering all replicas for configName='%s'.", *name);
-  return result;
+  ThrowIfFailed(result);
 }
 
-HRESULT RemoveService(IUnknown* host, IPropertySet* configuration) {
+void RemoveService(IUnknown* host, IPropertySet* configuration) {
   if (const std::optional<String> name = SettingText(configuration, kServiceNameKey)) {
     LogMessage(kLogEverything, kRemover.method, LogCode::Detail, "Processing service: %1.", *name);
   }
   ComPtr<IJSONObject> definition;
-  if (Failed(ReadDefinition(configuration, definition.Out()))) {
-    return kRemover.Fail(Msg::ScalableConfigurationInvalid, LogCode::ServiceConfigurationInvalid);
+  if (Failed(GuardedOut(definition.Out(), [&] { return ReadDefinition(configuration); }))) {
+    kRemover.Fail(Msg::ScalableConfigurationInvalid, LogCode::ServiceConfigurationInvalid);
   }
   const ComPtr<IWorkspace> workspace = GetWorkspace(query<IDataStoreLookup>(host), definition);
   if (!workspace) {
     ReportTablesLeft(definition);
-    return kRemover.Fail(Msg::DatabaseNotConnected, LogCode::DatabaseNotConnected);
+    kRemover.Fail(Msg::DatabaseNotConnected, LogCode::DatabaseNotConnected);
   }
   std::vector<String> left;
   if (Member<bool>(ObjectIn(definition, "adminServiceInfo"), "publishedByReference").value_or(false)) {
     left = RemoveOwnedDatasets(workspace, definition);
   } else if (!Member<bool>(definition, "isView").value_or(false)) {
-    RETURN_IF_FAILED(RemoveDatasetsForHostedService(workspace, definition, &left));
-    RETURN_IF_FAILED(UnregisterReplicas(workspace, configuration));
+    left = RemoveDatasetsForHostedService(workspace, definition);
+    UnregisterReplicas(workspace, configuration);
   }
   kRemover.LogFinished(left);
-  return S_OK;
 }
 
 // For services whose data lies in a registered data store, and whose definition says what of it is theirs.
@@ -245,9 +246,9 @@ class RVKOrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
   HRESULT OnRemoveEx(IUnknown* host, IPropertySet* configuration) noexcept override {
     return Guarded([&] {
       LogMessage(kLogSummary, kRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
-      if (!host || !configuration) return E_POINTER;
+      if (!host || !configuration) Fail(E_POINTER);
       ClearErrorInfo();
-      return RemoveService(host, configuration);
+      RemoveService(host, configuration);
     });
   }
 };

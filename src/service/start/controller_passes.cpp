@@ -16,18 +16,19 @@ const char* NotFoundText(ClassRole role, bool isTrace) {
 }
 
 // The dirty objects have their id, but are not served.
-HRESULT AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, const ControllerClass& member,
-                       WorkspaceCheck check) {
+void AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, const ControllerClass& member,
+                    WorkspaceCheck check) {
   const int32_t id = SystemServiceId(member.role);
   const std::string_view name = SystemLayerName(member.role);
   const bool isTrace = network.kind->type == DatasetType::TraceNetwork;
   ComPtr<IMapLayer> mapLayer;
-  RETURN_IF_FAILED(service.map.server->GetLayer(id, mapLayer.Out()));
-  if (!mapLayer) return LogAndRefuse(E_FAIL, network.kind->completeMethod, NotFoundText(member.role, isTrace), name);
+  ThrowIfFailed(service.map.server->GetLayer(id, mapLayer.Out()));
+  if (!mapLayer) {
+    Fail(LogAndRefuse(E_FAIL, network.kind->completeMethod, NotFoundText(member.role, isTrace), name));
+  }
   const bool isTable = mapLayer->Info().isTable;
   if (member.role != ClassRole::DirtyObjects) {
-    RETURN_IF_FAILED(
-        AddLayerOrTable(service, mapLayer, isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer, check));
+    AddLayerOrTable(service, mapLayer, isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer, check);
   }
   network.layerIds[member.classId] = id;
   if (!isTable) {
@@ -38,7 +39,6 @@ HRESULT AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, c
   } else {
     LogTrace("GraphicOrvane::AddUNSystemTable", "Added System table: %s with TableId: %d.", name, id);
   }
-  return S_OK;
 }
 
 TopologyPolicy PolicyOf(const ServiceSettings& settings) {
@@ -48,20 +48,20 @@ TopologyPolicy PolicyOf(const ServiceSettings& settings) {
           .isFederated = CurrentDeployment().federated};
 }
 
-HRESULT CompleteKind(GraphicOrvane& service, DatasetType type, WorkspaceCheck check,
-                     ControllerLayerErrorList* refused) {
+// False when the service cannot start with what is refused.
+bool CompleteKind(GraphicOrvane& service, DatasetType type, WorkspaceCheck check, ControllerLayerErrorList& refused) {
   ControllerLayers& controllers = service.layers.controllers;
   const DataLayers& layers = service.layers.GetDataObjectTables();
   const TopologyPolicy policy = PolicyOf(service.settings);
   for (auto& [id, controller] : controllers) {
     if (controller.kind->type != type) continue;
-    if (type == DatasetType::ParcelFabric && AdmitFabric(controller, controllers, policy, refused) != S_OK) continue;
+    if (type == DatasetType::ParcelFabric && !AdmitFabric(controller, controllers, policy, refused)) continue;
     for (const ControllerClass& member : controller.classes) {
-      if (SystemServiceId(member.role) != 0) RETURN_IF_FAILED(AddSystemLayer(service, controller, member, check));
+      if (SystemServiceId(member.role) != 0) AddSystemLayer(service, controller, member, check);
     }
-    RETURN_IF_FAILED(FindMemberLayers(controller, layers));
+    FindMemberLayers(controller, layers);
   }
-  return type == DatasetType::Topology ? AdmitTopologies(controllers, layers, policy, refused) : S_OK;
+  return type != DatasetType::Topology || AdmitTopologies(controllers, layers, policy, refused);
 }
 
 // Gives the reasons, one after the other.
@@ -79,20 +79,19 @@ String RemoveRefused(OrvaneLayers& layers, const ControllerLayerErrorList& refus
 
 }  // namespace
 
-HRESULT InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer) {
+void InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer) {
   const ControllerKind& kind = *FindControllerKind(ControllerShownBy(mapLayer->Info().type));
-  if (kind.onlyOne && service.layers.LookupControllerLayer(kind.type)) return Refuse(E_FAIL, kind.onlyOne);
-  OrvaneControllerLayer layer;
-  if (const HRESULT opened = OpenControllerLayer(mapLayer, &layer); Failed(opened)) {
-    const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
-    return Refuse(opened, kind.notAdded.With(mapLayer->Info().id, reason));
+  if (kind.onlyOne && service.layers.LookupControllerLayer(kind.type)) Fail(E_FAIL, kind.onlyOne);
+  const int32_t id = mapLayer->Info().id;
+  try {
+    service.layers.controllers.emplace(id, OpenControllerLayer(mapLayer));
+  } catch (const HResultError& error) {
+    Fail(error.code, kind.notAdded.With(id, error.text));
   }
-  LogTrace(kind.makeMethod, "Initialization of Layer: %s succeeded.", layer.name);
-  service.layers.controllers.emplace(mapLayer->Info().id, std::move(layer));
-  return S_OK;
+  LogTrace(kind.makeMethod, "Initialization of Layer: %s succeeded.", mapLayer->Info().name);
 }
 
-HRESULT DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check) {
+void DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check) {
   LogTrace(kMethod, "Starting Controller Layer Specific Initialization.");
   ControllerLayerErrorList refused;
   bool hasFailed = false;
@@ -100,7 +99,7 @@ HRESULT DoControllerLayerSpecificInitializations(GraphicOrvane& service, Workspa
   for (const ControllerKind& kind : ControllerKinds()) {
     if (!service.layers.LookupControllerLayer(kind.type)) continue;
     LogTrace(kMethod, "Starting %s Specific Initialization.", kind.word);
-    const HRESULT completed = CompleteKind(service, kind.type, check, &refused);
+    const HRESULT completed = Guarded([&] { return CompleteKind(service, kind.type, check, refused) ? S_OK : E_FAIL; });
     LogTrace(kMethod, "%s Specific Initialization %s.", kind.word, Failed(completed) ? "failed" : "is done");
     hasFailed |= Failed(completed);
     if (const std::optional<ErrorInfo> info = TakeErrorInfo(); info && Failed(completed))
@@ -110,10 +109,9 @@ HRESULT DoControllerLayerSpecificInitializations(GraphicOrvane& service, Workspa
   LogTrace(kMethod, "Controller Layer Specific Initialization is done.");
   if (hasFailed) {
     LogError("GraphicOrvane::Connect2", "Controller layer Specific Initializations failed.");
-    return Refuse(E_FAIL, Trim(reasons));
+    Fail(E_FAIL, Trim(reasons));
   }
   LogTrace("GraphicOrvane::Connect2", "Controller layer Specific Initializations are done.");
-  return S_OK;
 }
 
 }  // namespace orvane

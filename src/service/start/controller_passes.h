@@ -7,10 +7,10 @@
 namespace orvane {
 
 // In the pass over the map's layers, for one that answers IControllerLayer.
-HRESULT InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer);
+void InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer);
 
 // Once all layers and tables are there: adds the system layers of a network, finds the layers in their roles, and
 // removes what may not stay. After a failure the service does not start.
-HRESULT DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check);
+void DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check);
 
 }  // namespace orvane

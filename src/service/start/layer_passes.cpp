@@ -56,17 +56,16 @@ LayerSettings SettingsForLayers(const ServiceSettings& settings) {
           .exifInfoEnabled = settings.exifInfoEnabled};
 }
 
-HRESULT InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
+void InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
   const String& name = mapLayer->Info().name;
   LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
   ComPtr<ITable> table;
-  RETURN_IF_FAILED(mapLayer->GetTable(table.Out()));
+  ThrowIfFailed(mapLayer->GetTable(table.Out()));
   if (!query<IFeatureClass>(table)) {
-    return Refuse(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
+    Fail(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
   }
-  RETURN_IF_FAILED(AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check));
+  AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
   LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, "Init on Layer: %s completed. ", name);
-  return S_OK;
 }
 
 // What the map asks of a layer and its data cannot give. Else it would show only in some request, or never.
@@ -112,30 +111,30 @@ bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type
 }  // namespace
 
 // The workspace is judged last and before the registry has the layer: one that is refused leaves no trace.
-HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
+void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
   LayerInit init = {.mapServer = service.map.server,
                     .mapLayer = mapLayer,
                     .editorTrackingTimeReference = service.time.editorTrackingTimeReference,
                     .dateFieldsTimeReference = service.time.dateFieldsTimeReference};
-  RETURN_IF_FAILED(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));
+  ThrowIfFailed(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));
 
   const auto layer = Make<GraphicFeatureLayer>(type);
   layer->settings = SettingsForLayers(service.settings);
-  RETURN_IF_FAILED(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
+  ThrowIfFailed(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
   if (service.settings.enableZDefaults && layer->geometry.hasZ) {
     layer->settings.zDefault = service.settings.zDefaultValue;
     LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, Msg::ZDefaultSet,
                Format("%f", service.settings.zDefaultValue), layer->name);
   }
-  RETURN_IF_FAILED(InitializeWorkspaceEnvironment(service.data, *layer, check));
+  InitializeWorkspaceEnvironment(service.data, *layer, check);
   TellFlaws(*layer, mapLayer);
-  return service.layers.AddLayer(layer);
+  service.layers.AddLayer(layer);
 }
 
-HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
+void InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
   const std::span<IMapLayer* const> mapLayers = service.map.map->Layers();
   if (HasLayerOfType(mapLayers, c_UNLayerTypeName) && HasLayerOfType(mapLayers, c_TNLayerTypeName)) {
-    return LogAndRefuse(E_FAIL, kLayersMethod, "Both Trace Network and Utility Network cannot be in one service.");
+    Fail(LogAndRefuse(E_FAIL, kLayersMethod, "Both Trace Network and Utility Network cannot be in one service."));
   }
 
   int32_t unsupported = 0, failed = 0;
@@ -153,11 +152,12 @@ HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
       continue;
     }
     const bool isController = query<IControllerLayer>(mapLayer) != nullptr;
-    const HRESULT result =
-        isController ? InitializeControllerLayer(service, mapLayer) : InitializeFeatureLayer(service, mapLayer, check);
+    const HRESULT result = Guarded([&] {
+      isController ? InitializeControllerLayer(service, mapLayer) : InitializeFeatureLayer(service, mapLayer, check);
+    });
     if (Failed(result)) {
       ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, info);
-      if (result == E_LAYER_STOPS_START) return result;
+      if (result == E_LAYER_STOPS_START) Fail(result);
       ++failed;
     } else if (!isController) {
       LogTrace(kLayersMethod, "Initialization of Layer: %s succeeded.", info.name);
@@ -165,7 +165,6 @@ HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
   }
   LogDetail(kLayersMethod, Msg::LayerSummary, mapLayers.size(),
             service.layers.GetGraphicFeatureLayers().size() + service.layers.controllers.size(), unsupported, failed);
-  return S_OK;
 }
 
 void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
@@ -174,9 +173,10 @@ void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
     ComPtr<ITable> table;
     if (const HRESULT opened = mapTable->GetTable(table.Out()); opened != S_OK) {
       ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable->Info());
-    } else if (const HRESULT added = AddLayerOrTable(service, mapTable, OrvaneLayerType::Table, check); Failed(added)) {
-      ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable->Info());
+      continue;
     }
+    const HRESULT added = Guarded([&] { AddLayerOrTable(service, mapTable, OrvaneLayerType::Table, check); });
+    if (Failed(added)) ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable->Info());
   }
   const size_t succeeded = service.layers.GetTables().size();
   LogDetail(kTablesMethod, Msg::TableSummary, mapTables.size(), succeeded, mapTables.size() - succeeded);

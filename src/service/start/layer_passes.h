@@ -7,11 +7,11 @@
 namespace orvane {
 
 // Fails only for what no service may start with.
-HRESULT InitializeLayers(GraphicOrvane& service, WorkspaceCheck check);
+void InitializeLayers(GraphicOrvane& service, WorkspaceCheck check);
 
 void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check);
 
 // One of them, or a system layer of a network.
-HRESULT AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check);
+void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check);
 
 }  // namespace orvane

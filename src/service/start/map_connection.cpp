@@ -26,33 +26,32 @@ String WithSeparator(String folder) {
   return folder;
 }
 
-HRESULT ReadMapFacts(ServiceMap& map) {
-  RETURN_IF_FAILED(map.server->GetDefaultMapName(&map.name));
+void ReadMapFacts(ServiceMap& map) {
+  ThrowIfFailed(map.server->GetDefaultMapName(&map.name));
   LogDetail(kMethod, Msg::DefaultMapName, map.name);
   LogTrace(kMethod, "Optimized map (msd) is used to publish the Service.");
   String folder, url;
-  RETURN_IF_FAILED(map.server->GetOutputFolder(&folder, &url));
+  ThrowIfFailed(map.server->GetOutputFolder(&folder, &url));
   map.outputDirectory = WithSeparator(folder);
   map.virtualOutputDirectory = WithSeparator(url);
   if (!folder.empty()) RemoveAbandonedWorkFolders(folder);
   map.isIndoorsService = map.server->IsIndoors();
   LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
-  return map.server->GetMap(map.map.Out());
+  ThrowIfFailed(map.server->GetMap(map.map.Out()));
 }
 
 // A zone in the service's own settings comes before the map's.
-HRESULT ChooseDateFieldsZone(GraphicOrvane& service, IPropertySet* mapProperties) {
+void ChooseDateFieldsZone(GraphicOrvane& service, IPropertySet* mapProperties) {
   ServiceTimeZones& time = service.time;
   if (!time.hasDateFieldsTimeZone) {
-    RETURN_IF_FAILED(CreateTimeReference("UTC", time.dateFieldsTimeReference.Out()));
-    RETURN_IF_FAILED(ReadTimeFields(service, mapProperties));
+    ThrowIfFailed(CreateTimeReference("UTC", time.dateFieldsTimeReference.Out()));
+    ReadTimeFields(service, mapProperties);
   }
   time.datesInUnknownTimeZone = service.map.server->DatesInUnknownTimeZone();
   if (time.datesInUnknownTimeZone) {
     time.dateFieldsTimeReference.Reset();
     time.hasDateFieldsTimeZone = false;
   }
-  return S_OK;
 }
 
 struct TrackingCounts {
@@ -72,41 +71,40 @@ void CountTracking(std::span<IMapLayer* const> mapLayers, TrackingCounts* counts
   ClearErrorInfo();
 }
 
-HRESULT ChooseEditorTrackingZone(GraphicOrvane& service) {
+void ChooseEditorTrackingZone(GraphicOrvane& service) {
   TrackingCounts counts;
   CountTracking(service.map.map->Layers(), &counts);
   CountTracking(service.map.map->Tables(), &counts);
   if (counts.utc > 0 && counts.database > 0) {
     LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingMixed, Msg::TrackingZoneCounts, counts.utc,
                counts.database);
-    return RefuseStart(E_TRACKING_ZONES_MIXED, Msg::TrackingZonesMixed);
+    FailStart(E_TRACKING_ZONES_MIXED, Msg::TrackingZonesMixed);
   }
 
   ServiceTimeZones& time = service.time;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", time.editorTrackingTimeReference.Out()));
+  ThrowIfFailed(CreateTimeReference("UTC", time.editorTrackingTimeReference.Out()));
   time.useDateFieldTimeReferenceForEditorTracking = counts.database > 0;
-  if (counts.database == 0) return S_OK;
+  if (counts.database == 0) return;
   if (!time.hasDateFieldsTimeZone && !service.settings.isUsedForPackaging) {
     LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingWithoutTimeZone, Msg::DateFieldsZoneMissing);
-    return RefuseStart(E_DATE_FIELDS_ZONE_MISSING, Msg::DateFieldsZoneMissing);
+    FailStart(E_DATE_FIELDS_ZONE_MISSING, Msg::DateFieldsZoneMissing);
   }
   if (time.dateFieldsTimeReference) time.editorTrackingTimeReference = time.dateFieldsTimeReference;
   LogMessage(kLogSummary, kMethod, LogCode::EditorTrackingUsesDateFields, Msg::TrackingUsesDateFieldsZone);
-  return S_OK;
 }
 
 // What is left for datasets that track editors without naming a date field.
-HRESULT CheckEditorTrackingZones(const GraphicOrvane& service) {
-  if (!service.data.editorTrackingInDatabaseTime) return S_OK;
+void CheckEditorTrackingZones(const GraphicOrvane& service) {
+  if (!service.data.editorTrackingInDatabaseTime) return;
   if (service.data.editorTrackingInUtc) {
     LogError(kMethod,
              "Initialization failed; Map has datasets that record Editor Tracking time stamps in UTC and database time "
              "zones.");
-    return RefuseStart(E_TRACKING_ZONES_DIFFER, Msg::TrackingZonesDiffer);
+    FailStart(E_TRACKING_ZONES_DIFFER, Msg::TrackingZonesDiffer);
   }
-  if (service.time.useDateFieldTimeReferenceForEditorTracking) return S_OK;
+  if (service.time.useDateFieldTimeReferenceForEditorTracking) return;
   LogError(kMethod, Msg::MapTimeZoneMissing);
-  return RefuseStart(E_MAP_TIME_ZONE_MISSING, Msg::MapTimeZoneMissing);
+  FailStart(E_MAP_TIME_ZONE_MISSING, Msg::MapTimeZoneMissing);
 }
 
 // Tools that only describe a map put up with data from several workspaces.
@@ -117,25 +115,27 @@ WorkspaceCheck ChooseWorkspaceCheck(IPropertySet* mapProperties) {
   return isTool ? WorkspaceCheck::Tolerant : WorkspaceCheck::Strict;
 }
 
-HRESULT RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
-  if (const HRESULT initialized = InitializeLayers(service, check); Failed(initialized)) {
+void RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
+  try {
+    InitializeLayers(service, check);
+  } catch (const HResultError&) {
     LogMessage(kLogDegraded, kMethod, LogCode::LayersNotInitialized, Msg::LayersNotInitialized);
-    return initialized;
+    throw;
   }
   LogDetail(kMethod, Msg::LayersInitialized, service.layers.GetGraphicFeatureLayers().size());
   InitializeStandAloneTables(service, check);
   LogDetail(kMethod, Msg::TablesInitialized, service.layers.GetTables().size());
-  RETURN_IF_FAILED(DoControllerLayerSpecificInitializations(service, check));
-  if (!service.layers.GetDataObjectTables().empty()) return S_OK;
+  DoControllerLayerSpecificInitializations(service, check);
+  if (!service.layers.GetDataObjectTables().empty()) return;
   LogError(kMethod, "Initialization failed.");
-  return RefuseStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);
+  FailStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);
 }
 
-HRESULT CheckSharedTemplates(const GraphicOrvane& service) {
+void CheckSharedTemplates(const GraphicOrvane& service) {
   if (!service.settings.sharedTemplateEditingEnabled || WorkspaceSupportsEditingTemplates(service.data.workspace))
-    return S_OK;
+    return;
   LogError(kMethod, Msg::SharedTemplatesNotSupported);
-  return RefuseStart(E_ABORT, Msg::SharedTemplatesNotSupported);
+  FailStart(E_ABORT, Msg::SharedTemplatesNotSupported);
 }
 
 const char* DescribeVersioning(const DataFacts& data) {
@@ -162,17 +162,17 @@ bool IsInPublishingTools() {
   return Says(SettingText(environment, c_inPublishingTools), "true");
 }
 
-HRESULT RefuseStart(HRESULT failure, Msg message) {
+void FailStart(HRESULT failure, Msg message) {
   constexpr Guid kObjectConstructId = IServerObjectExtension::kIids[1];
-  return SetComErrorInfo(kGraphicOrvaneClass, failure, MessageFormat(message), kObjectConstructId);
+  Fail(SetComErrorInfo(kGraphicOrvaneClass, failure, MessageFormat(message), kObjectConstructId));
 }
 
-HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
-  RETURN_IF_FAILED(ReadMapFacts(service.map));
-  RETURN_IF_FAILED(ChooseDateFieldsZone(service, mapProperties));
-  RETURN_IF_FAILED(ChooseEditorTrackingZone(service));
-  RETURN_IF_FAILED(RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties)));
-  RETURN_IF_FAILED(CheckSharedTemplates(service));
+void ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
+  ReadMapFacts(service.map);
+  ChooseDateFieldsZone(service, mapProperties);
+  ChooseEditorTrackingZone(service);
+  RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties));
+  CheckSharedTemplates(service);
   ScrutinizeRelations(service);
   LogTrace(kMethod, "Scrutinized Relationships.");
   CollectTableNames(service);
@@ -180,13 +180,14 @@ HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   LogTrace(kMethod, DescribeVersioning(service.data));
   InitializeSyncAndDataFlags(service);
   LogSyncFlags(*service.info);
-  RETURN_IF_FAILED(CheckEditorTrackingZones(service));
-  RETURN_IF_FAILED(DescribeService(service));
-  if (service.settings.enableQueryResponseCaching && Failed(InitObjectStoreForResponseCaching(service))) {
-    ClearErrorInfo();
+  CheckEditorTrackingZones(service);
+  DescribeService(service);
+  if (!service.settings.enableQueryResponseCaching) return;
+  try {
+    InitObjectStoreForResponseCaching(service);
+  } catch (const HResultError&) {
     LogMessage(kLogNotable, kMethod, LogCode::Detail, Msg::ResponseCacheNotEnabled);
   }
-  return S_OK;
 }
 
 }  // namespace orvane

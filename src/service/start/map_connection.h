@@ -8,10 +8,10 @@ namespace orvane {
 
 // Makes a service of `service.map.server`, whose registries must be empty. On success it has at least one layer or
 // table. `mapProperties` may be null.
-HRESULT ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties);
+void ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties);
 
-// The failure, with the message as the error information of the start.
-HRESULT RefuseStart(HRESULT failure, Msg message);
+// With the message as the error information of the start.
+[[noreturn]] void FailStart(HRESULT failure, Msg message);
 
 // Whether the host only wants the service described, in order to publish it.
 bool IsInPublishingTools();

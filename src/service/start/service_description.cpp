@@ -124,9 +124,9 @@ void CopySettings(const ServiceSettings& settings, ServiceFacts& info) {
 
 }  // namespace
 
-HRESULT DescribeService(GraphicOrvane& service) {
+void DescribeService(GraphicOrvane& service) {
   ServiceFacts& info = *service.info;
-  RETURN_IF_FAILED(InitOrvaneInfo(info, service.map.server));
+  ThrowIfFailed(InitOrvaneInfo(info, service.map.server));
   CopySettings(service.settings, info);
   ListIdentities(service.layers, info);
   ListControllers(service.layers, info);
@@ -157,7 +157,6 @@ HRESULT DescribeService(GraphicOrvane& service) {
   const SyncDataOptions options = SupportedSyncDataOptions(service);
   LogDetail("GraphicOrvane::SetSyncDataOptions", "Supported %s", options.ToText());
   info.syncDataOptions = static_cast<int64_t>(options.Bits());
-  return S_OK;
 }
 
 }  // namespace orvane

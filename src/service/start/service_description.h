@@ -5,6 +5,6 @@
 namespace orvane {
 
 // Fills `service.info` from the map, the settings and the registries; what concerns synchronisation is there already.
-HRESULT DescribeService(GraphicOrvane& service);
+void DescribeService(GraphicOrvane& service);
 
 }  // namespace orvane

@@ -17,14 +17,13 @@ WorkspaceKind KindOf(IWorkspace* workspace) {
   return query<IUnitOfWork>(workspace) ? WorkspaceKind::Transactional : WorkspaceKind::Other;
 }
 
-HRESULT FixWorkspace(DataFacts& data, IWorkspace* workspace) {
+void FixWorkspace(DataFacts& data, IWorkspace* workspace) {
   VersionInfo published;
-  if (const auto version = query<IVersion>(workspace)) RETURN_IF_FAILED(version->GetInfo(&published));
+  if (const auto version = query<IVersion>(workspace)) ThrowIfFailed(version->GetInfo(&published));
   data.workspace = workspace;
   data.connectedAt = NowMoment();
   data.workspaceKind = KindOf(workspace);
   data.versionName = published.name;
-  return S_OK;
 }
 
 void RecordHistory(DataFacts& data, const GraphicFeatureLayer& layer, const TableInfo& info) {
@@ -41,17 +40,17 @@ void RecordHistory(DataFacts& data, const GraphicFeatureLayer& layer, const Tabl
 
 }  // namespace
 
-HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
+void InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
   constexpr char kMethod[] = "GraphicOrvane::InitializeWorkspaceEnvironment";
   if (!data.workspace) {
-    RETURN_IF_FAILED(FixWorkspace(data, layer.source.workspace));
+    FixWorkspace(data, layer.source.workspace);
     LogTrace(kMethod, "Service's workspace environment is initialized during initialization of %s: %s.",
              layer.KindWord(), layer.name);
   }
   // Each version is a workspace object of its own, so this compares the versions too.
   const bool isSame = SameObject(data.workspace, layer.source.workspace);
   if (!isSame && check == WorkspaceCheck::Strict) {
-    return Refuse(E_FAIL, Message(Msg::WorkspaceMismatch, layer.KindWord(), layer.name));
+    Fail(E_FAIL, Message(Msg::WorkspaceMismatch, layer.KindWord(), layer.name));
   }
   const TableInfoPtr info = layer.source.table->Info();
   if (info->tracking.enabled) {
@@ -59,7 +58,6 @@ HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLaye
     LogTrace(kMethod, "Editor Tracking time check is performed for %s: %s.", layer.KindWord(), layer.name);
   }
   if (isSame && data.workspaceKind == WorkspaceKind::Multiuser) RecordHistory(data, layer, *info);
-  return S_OK;
 }
 
 void CollectTableNames(GraphicOrvane& service) {

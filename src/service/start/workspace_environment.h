@@ -10,7 +10,7 @@ enum class WorkspaceCheck { Strict, Tolerant };
 
 // The first layer or table fixes the service's workspace; each adds what is true of its data. A refused one (E_FAIL,
 // with the reason) changes nothing.
-HRESULT InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check);
+void InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check);
 
 // Fills the map of `service.data` that leads from the name of a dataset to its layer.
 void CollectTableNames(GraphicOrvane& service);
