@@ -96,35 +96,22 @@ GeoDataTransport PrepareForRows(const SoapCall& c) {
 
 void RunCreateReplica(SoapCall& c) {
   const GeoDataTransport transport = PrepareForRows(c);
-  GeoData package;
-  ThrowIfFailed(CreateReplica(c.service,
-                              {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
-                               c.exportOptions->Value(), transport, c.documentVersion},
-                              &package));
-  c.AddResult(MakeObject(std::move(package)));
+  c.AddResult(
+      MakeObject(CreateReplica(c.service, {c.replicaName, c.replicaDescription->Value(), c.replicaOptions->Value(),
+                                           c.exportOptions->Value(), transport, c.documentVersion})));
 }
 
 void RunExportChanges(SoapCall& c) {
   const GeoDataTransport transport = PrepareForRows(c);
-  GeoData changes;
-  ThrowIfFailed(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(), transport,
-                                         c.documentVersion, &changes));
-  c.AddResult(MakeObject(std::move(changes)));
+  c.AddResult(MakeObject(ExportReplicaDataChanges(c.service, c.capabilities, c.replicaName, c.exportOptions->Value(),
+                                                  transport, c.documentVersion)));
 }
 
 void RunImportChanges(SoapCall& c) {
   RequireNamespace(c);
   const ReconcilePolicy policy{CodeOfElement(reconcilePolicies, c.reconcilePolicy, "ReconcilePolicy")};
   CodeOfElement(replicaImportSources, c.sourceType, "SourceType");
-  bool hasConflicts = false;
-  ThrowIfFailed(ImportReplicaDataChanges(c.service, c.capabilities, policy, c.geoData->Value(), &hasConflicts));
-  c.AddResult(hasConflicts);
-}
-
-void RunGetReplicas(SoapCall& c) {
-  std::vector<Replica> replicas;
-  ThrowIfFailed(GetReplicas(c.service, &replicas));
-  c.AddResult(MakeObject(std::move(replicas)));
+  c.AddResult(ImportReplicaDataChanges(c.service, c.capabilities, policy, c.geoData->Value()));
 }
 
 struct SoapOperation {
@@ -259,7 +246,11 @@ constexpr SoapOperation kOperations[] = {
       Element<&A::replicaOptions>("ReplicaOptions", Presence::Required, "GPReplicaOptions"), kExportOptions,
       kTransport},
      RunCreateReplica},
-    {"GetReplicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd, {}, RunGetReplicas},
+    {"GetReplicas",
+     LogCode::GetReplicasBegin,
+     LogCode::GetReplicasEnd,
+     {},
+     [](SoapCall& c) { c.AddResult(MakeObject(GetReplicas(c.service))); }},
     {"UnregisterReplica",
      LogCode::UnregisterReplicaBegin,
      LogCode::UnregisterReplicaEnd,

@@ -1,9 +1,7 @@
-#include "service/start/controller_passes.h"
-
 #include "controllers/admission.h"
 #include "host/environment.h"
 #include "map/controller_types.h"
-#include "service/start/layer_passes.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {

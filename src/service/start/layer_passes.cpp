@@ -1,5 +1,3 @@
-#include "service/start/layer_passes.h"
-
 #include <algorithm>
 
 #include "base/errors.h"
@@ -8,7 +6,7 @@
 #include "layer/initialization.h"
 #include "module/log.h"
 #include "module/results.h"
-#include "service/start/controller_passes.h"
+#include "service/start/steps.h"
 #include "sql/expression.h"
 
 namespace orvane {

@@ -9,12 +9,7 @@
 #include "request/work_folder.h"
 #include "service/response_caching.h"
 #include "service/setting_text.h"
-#include "service/start/controller_passes.h"
-#include "service/start/layer_passes.h"
-#include "service/start/relationship_passes.h"
-#include "service/start/service_description.h"
-#include "service/start/sync_readiness.h"
-#include "service/start/workspace_environment.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {

@@ -1,7 +1,6 @@
-#include "service/start/relationship_passes.h"
-
 #include "geodatabase/workspace.h"
 #include "module/log.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {

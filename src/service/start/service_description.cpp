@@ -1,5 +1,3 @@
-#include "service/start/service_description.h"
-
 #include <algorithm>
 
 #include "geodatabase/objects3d.h"
@@ -11,6 +9,7 @@
 #include "layer/membership.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {

@@ -1,8 +1,7 @@
-#include "service/start/sync_readiness.h"
-
 #include "geodatabase/history.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {

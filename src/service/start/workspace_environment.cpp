@@ -1,5 +1,3 @@
-#include "service/start/workspace_environment.h"
-
 #include "base/time.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
@@ -7,6 +5,7 @@
 #include "geodatabase/workspace.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "service/start/steps.h"
 
 namespace orvane {
 namespace {
