@@ -46,12 +46,12 @@ class LayerRules {
 
   void CheckFields(const Parameters& p) const {
     for (const FieldMapEntry& entry : p.parcelFieldMap) {
-      ThrowIfFailed(RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField));
-      ThrowIfFailed(RefuseHiddenField(m_server, entry.targetLayer, entry.targetField));
+      RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField);
+      RefuseHiddenField(m_server, entry.targetLayer, entry.targetField);
     }
     const String target = TargetOf(p);
-    if (!p.updateField.empty()) ThrowIfFailed(RefuseHiddenField(m_server, target, p.updateField));
-    ThrowIfFailed(RefuseHiddenValues(m_server, target, p.attributeOverrides));
+    if (!p.updateField.empty()) RefuseHiddenField(m_server, target, p.updateField);
+    RefuseHiddenValues(m_server, target, p.attributeOverrides);
   }
 
   void CheckCopies(const Parameters& p) const {
@@ -87,9 +87,7 @@ class LayerRules {
   Layers LayersOf(std::string_view className) const {
     Layers layers;
     for (const int32_t id : m_server.Tables().LayerIdsOf(className)) {
-      const GraphicFeatureLayer* layer = nullptr;
-      ThrowIfFailed(FindServedLayer(m_server.Map(), id, &layer));
-      if (layer) layers.push_back(layer);
+      if (const GraphicFeatureLayer* layer = FindServedLayer(m_server.Map(), id)) layers.push_back(layer);
     }
     return layers;
   }
@@ -148,7 +146,7 @@ class LayerRules {
     for (const GraphicFeatureLayer* layer : LayersOf(to->Name())) {
       for (const Field& field : layer->fields.published) {
         const bool isCopied = field.editable && field.type != FieldType::Geometry && field.type != FieldType::GlobalID;
-        if (isCopied) ThrowIfFailed(RefuseHiddenField(m_server, from->Name(), field.name));
+        if (isCopied) RefuseHiddenField(m_server, from->Name(), field.name);
       }
     }
   }

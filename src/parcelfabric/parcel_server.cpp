@@ -66,21 +66,20 @@ HRESULT ParcelServer::HandleRESTRequest(const RestRequest& request, RestResponse
   });
 }
 
-HRESULT ParcelServer::ConnectMore(const MethodLog&) {
+void ParcelServer::ConnectMore(const MethodLog&) {
   constexpr char kMethod[] = "ParcelFabricServer::Construct";
   m_layer.Reset();
   ComPtr<IMap> map;
-  RETURN_IF_FAILED(Map()->GetMap(map.Out()));
+  ThrowIfFailed(Map()->GetMap(map.Out()));
   std::vector<ComPtr<IMapLayer>> layers;
   const HRESULT listed = map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front(), true, &layers);
   if (Failed(listed) || layers.empty()) {
-    return ReportHResult(kMethod, Failed(listed) ? listed : Refuse(E_FAIL, "The map has no parcel fabric layer."),
-                         "Cannot get Parcel Layer");
+    Fail(ReportHResult(kMethod, Failed(listed) ? listed : Refuse(E_FAIL, "The map has no parcel fabric layer."),
+                       "Cannot get Parcel Layer"));
   }
   m_layer = query<IControllerLayer>(layers.front());
   if (layers.size() > 1)
     LogMessage(kLogDegraded, kMethod, LogCode::ParcelWarning, "Multiple Parcel layers found. Using the first one.");
-  return S_OK;
 }
 
 ComPtr<IControllerDataset> ParcelServer::GetPublishedFabric() const {
@@ -92,17 +91,14 @@ ComPtr<IControllerDataset> ParcelServer::GetPublishedFabric() const {
 ComPtr<IWorkspace> ParcelServer::GetWorkspace() const {
   const MethodTrace trace("ParcelFabricServer::GetWorkspace");
   trace.Step("Cannot get Parcel Dataset", [&] { return GetPublishedFabric(); });
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(Tables().GetWorkspace(workspace.Out()));
-  return workspace;
+  return Tables().GetWorkspace();
 }
 
 ComPtr<IParcelFabric> ParcelServer::GetParcelDataset(IWorkspace* version) const {
   const MethodTrace trace("ParcelFabricServer::GetParcelDataset");
-  ComPtr<IControllerDataset> opened;
-  trace.Require(OpenControllerIn(version, GetPublishedFabric(), opened.Out()),
-                "Cannot get the parcel fabric dataset by name");
-  const auto fabric = query<IParcelFabric>(opened);
+  const ComPtr<IControllerDataset> shown = GetPublishedFabric();
+  const auto fabric = query<IParcelFabric>(
+      trace.Step("Cannot get the parcel fabric dataset by name", [&] { return OpenControllerIn(version, shown); }));
   if (!fabric) Fail(E_UNEXPECTED);
   parcels::CheckFabric(fabric);
   return fabric;

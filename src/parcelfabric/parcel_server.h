@@ -25,7 +25,7 @@ class ParcelServer : public SiblingServer {
   ComPtr<IParcelFabric> GetParcelDataset(IWorkspace* version) const;
 
  protected:
-  HRESULT ConnectMore(const MethodLog& log) override;
+  void ConnectMore(const MethodLog& log) override;
 
  private:
   ComPtr<IControllerDataset> GetPublishedFabric() const;

@@ -10,13 +10,10 @@ namespace orvane::parcelfabric {
 namespace {
 
 bool IsVisible(IMapServer* map, int32_t layerId, const parcels::ChangedShape& changed) {
-  VisibleRows rows;
-  ThrowIfFailed(rows.Open(map, layerId, nullptr));
+  const VisibleRows rows(map, layerId, nullptr);
   QueryFilter filter = rows.IdFilter();
   filter.ids = IdSet{changed.objectId};
-  int64_t count = 0;
-  ThrowIfFailed(changed.table->Count(MakeFilter(std::move(filter)), &count));
-  return count > 0;
+  return changed.table->Count(std::move(filter)) > 0;
 }
 
 void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
@@ -36,9 +33,7 @@ void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer:
 }  // namespace
 
 void AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer) {
-  ComPtr<IUnknown> found;
-  ThrowIfFailed(FindFeatureService(map, found.Out()));
-  const auto service = query<IOrvaneReturnServiceEdits>(found);
+  const auto service = query<IOrvaneReturnServiceEdits>(FindFeatureService(map));
   kelvoPBuffer::LayerEditCollection edits;
   for (const parcels::ChangedShape& changed : merged.shapes) {
     int32_t layerId = -1;

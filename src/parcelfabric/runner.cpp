@@ -73,8 +73,8 @@ class Runner {
          [&] { ThrowIfFailed(ReadParameters(m_operation.keys, input, &parameters)); });
     Step("ValidateAndUpdateParams", [&] { m_operation.validate(m_request); });
     IMapServer* const map = m_call.server.Map();
-    if (parameters.extent) ThrowIfFailed(CompleteReference(map, &parameters.extent->reference));
-    if (parameters.clippingGeometry) ThrowIfFailed(CompleteReference(map, &parameters.clippingGeometry->reference));
+    if (parameters.extent) CompleteReference(map, &parameters.extent->reference);
+    if (parameters.clippingGeometry) CompleteReference(map, &parameters.clippingGeometry->reference);
     parameters.async ? Submit() : Edit();
   }
 
@@ -106,7 +106,7 @@ class Runner {
     EditTracker tracker(workspace);
     Step("StartEditDeltaTracking", [&] { ThrowIfFailed(tracker.Start()); });
     Execute(fabric);
-    Step("CheckOwnership", [&] { ThrowIfFailed(RefuseEditsOfOthersRows(m_call.server, version)); });
+    Step("CheckOwnership", [&] { RefuseEditsOfOthersRows(m_call.server, version); });
     if (parameters.updateFeatures) Commit(transaction, version);
   }
 
@@ -134,8 +134,8 @@ class Runner {
   // The edit is saved: a client that read "failed" now would repeat it. It is told to read the data anew.
   void ListEdits(IVersion* version) const {
     const HRESULT listed = Guarded([&] {
-      return AddServiceEdits(m_call.server.Map(), version, m_request.parameters.returnServiceEditsInSourceSR,
-                             m_request.answer);
+      AddServiceEdits(m_call.server.Map(), version, m_request.parameters.returnServiceEditsInSourceSR,
+                      m_request.answer);
     });
     if (Failed(ReportHResult(m_trace.Method(), listed, "ServiceEditsResponse failure")))
       m_request.answer->Put(c_exceededTransferLimit, true);

@@ -55,29 +55,21 @@ void MultiBranchTransaction::StartTransaction(std::string_view gdbVersion, std::
   m_session.Attach(version);
   Resume(trace, m_session, sessionId);
   if (usePreviousEditMoment) trace.Require(m_session->ContinueOperation(), "Failed to ContinuePreviousEditOperation");
-  if (const HRESULT started = m_edit.emplace(version).Start(); Failed(started)) {
-    const String line = m_edit->Failure();
-    m_edit.reset();
-    trace.Require(started, line);
-  }
+  m_edit.emplace(version, [&](HRESULT result, std::string_view line) { trace.Require(result, line); });
   trace.Log("Starting multiuser editing succeeded.");
   trace.Log("Starting edit operation succeeded.");
 }
 
 Moment MultiBranchTransaction::GetCurrentMoment() const {
   const MethodTrace trace(MethodName("GetCurrentMoment"));
-  Moment moment = 0;
-  ThrowIfFailed(m_workspace->GetMoment(&moment));
-  return moment;
+  return m_workspace->GetMoment();
 }
 
 void MultiBranchTransaction::CommitTransaction() {
   const MethodTrace trace(MethodName("CommitTransaction"));
-  Moment moment = 0;
-  if (const HRESULT saved = m_edit.value().Commit(&moment); Failed(saved)) {
-    const String line = m_edit->Failure();
-    trace.Require(saved, line.starts_with("StopEditing") ? "StopEditing(VARIANT_TRUE) failure" : line);
-  }
+  m_edit.value().Commit([&](HRESULT result, std::string_view line) {
+    trace.Require(result, line.starts_with("StopEditing") ? "StopEditing(VARIANT_TRUE) failure" : line);
+  });
   m_edit.reset();
   trace.Log("Stopping edit operation succeeded.");
   trace.Log("Stopping editing with saving edits succeeded.");

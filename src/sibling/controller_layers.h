@@ -9,9 +9,9 @@ namespace orvane {
 
 inline constexpr HRESULT E_LAYER_MISSING = ResultOf(0x8007139F);
 
-// In the map's own version. S_FALSE and null when no layer shows one of that type.
-HRESULT FindShownController(IMapServer* map, DatasetType type, IControllerDataset** dataset);
+// In the map's own version. Null when no layer shows one of that type.
+ComPtr<IControllerDataset> FindShownController(IMapServer* map, DatasetType type);
 // The same dataset in a version. E_LAYER_MISSING for null.
-HRESULT OpenControllerIn(IWorkspace* version, IControllerDataset* shown, IControllerDataset** dataset);
+ComPtr<IControllerDataset> OpenControllerIn(IWorkspace* version, IControllerDataset* shown);
 
 }  // namespace orvane

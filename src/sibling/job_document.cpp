@@ -19,17 +19,16 @@ void WriteError(const JobOutcome& outcome, std::string_view description, JSONWri
 
 }  // namespace
 
-HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools) {
+void AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools) {
   log.Begin("Begin Job Resource");
-  JobInfo job;
-  RETURN_IF_FAILED(GuardedOut(&job, [&] { return FindJob(call, log.Method()); }));
+  const JobInfo job = FindJob(call, log.Method());
   JobOutcome outcome = OutcomeOf(job, NowMoment());
   // Here an empty answer is a result too: a version without differences.
   if (job.status == JobStatus::Succeeded) outcome.state = JobState::Completed;
 
   JSONWriter writer;
   writer.StartObject();
-  if (outcome.result) RETURN_IF_FAILED(outcome.result->WriteContent(&writer));
+  if (outcome.result) ThrowIfFailed(outcome.result->WriteContent(&writer));
   writer.Write(c_status, StateText(outcome.state));
   writer.Write(c_submissionTime, job.submitted);
   writer.Write(c_lastUpdatedTime, outcome.lastUpdated);
@@ -41,7 +40,7 @@ HRESULT AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view
     WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
   writer.EndObject();
   log.Trace("End Job Resource");
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
 }  // namespace orvane

@@ -13,29 +13,36 @@ HRESULT Word(Parameters& parameters, std::string_view key) {
   return Code<member, table, Case::Ignored, E_PARAMETER_VALUE>(parameters, key);
 }
 
+// By a function that throws.
+template <auto read, class Parameters>
+HRESULT Throwing(Parameters& parameters, std::string_view key) {
+  return Guarded([&] { read(parameters, key); });
+}
+
 // A member of an element of a list, which must be there (E_PARAMETER_MISSING) and of that type (E_PARAMETER_VALUE).
 template <class T>
-HRESULT TakeMember(IJSONObject* element, std::string_view key, T* value) {
-  if (element->Kind(key) == JSONKind::absent) return E_PARAMETER_MISSING;
+T TakeMember(IJSONObject* element, std::string_view key) {
+  if (element->Kind(key) == JSONKind::absent) Fail(E_PARAMETER_MISSING);
   std::optional<T> read = Member<T>(element, key);
-  if (read) *value = std::move(*read);
-  return read ? S_OK : E_PARAMETER_VALUE;
+  if (!read) Fail(E_PARAMETER_VALUE);
+  return std::move(*read);
 }
 
 // The same for a list whose elements are all of that type: numbers, texts or ComPtr<IJSONObject>.
 template <class T>
-HRESULT TakeList(IJSONObject* element, std::string_view key, std::vector<T>* items) {
-  ComPtr<IJSONArray> list;
-  RETURN_IF_FAILED(TakeMember(element, key, &list));
+std::vector<T> TakeList(IJSONObject* element, std::string_view key) {
+  const auto list = TakeMember<ComPtr<IJSONArray>>(element, key);
+  std::vector<T> items(list->Count());
   for (int32_t i = 0; i < list->Count(); ++i) {
-    T& item = items->emplace_back();
-    if constexpr (requires { item.Out(); }) {
-      if (list->Get(i, item.Out()) != S_OK) return E_PARAMETER_VALUE;
+    HRESULT read = S_OK;
+    if constexpr (requires { items[i].Out(); }) {
+      read = list->Get(i, items[i].Out());
     } else {
-      if (list->Get(i, &item) != S_OK) return E_PARAMETER_VALUE;
+      read = list->Get(i, &items[i]);
     }
+    if (read != S_OK) Fail(E_PARAMETER_VALUE);
   }
-  return S_OK;
+  return items;
 }
 
 }  // namespace orvane

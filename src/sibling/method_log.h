@@ -6,6 +6,21 @@
 
 namespace orvane {
 
+// A step of a request: work that throws, whose value it gives, or the result of a function that hands HRESULTs on.
+// `report` is told the code of a failure, whose words are with the thread, and gives what to throw.
+template <class Step, class Report>
+auto Checked(Step&& step, Report&& report) {
+  if constexpr (std::is_same_v<std::remove_cvref_t<Step>, HRESULT>) {
+    if (Failed(step)) Fail(report(step));
+  } else {
+    try {
+      return step();
+    } catch (...) {
+      Fail(report(ResultOfException()));
+    }
+  }
+}
+
 // The lines that one method of a sibling server writes to the log. All but the first carry the time since it began.
 class MethodLog {
  public:
@@ -23,6 +38,10 @@ class MethodLog {
   HRESULT Failure(HRESULT failure, LogText text, const auto&... arguments) const {
     Write(kLogFailure, LogCode::Failure, text.With(arguments...));
     return failure;
+  }
+  // That line for a step that fails; then it throws.
+  auto Check(auto&& step, LogText text, const auto&... arguments) const {
+    return Checked(step, [&](HRESULT failure) { return Failure(failure, text, arguments...); });
   }
 
  private:

@@ -21,11 +21,11 @@ String NameOf(const RestRoute& route) {
 
 }  // namespace
 
-HRESULT CompleteReference(IMapServer* server, ComPtr<ISpatialReference>* reference) {
-  if (IsUsable(*reference)) return S_OK;
+void CompleteReference(IMapServer* server, ComPtr<ISpatialReference>* reference) {
+  if (IsUsable(*reference)) return;
   ComPtr<IMap> map;
-  RETURN_IF_FAILED(server->GetMap(map.Out()));
-  return map->GetSpatialReference(reference->Out());
+  ThrowIfFailed(server->GetMap(map.Out()));
+  ThrowIfFailed(map->GetSpatialReference(reference->Out()));
 }
 
 SiblingOperation::SiblingOperation(SiblingCall& call)
@@ -37,15 +37,15 @@ HRESULT SiblingOperation::ReportKey(HRESULT failure, std::string_view key) const
   return Report(failure, Format("Deserialize%sParams failure", name), key);
 }
 
-HRESULT SiblingOperation::ParseInput(IJSONObject** input, const char* failure) const {
-  RETURN_IF_FAILED(RequireFormat(call));
-  return Check(ParseJSON(call.request.input, input), failure);
+ComPtr<IJSONObject> SiblingOperation::ParseInput(const char* failure) const {
+  ThrowIfFailed(RequireFormat(call));
+  ComPtr<IJSONObject> input;
+  Check(ParseJSON(call.request.input, input.Out()), failure);
+  return input;
 }
 
-HRESULT SiblingOperation::AnswerWithJob(bool onlyReads) const {
-  return Guarded([&] {
-    orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode, onlyReads);
-  });
+void SiblingOperation::AnswerWithJob(bool onlyReads) const {
+  orvane::AnswerWithJob(call, call.server.LogOf("ProcessAsyncRequest").Method(), kJobSubmittedCode, onlyReads);
 }
 
 }  // namespace orvane

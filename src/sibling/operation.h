@@ -11,9 +11,9 @@ namespace orvane {
 using SiblingCall = ServerCall<SiblingServer>;
 
 // A client's geometry that names no reference lies in the map's.
-HRESULT CompleteReference(IMapServer* map, ComPtr<ISpatialReference>* reference);
+void CompleteReference(IMapServer* map, ComPtr<ISpatialReference>* reference);
 
-// One request. The methods that can fail have logged and answered the failure when they return it.
+// One request. A failure that one of these throws has been logged and answered.
 class SiblingOperation {
  public:
   explicit SiblingOperation(SiblingCall& call);
@@ -25,18 +25,19 @@ class SiblingOperation {
   // As its handler: "ValidationServer::HandleREST_EvaluateOperation".
   const MethodLog log;
 
-  // Logs `message` in the server's own form, and answers the code. The client sees `details`, not the message.
+  // Logs `message` in the server's own form, answers the code, and gives what to throw. The client sees `details`, not
+  // the message.
   virtual HRESULT Report(HRESULT failure, std::string_view message, std::string_view details = {}) const = 0;
-  // Reports the result of a step if it is a failure.
-  HRESULT Check(HRESULT result, LogText message, const auto&... arguments) const {
-    return Failed(result) ? Report(result, message.With(arguments...)) : S_OK;
+  // Reports and throws the failure of a step, which must not have reported it.
+  auto Check(auto&& step, LogText message, const auto&... arguments) const {
+    return Checked(step, [&](HRESULT failure) { return Report(failure, message.With(arguments...)); });
   }
   HRESULT ReportKey(HRESULT failure, std::string_view key) const;
 
   // The format must be JSON, and so must the input.
-  HRESULT ParseInput(IJSONObject** input, const char* failure = "ParseString failure") const;
+  ComPtr<IJSONObject> ParseInput(const char* failure = "ParseString failure") const;
   // Runs the request later, and answers where to ask for its result.
-  HRESULT AnswerWithJob(bool onlyReads = false) const;
+  void AnswerWithJob(bool onlyReads = false) const;
 };
 
 }  // namespace orvane

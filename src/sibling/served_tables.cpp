@@ -10,36 +10,34 @@ constexpr ClassRole kNetworkTables[] = {ClassRole::Associations, ClassRole::Subn
 
 }  // namespace
 
-HRESULT ServedTables::Read(IMapServer* server, const MethodLog& log) {
+void ServedTables::Read(IMapServer* server, const MethodLog& log) {
   ComPtr<IMap> map;
-  if (server->GetMap(map.Out()) != S_OK) return log.Failure(E_FAIL, "Cannot get Map.");
+  if (server->GetMap(map.Out()) != S_OK) Fail(log.Failure(E_FAIL, "Cannot get Map."));
   std::vector<ComPtr<IMapLayer>> layers;
-  if (const HRESULT listed = map->GetLayers(IidOf<IFeatureLayer>(), true, &layers); Failed(listed)) {
-    return log.Failure(listed, "Cannot get feature layers.");
-  }
+  log.Check(map->GetLayers(IidOf<IFeatureLayer>(), true, &layers), "Cannot get feature layers.");
   ComPtr<ITable> table;
   for (const ComPtr<IMapLayer>& layer : layers) {
-    if (layer->GetTable(table.Out()) != S_OK) {
-      return log.Failure(E_FAIL, "Cannot get feature class associated with layer id %d.", layer->Info().id);
-    }
+    if (layer->GetTable(table.Out()) != S_OK)
+      Fail(log.Failure(E_FAIL, "Cannot get feature class associated with layer id %d.", layer->Info().id));
     Add(layer->Info().id, table);
   }
   for (IMapLayer* standalone : map->Tables()) {
     if (standalone->GetTable(table.Out()) != S_OK)
-      return log.Failure(E_FAIL, "Cannot get stand-alone table for service.");
+      Fail(log.Failure(E_FAIL, "Cannot get stand-alone table for service."));
     Add(standalone->Info().id, table);
   }
   for (const ClassRole role : kNetworkTables) {
     const int32_t id = SystemServiceId(role);
     ComPtr<IMapLayer> layer;
-    RETURN_IF_FAILED(server->GetLayer(id, layer.Out()));
+    ThrowIfFailed(server->GetLayer(id, layer.Out()));
     if (!layer) continue;
-    if (layer->GetTable(table.Out()) != S_OK)
-      return log.Failure(
-          E_FAIL, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network.");
+    if (layer->GetTable(table.Out()) != S_OK) {
+      Fail(log.Failure(
+          E_FAIL, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network."));
+    }
     Add(id, table);
   }
-  return KeepToOneWorkspace();
+  KeepToOneWorkspace();
 }
 
 void ServedTables::Add(int32_t layerId, ITable* table) {
@@ -47,17 +45,16 @@ void ServedTables::Add(int32_t layerId, ITable* table) {
 }
 
 // Tables are opened in a version by their names, which another file may use too.
-HRESULT ServedTables::KeepToOneWorkspace() {
-  if (m_tables.empty()) return S_OK;
+void ServedTables::KeepToOneWorkspace() {
+  if (m_tables.empty()) return;
   ComPtr<IWorkspace> first, own;
-  RETURN_IF_FAILED(m_tables.begin()->second->GetWorkspace(first.Out()));
+  ThrowIfFailed(m_tables.begin()->second->GetWorkspace(first.Out()));
   for (const int32_t id : std::vector(m_order)) {
-    RETURN_IF_FAILED(m_tables[id]->GetWorkspace(own.Out()));
+    ThrowIfFailed(m_tables[id]->GetWorkspace(own.Out()));
     if (SameObject(own, first)) continue;
     m_tables.erase(id);
     std::erase(m_order, id);
   }
-  return S_OK;
 }
 
 ITable* ServedTables::Find(int32_t layerId) const {
@@ -71,18 +68,18 @@ std::vector<int32_t> ServedTables::LayerIdsOf(std::string_view dataset) const {
   return ids;
 }
 
-HRESULT ServedTables::GetWorkspace(IWorkspace** workspace) const {
-  if (m_tables.empty()) return Refuse(E_UNEXPECTED, "The map has no layer with data.");
-  ComPtr<IWorkspace> found;
-  RETURN_IF_FAILED(m_tables.begin()->second->GetWorkspace(found.Out()));
-  RETURN_IF_FAILED(found->Refresh());
-  return found.CopyTo(workspace);
+ComPtr<IWorkspace> ServedTables::GetWorkspace() const {
+  if (m_tables.empty()) Fail(E_UNEXPECTED, "The map has no layer with data.");
+  ComPtr<IWorkspace> workspace;
+  ThrowIfFailed(m_tables.begin()->second->GetWorkspace(workspace.Out()));
+  ThrowIfFailed(workspace->Refresh());
+  return workspace;
 }
 
-HRESULT ServedTables::Open(int32_t layerId, IWorkspace* state, ITable** table) const {
+ComPtr<ITable> ServedTables::Open(int32_t layerId, IWorkspace* state) const {
   ITable* const published = Find(layerId);
-  if (!published) return Refuse(E_NO_SUCH_LAYER, Format("The service has no layer %d.", layerId));
-  return state->OpenTable(published->Name(), table);
+  if (!published) Fail(E_NO_SUCH_LAYER, Format("The service has no layer %d.", layerId));
+  return state->OpenTable(published->Name());
 }
 
 }  // namespace orvane

@@ -14,7 +14,7 @@ namespace orvane {
 class ServedTables {
  public:
   // Takes in the feature layers, the standalone tables, and the associations and subnetworks of a network.
-  HRESULT Read(IMapServer* map, const MethodLog& log);
+  void Read(IMapServer* map, const MethodLog& log);
 
   // By ascending layer id.
   const std::map<int32_t, ComPtr<ITable>>& ByLayerId() const { return m_tables; }
@@ -24,13 +24,13 @@ class ServedTables {
   std::vector<int32_t> LayerIdsOf(std::string_view dataset) const;
 
   // With its present catalogue. E_UNEXPECTED for a map without data.
-  HRESULT GetWorkspace(IWorkspace** workspace) const;
+  ComPtr<IWorkspace> GetWorkspace() const;
   // The layer's table in a version or another state of that workspace. E_NO_SUCH_LAYER.
-  HRESULT Open(int32_t layerId, IWorkspace* state, ITable** table) const;
+  ComPtr<ITable> Open(int32_t layerId, IWorkspace* state) const;
 
  private:
   void Add(int32_t layerId, ITable* table);
-  HRESULT KeepToOneWorkspace();
+  void KeepToOneWorkspace();
 
   std::map<int32_t, ComPtr<ITable>> m_tables;
   std::vector<int32_t> m_order;

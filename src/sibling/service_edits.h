@@ -12,7 +12,7 @@ namespace orvane {
 // Adds "exceededTransferLimit" and, unless that is true, "serviceEdits": the rows that were edited since the version's
 // EditTracker started, in the map's reference or each in that of its data. It is also true where they cannot be told,
 // for want of a feature service or of a history: the client reads anew either way.
-HRESULT AddServiceEdits(IMapServer* map, IVersion* version, bool inSourceReference, IJSONObject* answer);
+void AddServiceEdits(IMapServer* map, IVersion* version, bool inSourceReference, IJSONObject* answer);
 
 // Sends the events of the rows of the map's tables that were edited since the version's EditTracker started. The edit
 // is saved, so a failure is only logged.

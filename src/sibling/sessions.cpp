@@ -7,25 +7,24 @@ void ServerSideSession::Attach(IVersion* version) {
   m_sessions = query<IBranchSessions>(version);
 }
 
-HRESULT ServerSideSession::JoinIfLocked(const Guid& sessionId) const {
+void ServerSideSession::JoinIfLocked(const Guid& sessionId) const {
   const HRESULT joined = sessionId == kNullGuid ? S_OK : m_sessions->Resume(sessionId, false);
-  if (joined != E_NO_SESSION_LOCK) return joined;
-  ClearErrorInfo();
-  return S_FALSE;
+  if (joined == E_NO_SESSION_LOCK) return ClearErrorInfo();
+  ThrowIfFailed(joined);
 }
 
-HRESULT EditTransaction::Start() {
-  RETURN_IF_FAILED(m_guard.Start());
-  m_step = "StartEditOperation";
-  return query<IUnitOfWork>(m_workspace)->StartOperation();
+EditTransaction::EditTransaction(IVersion* version, const StepCheck& check)
+    : m_workspace(query<IWorkspace>(version)), m_guard(m_workspace) {
+  check(m_guard.Start(), "StartMultiuserEditing failure");
+  check(query<IUnitOfWork>(m_workspace)->StartOperation(), "StartEditOperation failure");
 }
 
-HRESULT EditTransaction::Commit(Moment* moment) {
-  m_step = "StopEditOperation";
-  RETURN_IF_FAILED(m_workspace->GetMoment(moment));
-  RETURN_IF_FAILED(query<IUnitOfWork>(m_workspace)->StopOperation());
-  m_step = "StopEditing";
-  return m_guard.Commit();
+Moment EditTransaction::Commit(const StepCheck& check) {
+  Moment moment = 0;
+  check(m_workspace->GetMoment(&moment), "StopEditOperation failure");
+  check(query<IUnitOfWork>(m_workspace)->StopOperation(), "StopEditOperation failure");
+  check(m_guard.Commit(), "StopEditing failure");
+  return moment;
 }
 
 }  // namespace orvane

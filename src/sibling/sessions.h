@@ -1,6 +1,8 @@
 #pragma once
 
-#include "base/text.h"
+#include <functional>
+#include <string_view>
+
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
@@ -9,11 +11,10 @@
 // A client's session spans requests; one request joins it, and makes its edits in one transaction inside it:
 //
 //   ServerSideSession session(version);
-//   RETURN_IF_FAILED(session->Resume(sessionId, true));
-//   EditTransaction edit(version);
-//   RETURN_IF_FAILED(edit.Start());
+//   ThrowIfFailed(session->Resume(sessionId, true));
+//   EditTransaction edit(version, check);
 //   ...
-//   RETURN_IF_FAILED(edit.Commit(&moment));
+//   const Moment moment = edit.Commit(check);
 namespace orvane {
 
 // The sessions of a version, for one request: its end lets go of the one that was joined, which lives on. Declare it
@@ -29,7 +30,7 @@ class ServerSideSession {
   void Attach(IVersion* version);
   // For a request that needs no session: passes over the null GUID and a session that has lost its lock, and renews
   // nothing. Another user's session is E_ACCESSDENIED.
-  HRESULT JoinIfLocked(const Guid& sessionId) const;
+  void JoinIfLocked(const Guid& sessionId) const;
 
   // False for data without branches.
   explicit operator bool() const { return m_sessions != nullptr; }
@@ -39,18 +40,17 @@ class ServerSideSession {
   ComPtr<IBranchSessions> m_sessions;
 };
 
+// Throws a result that is a failure. The line is that step's for the log.
+using StepCheck = std::function<void(HRESULT result, std::string_view line)>;
+
 // A unit of work on a version, with one edit operation in it. Every way out but Commit undoes it.
 class EditTransaction {
  public:
-  explicit EditTransaction(IVersion* version) : m_workspace(query<IWorkspace>(version)), m_guard(m_workspace) {}
-
   // Fails for a caller who may not write the version, and while another session edits it.
-  HRESULT Start();
-  // Gives the moment that the edits carry.
-  HRESULT Commit(Moment* moment);
+  EditTransaction(IVersion* version, const StepCheck& check);
 
-  // The line for the log after one of the two has failed.
-  String Failure() const { return Format("%s failure", m_step); }
+  // Gives the moment that the edits carry.
+  Moment Commit(const StepCheck& check);
 
   // In which the tables to edit are opened.
   IWorkspace* Workspace() const { return m_workspace; }
@@ -58,7 +58,6 @@ class EditTransaction {
  private:
   ComPtr<IWorkspace> m_workspace;
   EditGuard m_guard;
-  const char* m_step = "StartMultiuserEditing";
 };
 
 }  // namespace orvane

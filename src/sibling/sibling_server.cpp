@@ -65,21 +65,20 @@ HRESULT SiblingServer::Construct(IPropertySet* properties) noexcept {
       return LogAndRefuse(E_INVALIDARG, log.Method(), "extensions.%s.properties has the unknown member '%s'.",
                           m_className, properties->Items().front().name);
     }
-    const HRESULT connected = ConnectTo(m_map);
+    const HRESULT connected = Guarded([&] { ConnectTo(m_map); });
     log.Trace("End Construct");
     return connected;
   });
 }
 
-HRESULT SiblingServer::ConnectTo(IMapServer* map) {
+void SiblingServer::ConnectTo(IMapServer* map) {
   const MethodLog log = LogOf("Connect");
   log.Begin("Begin Connect");
-  if (!map) return E_POINTER;
+  if (!map) Fail(E_POINTER);
   m_map = map;
-  RETURN_IF_FAILED(m_tables.Read(map, log));
-  RETURN_IF_FAILED(ConnectMore(log));
+  m_tables.Read(map, log);
+  ConnectMore(log);
   log.Trace("End Connect");
-  return S_OK;
 }
 
 HRESULT SiblingServer::Shutdown() noexcept {
@@ -102,12 +101,12 @@ MethodLog SiblingServer::LogOf(std::string_view method) const {
   return MethodLog(Format("%s::%s", m_className, method));
 }
 
-HRESULT SiblingServer::FindVersion(std::string_view text, IVersion** version) const {
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(m_tables.GetWorkspace(workspace.Out()));
-  const auto own = query<IVersion>(workspace);
-  if (!own) return E_NOT_BRANCH_VERSIONED;
-  return text.empty() ? own->GetDefaultVersion(version) : own->FindVersion(text, version);
+ComPtr<IVersion> SiblingServer::FindVersion(std::string_view text) const {
+  const auto own = query<IVersion>(m_tables.GetWorkspace());
+  if (!own) Fail(E_NOT_BRANCH_VERSIONED);
+  ComPtr<IVersion> version;
+  ThrowIfFailed(text.empty() ? own->GetDefaultVersion(version.Out()) : own->FindVersion(text, version.Out()));
+  return version;
 }
 
 }  // namespace orvane

@@ -41,13 +41,13 @@ class SiblingServer : public Object<ServerObjectBase, IServerObjectExtension, IO
 
   // By name or GUID; the empty text is DEFAULT. E_NOT_BRANCH_VERSIONED for a file without versions, and
   // E_NO_SUCH_VERSION also for a version that the caller may not see.
-  HRESULT FindVersion(std::string_view text, IVersion** version) const;
+  ComPtr<IVersion> FindVersion(std::string_view text) const;
 
  protected:
   // Learns the layers of the map, and then calls ConnectMore.
-  HRESULT ConnectTo(IMapServer* map);
+  void ConnectTo(IMapServer* map);
   // For what a server needs of the map beside its tables.
-  virtual HRESULT ConnectMore(const MethodLog&) { return S_OK; }
+  virtual void ConnectMore(const MethodLog&) {}
 
  private:
   String m_className, m_defaultCapabilities;

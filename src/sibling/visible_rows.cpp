@@ -15,51 +15,56 @@ namespace {
 
 constexpr char kFeatureServiceType[] = "Orvane";
 
-HRESULT MakeHook(const GraphicOrvane* service, const LayerView& view, RowHook* hook) {
+RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
   const GraphicFeatureLayer* layer = service ? service->layers.GetLayer(view.layer->Info().id) : nullptr;
-  if (!layer) return MakeResultHook(view, std::vector(view.published.begin(), view.published.end()), hook);
-  ComPtr<ITimeReference> utc;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  return MakeOutputHook(*layer, view.published, utc, hook);
+  RowHook hook;
+  if (layer) {
+    ComPtr<ITimeReference> utc;
+    ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+    ThrowIfFailed(MakeOutputHook(*layer, view.published, utc, &hook));
+  } else {
+    ThrowIfFailed(MakeResultHook(view, std::vector(view.published.begin(), view.published.end()), &hook));
+  }
+  return hook;
 }
 
-HRESULT ChooseTransformation(IMapServer* server, ITable* table, ComPtr<ISpatialReference>* to) {
+// Adds the datum transformation that the map chooses.
+void ChooseTransformation(IMapServer* server, ITable* table, ComPtr<ISpatialReference>* to) {
   ComPtr<IMap> map;
   ComPtr<ISpatialReference> from;
   std::vector<ComPtr<IGeoTransformation>> ofMap;
-  RETURN_IF_FAILED(server->GetMap(map.Out()));
-  RETURN_IF_FAILED(map->GetTransformations(&ofMap));
-  RETURN_IF_FAILED(table->GetSpatialReference(from.Out()));
-  return AddTransformation(ofMap, from, nullptr, to);
+  ThrowIfFailed(server->GetMap(map.Out()));
+  ThrowIfFailed(map->GetTransformations(&ofMap));
+  ThrowIfFailed(table->GetSpatialReference(from.Out()));
+  ThrowIfFailed(AddTransformation(ofMap, from, nullptr, to));
 }
 
 }  // namespace
 
 // It is the feature service that tells the map whose rows may be seen, so one that has not started shows nothing.
-HRESULT FindFeatureService(IMapServer* map, IUnknown** service) {
+ComPtr<IUnknown> FindFeatureService(IMapServer* map, bool toQuery) {
   const ServiceDefinition* definition = RequestScope::Service();
   const ExtensionDefinition* extension = definition ? definition->FindExtension(kFeatureServiceType) : nullptr;
   const auto siblings = query<IServerExtensionLookup>(map);
-  *service = nullptr;
-  if (!extension || !siblings) return S_OK;
-  RETURN_IF_FAILED(siblings->FindExtension(kFeatureServiceType, service));
-  if (CurrentCaller().isOwner || (*service && HasCapability(extension->capabilities.value_or(""), "Query")))
-    return S_OK;
-  return Refuse(E_OPERATION_NOT_ENABLED, "The rows of this service cannot be queried.");
+  if (!extension || !siblings) return nullptr;
+  ComPtr<IUnknown> service;
+  ThrowIfFailed(siblings->FindExtension(kFeatureServiceType, service.Out()));
+  const bool isOpen = service && (!toQuery || HasCapability(extension->capabilities.value_or(""), "Query"));
+  if (!isOpen && !CurrentCaller().isOwner) Fail(E_OPERATION_NOT_ENABLED, "The rows of this service cannot be queried.");
+  return service;
 }
 
-HRESULT VisibleRows::Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference) {
-  ComPtr<IUnknown> service;
-  RETURN_IF_FAILED(FindFeatureService(map, service.Out()));
-  RETURN_IF_FAILED(OpenLayerView(map, layerId, {}, -1, &m_view));
-  RETURN_IF_FAILED(MakeHook(dynamic_cast<const GraphicOrvane*>(service.Get()), m_view, &m_hook));
+VisibleRows::VisibleRows(IMapServer* map, int32_t layerId, ISpatialReference* outputReference) {
+  const ComPtr<IUnknown> service = FindFeatureService(map);
+  ThrowIfFailed(OpenLayerView(map, layerId, {}, -1, &m_view));
+  m_hook = MakeHook(dynamic_cast<const GraphicOrvane*>(service.Get()), m_view);
   const TableInfoPtr info = m_view.table->Info();
-  if (info->shape < 0) return S_OK;
+  if (info->shape < 0) return;
   m_format.shape.curves = true;
   m_format.shape.z = info->fields[info->shape].hasZ;
   m_format.shape.m = info->fields[info->shape].hasM;
   m_outputReference = outputReference;
-  return outputReference ? ChooseTransformation(map, m_view.table, &m_outputReference) : S_OK;
+  if (outputReference) ChooseTransformation(map, m_view.table, &m_outputReference);
 }
 
 QueryFilter VisibleRows::Filter() const {

@@ -10,13 +10,14 @@
 // fields and the ownership of rows hold, and values come out as the feature service writes them.
 namespace orvane {
 
-// Null for a service without one. E_OPERATION_NOT_ENABLED where it lets the caller query nothing.
-HRESULT FindFeatureService(IMapServer* map, IUnknown** service);
+// Null for a service without one. E_OPERATION_NOT_ENABLED where it has not started, and with `toQuery` where it lets
+// the caller query nothing.
+ComPtr<IUnknown> FindFeatureService(IMapServer* map, bool toQuery = true);
 
 class VisibleRows {
  public:
   // `outputReference` may be null. E_OPERATION_NOT_ENABLED where the feature service lets the caller query nothing.
-  HRESULT Open(IMapServer* map, int32_t layerId, ISpatialReference* outputReference);
+  VisibleRows(IMapServer* map, int32_t layerId, ISpatialReference* outputReference);
 
   const LayerView& View() const { return m_view; }
   // With the datum transformation to the layer's.

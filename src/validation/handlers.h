@@ -12,8 +12,8 @@ extern const ParameterTable<EvaluateParams> kEvaluateParameters;
 extern const ParameterTable<UpdateErrorsParams> kUpdateErrorsParameters;
 extern const ParameterTable<WriteErrorsParams> kWriteErrorsParameters;
 
-HRESULT HandleREST_EvaluateOperation(Call& call);
-HRESULT HandleREST_UpdateErrorsOperation(Call& call);
-HRESULT HandleREST_WriteErrorsOperation(Call& call);
+void HandleREST_EvaluateOperation(Call& call);
+void HandleREST_UpdateErrorsOperation(Call& call);
+void HandleREST_WriteErrorsOperation(Call& call);
 
 }  // namespace orvane::validation

@@ -26,70 +26,72 @@ HRESULT Operation::Report(HRESULT failure, std::string_view message, std::string
   return AnswerObject(failure, details, nullptr, call.response);
 }
 
-HRESULT Operation::GetVersion(const EditParameters& parameters) {
+void Operation::GetVersion(const EditParameters& parameters) {
   const MethodLog lookup = call.server.LogOf("GetVersion");
   lookup.Begin("Start GetVersion");
-  if (const HRESULT found = call.server.FindVersion(parameters.gdbVersion, version.Out()); Failed(found))
-    return lookup.Failure(found, found == E_UNEXPECTED ? "GetWorkspace failure" : "Cannot find version");
+  version = Checked([&] { return call.server.FindVersion(parameters.gdbVersion); },
+                    [&](HRESULT failure) {
+                      return lookup.Failure(failure,
+                                            failure == E_UNEXPECTED ? "GetWorkspace failure" : "Cannot find version");
+                    });
   workspace = query<IWorkspace>(version);
   m_session.Attach(version);
   if (parameters.sessionId != kNullGuid) {
-    if (!m_session) return RefuseWith(lookup.Failure(E_NOT_BRANCH_VERSIONED, "Not branch versioning"));
+    if (!m_session) Fail(RefuseWith(lookup.Failure(E_NOT_BRANCH_VERSIONED, "Not branch versioning")));
     if (Failed(m_session->Resume(parameters.sessionId, true)))
-      return RefuseWith(lookup.Failure(E_SESSION_NOT_RESUMED, "Resume server side session failure"));
+      Fail(RefuseWith(lookup.Failure(E_SESSION_NOT_RESUMED, "Resume server side session failure")));
   }
   lookup.Trace("End GetVersion");
-  return S_OK;
 }
 
 // The answer is whole before the save: a client that sees an error must be able to rely on nothing having changed.
-HRESULT Operation::Edit(bool returnEdits, const std::function<HRESULT(IJSONObject* answer)>& work,
-                        const char* editsFailure) const {
-  EditTransaction edit(version);
+void Operation::Edit(bool returnEdits, const std::function<void(IJSONObject* answer)>& work,
+                     const char* editsFailure) const {
+  const StepCheck check = [&](HRESULT result, std::string_view line) { Check(result, line); };
+  EditTransaction edit(version, check);
   EditTracker tracker(workspace);
-  if (const HRESULT started = edit.Start(); Failed(started)) return Report(started, edit.Failure());
   if (returnEdits || call.server.Webhooks().HasConfiguredEditEvents())
-    RETURN_IF_FAILED(Check(tracker.Start(), "StartEditDeltaTracking failure"));
+    Check(tracker.Start(), "StartEditDeltaTracking failure");
 
   const auto answer = MakeJSONObject();
-  Moment moment = 0;
-  answer->Put(c_moment, moment);  // keeps its place
-  RETURN_IF_FAILED(work(answer));
-  if (returnEdits) RETURN_IF_FAILED(Check(AddServiceEdits(call.server.Map(), version, false, answer), editsFailure));
+  answer->Put(c_moment, 0);  // keeps its place
+  work(answer);
+  if (returnEdits) Check([&] { AddServiceEdits(call.server.Map(), version, false, answer); }, editsFailure);
 
-  if (const HRESULT saved = edit.Commit(&moment); Failed(saved)) return Report(saved, edit.Failure());
+  const Moment moment = edit.Commit(check);
   TellSubscribers(call.server, version, moment);
   log.Trace("Returned moment: %f", static_cast<double>(moment));
   answer->Put(c_moment, moment);
   log.Trace("End %s", name);
-  return AnswerDocument(call.response, answer);
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
-HRESULT Operation::GetValidation(ComPtr<IValidation>* validation) const {
-  *validation = query<IValidation>(workspace);
-  return *validation ? S_OK : RefuseRequest(E_LAYER_MISSING, "The data has no error tables.");
+ComPtr<IValidation> Operation::GetValidation() const {
+  const auto validation = query<IValidation>(workspace);
+  if (!validation) Fail(RefuseRequest(E_LAYER_MISSING, "The data has no error tables."));
+  return validation;
 }
 
-HRESULT Operation::GetTopology(ComPtr<ITopology>* topology, TopologyStep* step) const {
-  ComPtr<IControllerDataset> shown, inVersion;
+ComPtr<ITopology> Operation::GetTopology(TopologyStep* step) const {
   *step = kOpenTopology;
-  RETURN_IF_FAILED(FindShownController(call.server.Map(), DatasetType::Topology, shown.Out()));
+  ComPtr<IControllerDataset> shown = FindShownController(call.server.Map(), DatasetType::Topology);
   const bool isOfFabric = !shown;
   if (isOfFabric) {
     *step = kOpenFabric;
-    RETURN_IF_FAILED(FindShownController(call.server.Map(), DatasetType::ParcelFabric, shown.Out()));
+    shown = FindShownController(call.server.Map(), DatasetType::ParcelFabric);
   }
-  if (!shown) return RefuseRequest(E_LAYER_MISSING, "The map shows neither a topology nor a parcel fabric.");
-  if (const HRESULT opened = OpenControllerIn(workspace, shown, inVersion.Out()); Failed(opened)) {
-    return isOfFabric
-               ? call.server.LogOf("GetParcelDataset").Failure(opened, "Cannot get the parcel fabric dataset by name")
-               : call.server.LogOf("GetTopology").Failure(opened, "Cannot open the topology dataset");
-  }
+  if (!shown) Fail(RefuseRequest(E_LAYER_MISSING, "The map shows neither a topology nor a parcel fabric."));
+  const ComPtr<IControllerDataset> inVersion =
+      call.server.LogOf(isOfFabric ? "GetParcelDataset" : "GetTopology")
+          .Check([&] { return OpenControllerIn(workspace, shown); },
+                 isOfFabric ? "Cannot get the parcel fabric dataset by name" : "Cannot open the topology dataset");
   if (isOfFabric) *step = kTopologyOfFabric;
-  RETURN_IF_FAILED(inVersion->GetTopology(topology->Out()));
-  if (!*topology) return E_FAIL;
+  ComPtr<ITopology> topology;
+  ThrowIfFailed(inVersion->GetTopology(topology.Out()));
+  if (!topology) Fail(E_FAIL);
   *step = {kDisabled, kDisabled};
-  return isOfFabric && !(*topology)->IsEnabled() ? RefuseWith(E_TOPOLOGY_DISABLED) : S_OK;
+  if (isOfFabric && !topology->IsEnabled()) Fail(RefuseWith(E_TOPOLOGY_DISABLED));
+  return topology;
 }
 
 }  // namespace orvane::validation

@@ -22,7 +22,7 @@ struct EditParameters : RequestParameters {
   std::optional<String> badPart;
 };
 
-// Fails with the code and its sentence, as a fault of the request.
+// A failure with the code and its sentence, as a fault of the request.
 HRESULT RefuseWith(HRESULT code);
 
 // On the way to the topology, by the lines that evaluate and updateErrors have for its failure.
@@ -39,31 +39,31 @@ class Operation : public SiblingOperation {
 
   // Reads the parameters, and opens the version that they name.
   template <class Parameters>
-  HRESULT Begin(const ParameterTable<Parameters>& table, Parameters* parameters) {
+  Parameters Begin(const ParameterTable<Parameters>& table) {
     log.Begin("Begin %s", name);
-    ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(ParseInput(input.Out()));
-    if (const HRESULT read = table.Read(input, parameters); Failed(read))
-      return ReportKey(RefuseWith(read), parameters->badPart.value_or(String(parameters->badKey)));
-    return Check(GetVersion(*parameters), "GetVersion failure");
+    Parameters parameters;
+    if (const HRESULT read = table.Read(ParseInput(), &parameters); Failed(read))
+      Fail(ReportKey(RefuseWith(read), parameters.badPart.value_or(String(parameters.badKey))));
+    Check([&] { GetVersion(parameters); }, "GetVersion failure");
+    return parameters;
   }
 
   // Runs `work`, which reports its failures and adds its members to the answer, and saves. `editsFailure` is the line
   // for edits that cannot be told.
-  HRESULT Edit(bool returnEdits, const std::function<HRESULT(IJSONObject* answer)>& work,
-               const char* editsFailure = "ServiceEditsResponse failure") const;
+  void Edit(bool returnEdits, const std::function<void(IJSONObject* answer)>& work,
+            const char* editsFailure = "ServiceEditsResponse failure") const;
 
-  // These three do not report.
+  // These two do not report.
   // E_LAYER_MISSING for data without error tables.
-  HRESULT GetValidation(ComPtr<IValidation>* validation) const;
+  ComPtr<IValidation> GetValidation() const;
   // That of the map's first topology layer, else of its first parcel fabric. `step` tells where it has failed.
-  HRESULT GetTopology(ComPtr<ITopology>* topology, TopologyStep* step) const;
+  ComPtr<ITopology> GetTopology(TopologyStep* step) const;
 
   ComPtr<IVersion> version;
   ComPtr<IWorkspace> workspace;
 
  private:
-  HRESULT GetVersion(const EditParameters& parameters);
+  void GetVersion(const EditParameters& parameters);
 
   ServerSideSession m_session;
 };

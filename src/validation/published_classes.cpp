@@ -6,21 +6,19 @@
 
 namespace orvane::validation {
 
-HRESULT PublishedClasses::Read(const SiblingServer& server, IValidation* validation) {
+void PublishedClasses::Read(const SiblingServer& server, IValidation* validation) {
   ComPtr<ITable> errors;
   ComPtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(validation->GetErrorTable(ErrorType::Point, errors.Out()));
-  RETURN_IF_FAILED(errors->GetSpatialReference(reference.Out()));
+  ThrowIfFailed(validation->GetErrorTable(ErrorType::Point, errors.Out()));
+  ThrowIfFailed(errors->GetSpatialReference(reference.Out()));
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
-    VisibleRows rows;
-    RETURN_IF_FAILED(rows.Open(server.Map(), layerId, reference));
+    const VisibleRows rows(server.Map(), layerId, reference);
     RowAccess updatable;
     const LayerView& view = rows.View();
-    RETURN_IF_FAILED(GetRowAccess(view.layer, CurrentCaller(), Access::Update, &updatable));
+    ThrowIfFailed(GetRowAccess(view.layer, CurrentCaller(), Access::Update, &updatable));
     Add(view, Condition(updatable.ownership), rows.OutputReference());
   }
-  return S_OK;
 }
 
 void PublishedClasses::Add(const LayerView& view, const Condition& updatable, ISpatialReference* errorReference) {
@@ -51,13 +49,14 @@ const PublishedClass* PublishedClasses::Find(std::string_view name) const {
   return found == m_classes.end() ? nullptr : &*found;
 }
 
-HRESULT PublishedClasses::GetFloorLayers(IWorkspace* version, std::vector<FloorLayer>* layers) const {
+std::vector<FloorLayer> PublishedClasses::GetFloorLayers(IWorkspace* version) const {
+  std::vector<FloorLayer> layers;
   for (const auto& [name, field] : m_floorFields) {
-    FloorLayer& layer = layers->emplace_back();
-    RETURN_IF_FAILED(version->OpenTable(name, layer.table.Out()));
+    FloorLayer& layer = layers.emplace_back();
+    layer.table = version->OpenTable(name);
     layer.floorField = layer.table->Info()->fields.Find(field);
   }
-  return S_OK;
+  return layers;
 }
 
 }  // namespace orvane::validation

@@ -27,98 +27,97 @@ bool IsValidGeometry(Shape shape) {
   return isDrawn && Readable(Simplify(&shape)) && !shape.IsEmpty();
 }
 
-// One element of "errorFeatures". Each failure names its key.
+// One element of "errorFeatures".
 class EntryReader {
  public:
   EntryReader(WriteErrorsParams& parameters, IJSONObject* entry) : m_parameters(parameters), m_entry(entry) {}
 
-  HRESULT Read(int32_t layerId) {
-    String word;
-    RETURN_IF_FAILED(At(c_errorType, TakeMember(m_entry, c_errorType, &word)));
-    const std::optional<int32_t> kind = CodeOfNoCase(validationWriteErrorTypes, word);
-    if (!kind) return At(c_errorType, E_BAD_REVIEW);
-    RETURN_IF_FAILED(m_parameters.category == RuleKind::PlaceReview ? ReadPlaces() : ReadRows());
+  void Read(int32_t layerId) {
+    At(c_errorType);
+    const std::optional<int32_t> kind =
+        CodeOfNoCase(validationWriteErrorTypes, TakeMember<String>(m_entry, c_errorType));
+    if (!kind) Fail(E_BAD_REVIEW);
+    m_parameters.category == RuleKind::PlaceReview ? ReadPlaces() : ReadRows();
 
-    String message;
-    int32_t severity = kUsualSeverity;
-    RETURN_IF_FAILED(At(c_errorMessage, ReadMessage(*kind, &message)));
-    if (Has(c_severity)) RETURN_IF_FAILED(At(c_severity, TakeMember(m_entry, c_severity, &severity)));
+    At(c_errorMessage);
+    const String message = ReadMessage(*kind);
+    At(c_severity);
+    const int32_t severity = Has(c_severity) ? TakeMember<int32_t>(m_entry, c_severity) : kUsualSeverity;
     for (ReviewError& error : m_errors) {
       error.writeErrorType = *kind;
       error.severity = severity >= kMostSevere && severity <= kLeastSevere ? severity : kUsualSeverity;
       error.message = message;
       m_parameters.errors.push_back({layerId, std::move(error)});
     }
-    return S_OK;
   }
 
  private:
   bool Has(std::string_view key) const { return m_entry->Kind(key) > JSONKind::null; }
 
-  HRESULT At(std::string_view key, HRESULT result) {
-    if (Failed(result)) m_parameters.badPart = key;
-    return result;
-  }
+  // What the next failure is about.
+  void At(std::string_view key) { m_parameters.badPart = key; }
 
-  HRESULT ReadMessage(int32_t kind, String* message) const {
+  String ReadMessage(int32_t kind) const {
     const auto& [text, needsMessage] = kKinds[kind];
     String given;
-    if (needsMessage || Has(c_errorMessage)) RETURN_IF_FAILED(TakeMember(m_entry, c_errorMessage, &given));
+    if (needsMessage || Has(c_errorMessage)) given = TakeMember<String>(m_entry, c_errorMessage);
     // Other people's clients show it.
-    RETURN_IF_FAILED(Take(m_entry, c_errorMessage, &given));
-    *message = text ? MessageFormat(*text) : "";
-    if (!EqualNoCase(given, *message)) *message += text ? " : " + given : given;
-    return S_OK;
+    ThrowIfFailed(Take(m_entry, c_errorMessage, &given));
+    const String message(text ? MessageFormat(*text) : "");
+    return EqualNoCase(given, message) ? message : message + (text ? " : " : "") + given;
   }
 
-  HRESULT ReadPlaces() {
-    ComPtr<IJSONArray> places;
-    RETURN_IF_FAILED(At(kGeometries, TakeMember(m_entry, kGeometries, &places)));
+  void ReadPlaces() {
+    At(kGeometries);
+    const auto places = TakeMember<ComPtr<IJSONArray>>(m_entry, kGeometries);
     for (int32_t i = 0; i < places->Count(); ++i) {
       if (places->Kind(i) == JSONKind::null) continue;
       ComPtr<IJSONObject> place;
-      if (places->Get(i, place.Out()) != S_OK) return At(kGeometries, E_BAD_REVIEW);
-      RETURN_IF_FAILED(At(kGeometries, AddWithShape(std::nullopt, place)));
+      if (places->Get(i, place.Out()) != S_OK) Fail(E_BAD_REVIEW);
+      AddWithShape(std::nullopt, place);
     }
-    return RefuseInvalid(kGeometries);
+    RefuseInvalid(kGeometries);
   }
 
-  HRESULT ReadRows() {
+  void ReadRows() {
     for (const char* key : {c_objectIds, kPairs}) {
-      if (Has(key) && m_entry->Kind(key) != JSONKind::array) return At(key, E_PARAMETER_VALUE);
+      At(key);
+      if (Has(key) && m_entry->Kind(key) != JSONKind::array) Fail(E_PARAMETER_VALUE);
     }
-    if (Has(c_objectIds) == Has(kPairs))
-      return At(Format("%s|%s", c_objectIds, kPairs), Has(kPairs) ? E_BAD_REVIEW : E_PARAMETER_MISSING);
+    At(Format("%s|%s", c_objectIds, kPairs));
+    if (Has(c_objectIds) == Has(kPairs)) Fail(Has(kPairs) ? E_BAD_REVIEW : E_PARAMETER_MISSING);
     if (Has(kPairs)) return ReadSketches();
-    std::vector<int64_t> ids;
-    RETURN_IF_FAILED(At(c_objectIds, TakeList(m_entry, c_objectIds, &ids)));
-    for (const int64_t id : ids) m_errors.push_back({.objectId = id});
-    return S_OK;
+    At(c_objectIds);
+    for (const int64_t id : TakeList<int64_t>(m_entry, c_objectIds)) m_errors.push_back({.objectId = id});
   }
 
-  HRESULT ReadSketches() {
+  void ReadSketches() {
+    At({});
     std::vector<ComPtr<IJSONObject>> pairs;
-    if (Failed(TakeList(m_entry, kPairs, &pairs))) return At({}, E_FAIL);
+    if (Failed(GuardedOut(&pairs, [&] { return TakeList<ComPtr<IJSONObject>>(m_entry, kPairs); }))) Fail(E_FAIL);
     for (const ComPtr<IJSONObject>& pair : pairs) {
+      At({});
       const auto id = Member<int64_t>(pair, c_objectId);
       const auto sketch = Member<ComPtr<IJSONObject>>(pair, c_geometry);
-      if (!id || !sketch) return At({}, E_FAIL);
-      RETURN_IF_FAILED(At(c_geometry, AddWithShape(id, *sketch)));
+      if (!id || !sketch) Fail(E_FAIL);
+      At(c_geometry);
+      AddWithShape(id, *sketch);
     }
-    return RefuseInvalid(c_geometry);
+    RefuseInvalid(c_geometry);
   }
 
-  HRESULT AddWithShape(std::optional<int64_t> objectId, IJSONObject* json) {
+  void AddWithShape(std::optional<int64_t> objectId, IJSONObject* json) {
     Shape shape;
-    if (!Readable(ReadShape(json, GeometryType::Any, &shape))) return E_BAD_REVIEW;
-    if (!IsValidGeometry(shape)) return json->ToText(&m_invalid.emplace_back());
+    if (!Readable(ReadShape(json, GeometryType::Any, &shape))) Fail(E_BAD_REVIEW);
+    if (!IsValidGeometry(shape)) return ThrowIfFailed(json->ToText(&m_invalid.emplace_back()));
     m_errors.push_back({.objectId = objectId, .place = std::move(shape)});
-    return S_OK;
   }
 
   // All at once, so that the client can mend them at once.
-  HRESULT RefuseInvalid(std::string_view key) {
-    return m_invalid.empty() ? S_OK : At(Format("%s: [(%s)]", key, Join(m_invalid, "), (")), E_INVALID_GEOMETRY);
+  void RefuseInvalid(std::string_view key) {
+    if (m_invalid.empty()) return;
+    At(Format("%s: [(%s)]", key, Join(m_invalid, "), (")));
+    Fail(E_INVALID_GEOMETRY);
   }
 
   WriteErrorsParams& m_parameters;
@@ -134,20 +133,15 @@ HRESULT ReadCategory(WriteErrorsParams& parameters, std::string_view key) {
                                                                                                           key);
 }
 
-HRESULT ReadErrors(WriteErrorsParams& parameters, std::string_view key) {
-  std::vector<ComPtr<IJSONObject>> layers;
-  RETURN_IF_FAILED(TakeList(parameters.input, key, &layers));
-  for (const ComPtr<IJSONObject>& layer : layers) {
-    std::vector<ComPtr<IJSONObject>> entries;
+void ReadErrors(WriteErrorsParams& parameters, std::string_view key) {
+  for (const auto& layer : TakeList<ComPtr<IJSONObject>>(parameters.input, key)) {
     parameters.badPart = c_id;
-    RETURN_IF_FAILED(TakeMember(layer, c_id, &parameters.layerIds.emplace_back()));
+    parameters.layerIds.push_back(TakeMember<int32_t>(layer, c_id));
     parameters.badPart = c_errorFeatures;
-    RETURN_IF_FAILED(TakeList(layer, c_errorFeatures, &entries));
-    for (const ComPtr<IJSONObject>& entry : entries)
-      RETURN_IF_FAILED(EntryReader(parameters, entry).Read(parameters.layerIds.back()));
+    for (const auto& entry : TakeList<ComPtr<IJSONObject>>(layer, c_errorFeatures))
+      EntryReader(parameters, entry).Read(parameters.layerIds.back());
   }
   parameters.badPart.reset();
-  return S_OK;
 }
 
 }  // namespace orvane::validation

@@ -22,6 +22,6 @@ struct WriteErrorsParams : EditParameters {
 
 HRESULT ReadCategory(WriteErrorsParams& parameters, std::string_view key);
 // After the category, which says what an error is about.
-HRESULT ReadErrors(WriteErrorsParams& parameters, std::string_view key);
+void ReadErrors(WriteErrorsParams& parameters, std::string_view key);
 
 }  // namespace orvane::validation

@@ -14,17 +14,17 @@ namespace {
 constexpr const char* kSupported[] = {"supportsTopologyValidation", "supportsTopologyErrorModification",
                                       "supportsWriteErrors", "supportsWriteErrorsWithSketchGeometries"};
 
-HRESULT HandleREST_RootResource(Call& call) {
+void HandleREST_RootResource(Call& call) {
   const auto root = MakeJSONObject(), capabilities = MakeJSONObject();
   for (const char* name : kSupported) capabilities->Put(name, true);
   root->Put(c_name, "Validation Server");
   root->Put(c_type, "Map Server Extension");
   root->Put(c_capabilities, capabilities);
-  return AnswerDocument(call.response, root);
+  ThrowIfFailed(AnswerDocument(call.response, root));
 }
 
-HRESULT HandleREST_JobResource(Call& call) {
-  return AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Validation Tools");
+void HandleREST_JobResource(Call& call) {
+  AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Validation Tools");
 }
 
 // Path, operation, handler, who may call it, the table of its parameters; then its formats, which only describe.
@@ -37,12 +37,12 @@ constexpr Route<SiblingServer> kRoutes[] = {
     {"", c_writeErrors, HandleREST_WriteErrorsOperation, Editors(c_writeErrors), kWriteErrorsParameters, "json"},
 };
 
-HRESULT CheckCapabilities(Call& call) {
+void CheckCapabilities(Call& call) {
   // Here the word may stand anywhere in the text.
   const CallRule& rule = call.route.rule;
   const bool isEnabled = ToUpper(call.server.Capabilities()).find(ToUpper(rule.word)) != String::npos;
   const HRESULT judged = isEnabled ? CheckCallRule(rule, rule.word) : E_OPERATION_NOT_ENABLED;
-  return Failed(judged) ? Operation(call).Report(judged, "CheckCapabilities failure") : S_OK;
+  Operation(call).Check(judged, "CheckCapabilities failure");
 }
 
 constexpr ClassIdentity kValidationServerClass = {"70746902-C61E-4522-A30C-46A6CA91A9F5"_guid, "ValidationServer",
@@ -57,7 +57,7 @@ class ValidationServer final : public ComObject<SiblingServer, IValidationServer
   const ClassIdentity& Identity() const noexcept override { return kValidationServerClass; }
 
   HRESULT Connect(IUnknown* mapServer) noexcept override {
-    return Guarded([&] { return ConnectTo(query<IMapServer>(mapServer)); });
+    return Guarded([&] { ConnectTo(query<IMapServer>(mapServer)); });
   }
 };
 

@@ -17,7 +17,7 @@ constexpr int32_t kMissingFeature = 0;
 using P = WriteErrorsParams;
 constexpr ParameterKey<P> kKeys[] = {
     {c_category, ReadCategory, Need::Required},           {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
-    {c_sessionId, Plain<&P::sessionId>, Need::Exact},     {c_errors, ReadErrors, Need::Required},
+    {c_sessionId, Plain<&P::sessionId>, Need::Exact},     {c_errors, Throwing<ReadErrors>, Need::Required},
     {c_returnEdits, Plain<&P::returnEdits>, Need::Exact},
 };
 
@@ -27,39 +27,38 @@ int32_t ErrorLayerId(const ServedTables& tables, ErrorType type) {
   return ids.empty() ? -1 : ids.back();
 }
 
-HRESULT CheckLayers(const Operation& operation, std::span<const int32_t> layerIds) {
+void CheckLayers(const Operation& operation, std::span<const int32_t> layerIds) {
   const ServedTables& tables = operation.call.server.Tables();
   for (const ErrorType type : {ErrorType::Point, ErrorType::Line, ErrorType::Polygon}) {
     constexpr char kNoErrorLayer[] = "There is no error layer found in the mapserver.";
-    if (ErrorLayerId(tables, type) < 0) return operation.Report(Refuse(E_NO_SUCH_LAYER, kNoErrorLayer), kNoErrorLayer);
+    if (ErrorLayerId(tables, type) < 0) Fail(operation.Report(Refuse(E_NO_SUCH_LAYER, kNoErrorLayer), kNoErrorLayer));
   }
   for (const int32_t id : layerIds) {
-    ComPtr<ITable> table;
-    if (const HRESULT opened = tables.Open(id, operation.workspace, table.Out()); Failed(opened))
-      return operation.Report(opened, "GetTableFromLayerID failure", c_id);
-    const TableInfoPtr info = table->Info();
+    const TableInfoPtr info =
+        Checked([&] { return tables.Open(id, operation.workspace)->Info(); },
+                [&](HRESULT failure) { return operation.Report(failure, "GetTableFromLayerID failure", c_id); });
     const auto has = [&](RuleKind kind) { return std::ranges::count(info->rules, kind, &AttributeRule::kind) > 0; };
     if (has(RuleKind::PlaceReview) && has(RuleKind::RowReview) && !ErrorTypeOfTable(info->name)) continue;
-    return operation.Report(
+    Fail(operation.Report(
         RefuseWith(E_NO_SUCH_RULE),
-        "WriteErrors operation is not supported. Visual Review is not enabled for the specified layer.");
+        "WriteErrors operation is not supported. Visual Review is not enabled for the specified layer."));
   }
-  return S_OK;
 }
 
 // As the answer tells them: class by class, and within a class by the kind of error.
-HRESULT ListErrors(const Operation& operation, const PublishedClasses& classes, std::vector<ErrorOfLayer>& sent,
-                   std::vector<ReviewError>* errors) {
+std::vector<ReviewError> ListErrors(const Operation& operation, const PublishedClasses& classes,
+                                    std::vector<ErrorOfLayer>& sent) {
   const ServedTables& tables = operation.call.server.Tables();
   std::ranges::stable_sort(sent, {}, [&](const ErrorOfLayer& one) {
     return std::pair(tables.Find(one.layerId)->Id(), one.error.writeErrorType);
   });
+  std::vector<ReviewError> errors;
   for (ErrorOfLayer& one : sent) {
-    ReviewError& error = errors->emplace_back(std::move(one.error));
+    ReviewError& error = errors.emplace_back(std::move(one.error));
     error.about = *classes.Find(tables.Find(one.layerId)->Name());
-    if (error.place) RETURN_IF_FAILED(CompleteReference(operation.call.server.Map(), &error.place->reference));
+    if (error.place) CompleteReference(operation.call.server.Map(), &error.place->reference);
   }
-  return S_OK;
+  return errors;
 }
 
 String FailureText(const ReviewError& error, const ReviewResult& result) {
@@ -105,36 +104,36 @@ ComPtr<IJSONArray> ResultsByLayer(const ServedTables& tables, std::span<const in
   return layers;
 }
 
-HRESULT WriteErrors(const Operation& operation, WriteErrorsParams& parameters, IJSONObject* answer) {
-  constexpr char kFailure[] = "Insert visual reviewe errors operation failure";
-  ComPtr<IValidation> validation;
-  PublishedClasses classes;
+void WriteErrors(const Operation& operation, WriteErrorsParams& parameters, IJSONObject* answer) {
+  CheckLayers(operation, parameters.layerIds);
   std::vector<ReviewError> errors;
   std::vector<ReviewResult> results;
-  RETURN_IF_FAILED(CheckLayers(operation, parameters.layerIds));
-  RETURN_IF_FAILED(operation.Check(operation.GetValidation(&validation), kFailure));
-  RETURN_IF_FAILED(operation.Check(classes.Read(operation.call.server, validation), kFailure));
-  RETURN_IF_FAILED(operation.Check(ListErrors(operation, classes, parameters.errors, &errors), kFailure));
-  RETURN_IF_FAILED(operation.Check(validation->WriteReviewErrors(errors, &results), kFailure));
+  operation.Check(
+      [&] {
+        const ComPtr<IValidation> validation = operation.GetValidation();
+        PublishedClasses classes;
+        classes.Read(operation.call.server, validation);
+        errors = ListErrors(operation, classes, parameters.errors);
+        ThrowIfFailed(validation->WriteReviewErrors(errors, &results));
+      },
+      "Insert visual reviewe errors operation failure");
 
   if (!results.empty() && std::ranges::all_of(results, Failed, &ReviewResult::status)) {
     const HRESULT last = RefuseRequest(results.back().status, FailureText(errors.back(), results.back()));
-    return AnswerObject(last, {}, nullptr, operation.call.response);
+    Fail(AnswerObject(last, {}, nullptr, operation.call.response));
   }
-  return answer->Add("writeErrorResults",
-                     ResultsByLayer(operation.call.server.Tables(), parameters.layerIds, errors, results));
+  answer->Put("writeErrorResults",
+              ResultsByLayer(operation.call.server.Tables(), parameters.layerIds, errors, results));
 }
 
 }  // namespace
 
 constinit const ParameterTable<WriteErrorsParams> kWriteErrorsParameters = TableOf<kKeys>;
 
-HRESULT HandleREST_WriteErrorsOperation(Call& call) {
+void HandleREST_WriteErrorsOperation(Call& call) {
   Operation operation(call);
-  WriteErrorsParams parameters;
-  RETURN_IF_FAILED(operation.Begin(kWriteErrorsParameters, &parameters));
-  return operation.Edit(parameters.returnEdits,
-                        [&](IJSONObject* answer) { return WriteErrors(operation, parameters, answer); });
+  WriteErrorsParams parameters = operation.Begin(kWriteErrorsParameters);
+  operation.Edit(parameters.returnEdits, [&](IJSONObject* answer) { WriteErrors(operation, parameters, answer); });
 }
 
 }  // namespace orvane::validation

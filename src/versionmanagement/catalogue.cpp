@@ -60,26 +60,24 @@ constexpr TextLimit kNameLimit = {62, E_VERSION_NAME_LIMIT, Msg::VersionNameTooL
 constexpr TextLimit kDescriptionLimit = {64, E_TEXT_TOO_LONG, Msg::VersionDescriptionTooLong};
 constexpr TextLimit kOwnerLimit = {255, E_TEXT_TOO_LONG, Msg::VersionOwnerTooLong};
 
-HRESULT CheckLength(const Operation& operation, std::string_view text, const TextLimit& limit) {
-  return CountChars(text) <= limit.characters ? S_OK : operation.Report(limit.failure, "", Message(limit.words, text));
+void CheckLength(const Operation& operation, std::string_view text, const TextLimit& limit) {
+  if (CountChars(text) > limit.characters) Fail(operation.Report(limit.failure, "", Message(limit.words, text)));
 }
 
 // Other users' clients list the name, so it may hold no script.
-HRESULT CheckName(const Operation& operation, std::string_view name) {
-  if (HasInvalidVersionNameChars(name) || !IsSafeText(name)) {
-    return operation.Report(E_VERSION_NAME_LIMIT, "", Message(Msg::VersionNameInvalid, name));
-  }
-  return CheckLength(operation, name, kNameLimit);
+void CheckName(const Operation& operation, std::string_view name) {
+  if (HasInvalidVersionNameChars(name) || !IsSafeText(name))
+    Fail(operation.Report(E_VERSION_NAME_LIMIT, "", Message(Msg::VersionNameInvalid, name)));
+  CheckLength(operation, name, kNameLimit);
 }
 
-HRESULT RefuseLockedByOthers(const VersionOperation& operation) {
+void RefuseLockedByOthers(const VersionOperation& operation) {
   const String& name = operation.info.name;
   std::vector<VersionLock> locks;
-  RETURN_IF_FAILED(
-      operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name));
+  operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name);
   const auto isCallers = [](const VersionLock& lock) { return EqualNoCase(lock.owner, CallerName()); };
-  return operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE,
-                         "Version is in use;Version Name:%s;", name);
+  operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE, "Version is in use;Version Name:%s;",
+                  name);
 }
 
 // A host that lists no accounts knows nobody, and takes any name.
@@ -90,28 +88,25 @@ bool IsKnownUser(std::string_view name) {
 }
 
 // One after the other; a later failure leaves the earlier changes.
-HRESULT Alter(const VersionOperation& operation, const VersionParameters& wanted) {
+void Alter(const VersionOperation& operation, const VersionParameters& wanted) {
   IVersion* const version = operation.version;
   if (!wanted.versionName.empty()) {
-    RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
-    RETURN_IF_FAILED(
-        operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName));
+    CheckName(operation, wanted.versionName);
+    operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName);
   }
   if (!wanted.description.empty()) {
-    RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
-    RETURN_IF_FAILED(operation.Check(version->SetDescription(wanted.description),
-                                     "put_Description failure (description: %s)", wanted.description));
+    CheckLength(operation, wanted.description, kDescriptionLimit);
+    operation.Check(version->SetDescription(wanted.description), "put_Description failure (description: %s)",
+                    wanted.description);
   }
-  if (wanted.access != VersionParameters::kNotGiven) {
-    RETURN_IF_FAILED(
-        operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access));
-  }
-  if (wanted.ownerName.empty()) return S_OK;
-  RETURN_IF_FAILED(CheckLength(operation, wanted.ownerName, kOwnerLimit));
+  if (wanted.access != VersionParameters::kNotGiven)
+    operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access);
+  if (wanted.ownerName.empty()) return;
+  CheckLength(operation, wanted.ownerName, kOwnerLimit);
   const HRESULT given = IsKnownUser(wanted.ownerName)
                             ? version->SetOwner(wanted.ownerName)
                             : Refuse(E_INVALIDARG, Format("There is no user %s.", wanted.ownerName));
-  return operation.Check(given, "put_Owner failure (owner: %s)", wanted.ownerName);
+  operation.Check(given, "put_Owner failure (owner: %s)", wanted.ownerName);
 }
 
 }  // namespace
@@ -121,63 +116,56 @@ constinit const ParameterTable<VersionParameters> kCreateParameters = TableOf<kC
                                                   kAlterParameters = TableOf<kAlterKeys>;
 constinit const ParameterTable<VersionListParameters> kVersionInfosParameters = TableOf<kListKeys>;
 
-HRESULT HandleREST_CreateOperation(Call& call) {
+void HandleREST_CreateOperation(Call& call) {
   Operation operation(call);
-  VersionParameters wanted;
-  wanted.access = static_cast<int32_t>(VersionAccess::Private);
-  RETURN_IF_FAILED(operation.Begin(kCreateParameters, &wanted));
-  RETURN_IF_FAILED(CheckName(operation, wanted.versionName));
-  RETURN_IF_FAILED(CheckLength(operation, wanted.description, kDescriptionLimit));
+  const VersionParameters wanted = operation.Begin(kCreateParameters);
+  CheckName(operation, wanted.versionName);
+  CheckLength(operation, wanted.description, kDescriptionLimit);
 
-  ComPtr<IVersion> versions, parent, made;
-  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
-  RETURN_IF_FAILED(operation.Check(versions->GetDefaultVersion(parent.Out()), "get_DefaultVersion failure"));
+  const ComPtr<IVersion> versions = operation.GetVersions();
+  ComPtr<IVersion> parent, made;
+  operation.Check(versions->GetDefaultVersion(parent.Out()), "get_DefaultVersion failure");
+  const bool hasAccess = wanted.access != VersionParameters::kNotGiven;
   const NewVersion plan{.name = wanted.versionName,
                         .at = wanted.moment,
                         .description = wanted.description,
-                        .access = static_cast<VersionAccess>(wanted.access)};
+                        .access = hasAccess ? static_cast<VersionAccess>(wanted.access) : VersionAccess::Private};
   if (const HRESULT created = parent->CreateVersion(plan, made.Out()); Failed(created)) {
     const String name = Format("%s.%s", CallerName(), wanted.versionName);
-    return operation.Report(created, Format("CreateBranchEx failure (version name: %s)", name), name);
+    Fail(operation.Report(created, Format("CreateBranchEx failure (version name: %s)", name), name));
   }
   VersionInfo info;
-  RETURN_IF_FAILED(operation.Check(made->GetInfo(&info), "get_VersionInfo failure"));
+  operation.Check(made->GetInfo(&info), "get_VersionInfo failure");
 
   JSONWriter writer;
   writer.StartObject();
   WriteVersionInfo(c_versionInfo, info, writer);
   writer.EndObject();
   operation.End(";Version Name:%s;", info.name);
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_DeleteOperation(Call& call) {
+void HandleREST_DeleteOperation(Call& call) {
   Operation operation(call);
-  VersionParameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kDeleteParameters, &parameters));
+  const VersionParameters parameters = operation.Begin(kDeleteParameters);
   const String &name = parameters.versionName, sessionId = GuidText(parameters.sessionId);
 
-  ComPtr<IVersion> version;
-  RETURN_IF_FAILED(
-      operation.Check(call.server.FindVersion(name, version.Out()), "GetVersion failure (version name: %s)", name));
+  const ComPtr<IVersion> version =
+      operation.Check([&] { return call.server.FindVersion(name); }, "GetVersion failure (version name: %s)", name);
   const ServerSideSession session(version);
-  if (!session) return operation.Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
-  RETURN_IF_FAILED(operation.Check(session.JoinIfLocked(parameters.sessionId),
-                                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)",
-                                   sessionId, name));
-  RETURN_IF_FAILED(operation.Check(version->Delete(), "Delete version failure (version name: %s)", name));
+  if (!session) Fail(operation.Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning"));
+  operation.Check([&] { session.JoinIfLocked(parameters.sessionId); },
+                  "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)", sessionId, name);
+  operation.Check(version->Delete(), "Delete version failure (version name: %s)", name);
   operation.End(";Version Name:%s;Session ID:%s", name, sessionId);
-  return operation.Answer();
+  operation.Answer();
 }
 
-HRESULT HandleREST_VersionInfosOperation(Call& call) {
+void HandleREST_VersionInfosOperation(Call& call) {
   Operation operation(call);
-  VersionListParameters filter;
-  ComPtr<IVersion> versions;
+  const VersionListParameters filter = operation.Begin(kVersionInfosParameters);
   std::vector<VersionInfo> list;
-  RETURN_IF_FAILED(operation.Begin(kVersionInfosParameters, &filter));
-  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
-  RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "get_VersionsWithFilters failure"));
+  operation.Check(operation.GetVersions()->ListVersions(filter, &list), "get_VersionsWithFilters failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -192,19 +180,18 @@ HRESULT HandleREST_VersionInfosOperation(Call& call) {
   writer.EndArray();
   writer.EndObject();
   operation.End();
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_AlterOperation(Call& call) {
+void HandleREST_AlterOperation(Call& call) {
   VersionOperation operation(call);
-  VersionParameters wanted;
-  RETURN_IF_FAILED(operation.Begin(kAlterParameters, &wanted));
-  RETURN_IF_FAILED(operation.Open());
-  RETURN_IF_FAILED(RefuseLockedByOthers(operation));
-  RETURN_IF_FAILED(Alter(operation, wanted));
-  RETURN_IF_FAILED(operation.Check(operation.version->GetInfo(&operation.info), "get_VersionInfo failure"));
+  const VersionParameters wanted = operation.Begin(kAlterParameters);
+  operation.Open();
+  RefuseLockedByOthers(operation);
+  Alter(operation, wanted);
+  operation.Check(operation.version->GetInfo(&operation.info), "get_VersionInfo failure");
   operation.End(";Version Name:%s;", operation.info.name);
-  return operation.Answer();
+  operation.Answer();
 }
 
 }  // namespace orvane::versions

@@ -44,26 +44,28 @@ struct Span {
   Moment from = 0, to = 0;
 };
 
-HRESULT ChooseSpan(const VersionOperation& operation, const Parameters& parameters, Span* span) {
+Span ChooseSpan(const VersionOperation& operation, const Parameters& parameters) {
   if (parameters.fromMoment != 0 && !operation.info.isDefault) {
-    return operation.Report(E_PARAMETER_VALUE, "Invalid fromMoment for branch. The fromMoment can be empty or 0 only.",
-                            MessageFormat(Msg::FromMomentOnlyOnDefault));
+    Fail(operation.Report(E_PARAMETER_VALUE, "Invalid fromMoment for branch. The fromMoment can be empty or 0 only.",
+                          MessageFormat(Msg::FromMomentOnlyOnDefault)));
   }
   if (parameters.fromMoment != 0 && parameters.fromMoment >= parameters.moment) {
-    return operation.Report(E_PARAMETER_VALUE,
-                            "Invalid moments. The 'fromMoment' cannot be greater than or equal to 'moment'.",
-                            MessageFormat(Msg::FromMomentNotBeforeMoment));
+    Fail(operation.Report(E_PARAMETER_VALUE,
+                          "Invalid moments. The 'fromMoment' cannot be greater than or equal to 'moment'.",
+                          MessageFormat(Msg::FromMomentNotBeforeMoment)));
   }
-  RETURN_IF_FAILED(operation.Check(operation.workspace->GetMoment(&span->to), "Differences failure"));
-  if (parameters.moment > 0) span->to = std::min(span->to, parameters.moment);
-  span->from = std::min(parameters.fromMoment, span->to);
-  return S_OK;
+  Span span;
+  operation.Check(operation.workspace->GetMoment(&span.to), "Differences failure");
+  if (parameters.moment > 0) span.to = std::min(span.to, parameters.moment);
+  span.from = std::min(parameters.fromMoment, span.to);
+  return span;
 }
 
-HRESULT GetModifiedClasses(const VersionOperation& operation, const Span& span, std::vector<String>* names) {
-  ComPtr<IWorkspace> atEnd;
-  RETURN_IF_FAILED(operation.workspace->At({.branch = operation.info.id, .moment = span.to}, atEnd.Out()));
-  return query<IVersion>(atEnd)->GetModifiedClasses(span.from, names);
+std::vector<String> GetModifiedClasses(const VersionOperation& operation, const Span& span) {
+  const auto atEnd = query<IVersion>(operation.workspace->At({.branch = operation.info.id, .moment = span.to}));
+  std::vector<String> names;
+  ThrowIfFailed(atEnd->GetModifiedClasses(span.from, &names));
+  return names;
 }
 
 // Opens the lists of the answer when their first row comes: one without rows is left out.
@@ -71,42 +73,44 @@ class DifferenceWriter {
  public:
   explicit DifferenceWriter(ResultType type) : m_type(type) { m_writer.StartObject(); }
 
-  HRESULT WriteLayer(int32_t layerId, ITable* table, const VisibleRows& visible, const Span& span) {
+  void WriteLayer(int32_t layerId, ITable* table, const VisibleRows& visible, const Span& span) {
     const auto filter = MakeFilter(m_type == ResultType::Features ? visible.Filter() : visible.IdFilter());
     FeatureJSON features = visible.FeatureWriter(m_writer);
     m_hasLayer = false;
     for (const auto& [kind, key] : kKinds) {
       ComPtr<IDifferenceCursor> rows;
-      RETURN_IF_FAILED(OpenDifferences(table, kind, span.from, span.to, filter, rows.Out()));
-      RETURN_IF_FAILED(WriteRows(layerId, key, rows, features));
+      ThrowIfFailed(OpenDifferences(table, kind, span.from, span.to, filter, rows.Out()));
+      WriteRows(layerId, key, rows, features);
     }
     if (m_hasLayer) m_writer.EndObject();
-    return S_OK;
   }
 
-  HRESULT Answer(RestResponse& response) {
+  void Answer(RestResponse& response) {
     if (m_hasList) m_writer.EndArray();
     m_writer.EndObject();
-    return AnswerDocument(response, m_writer);
+    ThrowIfFailed(AnswerDocument(response, m_writer));
   }
 
  private:
-  HRESULT WriteRows(int32_t layerId, const char* key, IDifferenceCursor* rows, FeatureJSON& features) {
+  void WriteRows(int32_t layerId, const char* key, IDifferenceCursor* rows, FeatureJSON& features) {
     int64_t id = 0;
     ComPtr<IRow> row;
-    HRESULT read = rows->Next(&id, row.Out(), nullptr);
-    if (read != S_OK) return read;
+    const auto next = [&] {
+      const HRESULT read = rows->Next(&id, row.Out(), nullptr);
+      ThrowIfFailed(read);
+      return read == S_OK;
+    };
+    if (!next()) return;
     NeedLayer(layerId);
     m_writer.StartArray(key);
-    for (; read == S_OK; read = rows->Next(&id, row.Out(), nullptr)) {
+    do {
       if (m_type == ResultType::Features) {
-        RETURN_IF_FAILED(features.Write({}, row));
+        ThrowIfFailed(features.Write({}, row));
       } else {
         m_writer.Write({}, id);
       }
-    }
+    } while (next());
     m_writer.EndArray();
-    return read;
   }
 
   void NeedLayer(int32_t layerId) {
@@ -122,43 +126,39 @@ class DifferenceWriter {
   bool m_hasList = false, m_hasLayer = false;
 };
 
-HRESULT WriteLayers(const VersionOperation& operation, const Parameters& parameters, const Span& span,
-                    DifferenceWriter& writer) {
-  std::vector<String> modified;
-  RETURN_IF_FAILED(operation.Check(GetModifiedClasses(operation, span, &modified), "Get modified classes failure"));
+void WriteLayers(const VersionOperation& operation, const Parameters& parameters, const Span& span,
+                 DifferenceWriter& writer) {
+  const std::vector<String> modified =
+      operation.Check([&] { return GetModifiedClasses(operation, span); }, "Get modified classes failure");
   const SiblingServer& server = operation.call.server;
   for (const auto& [layerId, published] : server.Tables().ByLayerId()) {
     const String& name = published->Name();
     if (!parameters.layers.empty() && std::ranges::count(parameters.layers, layerId) == 0) continue;
     if (std::ranges::none_of(modified, [&](const String& other) { return EqualNoCase(other, name); })) continue;
-    ComPtr<ITable> table;
-    VisibleRows visible;
-    HRESULT opened = server.Tables().Open(layerId, operation.workspace, table.Out());
-    if (Succeeded(opened)) opened = visible.Open(server.Map(), layerId, parameters.outSR);
-    RETURN_IF_FAILED(operation.Check(opened, "Open dataset (%s) failure", name));
-    RETURN_IF_FAILED(operation.Check(writer.WriteLayer(layerId, table, visible, span), "Differences failure"));
+    const ComPtr<ITable> table = operation.Check([&] { return server.Tables().Open(layerId, operation.workspace); },
+                                                 "Open dataset (%s) failure", name);
+    const VisibleRows visible = operation.Check([&] { return VisibleRows(server.Map(), layerId, parameters.outSR); },
+                                                "Open dataset (%s) failure", name);
+    operation.Check([&] { writer.WriteLayer(layerId, table, visible, span); }, "Differences failure");
   }
-  return S_OK;
 }
 
 }  // namespace
 
 constinit const ParameterTable<DifferencesParameters> kDifferencesParameters = TableOf<kKeys>;
 
-HRESULT HandleREST_DifferencesOperation(Call& call) {
+void HandleREST_DifferencesOperation(Call& call) {
   VersionOperation operation(call);
-  Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kDifferencesParameters, &parameters));
+  const Parameters parameters = operation.Begin(kDifferencesParameters);
   if (parameters.async) return operation.AnswerWithJob(true);
 
-  Span span;
-  RETURN_IF_FAILED(operation.Open());
-  RETURN_IF_FAILED(operation.JoinAsReader());
-  RETURN_IF_FAILED(ChooseSpan(operation, parameters, &span));
+  operation.Open();
+  operation.JoinAsReader();
+  const Span span = ChooseSpan(operation, parameters);
   DifferenceWriter writer(parameters.resultType);
-  RETURN_IF_FAILED(WriteLayers(operation, parameters, span, writer));
+  WriteLayers(operation, parameters, span, writer);
   operation.EndInSession();
-  return writer.Answer(call.response);
+  writer.Answer(call.response);
 }
 
 }  // namespace orvane::versions

@@ -18,53 +18,53 @@ struct VersionParameters;
 
 // resources.cpp
 extern const ParameterTable<VerifyParameters> kVerifyParameters;
-HRESULT HandleREST_RootResource(Call& call);
-HRESULT HandleREST_VersionsResource(Call& call);
-HRESULT HandleREST_VersionResource(Call& call);
-HRESULT HandleREST_JobResource(Call& call);
-HRESULT HandleREST_DiagnosticsResource(Call& call);
-HRESULT HandleREST_DiagnosticsVerifyOperation(Call& call);
+void HandleREST_RootResource(Call& call);
+void HandleREST_VersionsResource(Call& call);
+void HandleREST_VersionResource(Call& call);
+void HandleREST_JobResource(Call& call);
+void HandleREST_DiagnosticsResource(Call& call);
+void HandleREST_DiagnosticsVerifyOperation(Call& call);
 
 // catalogue.cpp
 extern const ParameterTable<VersionParameters> kCreateParameters, kDeleteParameters, kAlterParameters;
 extern const ParameterTable<VersionListParameters> kVersionInfosParameters;
-HRESULT HandleREST_CreateOperation(Call& call);
-HRESULT HandleREST_DeleteOperation(Call& call);
-HRESULT HandleREST_VersionInfosOperation(Call& call);
-HRESULT HandleREST_AlterOperation(Call& call);
+void HandleREST_CreateOperation(Call& call);
+void HandleREST_DeleteOperation(Call& call);
+void HandleREST_VersionInfosOperation(Call& call);
+void HandleREST_AlterOperation(Call& call);
 
 // locks.cpp
 extern const ParameterTable<LockFilter> kLockInfosParameters;
 extern const ParameterTable<PurgeParameters> kPurgeLockParameters;
-HRESULT HandleREST_LocksResource(Call& call);
-HRESULT HandleREST_LockInfosOperation(Call& call);
-HRESULT HandleREST_PurgeLockOperation(Call& call);
+void HandleREST_LocksResource(Call& call);
+void HandleREST_LockInfosOperation(Call& call);
+void HandleREST_PurgeLockOperation(Call& call);
 
 // session_operations.cpp
 extern const ParameterTable<EditingParameters> kSessionParameters, kStopEditingParameters,
     kDeleteForwardEditsParameters;
-HRESULT HandleREST_StartReadingOperation(Call& call);
-HRESULT HandleREST_StopReadingOperation(Call& call);
-HRESULT HandleREST_StartEditingOperation(Call& call);
-HRESULT HandleREST_StopEditingOperation(Call& call);
-HRESULT HandleREST_DeleteForwardEditsOperation(Call& call);
+void HandleREST_StartReadingOperation(Call& call);
+void HandleREST_StopReadingOperation(Call& call);
+void HandleREST_StartEditingOperation(Call& call);
+void HandleREST_StopEditingOperation(Call& call);
+void HandleREST_DeleteForwardEditsOperation(Call& call);
 
 // differences.cpp
 extern const ParameterTable<DifferencesParameters> kDifferencesParameters;
-HRESULT HandleREST_DifferencesOperation(Call& call);
+void HandleREST_DifferencesOperation(Call& call);
 
 // conflicts.cpp
 extern const ParameterTable<ConflictsParameters> kConflictsParameters;
 extern const ParameterTable<InspectParameters> kInspectConflictsParameters;
-HRESULT HandleREST_ConflictsOperation(Call& call);
-HRESULT HandleREST_InspectConflictsOperation(Call& call);
+void HandleREST_ConflictsOperation(Call& call);
+void HandleREST_InspectConflictsOperation(Call& call);
 
 // merging.cpp
 extern const ParameterTable<MergeParameters> kReconcileParameters, kRestoreRowsParameters, kPostParameters,
     kPartialPostParameters;
-HRESULT HandleREST_ReconcileOperation(Call& call);
-HRESULT HandleREST_RestoreRowsOperation(Call& call);
-HRESULT HandleREST_PostOperation(Call& call);
-HRESULT HandleREST_PartialPostOperation(Call& call);
+void HandleREST_ReconcileOperation(Call& call);
+void HandleREST_RestoreRowsOperation(Call& call);
+void HandleREST_PostOperation(Call& call);
+void HandleREST_PartialPostOperation(Call& call);
 
 }  // namespace orvane::versions

@@ -59,13 +59,12 @@ void WriteLock(const VersionInfo& version, const VersionLock& lock, Form form, J
 }
 
 // The list of versions leaves out those that the caller may not see, and their locks go with them.
-HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form form) {
-  ComPtr<IVersion> versions;
+void AnswerLocks(const Operation& operation, const LockFilter& filter, Form form) {
+  const ComPtr<IVersion> versions = operation.GetVersions();
   std::vector<VersionInfo> list;
   std::vector<VersionLock> locks;
-  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
-  RETURN_IF_FAILED(operation.Check(versions->ListVersions(filter, &list), "GetVersions failure"));
-  RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->ListLocks(&locks), "GetAllBranchLocks failure"));
+  operation.Check(versions->ListVersions(filter, &list), "GetVersions failure");
+  operation.Check(query<IBranchSessions>(versions)->ListLocks(&locks), "GetAllBranchLocks failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -77,7 +76,8 @@ HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form f
   }
   writer.EndArray();
   writer.EndObject();
-  return AnswerDocument(operation.call.response, writer);
+  ThrowIfFailed(AnswerDocument(operation.call.response, writer));
+  operation.End();
 }
 
 }  // namespace
@@ -85,43 +85,34 @@ HRESULT AnswerLocks(const Operation& operation, const LockFilter& filter, Form f
 constinit const ParameterTable<LockFilter> kLockInfosParameters = TableOf<kLockInfosKeys>;
 constinit const ParameterTable<PurgeParameters> kPurgeLockParameters = TableOf<kPurgeKeys>;
 
-HRESULT HandleREST_LocksResource(Call& call) {
+void HandleREST_LocksResource(Call& call) {
   const Operation operation(call);
-  ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(operation.Begin(input.Out()));
-  RETURN_IF_FAILED(AnswerLocks(operation, {}, Form::Short));
-  operation.End();
-  return S_OK;
+  operation.Begin();
+  AnswerLocks(operation, {}, Form::Short);
 }
 
-HRESULT HandleREST_LockInfosOperation(Call& call) {
+void HandleREST_LockInfosOperation(Call& call) {
   Operation operation(call);
-  LockFilter filter;
-  RETURN_IF_FAILED(operation.Begin(kLockInfosParameters, &filter));
-  RETURN_IF_FAILED(AnswerLocks(operation, filter, Form::Long));
-  operation.End();
-  return S_OK;
+  const LockFilter filter = operation.Begin(kLockInfosParameters);
+  AnswerLocks(operation, filter, Form::Long);
 }
 
-HRESULT HandleREST_PurgeLockOperation(Call& call) {
+void HandleREST_PurgeLockOperation(Call& call) {
   Operation operation(call);
-  PurgeParameters parameters;
-  ComPtr<IVersion> versions, version;
-  RETURN_IF_FAILED(operation.Begin(kPurgeLockParameters, &parameters));
-  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
-
-  const String& name = parameters.versionName;
+  const String name = operation.Begin(kPurgeLockParameters).versionName;
+  const ComPtr<IVersion> versions = operation.GetVersions();
+  ComPtr<IVersion> version;
   const HRESULT found = versions->FindVersion(name, version.Out());
-  RETURN_IF_FAILED(operation.Check(
+  operation.Check(
       found,
       found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)",
-      name));
+      name);
   VersionInfo info;
-  RETURN_IF_FAILED(operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name));
-  RETURN_IF_FAILED(operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),
-                                   "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name));
+  operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name);
+  operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),
+                  "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name);
   operation.End(";Version Name:%s;", name);
-  return operation.Answer();
+  operation.Answer();
 }
 
 }  // namespace orvane::versions

@@ -24,9 +24,9 @@ using Parameters = MergeParameters;
 // The bit of "versionPosted".
 constexpr uint64_t kPostedEvent = 64;
 
-HRESULT SomeRows(Parameters& parameters, std::string_view key) {
-  RETURN_IF_FAILED(TakeRows(parameters.input, key, &parameters.rows));
-  return parameters.rows.empty() ? E_PARAMETER_VALUE : S_OK;
+void SomeRows(Parameters& parameters, std::string_view key) {
+  parameters.rows = TakeRows(parameters.input, key);
+  if (parameters.rows.empty()) Fail(E_PARAMETER_VALUE);
 }
 
 using Key = ParameterKey<Parameters>;
@@ -41,16 +41,19 @@ constexpr Key kReconcileKeys[] = {kSession,
                                   kAsync};
 constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Required}};
 constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Exact}, kAsync};
-constexpr Key kPartialPostKeys[] = {kSession, {c_rows, SomeRows, Need::Required}, kDetection, kAsync};
+constexpr Key kPartialPostKeys[] = {kSession, {c_rows, Throwing<SomeRows>, Need::Required}, kDetection, kAsync};
 
-HRESULT Reconcile(const VersionOperation& operation, const Parameters& parameters, bool* hasConflicts) {
-  return operation.version->Reconcile(kDefaultVersionName, parameters.abortIfConflicts,
-                                      parameters.detection == ConflictDetection::ByAttribute, hasConflicts);
+// Whether there are conflicts.
+bool Reconcile(const VersionOperation& operation, const Parameters& parameters) {
+  bool hasConflicts = false;
+  ThrowIfFailed(operation.version->Reconcile(kDefaultVersionName, parameters.abortIfConflicts,
+                                             parameters.detection == ConflictDetection::ByAttribute, &hasConflicts));
+  return hasConflicts;
 }
 
 // For steps whose line in the log is the code's own text.
-HRESULT CheckStep(const Operation& operation, HRESULT result) {
-  return Failed(result) ? operation.ReportPlainly(result, ErrorText(result)) : S_OK;
+auto CheckStep(const Operation& operation, auto&& step) {
+  return Checked(step, [&](HRESULT failure) { return operation.ReportPlainly(failure, ErrorText(failure)); });
 }
 
 // What to log when a layer's table does not open.
@@ -67,41 +70,39 @@ std::map<int32_t, IdSet> GroupRowsByLayer(const std::vector<LayerRows>& rows) {
 }
 
 // Single rows would reach DEFAULT without the dirty areas and errors that belong to them.
-HRESULT RefuseRowsOfTopologies(const Operation& operation, const std::vector<LayerRows>& rows) {
+void RefuseRowsOfTopologies(const Operation& operation, const std::vector<LayerRows>& rows) {
   for (const auto& [layerId, ids] : GroupRowsByLayer(rows)) {
     ITable* const table = operation.call.server.Tables().Find(layerId);
     const char* const refusal = !table                        ? nullptr
                                 : IsInTopology(table)         ? "The class cannot participate in a topology."
                                 : IsTopologyErrorClass(table) ? "The class cannot be an error class of a topology."
                                                               : nullptr;
-    if (refusal) return operation.Report(E_IN_TOPOLOGY, refusal, std::to_string(layerId));
+    if (refusal) Fail(operation.Report(E_IN_TOPOLOGY, refusal, std::to_string(layerId)));
   }
-  return S_OK;
 }
 
-HRESULT PrepareVersionForPost(VersionOperation& operation) {
-  RETURN_IF_FAILED(operation.Open());
-  RETURN_IF_FAILED(operation.Check(operation.Resume(),
-                                   "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
-                                   operation.info.name, GuidText(operation.sessionId)));
-  return operation.Check(operation.IsEditing(), kNotEditing, operation.name, operation.info.name);
+void PrepareVersionForPost(VersionOperation& operation) {
+  operation.Open();
+  operation.Check(operation.Resume(), "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
+                  operation.info.name, GuidText(operation.sessionId));
+  operation.Check([&] { operation.RequireEditing(); }, kNotEditing, operation.name, operation.info.name);
 }
 
 // The rows with their attachments.
-HRESULT BuildPostSelection(const VersionOperation& operation, const std::vector<LayerRows>& rows, std::string_view name,
-                           std::vector<RowSet>* selection) {
+std::vector<RowSet> BuildPostSelection(const VersionOperation& operation, const std::vector<LayerRows>& rows,
+                                       std::string_view name) {
   const ServedTables& tables = operation.call.server.Tables();
+  std::vector<RowSet> selection;
   for (const auto& [layerId, ids] : GroupRowsByLayer(rows)) {
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(
-        operation.Check(tables.Open(layerId, operation.workspace, table.Out()), OpenFailure(tables, layerId)));
-    selection->push_back({table->Name(), ids});
+    const ComPtr<ITable> table =
+        operation.Check([&] { return tables.Open(layerId, operation.workspace); }, OpenFailure(tables, layerId));
+    selection.push_back({table->Name(), ids});
     RowSet attachments;
     const HRESULT found = GetAttachmentsToPost(table, ids, &attachments);
-    RETURN_IF_FAILED(operation.Check(found, "%s get attachments to post failure (layerId: %d)", name, layerId));
-    if (found == S_OK) selection->push_back(std::move(attachments));
+    operation.Check(found, "%s get attachments to post failure (layerId: %d)", name, layerId);
+    if (found == S_OK) selection.push_back(std::move(attachments));
   }
-  return S_OK;
+  return selection;
 }
 
 // The post stands whatever becomes of its message, and the client must not take it for failed.
@@ -112,14 +113,17 @@ void NotifyPostWebhook(const Operation& operation, Moment moment) {
   if (Failed(sent)) Ignore(LogFailure(sent, operation.log.Method()));
 }
 
-HRESULT StartPosting(const VersionOperation& operation, EditGuard& edit) {
-  return operation.Check(edit.Start(), "StartMultiuserEditing failure (version name: %s)", operation.info.name);
+void StartPosting(const VersionOperation& operation, EditGuard& edit) {
+  operation.Check(edit.Start(), "StartMultiuserEditing failure (version name: %s)", operation.info.name);
 }
 
-HRESULT SavePost(const VersionOperation& operation, EditGuard& edit, Moment* moment) {
-  HRESULT saved = operation.workspace->GetMoment(moment);
-  if (Succeeded(saved)) saved = edit.Commit();
-  return operation.Check(saved, "StopEditing failure (version name: %s)", operation.info.name);
+Moment SavePost(const VersionOperation& operation, EditGuard& edit) {
+  const auto save = [&] {
+    const Moment moment = operation.workspace->GetMoment();
+    ThrowIfFailed(edit.Commit());
+    return moment;
+  };
+  return operation.Check(save, "StopEditing failure (version name: %s)", operation.info.name);
 }
 
 }  // namespace
@@ -129,105 +133,91 @@ constinit const ParameterTable<MergeParameters> kReconcileParameters = TableOf<k
                                                 kPostParameters = TableOf<kPostKeys>,
                                                 kPartialPostParameters = TableOf<kPartialPostKeys>;
 
-HRESULT HandleREST_ReconcileOperation(Call& call) {
+void HandleREST_ReconcileOperation(Call& call) {
   VersionOperation operation(call);
-  Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kReconcileParameters, &parameters));
+  const Parameters parameters = operation.Begin(kReconcileParameters);
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(operation.OpenByGuid());
-  RETURN_IF_FAILED(operation.CheckSession(operation.Resume(), "ResumeServerSideSession"));
-  RETURN_IF_FAILED(operation.CheckPlainly(operation.IsEditing(), kNotEditing, operation.name, operation.info.name));
+  operation.OpenByGuid();
+  operation.CheckSession(operation.Resume(), "ResumeServerSideSession");
+  operation.CheckPlainly([&] { operation.RequireEditing(); }, kNotEditing, operation.name, operation.info.name);
 
   EditGuard edit(operation.workspace);
-  bool hasConflicts = false;
-  RETURN_IF_FAILED(operation.CheckPlainly(edit.Start(), "StartMultiuserEditing failure"));
-  RETURN_IF_FAILED(CheckStep(operation, Reconcile(operation, parameters, &hasConflicts)));
+  operation.CheckPlainly(edit.Start(), "StartMultiuserEditing failure");
+  const bool hasConflicts = CheckStep(operation, [&] { return Reconcile(operation, parameters); });
   // A post that fails has undone itself; the reconcile is saved all the same.
   const bool posts = parameters.withPost && !hasConflicts;
-  const HRESULT posted = posts ? CheckStep(operation, operation.version->Post(kDefaultVersionName)) : S_OK;
-  Moment moment = 0;
-  RETURN_IF_FAILED(CheckStep(operation, operation.workspace->GetMoment(&moment)));
-  RETURN_IF_FAILED(operation.CheckPlainly(edit.Commit(), "StopEditing failure"));
-  RETURN_IF_FAILED(posted);
+  const HRESULT posted = Guarded([&] {
+    if (posts) CheckStep(operation, operation.version->Post(kDefaultVersionName));
+  });
+  const Moment moment = CheckStep(operation, [&] { return operation.workspace->GetMoment(); });
+  operation.CheckPlainly(edit.Commit(), "StopEditing failure");
+  ThrowIfFailed(posted);
   if (posts) NotifyPostWebhook(operation, moment);
   operation.log.Trace("Returned moment: %f", static_cast<double>(moment));
   operation.End();
-  return operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}, {c_didPost, posts}});
+  operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}, {c_didPost, posts}});
 }
 
-HRESULT HandleREST_RestoreRowsOperation(Call& call) {
+void HandleREST_RestoreRowsOperation(Call& call) {
   VersionOperation operation(call);
-  Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kRestoreRowsParameters, &parameters));
-  RETURN_IF_FAILED(operation.Open("GetVersion failure"));
-  RETURN_IF_FAILED(operation.RefuseDefault());
-  RETURN_IF_FAILED(operation.CheckPlainly(operation.Resume(), "ResumeServerSideSession failure"));
-  RETURN_IF_FAILED(operation.CheckPlainly(operation.IsEditing(), kNotEditing, "RestoreRows ", operation.info.name));
+  const Parameters parameters = operation.Begin(kRestoreRowsParameters);
+  operation.Open("GetVersion failure");
+  operation.RefuseDefault();
+  operation.CheckPlainly(operation.Resume(), "ResumeServerSideSession failure");
+  operation.CheckPlainly([&] { operation.RequireEditing(); }, kNotEditing, "RestoreRows ", operation.info.name);
 
   const ServedTables& tables = call.server.Tables();
-  EditTransaction edit(operation.version);
-  if (const HRESULT started = edit.Start(); Failed(started)) return operation.ReportPlainly(started, edit.Failure());
+  const StepCheck check = [&](HRESULT result, std::string_view line) { operation.CheckPlainly(result, line); };
+  EditTransaction edit(operation.version, check);
   for (const auto& [layerId, ids] : parameters.rows) {
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(
-        operation.CheckPlainly(tables.Open(layerId, edit.Workspace(), table.Out()), OpenFailure(tables, layerId)));
-    RETURN_IF_FAILED(operation.CheckPlainly(RestoreCallersRows(call.server.Map(), layerId, table, ids),
-                                            "RestoreRows failure (table name: %s, layerId: %d)", table->Name(),
-                                            layerId));
+    const ComPtr<ITable> table =
+        operation.CheckPlainly([&] { return tables.Open(layerId, edit.Workspace()); }, OpenFailure(tables, layerId));
+    operation.CheckPlainly([&] { RestoreCallersRows(call.server.Map(), layerId, table, ids); },
+                           "RestoreRows failure (table name: %s, layerId: %d)", table->Name(), layerId);
   }
-  Moment moment = 0;
-  if (const HRESULT saved = edit.Commit(&moment); Failed(saved)) return operation.ReportPlainly(saved, edit.Failure());
+  const Moment moment = edit.Commit(check);
   operation.EndInSession();
-  return operation.Answer({{c_moment, moment}});
+  operation.Answer({{c_moment, moment}});
 }
 
-HRESULT HandleREST_PostOperation(Call& call) {
+void HandleREST_PostOperation(Call& call) {
   VersionOperation operation(call);
-  Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kPostParameters, &parameters));
-  RETURN_IF_FAILED(RefuseRowsOfTopologies(operation, parameters.rows));
+  const Parameters parameters = operation.Begin(kPostParameters);
+  RefuseRowsOfTopologies(operation, parameters.rows);
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(PrepareVersionForPost(operation));
+  PrepareVersionForPost(operation);
 
   EditGuard edit(operation.workspace);
-  std::vector<RowSet> selection;
-  RETURN_IF_FAILED(StartPosting(operation, edit));
-  RETURN_IF_FAILED(BuildPostSelection(operation, parameters.rows, "Partial post", &selection));
-  const HRESULT posted =
-      selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection);
-  RETURN_IF_FAILED(operation.Check(posted, "Post failure (version name: %s)", operation.info.name));
-  Moment moment = 0;
-  RETURN_IF_FAILED(SavePost(operation, edit, &moment));
+  StartPosting(operation, edit);
+  const std::vector<RowSet> selection = BuildPostSelection(operation, parameters.rows, "Partial post");
+  operation.Check(
+      selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection),
+      "Post failure (version name: %s)", operation.info.name);
+  const Moment moment = SavePost(operation, edit);
   NotifyPostWebhook(operation, moment);
   operation.EndInSession(";Moment:%f", static_cast<double>(moment));
-  return operation.Answer({{c_moment, moment}});
+  operation.Answer({{c_moment, moment}});
 }
 
-HRESULT HandleREST_PartialPostOperation(Call& call) {
+void HandleREST_PartialPostOperation(Call& call) {
   VersionOperation operation(call);
-  Parameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kPartialPostParameters, &parameters));
+  const Parameters parameters = operation.Begin(kPartialPostParameters);
   if (parameters.async) return operation.AnswerWithJob();
-  RETURN_IF_FAILED(PrepareVersionForPost(operation));
+  PrepareVersionForPost(operation);
 
   const String& name = operation.info.name;
   EditGuard edit(operation.workspace);
-  std::vector<RowSet> selection;
-  Moment moment = 0;
-  RETURN_IF_FAILED(StartPosting(operation, edit));
-  RETURN_IF_FAILED(BuildPostSelection(operation, parameters.rows, "PartialPost", &selection));
-  RETURN_IF_FAILED(
-      operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name));
+  StartPosting(operation, edit);
+  const std::vector<RowSet> selection = BuildPostSelection(operation, parameters.rows, "PartialPost");
+  operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name);
   // The rows are in DEFAULT for good, whatever becomes of the reconcile.
-  RETURN_IF_FAILED(operation.workspace->GetMoment(&moment));
-  NotifyPostWebhook(operation, moment);
+  NotifyPostWebhook(operation, operation.workspace->GetMoment());
 
-  bool hasConflicts = false;
-  RETURN_IF_FAILED(operation.Check(Reconcile(operation, parameters, &hasConflicts),
-                                   "PartialPost reconcile failure (version name: %s)", name));
-  RETURN_IF_FAILED(SavePost(operation, edit, &moment));
+  const bool hasConflicts = operation.Check([&] { return Reconcile(operation, parameters); },
+                                            "PartialPost reconcile failure (version name: %s)", name);
+  const Moment moment = SavePost(operation, edit);
   operation.EndInSession(";Moment:%f", static_cast<double>(moment));
-  return operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}});
+  operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}});
 }
 
 }  // namespace orvane::versions

@@ -46,10 +46,10 @@ HRESULT Operation::ReportPlainly(HRESULT failure, std::string_view message, std:
   return AnswerObject(log.Failure(failure, message), details, nullptr, call.response);
 }
 
-HRESULT Operation::Begin(IJSONObject** input) const {
+ComPtr<IJSONObject> Operation::Begin() const {
   const Wording wording = WordingOf(name);
   if (WillLog(kLogEverything)) Trace(log, wording.timesBegin, "Begin " + wording.Title());
-  return ParseInput(input, wording.parseFailure);
+  return ParseInput(wording.parseFailure);
 }
 
 void Operation::LogEnd(std::string_view more) const {
@@ -57,33 +57,33 @@ void Operation::LogEnd(std::string_view more) const {
   Trace(log, wording.timesEnd, Format("End %s%s", wording.Title(), more));
 }
 
-HRESULT Operation::GetVersions(IVersion** versions) const {
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(Check(call.server.Tables().GetWorkspace(workspace.Out()), "GetWorkspace failure"));
-  if (!query<IBranchSessions>(workspace)) return Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
-  return query<IVersion>(workspace).CopyTo(versions);
+ComPtr<IVersion> Operation::GetVersions() const {
+  const ComPtr<IWorkspace> workspace =
+      Check([&] { return call.server.Tables().GetWorkspace(); }, "GetWorkspace failure");
+  if (!query<IBranchSessions>(workspace)) Fail(Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning"));
+  return query<IVersion>(workspace);
 }
 
-HRESULT Operation::Answer(Members members) const {
+void Operation::Answer(Members members) const {
   const auto answer = MakeJSONObject();
-  for (const auto& [key, value] : members) RETURN_IF_FAILED(answer->Add(key, value));
-  return AnswerDocument(call.response, answer);
+  for (const auto& [key, value] : members) answer->Put(key, value);
+  ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
-HRESULT VersionOperation::Open(const char* failure) {
+void VersionOperation::Open(const char* failure) {
   const MethodLog lookup = call.server.LogOf("GetVersion");
   lookup.Begin("Start GetVersion");
-  const HRESULT found = FindVersion();
+  const HRESULT found = Guarded([&] { FindVersion(); });
   if (Failed(found))
     Ignore(lookup.Failure(found, found == E_UNEXPECTED ? "GetWorkspace failure" : "Cannot find version by GUID"));
   lookup.Trace("End GetVersion");
-  RETURN_IF_FAILED(failure ? Check(found, failure) : found);
-  return Check(session ? S_OK : E_NOT_BRANCH_VERSIONED, "Not branch versioning");
+  failure ? Check(found, failure) : ThrowIfFailed(found);
+  Check(session ? S_OK : E_NOT_BRANCH_VERSIONED, "Not branch versioning");
 }
 
-HRESULT VersionOperation::OpenByGuid() {
-  RETURN_IF_FAILED(Check(FindVersion(), "GetVersion failure (version GUID: %s)", GuidInAddress()));
-  return Check(session ? S_OK : E_NOT_BRANCH_VERSIONED, "Not branch versioning");
+void VersionOperation::OpenByGuid() {
+  Check([&] { FindVersion(); }, "GetVersion failure (version GUID: %s)", GuidInAddress());
+  Check(session ? S_OK : E_NOT_BRANCH_VERSIONED, "Not branch versioning");
 }
 
 String VersionOperation::GuidInAddress() const {
@@ -92,40 +92,41 @@ String VersionOperation::GuidInAddress() const {
 }
 
 // An address names a version by its GUID alone.
-HRESULT VersionOperation::FindVersion() {
+void VersionOperation::FindVersion() {
   const String guid = GuidInAddress();
-  const HRESULT found = call.server.FindVersion(GuidText(GuidOf(guid).value_or(kNullGuid)), version.Out());
-  if (found == E_NO_SUCH_VERSION) return Refuse(found, Format("There is no version %s.", guid));
-  RETURN_IF_FAILED(found);
+  const HRESULT found =
+      GuardedOut(&version, [&] { return call.server.FindVersion(GuidText(GuidOf(guid).value_or(kNullGuid))); });
+  if (found == E_NO_SUCH_VERSION) Fail(found, Format("There is no version %s.", guid));
+  ThrowIfFailed(found);
   workspace = query<IWorkspace>(version);
   session.Attach(version);
-  return version->GetInfo(&info);
+  ThrowIfFailed(version->GetInfo(&info));
 }
 
-HRESULT VersionOperation::RefuseDefault() const {
-  return info.isDefault ? Report(E_DEFAULT_VERSION, "Not allowed on DEFAULT") : S_OK;
+void VersionOperation::RefuseDefault() const {
+  if (info.isDefault) Fail(Report(E_DEFAULT_VERSION, "Not allowed on DEFAULT"));
 }
 
-HRESULT VersionOperation::CheckSession(HRESULT result, std::string_view step) const {
-  return Check(result, "%s failure (sessionID: %s)", step, GuidText(sessionId));
+void VersionOperation::CheckSession(HRESULT result, std::string_view step) const {
+  Check(result, "%s failure (sessionID: %s)", step, GuidText(sessionId));
 }
 
-HRESULT VersionOperation::IsEditing() const {
+void VersionOperation::RequireEditing() const {
   SessionState state;
-  RETURN_IF_FAILED(session->GetState(&state));
-  return state.isEditing ? S_OK : E_SESSION_NOT_EDITING;
+  ThrowIfFailed(session->GetState(&state));
+  if (!state.isEditing) Fail(E_SESSION_NOT_EDITING);
 }
 
-HRESULT VersionOperation::ResumeEditing() const {
-  RETURN_IF_FAILED(CheckSession(Resume(), "ResumeServerSideSession"));
-  return Check(IsEditing(), kNotEditing, name, info.name);
+void VersionOperation::ResumeEditing() const {
+  CheckSession(Resume(), "ResumeServerSideSession");
+  Check([&] { RequireEditing(); }, kNotEditing, name, info.name);
 }
 
-HRESULT VersionOperation::JoinAsReader() const {
-  RETURN_IF_FAILED(CheckSession(session.JoinIfLocked(sessionId), "ResumeServerSideSessionWithoutLock"));
+void VersionOperation::JoinAsReader() const {
+  CheckSession(Guarded([&] { session.JoinIfLocked(sessionId); }), "ResumeServerSideSessionWithoutLock");
   SessionState state;
-  RETURN_IF_FAILED(Check(session->GetState(&state), "get_HasSessionWriteLock failure"));
-  return state.isLockedByOther ? Report(E_LOCK_CONFLICT, "Lock conflicts") : S_OK;
+  Check(session->GetState(&state), "get_HasSessionWriteLock failure");
+  if (state.isLockedByOther) Fail(Report(E_LOCK_CONFLICT, "Lock conflicts"));
 }
 
 }  // namespace orvane::versions

@@ -22,30 +22,29 @@ class Operation : public SiblingOperation {
   HRESULT Report(HRESULT failure, std::string_view message, std::string_view details = {}) const override;
   // For the steps whose line is the message alone.
   HRESULT ReportPlainly(HRESULT failure, std::string_view message, std::string_view details = {}) const;
-  HRESULT CheckPlainly(HRESULT result, LogText message, const auto&... arguments) const {
-    return Failed(result) ? ReportPlainly(result, message.With(arguments...)) : S_OK;
+  auto CheckPlainly(auto&& step, LogText message, const auto&... arguments) const {
+    return Checked(step, [&](HRESULT failure) { return ReportPlainly(failure, message.With(arguments...)); });
   }
 
   // Logs the first line, and reads the parameters.
   template <class Parameters>
-  HRESULT Begin(const ParameterTable<Parameters>& table, Parameters* parameters) {
-    ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(Begin(input.Out()));
-    if (const HRESULT read = table.Read(input, parameters); Failed(read)) return ReportKey(read, parameters->badKey);
-    if constexpr (std::is_base_of_v<SessionParameters, Parameters>) sessionId = parameters->sessionId;
-    return S_OK;
+  Parameters Begin(const ParameterTable<Parameters>& table) {
+    Parameters parameters;
+    if (const HRESULT read = table.Read(Begin(), &parameters); Failed(read)) Fail(ReportKey(read, parameters.badKey));
+    if constexpr (std::is_base_of_v<SessionParameters, Parameters>) sessionId = parameters.sessionId;
+    return parameters;
   }
-  HRESULT Begin(IJSONObject** input) const;
+  ComPtr<IJSONObject> Begin() const;
   // Logs the last line, with that behind the operation's name.
   void End(LogText more = "", const auto&... arguments) const {
     if (WillLog(kLogEverything)) LogEnd(more.With(arguments...));
   }
 
   // The published workspace as a version, through which the others are found and listed.
-  HRESULT GetVersions(IVersion** versions) const;
+  ComPtr<IVersion> GetVersions() const;
 
   // Success, with these members.
-  HRESULT Answer(Members members = {}) const;
+  void Answer(Members members = {}) const;
 
   // The one that the parameters name.
   Guid sessionId;
@@ -61,21 +60,21 @@ class VersionOperation : public Operation {
 
   // Both fill the members below, and differ in what they log. With null the answer to a version that is not there is
   // the host's plain error document.
-  HRESULT Open(const char* failure = "GetVersion from boundVariables failure");
-  HRESULT OpenByGuid();
-  HRESULT RefuseDefault() const;
+  void Open(const char* failure = "GetVersion from boundVariables failure");
+  void OpenByGuid();
+  void RefuseDefault() const;
 
   // Check, for a step whose line names the session.
-  HRESULT CheckSession(HRESULT result, std::string_view step) const;
+  void CheckSession(HRESULT result, std::string_view step) const;
   // With its lock, which is renewed.
   HRESULT Resume() const { return session->Resume(sessionId, true); }
   // E_SESSION_NOT_EDITING unless the joined session edits. Neither this nor Resume reports.
-  HRESULT IsEditing() const;
+  void RequireEditing() const;
   // Both, reported.
-  HRESULT ResumeEditing() const;
+  void ResumeEditing() const;
   // For those that only read: joins the session, if one is named and still has its lock, and refuses while another
   // one edits the version.
-  HRESULT JoinAsReader() const;
+  void JoinAsReader() const;
 
   // End, with the version and the session before `more`.
   void EndInSession(LogText more = "", const auto&... arguments) const {
@@ -90,7 +89,7 @@ class VersionOperation : public Operation {
 
  private:
   String GuidInAddress() const;
-  HRESULT FindVersion();
+  void FindVersion();
 };
 
 // With the operation and the version.

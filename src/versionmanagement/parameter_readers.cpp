@@ -4,18 +4,17 @@
 
 namespace orvane::versions {
 
-HRESULT TakeRows(IJSONObject* input, std::string_view key, std::vector<LayerRows>* rows) {
-  std::vector<ComPtr<IJSONObject>> elements;
-  RETURN_IF_FAILED(TakeList(input, key, &elements));
-  for (const ComPtr<IJSONObject>& element : elements) {
+std::vector<LayerRows> TakeRows(IJSONObject* input, std::string_view key) {
+  std::vector<LayerRows> rows;
+  for (const auto& element : TakeList<ComPtr<IJSONObject>>(input, key)) {
     LayerRows ofLayer;
-    std::vector<int64_t> ids;
-    RETURN_IF_FAILED(TakeMember(element, c_layerId, &ofLayer.layerId));
-    RETURN_IF_FAILED(TakeList(element, c_objectIds, &ids));
+    ofLayer.layerId = TakeMember<int32_t>(element, c_layerId);
+    const auto ids = TakeList<int64_t>(element, c_objectIds);
     ofLayer.objectIds.AddAll(ids);
-    if (!ids.empty()) rows->push_back(std::move(ofLayer));
+    // An id that no row can have still chooses rows: none.
+    if (!ids.empty()) rows.push_back(std::move(ofLayer));
   }
-  return S_OK;
+  return rows;
 }
 
 }  // namespace orvane::versions

@@ -31,11 +31,11 @@ struct LayerRows {
 };
 
 // [{"layerId", "objectIds"}], in the order sent; an element without ids is left out.
-HRESULT TakeRows(IJSONObject* input, std::string_view key, std::vector<LayerRows>* rows);
+std::vector<LayerRows> TakeRows(IJSONObject* input, std::string_view key);
 
 template <auto member, class Parameters>
 HRESULT Rows(Parameters& parameters, std::string_view key) {
-  return TakeRows(parameters.input, key, &(parameters.*member));
+  return GuardedOut(&(parameters.*member), [&] { return TakeRows(parameters.input, key); });
 }
 
 }  // namespace orvane::versions

@@ -27,33 +27,26 @@ constexpr const char* kSupported[] = {"supportsConflictDetectionByAttribute",
                                       "supportsLockInfos",
                                       "supportsCreateWithMoment"};
 
-HRESULT CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
-  ComPtr<IJSONArray> types;
-  RETURN_IF_FAILED(TakeMember(parameters.input, key, &types));
-  String text;
-  for (int32_t i = 0; i < types->Count(); ++i) {
-    if (types->Get(i, &text) != S_OK || !CodeOfNoCase(networkRepairTypes, text)) return E_PARAMETER_VALUE;
+void CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
+  for (const String& type : TakeList<String>(parameters.input, key)) {
+    if (!CodeOfNoCase(networkRepairTypes, type)) Fail(E_PARAMETER_VALUE);
   }
-  return S_OK;
 }
 
 constexpr ParameterKey<VerifyParameters> kVerifyKeys[] = {
     {c_layerIds, Plain<&VerifyParameters::layerIds>, Need::Required},
-    {c_types, CheckRepairTypes, Need::Exact},
+    {c_types, Throwing<CheckRepairTypes>, Need::Exact},
 };
 
 }  // namespace
 
 constinit const ParameterTable<VerifyParameters> kVerifyParameters = TableOf<kVerifyKeys>;
 
-HRESULT HandleREST_RootResource(Call& call) {
+void HandleREST_RootResource(Call& call) {
   const Operation operation(call);
-  ComPtr<IWorkspace> workspace;
-  ComPtr<IVersion> version;
+  operation.Check([&] { call.server.Tables().GetWorkspace(); }, "GetWorkspace failure");
   VersionInfo info;
-  RETURN_IF_FAILED(operation.Check(call.server.Tables().GetWorkspace(workspace.Out()), "GetWorkspace failure"));
-  RETURN_IF_FAILED(operation.Check(call.server.FindVersion({}, version.Out()), "get_DefaultVersion failure"));
-  RETURN_IF_FAILED(operation.Check(version->GetInfo(&info), "get_DefaultVersion failure"));
+  operation.Check([&] { ThrowIfFailed(call.server.FindVersion({})->GetInfo(&info)); }, "get_DefaultVersion failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -66,17 +59,14 @@ HRESULT HandleREST_RootResource(Call& call) {
   writer.EndObject();
   writer.EndObject();
   operation.End();
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_VersionsResource(Call& call) {
+void HandleREST_VersionsResource(Call& call) {
   const Operation operation(call);
-  ComPtr<IJSONObject> input;
-  ComPtr<IVersion> versions;
+  operation.Begin();
   std::vector<VersionInfo> list;
-  RETURN_IF_FAILED(operation.Begin(input.Out()));
-  RETURN_IF_FAILED(operation.GetVersions(versions.Out()));
-  RETURN_IF_FAILED(operation.Check(versions->ListVersions({}, &list), "get_Versions failure"));
+  operation.Check(operation.GetVersions()->ListVersions({}, &list), "get_Versions failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -89,38 +79,36 @@ HRESULT HandleREST_VersionsResource(Call& call) {
   writer.EndArray();
   writer.EndObject();
   operation.End();
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_VersionResource(Call& call) {
+void HandleREST_VersionResource(Call& call) {
   VersionOperation operation(call);
   operation.log.Begin("Begin VersionResource");
-  RETURN_IF_FAILED(operation.OpenByGuid());
+  operation.OpenByGuid();
   JSONWriter writer;
-  RETURN_IF_FAILED(operation.Check(VersionResponse(operation.version, operation.info, operation.session, writer),
-                                   "VersionResponse failure"));
+  operation.Check([&] { VersionResponse(operation.version, operation.info, operation.session, writer); },
+                  "VersionResponse failure");
   operation.End();
-  return AnswerDocument(call.response, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-HRESULT HandleREST_JobResource(Call& call) {
-  return AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Version Management Tools");
+void HandleREST_JobResource(Call& call) {
+  AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Version Management Tools");
 }
 
 // It only carries "verify".
-HRESULT HandleREST_DiagnosticsResource(Call& call) {
+void HandleREST_DiagnosticsResource(Call& call) {
   const MethodLog log = call.server.LogOf("HandleREST_DiagnosticsResource");
   log.Begin("Begin Diagnostics Resource");
   log.Trace("End Diagnostics Resource");
-  return S_OK;
 }
 
 // Clients send it before they repair a network. It checks the form of the request, and no data.
-HRESULT HandleREST_DiagnosticsVerifyOperation(Call& call) {
+void HandleREST_DiagnosticsVerifyOperation(Call& call) {
   Operation operation(call);
-  VerifyParameters parameters;
-  RETURN_IF_FAILED(operation.Begin(kVerifyParameters, &parameters));
-  return operation.Answer();
+  operation.Begin(kVerifyParameters);
+  operation.Answer();
 }
 
 }  // namespace orvane::versions

@@ -14,27 +14,26 @@ struct Reach {
   IdSet present, updatable, deletable;
 };
 
-HRESULT FindReach(const GraphicFeatureLayer& layer, ITable* table, const IdSet& ids, Reach* reach) {
-  const auto search = [&](PreparedQuery& prepared, IdSet* rows) {
+Reach FindReach(const GraphicFeatureLayer& layer, ITable* table, const IdSet& ids) {
+  const auto search = [&](PreparedQuery& prepared) {
     std::vector<int64_t> found;
     prepared.table = table;
-    RETURN_IF_FAILED(SearchIds(layer, prepared, &found));
-    rows->AddAll(found);
-    return S_OK;
+    ThrowIfFailed(SearchIds(layer, prepared, &found));
+    IdSet rows;
+    rows.AddAll(found);
+    return rows;
   };
   LayerQuery query;
   query.userName = CurrentCaller().user;
   query.filter.ids = ids;
+  const auto searchFor = [&](Access access) {
+    PreparedQuery allowed;
+    ThrowIfFailed(PrepareQuery(layer, query, EditByIdRules(access), &allowed));
+    return search(allowed);
+  };
   PreparedQuery all;
   all.filter = MakeFilter(query.filter);
-  RETURN_IF_FAILED(search(all, &reach->present));
-  for (const auto& [access, rows] :
-       {std::pair(Access::Update, &reach->updatable), {Access::Delete, &reach->deletable}}) {
-    PreparedQuery allowed;
-    RETURN_IF_FAILED(PrepareQuery(layer, query, EditByIdRules(access), &allowed));
-    RETURN_IF_FAILED(search(allowed, rows));
-  }
-  return S_OK;
+  return {.present = search(all), .updatable = searchFor(Access::Update), .deletable = searchFor(Access::Delete)};
 }
 
 // Whose a deleted row is shows only when it is back.
@@ -45,20 +44,17 @@ bool MayRestore(int64_t id, const Reach& before, const Reach& after) {
 
 }  // namespace
 
-HRESULT RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids) {
-  const GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(FindServedLayer(map, layerId, &layer));
-  if (!layer || ids.IsEmpty()) return RestoreRows(table, ids);
+void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids) {
+  const GraphicFeatureLayer* layer = FindServedLayer(map, layerId);
+  if (!layer || ids.IsEmpty()) return ThrowIfFailed(RestoreRows(table, ids));
 
-  Reach before, after;
-  RETURN_IF_FAILED(FindReach(*layer, table, ids, &before));
-  RETURN_IF_FAILED(RestoreRows(table, ids));
-  RETURN_IF_FAILED(FindReach(*layer, table, ids, &after));
+  const Reach before = FindReach(*layer, table, ids);
+  ThrowIfFailed(RestoreRows(table, ids));
+  const Reach after = FindReach(*layer, table, ids);
   for (const int64_t id : ids) {
     if (!MayRestore(id, before, after))
-      return Refuse(E_ACCESSDENIED, Format("Row %d of %s is not one that the user may edit.", id, layer->name));
+      Fail(E_ACCESSDENIED, Format("Row %d of %s is not one that the user may edit.", id, layer->name));
   }
-  return S_OK;
 }
 
 }  // namespace orvane::versions

@@ -9,6 +9,6 @@ namespace orvane::versions {
 
 // `table` is the layer's, in the version. E_ACCESSDENIED for a row that the caller may not update, or that would go
 // and that he may not delete; the edit must then be undone.
-HRESULT RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids);
+void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids);
 
 }  // namespace orvane::versions

@@ -55,13 +55,13 @@ constexpr Route<SiblingServer> kRoutes[] = {
 // They touch no rows, so the privilege to manage versions is enough.
 constexpr std::string_view kManagingWords[] = {"create", "delete", "alter", "lockInfos", "diagnostics"};
 
-HRESULT CheckCapabilities(Call& call) {
+void CheckCapabilities(Call& call) {
   const CallRule& rule = call.route.rule;
   const HRESULT judged = CheckCallRule(rule, call.server.Capabilities());
   const bool manages = CurrentCaller().mayManageVersions && std::ranges::count(kManagingWords, rule.word) > 0;
-  if (Succeeded(judged) || (judged == E_OPERATION_NOT_PERMITTED && manages)) return S_OK;
+  if (Succeeded(judged) || (judged == E_OPERATION_NOT_PERMITTED && manages)) return;
   const Operation operation(call);
-  return operation.Report(operation.log.Failure(judged, "CheckCapabilities failure"), "CheckCapabilities failure");
+  Fail(operation.Report(operation.log.Failure(judged, "CheckCapabilities failure"), "CheckCapabilities failure"));
 }
 
 constexpr ClassIdentity kVersionManagementServerClass = {"63F46902-C61E-4522-A30C-46A6CA91A9F5"_guid,
@@ -77,7 +77,7 @@ class VersionManagementServer final : public ComObject<SiblingServer, IVersionMa
   const ClassIdentity& Identity() const noexcept override { return kVersionManagementServerClass; }
 
   HRESULT Connect(IUnknown* mapServer) noexcept override {
-    return Guarded([&] { return ConnectTo(query<IMapServer>(mapServer)); });
+    return Guarded([&] { ConnectTo(query<IMapServer>(mapServer)); });
   }
 };
 

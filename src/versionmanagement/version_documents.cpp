@@ -47,13 +47,12 @@ void WriteVersionInfo(const JSONName& name, const VersionInfo& version, JSONWrit
   writer.EndObject();
 }
 
-HRESULT VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session,
-                        JSONWriter& writer) {
-  if (!HasKnownAccess(info)) return Refuse(E_UNEXPECTED, Format("The version %s has an unknown access.", info.name));
+void VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session, JSONWriter& writer) {
+  if (!HasKnownAccess(info)) Fail(E_UNEXPECTED, Format("The version %s has an unknown access.", info.name));
   SessionState state;
   std::vector<VersionLock> locks;
-  RETURN_IF_FAILED(session->GetState(&state));
-  RETURN_IF_FAILED(version->GetLocks(&locks));
+  ThrowIfFailed(session->GetState(&state));
+  ThrowIfFailed(version->GetLocks(&locks));
   const auto readers = std::ranges::count(locks, kReadLock, &VersionLock::type);
 
   writer.StartObject();
@@ -69,7 +68,6 @@ HRESULT VersionResponse(IVersion* version, const VersionInfo& info, const Server
   writer.Write(c_lockDate, kNoLockDate);
   writer.Write(c_access, TextOf(versionAccesses, info.access));
   writer.EndObject();
-  return S_OK;
 }
 
 }  // namespace orvane::versions

@@ -16,7 +16,6 @@ bool HasKnownAccess(const VersionInfo& version);
 void WriteVersionInfo(const JSONName& name, const VersionInfo& version, JSONWriter& writer);
 
 // The long form, with its locks and conflicts.
-HRESULT VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session,
-                        JSONWriter& writer);
+void VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session, JSONWriter& writer);
 
 }  // namespace orvane::versions

@@ -111,8 +111,7 @@ std::vector<String> Registry::ErrorsNow() {
   const RequestScope asAnn(environment);
   const orvane::ServerSideSession session(version);
   Must(session->Resume(GuidOf(kSession).value(), true));
-  orvane::EditTransaction edit(version);
-  Must(edit.Start());
+  const orvane::EditTransaction edit(version, [](HRESULT result, std::string_view) { Must(result); });
   return Validated(TopologyOf(Edited("tax")));
 }
 
