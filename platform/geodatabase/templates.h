@@ -34,8 +34,8 @@ struct TemplateReference {
   Guid origin, destination;
 };
 
-// S_FALSE when they are there.
-HRESULT CreateTemplateTables(IWorkspace* workspace);
+// False when they are there.
+bool CreateTemplateTables(IWorkspace* workspace);
 bool IsTemplateTable(ITable* table);
 bool WorkspaceSupportsEditingTemplates(IWorkspace* workspace);
 
@@ -50,10 +50,9 @@ class TemplateStore {
   TableInfoPtr Info() const { return m_templates->Info(); }
 
   // By ascending id. `datasets` and `ids` restrict where they are not empty.
-  HRESULT Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions,
-                 std::vector<SharedTemplate>* found) const;
+  std::vector<SharedTemplate> Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions) const;
   // Those that exist, without definitions.
-  HRESULT Find(std::span<const Guid> globalIds, std::vector<SharedTemplate>* found) const;
+  std::vector<SharedTemplate> Find(std::span<const Guid> globalIds) const;
   // Gives it its id. A global id in use fails.
   HRESULT Insert(SharedTemplate* added) const;
   // The row with that id.
@@ -61,9 +60,21 @@ class TemplateStore {
   HRESULT Delete(std::span<const Guid> globalIds) const;
 
   // Those that have one of the GUIDs on that side.
-  HRESULT FindReferences(Side side, std::span<const Guid> guids, std::vector<TemplateReference>* found) const;
+  std::vector<TemplateReference> FindReferences(Side side, std::span<const Guid> guids) const;
   HRESULT AddReferences(std::span<const TemplateReference> references) const;
   HRESULT DeleteReferences(std::span<const Guid> origins) const;
+
+  // For callers who still hand HRESULTs on.
+  HRESULT Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions,
+                 std::vector<SharedTemplate>* found) const {
+    return GuardedOut(found, [&] { return Search(datasets, ids, definitions); });
+  }
+  HRESULT Find(std::span<const Guid> globalIds, std::vector<SharedTemplate>* found) const {
+    return GuardedOut(found, [&] { return Find(globalIds); });
+  }
+  HRESULT FindReferences(Side side, std::span<const Guid> guids, std::vector<TemplateReference>* found) const {
+    return GuardedOut(found, [&] { return FindReferences(side, guids); });
+  }
 
  private:
   ComPtr<ITable> m_templates, m_references;
@@ -107,6 +118,10 @@ TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType
 HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definition, SharedTemplate* of,
                          String* refused);
 // The way back, with each "relationshipId" added.
-HRESULT DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of, String* json);
+String DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of);
+// For callers who still hand HRESULTs on.
+inline HRESULT DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of, String* json) {
+  return GuardedOut(json, [&] { return DecodeDefinition(context, of); });
+}
 
 }  // namespace kelvo

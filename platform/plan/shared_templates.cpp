@@ -10,9 +10,9 @@ void MakeSharedTemplates(Preparation& work, EntryReader& document) {
   for (const ComPtr<ITable>& table : work.Tables()) {
     if (table->Info()->editable) work.RegisteredTable(table->Name(), kKey);
   }
-  const HRESULT made = CreateTemplateTables(work.workspace);
-  Check(kKey, made);
-  if (made == S_OK) work.Note("the tables of shared templates");
+  bool isNew = false;
+  Check(kKey, Guarded([&] { isNew = CreateTemplateTables(work.workspace); }));
+  if (isNew) work.Note("the tables of shared templates");
 }
 
 }  // namespace kelvo::plan

@@ -40,8 +40,8 @@ void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) 
 // SQLite renames and drops no column while any view is out of date. They are made again when they are needed.
 void DropBranchViews(HistoryState& state) {
   std::vector<String> views;
-  for (Query all(state.store.Connection(),
-                 "SELECT name FROM sqlite_temp_master WHERE type = 'view' AND name GLOB 'kelvo_v*'");
+  for (SqliteStatement all(state.store.Connection(),
+                           "SELECT name FROM sqlite_temp_master WHERE type = 'view' AND name GLOB 'kelvo_v*'");
        all.Next();) {
     views.emplace_back(all.Text(0));
   }
@@ -55,7 +55,7 @@ void FollowTableNames(SqliteConnection& connection) {
     String before, after;
   };
   std::vector<Renamed> renamed;
-  for (Query tables(connection, R"(
+  for (SqliteStatement tables(connection, R"(
       SELECT DISTINCT d.id, d.table_name, t.tbl_name FROM kelvo_dataset d JOIN sqlite_master t ON t.type = 'trigger'
         AND t.name IN (printf('kelvo_ids_%d_insert', d.id), printf('kelvo_note_%d_INSERT', d.id))
       WHERE t.tbl_name <> d.table_name COLLATE NOCASE
@@ -100,7 +100,8 @@ void RenameField(SqliteConnection& connection, const ClassHistory& history, std:
       "UPDATE OR IGNORE gpkg_data_columns SET column_name = ?2 WHERE column_name = ?1 AND table_name = ?3", before,
       after, history.tableName));
   std::vector<std::pair<int64_t, String>> rules;
-  for (Query all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id); all.Next();) {
+  for (SqliteStatement all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id);
+       all.Next();) {
     rules.emplace_back(all.Integer(0), schema::RenameInSql(all.Text(1), before, after));
   }
   for (const auto& [id, expression] : rules) {

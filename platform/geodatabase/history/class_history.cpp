@@ -27,10 +27,10 @@ String AffinityOf(std::string_view declaredType) {
 }
 
 void ReadColumns(SqliteConnection& connection, ClassHistory* history) {
-  Query columns(connection, R"(
+  SqliteStatement columns(connection, R"(
       SELECT name, type, dflt_value, pk, hidden, ('c_' || name) COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2))
       FROM pragma_table_xinfo(?1) ORDER BY cid)",
-                history->tableName, history->images);
+                          history->tableName, history->images);
   while (columns.Next()) {
     const String name(columns.Text(0));
     if (columns.Integer(3) == 1) {
@@ -64,10 +64,10 @@ bool HasFormerColumns(SqliteConnection& connection, const ClassHistory& history)
 // columns in the table's order, and columns that were added come last.
 void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
   if (!HasFormerColumns(connection, *history)) return;
-  Query filled(connection, R"(
+  SqliteStatement filled(connection, R"(
       SELECT c.name, instr(t.sql, printf('"%w"', c.name)) AS place FROM pragma_table_info(?1) c, sqlite_master t
       WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0 ORDER BY place)",
-               history->images);
+                         history->images);
   std::vector<String> images;
   while (filled.Next()) images.push_back(QuoteName(filled.Text(0)));
   for (size_t i = 0; i < std::min(images.size(), history->columns.size()); ++i) {
@@ -87,8 +87,8 @@ void FindUnindexedKeys(SqliteConnection& connection, ClassHistory* history) {
   String mentions;
   for (const FeatureMention& mention : kFeatureMentions)
     mentions.append(mentions.empty() ? "" : ",").append(QuoteText(mention.feature));
-  Query keys(connection,
-             Fill(R"(
+  SqliteStatement keys(connection,
+                       Fill(R"(
       SELECT field FROM (SELECT origin_key AS field FROM kelvo_relationship WHERE origin = ?1
         UNION SELECT iif(destination_foreign_key <> '', destination_key, origin_foreign_key)
           FROM kelvo_relationship WHERE destination = ?1
@@ -96,8 +96,8 @@ void FindUnindexedKeys(SqliteConnection& connection, ClassHistory* history) {
         UNION SELECT destination_foreign_key FROM kelvo_relationship WHERE dataset = ?1
         UNION SELECT name FROM pragma_table_info(?3) WHERE name COLLATE NOCASE IN ($mentions))
       WHERE ('c_' || field) COLLATE NOCASE NOT IN (SELECT c.name FROM pragma_index_list(?2) i, pragma_index_info(i.name) c))",
-                  {{"mentions", mentions}}),
-             history->id, history->images, history->tableName);
+                            {{"mentions", mentions}}),
+                       history->id, history->images, history->tableName);
   while (keys.Next()) {
     const HistoryColumn* column = history->FindColumn(keys.Text(0));
     if (column && !EqualNoCase(column->name, history->globalIdName)) history->unindexedKeys.push_back(column->inImages);
@@ -141,8 +141,8 @@ String AncestorAt(std::string_view version, std::string_view moment) {
 }
 
 ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset, const std::vector<String>* ourTriggers) {
-  Query row(connection, "SELECT name, table_name, global_id_field, registration FROM kelvo_dataset WHERE id = ?",
-            dataset);
+  SqliteStatement row(
+      connection, "SELECT name, table_name, global_id_field, registration FROM kelvo_dataset WHERE id = ?", dataset);
   if (!row.Next() || row.IsNull(1)) Fail(E_NOT_FOUND, Format("Dataset %d is no registered class.", dataset));
   ClassHistory history;
   history.id = dataset;

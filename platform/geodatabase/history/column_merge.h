@@ -34,7 +34,7 @@ class ColumnMerge {
   const DatasetEntryPtr m_entry;
   const RowLayoutPtr m_layout;
   std::vector<int> m_stamps, m_generated;  // positions, -1 for none
-  Query m_image;
+  SqliteStatement m_image;
 };
 
 }  // namespace kelvo::history

@@ -38,11 +38,12 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
   SqliteConnection& connection = state.store.Connection();
   const Moment moment = state.held && state.held->branch == version ? state.held->moment : state.LastMoment();
   const Moment ancestor = AncestorOf(connection, version);
-  Query find(connection,
-             history.Sql("SELECT h_id, h_base FROM $H WHERE fid = ? AND h_version = ? AND h_to = $LIVE AND h_own"));
-  Query end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
-  Query putPosted(connection,
-                  history.Sql(R"(
+  SqliteStatement find(
+      connection,
+      history.Sql("SELECT h_id, h_base FROM $H WHERE fid = ? AND h_version = ? AND h_to = $LIVE AND h_own"));
+  SqliteStatement end(connection, history.Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
+  SqliteStatement putPosted(
+      connection, history.Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
       SELECT ?1, ?2, h_deleted, ?3, 0, fid $columns FROM $H WHERE h_id = $posted)",
                               {{"columns", history.Each(", $image")}, {"posted", history.ImageAt("?4", "0", "?3")}}));
@@ -73,7 +74,7 @@ IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64
 
 std::vector<ConflictClass> ReadConflicts(HistoryState& state, int64_t version) {
   std::map<String, ConflictClass, NoCaseLess> byName;
-  Query rows(
+  SqliteStatement rows(
       state.store.Connection(),
       "SELECT (SELECT name FROM kelvo_dataset WHERE id = class), fid, category FROM kelvo_conflict" + kOfLastReconcile,
       version);
@@ -104,7 +105,7 @@ HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict) {
   return Guarded([&] {
     Table& own = OwnTable(table);
     if (VersionOf(own) == 0) return S_FALSE;
-    Query row(
+    SqliteStatement row(
         own.GetStore().Connection(),
         "SELECT category, inspected, note FROM kelvo_conflict" + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
         VersionOf(own), own.Id(), objectId);
@@ -118,20 +119,19 @@ HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict) {
 // seen as of the reconcile before.
 HRESULT GetCommonMoment(ITable* table, int64_t objectId, Moment* moment) {
   if (!moment) return E_POINTER;
-  return Guarded(
-      [&] {
-        Table& own = OwnTable(table);
-        if (VersionOf(own) == 0) return S_FALSE;
-        Query row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+  return Guarded([&] {
+    Table& own = OwnTable(table);
+    if (VersionOf(own) == 0) return S_FALSE;
+    SqliteStatement row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
         SELECT coalesce(
           (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
           (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
         FROM kelvo_conflict)") + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
-                  VersionOf(own), own.Id(), objectId);
-        if (!row.Next()) return S_FALSE;
-        *moment = row.Integer(0);
-        return S_OK;
-      });
+                        VersionOf(own), own.Id(), objectId);
+    if (!row.Next()) return S_FALSE;
+    *moment = row.Integer(0);
+    return S_OK;
+  });
 }
 
 HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {

@@ -112,12 +112,12 @@ class DifferenceCursor : public Object<IDifferenceCursor> {
 ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue) {
   const String differ = Fill("(0 $earlier) IS NOT (0 $later)",
                              {{"earlier", history.Each(", o.$image")}, {"later", history.Each(", n.$image")}});
-  Query rows(connection, history.Sql(R"(
+  SqliteStatement rows(connection, history.Sql(R"(
       WITH p AS MATERIALIZED ($pairs)
       SELECT p.fid, o.h_id, n.h_id, o.h_deleted IS 0, n.h_deleted IS 0
       FROM p LEFT JOIN $H o ON o.h_id = p.earlier LEFT JOIN $H n ON n.h_id = p.later
       WHERE (o.h_deleted IS 0) <> (n.h_deleted IS 0) OR (o.h_deleted IS 0 AND $differ) ORDER BY p.fid)",
-                                     {{"pairs", pairs}, {"differ", byValue ? differ : "1"}}));
+                                               {{"pairs", pairs}, {"differ", byValue ? differ : "1"}}));
   ImagePairs found;
   while (rows.Next()) {
     const bool wasThere = rows.Integer(3), isThere = rows.Integer(4);
@@ -156,8 +156,8 @@ std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHis
         UNION ALL SELECT +fid, h_id FROM $H WHERE h_version = 0 AND h_from > min($ancestors) AND h_from <= max($ancestors))",
                           {{"ancestors", AncestorAt("?1", "?2") + ", " + AncestorAt("?1", "?3")}});
   }
-  Query rows(connection, "SELECT fid, count(*), max(h_id) FROM (" + images + ") GROUP BY fid ORDER BY fid", version,
-             from, to);
+  SqliteStatement rows(connection, "SELECT fid, count(*), max(h_id) FROM (" + images + ") GROUP BY fid ORDER BY fid",
+                       version, from, to);
   std::vector<TouchedRow> touched;
   while (rows.Next()) touched.push_back({rows.Integer(0), rows.Integer(1), rows.Integer(2)});
   return touched;
@@ -202,11 +202,11 @@ HRESULT GetRowsAddedWith(ITable* table, int64_t objectId, Moment since, IdSet* i
   return Guarded([&] {
     Table& own = OwnTable(table);
     if (own.Info()->registration == Registration::NotVersioned) return S_OK;
-    Query rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+    SqliteStatement rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
         SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
         WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
           AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
-               objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
+                         objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
     while (rows.Next()) ids->Add(rows.Integer(0));
     return S_OK;
   });

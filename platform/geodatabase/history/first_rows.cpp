@@ -35,7 +35,7 @@ void DrawGlobalIdsAgain(SqliteConnection& connection, const String& table, std::
   if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name)) return;
   schema::GuidSecret secret;
   {
-    Query first(connection, Format("SELECT %s FROM %s LIMIT 1", column, table));
+    SqliteStatement first(connection, Format("SELECT %s FROM %s LIMIT 1", column, table));
     if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return;
     std::ranges::copy(first.Blob(0), secret.begin());
   }
@@ -155,7 +155,7 @@ void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& histo
   const String first = FirstRowsOf(history.images);
   DrawGlobalIdsAgain(connection, first, history.globalIdName);
   String columns;
-  for (Query names(connection, "SELECT name FROM pragma_table_info(?)", first); names.Next();) {
+  for (SqliteStatement names(connection, "SELECT name FROM pragma_table_info(?)", first); names.Next();) {
     columns += ", " + QuoteName(names.Text(0));
   }
   ThrowIfFailed(connection.Execute(

@@ -27,7 +27,7 @@ constexpr std::string_view kRaiseClock = R"(
 
 // Gives up at once when somebody else writes: the committed moment is as safe, only older.
 void RaiseClockIfFree(SqliteConnection& connection) {
-  Query raise(connection, kRaiseClock, NowMoment());
+  SqliteStatement raise(connection, kRaiseClock, NowMoment());
   const SqliteLockWait noWait(connection, 0);
   sqlite3_step(raise.Handle());
   raise.Reset();

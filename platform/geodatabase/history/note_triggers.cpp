@@ -11,11 +11,11 @@ String NoteTriggerOf(int32_t dataset, std::string_view event) { return Format("k
 
 // The columns by which other rows may belong to one of this class.
 std::vector<String> ReadKeysOfParts(SqliteConnection& connection, const ClassHistory& history) {
-  Query keys(connection, R"(
+  SqliteStatement keys(connection, R"(
       SELECT DISTINCT field FROM (SELECT origin_key AS field FROM kelvo_relationship WHERE origin = ?1
         UNION SELECT destination_key FROM kelvo_relationship WHERE destination = ?1 AND destination_key <> '')
       WHERE field COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2)))",
-             history.id, history.tableName);
+                       history.id, history.tableName);
   std::vector<String> names;
   while (keys.Next()) names.emplace_back(keys.Text(0));
   return names;

@@ -99,8 +99,8 @@ class ClassFollower {
       // No client can name such a row.
       std::erase_if(m_pairs, [](const ImagePair& pair) { return pair.objectId < 0; });
     } else {
-      Query noted(m_state.store.Connection(), "SELECT fid, field, value FROM kelvo_other_edit WHERE dataset = ?",
-                  m_entry->id);
+      SqliteStatement noted(m_state.store.Connection(),
+                            "SELECT fid, field, value FROM kelvo_other_edit WHERE dataset = ?", m_entry->id);
       while (noted.Next()) AddNote(noted);
     }
   }
@@ -121,7 +121,7 @@ class ClassFollower {
   }
 
  private:
-  void AddNote(const Query& note) {
+  void AddNote(const SqliteStatement& note) {
     const Fields& fields = m_entry->table->fields;
     RowValues& keys = m_notes.try_emplace(note.Integer(0), fields.Count()).first->second;
     const int field = fields.Find(note.Text(1));

@@ -17,7 +17,7 @@ String JsonList(const Keys& keys) {
 // The columns are the object id, the key and the image. A row without a key belongs to nothing.
 template <class... Values>
 KeyedRows ReadKeyedRows(SqliteConnection& connection, std::string_view sql, const Values&... values) {
-  Query rows(connection, sql, values...);
+  SqliteStatement rows(connection, sql, values...);
   KeyedRows found;
   while (rows.Next()) {
     if (rows.Text(1) != "null") found.push_back({rows.Integer(0), String(rows.Text(1)), rows.Integer(2)});

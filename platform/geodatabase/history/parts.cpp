@@ -107,14 +107,14 @@ class Families {
     const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
     std::map<int64_t, int64_t> twins;
     if (!globalId) return twins;
-    Query rows(Connection(),
-               history.Sql(R"(
+    SqliteStatement rows(Connection(),
+                         history.Sql(R"(
         SELECT t.$key, x.fid FROM $H x CROSS JOIN $T t ON t.$column = x.$image
         WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND NOT x.h_deleted
           AND NOT EXISTS (SELECT 1 FROM $T s WHERE s.$key = x.fid)
           AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ?1 AND o.h_to = $LIVE))",
-                           {{"column", globalId->inTable}, {"image", globalId->inImages}}),
-               m_version);
+                                     {{"column", globalId->inTable}, {"image", globalId->inImages}}),
+                         m_version);
     while (rows.Next()) twins.emplace(rows.Integer(0), rows.Integer(1));
     return twins;
   }
@@ -132,8 +132,9 @@ class Families {
       if (!end.HasVersions()) return;
       const KeyedRows related = end.Present(m_version, keys);
       if (related.empty()) return;
-      Query write(Connection(), end.Class().Sql("UPDATE $view SET $field = ? WHERE $key = ?",
-                                                {{"view", ViewToWrite(end.Class())}, {"field", QuoteName(field)}}));
+      SqliteStatement write(Connection(),
+                            end.Class().Sql("UPDATE $view SET $field = ? WHERE $key = ?",
+                                            {{"view", ViewToWrite(end.Class())}, {"field", QuoteName(field)}}));
       for (const KeyedRow& row : related) {
         if (const auto own = stays.find(row.key); own != stays.end())
           ThrowIfFailed(write.Run(own->second, row.objectId));
@@ -267,7 +268,8 @@ class Families {
         m_goneWholes.emplace_back(&link, KeysOf(link.whole.Present(m_version, objectIds)));
       }
     }
-    Query remove(Connection(), history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
+    SqliteStatement remove(Connection(),
+                           history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
     for (const int64_t id : objectIds) {
       ThrowIfFailed(remove.Run(id));
       if (isConflict) m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;

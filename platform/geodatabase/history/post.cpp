@@ -31,7 +31,7 @@ RowsByDataset ByDataset(const Catalogue& catalogue, const std::vector<RowSet>& r
 }
 
 void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, int64_t version, const IdSet* chosen) {
-  Query rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
+  SqliteStatement rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
   while (rows.Next()) {
     if (chosen && !chosen->Contains(rows.Integer(0))) continue;
     Fail(E_NOT_RECONCILED,
@@ -43,10 +43,10 @@ void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, 
 // Deletes first and new rows last, so that a unique value is free before another row takes it.
 std::vector<OwnImage> ReadOwnImages(SqliteConnection& connection, const ClassHistory& history, int64_t version,
                                     const IdSet* chosen) {
-  Query rows(connection, history.Sql(R"(
+  SqliteStatement rows(connection, history.Sql(R"(
       SELECT fid, h_id, h_deleted FROM $H x WHERE h_version = ? AND h_to = $LIVE AND h_own
       ORDER BY h_deleted DESC, EXISTS (SELECT 1 FROM $T r WHERE r.$key = x.fid) DESC, h_id)"),
-             version);
+                       version);
   std::vector<OwnImage> images;
   while (rows.Next()) {
     if (!chosen || chosen->Contains(rows.Integer(0))) {
@@ -144,7 +144,7 @@ class DefaultWriter {
 
   // An indexed column is assigned only when it has changed: else each row would rewrite a page of each index, and
   // in a large table no two rows share one.
-  Query& UpdateOfComparedRow() {
+  SqliteStatement& UpdateOfComparedRow() {
     std::vector<bool> changed;
     for (size_t i = 1; i <= m_indexed.size(); ++i) changed.push_back(m_compare->Integer(static_cast<int>(i)) != 0);
     m_compare->Reset();
@@ -160,7 +160,7 @@ class DefaultWriter {
   }
 
   // `added` is what a row that is written adds to the count.
-  bool Run(Query& statement, int64_t parameter, const OwnImage& row, int64_t added) {
+  bool Run(SqliteStatement& statement, int64_t parameter, const OwnImage& row, int64_t added) {
     const HRESULT result = statement.Run(parameter);
     if (result == E_FIELD_VALUE) return false;
     if (Failed(result)) FailForRow(result, m_history, row.objectId);
@@ -171,9 +171,9 @@ class DefaultWriter {
   SqliteConnection& m_connection;
   const ClassHistory& m_history;
   std::vector<String> m_indexed, m_others;  // assignments
-  std::optional<Query> m_remove, m_insert, m_compare, m_shape;
+  std::optional<SqliteStatement> m_remove, m_insert, m_compare, m_shape;
   int m_shapeComparison = -1;
-  std::map<std::vector<bool>, Query> m_updates;
+  std::map<std::vector<bool>, SqliteStatement> m_updates;
   int64_t m_added = 0;
   Envelope m_box;
 };
@@ -194,8 +194,8 @@ IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t versio
 
 void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment,
                 const IdSet& posted) {
-  Query mark(connection,
-             history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+  SqliteStatement mark(
+      connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
   for (const int64_t id : posted) {
     ThrowIfFailed(CheckDeadline());
     ThrowIfFailed(mark.Run(moment, id, version));
@@ -206,11 +206,11 @@ void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64
 void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::string_view field, const IdSet& ids,
              std::set<String, NoCaseLess>* keys) {
   const HistoryColumn* column = history.FindColumn(field);
-  Query values(connection, history.Sql(R"(
+  SqliteStatement values(connection, history.Sql(R"(
       SELECT $image FROM $H WHERE fid = ?1 AND $image IS NOT NULL
       UNION SELECT $column FROM $T WHERE $key = ?1 AND $column IS NOT NULL)",
-                                       {{"image", column ? column->inImages : "fid"},
-                                        {"column", column ? column->inTable : QuoteName(history.keyName)}}));
+                                                 {{"image", column ? column->inImages : "fid"},
+                                                  {"column", column ? column->inTable : QuoteName(history.keyName)}}));
   for (const int64_t id : ids) {
     ThrowIfFailed(values.Bind(id));
     while (values.Next()) keys->emplace(values.Text(0));
@@ -265,10 +265,10 @@ HRESULT GetAttachmentsToPost(ITable* table, const IdSet& parents, RowSet* rows) 
     if (version != 0 && parentKey) {
       std::set<String, NoCaseLess> keys;
       AddKeys(connection, *state.HistoryOf(info->id), link->relationship->originKey, parents, &keys);
-      Query changed(connection,
-                    files->Sql("SELECT fid, $parent FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own",
-                               {{"parent", parentKey->inImages}}),
-                    version);
+      SqliteStatement changed(connection,
+                              files->Sql("SELECT fid, $parent FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own",
+                                         {{"parent", parentKey->inImages}}),
+                              version);
       while (changed.Next()) {
         if (keys.contains(changed.Text(1))) found.objectIds.Add(changed.Integer(0));
       }

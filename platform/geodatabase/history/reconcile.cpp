@@ -33,11 +33,11 @@ String Differ(const ClassHistory& history, const TableInfo& info) {
 
 std::vector<Collision> ReadCollisions(SqliteConnection& connection, const ClassHistory& history, const TableInfo& info,
                                       int64_t version) {
-  Query rows(connection,
-             Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
+  SqliteStatement rows(connection,
+                       Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
                        NOT ($differ) FROM $both)",
-                  {{"differ", Differ(history, info)}, {"both", ChangedOnBothSides(history)}}),
-             version);
+                            {{"differ", Differ(history, info)}, {"both", ChangedOnBothSides(history)}}),
+                       version);
   std::vector<Collision> collisions;
   while (rows.Next()) {
     const auto flag = [&](int column) { return rows.Integer(column) != 0; };
@@ -74,11 +74,11 @@ class ClassReconcile {
     const DatasetEntryPtr entry = m_state.store.GetCatalogue()->Find(m_history->id);
     m_collisions = ReadCollisions(connection, *m_history, *entry->table, m_version);
     if (m_collisions.empty()) return;
-    Query end(connection, m_history->Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
-    Query write(connection, m_history->Sql(R"(
+    SqliteStatement end(connection, m_history->Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
+    SqliteStatement write(connection, m_history->Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
       SELECT h_version, ?1, h_deleted, ?1, 1, fid $columns FROM $H WHERE h_id = ?2)",
-                                           {{"columns", m_history->Each(", $image")}}));
+                                                     {{"columns", m_history->Each(", $image")}}));
     for (const Collision& row : m_collisions) {
       ThrowIfFailed(CheckDeadline());
       ThrowIfFailed(end.Run(m_moment, row.mine));
@@ -95,8 +95,8 @@ class ClassReconcile {
     ComPtr<Table> table;
     ThrowIfFailed(m_state.store.At({.branch = m_version})->OpenTable(m_history->id, &table));
     ColumnMerge merge(*table, *m_history);
-    Query drop(m_state.store.Connection(),
-               m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+    SqliteStatement drop(m_state.store.Connection(),
+                         m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
     for (const Collision& row : m_collisions) {
       ConflictCategory category = CategoryOf(row);
       if (byColumn && row.isMineThere && row.isTheirsThere && row.wasThere) {
@@ -117,7 +117,8 @@ class ClassReconcile {
 };
 
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
-  Query record(connection, "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
+  SqliteStatement record(connection,
+                         "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
   for (const auto& [row, category] : conflicts)
     ThrowIfFailed(record.Run(version, moment, row.first, row.second, category));
 }
@@ -137,7 +138,8 @@ void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t versi
   if (std::ranges::none_of(classes, hasChanged)) return;
   for (const ClassHistoryPtr& history : classes) {
     IdSet own;
-    Query rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version);
+    SqliteStatement rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"),
+                         version);
     while (rows.Next()) own.Add(rows.Integer(0));
     ComPtr<Table> table;
     ThrowIfFailed(state.store.At({.branch = version})->OpenTable(history->id, &table));

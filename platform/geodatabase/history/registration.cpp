@@ -55,7 +55,7 @@ void CheckKind(SqliteConnection& connection, const ClassHistory& history, Regist
   if (history.registration != Registration::NotVersioned && history.registration != wanted) {
     Fail(E_INVALIDARG, Format("%s has another kind of history already.", history.name));
   }
-  Query others(connection, "SELECT DISTINCT registration FROM kelvo_dataset");
+  SqliteStatement others(connection, "SELECT DISTINCT registration FROM kelvo_dataset");
   while (others.Next()) {
     const auto other = static_cast<Registration>(others.Integer(0));
     if (IsVersioned(other) && IsVersioned(wanted) && IsTraditional(other) != IsTraditional(wanted)) {

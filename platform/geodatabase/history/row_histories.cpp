@@ -59,7 +59,8 @@ class VersionImages {
     for (const int64_t id : rows) list.append(list.empty() ? "" : ",").append(std::to_string(id));
     const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + list + ")", {}, false);
     for (ComPtr<IRow> row; Yields(images->Next(row.Out()));) {
-      Query facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"), row->Id());
+      SqliteStatement facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"),
+                            row->Id());
       if (!facts.Next()) continue;
       states->push_back({facts.Integer(0), facts.Integer(1), facts.Integer(2) != 0, std::move(row)});
     }

@@ -25,8 +25,8 @@ struct Session {
 };
 
 std::optional<Session> ReadSession(SqliteConnection& connection, const Guid& guid) {
-  Query row(connection, "SELECT guid, version, owner, lock, edit_start FROM kelvo_session WHERE guid = ?",
-            GuidText(guid));
+  SqliteStatement row(connection, "SELECT guid, version, owner, lock, edit_start FROM kelvo_session WHERE guid = ?",
+                      GuidText(guid));
   if (!row.Next()) return std::nullopt;
   return Session{String(row.Text(0)), row.Integer(1), String(row.Text(2)), static_cast<int32_t>(row.Integer(3)),
                  row.Integer(4)};
@@ -55,13 +55,13 @@ void CheckIsCallers(const Session& session, int64_t version) {
 
 template <class... Values>
 std::vector<VersionLock> ReadLocks(SqliteConnection& connection, std::string_view where, const Values&... values) {
-  Query rows(connection,
-             Fill(R"(
+  SqliteStatement rows(connection,
+                       Fill(R"(
       SELECT version, lock, hours, owner, guid, locked,
         administrator OR (SELECT access FROM kelvo_version WHERE id = 0) = ?
       FROM kelvo_session WHERE lock <> 0 AND $where ORDER BY locked, rowid)",
-                  {{"where", where}}),
-             VersionAccess::Public, values...);
+                            {{"where", where}}),
+                       VersionAccess::Public, values...);
   std::vector<VersionLock> locks;
   while (rows.Next()) {
     locks.push_back({.version = rows.Integer(0),

@@ -16,7 +16,8 @@ String IndexName(const ClassHistory& history, const UniqueKey& key) {
 
 UniqueKey ReadKey(SqliteConnection& connection, const ClassHistory& history, std::string_view index) {
   UniqueKey key;
-  for (Query parts(connection, "SELECT name, coll FROM pragma_index_xinfo(?) WHERE key", index); parts.Next();) {
+  for (SqliteStatement parts(connection, "SELECT name, coll FROM pragma_index_xinfo(?) WHERE key", index);
+       parts.Next();) {
     const HistoryColumn* column = history.FindColumn(parts.Text(0));
     if (!column) return {};
     key.parts.push_back({column->inTable, column->inImages, QuoteName(parts.Text(1))});
@@ -27,10 +28,10 @@ UniqueKey ReadKey(SqliteConnection& connection, const ClassHistory& history, std
 }  // namespace
 
 std::vector<UniqueKey> ReadOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
-  Query indexes(connection, R"(
+  SqliteStatement indexes(connection, R"(
       SELECT name, partial FROM pragma_index_list(?1) i WHERE i."unique"
         AND NOT EXISTS (SELECT 1 FROM pragma_index_info(i.name) c WHERE c.name COLLATE NOCASE IN (?2, ?3)))",
-                history.tableName, history.keyName, history.globalIdName);
+                          history.tableName, history.keyName, history.globalIdName);
   std::vector<UniqueKey> keys;
   while (indexes.Next()) {
     keys.push_back(indexes.Integer(1) ? UniqueKey() : ReadKey(connection, history, indexes.Text(0)));
@@ -60,16 +61,16 @@ void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
 
 // Never by a delete: what hangs on a row by ON DELETE CASCADE would go with it.
 void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds) {
-  Query columns(connection, R"(
+  SqliteStatement columns(connection, R"(
       SELECT DISTINCT c.name FROM pragma_index_list(?1) i, pragma_index_xinfo(i.name) c
       WHERE i."unique" AND c.key AND c.cid >= 0 AND c.name COLLATE NOCASE NOT IN (?2, ?3))",
-                history.tableName, history.keyName, history.globalIdName);
+                          history.tableName, history.keyName, history.globalIdName);
   String values;
   while (columns.Next()) values += (values.empty() ? "" : ", ") + QuoteName(columns.Text(0)) + " = randomblob(16)";
   if (values.empty()) return;
   ThrowIfFailed(connection.Execute("PRAGMA ignore_check_constraints = ON"));
   const HRESULT freed = Guarded([&] {
-    Query free(connection, history.Sql("UPDATE $T SET $values WHERE $key = ?", {{"values", values}}));
+    SqliteStatement free(connection, history.Sql("UPDATE $T SET $values WHERE $key = ?", {{"values", values}}));
     for (const int64_t id : objectIds) ThrowIfFailed(free.Run(id));
     return S_OK;
   });

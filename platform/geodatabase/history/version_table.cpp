@@ -28,15 +28,15 @@ constexpr size_t kLongestName = 62;
 
 template <class... Values>
 std::vector<VersionInfo> ReadVersions(SqliteConnection& connection, std::string_view where, const Values&... values) {
-  Query rows(connection,
-             Fill(R"(
+  SqliteStatement rows(connection,
+                       Fill(R"(
       SELECT id, guid, owner, name, description, access, hidden, created, modified, evaluated,
         (SELECT max(since) FROM kelvo_ancestor WHERE version = id),
         (SELECT moment FROM kelvo_ancestor WHERE version = id ORDER BY since DESC LIMIT 1),
         (SELECT moment FROM kelvo_ancestor WHERE version = id ORDER BY since DESC LIMIT 1 OFFSET 1)
       FROM kelvo_version WHERE $where ORDER BY id)",
-                  {{"where", where}}),
-             values...);
+                            {{"where", where}}),
+                       values...);
   std::vector<VersionInfo> versions;
   while (rows.Next()) {
     versions.push_back({.id = rows.Integer(0),

@@ -24,10 +24,10 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
       !QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
     return definitions;
   }
-  for (Query rows(connection,
-                  "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
-                  "AND sql IS NOT NULL ORDER BY rowid",
-                  entry.tableName);
+  for (SqliteStatement rows(connection,
+                            "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
+                            "AND sql IS NOT NULL ORDER BY rowid",
+                            entry.tableName);
        rows.Next();) {
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
     definitions.emplace_back(rows.Text(2));

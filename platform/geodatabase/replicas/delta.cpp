@@ -30,8 +30,8 @@ void CheckAllIsListed(Store& store, std::span<const DeltaTable> tables) {
   for (const DeltaTable& table : tables) {
     for (const Change kind : kKinds) listed.insert(ChangeTableName(table.name, kind));
   }
-  Query names(store.Connection(),
-              "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND upper(name) GLOB 'T_*'");
+  SqliteStatement names(store.Connection(),
+                        "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND upper(name) GLOB 'T_*'");
   while (names.Next()) {
     if (listed.contains(names.Text(0)) && store.GetCatalogue()->Find(names.Text(0))) continue;
     Fail(E_INVALIDARG, Format("The delta does not list its table %s.", names.Text(0)));
@@ -124,11 +124,12 @@ HRESULT DeltaReader::Open(std::string_view place) {
     if (schema::HasTable(connection, "kelvo_change")) {
       return Refuse(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
     }
-    Query head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
+    SqliteStatement head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
     if (!head.Next()) return Refuse(E_INVALIDARG, "The delta names no replica.");
     m_header = {String(head.Text(0)), head.Integer(1), head.Integer(2), static_cast<SyncDirection>(head.Integer(3)),
                 static_cast<SyncTarget>(head.Integer(4))};
-    Query rows(connection, R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
+    SqliteStatement rows(connection,
+                         R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
         last_change FROM kelvo_delta_table ORDER BY id)");
     while (rows.Next()) {
       m_tables.push_back({static_cast<int32_t>(rows.Integer(0)), String(rows.Text(1)), String(rows.Text(2)),
@@ -161,9 +162,9 @@ HRESULT DeltaReader::GetResults(std::string_view table, std::vector<DeltaResult>
     SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
     const DeltaTable* listed = Find(table);
     if (!listed || !schema::HasTable(connection, "kelvo_delta_result")) return S_FALSE;
-    Query rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind
+    SqliteStatement rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind
         FROM kelvo_delta_result WHERE table_id = ? AND kind IN (0, 1, 2))",
-               listed->id);
+                         listed->id);
     while (rows.Next()) {
       results->push_back({String(rows.Text(0)), rows.Integer(1), static_cast<int32_t>(rows.Integer(2)),
                           String(rows.Text(3)), kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});

@@ -139,16 +139,12 @@ class Transcoder {
     if (const auto used = GuidMember(part, kTemplate)) {
       TemplateStore store;
       ThrowIfFailed(store.Open(m_context.workspace));
-      ThrowIfFailed(store.Find({&*used, 1}, &found));
+      found = store.Find({&*used, 1});
     }
     return found.empty() ? m_dataset : found.front().dataset.value_or(m_dataset);
   }
 
-  ComPtr<ITable> TableOf(const Guid& dataset) const {
-    ComPtr<IDataset> found;
-    if (Failed(m_context.workspace->FindDataset(dataset, found.Out()))) ClearErrorInfo();
-    return query<ITable>(found);
-  }
+  ComPtr<ITable> TableOf(const Guid& dataset) const { return query<ITable>(m_context.workspace->FindDataset(dataset)); }
 
   static int32_t SubtypeOf(const TableInfo& info, IJSONObject* attributes) {
     String field;
@@ -262,7 +258,7 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
       RETURN_IF_FAILED(ParseJSON(*of->definition, stored.Out()));
       transcoder.KeepHiddenAttributes(stored, written);
     }
-    RETURN_IF_FAILED(written->ToText(&of->definition.emplace()));
+    ThrowIfFailed(written->ToText(&of->definition.emplace()));
   } catch (const HResultError& error) {
     *refused = error.text;
     return error.code;
@@ -271,14 +267,16 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
   return S_OK;
 }
 
-HRESULT DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of, String* json) {
+String DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of) {
   JsonPtr stored;
-  RETURN_IF_FAILED(ParseJSON(of.definition.value_or(""), stored.Out()));
+  String json;
+  ThrowIfFailed(ParseJSON(of.definition.value_or(""), stored.Out()));
   try {
-    return Transcoder(context, of, Transcoder::Target::Client).Definition(stored)->ToText(json);
+    ThrowIfFailed(Transcoder(context, of, Transcoder::Target::Client).Definition(stored)->ToText(&json));
   } catch (const HResultError& error) {
-    return Refuse(E_FAIL, Format("The member '%s' of template %d cannot be written.", error.text, of.id));
+    Fail(E_FAIL, Format("The member '%s' of template %d cannot be written.", error.text, of.id));
   }
+  return json;
 }
 
 }  // namespace kelvo

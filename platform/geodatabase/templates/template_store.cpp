@@ -79,12 +79,10 @@ Variant StoredForm(const T& value, FieldType type) {
   }
 }
 
-HRESULT WriteEngaged(const SharedTemplate& of, IRow* row) {
-  HRESULT result = S_OK;
+void WriteEngaged(const SharedTemplate& of, IRow* row) {
   ForEachColumn(of, [&](const char* name, FieldType type, const auto& value) {
-    if (value && Succeeded(result)) result = row->PutValue(row->GetFields().Find(name), StoredForm(*value, type));
+    if (value) ThrowIfFailed(row->PutValue(row->GetFields().Find(name), StoredForm(*value, type)));
   });
-  return result;
 }
 
 QueryFilter RowsWith(const char* field, std::span<const Guid> guids) {
@@ -97,8 +95,7 @@ HRESULT DeleteRowsWith(ITable* table, const char* field, std::span<const Guid> g
   return guids.empty() ? S_OK : table->DeleteRows(MakeFilter(RowsWith(field, guids)));
 }
 
-HRESULT ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definitions definitions,
-                      std::vector<SharedTemplate>* found) {
+std::vector<SharedTemplate> ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definitions definitions) {
   const auto isRead = [&](std::string_view name) {
     return definitions == TemplateStore::Definitions::Read || name != c_fnEditingTemplatesDefinition;
   };
@@ -108,31 +105,28 @@ HRESULT ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definiti
   ForEachColumn(any, [&](const char* name, FieldType, const auto&) {
     if (isRead(name)) filter.subFields.append(",").append(name);
   });
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
+  const ComPtr<ICursor> cursor = table->Search(std::move(filter));
 
   const int globalId = cursor->Find(c_fnEditingTemplatesGlobalId);
   std::vector<int> positions;
   ForEachColumn(any, [&](const char* name, FieldType, const auto&) { positions.push_back(cursor->Find(name)); });
-  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
-    SharedTemplate& read = found->emplace_back(SharedTemplate{.id = id, .globalId = GuidIn(cells[globalId])});
+  std::vector<SharedTemplate> found;
+  ForEachRow(*cursor, [&](const Cell* cells, int64_t id) {
+    SharedTemplate& read = found.emplace_back(SharedTemplate{.id = id, .globalId = GuidIn(cells[globalId])});
     auto position = positions.begin();
     ForEachColumn(read, [&](const char*, FieldType, auto& value) {
       if (const int column = *position++; column >= 0) ReadCell(cells[column], &value);
     });
-    return S_OK;
   });
+  return found;
 }
 
 }  // namespace
 
-HRESULT CreateTemplateTables(IWorkspace* workspace) {
-  if (WorkspaceSupportsEditingTemplates(workspace)) return S_FALSE;
-  for (const TableInfo& wanted : {TemplatesClass(), ReferencesClass()}) {
-    ComPtr<ITable> made;
-    RETURN_IF_FAILED(workspace->CreateClass(wanted, nullptr, made.Out()));
-  }
-  return S_OK;
+bool CreateTemplateTables(IWorkspace* workspace) {
+  if (WorkspaceSupportsEditingTemplates(workspace)) return false;
+  for (const TableInfo& wanted : {TemplatesClass(), ReferencesClass()}) workspace->CreateClass(wanted, nullptr);
+  return true;
 }
 
 bool IsTemplateTable(ITable* table) {
@@ -150,69 +144,70 @@ HRESULT TemplateStore::Open(IWorkspace* workspace) {
   return workspace->OpenTable(kReferencesTable, m_references.Out());
 }
 
-HRESULT TemplateStore::Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions,
-                              std::vector<SharedTemplate>* found) const {
+std::vector<SharedTemplate> TemplateStore::Search(std::span<const Guid> datasets, const IdSet& ids,
+                                                  Definitions definitions) const {
   QueryFilter filter = datasets.empty() ? QueryFilter() : RowsWith(c_fnEditingTemplatesDatasetGUID, datasets);
   if (!ids.IsEmpty()) filter.ids = ids;
-  return ReadTemplates(m_templates, std::move(filter), definitions, found);
+  return ReadTemplates(m_templates, std::move(filter), definitions);
 }
 
-HRESULT TemplateStore::Find(std::span<const Guid> globalIds, std::vector<SharedTemplate>* found) const {
-  if (globalIds.empty()) return S_OK;
-  return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), Definitions::Left, found);
+std::vector<SharedTemplate> TemplateStore::Find(std::span<const Guid> globalIds) const {
+  if (globalIds.empty()) return {};
+  return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), Definitions::Left);
 }
 
 HRESULT TemplateStore::Insert(SharedTemplate* added) const {
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(m_templates->CreateRow(row.Out()));
-  RETURN_IF_FAILED(row->PutValue(Info()->globalId, GuidText(added->globalId)));
-  RETURN_IF_FAILED(WriteEngaged(*added, row));
-  RETURN_IF_FAILED(row->Store());
-  added->id = row->Id();
-  return S_OK;
+  return Guarded([&] {
+    const ComPtr<IRow> row = m_templates->CreateRow();
+    ThrowIfFailed(row->PutValue(Info()->globalId, GuidText(added->globalId)));
+    WriteEngaged(*added, row);
+    ThrowIfFailed(row->Store());
+    added->id = row->Id();
+  });
 }
 
 HRESULT TemplateStore::Update(const SharedTemplate& changed) const {
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(m_templates->GetRow(changed.id, row.Out()));
-  RETURN_IF_FAILED(WriteEngaged(changed, row));
-  return row->Store();
+  return Guarded([&] {
+    ComPtr<IRow> row;
+    ThrowIfFailed(m_templates->GetRow(changed.id, row.Out()));
+    WriteEngaged(changed, row);
+    ThrowIfFailed(row->Store());
+  });
 }
 
 HRESULT TemplateStore::Delete(std::span<const Guid> globalIds) const {
   return DeleteRowsWith(m_templates, c_fnEditingTemplatesGlobalId, globalIds);
 }
 
-HRESULT TemplateStore::FindReferences(Side side, std::span<const Guid> guids,
-                                      std::vector<TemplateReference>* found) const {
-  if (guids.empty()) return S_OK;
+std::vector<TemplateReference> TemplateStore::FindReferences(Side side, std::span<const Guid> guids) const {
+  std::vector<TemplateReference> found;
+  if (guids.empty()) return found;
   const char* field =
       side == Side::Origin ? c_fnEditingTemplateRelationshipsOriginID : c_fnEditingTemplateRelationshipsDestID;
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(m_references->Search(MakeFilter(RowsWith(field, guids)), true, cursor.Out()));
+  const ComPtr<ICursor> cursor = m_references->Search(RowsWith(field, guids));
   const int kind = cursor->Find(c_fnEditingTemplateRelationshipsType);
   const int origin = cursor->Find(c_fnEditingTemplateRelationshipsOriginID);
   const int destination = cursor->Find(c_fnEditingTemplateRelationshipsDestID);
-  return ForEachRow(cursor, [&](const Cell* cells) {
-    found->push_back(
+  ForEachRow(*cursor, [&](const Cell* cells) {
+    found.push_back(
         {static_cast<TemplateReference::Kind>(cells[kind].i), GuidIn(cells[origin]), GuidIn(cells[destination])});
-    return S_OK;
   });
+  return found;
 }
 
 HRESULT TemplateStore::AddReferences(std::span<const TemplateReference> references) const {
-  for (const TemplateReference& reference : references) {
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(m_references->CreateRow(row.Out()));
-    const auto put = [&](const char* name, const Variant& value) {
-      return row->PutValue(row->GetFields().Find(name), value);
-    };
-    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin)));
-    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination)));
-    RETURN_IF_FAILED(put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind)));
-    RETURN_IF_FAILED(row->Store());
-  }
-  return S_OK;
+  return Guarded([&] {
+    for (const TemplateReference& reference : references) {
+      const ComPtr<IRow> row = m_references->CreateRow();
+      const auto put = [&](const char* name, const Variant& value) {
+        ThrowIfFailed(row->PutValue(row->GetFields().Find(name), value));
+      };
+      put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin));
+      put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination));
+      put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind));
+      ThrowIfFailed(row->Store());
+    }
+  });
 }
 
 HRESULT TemplateStore::DeleteReferences(std::span<const Guid> origins) const {
