@@ -16,12 +16,12 @@ namespace orvane {
 namespace {
 
 // A file that cannot be read is found out before anything is locked for it.
-HRESULT TryToRead(const path& file) {
+void TryToRead(const path& file) {
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
+  ThrowIfFailed(OpenFile(file.native(), stream.Out()));
   char first = 0;
   uint32_t read = 0;
-  return stream->Read(&first, 1, &read);
+  ThrowIfFailed(stream->Read(&first, 1, &read));
 }
 
 struct OperationFacts {
@@ -60,16 +60,16 @@ class AttachmentOperation {
   AttachmentOperation(ServiceCall& call, const OperationFacts& facts)
       : m_call(call), m_facts(facts), m_trace(call, facts.method), m_answers(call, facts.method) {}
 
-  HRESULT Add();
-  HRESULT Update();
-  HRESULT Delete();
+  void Add();
+  void Update();
+  void Delete();
 
  private:
-  HRESULT Begin();
-  HRESULT CheckLayer() const;
-  HRESULT ReadFeatureId(int64_t* id) const;
-  HRESULT ReadAttachment(int32_t statusWithoutFile, Attachment* attachment) const;
-  HRESULT Run(const LayerOperation& operation) const;
+  void Begin();
+  void CheckLayer() const;
+  int64_t FeatureId() const;
+  void ReadAttachment(int32_t statusWithoutFile, Attachment& attachment) const;
+  void Run(const LayerOperation& operation) const;
   void WriteResults(JSONWriter& writer, const EditResults& results) const;
 
   ServiceCall& m_call;
@@ -80,86 +80,82 @@ class AttachmentOperation {
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
-HRESULT AttachmentOperation::Add() {
+void AttachmentOperation::Add() {
   Attachment attachment;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
-  RETURN_IF_FAILED(CheckLayer());
-  RETURN_IF_FAILED(ReadAttachment(400, &attachment));
-  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+  Begin();
+  attachment.parentId = FeatureId();
+  CheckLayer();
+  ReadAttachment(400, attachment);
+  Run([&](const EditOptions& options, EditOutcome& outcome) {
     AddAttachments(*m_layer, {&attachment, 1}, options, outcome);
   });
 }
 
-HRESULT AttachmentOperation::Update() {
+void AttachmentOperation::Update() {
   Attachment attachment;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(ReadFeatureId(&attachment.parentId));
-  if (!m_parameters.attachmentId) return m_answers.RefuseWithText(404, "attachment id missing.");
+  Begin();
+  attachment.parentId = FeatureId();
+  if (!m_parameters.attachmentId) m_answers.RefuseWithText(404, "attachment id missing.");
   attachment.id = *m_parameters.attachmentId;
-  RETURN_IF_FAILED(CheckLayer());
-  RETURN_IF_FAILED(ReadAttachment(404, &attachment));
-  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+  CheckLayer();
+  ReadAttachment(404, attachment);
+  Run([&](const EditOptions& options, EditOutcome& outcome) {
     UpdateAttachments(*m_layer, {&attachment, 1}, options, outcome);
   });
 }
 
-HRESULT AttachmentOperation::Delete() {
-  int64_t featureId = -1;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(CheckLayer());
-  RETURN_IF_FAILED(ReadFeatureId(&featureId));
-  return Run([&](const EditOptions& options, EditOutcome& outcome) {
+void AttachmentOperation::Delete() {
+  Begin();
+  CheckLayer();
+  const int64_t featureId = FeatureId();
+  Run([&](const EditOptions& options, EditOutcome& outcome) {
     DeleteAttachments(*m_layer, m_parameters.attachmentIds, featureId, options, outcome);
   });
 }
 
-HRESULT AttachmentOperation::Begin() {
-  RETURN_IF_FAILED(m_facts.parameters.Read(m_call.request.input, &m_parameters));
-  return GetDataTable(m_call, &m_layer);
+void AttachmentOperation::Begin() {
+  ThrowIfFailed(m_facts.parameters.Read(m_call.request.input, &m_parameters));
+  m_layer = &GetDataTable(m_call);
 }
 
-HRESULT AttachmentOperation::CheckLayer() const {
-  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (m_layer->attachments.hasAttachments) return S_OK;
-  return m_answers.RefuseWithText(500, "Layer or table does not support attachments.");
+void AttachmentOperation::CheckLayer() const {
+  CheckLayerEditable(*m_layer, m_answers);
+  if (m_layer->attachments.hasAttachments) return;
+  m_answers.RefuseWithText(500, "Layer or table does not support attachments.");
 }
 
-HRESULT AttachmentOperation::ReadFeatureId(int64_t* id) const {
-  const std::optional<int64_t> read = StringToInt64(ResourceId(m_call, "features"));
+int64_t AttachmentOperation::FeatureId() const {
+  const std::optional<int64_t> id = StringToInt64(ResourceId(m_call, "features"));
   // To the layer such an id would mean any feature.
-  if (!read || *read <= 0) return m_answers.RefuseWithText(404, "Wrong feature id.");
-  *id = *read;
-  return S_OK;
+  if (!id || *id <= 0) m_answers.RefuseWithText(404, "Wrong feature id.");
+  return *id;
 }
 
 // The file was sent ahead, or came with the request.
-HRESULT AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment* attachment) const {
+void AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment& attachment) const {
   path file;
   if (!m_parameters.uploadId.empty()) {
-    UploadedItemData item;
-    RETURN_IF_FAILED(FetchUpload(m_parameters.uploadId, &item));
+    const UploadedItemData item = FetchUpload(m_parameters.uploadId);
     file = item.localPath;
-    attachment->name = item.fileName;
-    attachment->contentType = ContentTypeOf(PathOf(item.fileName).extension().string());
+    attachment.name = item.fileName;
+    attachment.contentType = ContentTypeOf(PathOf(item.fileName).extension().string());
   } else if (m_parameters.attachment) {
     file = FileOfRequest(m_parameters.attachment);
-    attachment->name = Member<String>(m_parameters.attachment, "clientFileName").value_or("");
-    attachment->contentType = Member<String>(m_parameters.attachment, gContentType).value_or("");
+    attachment.name = Member<String>(m_parameters.attachment, "clientFileName").value_or("");
+    attachment.contentType = Member<String>(m_parameters.attachment, gContentType).value_or("");
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
-    return m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
+    m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
   }
-  if (const HRESULT read = TryToRead(file); Failed(read)) {
-    return m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
+  if (const HRESULT read = Guarded([&] { TryToRead(file); }); Failed(read)) {
+    m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
   }
-  attachment->dataFile = file.native();
-  attachment->keywords = m_parameters.keywords;
-  attachment->exifInfo = m_parameters.exifInfo;
-  return S_OK;
+  attachment.dataFile = file.native();
+  attachment.keywords = m_parameters.keywords;
+  attachment.exifInfo = m_parameters.exifInfo;
 }
 
-HRESULT AttachmentOperation::Run(const LayerOperation& operation) const {
+void AttachmentOperation::Run(const LayerOperation& operation) const {
   const PerformEditRequest request = RequestFrom(m_parameters, m_facts.kind, {m_layer->id});
   EditOutcome outcome;
   PerformEditResults results;
@@ -168,9 +164,9 @@ HRESULT AttachmentOperation::Run(const LayerOperation& operation) const {
   if (Failed(result)) {
     EditErrors errors;
     CollectEditErrors(outcome.results, m_facts.failureText, &errors);
-    return m_answers.ReportEditFailure(result, std::move(errors));
+    m_answers.ReportEditFailure(result, std::move(errors));
   }
-  return m_answers.WriteEditResponse([&](JSONWriter& writer) {
+  m_answers.WriteEditResponse([&](JSONWriter& writer) {
     writer.StartObject();
     WriteEditMoment(writer, results.editMoment);
     WriteResults(writer, outcome.results);
@@ -192,14 +188,12 @@ void AttachmentOperation::WriteResults(JSONWriter& writer, const EditResults& re
 
 }  // namespace
 
-HRESULT HandleREST_AddAttachmentOperation(ServiceCall& call) { return AttachmentOperation(call, kAddAttachment).Add(); }
+void HandleREST_AddAttachmentOperation(ServiceCall& call) { AttachmentOperation(call, kAddAttachment).Add(); }
 
-HRESULT HandleREST_UpdateAttachmentOperation(ServiceCall& call) {
-  return AttachmentOperation(call, kUpdateAttachment).Update();
-}
+void HandleREST_UpdateAttachmentOperation(ServiceCall& call) { AttachmentOperation(call, kUpdateAttachment).Update(); }
 
-HRESULT HandleREST_DeleteAttachmentsOperation(ServiceCall& call) {
-  return AttachmentOperation(call, kDeleteAttachments).Delete();
+void HandleREST_DeleteAttachmentsOperation(ServiceCall& call) {
+  AttachmentOperation(call, kDeleteAttachments).Delete();
 }
 
 }  // namespace orvane

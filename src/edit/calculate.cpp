@@ -1,4 +1,4 @@
-#include "edit/calculate.h"
+#include "edit/rows/calculate.h"
 
 #include "base/caller.h"
 #include "base/markup.h"
@@ -6,7 +6,7 @@
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
 #include "edit/engine.h"
-#include "edit/rows/calculate.h"
+#include "edit/handlers.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
@@ -60,21 +60,19 @@ bool IsNumeric(FieldType type) {
 }
 
 // Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data.
-HRESULT MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant* moment) {
+void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant& moment) {
   ComPtr<ITimeReference> utc;
   ComPtr<ITimeValueTransformer> transformer;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  RETURN_IF_FAILED(CreateStoringTransformer(layer, field, utc, transformer.Out()));
-  if (!transformer || Failed(FitValue(*moment, FieldType::Date, moment)) || moment->IsNothing()) return S_OK;
-  Date date = moment->DateValue();
-  RETURN_IF_FAILED(transformer->Transform(&date));
-  *moment = Variant::FromDate(date);
-  return S_OK;
+  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+  ThrowIfFailed(CreateStoringTransformer(layer, field, utc, transformer.Out()));
+  if (!transformer || Failed(FitValue(moment, FieldType::Date, &moment)) || moment.IsNothing()) return;
+  Date date = moment.DateValue();
+  ThrowIfFailed(transformer->Transform(&date));
+  moment = Variant::FromDate(date);
 }
 
 // Whatever the client sent is read as a value of the field, and the literal is written anew from that.
-HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field, const Variant& sent,
-                     String* literal) {
+String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field, const Variant& sent) {
   const String text(Trim(sent.AsText()));
   const auto form = std::find_if(std::begin(kDateForms), std::end(kDateForms),
                                  [&](const DateForm& candidate) { return candidate.type == field.type; });
@@ -83,9 +81,9 @@ HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field
     Date date = 0;
     int16_t offset = 0;
     value = sent.IsText() ? BareDate(text) : sent;
-    if (field.type == FieldType::Date && !sent.IsText()) RETURN_IF_FAILED(MoveToZoneOfField(layer, field, &value));
+    if (field.type == FieldType::Date && !sent.IsText()) MoveToZoneOfField(layer, field, value);
     if (field.type != FieldType::Date && !ParseIso(value.AsText(), form->parts, &date, &offset)) {
-      return Refuse(E_INVALIDARG, Message(Msg::InvalidIsoFormat, EncodeMarkup(text)));
+      Fail(E_INVALIDARG, Message(Msg::InvalidIsoFormat, EncodeMarkup(text)));
     }
   } else if (IsNumeric(field.type)) {
     value = text;
@@ -95,105 +93,94 @@ HRESULT ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field
         layer.protection.xssRejectInvalidInput && !layer.protection.allFieldsTrusted && !field.trusted;
     if (!refusesMarkup || IsSafeText(*content)) value = *content;
   }
-  if (!value.IsNothing() && Succeeded(Literal(value, field.type, literal))) return S_OK;
-  return Refuse(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
+  String literal;
+  if (value.IsNothing() || Failed(Literal(value, field.type, &literal))) {
+    Fail(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
+  }
+  return literal;
 }
 
-HRESULT ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer, IJSONObject* element,
-                       String* assignment) {
+String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                      IJSONObject* element) {
   const auto name = Member<String>(element, "field");
   const auto expressionText = Member<String>(element, "sqlExpression");
   const bool hasValue = Member<String>(element, "value").has_value();
-  if (!name || (!hasValue && !expressionText)) return Refuse(E_INVALIDARG, kInvalidExpression);
+  if (!name || (!hasValue && !expressionText)) Fail(E_INVALIDARG, kInvalidExpression);
   const PropertyInfo* field = FindPropertyInfo(layer, *name);
-  if (!field) return Refuse(E_INVALIDARG, Format("Field %s is not found.", EncodeMarkup(*name)));
-  if (!field->editable) return Refuse(E_INVALIDARG, Format("Field %s is not editable.", *name));
+  if (!field) Fail(E_INVALIDARG, Format("Field %s is not found.", EncodeMarkup(*name)));
+  if (!field->editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", *name));
 
-  String source;
   if (hasValue) {
     Variant value;
-    RETURN_IF_FAILED(element->GetVariant("value", &value));
-    RETURN_IF_FAILED(ValueLiteral(layer, *field, value, &source));
-  } else {
-    ExpressionPtr expression;
-    if (Failed(ParseSql(*expressionText, SqlKind::Expression, layer.fields.published, &expression))) {
-      return reporter.RefuseWithCause(kInvalidExpression);
-    }
-    source = expression->Text();
+    ThrowIfFailed(element->GetVariant("value", &value));
+    return QuoteName(field->name) + " = " + ValueLiteral(layer, *field, value);
   }
-  *assignment = QuoteName(field->name) + " = " + source;
-  return S_OK;
+  ExpressionPtr expression;
+  if (Failed(ParseSql(*expressionText, SqlKind::Expression, layer.fields.published, &expression))) {
+    Fail(reporter.RefuseWithCause(kInvalidExpression));
+  }
+  return QuoteName(field->name) + " = " + expression->Text();
 }
 
 // No text of the client's enters as it came. Ownership and the tracking fields are the calculation's matter.
-HRESULT BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                       const CalculateParameters& parameters, String* statement) {
+String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                      const CalculateParameters& parameters) {
   if (parameters.sqlFormat == SqlFormat::Native) {
-    return Refuse(E_INVALIDARG, CurrentCaller().isOwner ? "The service only supports sqlFormat=standard."
-                                                        : "Native sql format is not supported for non-admin user.");
+    Fail(E_INVALIDARG, CurrentCaller().isOwner ? "The service only supports sqlFormat=standard."
+                                               : "Native sql format is not supported for non-admin user.");
   }
-  if (!parameters.calcExpression) return Refuse(E_INVALIDARG, "Invalid Calculate Update Expression.");
+  if (!parameters.calcExpression) Fail(E_INVALIDARG, "Invalid Calculate Update Expression.");
   std::vector<String> assignments;
   for (int32_t i = 0; i < parameters.calcExpression->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    RETURN_IF_FAILED(parameters.calcExpression->Get(i, element.Out()));
-    RETURN_IF_FAILED(ReadAssignment(reporter, layer, element, &assignments.emplace_back()));
+    ThrowIfFailed(parameters.calcExpression->Get(i, element.Out()));
+    assignments.push_back(ReadAssignment(reporter, layer, element));
   }
   Condition condition;
   if (Failed(CheckCondition(parameters.where, layer.fields.published, CurrentCaller().user, &condition))) {
-    return reporter.RefuseWithCause(kInvalidExpression);
+    Fail(reporter.RefuseWithCause(kInvalidExpression));
   }
-  *statement = Format("UPDATE %s SET %s WHERE %s", QuoteName(layer.source.table->Name()), Join(assignments, ", "),
-                      condition.IsEmpty() ? "1 = 1" : condition.Text());
-  return S_OK;
-}
-
-HRESULT AnswerCalculation(ServiceCall& call, const EditOutcome& outcome, const PerformEditResults& results) {
-  const auto document = MakeJSONObject();
-  RETURN_IF_FAILED(document->Add(c_success, true));
-  RETURN_IF_FAILED(document->Add("updatedFeatureCount", outcome.rowCount));
-  if (results.editMoment) document->Put("editMoment", *results.editMoment);
-  return AnswerDocument(call.response, document);
+  return Format("UPDATE %s SET %s WHERE %s", QuoteName(layer.source.table->Name()), Join(assignments, ", "),
+                condition.IsEmpty() ? "1 = 1" : condition.Text());
 }
 
 }  // namespace
 
-HRESULT HandleREST_CalculateOperation(ServiceCall& call) {
+void HandleREST_CalculateOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
-  RETURN_IF_FAILED(RequireFormat(call));
+  ThrowIfFailed(RequireFormat(call));
   CalculateParameters parameters;
-  RETURN_IF_FAILED(kCalculateParameters.Read(call.request.input, &parameters));
-  RETURN_IF_FAILED(RefuseMisspelt(parameters.input, kCalculateParameters.names));
-  GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(GetDataTable(call, &layer));
-  RETURN_IF_FAILED(RequireKnownTimeReference(reporter, *layer, parameters.timeReferenceUnknownClient));
-  if (!SupportsCalculate(*layer)) {
-    return LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kMethod, Msg::OperationNotSupported, layer->name, "calculate");
+  ThrowIfFailed(kCalculateParameters.Read(call.request.input, &parameters));
+  RefuseMisspelt(parameters.input, kCalculateParameters.names);
+  const GraphicFeatureLayer& layer = GetDataTable(call);
+  ThrowIfFailed(RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient));
+  if (!SupportsCalculate(layer)) {
+    Fail(LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kMethod, Msg::OperationNotSupported, layer.name, "calculate"));
   }
   if (parameters.async) {
     LogTrace(kMethod, "Running calculate asynchronously.");
-    return ProcessAsyncOperation(call);
+    return ThrowIfFailed(ProcessAsyncOperation(call));
   }
 
-  String statement;
-  RETURN_IF_FAILED(BuildStatement(reporter, *layer, parameters, &statement));
-  QueryFilter chosen;
-  RETURN_IF_FAILED(
-      GuardedOut(&chosen, [&] { return SetupEditFilter(parameters, *layer, call.server.info->spatialReference); }));
+  const String statement = BuildStatement(reporter, layer, parameters);
+  const QueryFilter chosen = SetupEditFilter(parameters, layer, call.server.info->spatialReference);
   LogTrace(kMethod, "Sql update statement: %s", statement);
-  PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer->id});
+  PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
   request.options.rollbackOnFailure = true;
   const auto calculate = [&](const EditOptions& options, EditOutcome& outcome) {
-    Calculate(*layer, statement, chosen, options, outcome);
+    Calculate(layer, statement, chosen, options, outcome);
   };
   EditOutcome outcome;
   PerformEditResults results;
   const HRESULT edited =
       GuardedOut(&results, [&] { return PerformLayerEdit(call.server, request, calculate, outcome); });
-  if (Failed(edited)) {
-    return reporter.RefuseWithCause("PerformEdit() failure.", StatusOfEdit(edited, 400));
-  }
-  return AnswerCalculation(call, outcome, results);
+  if (Failed(edited)) Fail(reporter.RefuseWithCause("PerformEdit() failure.", StatusOfEdit(edited, 400)));
+
+  const auto document = MakeJSONObject();
+  document->Put(c_success, true);
+  document->Put("updatedFeatureCount", outcome.rowCount);
+  if (results.editMoment) document->Put("editMoment", *results.editMoment);
+  ThrowIfFailed(AnswerDocument(call.response, document));
 }
 
 }  // namespace orvane

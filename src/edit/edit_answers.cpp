@@ -10,25 +10,22 @@ namespace orvane {
 
 void EditAnswers::UseResultFileInJob() { m_toResultFile = m_call.server.inProcess; }
 
-HRESULT EditAnswers::NameResultFile(ResultFile* file) const {
+ResultFile EditAnswers::NameResultFile() const {
   const ServiceMap& map = m_call.server.map;
-  OutputFile named;
-  RETURN_IF_FAILED(NameOutputFile(map.outputDirectory, map.virtualOutputDirectory, "_opx_applyEdits_", "json", &named));
-  *file = {std::move(named.path), std::move(named.url)};
-  return S_OK;
+  OutputFile named = NameOutputFile(map.outputDirectory, map.virtualOutputDirectory, "_opx_applyEdits_", "json");
+  return {std::move(named.path), std::move(named.url)};
 }
 
-HRESULT EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& write) const {
+void EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& write) const {
   JSONWriter answer;
   if (m_toResultFile) {
-    ResultFile file;
-    RETURN_IF_FAILED(NameResultFile(&file));
+    const ResultFile file = NameResultFile();
     ComPtr<IStream> stream;
-    RETURN_IF_FAILED(CreateFile(file.path, stream.Out()));
+    ThrowIfFailed(CreateFile(file.path, stream.Out()));
     JSONWriter writer(stream);
     write(writer);
-    RETURN_IF_FAILED(writer.Finish());
-    RETURN_IF_FAILED(stream->Commit());
+    ThrowIfFailed(writer.Finish());
+    ThrowIfFailed(stream->Commit());
 
     answer.StartObject();
     answer.Write(c_status, c_completed);
@@ -37,30 +34,28 @@ HRESULT EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& w
   } else {
     write(answer);
   }
-  return AnswerDocument(m_call.response, answer);
+  ThrowIfFailed(AnswerDocument(m_call.response, answer));
 }
 
 // Where no result file can be had, the error itself is the job's answer.
-HRESULT EditAnswers::Report(int32_t code, std::string_view message, ErrorDetails more) const {
+void EditAnswers::Report(int32_t code, std::string_view message, ErrorDetails more) const {
   ResultFile file;
-  if (m_toResultFile && Succeeded(NameResultFile(&file))) more.job = &file;
-  return AnswerError(m_call.response, code, message, more);
+  if (m_toResultFile && Succeeded(GuardedOut(&file, [&] { return NameResultFile(); }))) more.job = &file;
+  Fail(AnswerError(m_call.response, code, message, more));
 }
 
-HRESULT EditAnswers::ReportErrorCode(HRESULT failure) const { return Report(failure, {}, {}); }
-
-HRESULT EditAnswers::ReportErrorList(int32_t status, HRESULT failure, std::vector<String> details) const {
-  return Report(status, {}, {.code = failure, .details = std::move(details)});
+void EditAnswers::ReportErrorList(int32_t status, HRESULT failure, std::vector<String> details) const {
+  Report(status, {}, {.code = failure, .details = std::move(details)});
 }
 
-HRESULT EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
-  if (HasReported()) return E_ANSWERED;
+void EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
+  if (HasReported()) Fail(E_ANSWERED);
   String words;
   Ignore(LogFailure(failure, m_method, &words));
   if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
   // An edit that is not of single rows, like a division, has no failed ones.
   const bool isWrongInput = errors.failedCount > 0 || failure == E_INVALIDARG || failure == E_NO_SUCH_ROW;
-  return ReportErrorList(StatusOfEdit(failure, isWrongInput ? 400 : 500), failure, std::move(errors.descriptions));
+  ReportErrorList(StatusOfEdit(failure, isWrongInput ? 400 : 500), failure, std::move(errors.descriptions));
 }
 
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
@@ -69,16 +64,16 @@ int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
   return status == kConflict || status == kTryAgain ? status : otherwise;
 }
 
-HRESULT CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,
-                           const EditAnswers& answers) {
-  if (parameters.timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
+void CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,
+                        const EditAnswers& answers) {
+  if (parameters.timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return;
   const String text = Message(Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
   LogError(answers.Method(), text);
-  return answers.RefuseWithText(400, text);
+  answers.RefuseWithText(400, text);
 }
 
-HRESULT CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers) {
-  return layer.source.isEditable ? S_OK : answers.RefuseWithText(500, "Layer or table not editable.");
+void CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers) {
+  if (!layer.source.isEditable) answers.RefuseWithText(500, "Layer or table not editable.");
 }
 
 }  // namespace orvane

@@ -178,14 +178,13 @@ HRESULT ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view k
   return parameters.usePreviousEditMoment && parameters.sessionId.empty() ? RefuseParameter(E_FAIL, key) : read;
 }
 
-HRESULT RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
   String key;
   for (int32_t i = 0; input->GetAt(i, &key, nullptr) == S_OK; ++i) {
     for (const ParameterName& row : names) {
-      if (key != row.name && EqualNoCase(key, row.name)) return RefuseParameter(E_PARAMETER_VALUE, key);
+      if (key != row.name && EqualNoCase(key, row.name)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
     }
   }
-  return S_OK;
 }
 
 }  // namespace orvane

@@ -112,14 +112,16 @@ extern const ParameterTable<AppendParameters> kLayerAppendParameters, kServiceAp
 
 // For requests with long lists, which stay in `json`: it must outlive them.
 template <class Parameters>
-HRESULT ReadInPlace(const ParameterTable<Parameters>& table, std::string_view json, Parameters* parameters) {
+Parameters ReadInPlace(const ParameterTable<Parameters>& table, std::string_view json) {
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSONInPlace(json, input.Out()));
-  return table.Read(input, parameters);
+  Parameters parameters;
+  ThrowIfFailed(ParseJSONInPlace(json, input.Out()));
+  ThrowIfFailed(table.Read(input, &parameters));
+  return parameters;
 }
 
 // Refuses a key that differs from one of the table only in its letters: `objectids` beside a condition would let the
 // edit reach all that the condition finds.
-HRESULT RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names);
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names);
 
 }  // namespace orvane

@@ -39,12 +39,12 @@ class FeatureOperation {
         m_trace(call, texts.method),
         m_answers(call, texts.method) {}
 
-  HRESULT AddOrUpdateFeatures(EditOperationKind kind);
-  HRESULT DeleteFeatures();
+  void AddOrUpdateFeatures(EditOperationKind kind);
+  void DeleteFeatures();
 
  private:
-  HRESULT Run(PerformEditRequest request, const LayerOperation& operation);
-  HRESULT ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const;
+  void Run(const PerformEditRequest& request, const LayerOperation& operation);
+  [[noreturn]] void ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const;
 
   ServiceCall& m_call;
   GraphicOrvane& m_service;
@@ -54,19 +54,17 @@ class FeatureOperation {
   GraphicFeatureLayer* m_layer = nullptr;
 };
 
-HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
+void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   const bool isAdd = kind == EditOperationKind::Add;
-  FeaturesParameters parameters;
-  RETURN_IF_FAILED(ReadInPlace(isAdd ? kAddParameters : kUpdateParameters, m_call.request.input, &parameters));
-  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
-  RETURN_IF_FAILED(CheckTimeReference(*m_layer, parameters, m_answers));
-  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (!parameters.features) return RefuseParameter(E_PARAMETER_VALUE, c_features);
-  std::unique_ptr<EditSource> rows;
-  RETURN_IF_FAILED(OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers, &rows));
+  const FeaturesParameters parameters = ReadInPlace(isAdd ? kAddParameters : kUpdateParameters, m_call.request.input);
+  m_layer = &GetDataTable(m_call);
+  CheckTimeReference(*m_layer, parameters, m_answers);
+  CheckLayerEditable(*m_layer, m_answers);
+  if (!parameters.features) Fail(RefuseParameter(E_PARAMETER_VALUE, c_features));
+  const auto rows = OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers);
   PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});
   request.options.utilityNetworkOptions = parameters.utilityNetworkOptions;
-  return Run(std::move(request), [&](const EditOptions& options, EditOutcome& outcome) {
+  Run(request, [&](const EditOptions& options, EditOutcome& outcome) {
     if (!rows) return;
     rows->Rewind();
     isAdd ? Add(*m_layer, *rows, options, outcome) : Update(*m_layer, *rows, options, outcome);
@@ -74,23 +72,21 @@ HRESULT FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 }
 
 // All rows of a large class take longer than a request may: with "async" it is a job.
-HRESULT FeatureOperation::DeleteFeatures() {
+void FeatureOperation::DeleteFeatures() {
   m_answers.UseResultFileInJob();
   DeleteParameters parameters;
-  RETURN_IF_FAILED(kDeleteParameters.Read(m_call.request.input, &parameters));
-  RETURN_IF_FAILED(RefuseMisspelt(parameters.input, kDeleteParameters.names));
-  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
-  RETURN_IF_FAILED(CheckLayerEditable(*m_layer, m_answers));
-  if (parameters.async) return ProcessAsyncOperation(m_call);
+  ThrowIfFailed(kDeleteParameters.Read(m_call.request.input, &parameters));
+  RefuseMisspelt(parameters.input, kDeleteParameters.names);
+  m_layer = &GetDataTable(m_call);
+  CheckLayerEditable(*m_layer, m_answers);
+  if (parameters.async) return ThrowIfFailed(ProcessAsyncOperation(m_call));
   // Each id of a text has a result of its own. Those in an array are part of the filter.
   std::vector<int64_t> ids;
   if (parameters.objectIds && parameters.input->Kind(c_objectIds) != JSONKind::array) {
-    RETURN_IF_FAILED(Take(parameters.input, c_objectIds, &ids));
-    if (ids.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_objectIds);
+    ThrowIfFailed(Take(parameters.input, c_objectIds, &ids));
+    if (ids.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
   }
-  QueryFilter filter;
-  RETURN_IF_FAILED(
-      GuardedOut(&filter, [&] { return SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference); }));
+  QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference);
   if (!ids.empty()) {
     return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
                [&](const EditOptions& options, EditOutcome& outcome) {
@@ -99,54 +95,51 @@ HRESULT FeatureOperation::DeleteFeatures() {
   }
   // The service's own limit cuts no deletion: "success" could not tell of it. Listed ids have no pages.
   if (parameters.IsPaged() && !parameters.objectIds) {
-    RETURN_IF_FAILED(PrepareOrderBy(*m_layer, parameters.orderByFields, &filter.orderBy));
+    ThrowIfFailed(PrepareOrderBy(*m_layer, parameters.orderByFields, &filter.orderBy));
     if (filter.orderBy.empty()) filter.orderBy = QuoteName(m_layer->fields.oidPropName);
     filter.offset = parameters.Offset();
     if (parameters.resultRecordCount) filter.count = parameters.Count();
   }
-  return Run(RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
-             [&](const EditOptions& options, EditOutcome& outcome) { Delete(*m_layer, {}, filter, options, outcome); });
+  Run(RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
+      [&](const EditOptions& options, EditOutcome& outcome) { Delete(*m_layer, {}, filter, options, outcome); });
 }
 
-HRESULT FeatureOperation::Run(PerformEditRequest request, const LayerOperation& operation) {
-  const EditOperationKind kind = request.kind;
+void FeatureOperation::Run(const PerformEditRequest& request, const LayerOperation& operation) {
   EditOutcome outcome;
   PerformEditResults results;
   const HRESULT result = GuardedOut(&results, [&] { return PerformLayerEdit(m_service, request, operation, outcome); });
-  if (Failed(result)) return ReportFailure(result, kind, outcome.results);
-  return m_answers.WriteEditResponse([&](JSONWriter& writer) {
+  if (Failed(result)) ReportFailure(result, request.kind, outcome.results);
+  m_answers.WriteEditResponse([&](JSONWriter& writer) {
     writer.StartObject();
-    if (kind == EditOperationKind::Delete) writer.Write(c_success, true);
+    if (request.kind == EditOperationKind::Delete) writer.Write(c_success, true);
     WriteEditResults(writer, m_texts.resultsKey, outcome.results, m_layer->HasGlobalIDField());
     WriteEditMoment(writer, results.editMoment);
     writer.EndObject();
   });
 }
 
-HRESULT FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const {
+void FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind, const EditResults& rows) const {
   const String text = Format("Unable to perform %s operation.", m_texts.name);
   if (kind == EditOperationKind::Delete) {
     String words;
     Ignore(LogFailure(failure, m_texts.method, &words));
-    return m_answers.ReportErrorList(StatusOfEdit(failure, 500), failure, {words, text});
+    m_answers.ReportErrorList(StatusOfEdit(failure, 500), failure, {words, text});
   }
   EditErrors errors;
   CollectEditErrors(rows, text, &errors);
-  return m_answers.ReportEditFailure(failure, std::move(errors));
+  m_answers.ReportEditFailure(failure, std::move(errors));
 }
 
 }  // namespace
 
-HRESULT HandleREST_AddFeaturesOperation(ServiceCall& call) {
-  return FeatureOperation(call, kAddFeatures).AddOrUpdateFeatures(EditOperationKind::Add);
+void HandleREST_AddFeaturesOperation(ServiceCall& call) {
+  FeatureOperation(call, kAddFeatures).AddOrUpdateFeatures(EditOperationKind::Add);
 }
 
-HRESULT HandleREST_UpdateFeaturesOperation(ServiceCall& call) {
-  return FeatureOperation(call, kUpdateFeatures).AddOrUpdateFeatures(EditOperationKind::Update);
+void HandleREST_UpdateFeaturesOperation(ServiceCall& call) {
+  FeatureOperation(call, kUpdateFeatures).AddOrUpdateFeatures(EditOperationKind::Update);
 }
 
-HRESULT HandleREST_DeleteFeaturesOperation(ServiceCall& call) {
-  return FeatureOperation(call, kDeleteFeatures).DeleteFeatures();
-}
+void HandleREST_DeleteFeaturesOperation(ServiceCall& call) { FeatureOperation(call, kDeleteFeatures).DeleteFeatures(); }
 
 }  // namespace orvane

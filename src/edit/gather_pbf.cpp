@@ -30,8 +30,7 @@ class PbfSource final : public EditSource {
  private:
   bool ReadNext(decltype(&PbfFeatureReader::Read) read, DataObject* row) {
     if (m_next == m_features.size()) return false;
-    const HRESULT result = (m_reader.*read)(m_features[m_next++], row);
-    if (Failed(result)) Fail(m_answers.ReportErrorCode(result));
+    m_answers.Answering([&] { (m_reader.*read)(m_features[m_next++], row); });
     return true;
   }
 
@@ -41,67 +40,69 @@ class PbfSource final : public EditSource {
   int m_next = 0;
 };
 
-HRESULT ReadSplits(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
-                   std::vector<SplitEdit>* splits) {
+std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header) {
   if (edit.splits_size() > 0 && !header) {
-    return call.answers.RefuseWithText(
+    call.answers.RefuseWithText(
         400, "Missing layer header information for parsing splits geometry in PBF applyEdits request.");
   }
+  std::vector<SplitEdit> splits;
   for (const kelvoPBuffer::Split& sent : edit.splits()) {
     Shape shape;
     const HRESULT decoded = DecodeShape(header, sent.cutter(), call.service.info->spatialReference, &shape);
-    if (decoded != S_OK) return Failed(decoded) ? decoded : Refuse(E_FAIL, "A split needs a geometry.");
-    SplitEdit& split = splits->emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
-    RETURN_IF_FAILED(MakeGeometry(std::move(shape), split.geometry.Out()));
+    ThrowIfFailed(decoded);
+    if (decoded == S_FALSE) Fail(E_FAIL, "A split needs a geometry.");
+    SplitEdit& split = splits.emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
+    ThrowIfFailed(MakeGeometry(std::move(shape), split.geometry.Out()));
   }
-  return S_OK;
+  return splits;
 }
 
 template <class File>
-HRESULT AddFiles(const char* key, const RepeatedPtrField<File>& files, IJSONObject* edits) {
+void AddFiles(const char* key, const RepeatedPtrField<File>& files, IJSONObject* edits) {
   ComPtr<IJSONArray> array;
-  RETURN_IF_FAILED(edits->AddArray(key, array.Out()));
+  ThrowIfFailed(edits->AddArray(key, array.Out()));
   for (const File& file : files) {
     ComPtr<IJSONObject> object;
-    RETURN_IF_FAILED(array->AddObject(object.Out()));
-    RETURN_IF_FAILED(ToJSON(file, object));
+    ThrowIfFailed(array->AddObject(object.Out()));
+    ThrowIfFailed(ToJSON(file, object));
   }
-  return S_OK;
 }
 
-// In the form that a request in JSON has them.
-HRESULT ReadAttachmentEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
+// These two give the edits in the form that a request in JSON has them, and null for none.
+ComPtr<IJSONObject> ReadAttachmentEdits(const LayerEdit& edit) {
   if (edit.added_attachments_size() + edit.updated_attachments_size() + edit.deleted_attachments_size() == 0) {
-    return S_OK;
+    return nullptr;
   }
-  *edits = MakeJSONObject();
-  RETURN_IF_FAILED(AddFiles(gAdds, edit.added_attachments(), *edits));
-  RETURN_IF_FAILED(AddFiles(gUpdates, edit.updated_attachments(), *edits));
+  ComPtr<IJSONObject> edits = MakeJSONObject();
+  AddFiles(gAdds, edit.added_attachments(), edits);
+  AddFiles(gUpdates, edit.updated_attachments(), edits);
   ComPtr<IJSONArray> deletes;
-  RETURN_IF_FAILED((*edits)->AddArray(c_deletes, deletes.Out()));
-  for (const String& globalId : edit.deleted_attachments()) RETURN_IF_FAILED(deletes->Add(globalId));
-  return S_OK;
+  ThrowIfFailed(edits->AddArray(c_deletes, deletes.Out()));
+  for (const String& globalId : edit.deleted_attachments()) deletes->Put(globalId);
+  return edits;
 }
 
-HRESULT ReadAssetMapEdits(const LayerEdit& edit, ComPtr<IJSONObject>* edits) {
-  if (edit.added_asset_maps_size() + edit.updated_asset_maps_size() == 0) return S_OK;
-  *edits = MakeJSONObject();
-  RETURN_IF_FAILED(AddFiles(gAdds, edit.added_asset_maps(), *edits));
-  return AddFiles(gUpdates, edit.updated_asset_maps(), *edits);
+ComPtr<IJSONObject> ReadAssetMapEdits(const LayerEdit& edit) {
+  if (edit.added_asset_maps_size() + edit.updated_asset_maps_size() == 0) return nullptr;
+  ComPtr<IJSONObject> edits = MakeJSONObject();
+  AddFiles(gAdds, edit.added_asset_maps(), edits);
+  AddFiles(gUpdates, edit.updated_asset_maps(), edits);
+  return edits;
 }
 
-HRESULT ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header,
-                    TableChanges* changes) {
-  RETURN_IF_FAILED(FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1, &changes->layer));
-  const PbfFeatureReader reader(*changes->layer, edit, header, call.service.info->spatialReference);
-  if (edit.adds_size() > 0) changes->adds = std::make_unique<PbfSource>(reader, edit.adds(), call);
-  if (edit.updates_size() > 0) changes->updates = std::make_unique<PbfSource>(reader, edit.updates(), call);
-  changes->deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());
-  changes->deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
-  RETURN_IF_FAILED(CheckDeletes(call, *changes));
-  RETURN_IF_FAILED(ReadSplits(call, edit, header, &changes->splits));
-  RETURN_IF_FAILED(ReadAssetMapEdits(edit, &changes->assetMaps));
-  return call.parameters.useGlobalIds ? ReadAttachmentEdits(edit, &changes->attachments) : S_OK;
+TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header) {
+  TableChanges changes;
+  changes.layer = FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1);
+  const PbfFeatureReader reader(*changes.layer, edit, header, call.service.info->spatialReference);
+  if (edit.adds_size() > 0) changes.adds = std::make_unique<PbfSource>(reader, edit.adds(), call);
+  if (edit.updates_size() > 0) changes.updates = std::make_unique<PbfSource>(reader, edit.updates(), call);
+  changes.deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());
+  changes.deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
+  CheckDeletes(call, changes);
+  changes.splits = ReadSplits(call, edit, header);
+  changes.assetMaps = ReadAssetMapEdits(edit);
+  if (call.parameters.useGlobalIds) changes.attachments = ReadAttachmentEdits(edit);
+  return changes;
 }
 
 // Null for none, and for one that cannot be read: that is refused with the first shape in it.
@@ -117,8 +118,8 @@ struct Oddities {
 };
 
 // At the level of a layer only the first edit counts. One without a header has the first of its layer in the message.
-HRESULT ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCollection& message,
-                    const ChangeVisitor& visit, Oddities* oddities) {
+void ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCollection& message,
+                 const ChangeVisitor& visit, Oddities* oddities) {
   const int count = call.layer ? std::min(message.layer_edits_size(), 1) : message.layer_edits_size();
   if (oddities) oddities->passedOver += message.layer_edits_size() - count;
   std::map<int32_t, const LayerHeader*> firstHeaders;
@@ -130,39 +131,36 @@ HRESULT ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCol
     if (oddities && header != first && WillLog(kLogStep) && !SameReference(ReferenceOf(*first), ReferenceOf(*header))) {
       oddities->layersWithSeveralReferences.push_back(edit.layer_id());
     }
-    TableChanges changes;
-    RETURN_IF_FAILED(ReadChanges(call, edit, header, &changes));
-    RETURN_IF_FAILED(Guarded([&] { visit(changes); }));
+    visit(ReadChanges(call, edit, header));
   }
-  return S_OK;
 }
 
 // One message at a time is in memory.
-HRESULT ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, Oddities* oddities) {
-  RETURN_IF_FAILED(stream->Seek(0, SeekFrom::start));
+void ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, Oddities* oddities) {
+  ThrowIfFailed(stream->Seek(0, SeekFrom::start));
   kelvoPBuffer::LayerEditCollection message;
   HRESULT read = S_OK;
-  while ((read = ReadDelimited(stream, &message)) == S_OK)
-    RETURN_IF_FAILED(ReadMessage(call, message, visit, oddities));
-  if (Succeeded(read)) return S_OK;
+  while ((read = ReadDelimited(stream, &message)) == S_OK) ReadMessage(call, message, visit, oddities);
+  if (Succeeded(read)) return;
   const String text =
       Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
   LogError(call.answers.Method(), text);
-  return call.answers.RefuseWithText(500, text);
+  call.answers.RefuseWithText(500, text);
 }
 
 }  // namespace
 
 // The file is read twice: the engine must know all layers, and all refusals be made, before the first row is written.
-HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
+GatheredEdits GatherPbfEdits(const ApplyEditsCall& call) {
+  GatheredEdits edits;
   const String& id = call.parameters.editsUploadId;
   ComPtr<IStream> stream;
-  if (Failed(GuardedOut(&stream, [&] { return OpenUpload(id, &edits->uploadSize); }))) {
-    return call.answers.RefuseWithText(400, "Failed to load PBF uploadID: %s", id);
+  if (Failed(GuardedOut(&stream, [&] { return OpenUpload(id, &edits.uploadSize); }))) {
+    call.answers.RefuseWithText(400, "Failed to load PBF uploadID: %s", id);
   }
-  const auto noteLayer = [&](const TableChanges& changes) { edits->layerIds.push_back(changes.layer->id); };
   Oddities oddities;
-  RETURN_IF_FAILED(ReadUpload(call, stream, noteLayer, &oddities));
+  ReadUpload(
+      call, stream, [&](const TableChanges& changes) { edits.layerIds.push_back(changes.layer->id); }, &oddities);
   for (const int32_t layerId : oddities.layersWithSeveralReferences) {
     LogStep(call.answers.Method(), "More than one Spatial Reference detected for Layer : %ld", layerId);
   }
@@ -171,10 +169,8 @@ HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits) {
              "%d layer edits of uploadID %s were passed over: a layer takes the first of each message.",
              oddities.passedOver, id);
   }
-  edits->feed = [&call, stream](const ChangeVisitor& visit) {
-    ThrowIfFailed(ReadUpload(call, stream, visit, nullptr));
-  };
-  return S_OK;
+  edits.feed = [&call, stream](const ChangeVisitor& visit) { ReadUpload(call, stream, visit, nullptr); };
+  return edits;
 }
 
 }  // namespace orvane

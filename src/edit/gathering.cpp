@@ -5,33 +5,31 @@
 
 namespace orvane {
 
-HRESULT FindEditedLayer(const ApplyEditsCall& call, int32_t id, const GraphicFeatureLayer** layer) {
+const GraphicFeatureLayer* FindEditedLayer(const ApplyEditsCall& call, int32_t id) {
   const GraphicFeatureLayer* found = call.service.layers.GetLayer(id);
-  if (!found) return call.answers.RefuseWithText(400, "Parser error: The layer doesn't exist.");
-  RETURN_IF_FAILED(CheckTimeReference(*found, call.parameters, call.answers));
+  if (!found) call.answers.RefuseWithText(400, "Parser error: The layer doesn't exist.");
+  CheckTimeReference(*found, call.parameters, call.answers);
 
-  const auto refuse = [&](const char* property) {
-    return call.answers.RefuseWithText(400, "%s is false for layer %s (with id: %ld).", property, found->name, id);
+  const auto require = [&](bool isSupported, const char* property) {
+    if (isSupported) return;
+    call.answers.RefuseWithText(400, "%s is false for layer %s (with id: %ld).", property, found->name, id);
   };
-  if (call.parameters.useGlobalIds && !found->versioning.supportsApplyEditsWithGlobalIds) {
-    return refuse("supportsApplyEditsWithGlobalIds");
+  const auto& abilities = found->versioning;
+  if (call.parameters.useGlobalIds) {
+    require(abilities.supportsApplyEditsWithGlobalIds, "supportsApplyEditsWithGlobalIds");
   }
-  if (call.parameters.useObjectIdsForAdds && !found->versioning.supportsOidReservation) {
-    return refuse("supportsOidReservation");
-  }
-  *layer = found;
-  return S_OK;
+  if (call.parameters.useObjectIdsForAdds) require(abilities.supportsOidReservation, "supportsOidReservation");
+  return found;
 }
 
-HRESULT CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes) {
-  const auto refuse = [&](const char* why) { return call.answers.RefuseWithText(400, "Invalid request: %s", why); };
+void CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes) {
+  const auto refuse = [&](const char* why) { call.answers.RefuseWithText(400, "Invalid request: %s", why); };
   const bool byObjectId = !changes.deletes.empty(), byGlobalId = !changes.deletesGlobalIds.empty();
-  if (byObjectId && byGlobalId) return refuse("the deletes parameter cannot have objectIds and globalIds.");
-  if (byObjectId && call.parameters.useGlobalIds) return refuse("deletes with OIDS is not supported with useGlobalId.");
+  if (byObjectId && byGlobalId) refuse("the deletes parameter cannot have objectIds and globalIds.");
+  if (byObjectId && call.parameters.useGlobalIds) refuse("deletes with OIDS is not supported with useGlobalId.");
   if (byGlobalId && !call.parameters.useGlobalIds) {
-    return refuse("globalIds for the deletes is not supported when useGlobalIds is false.");
+    refuse("globalIds for the deletes is not supported when useGlobalIds is false.");
   }
-  return S_OK;
 }
 
 }  // namespace orvane

@@ -28,12 +28,12 @@ struct GatheredEdits {
 };
 
 // Those of the request itself, or of its upload.
-HRESULT GatherJSONEdits(const ApplyEditsCall& call, GatheredEdits* edits);
-HRESULT GatherPbfEdits(const ApplyEditsCall& call, GatheredEdits* edits);
+GatheredEdits GatherJSONEdits(const ApplyEditsCall& call);
+GatheredEdits GatherPbfEdits(const ApplyEditsCall& call);
 
 // The layer that an edit names, if it can do what the request wants of it.
-HRESULT FindEditedLayer(const ApplyEditsCall& call, int32_t id, const GraphicFeatureLayer** layer);
+const GraphicFeatureLayer* FindEditedLayer(const ApplyEditsCall& call, int32_t id);
 // Deletes are of one kind, and of the one that useGlobalIds says.
-HRESULT CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes);
+void CheckDeletes(const ApplyEditsCall& call, const TableChanges& changes);
 
 }  // namespace orvane

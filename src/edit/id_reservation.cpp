@@ -1,8 +1,7 @@
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
 #include "edit/handlers.h"
-#include "geodatabase/table.h"
-#include "layer/versioned_table.h"
+#include "edit/rows/edit_steps.h"
 #include "request/answers.h"
 #include "rest/errors.h"
 #include "rest/lookup.h"
@@ -16,74 +15,63 @@ class IdReservation {
  public:
   IdReservation(ServiceCall& call, const char* method) : m_call(call), m_method(method), m_reporter(call, method) {}
 
-  HRESULT Reserve();
-  HRESULT Return();
+  void Reserve();
+  void Return();
 
  private:
-  HRESULT Begin(const ParameterTable<ReservationParameters>& keys);
-  HRESULT OpenTable(ITable** table) const;
-  HRESULT ReportRefusal(HRESULT failure) const;
+  const GraphicFeatureLayer& Begin(const ParameterTable<ReservationParameters>& keys);
+  void CheckStore(HRESULT result) const;
 
   ServiceCall& m_call;
   const char* m_method;
   const ServerAndRestLogReporter m_reporter;
   ReservationParameters m_parameters;
-  GraphicFeatureLayer* m_layer = nullptr;
 };
 
-HRESULT IdReservation::Reserve() {
-  RETURN_IF_FAILED(Begin(kReserveParameters));
-  if (m_parameters.sessionId.empty()) return m_reporter.RefuseWithStatus(400, "Invalid request: sessionId is missing.");
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenTable(table.Out()));
+void IdReservation::Reserve() {
+  const GraphicFeatureLayer& layer = Begin(kReserveParameters);
+  if (m_parameters.sessionId.empty()) {
+    Fail(m_reporter.RefuseWithStatus(400, "Invalid request: sessionId is missing."));
+  }
   int64_t first = 0, count = 0;
-  const HRESULT reserved = table->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount, &first, &count);
-  if (Failed(reserved)) return ReportRefusal(reserved);
+  CheckStore(OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion})
+                 ->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount, &first, &count));
   const auto answer = MakeJSONObject();
   answer->Put("firstObjectId", first);
   answer->Put("allocatedCount", count);
-  return AnswerDocument(m_call.response, answer);
+  ThrowIfFailed(AnswerDocument(m_call.response, answer));
 }
 
-HRESULT IdReservation::Return() {
-  RETURN_IF_FAILED(Begin(kReturnParameters));
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenTable(table.Out()));
-  const HRESULT returned = table->ReturnIds(m_parameters.sessionId, m_parameters.startingId);
-  if (Failed(returned)) return ReportRefusal(returned);
-  return AnswerDocument(m_call.response, R"({"success":true})");
+void IdReservation::Return() {
+  const GraphicFeatureLayer& layer = Begin(kReturnParameters);
+  CheckStore(OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion})
+                 ->ReturnIds(m_parameters.sessionId, m_parameters.startingId));
+  ThrowIfFailed(AnswerDocument(m_call.response, R"({"success":true})"));
 }
 
-HRESULT IdReservation::Begin(const ParameterTable<ReservationParameters>& keys) {
-  RETURN_IF_FAILED(keys.Read(m_call.request.input, &m_parameters));
-  RETURN_IF_FAILED(GetDataTable(m_call, &m_layer));
-  if (!m_layer->versioning.supportsOidReservation) {
-    return m_reporter.RefuseWithStatus(400, kNoIdReservation);
-  }
-  if (!m_layer->versioning.supportsApplyEditsWithGlobalIds) {
-    return m_reporter.RefuseWithStatus(400, kNoEditsByGlobalId);
-  }
-  return S_OK;
+const GraphicFeatureLayer& IdReservation::Begin(const ParameterTable<ReservationParameters>& keys) {
+  ThrowIfFailed(keys.Read(m_call.request.input, &m_parameters));
+  const GraphicFeatureLayer& layer = GetDataTable(m_call);
+  if (!layer.versioning.supportsOidReservation) Fail(m_reporter.RefuseWithStatus(400, kNoIdReservation));
+  if (!layer.versioning.supportsApplyEditsWithGlobalIds) Fail(m_reporter.RefuseWithStatus(400, kNoEditsByGlobalId));
+  return layer;
 }
 
-HRESULT IdReservation::OpenTable(ITable** table) const {
-  return GetTableInVersionAndMoment(*m_layer, m_method, m_parameters.gdbVersion, -1, table);
-}
-
-HRESULT IdReservation::ReportRefusal(HRESULT failure) const {
+void IdReservation::CheckStore(HRESULT result) const {
+  if (Succeeded(result)) return;
   String words;
-  Ignore(LogFailure(failure, m_method, &words));
-  return AnswerError(m_call.response, 400, words, {.code = failure});
+  Ignore(LogFailure(result, m_method, &words));
+  Fail(AnswerError(m_call.response, 400, words, {.code = result}));
 }
 
 }  // namespace
 
-HRESULT HandleREST_ReserveObjectIds(ServiceCall& call) {
-  return IdReservation(call, "GraphicOrvane::HandleREST_ReserveObjectIds").Reserve();
+void HandleREST_ReserveObjectIds(ServiceCall& call) {
+  IdReservation(call, "GraphicOrvane::HandleREST_ReserveObjectIds").Reserve();
 }
 
-HRESULT HandleREST_ReturnObjectIds(ServiceCall& call) {
-  return IdReservation(call, "GraphicOrvane::HandleREST_ReturnObjectIds").Return();
+void HandleREST_ReturnObjectIds(ServiceCall& call) {
+  IdReservation(call, "GraphicOrvane::HandleREST_ReturnObjectIds").Return();
 }
 
 }  // namespace orvane

@@ -16,11 +16,10 @@ class FeaturesInArray final : public FeatureList {
  public:
   explicit FeaturesInArray(IJSONArray* array) : m_array(array) {}
 
-  HRESULT Next(IJSONObject** feature) override {
-    while (m_next < m_array->Count()) {
-      if (const HRESULT found = PeekObject(m_array, m_next++, feature); found != S_FALSE) return found;
-    }
-    return S_FALSE;
+  ComPtr<IJSONObject> Next() override {
+    ComPtr<IJSONObject> feature;
+    while (!feature && m_next < m_array->Count()) ThrowIfFailed(PeekObject(m_array, m_next++, feature.Out()));
+    return feature;
   }
   void Rewind() override { m_next = 0; }
 
@@ -33,22 +32,25 @@ struct Upload {
   String id;
   ComPtr<IStream> stream;
 
-  HRESULT Reading(const auto& read) const {
-    const HRESULT result = Guarded(read);
-    return Failed(result) ? Refuse(E_INVALIDARG, Format("Failed to parse uploadID: %s into a JSON.", id)) : result;
+  auto Reading(const auto& read) const {
+    try {
+      return read();
+    } catch (...) {
+      Fail(E_INVALIDARG, Format("Failed to parse uploadID: %s into a JSON.", id));
+    }
   }
 };
 
 // An element that is of no use must still be JSON, or a broken file would lose edits in silence.
-HRESULT PassOverValue(JSONScanner& scanner) { return MakeJSONArray()->Parse(Format("[%s]", scanner.TakeValue())); }
+void PassOverValue(JSONScanner& scanner) { ThrowIfFailed(MakeJSONArray()->Parse(Format("[%s]", scanner.TakeValue()))); }
 
 class FeaturesInUpload final : public FeatureList {
  public:
   // `start` lies behind the opening bracket.
   FeaturesInUpload(Upload upload, uint64_t start) : m_upload(std::move(upload)), m_start(start) {}
 
-  HRESULT Next(IJSONObject** feature) override {
-    return m_ended ? S_FALSE : m_upload.Reading([&] { return ReadNext(feature); });
+  ComPtr<IJSONObject> Next() override {
+    return m_ended ? nullptr : m_upload.Reading([&] { return ReadNext(); });
   }
   void Rewind() override {
     m_scanner.reset();
@@ -57,15 +59,17 @@ class FeaturesInUpload final : public FeatureList {
   }
 
  private:
-  HRESULT ReadNext(IJSONObject** feature) {
+  ComPtr<IJSONObject> ReadNext() {
+    ComPtr<IJSONObject> feature;
     if (!m_scanner) m_scanner.emplace(m_upload.stream, m_start);
-    while (m_scanner->HasMore(']', m_count++)) {
-      if (m_scanner->Peek() == '{') return ParseJSON(m_scanner->TakeValue(), feature);
-      m_scanner->TakeValue();
+    while (!feature && m_scanner->HasMore(']', m_count++)) {
+      const bool isObject = m_scanner->Peek() == '{';
+      const std::string_view value = m_scanner->TakeValue();
+      if (isObject) ThrowIfFailed(ParseJSON(value, feature.Out()));
     }
-    m_scanner.reset();
-    m_ended = true;
-    return S_FALSE;
+    m_ended = !feature;
+    if (m_ended) m_scanner.reset();
+    return feature;
   }
 
   Upload m_upload;
@@ -76,21 +80,22 @@ class FeaturesInUpload final : public FeatureList {
   bool m_ended = false;
 };
 
-HRESULT ScanFeatures(const Upload& upload, JSONScanner& scanner, std::unique_ptr<FeatureList>* features) {
+std::unique_ptr<FeatureList> ScanFeatures(const Upload& upload, JSONScanner& scanner) {
+  std::unique_ptr<FeatureList> features;
   scanner.Expect('[');
   const uint64_t start = scanner.Position();
   for (size_t count = 0; scanner.HasMore(']', count); ++count) {
     if (scanner.Peek() != '{') {
-      RETURN_IF_FAILED(PassOverValue(scanner));
+      PassOverValue(scanner);
       continue;
     }
     scanner.TakeValue();
-    if (!*features) *features = std::make_unique<FeaturesInUpload>(upload, start);
+    if (!features) features = std::make_unique<FeaturesInUpload>(upload, start);
   }
-  return S_OK;
+  return features;
 }
 
-HRESULT Scan(const Upload& upload, JSONScanner& scanner, JSONTableEdits* edits) {
+JSONTableEdits ScanTable(const Upload& upload, JSONScanner& scanner) {
   std::unique_ptr<FeatureList> adds, updates;
   std::vector<String> others;
   scanner.Expect('{');
@@ -99,59 +104,63 @@ HRESULT Scan(const Upload& upload, JSONScanner& scanner, JSONTableEdits* edits) 
     scanner.Expect(':');
     auto* features = key == R"("adds")" ? &adds : key == R"("updates")" ? &updates : nullptr;
     if (features && scanner.Peek() == '[') {
-      features->reset();
-      RETURN_IF_FAILED(ScanFeatures(upload, scanner, features));
+      *features = ScanFeatures(upload, scanner);
     } else {
       others.push_back(Format("%s:%s", key, scanner.TakeValue()));
     }
   }
   ComPtr<IJSONObject> members;
-  RETURN_IF_FAILED(ParseJSON(Format("{%s}", Join(others, ",")), members.Out()));
-  *edits = TableEditsIn(members);
-  if (adds) edits->adds = std::move(adds);
-  if (updates) edits->updates = std::move(updates);
-  return S_OK;
+  ThrowIfFailed(ParseJSON(Format("{%s}", Join(others, ",")), members.Out()));
+  JSONTableEdits edits = TableEditsIn(members);
+  if (adds) edits.adds = std::move(adds);
+  if (updates) edits.updates = std::move(updates);
+  return edits;
 }
 
-HRESULT Scan(const Upload& upload, JSONScanner& scanner, std::vector<JSONTableEdits>* edits) {
+std::vector<JSONTableEdits> ScanTables(const Upload& upload, JSONScanner& scanner) {
+  std::vector<JSONTableEdits> tables;
   scanner.Expect('[');
   for (size_t count = 0; scanner.HasMore(']', count); ++count) {
-    RETURN_IF_FAILED(scanner.Peek() == '{' ? Scan(upload, scanner, &edits->emplace_back()) : PassOverValue(scanner));
+    if (scanner.Peek() == '{') {
+      tables.push_back(ScanTable(upload, scanner));
+    } else {
+      PassOverValue(scanner);
+    }
   }
-  return S_OK;
+  return tables;
 }
 
 // UTF-8 is read where it lies, from `start` on; UTF-16 is converted as a whole.
-HRESULT OpenText(const String& file, ComPtr<IStream>* stream, uint64_t* start) {
-  RETURN_IF_FAILED(OpenFile(file, stream->Out()));
+ComPtr<IStream> OpenText(const String& file, uint64_t* start) {
+  ComPtr<IStream> stream;
+  ThrowIfFailed(OpenFile(file, stream.Out()));
   char first[3];
   uint32_t read = 0;
-  RETURN_IF_FAILED((*stream)->Read(first, sizeof first, &read));
+  ThrowIfFailed(stream->Read(first, sizeof first, &read));
   const std::string_view mark(first, read);
   *start = mark == "\xEF\xBB\xBF" ? mark.size() : 0;
-  if (!mark.starts_with("\xFF\xFE") && !mark.starts_with("\xFE\xFF")) return S_OK;
+  if (!mark.starts_with("\xFF\xFE") && !mark.starts_with("\xFE\xFF")) return stream;
 
   String bytes, text;
-  RETURN_IF_FAILED(ReadWholeFile(file, &bytes));
-  RETURN_IF_FAILED(DecodeText(bytes, &text));
+  ThrowIfFailed(ReadWholeFile(file, &bytes));
+  ThrowIfFailed(DecodeText(bytes, &text));
   ComPtr<IMemoryStream> converted;
-  RETURN_IF_FAILED(CreateMemoryStream(std::move(text), converted.Out()));
-  *stream = converted;
-  return S_OK;
+  ThrowIfFailed(CreateMemoryStream(std::move(text), converted.Out()));
+  return converted;
 }
 
-HRESULT ScanUpload(std::string_view id, auto* edits, uint64_t* size) {
+// `scan` reads the one value that the upload holds.
+auto ScanUpload(std::string_view id, uint64_t* size, const auto& scan) {
   Upload upload{String(id)};
   return upload.Reading([&] {
-    UploadedItemData item;
-    RETURN_IF_FAILED(FetchUpload(id, &item));
+    const UploadedItemData item = FetchUpload(id);
     *size = item.size;
     uint64_t start = 0;
-    RETURN_IF_FAILED(OpenText(item.localPath, &upload.stream, &start));
+    upload.stream = OpenText(item.localPath, &start);
     JSONScanner scanner(upload.stream, start);
-    RETURN_IF_FAILED(Scan(upload, scanner, edits));
+    auto edits = scan(upload, scanner);
     scanner.ExpectEnd();
-    return S_OK;
+    return edits;
   });
 }
 
@@ -181,12 +190,12 @@ std::vector<JSONTableEdits> TableEditsIn(IJSONArray* array) {
   return tables;
 }
 
-HRESULT ReadUploadedEdits(std::string_view uploadId, JSONTableEdits* edits, uint64_t* size) {
-  return ScanUpload(uploadId, edits, size);
+JSONTableEdits ReadUploadedLayerEdits(std::string_view uploadId, uint64_t* size) {
+  return ScanUpload(uploadId, size, ScanTable);
 }
 
-HRESULT ReadUploadedEdits(std::string_view uploadId, std::vector<JSONTableEdits>* edits, uint64_t* size) {
-  return ScanUpload(uploadId, edits, size);
+std::vector<JSONTableEdits> ReadUploadedServiceEdits(std::string_view uploadId, uint64_t* size) {
+  return ScanUpload(uploadId, size, ScanTables);
 }
 
 }  // namespace orvane

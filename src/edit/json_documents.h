@@ -18,8 +18,8 @@ class FeatureList {
  public:
   virtual ~FeatureList() = default;
 
-  // S_FALSE at the end.
-  virtual HRESULT Next(IJSONObject** feature) = 0;
+  // Null at the end.
+  virtual ComPtr<IJSONObject> Next() = 0;
   virtual void Rewind() = 0;
 };
 
@@ -40,7 +40,7 @@ std::vector<JSONTableEdits> TableEditsIn(IJSONArray* array);
 
 // The same of an upload that is one object, or one array. Whatever is wrong with it, found now or when its features are
 // read, is E_INVALIDARG with words that name the upload.
-HRESULT ReadUploadedEdits(std::string_view uploadId, JSONTableEdits* edits, uint64_t* size);
-HRESULT ReadUploadedEdits(std::string_view uploadId, std::vector<JSONTableEdits>* edits, uint64_t* size);
+JSONTableEdits ReadUploadedLayerEdits(std::string_view uploadId, uint64_t* size);
+std::vector<JSONTableEdits> ReadUploadedServiceEdits(std::string_view uploadId, uint64_t* size);
 
 }  // namespace orvane

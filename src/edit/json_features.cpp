@@ -10,38 +10,34 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::GetDataObjectFromJSONFeature";
 
-HRESULT ConvertIso(IsoParts parts, Variant* value) {
-  if (!value->IsText()) return S_OK;
+void ConvertIso(IsoParts parts, Variant& value) {
+  if (!value.IsText()) return;
   Date date = 0;
   int16_t offset = 0;
-  if (!ParseIso(value->Text(), parts, &date, &offset)) {
-    return Refuse(E_FAIL, Message(Msg::InvalidIsoFormat, value->Text()));
-  }
+  if (!ParseIso(value.Text(), parts, &date, &offset)) Fail(E_FAIL, Message(Msg::InvalidIsoFormat, value.Text()));
   if (parts != IsoParts::withOffset) {
-    *value = Variant::FromDate(date);
-    return S_OK;
+    value = Variant::FromDate(date);
+    return;
   }
   ComPtr<ITimestampOffset> stamp;
-  RETURN_IF_FAILED(CreateTimestampOffset(date, offset, stamp.Out()));
-  *value = stamp;
-  return S_OK;
+  ThrowIfFailed(CreateTimestampOffset(date, offset, stamp.Out()));
+  value = stamp;
 }
 
-HRESULT ConvertBase64(const Field& field, Variant* value) {
-  if (!value->IsText()) return S_OK;
+void ConvertBase64(const Field& field, Variant& value) {
+  if (!value.IsText()) return;
   String bytes;
-  const HRESULT decoded = DecodeBase64(value->Text(), &bytes);
-  if (Failed(decoded)) return Refuse(decoded, Format("The value of the field %s is not Base64.", field.name));
-  *value = Variant::FromBytes(std::move(bytes));
-  return S_OK;
+  const HRESULT decoded = DecodeBase64(value.Text(), &bytes);
+  if (Failed(decoded)) Fail(decoded, Format("The value of the field %s is not Base64.", field.name));
+  value = Variant::FromBytes(std::move(bytes));
 }
 
 // What is not in the form that its type travels in stays as it is: the layer refuses it for that row alone.
-HRESULT Convert(IJSONObject* attributes, std::string_view key, const Field& field, Variant* value) {
+void Convert(IJSONObject* attributes, std::string_view key, const Field& field, Variant& value) {
   switch (field.type) {
     case FieldType::Date:
-      if (Date date = 0; attributes->GetDate(key, &date) == S_OK) *value = Variant::FromDate(date);
-      return S_OK;
+      if (Date date = 0; attributes->GetDate(key, &date) == S_OK) value = Variant::FromDate(date);
+      return;
     case FieldType::DateOnly:
       return ConvertIso(IsoParts::dateOnly, value);
     case FieldType::TimeOnly:
@@ -51,7 +47,7 @@ HRESULT Convert(IJSONObject* attributes, std::string_view key, const Field& fiel
     case FieldType::Blob:
       return ConvertBase64(field, value);
     default:
-      return S_OK;
+      return;
   }
 }
 
@@ -76,12 +72,12 @@ class JSONSource final : public EditSource {
     return own && !SameReference(own, spatialReference);
   }
 
-  bool ReadNext(HRESULT (JSONFeatureReader::*read)(IJSONObject*, DataObject*), DataObject* row) {
-    ComPtr<IJSONObject> feature;
-    HRESULT result = m_features->Next(feature.Out());
-    if (result == S_OK) result = (m_reader.*read)(feature, row);
-    if (Failed(result)) Fail(m_answers.ReportErrorCode(result));
-    return result == S_OK;
+  bool ReadNext(decltype(&JSONFeatureReader::Read) read, DataObject* row) {
+    return m_answers.Answering([&] {
+      const ComPtr<IJSONObject> feature = m_features->Next();
+      if (feature) (m_reader.*read)(feature, row);
+      return feature != nullptr;
+    });
   }
 
   JSONFeatureReader m_reader;
@@ -90,19 +86,19 @@ class JSONSource final : public EditSource {
 };
 
 // One that cannot be read is refused later, with the id of its feature.
-HRESULT FindFirstReference(FeatureList& features, ComPtr<ISpatialReference>* reference) {
-  while (!*reference) {
-    ComPtr<IJSONObject> feature, geometry;
-    const HRESULT next = features.Next(feature.Out());
-    RETURN_IF_FAILED(next);
-    if (next == S_FALSE) break;
+ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
+  ComPtr<ISpatialReference> reference;
+  while (!reference) {
+    const ComPtr<IJSONObject> feature = features.Next();
+    if (!feature) break;
+    ComPtr<IJSONObject> geometry;
     Variant named;
     if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(gSpatialReference, &named) == S_OK) {
-      if (Failed(ReadReference(named, reference->Out()))) ClearErrorInfo();
+      if (Failed(ReadReference(named, reference.Out()))) ClearErrorInfo();
     }
   }
   features.Rewind();
-  return S_OK;
+  return reference;
 }
 
 }  // namespace
@@ -118,66 +114,63 @@ const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
   return attribute.field;
 }
 
-HRESULT JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
+void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   ComPtr<IJSONObject> attributes;
   if (feature->Get(gAttributesName, attributes.Out()) != S_OK) {
     row->properties.Reset();
     // Either would be stored as an empty row.
     if (feature->Kind(gAttributesName) > JSONKind::null) {
-      return LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)");
+      Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)"));
     }
-    if (feature->Kind(gProperties) <= JSONKind::null) return S_OK;
-    return LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)");
+    if (feature->Kind(gProperties) <= JSONKind::null) return;
+    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)"));
   }
-  if (!row->properties) RETURN_IF_FAILED(CreatePropertySet(row->properties.Out()));
+  if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
   String key;
   Variant value;
   for (int32_t i = 0, count = attributes->Count(); i < count; ++i) {
-    RETURN_IF_FAILED(attributes->GetAt(i, &key, &value));
+    ThrowIfFailed(attributes->GetAt(i, &key, &value));
     const Field* field = FieldAt(static_cast<size_t>(i), key);
     if (!field) continue;
-    RETURN_IF_FAILED(Convert(attributes, key, *field, &value));
-    RETURN_IF_FAILED(row->properties->SetProperty(field->name, value));
+    Convert(attributes, key, *field, value);
+    ThrowIfFailed(row->properties->SetProperty(field->name, value));
   }
-  return S_OK;
 }
 
-HRESULT JSONFeatureReader::Read(IJSONObject* feature, DataObject* row) {
-  RETURN_IF_FAILED(ReadAttributes(feature, row));
+void JSONFeatureReader::Read(IJSONObject* feature, DataObject* row) {
+  ReadAttributes(feature, row);
   row->geometry.Reset();
-  return row->IsFeature() ? ReadGeometry(feature, row) : S_OK;
+  if (row->IsFeature()) ReadGeometry(feature, row);
 }
 
-HRESULT JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) const {
+void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) const {
   ComPtr<IJSONObject> geometry;
   if (feature->Get(c_geometry, geometry.Out()) != S_OK) {
-    if (feature->Kind(c_geometry) == JSONKind::absent) return S_OK;
-    return LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)");
+    if (feature->Kind(c_geometry) == JSONKind::absent) return;
+    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)"));
   }
   Shape shape;
   HRESULT result = ReadShape(geometry, m_layer.geometry.geometryType, &shape);
   if (Succeeded(result)) result = MakeGeometry(std::move(shape), row->geometry.Out());
-  return Failed(result) ? RefuseGeometry(result, row->properties) : S_OK;
-}
-
-HRESULT JSONFeatureReader::RefuseGeometry(HRESULT failure, IPropertySet* attributes) const {
+  if (Succeeded(result)) return;
   const LayerFields& fields = m_layer.fields;
-  const int64_t id = Property<Variant>(attributes, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);
-  if (id != -1) return Refuse(failure, Message(Msg::InvalidGeometryOfObjectId, id));
-  const String globalId = Property<String>(attributes, fields.globalIdPropName).value_or("");
-  return Refuse(failure, Message(Msg::InvalidGeometryOfGlobalId, globalId));
+  const int64_t id = Property<Variant>(row->properties, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);
+  if (id != -1) Fail(result, Message(Msg::InvalidGeometryOfObjectId, id));
+  const String globalId = Property<String>(row->properties, fields.globalIdPropName).value_or("");
+  Fail(result, Message(Msg::InvalidGeometryOfGlobalId, globalId));
 }
 
-HRESULT OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
-                       const EditAnswers& answers, std::unique_ptr<EditSource>* source) {
-  if (!features) return S_OK;
+std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
+                                           const EditAnswers& answers) {
+  if (!features) return nullptr;
   ComPtr<ISpatialReference> reference;
-  if (!layer.IsTable()) RETURN_IF_FAILED(FindFirstReference(*features, &reference));
-  *source = std::make_unique<JSONSource>(layer, std::move(features), answers);
-  (*source)->spatialReference = reference;
-  return CreateTimeReference("UTC", (*source)->timeReference.Out());
+  if (!layer.IsTable()) reference = FindFirstReference(*features);
+  auto source = std::make_unique<JSONSource>(layer, std::move(features), answers);
+  source->spatialReference = reference;
+  ThrowIfFailed(CreateTimeReference("UTC", source->timeReference.Out()));
+  return source;
 }
 
 }  // namespace orvane

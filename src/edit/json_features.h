@@ -17,8 +17,8 @@ class JSONFeatureReader {
 
   // Both fill the objects that `row` has again. Attributes name published fields in any case; those that are absent
   // stay so, and null is VT_NULL. Without "attributes" there are no properties.
-  HRESULT Read(IJSONObject* feature, DataObject* row);
-  HRESULT ReadAttributes(IJSONObject* feature, DataObject* row);
+  void Read(IJSONObject* feature, DataObject* row);
+  void ReadAttributes(IJSONObject* feature, DataObject* row);
 
  private:
   struct Attribute {
@@ -28,8 +28,7 @@ class JSONFeatureReader {
   };
 
   const Field* FieldAt(size_t position, const String& key);
-  HRESULT ReadGeometry(IJSONObject* feature, DataObject* row) const;
-  HRESULT RefuseGeometry(HRESULT failure, IPropertySet* attributes) const;
+  void ReadGeometry(IJSONObject* feature, DataObject* row) const;
 
   const GraphicFeatureLayer& m_layer;
   // Those of the feature before, which nearly always has the same in the same order.
@@ -38,7 +37,7 @@ class JSONFeatureReader {
 
 // The adds or updates of a request, converted as they are written; null for a null list. Shapes that name no reference
 // are in that of the first one that does. A feature that cannot be read is answered, and ends the edit with E_ANSWERED.
-HRESULT OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
-                       const EditAnswers& answers, std::unique_ptr<EditSource>* source);
+std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
+                                           const EditAnswers& answers);
 
 }  // namespace orvane

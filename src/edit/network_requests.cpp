@@ -17,32 +17,28 @@ std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
   return text ? std::optional(GuidOf(*text).value_or(kNullGuid)) : std::nullopt;
 }
 
-HRESULT ReadEdit(IJSONObject* json, DivideEdit* edit) {
+void ReadEdit(IJSONObject* json, DivideEdit& edit) {
   const std::optional<Guid> id = GuidIn(json, gGlobalId);
   const ComPtr<IJSONArray> units = ArrayIn(json, "numUnits");
   if (!id || *id == kNullGuid || !units || units->Count() == 0) {
-    return Refuse(E_INVALIDARG, "A divide needs a globalId and numUnits.");
+    Fail(E_INVALIDARG, "A divide needs a globalId and numUnits.");
   }
-  edit->globalId = *id;
+  edit.globalId = *id;
   for (int32_t i = 0; i < units->Count(); ++i) {
-    if (units->Get(i, &edit->numUnits.emplace_back()) != S_OK) {
-      return Refuse(E_INVALIDARG, "numUnits must be whole numbers.");
-    }
+    if (units->Get(i, &edit.numUnits.emplace_back()) != S_OK) Fail(E_INVALIDARG, "numUnits must be whole numbers.");
   }
-  return S_OK;
 }
 
-HRESULT ReadEdit(IJSONObject* json, CombineEdit* edit) {
+void ReadEdit(IJSONObject* json, CombineEdit& edit) {
   const ComPtr<IJSONArray> ids = ArrayIn(json, "globalIds");
-  if (!ids || ids->Count() == 0) return Refuse(E_INVALIDARG, "A combine needs globalIds.");
+  if (!ids || ids->Count() == 0) Fail(E_INVALIDARG, "A combine needs globalIds.");
   std::set<Guid> seen;
   for (int32_t i = 0; i < ids->Count(); ++i) {
     String text;
-    RETURN_IF_FAILED(ids->Get(i, &text));
+    ThrowIfFailed(ids->Get(i, &text));
     const Guid id = GuidOf(text).value_or(kNullGuid);
-    if (seen.insert(id).second) edit->globalIds.push_back(id);
+    if (seen.insert(id).second) edit.globalIds.push_back(id);
   }
-  return S_OK;
 }
 
 std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
@@ -51,28 +47,30 @@ std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
   return id && source && terminal ? std::optional(AssociationEnd{*id, *source, *terminal}) : std::nullopt;
 }
 
-HRESULT ReadEdit(IJSONObject* json, Association* association) {
+void ReadEdit(IJSONObject* json, Association& association) {
   const std::optional<String> id = Member<String>(json, gGlobalId), type = Member<String>(json, "associationType");
   const auto from = EndIn(json, "from"), to = EndIn(json, "to");
-  if (id && !GuidOf(*id)) return Refuse(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
-  association->id = GuidOf(id.value_or("")).value_or(kNullGuid);
-  if (!type || !from || !to) return association->id == kNullGuid ? E_ASSOCIATION_NOT_NAMED : S_OK;
-  association->from = *from;
-  association->to = *to;
-  return ParseAssociationType(*type, &association->type);
+  if (id && !GuidOf(*id)) Fail(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
+  association.id = GuidOf(id.value_or("")).value_or(kNullGuid);
+  if (!type || !from || !to) {
+    if (association.id == kNullGuid) Fail(E_ASSOCIATION_NOT_NAMED);
+    return;
+  }
+  association.from = *from;
+  association.to = *to;
+  ThrowIfFailed(ParseAssociationType(*type, &association.type));
 }
 
 template <class Edit>
-HRESULT ReadList(IJSONObject* entry, std::string_view key, std::vector<Edit>* edits) {
-  if (!IsGiven(entry, key)) return S_OK;
+void ReadList(IJSONObject* entry, std::string_view key, std::vector<Edit>& edits) {
+  if (!IsGiven(entry, key)) return;
   const ComPtr<IJSONArray> list = ArrayIn(entry, key);
-  if (!list) return RefuseParameter(E_INVALIDARG, key);
+  if (!list) Fail(RefuseParameter(E_INVALIDARG, key));
   for (int32_t i = 0; i < list->Count(); ++i) {
     ComPtr<IJSONObject> json;
-    if (list->Get(i, json.Out()) != S_OK) return RefuseParameter(E_INVALIDARG, key);
-    RETURN_IF_FAILED(ReadEdit(json, &edits->emplace_back()));
+    if (list->Get(i, json.Out()) != S_OK) Fail(RefuseParameter(E_INVALIDARG, key));
+    ReadEdit(json, edits.emplace_back());
   }
-  return S_OK;
 }
 
 void WriteTexts(JSONWriter& writer, const char* key, const std::vector<String>& texts) {
@@ -108,15 +106,15 @@ void WriteList(JSONWriter& writer, const char* key, const std::vector<Edit>& edi
 
 }  // namespace
 
-HRESULT ReadNetworkEdits(IJSONObject* entry, TableChanges* changes) {
+void ReadNetworkEdits(IJSONObject* entry, TableChanges& changes) {
   constexpr char kDeleteAssociations[] = "DeleteAssociations";
-  const GraphicFeatureLayer& layer = *changes->layer;
-  RETURN_IF_FAILED(ReadList(entry, "divideGroupedObjects", &changes->divides));
-  RETURN_IF_FAILED(ReadList(entry, "combineGroupedObjects", &changes->combines));
+  const GraphicFeatureLayer& layer = *changes.layer;
+  ReadList(entry, "divideGroupedObjects", changes.divides);
+  ReadList(entry, "combineGroupedObjects", changes.combines);
   if (IsGiven(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {
-    return Refuse(E_FAIL, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
+    Fail(E_FAIL, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
   }
-  return ReadList(entry, kDeleteAssociations, &changes->associationDeletes);
+  ReadList(entry, kDeleteAssociations, changes.associationDeletes);
 }
 
 void WriteNetworkResults(JSONWriter& writer, const TableEditResult& table) {

@@ -10,7 +10,7 @@ class JSONWriter;
 namespace orvane {
 
 // "divideGroupedObjects", "combineGroupedObjects" and "DeleteAssociations". A text that is no GUID names no row.
-HRESULT ReadNetworkEdits(IJSONObject* entry, TableChanges* changes);
+void ReadNetworkEdits(IJSONObject* entry, TableChanges& changes);
 
 // Each list only when it has entries.
 void WriteNetworkResults(JSONWriter& writer, const TableEditResult& table);

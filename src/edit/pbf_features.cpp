@@ -40,33 +40,32 @@ PbfFeatureReader::PbfFeatureReader(const GraphicFeatureLayer& layer, const kelvo
   }
 }
 
-HRESULT PbfFeatureReader::ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
+void PbfFeatureReader::ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
-  if (!row->properties) RETURN_IF_FAILED(CreatePropertySet(row->properties.Out()));
+  if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
   Variant value;
   for (const auto& [field, source] : m_attributes) {
     const HRESULT decoded = DecodeValue(m_edit, feature, source, field->type, &value);
-    if (Failed(decoded)) return Refuse(decoded, Format("A value does not fit the field %s.", field->name));
-    RETURN_IF_FAILED(row->properties->SetProperty(field->name, value));
+    if (Failed(decoded)) Fail(decoded, Format("A value does not fit the field %s.", field->name));
+    ThrowIfFailed(row->properties->SetProperty(field->name, value));
   }
-  return S_OK;
 }
 
-HRESULT PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
-  RETURN_IF_FAILED(ReadAttributes(feature, row));
+void PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const {
+  ReadAttributes(feature, row);
   row->geometry.Reset();
-  if (!row->IsFeature() || (!feature.has_geometry() && !feature.has_compact_shape())) return S_OK;
+  if (!row->IsFeature() || (!feature.has_geometry() && !feature.has_compact_shape())) return;
   if (!m_header) {
     constexpr char kText[] = "Missing layer header information for parsing feature geometry in PBF applyEdits request.";
     LogMessage(kLogFailure, kMethod, LogCode::Trace, kText);
-    return Refuse(E_FAIL, kText);
+    Fail(E_FAIL, kText);
   }
   Shape shape;
   const HRESULT decoded = DecodeShape(m_header, feature, m_otherwise, &shape);
   TraceDecoding(*m_header, shape.reference);
-  RETURN_IF_FAILED(decoded);
-  return MakeGeometry(std::move(shape), row->geometry.Out());
+  ThrowIfFailed(decoded);
+  ThrowIfFailed(MakeGeometry(std::move(shape), row->geometry.Out()));
 }
 
 }  // namespace orvane

@@ -25,8 +25,8 @@ class PbfFeatureReader {
 
   // Both fill the objects that `row` has again. A field that the feature does not carry stays absent or VT_EMPTY, so
   // that an update leaves its column alone.
-  HRESULT Read(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const;
-  HRESULT ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const;
+  void Read(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const;
+  void ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& feature, DataObject* row) const;
 
  private:
   struct Attribute {

@@ -1,8 +1,6 @@
 #include "routes/routes.h"
 
 #include "assets3d/handlers.h"
-#include "edit/append/handlers.h"
-#include "edit/calculate.h"
 #include "edit/edit_parameters.h"
 #include "edit/handlers.h"
 #include "map/operations.h"

@@ -388,11 +388,9 @@ TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
     TestService service(data);
     const path csv = data.Folder() / "a.csv";
     Must(WriteWholeFile(csv, Format("k,note\n%s,new\n", given)));
-    AppenderPtr appenders[1];
-    Must(OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv, &appenders[0]));
-    LeftOutRows leftOut;
+    const AppenderPtr appenders[] = {OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv)};
     const auto work = [&](EditSession& session) {
-      Must(PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session, &leftOut));
+      PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
     };
     PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work);
     EXPECT_THAT(Rows(table, "note"), ElementsAre("new")) << given;
@@ -467,14 +465,11 @@ TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {
   Must(WriteWholeFile(csv, "note\nof csv\n"));
   Must(WriteWholeFile(pbf, PbfMessage(1, "note", {"of pbf"})));
   const AppendContext context{.targetLayerId = 1, .targetLayer = service.Service().layers.GetLayer(1)};
-  AppenderPtr appenders[2];
-  Must(OpenCsvAppender(context, csv, &appenders[0]));
-  Must(OpenPbfAppender(context, pbf, &appenders[1]));
+  const AppenderPtr appenders[] = {OpenCsvAppender(context, csv), OpenPbfAppender(context, pbf)};
 
   int attempts = 0;
-  LeftOutRows leftOut;
   const auto work = [&](EditSession& session) {
-    Must(PerformAppend(appenders, {}, session, &leftOut));
+    PerformAppend(appenders, {}, session);
     if (++attempts == 1) Fail(E_VERSION_REDEFINED);
   };
   PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {1}}, work);
@@ -529,12 +524,10 @@ TEST(Append, AnEmptyCollectionIsAnEmptyShapeAndATruncationDeletes) {
       ForeignFeatures("found", "GEOMETRY", "code TEXT") +
       "; INSERT INTO found(code, geom) VALUES('none', x'47500011E6100000010700000000000000');");
   TestService service(target.data);
-  orvane::AppenderPtr appender;
-  ASSERT_OK(OpenGeodatabaseAppender({.targetLayerId = 0, .targetLayer = service.Service().layers.GetLayer(0)},
-                                    source.Path(), &appender));
-  orvane::LeftOutRows leftOut;
+  const orvane::AppenderPtr appender = orvane::OpenGeodatabaseAppender(
+      {.targetLayerId = 0, .targetLayer = service.Service().layers.GetLayer(0)}, source.Path());
   const auto work = [&](orvane::EditSession& session) {
-    Must(PerformAppend({&appender, 1}, {.truncateExisting = true}, session, &leftOut));
+    PerformAppend({&appender, 1}, {.truncateExisting = true}, session);
     EXPECT_EQ(session.webhookEvents.bits, uint64_t{orvane::kRowsDeleted} | orvane::kRowsCreated);
   };
   PerformEdit(service.Service(), {.kind = orvane::EditOperationKind::Append, .layerIds = {0}}, work);

@@ -11,44 +11,41 @@ std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
 
 }  // namespace
 
-HRESULT ReadAppendFields(IJSONArray* appendFields, AppendContext& context) {
-  if (!appendFields || appendFields->Count() == 0) return S_OK;
+void ReadAppendFields(IJSONArray* appendFields, AppendContext& context) {
+  if (!appendFields || appendFields->Count() == 0) return;
   for (int32_t i = 0; i < appendFields->Count(); ++i) {
     String name;
-    if (appendFields->Get(i, &name) != S_OK) return E_FAIL;
+    if (appendFields->Get(i, &name) != S_OK) Fail(E_FAIL);
     context.appendFields.insert(std::move(name));
   }
   const LayerFields& fields = context.targetLayer->fields;
   for (const String& id : {fields.oidPropName, fields.globalIdPropName}) {
     if (!id.empty()) context.appendFields.insert(id);
   }
-  return S_OK;
 }
 
-HRESULT ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context) {
-  if (!fieldMappings) return S_OK;
+void ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context) {
+  if (!fieldMappings) return;
   context.fieldMappings.clear();
   for (int32_t i = 0; i < fieldMappings->Count(); ++i) {
     ComPtr<IJSONObject> mapping;
-    if (fieldMappings->Get(i, mapping.Out()) != S_OK) return E_FAIL;
+    if (fieldMappings->Get(i, mapping.Out()) != S_OK) Fail(E_FAIL);
     const std::optional<String> name = TextMember(mapping, "name"), source = TextMember(mapping, "source");
-    if (!name || !source) return E_FAIL;
+    if (!name || !source) Fail(E_FAIL);
     context.fieldMappings.emplace(*name, *source);
   }
-  return S_OK;
 }
 
-HRESULT ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
+void ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
   for (int32_t i = 0; layerMappings && i < layerMappings->Count(); ++i) {
     ComPtr<IJSONObject> mapping;
     int32_t id = 0;
-    if (layerMappings->Get(i, mapping.Out()) != S_OK || mapping->Get(c_id, &id) != S_OK) return E_FAIL;
+    if (layerMappings->Get(i, mapping.Out()) != S_OK || mapping->Get(c_id, &id) != S_OK) Fail(E_FAIL);
     if (id != context.targetLayerId) continue;
     context.sourceTableName = TextMember(mapping, "sourceTableName").value_or(context.sourceTableName);
     context.sourceId = Member<int32_t>(mapping, "sourceId").value_or(context.sourceId);
     return ReadFieldMappings(Member<ComPtr<IJSONArray>>(mapping, "fieldMappings").value_or(nullptr), context);
   }
-  return S_OK;
 }
 
 FieldMap BuildFieldMap(const AppendContext& context) {

@@ -30,10 +30,10 @@ struct AppendContext {
 
 // Each takes the parameter of that name, null for an absent one, and is E_FAIL for an element of another form.
 // The target layer must be set: its ids are always among the fields.
-HRESULT ReadAppendFields(IJSONArray* appendFields, AppendContext& context);
-HRESULT ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context);
+void ReadAppendFields(IJSONArray* appendFields, AppendContext& context);
+void ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context);
 // The first element with the target's id.
-HRESULT ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context);
+void ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context);
 
 // All target fields that a source may fill, whether it has their source field or not. The shape, its measures and the
 // tracking fields are never among them.

@@ -23,34 +23,31 @@ class LayerAppend {
   LayerAppend(const GraphicFeatureLayer& layer, const AppendOptions& options, EditSession& session)
       : m_layer(layer), m_options(options), m_session(session), m_matcher(layer, session.options) {}
 
-  HRESULT Begin(ITimeReference* ofSource) {
-    if (m_options.upsert) RETURN_IF_FAILED(m_matcher.Init(m_options.upsertMatchingField, ofSource));
-    if (!m_options.truncateExisting) return S_OK;
+  void Begin(ITimeReference* ofSource) {
+    if (m_options.upsert) m_matcher.Init(m_options.upsertMatchingField, ofSource);
+    if (!m_options.truncateExisting) return;
     EditOutcome outcome;
-    RETURN_IF_FAILED(Guarded([&] { Delete(m_layer, {}, {.where = "1=1"}, m_session.options, outcome); }));
+    Delete(m_layer, {}, {.where = "1=1"}, m_session.options, outcome);
     m_session.Record(outcome, kRowsDeleted);
-    return S_OK;
   }
 
-  HRESULT Write(const DataObjects& batch) {
+  void Write(const DataObjects& batch) {
     m_hasRows = true;
     m_hasValues = m_hasValues || std::ranges::any_of(batch.objects, [&](auto& row) { return HasValues(row); });
-    return m_options.upsert ? Upsert(batch) : Apply(Add, batch, false);
+    m_options.upsert ? Upsert(batch) : Apply(Add, batch, false);
   }
 
-  HRESULT End(LeftOutRows* leftOut) const {
+  void End(LeftOutRows& leftOut) const {
     const String name = m_layer.DataSourceTypeAndName();
-    if (m_hasRows && !m_hasValues)
-      return Refuse(E_FAIL, Format("No column of the source matches a field of %s.", name));
+    if (m_hasRows && !m_hasValues) Fail(E_FAIL, Format("No column of the source matches a field of %s.", name));
     if (m_hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
-      return Refuse(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
+      Fail(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
     }
     if (m_failedCount > 0) {
       LogError(kMethod, "%d rows could not be appended to %s. The first: %s", m_failedCount, name, m_firstReason);
     }
-    if (leftOut->count == 0) leftOut->firstReason = m_failedCount > 0 ? m_firstReason : kRepeatedKey;
-    leftOut->count += m_failedCount + m_repeatedCount;
-    return S_OK;
+    if (leftOut.count == 0) leftOut.firstReason = m_failedCount > 0 ? m_firstReason : kRepeatedKey;
+    leftOut.count += m_failedCount + m_repeatedCount;
   }
 
  private:
@@ -60,28 +57,27 @@ class LayerAppend {
            row.properties->Items().size() > (row.properties->Find(m_layer.fields.oidPropName) ? 1u : 0u);
   }
 
-  HRESULT Upsert(const DataObjects& batch) {
+  void Upsert(const DataObjects& batch) {
     DataObjects updates{{}, batch.spatialReference, batch.timeReference}, inserts = updates;
-    RETURN_IF_FAILED(m_matcher.Divide(batch.objects, &updates.objects, &inserts.objects));
+    m_matcher.Divide(batch.objects, updates.objects, inserts.objects);
     m_repeatedCount += std::ssize(batch.objects) - std::ssize(updates.objects) - std::ssize(inserts.objects);
     if (!m_options.updateGeometry) {
       for (DataObject& row : updates.objects) row.geometry.Reset();
     }
-    if (!m_options.skipUpdates) RETURN_IF_FAILED(Apply(Update, updates, false));
-    return m_options.skipInserts ? S_OK : Apply(Add, inserts, m_layer.HasGlobalIDField());
+    if (!m_options.skipUpdates) Apply(Update, updates, false);
+    if (!m_options.skipInserts) Apply(Add, inserts, m_layer.HasGlobalIDField());
   }
 
-  HRESULT Apply(decltype(&Add) operation, const DataObjects& rows, bool useGlobalIds) {
+  void Apply(decltype(&Add) operation, const DataObjects& rows, bool useGlobalIds) {
     EditOptions options = m_session.options;
     options.useGlobalIds = useGlobalIds;
     DataObjectsSource source(rows);
     EditOutcome outcome;
     const HRESULT applied = Guarded([&] { operation(m_layer, source, options, outcome); });
     CountResults(outcome.results);
-    if (Failed(applied))
-      return options.rollbackOnFailure && m_failedCount > 0 ? Refuse(applied, m_firstReason) : applied;
+    if (Failed(applied) && options.rollbackOnFailure && m_failedCount > 0) Fail(applied, m_firstReason);
+    ThrowIfFailed(applied);
     m_session.Record(outcome, operation == Add ? kRowsCreated : kRowsChanged);
-    return S_OK;
   }
 
   void CountResults(const EditResults& results) {
@@ -103,38 +99,34 @@ class LayerAppend {
 };
 
 // A file for other layers is a mistake, and must not empty its target as an empty source may.
-HRESULT RefuseForeignSource(std::span<const AppenderPtr> appenders, const AppendOptions& options) {
-  if (!options.truncateExisting && CountRowsRead(appenders) > 0) return S_OK;
+void RefuseForeignSource(std::span<const AppenderPtr> appenders, const AppendOptions& options) {
+  if (!options.truncateExisting && CountRowsRead(appenders) > 0) return;
   for (const AppenderPtr& appender : appenders) {
     if (appender->RowsRead() > 0 || !appender->HasPassedOverEdits()) continue;
-    return Refuse(E_FAIL,
-                  Format("The source has edits, but no rows for %s.", appender->Target().DataSourceTypeAndName()));
+    Fail(E_FAIL, Format("The source has edits, but no rows for %s.", appender->Target().DataSourceTypeAndName()));
   }
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session,
-                      LeftOutRows* leftOut) {
-  *leftOut = {};
-  for (const AppenderPtr& appender : appenders) RETURN_IF_FAILED(appender->Rewind());
+LeftOutRows PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session) {
+  LeftOutRows leftOut;
+  for (const AppenderPtr& appender : appenders) appender->Rewind();
   int64_t nextReport = 0;
   for (const AppenderPtr& appender : appenders) {
     LayerAppend target(appender->Target(), options, session);
-    RETURN_IF_FAILED(target.Begin(appender->TimeReference()));
+    target.Begin(appender->TimeReference());
     DataObjects batch;
-    HRESULT read = S_OK;
-    while ((read = appender->GetNextBatch(&batch)) == S_OK) {
-      RETURN_IF_FAILED(target.Write(batch));
+    while (appender->GetNextBatch(&batch)) {
+      target.Write(batch);
       if (MonotonicMilliseconds() < nextReport) continue;
       ReportJobProgress(-1, Format("%d records read.", CountRowsRead(appenders)));
       nextReport = MonotonicMilliseconds() + kReportMilliseconds;
     }
-    RETURN_IF_FAILED(read);
-    RETURN_IF_FAILED(target.End(leftOut));
+    target.End(leftOut);
   }
-  return RefuseForeignSource(appenders, options);
+  RefuseForeignSource(appenders, options);
+  return leftOut;
 }
 
 int64_t CountRowsRead(std::span<const AppenderPtr> appenders) {

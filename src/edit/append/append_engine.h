@@ -25,8 +25,7 @@ struct LeftOutRows {
 // The work of an edit of the kind Append: writes each source, from its start, into its layer, and reports to a job how
 // far it is. Without rollbackOnFailure rows that fail are left out. A source that fails, or of which no row is stored,
 // always fails the edit, which also undoes a truncation.
-HRESULT PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session,
-                      LeftOutRows* leftOut);
+LeftOutRows PerformAppend(std::span<const AppenderPtr> appenders, const AppendOptions& options, EditSession& session);
 
 int64_t CountRowsRead(std::span<const AppenderPtr> appenders);
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "edit/append/append_engine.h"
-#include "edit/append/handlers.h"
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
+#include "edit/handlers.h"
 #include "geodatabase/table.h"
 #include "layer/fields.h"
 #include "layer/membership.h"
@@ -58,25 +58,24 @@ class AppendOperation {
   AppendOperation(ServiceCall& call, const char* method)
       : m_call(call), m_service(call.server), m_method(method), m_reporter(call, method) {}
 
-  HRESULT ForLayer();
-  HRESULT ForService();
+  void ForLayer();
+  void ForService();
 
  private:
-  HRESULT Submit() const;
-  HRESULT CheckTarget(const GraphicFeatureLayer& layer) const;
-  HRESULT CheckMatchingField(const GraphicFeatureLayer& layer) const;
-  HRESULT CheckGlobalIds(const GraphicFeatureLayer& layer) const;
+  void Submit() const;
+  void CheckTarget(const GraphicFeatureLayer& layer) const;
+  void CheckMatchingField(const GraphicFeatureLayer& layer) const;
+  void CheckGlobalIds(const GraphicFeatureLayer& layer) const;
   AppendContext ContextFor(int32_t layerId) const;
-  HRESULT ReadLayerContext(const GraphicFeatureLayer& layer, AppendContext* context) const;
-  HRESULT ReadServiceContexts(std::map<int32_t, AppendContext>* contexts) const;
+  AppendContext ReadLayerContext(const GraphicFeatureLayer& layer) const;
+  std::map<int32_t, AppendContext> ReadServiceContexts() const;
 
-  HRESULT FetchSource(bool forService);
-  HRESULT FetchFile();
-  HRESULT UnpackGeodatabase();
-  HRESULT AddAppender(const AppendContext& context);
-  HRESULT Run(const AppendOptions& options);
-  HRESULT WriteAppendSummary(std::optional<Moment> editMoment) const;
-  HRESULT ReportWithReason(Msg message) const;
+  void FetchSource(bool forService);
+  void UnpackGeodatabase();
+  void AddAppender(const AppendContext& context);
+  void Run(const AppendOptions& options);
+  void WriteAppendSummary(std::optional<Moment> editMoment) const;
+  void Step(Msg failure, const auto& step) const;
 
   ServiceCall& m_call;
   GraphicOrvane& m_service;
@@ -93,152 +92,153 @@ class AppendOperation {
   LeftOutRows m_leftOut;
 };
 
-HRESULT AppendOperation::ForLayer() {
-  RETURN_IF_FAILED(kLayerAppendParameters.Read(m_call.request.input, &m_parameters));
+void AppendOperation::ForLayer() {
+  ThrowIfFailed(kLayerAppendParameters.Read(m_call.request.input, &m_parameters));
   GraphicFeatureLayer* layer = nullptr;
-  if (const HRESULT found = GetDataTable(m_call, &layer); Failed(found)) {
+  if (const HRESULT found = Guarded([&] { layer = &GetDataTable(m_call); }); Failed(found)) {
     const int32_t id = StringToLong(ResourceId(m_call, "layers")).value_or(-1);
-    return m_reporter.RefuseWithText(500, Message(Msg::NoSuchLayer, id), {.code = found});
+    Fail(m_reporter.RefuseWithText(500, Message(Msg::NoSuchLayer, id), {.code = found}));
   }
   if (!m_service.inProcess) return Submit();
 
-  RETURN_IF_FAILED(CheckTarget(*layer));
-  RETURN_IF_FAILED(m_parameters.upsertMatchingField.empty() ? CheckGlobalIds(*layer) : CheckMatchingField(*layer));
-  AppendContext context = ContextFor(layer->id);
-  RETURN_IF_FAILED(ReadLayerContext(*layer, &context));
-  RETURN_IF_FAILED(FetchSource(false));
-  RETURN_IF_FAILED(AddAppender(context));
+  CheckTarget(*layer);
+  m_parameters.upsertMatchingField.empty() ? CheckGlobalIds(*layer) : CheckMatchingField(*layer);
+  const AppendContext context = ReadLayerContext(*layer);
+  FetchSource(false);
+  AddAppender(context);
   const uint64_t sourceSize = SizeOf(m_source);
-  RETURN_IF_FAILED(Run({.truncateExisting = m_parameters.truncateExisting,
-                        .upsert = m_parameters.upsert,
-                        .upsertMatchingField = m_parameters.upsertMatchingField,
-                        .skipInserts = m_parameters.skipInserts,
-                        .skipUpdates = m_parameters.skipUpdates,
-                        .updateGeometry = m_parameters.updateGeometry}));
+  Run({.truncateExisting = m_parameters.truncateExisting,
+       .upsert = m_parameters.upsert,
+       .upsertMatchingField = m_parameters.upsertMatchingField,
+       .skipInserts = m_parameters.skipInserts,
+       .skipUpdates = m_parameters.skipUpdates,
+       .updateGeometry = m_parameters.updateGeometry});
   AddEditedObjectCount(m_service, sourceSize);
-  return S_OK;
 }
 
-HRESULT AppendOperation::ForService() {
-  RETURN_IF_FAILED(kServiceAppendParameters.Read(m_call.request.input, &m_parameters));
+void AppendOperation::ForService() {
+  ThrowIfFailed(kServiceAppendParameters.Read(m_call.request.input, &m_parameters));
   if (!m_service.inProcess) return Submit();
 
-  std::map<int32_t, AppendContext> contexts;
-  RETURN_IF_FAILED(ReadServiceContexts(&contexts));
-  RETURN_IF_FAILED(FetchSource(true));
+  std::map<int32_t, AppendContext> contexts = ReadServiceContexts();
+  FetchSource(true);
   for (auto& [id, context] : contexts) {
     context.targetLayer = m_service.layers.GetLayer(id);
-    if (!context.targetLayer) return m_reporter.RefuseWithStatus(500, Msg::NoSuchLayer, id);
-    RETURN_IF_FAILED(CheckTarget(*context.targetLayer));
-    RETURN_IF_FAILED(CheckGlobalIds(*context.targetLayer));
-    RETURN_IF_FAILED(AddAppender(context));
+    if (!context.targetLayer) Fail(m_reporter.RefuseWithStatus(500, Msg::NoSuchLayer, id));
+    CheckTarget(*context.targetLayer);
+    CheckGlobalIds(*context.targetLayer);
+    AddAppender(context);
   }
-  return Run({.upsert = m_parameters.upsert, .upsertMatchingField = m_parameters.upsertMatchingField});
+  Run({.upsert = m_parameters.upsert, .upsertMatchingField = m_parameters.upsertMatchingField});
 }
 
-HRESULT AppendOperation::Submit() const {
+void AppendOperation::Submit() const {
   LogTrace(m_method, "Running applyEdits asynchronously.");
-  return ProcessAsyncOperation(m_call);
+  ThrowIfFailed(ProcessAsyncOperation(m_call));
 }
 
-HRESULT AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
-  RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
-  const bool isEditable = TakesEdits(layer, EditKind::Append) && IsLayerExternallyEditable(layer);
-  return isEditable ? S_OK : m_reporter.RefuseWithStatus(500, Msg::LayerNotEditable, layer.id);
+void AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
+  ThrowIfFailed(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
+  if (TakesEdits(layer, EditKind::Append) && IsLayerExternallyEditable(layer)) return;
+  Fail(m_reporter.RefuseWithStatus(500, Msg::LayerNotEditable, layer.id));
 }
 
-HRESULT AppendOperation::CheckMatchingField(const GraphicFeatureLayer& layer) const {
-  if (!m_parameters.upsert) return S_OK;
+void AppendOperation::CheckMatchingField(const GraphicFeatureLayer& layer) const {
+  if (!m_parameters.upsert) return;
   const String& name = m_parameters.upsertMatchingField;
   const PropertyInfo* field = FindPropertyInfo(layer, name);
-  if (!field) return m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotFound, name);
-  const bool isId = field->type == FieldType::OID || field->type == FieldType::GlobalID;
-  return isId || HasUniqueIndex(layer, field->name) ? S_OK
-                                                    : m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotUnique, name);
+  if (!field) Fail(m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotFound, name));
+  if (field->type == FieldType::OID || field->type == FieldType::GlobalID || HasUniqueIndex(layer, field->name)) return;
+  Fail(m_reporter.RefuseWithStatus(400, Msg::UpsertFieldNotUnique, name));
 }
 
-HRESULT AppendOperation::CheckGlobalIds(const GraphicFeatureLayer& layer) const {
-  if (!m_parameters.upsert || !m_parameters.useGlobalIds || layer.HasGlobalIDField()) return S_OK;
-  return m_reporter.RefuseWithStatus(400, Msg::TargetWithoutGlobalId);
+void AppendOperation::CheckGlobalIds(const GraphicFeatureLayer& layer) const {
+  if (!m_parameters.upsert || !m_parameters.useGlobalIds || layer.HasGlobalIDField()) return;
+  Fail(m_reporter.RefuseWithStatus(400, Msg::TargetWithoutGlobalId));
 }
 
 AppendContext AppendOperation::ContextFor(int32_t layerId) const {
   return {.targetLayerId = layerId, .timeReference = ClientTimeReference(), .includeUpdates = m_parameters.upsert};
 }
 
-HRESULT AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer, AppendContext* context) const {
-  context->targetLayer = &layer;
-  context->sourceTableName = m_parameters.sourceTableName;
-  context->appendSourceInfo = m_parameters.appendSourceInfo;
-  const auto refuse = [&](const char* key) { return m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, key); };
-  if (Failed(ReadAppendFields(m_parameters.appendFields, *context))) return refuse("appendFields");
-  if (Failed(ReadFieldMappings(m_parameters.fieldMappings, *context))) return refuse("fieldMappings");
-  return Failed(ReadLayerMapping(m_parameters.layerMappings, *context)) ? refuse("layerMappings") : S_OK;
+AppendContext AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer) const {
+  AppendContext context = ContextFor(layer.id);
+  context.targetLayer = &layer;
+  context.sourceTableName = m_parameters.sourceTableName;
+  context.appendSourceInfo = m_parameters.appendSourceInfo;
+  const auto read = [&](const char* key, const auto& reader, IJSONArray* given) {
+    if (Succeeded(Guarded([&] { reader(given, context); }))) return;
+    Fail(m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, key));
+  };
+  read("appendFields", ReadAppendFields, m_parameters.appendFields);
+  read("fieldMappings", ReadFieldMappings, m_parameters.fieldMappings);
+  read("layerMappings", ReadLayerMapping, m_parameters.layerMappings);
+  return context;
 }
 
-HRESULT AppendOperation::ReadServiceContexts(std::map<int32_t, AppendContext>* contexts) const {
-  for (const int32_t id : m_parameters.layers) contexts->emplace(id, ContextFor(id));
-  for (auto& [id, context] : *contexts) {
-    if (Succeeded(ReadLayerMapping(m_parameters.layerMappings, context))) continue;
-    return m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, "fieldMappings");
+std::map<int32_t, AppendContext> AppendOperation::ReadServiceContexts() const {
+  std::map<int32_t, AppendContext> contexts;
+  for (const int32_t id : m_parameters.layers) contexts.emplace(id, ContextFor(id));
+  for (auto& [id, context] : contexts) {
+    if (Succeeded(Guarded([&] { ReadLayerMapping(m_parameters.layerMappings, context); }))) continue;
+    Fail(m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, "fieldMappings"));
   }
-  return S_OK;
+  return contexts;
 }
 
-HRESULT AppendOperation::FetchSource(bool forService) {
+void AppendOperation::FetchSource(bool forService) {
   for (const SourceKind& kind : kSourceKinds) {
     if (kind.format == m_parameters.appendUploadFormat && (kind.servesSeveralLayers || !forService)) m_kind = &kind;
   }
-  if (!m_kind) return m_reporter.RefuseWithStatus(400, Msg::InvalidAppendFormat);
+  if (!m_kind) Fail(m_reporter.RefuseWithStatus(400, Msg::InvalidAppendFormat));
   ClearErrorInfo();
-  if (Failed(FetchFile())) return ReportWithReason(Msg::InputFileNotLoaded);
+  Step(Msg::InputFileNotLoaded, [&] {
+    const bool isUpload = !m_parameters.appendUploadId.empty();
+    m_item = isUpload ? FetchUpload(m_parameters.appendUploadId) : FetchPortalItem(m_parameters.appendItemId);
+  });
   m_source = m_item.localPath;
-  if (EndsWithNoCase(m_item.localPath, m_kind->extension)) return S_OK;
+  if (EndsWithNoCase(m_item.localPath, m_kind->extension)) return;
   if (m_kind->format != AppendUploadFormat::FileGdb) {
-    return m_reporter.RefuseWithStatus(400, Msg::WrongFileExtension, m_kind->extension);
+    Fail(m_reporter.RefuseWithStatus(400, Msg::WrongFileExtension, m_kind->extension));
   }
-  return Failed(UnpackGeodatabase()) ? ReportWithReason(Msg::InputFileNotLoaded) : S_OK;
+  Step(Msg::InputFileNotLoaded, [&] { UnpackGeodatabase(); });
 }
 
-HRESULT AppendOperation::FetchFile() {
-  if (!m_parameters.appendUploadId.empty()) return FetchUpload(m_parameters.appendUploadId, &m_item);
-  return GuardedOut(&m_item, [&] { return FetchPortalItem(m_parameters.appendItemId); });
+void AppendOperation::UnpackGeodatabase() {
+  UnpackUploadedZip(m_item.localPath, m_unpacked.emplace());
+  const std::optional<path> found = FindGdbFolder(m_unpacked->Path());
+  if (!found) Fail(E_FAIL, "The archive holds no folder named *.gdb.");
+  m_source = *found;
 }
 
-HRESULT AppendOperation::UnpackGeodatabase() {
-  return GuardedOut(&m_source, [&] {
-    UnpackUploadedZip(m_item.localPath, m_unpacked.emplace());
-    std::optional<path> found = FindGdbFolder(m_unpacked->Path());
-    if (!found) Fail(E_FAIL, "The archive holds no folder named *.gdb.");
-    return *std::move(found);
+void AppendOperation::AddAppender(const AppendContext& context) {
+  Step(Msg::AppendFailed, [&] {
+    try {
+      m_appenders.push_back(m_kind->open(context, m_source));
+    } catch (...) {
+      LogTrace(m_method, "Failed to initialize Appender. Unable to perform append operation.");
+      throw;
+    }
   });
 }
 
-HRESULT AppendOperation::AddAppender(const AppendContext& context) {
-  if (Succeeded(m_kind->open(context, m_source, &m_appenders.emplace_back()))) return S_OK;
-  LogTrace(m_method, "Failed to initialize Appender. Unable to perform append operation.");
-  return ReportWithReason(Msg::AppendFailed);
-}
-
-HRESULT AppendOperation::Run(const AppendOptions& options) {
+void AppendOperation::Run(const AppendOptions& options) {
   std::vector<int32_t> layerIds;
   for (const AppenderPtr& appender : m_appenders) layerIds.push_back(appender->Target().id);
   PerformEditRequest request = RequestFrom(m_parameters, EditOperationKind::Append, std::move(layerIds));
   request.options.useGlobalIds = m_parameters.useGlobalIds;
 
   PerformEditResults results;
-  const auto append = [&](EditSession& session) {
-    ThrowIfFailed(PerformAppend(m_appenders, options, session, &m_leftOut));
-  };
+  const auto append = [&](EditSession& session) { m_leftOut = PerformAppend(m_appenders, options, session); };
   const HRESULT performed = GuardedOut(&results, [&] { return PerformEdit(m_service, request, append); });
   if (Succeeded(performed)) return WriteAppendSummary(results.editMoment);
   String reason;
   Ignore(LogFailure(performed, m_method, &reason));
-  return m_reporter.RefuseWithText(StatusOfEdit(performed, 500), Message(Msg::AppendFailed) + reason,
-                                   {.code = performed});
+  Fail(m_reporter.RefuseWithText(StatusOfEdit(performed, 500), Message(Msg::AppendFailed) + reason,
+                                 {.code = performed}));
 }
 
-HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) const {
+void AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) const {
   const ComPtr<IJSONObject> summary = MakeJSONObject();
   summary->Put("layerName", m_appenders.back()->Target().name);
   summary->Put("recordCount", CountRowsRead(m_appenders));
@@ -247,24 +247,25 @@ HRESULT AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) co
     summary->Put(kLeftOutReason, m_leftOut.firstReason);
   }
   if (editMoment > 0) summary->Put("editMoment", *editMoment);
-  return AnswerDocument(m_call.response, summary);
+  ThrowIfFailed(AnswerDocument(m_call.response, summary));
 }
 
-// What is wrong with a file only its sender can mend.
-HRESULT AppendOperation::ReportWithReason(Msg message) const {
+// What is wrong with a file only its sender can mend, so the reason goes along.
+void AppendOperation::Step(Msg failure, const auto& step) const {
+  if (Succeeded(Guarded(step))) return;
   ErrorDetails more;
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) more.details.push_back(ErrorInfoText(*info));
-  return m_reporter.RefuseWithText(500, Message(message), more);
+  Fail(m_reporter.RefuseWithText(500, Message(failure), more));
 }
 
 }  // namespace
 
-HRESULT HandleREST_AppendOperation(ServiceCall& call) {
-  return AppendOperation(call, "GraphicOrvane::HandleREST_AppendOperation").ForLayer();
+void HandleREST_AppendOperation(ServiceCall& call) {
+  AppendOperation(call, "GraphicOrvane::HandleREST_AppendOperation").ForLayer();
 }
 
-HRESULT HandleREST_AppendRootLevelOperation(ServiceCall& call) {
-  return AppendOperation(call, "GraphicOrvane::HandleREST_AppendRootLevelOperation").ForService();
+void HandleREST_AppendRootLevelOperation(ServiceCall& call) {
+  AppendOperation(call, "GraphicOrvane::HandleREST_AppendRootLevelOperation").ForService();
 }
 
 }  // namespace orvane

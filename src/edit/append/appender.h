@@ -18,10 +18,10 @@ class Appender {
   virtual ~Appender() = default;
 
   // Before the first batch, and again to start afresh.
-  HRESULT Rewind();
-  // S_FALSE when nothing is left; a source that breaks off is a failure, never an end. The objects that `batch` holds
+  void Rewind();
+  // False when nothing is left; a source that breaks off is a failure, never an end. The objects that `batch` holds
   // are filled again.
-  HRESULT GetNextBatch(DataObjects* batch);
+  bool GetNextBatch(DataObjects* batch);
 
   const GraphicFeatureLayer& Target() const { return *m_context.targetLayer; }
   ITimeReference* TimeReference() const { return m_context.timeReference; }
@@ -30,9 +30,9 @@ class Appender {
   virtual bool HasPassedOverEdits() const { return false; }
 
  protected:
-  virtual HRESULT Start() = 0;
-  // `row` comes with empty properties and no geometry. S_FALSE at the end, and from then on.
-  virtual HRESULT ReadRow(DataObject* row) = 0;
+  virtual void Start() = 0;
+  // `row` comes with empty properties and no geometry. False at the end, and from then on.
+  virtual bool ReadRow(DataObject* row) = 0;
 
   const AppendContext m_context;
 
@@ -43,8 +43,8 @@ class Appender {
 using AppenderPtr = std::unique_ptr<Appender>;
 
 // The file must stay while its reader lives. A geodatabase is a folder or a GeoPackage.
-HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase, AppenderPtr* appender);
-HRESULT OpenCsvAppender(const AppendContext& context, const path& file, AppenderPtr* appender);
-HRESULT OpenPbfAppender(const AppendContext& context, const path& file, AppenderPtr* appender);
+AppenderPtr OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase);
+AppenderPtr OpenCsvAppender(const AppendContext& context, const path& file);
+AppenderPtr OpenPbfAppender(const AppendContext& context, const path& file);
 
 }  // namespace orvane

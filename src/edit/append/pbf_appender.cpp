@@ -23,26 +23,27 @@ class PBFAppender final : public Appender {
   bool HasPassedOverEdits() const override { return m_hasPassedOverEdits; }
 
  private:
-  HRESULT Start() override {
+  void Start() override {
     m_message.Clear();
     m_hasPassedOverEdits = false;
     m_nextEdit = m_nextFeature = m_featureCount = 0;
-    return m_stream->Seek(0, SeekFrom::start);
+    ThrowIfFailed(m_stream->Seek(0, SeekFrom::start));
   }
 
-  HRESULT ReadRow(DataObject* row) override {
+  bool ReadRow(DataObject* row) override {
     while (m_nextFeature == m_featureCount) {
-      if (const HRESULT found = FindNextEdit(); found != S_OK) return found;
+      if (!FindNextEdit()) return false;
     }
     const int position = m_nextFeature++;
     const int firstAdd = m_featureCount - m_edit->adds_size();
-    return m_reader->Read(position < firstAdd ? m_edit->updates(position) : m_edit->adds(position - firstAdd), row);
+    m_reader->Read(position < firstAdd ? m_edit->updates(position) : m_edit->adds(position - firstAdd), row);
+    return true;
   }
 
-  HRESULT FindNextEdit() {
+  bool FindNextEdit() {
     do {
       while (m_nextEdit >= m_message.layer_edits_size()) {
-        if (const HRESULT read = ReadMessage(); read != S_OK) return read;
+        if (!ReadMessage()) return false;
       }
       m_edit = &m_message.layer_edits(m_nextEdit++);
     } while (IsPassedOver(*m_edit));
@@ -50,7 +51,7 @@ class PBFAppender final : public Appender {
     m_reader.emplace(Target(), *m_edit, m_header, m_mapReference, &m_fieldMap);
     m_nextFeature = 0;
     m_featureCount = m_edit->adds_size() + (m_context.includeUpdates ? m_edit->updates_size() : 0);
-    return S_OK;
+    return true;
   }
 
   bool IsPassedOver(const LayerEdit& edit) {
@@ -61,14 +62,15 @@ class PBFAppender final : public Appender {
     return isForeign;
   }
 
-  HRESULT ReadMessage() {
+  bool ReadMessage() {
     m_message.Clear();
     m_header = nullptr;
     m_nextEdit = 0;
     const HRESULT read = ReadDelimited(m_stream, &m_message);
     // Another kind of message leaves nothing but unknown fields.
     if (m_message.layer_edits_size() == 0 && m_message.ByteSizeLong() > 0) m_hasPassedOverEdits = true;
-    return Failed(read) ? Refuse(read, "A message of the PBF source is cut off or malformed.") : read;
+    if (Failed(read)) Fail(read, "A message of the PBF source is cut off or malformed.");
+    return read == S_OK;
   }
 
   const ComPtr<IStream> m_stream;
@@ -87,11 +89,10 @@ class PBFAppender final : public Appender {
 
 }  // namespace
 
-HRESULT OpenPbfAppender(const AppendContext& context, const path& file, AppenderPtr* appender) {
+AppenderPtr OpenPbfAppender(const AppendContext& context, const path& file) {
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
-  *appender = std::make_unique<PBFAppender>(context, stream);
-  return S_OK;
+  ThrowIfFailed(OpenFile(file.native(), stream.Out()));
+  return std::make_unique<PBFAppender>(context, stream);
 }
 
 }  // namespace orvane

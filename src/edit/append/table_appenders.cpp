@@ -32,33 +32,34 @@ class TableAppender : public Appender {
     int source;
   };
 
-  // S_FALSE at the end.
-  virtual HRESULT Step(const Cell** cells, int64_t* id) = 0;
-  virtual HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) {
-    return CellToVariant(cell, m_fields[column.source].type, value);
+  // Null at the end.
+  virtual const Cell* Step(int64_t* id) = 0;
+  virtual void ReadValue(const Column& column, const Cell& cell, Variant* value) {
+    ThrowIfFailed(CellToVariant(cell, m_fields[column.source].type, value));
   }
-  virtual HRESULT ReadGeometry(const Cell* cells, DataObject* row) = 0;
+  virtual void ReadGeometry(const Cell* cells, DataObject* row) = 0;
 
   const String m_name;
   const Fields m_fields;
   const FieldMap m_fieldMap;
 
  private:
-  HRESULT ReadRow(DataObject* row) final {
-    const Cell* cells = nullptr;
+  bool ReadRow(DataObject* row) final {
     int64_t id = 0;
-    if (const HRESULT stepped = Step(&cells, &id); stepped != S_OK) return stepped;
-    const HRESULT read = ReadCells(cells, row);
-    return Failed(read) ? Refuse(read, Format("Row %d of '%s' cannot be read.", id, m_name)) : S_OK;
+    const Cell* cells = Step(&id);
+    if (!cells) return false;
+    const HRESULT read = Guarded([&] { ReadCells(cells, row); });
+    if (Failed(read)) Fail(read, Format("Row %d of '%s' cannot be read.", id, m_name));
+    return true;
   }
 
-  HRESULT ReadCells(const Cell* cells, DataObject* row) {
+  void ReadCells(const Cell* cells, DataObject* row) {
     Variant value;
     for (const Column& column : m_columns) {
-      RETURN_IF_FAILED(ReadValue(column, cells[column.source], &value));
-      RETURN_IF_FAILED(row->properties->SetProperty(column.target->name, value));
+      ReadValue(column, cells[column.source], &value);
+      ThrowIfFailed(row->properties->SetProperty(column.target->name, value));
     }
-    return row->IsFeature() ? ReadGeometry(cells, row) : S_OK;
+    if (row->IsFeature()) ReadGeometry(cells, row);
   }
 
   std::vector<Column> m_columns;
@@ -70,40 +71,36 @@ class FileGDBAppender final : public TableAppender {
       : TableAppender(context, source->Name(), source->Info()->fields), m_source(source), m_info(source->Info()) {}
 
  private:
-  HRESULT Start() override {
-    RETURN_IF_FAILED(m_source->GetSpatialReference(m_reference.Out()));
+  void Start() override {
+    ThrowIfFailed(m_source->GetSpatialReference(m_reference.Out()));
     if (!IsUsable(m_reference)) m_reference.Reset();
-    RETURN_IF_FAILED(FindZoneOfSource());
-    return m_source->Search(MakeFilter({.dates = m_dates}), true, m_cursor.Out());
+    FindZoneOfSource();
+    m_cursor = m_source->Search({.dates = m_dates});
   }
 
   // A copy or an export names the zone of its dates.
-  HRESULT FindZoneOfSource() {
-    ComPtr<IWorkspace> workspace;
+  void FindZoneOfSource() {
     ComPtr<ITimeReference> zone;
-    RETURN_IF_FAILED(m_source->GetWorkspace(workspace.Out()));
-    RETURN_IF_FAILED(CreateTimeReference(ZoneOfFile(workspace), zone.Out()));
+    ThrowIfFailed(CreateTimeReference(ZoneOfFile(m_source->GetWorkspace()), zone.Out()));
     m_dates = DateZone::Of(zone, UtcFields(m_info->tracking));
-    return S_OK;
   }
 
-  HRESULT Step(const Cell** cells, int64_t* id) override {
-    if (const HRESULT stepped = m_cursor->Step(cells, id); stepped != S_OK || !m_dates) return stepped;
-    m_row.assign(*cells, *cells + m_fields.Count());
+  const Cell* Step(int64_t* id) override {
+    const Cell* cells = m_cursor->Next(id);
+    if (!cells || !m_dates) return cells;
+    m_row.assign(cells, cells + m_fields.Count());
     for (int i = 0; i < m_fields.Count(); ++i) {
       if (m_row[i].kind == Cell::Date && !m_dates->IsUtcField(m_fields[i].name))
         m_row[i].i = m_dates->ToUtc(m_row[i].i);
     }
-    *cells = m_row.data();
-    return S_OK;
+    return m_row.data();
   }
 
-  HRESULT ReadGeometry(const Cell* cells, DataObject* row) override {
-    if (m_info->shape < 0) return S_OK;
+  void ReadGeometry(const Cell* cells, DataObject* row) override {
+    if (m_info->shape < 0) return;
     Variant shape;
-    RETURN_IF_FAILED(CellToVariant(cells[m_info->shape], FieldType::Geometry, &shape, m_reference));
+    ThrowIfFailed(CellToVariant(cells[m_info->shape], FieldType::Geometry, &shape, m_reference));
     row->geometry = query<IGeometry>(shape.Object());
-    return S_OK;
   }
 
   const ComPtr<ITable> m_source;
@@ -119,53 +116,57 @@ class CSVAppender final : public TableAppender {
   CSVAppender(const AppendContext& context, const path& file, std::unique_ptr<CsvReader> rows)
       : TableAppender(context, file.filename().native(), rows->GetFields()), m_rows(std::move(rows)) {}
 
-  HRESULT FindCoordinates() {
+  void FindCoordinates() {
     IJSONObject* info = m_context.appendSourceInfo;
     const String type = Member<String>(info, "coordinateFieldType").value_or("");
-    if (type.empty() || Target().IsTable()) return S_OK;
+    if (type.empty() || Target().IsTable()) return;
     if (type == "MGRS" || type == "USNG") {
-      RETURN_IF_FAILED(FindCoordinate("coordinateFieldName", &m_grid));
+      m_grid = FindCoordinate("coordinateFieldName");
     } else {
-      RETURN_IF_FAILED(FindCoordinate("longitudeFieldName", &m_x));
-      RETURN_IF_FAILED(FindCoordinate("latitudeFieldName", &m_y));
+      m_x = FindCoordinate("longitudeFieldName");
+      m_y = FindCoordinate("latitudeFieldName");
     }
     // Taken for degrees, metres would put the rows at the wrong end of the world.
-    if (Take(info, "sourceSR", &m_reference) != S_OK && IsGiven(info, "sourceSR"))
-      return RefuseParameter(E_PARAMETER_VALUE, "sourceSR");
-    return m_reference ? S_OK : FindReference(kWgs84, 0, m_reference.Out());
+    if (Take(info, "sourceSR", &m_reference) != S_OK && IsGiven(info, "sourceSR")) {
+      Fail(RefuseParameter(E_PARAMETER_VALUE, "sourceSR"));
+    }
+    if (!m_reference) ThrowIfFailed(FindReference(kWgs84, 0, m_reference.Out()));
   }
 
  private:
   // The name is that of a target field; where the target keeps no coordinates, that of the column.
-  HRESULT FindCoordinate(std::string_view key, int* column) const {
+  int FindCoordinate(std::string_view key) const {
     const String name = Member<String>(m_context.appendSourceInfo, key).value_or("");
     const auto mapped = m_fieldMap.find(name);
-    *column = m_fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
-    return *column >= 0 ? S_OK : Refuse(E_FAIL, Format("The file has no column '%s' for '%s'.", name, key));
+    const int column = m_fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
+    if (column < 0) Fail(E_FAIL, Format("The file has no column '%s' for '%s'.", name, key));
+    return column;
   }
 
-  HRESULT Start() override {
+  void Start() override {
     m_row = 0;
-    return m_rows->Rewind();
+    ThrowIfFailed(m_rows->Rewind());
   }
 
-  HRESULT Step(const Cell** cells, int64_t* id) override {
+  const Cell* Step(int64_t* id) override {
+    const Cell* cells = nullptr;
     *id = ++m_row;
-    return m_rows->Next(cells);
+    const HRESULT read = m_rows->Next(&cells);
+    ThrowIfFailed(read);
+    return read == S_OK ? cells : nullptr;
   }
 
   // A text field gets "1.10" as it stands, also from a column that holds only numbers.
-  HRESULT ReadValue(const Column& column, const Cell& cell, Variant* value) override {
+  void ReadValue(const Column& column, const Cell& cell, Variant* value) override {
     const std::string_view text = m_rows->Spelling(column.source);
     const bool wantsText = column.target->type == FieldType::String;
     if (!wantsText && !Trim(text).empty()) return TableAppender::ReadValue(column, cell, value);
     *value = wantsText && !cell.IsNull() ? Variant(text) : Variant::Null();
-    return S_OK;
   }
 
-  HRESULT ReadGeometry(const Cell*, DataObject* row) override {
+  void ReadGeometry(const Cell*, DataObject* row) override {
     const std::optional<Vertex> place = m_grid >= 0 ? ReadGridSquare() : ReadCoordinates();
-    return place ? MakeGeometry(PointShape(*place, m_reference), row->geometry.Out()) : S_OK;
+    if (place) ThrowIfFailed(MakeGeometry(PointShape(*place, m_reference), row->geometry.Out()));
   }
 
   std::optional<Vertex> ReadGridSquare() const {
@@ -189,35 +190,37 @@ class CSVAppender final : public TableAppender {
   int m_x = -1, m_y = -1, m_grid = -1;
 };
 
-HRESULT OpenOnlyTable(IWorkspace* workspace, ITable** table) {
+ComPtr<ITable> OpenOnlyTable(IWorkspace* workspace) {
   std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
+  ThrowIfFailed(ListAllDatasets(workspace, &datasets));
   std::erase_if(datasets, [](const ComPtr<IDataset>& dataset) {
     return dataset->Type() != DatasetType::Table && dataset->Type() != DatasetType::FeatureClass;
   });
-  if (datasets.size() == 1) return query<ITable>(datasets[0]).CopyTo(table);
-  return Refuse(E_FAIL, Format("The source has %d tables: 'sourceTableName' must name one.", datasets.size()));
+  if (datasets.size() == 1) return query<ITable>(datasets[0]);
+  Fail(E_FAIL, Format("The source has %d tables: 'sourceTableName' must name one.", datasets.size()));
 }
 
 }  // namespace
 
-HRESULT OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase, AppenderPtr* appender) {
+AppenderPtr OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase) {
   ComPtr<IWorkspace> workspace;
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenUntrustedWorkspace(geodatabase.native(), workspace.Out()));
+  ThrowIfFailed(OpenUntrustedWorkspace(geodatabase.native(), workspace.Out()));
   const String& name = context.sourceTableName;
-  RETURN_IF_FAILED(name.empty() ? OpenOnlyTable(workspace, table.Out()) : workspace->OpenTable(name, table.Out()));
-  *appender = std::make_unique<FileGDBAppender>(context, table);
-  return S_OK;
+  ComPtr<ITable> table;
+  if (name.empty()) {
+    table = OpenOnlyTable(workspace);
+  } else {
+    ThrowIfFailed(workspace->OpenTable(name, table.Out()));
+  }
+  return std::make_unique<FileGDBAppender>(context, table);
 }
 
-HRESULT OpenCsvAppender(const AppendContext& context, const path& file, AppenderPtr* appender) {
+AppenderPtr OpenCsvAppender(const AppendContext& context, const path& file) {
   auto rows = std::make_unique<CsvReader>();
-  RETURN_IF_FAILED(rows->Open(file));
+  ThrowIfFailed(rows->Open(file));
   auto opened = std::make_unique<CSVAppender>(context, file, std::move(rows));
-  RETURN_IF_FAILED(opened->FindCoordinates());
-  *appender = std::move(opened);
-  return S_OK;
+  opened->FindCoordinates();
+  return opened;
 }
 
 }  // namespace orvane

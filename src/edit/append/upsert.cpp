@@ -30,78 +30,70 @@ UpsertMatcher::UpsertMatcher(const GraphicFeatureLayer& layer, const EditOptions
 
 UpsertMatcher::~UpsertMatcher() = default;
 
-HRESULT UpsertMatcher::Init(std::string_view matchingField, ITimeReference* ofSource) {
+void UpsertMatcher::Init(std::string_view matchingField, ITimeReference* ofSource) {
   const LayerFields& fields = m_layer.fields;
   if (matchingField.empty()) matchingField = m_options.useGlobalIds ? fields.globalIdPropName : fields.oidPropName;
   m_field = FindPropertyInfo(m_layer, matchingField);
-  if (!m_field) return Refuse(E_FAIL, Message(Msg::UpsertFieldNotFound, matchingField));
-  if (m_field->type != FieldType::Date) return S_OK;
-  return CreateStoringTransformer(m_layer, *m_field, ofSource, m_toStoredTime.Out());
+  if (!m_field) Fail(E_FAIL, Message(Msg::UpsertFieldNotFound, matchingField));
+  if (m_field->type != FieldType::Date) return;
+  ThrowIfFailed(CreateStoringTransformer(m_layer, *m_field, ofSource, m_toStoredTime.Out()));
 }
 
-HRESULT UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray* updates, DataObjectArray* inserts) {
+void UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray& updates, DataObjectArray& inserts) {
   m_positions.clear();
   m_matches.assign(batch.size(), kNew);
   for (size_t i = 0; i < batch.size(); ++i) {
-    String key;
-    RETURN_IF_FAILED(ReadKey(batch[i], &key));
+    String key = ReadKey(batch[i]);
     if (!key.empty() && !m_positions.emplace(std::move(key), i).second) m_matches[i] = kRepeated;
   }
-  if (const HRESULT found = FindRows(); Failed(found)) return LogFailure(found, kMethod);
+  LogFailureOf(kMethod, [&] { FindRows(); });
 
   for (size_t i = 0; i < batch.size(); ++i) {
     if (m_matches[i] == kNew) {
-      RETURN_IF_FAILED(EnsureGlobalId(inserts->emplace_back(batch[i])));
+      EnsureGlobalId(inserts.emplace_back(batch[i]));
     } else if (m_matches[i] != kRepeated) {
-      RETURN_IF_FAILED(
-          updates->emplace_back(batch[i]).properties->SetProperty(m_layer.fields.oidPropName, m_matches[i]));
+      ThrowIfFailed(updates.emplace_back(batch[i]).properties->SetProperty(m_layer.fields.oidPropName, m_matches[i]));
     }
   }
-  return S_OK;
 }
 
-// It stays empty for a row that no stored one can match.
-HRESULT UpsertMatcher::ReadKey(const DataObject& row, String* key) {
+// Empty for a row that no stored one can match.
+String UpsertMatcher::ReadKey(const DataObject& row) {
   const String& name = m_field->name;
   const Variant* value = row.properties->Find(name);
   if (!HasValue(value)) {
-    if (m_field->type == FieldType::OID || m_field->type == FieldType::GlobalID) return S_OK;
-    return Refuse(E_FAIL,
-                  Format("Upsert matching field %s cannot have an empty or null value in the source row.", name));
+    if (m_field->type == FieldType::OID || m_field->type == FieldType::GlobalID) return {};
+    Fail(E_FAIL, Format("Upsert matching field %s cannot have an empty or null value in the source row.", name));
   }
   Cell cell;
   if (Failed(VariantToCell(*value, m_field->type, &m_memory, &cell))) {
     const Cell::Kind kind = CellKindOf(m_field->type);
-    if ((kind != Cell::Int && kind != Cell::Real) || value->AsNumber()) return S_OK;
-    return Refuse(E_FAIL, Format("The value '%s' of the upsert matching field %s is no number.",
-                                 FirstChars(value->AsText(), 80), name));
+    if ((kind != Cell::Int && kind != Cell::Real) || value->AsNumber()) return {};
+    Fail(E_FAIL,
+         Format("The value '%s' of the upsert matching field %s is no number.", FirstChars(value->AsText(), 80), name));
   }
-  if (m_toStoredTime) RETURN_IF_FAILED(m_toStoredTime->Transform(std::span(&cell, 1)));
-  *key = KeyOf(cell);
-  return S_OK;
+  if (m_toStoredTime) ThrowIfFailed(m_toStoredTime->Transform(std::span(&cell, 1)));
+  return KeyOf(cell);
 }
 
-HRESULT UpsertMatcher::FindRows() {
-  if (m_positions.empty()) return S_OK;
+void UpsertMatcher::FindRows() {
+  if (m_positions.empty()) return;
   LayerQuery query{LayerRequestOf(m_options)};
   query.filter.subFields = QuoteName(m_field->name);
   query.filter.keyField = m_field->name;
   for (const auto& [key, position] : m_positions) query.filter.keys.push_back(key);
   PreparedQuery prepared;
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(PrepareQuery(m_layer, query, {}, &prepared));
-  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor.Out()));
-
-  return ForEachRow(cursor, [&](const Cell* cells, int64_t id) {
+  ThrowIfFailed(PrepareQuery(m_layer, query, {}, &prepared));
+  ForEachRow(*prepared.table->Search(prepared.filter->Value()), [&](const Cell* cells, int64_t id) {
     if (const auto match = m_positions.extract(KeyOf(cells[0]))) m_matches[match.mapped()] = id;
   });
 }
 
 // The inserts of an upsert keep their global ids, and such an add wants one of every row.
-HRESULT UpsertMatcher::EnsureGlobalId(const DataObject& row) const {
+void UpsertMatcher::EnsureGlobalId(const DataObject& row) const {
   const String& name = m_layer.fields.globalIdPropName;
-  if (name.empty() || HasValue(row.properties->Find(name))) return S_OK;
-  return row.properties->SetProperty(name, GuidText(NewGuid()));
+  if (name.empty() || HasValue(row.properties->Find(name))) return;
+  ThrowIfFailed(row.properties->SetProperty(name, GuidText(NewGuid())));
 }
 
 }  // namespace orvane

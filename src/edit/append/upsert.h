@@ -22,20 +22,20 @@ class UpsertMatcher {
   ~UpsertMatcher();
 
   // An empty field stands for the object id, or with useGlobalIds for the global id.
-  HRESULT Init(std::string_view matchingField, ITimeReference* ofSource);
+  void Init(std::string_view matchingField, ITimeReference* ofSource);
 
   // Both lists keep the order of the batch and share its objects: an update gets the object id of its row, an insert
   // without a global id a new one. Of rows with the same value only the first is taken. A row without a value is new
   // where an id is matched, and else fails the batch.
-  HRESULT Divide(const DataObjectArray& batch, DataObjectArray* updates, DataObjectArray* inserts);
+  void Divide(const DataObjectArray& batch, DataObjectArray& updates, DataObjectArray& inserts);
 
  private:
   // Values from 0 on are the object ids of the rows found.
   static constexpr int64_t kNew = -1, kRepeated = -2;
 
-  HRESULT ReadKey(const DataObject& row, String* key);
-  HRESULT FindRows();
-  HRESULT EnsureGlobalId(const DataObject& row) const;
+  String ReadKey(const DataObject& row);
+  void FindRows();
+  void EnsureGlobalId(const DataObject& row) const;
 
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;

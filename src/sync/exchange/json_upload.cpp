@@ -151,7 +151,7 @@ void WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* refe
   JSONFeatureReader reader(layer);
   DataObject object;
   WriteLists(edits, tables, [&](IJSONObject* feature, Change kind) {
-    ThrowIfFailed(reader.Read(feature, &object));
+    reader.Read(feature, &object);
     if (!object.properties) return tables.Refuse(kind, "", ErrorOf(EditErrorKind::GlobalIdMissing));
     if (!tables.Begin(kind, GetGlobalIdValue(layer, object))) return;
     for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
