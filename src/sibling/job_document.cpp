@@ -1,8 +1,7 @@
-#include "sibling/job_document.h"
-
 #include "base/time.h"
 #include "json/writer.h"
-#include "request/answers.h"
+#include "request/jobs.h"
+#include "sibling/operation.h"
 
 namespace orvane {
 namespace {
@@ -19,7 +18,8 @@ void WriteError(const JobOutcome& outcome, std::string_view description, JSONWri
 
 }  // namespace
 
-void AnswerJobDocument(RestCall& call, const MethodLog& log, std::string_view tools) {
+void AnswerJobDocument(SiblingCall& call, std::string_view tools) {
+  const MethodLog log = call.server.LogOf("HandleREST_JobResource");
   log.Begin("Begin Job Resource");
   const JobInfo job = FindJob(call, log.Method());
   JobOutcome outcome = OutcomeOf(job, NowMoment());

@@ -13,6 +13,11 @@ using SiblingCall = ServerCall<SiblingServer>;
 // A client's geometry that names no reference lies in the map's.
 void CompleteReference(IMapServer* map, ComPtr<ISpatialReference>* reference);
 
+// Answers jobs/*: the members of the result, "status", "submissionTime", "lastUpdatedTime", the progress of a job
+// that tells it, and of a failed job "error". `tools` names the server where a job has failed without an error
+// document: "Validation Tools".
+void AnswerJobDocument(SiblingCall& call, std::string_view tools);
+
 // One request. A failure that one of these throws has been logged and answered.
 class SiblingOperation {
  public:

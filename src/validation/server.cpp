@@ -3,7 +3,7 @@
 
 #include "module/com_object.h"
 #include "module/object_map.h"
-#include "sibling/job_document.h"
+#include "request/jobs.h"
 #include "sibling/rights.h"
 #include "sibling/server_interfaces.h"
 #include "validation/handlers.h"
@@ -23,9 +23,7 @@ void HandleREST_RootResource(Call& call) {
   ThrowIfFailed(AnswerDocument(call.response, root));
 }
 
-void HandleREST_JobResource(Call& call) {
-  AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Validation Tools");
-}
+void HandleREST_JobResource(Call& call) { AnswerJobDocument(call, "Validation Tools"); }
 
 // Path, operation, handler, who may call it, the table of its parameters; then its formats, which only describe.
 constexpr Route<SiblingServer> kRoutes[] = {

@@ -1,5 +1,3 @@
-#include "versionmanagement/conflict_document.h"
-
 #include <algorithm>
 #include <array>
 
@@ -8,7 +6,9 @@
 #include "geodatabase/cursor.h"
 #include "geodatabase/history.h"
 #include "geodatabase/row_lineage.h"
+#include "json/writer.h"
 #include "sibling/visible_rows.h"
+#include "versionmanagement/handlers.h"
 
 namespace orvane::versions {
 namespace {

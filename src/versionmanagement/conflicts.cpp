@@ -1,7 +1,7 @@
 // Looking at the conflicts of the last reconcile, and marking those that were looked at.
 
 #include "base/markup.h"
-#include "versionmanagement/conflict_document.h"
+#include "json/writer.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
 

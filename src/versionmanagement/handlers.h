@@ -2,7 +2,8 @@
 
 #include "versionmanagement/operation.h"
 
-// The handlers of the version management server with the tables of their parameters, by the file that has them.
+// The handlers of the version management server with the tables of their parameters, and the two steps that are files
+// of their own; all by the file that has them.
 namespace orvane::versions {
 
 struct ConflictsParameters;
@@ -59,6 +60,12 @@ extern const ParameterTable<InspectParameters> kInspectConflictsParameters;
 void HandleREST_ConflictsOperation(Call& call);
 void HandleREST_InspectConflictsOperation(Call& call);
 
+// conflict_document.cpp
+// The conflicts of the version's last reconcile as elements of the open array, one for each class: every row as the
+// version, the common ancestor and DEFAULT have it. A state that the caller could not query is left out, and so is a
+// conflict of which no state remains. `outputReference` may be null.
+void ConflictResponse(const VersionOperation& operation, ISpatialReference* outputReference, JSONWriter& writer);
+
 // merging.cpp
 extern const ParameterTable<MergeParameters> kReconcileParameters, kRestoreRowsParameters, kPostParameters,
     kPartialPostParameters;
@@ -66,5 +73,11 @@ void HandleREST_ReconcileOperation(Call& call);
 void HandleREST_RestoreRowsOperation(Call& call);
 void HandleREST_PostOperation(Call& call);
 void HandleREST_PartialPostOperation(Call& call);
+
+// restoring.cpp
+// Giving up a version's changes of rows is an edit of these rows, so the rules of the feature service hold for it.
+// `table` is the layer's, in the version. E_ACCESSDENIED for a row that the caller may not update, or that would go
+// and that he may not delete; the edit must then be undone.
+void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids);
 
 }  // namespace orvane::versions

@@ -7,7 +7,6 @@
 #include "networks/topology.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
-#include "versionmanagement/restoring.h"
 
 namespace orvane::versions {
 

@@ -1,6 +1,5 @@
 // What the server tells without being asked to do anything: itself, its versions, its jobs.
 
-#include "sibling/job_document.h"
 #include "versionmanagement/handlers.h"
 #include "versionmanagement/parameter_readers.h"
 #include "versionmanagement/version_documents.h"
@@ -93,9 +92,7 @@ void HandleREST_VersionResource(Call& call) {
   ThrowIfFailed(AnswerDocument(call.response, writer));
 }
 
-void HandleREST_JobResource(Call& call) {
-  AnswerJobDocument(call, call.server.LogOf("HandleREST_JobResource"), "Version Management Tools");
-}
+void HandleREST_JobResource(Call& call) { AnswerJobDocument(call, "Version Management Tools"); }
 
 // It only carries "verify".
 void HandleREST_DiagnosticsResource(Call& call) {

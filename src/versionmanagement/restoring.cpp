@@ -1,10 +1,9 @@
-#include "versionmanagement/restoring.h"
-
 #include "base/caller.h"
 #include "base/errors.h"
 #include "geodatabase/versions.h"
 #include "layer/queries.h"
 #include "sibling/edit_rules.h"
+#include "versionmanagement/handlers.h"
 
 namespace orvane::versions {
 namespace {
