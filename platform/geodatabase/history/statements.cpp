@@ -2,8 +2,6 @@
 
 #include <cctype>
 
-#include "com/error_info.h"
-
 namespace kelvo::history {
 namespace {
 

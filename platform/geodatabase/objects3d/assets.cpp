@@ -5,7 +5,6 @@
 
 #include "base/files.h"
 #include "base/hash.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/objects3d/layout.h"

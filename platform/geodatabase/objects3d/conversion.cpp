@@ -7,7 +7,6 @@
 #include "base/deadline.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/objects3d.h"
 #include "geodatabase/objects3d/bundle.h"
 #include "geodatabase/objects3d/formats.h"

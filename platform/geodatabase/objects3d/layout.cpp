@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/controllers.h"
 #include "geodatabase/store/table_object.h"
 #include "geodatabase/store/workspace_object.h"

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "com/error_info.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/rows/client_shape.h"
 #include "geometry/overlay.h"

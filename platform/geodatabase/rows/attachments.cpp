@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "base/files.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/schema/attachment_columns.h"

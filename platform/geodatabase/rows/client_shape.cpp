@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/store/table_object.h"
 #include "geometry/encoding/cells.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/store/table_object.h"
 #include "sql/expression.h"

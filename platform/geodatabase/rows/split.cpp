@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "com/error_info.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/write_plan.h"

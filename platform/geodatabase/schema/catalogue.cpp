@@ -6,7 +6,6 @@
 #include <set>
 
 #include "base/deadline.h"
-#include "com/error_info.h"
 #include "geodatabase/names.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/catalogue_tables.h"

@@ -3,7 +3,6 @@
 #include <sqlite3.h>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "sql/conversions.h"
 #include "sql/store_functions.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "com/error_info.h"
 #include "geodatabase/schema/column_types.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"

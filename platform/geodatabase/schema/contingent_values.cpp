@@ -1,6 +1,5 @@
 #include "geodatabase/schema/contingent_values.h"
 
-#include "com/error_info.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/contingent_values.pb.h"

@@ -1,7 +1,6 @@
 #include <functional>
 #include <set>
 
-#include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/domains.h"

@@ -1,4 +1,3 @@
-#include "com/error_info.h"
 #include "geodatabase/schema/attachment_columns.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_change.h"

@@ -1,4 +1,3 @@
-#include "com/error_info.h"
 #include "geodatabase/rows/relationship_class.h"
 #include "geodatabase/schema/schema.h"
 #include "geodatabase/store/dataset_object.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/class_rows.h"

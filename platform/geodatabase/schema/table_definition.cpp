@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/schema_batch.h"
