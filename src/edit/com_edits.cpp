@@ -1,6 +1,7 @@
 #include "edit/com_edits.h"
 
 #include "edit/rows/attachment_edits.h"
+#include "edit/rows/edit_steps.h"
 #include "edit/rows/row_edits.h"
 #include "edit/table_edits.h"
 #include "rest/errors.h"
@@ -56,22 +57,23 @@ HRESULT EditLayer(GraphicOrvane& service, const Method& method, const ComEditOpt
   const String name = QualifiedName(method);
   const OperationTimeLogger timer(name, method.name, method.beginCode, method.endCode, method.level);
   if (!results) return E_POINTER;
-  GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(GetDataTable(service, layerId, name, &layer));
-  if (method.needsAttachments && !layer->attachments.hasAttachments) {
-    return RefuseLayerWithoutAttachments(service, layerId);
-  }
-  if (!layer->source.isEditable) return RefuseLayerNotEditable(service, {}, name);
+  return Guarded([&] {
+    const GraphicFeatureLayer& layer = GetDataTable(service, layerId, name);
+    if (method.needsAttachments && !layer.attachments.hasAttachments) {
+      return RefuseLayerWithoutAttachments(service, layerId);
+    }
+    if (!layer.source.isEditable) return RefuseLayerNotEditable(service, {}, name);
 
-  EditOutcome outcome;
-  const HRESULT result = Guarded([&] {
-    PerformLayerEdit(service, RequestOf(method, options, {layerId}), std::bind_front(operation, std::cref(*layer)),
-                     outcome);
+    EditOutcome outcome;
+    const HRESULT result = Guarded([&] {
+      PerformLayerEdit(service, RequestOf(method, options, {layerId}), std::bind_front(operation, std::cref(layer)),
+                       outcome);
+    });
+    *results = std::move(outcome.results);
+    if (Failed(result)) return LogFailure(result, name);
+    LogResults(method, *results);
+    return S_OK;
   });
-  *results = std::move(outcome.results);
-  if (Failed(result)) return LogFailure(result, name);
-  LogResults(method, *results);
-  return S_OK;
 }
 
 // The null element of a caller's list is an object without anything. It gets neither a row nor a result.
@@ -146,34 +148,35 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
   const OperationTimeLogger timer(name, kApplyEdits.name, kApplyEdits.beginCode, kApplyEdits.endCode,
                                   kApplyEdits.level);
   if (!results) return E_POINTER;
-  std::vector<TableChanges> tables;
-  std::vector<int32_t> layerIds;
-  for (const TableEdit& edit : edits) {
-    GraphicFeatureLayer* layer = nullptr;
-    RETURN_IF_FAILED(GetDataTable(service, edit.layerOrTableId, name, &layer));
-    layerIds.push_back(layer->id);
-    tables.push_back({.layer = layer,
-                      .adds = SourceOf(edit.adds),
-                      .updates = SourceOf(edit.updates),
-                      .deletes = edit.deletes.value_or(std::vector<int64_t>()),
-                      .splits = edit.splits,
-                      .divides = edit.divideGroupedObjects,
-                      .combines = edit.combineGroupedObjects,
-                      .assetMaps = edit.assetMaps});
-    for (const DeleteAssociationEdit& named : edit.deleteAssociations) {
-      RETURN_IF_FAILED(
-          ReadAssociation(query<IPropertySet>(named.association), &tables.back().associationDeletes.emplace_back()));
+  return Guarded([&] {
+    std::vector<TableChanges> tables;
+    std::vector<int32_t> layerIds;
+    for (const TableEdit& edit : edits) {
+      const GraphicFeatureLayer& layer = GetDataTable(service, edit.layerOrTableId, name);
+      layerIds.push_back(layer.id);
+      tables.push_back({.layer = &layer,
+                        .adds = SourceOf(edit.adds),
+                        .updates = SourceOf(edit.updates),
+                        .deletes = edit.deletes.value_or(std::vector<int64_t>()),
+                        .splits = edit.splits,
+                        .divides = edit.divideGroupedObjects,
+                        .combines = edit.combineGroupedObjects,
+                        .assetMaps = edit.assetMaps});
+      for (const DeleteAssociationEdit& named : edit.deleteAssociations) {
+        ThrowIfFailed(
+            ReadAssociation(query<IPropertySet>(named.association), &tables.back().associationDeletes.emplace_back()));
+      }
     }
-  }
-  const ChangeFeed feed = FeedOf(std::move(tables));
-  const EditRights rights = RightsOfCaller(service, capabilities, RequestOrigin::Message);
-  const HRESULT result = Guarded([&] {
+    const ChangeFeed feed = FeedOf(std::move(tables));
+    const EditRights rights = RightsOfCaller(service, capabilities, RequestOrigin::Message);
     ConvertedModels models = ConvertModelsAhead(service, layerIds, feed);
-    PerformEdit(service, RequestOf(kApplyEdits, options, layerIds), [&](EditSession& session) {
-      PerformMultipleTableEdits(service, feed, rights, models, session, *results);
+    const PerformEditRequest request = RequestOf(kApplyEdits, options, std::move(layerIds));
+    LogFailureOf(name, [&] {
+      PerformEdit(service, request, [&](EditSession& session) {
+        PerformMultipleTableEdits(service, feed, rights, models, session, *results);
+      });
     });
   });
-  return Failed(result) ? LogFailure(result, name) : S_OK;
 }
 
 HRESULT AddAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,

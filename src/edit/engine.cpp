@@ -141,13 +141,12 @@ void Edit::CheckLayers() {
       m_request.kind == EditOperationKind::ApplyEdits || m_request.kind == EditOperationKind::Append;
   bool hasNonVersioned = false;
   for (const int32_t id : m_request.layerIds) {
-    GraphicFeatureLayer* layer = nullptr;
-    ThrowIfFailed(GetDataTable(m_service, id, kMethod, &layer));
-    if (!decidesByTable && !IsLayerExternallyEditable(*layer)) {
+    const GraphicFeatureLayer& layer = GetDataTable(m_service, id, kMethod);
+    if (!decidesByTable && !IsLayerExternallyEditable(layer)) {
       Fail(E_LAYER_NOT_EDITABLE, "Layer/ Table is not editable.");
     }
-    (layer->versioning.isDataVersioned ? m_isVersioned : hasNonVersioned) = true;
-    m_rowsMayFailAlone &= layer->versioning.supportsRollbackOnFailureParameter;
+    (layer.versioning.isDataVersioned ? m_isVersioned : hasNonVersioned) = true;
+    m_rowsMayFailAlone &= layer.versioning.supportsRollbackOnFailureParameter;
   }
   if (m_request.layerIds.empty()) Fail(E_FAIL, "No layer or table to edit was specified.");
   if (m_isVersioned && hasNonVersioned) Fail(E_FAIL, "Cannot edit versioned and non-versioned data in one operation.");
