@@ -31,6 +31,9 @@ TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
   EXPECT_THAT(service.log.Texts(1), Contains(HasSubstr("rolled back")));
 }
 
+// Its failure would be lost, and half an edit saved.
+static_assert(!std::is_constructible_v<EditWork, HRESULT (*)(EditSession&)>);
+
 TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
   Wells town;
   TestService service(town);
