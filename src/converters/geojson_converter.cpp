@@ -21,31 +21,20 @@ bool HasInfiniteNumber(std::span<const Cell> row) {
   return std::ranges::any_of(row, [](const Cell& cell) { return cell.kind == Cell::Real && std::isinf(cell.r); });
 }
 
-ExportedRows OpenRows(const Conversion& conversion, const ExportedLayer& layer) {
-  try {
-    return {layer, {.describeCodes = conversion.domainDescriptions, .withBlobs = true}};
-  } catch (const HResultError&) {
-    LogError(kMethod, "Failed to get cursor for dataset: %s", layer.table->Name());
-    throw;
-  }
-}
-
 void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer, Converted& result) {
-  ExportedRows rows = OpenRows(conversion, layer);
+  const ExportedRows::Options options{.describeCodes = conversion.domainDescriptions, .withBlobs = true};
+  ExportedRows rows = Logged([&] { return ExportedRows(layer, options); }, kMethod,
+                             "Failed to get cursor for dataset: %s", layer.table->Name());
   FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, {.returnZ = true}, rows.Reference()), .writeBlobs = true};
   format.shape.format = ShapeFormat::GeoJson;
   format.shape.projector = rows.GetProjector();
   FeatureJSON features(writer, rows.GetFields(), format);
   int64_t infinite = 0;
-  try {
-    rows.ForEach([&](const Cell* row) {
-      infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
-      ThrowIfFailed(features.Write(row));
-    });
-  } catch (const HResultError&) {
-    LogError(kMethod, "Failed to write row for dataset: %s", layer.table->Name());
-    throw;
-  }
+  const auto writeRow = [&](const Cell* row) {
+    infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
+    ThrowIfFailed(features.Write(row));
+  };
+  Logged([&] { rows.ForEach(writeRow); }, kMethod, "Failed to write row for dataset: %s", layer.table->Name());
   WarnOfInfiniteNumbers(layer, infinite, result);
 }
 

@@ -15,12 +15,10 @@ inline constexpr char kSyncModel[] = "syncModel";
 inline constexpr char kSyncDirection[] = "syncDirection";
 inline constexpr char kTargetType[] = "targetType";
 inline constexpr char kResponseType[] = "responseType";
-inline constexpr char kReplicaOptions[] = "replicaOptions";
 inline constexpr char kReturnAttachments[] = "returnAttachments";
 inline constexpr char kAttachmentsSyncDirection[] = "attachmentsSyncDirection";
 inline constexpr char kAttachments[] = "attachments";
 inline constexpr char kEdits[] = "edits";
-inline constexpr char kDeleteIds[] = "deleteIds";
 inline constexpr char kUrl[] = "URL";
 inline constexpr char kWarnings[] = "warnings";
 

@@ -134,10 +134,9 @@ HRESULT ReadReplicaOptions(P& p, std::string_view key) {
   }
   RETURN_IF_FAILED(Take(options, "syncDataOptions", &p.syncDataOptions));
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
-  RETURN_IF_FAILED(Take(options, c_returnDurableUrl, &p.returnDurableUrl));
+  RETURN_IF_FAILED(Take(options, "returnDurableUrl", &p.returnDurableUrl));
   RETURN_IF_FAILED(Take(options, kExportFieldDomainDescription, &p.exportFieldDomainDescription));
-  p.exportDatesInSeconds =
-      EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), names::ExportDateTimeFormat::Seconds);
+  p.exportDatesInSeconds = EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), "s");
   return CheckRegistration(p);
 }
 
@@ -188,7 +187,7 @@ constexpr ParameterKey<P> kReplicaKeys[] = {
     {kSyncDirection, ReadSyncDirection},
     {kReturnAttachments, Plain<&P::returnAttachments>},
     {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
-    {kReplicaOptions, ReadReplicaOptions},
+    {"replicaOptions", ReadReplicaOptions},
     {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
 };
 constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys);

@@ -23,7 +23,7 @@ SyncPermissions GetSyncPermissions(const ServiceCall& call) {
 
 bool IsScalableCaller() {
   const RequestScope* scope = RequestScope::Current();
-  return scope && Property<String>(scope->Properties(), c_callerTypeInProc) == names::CallerType::Scalable;
+  return scope && Property<String>(scope->Properties(), "callerTypeInProc") == "JavaRVK";
 }
 
 void CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const GraphicOrvane& service,

@@ -31,7 +31,7 @@ std::vector<ChangeList> RequestedLists(const ZRNSyncRESTParameters& parameters) 
   if (parameters.returnDeletedFeatures) {
     lists.push_back({c_deletes, Change::Delete});
   } else if (parameters.returnDeletes) {
-    lists.push_back({kDeleteIds, Change::Delete, true});
+    lists.push_back({"deleteIds", Change::Delete, true});
   }
   return lists;
 }
@@ -84,15 +84,10 @@ class ChangesWriter {
         PrepareChanges(layer, m_parameters, m_parameters.outSR ? m_parameters.outSR : m_service.info->spatialReference);
     m_writer.StartObject();
     m_writer.Write(c_id, layer.id);
-    const char* failure = "Failed to generate extract changes response for layer %ld.";
-    try {
-      WriteFeatures(layer, query, range);
-      failure = "Failed to generate extract changes attachment response for layer %ld.";
-      WriteAttachments(layer, query, range);
-    } catch (const HResultError&) {
-      LogError(kMethod, failure, layer.id);
-      throw;
-    }
+    Logged([&] { WriteFeatures(layer, query, range); }, kMethod,
+           "Failed to generate extract changes response for layer %ld.", layer.id);
+    Logged([&] { WriteAttachments(layer, query, range); }, kMethod,
+           "Failed to generate extract changes attachment response for layer %ld.", layer.id);
     m_writer.EndObject();
   }
 
@@ -211,8 +206,8 @@ void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& paramet
   document.Finish();
   const String url = files.Deliver(document.File());
   answer.StartObject();
-  answer.Write(kResponseType, changes.HasChanges() ? std::string_view(names::kelvoDataChangesResponseType::Edits)
-                                                   : names::kelvoDataChangesResponseType::NoEdits);
+  answer.Write(kResponseType,
+               changes.HasChanges() ? "kelvoDataChangesResponseTypeEdits" : "kelvoDataChangesResponseTypeNoEdits");
   answer.Write("resultUrl", url);
   answer.EndObject();
 }

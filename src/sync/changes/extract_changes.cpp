@@ -24,7 +24,7 @@ int32_t CountServerGens(const ZRNSyncRESTParameters& parameters) {
 
 bool NarrowsItsLayer(IJSONObject* query) {
   return IsGiven(query, "where") || IsGiven(query, gFieldsName) ||
-         EqualNoCase(Member<String>(query, "queryOption").value_or(""), names::QueryOption::None);
+         EqualNoCase(Member<String>(query, "queryOption").value_or(""), "none");
 }
 
 // Null when nothing is wrong.

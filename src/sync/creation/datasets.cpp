@@ -79,10 +79,10 @@ DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& la
     return {where.empty() && !useGeometry ? RowChoice::None : RowChoice::Filtered, useGeometry, flag("includeRelated"),
             where};
   }
-  if (EqualNoCase(option, names::QueryOption::None)) {
+  if (EqualNoCase(option, "none")) {
     return {.rows = RowChoice::None, .includeRelated = flag("includeRelated")};
   }
-  if (EqualNoCase(option, names::QueryOption::UseFilter)) return {.useGeometry = useGeometry, .where = where};
+  if (EqualNoCase(option, "useFilter")) return {.useGeometry = useGeometry, .where = where};
   return {.rows = RowChoice::All, .useGeometry = false};
 }
 

@@ -52,15 +52,11 @@ void WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer,
                 JSONWriter& writer) {
   writer.StartObject();
   writer.Write(c_id, layer.id);
-  const char* failure = "Failed to serialize objects of %s.";
-  try {
-    SerializeDataObjects(request, layer, table, writer);
-    failure = "Failed to serialize attachments of %s.";
-    SerializeAttachments(layer, table, request.parameters.returnAttachmentsDataByUrl ? &files : nullptr, writer);
-  } catch (const HResultError&) {
-    LogError(kMethod, failure, layer.DataSourceTypeAndName());
-    throw;
-  }
+  Logged([&] { SerializeDataObjects(request, layer, table, writer); }, kMethod, "Failed to serialize objects of %s.",
+         layer.DataSourceTypeAndName());
+  ResultFiles* const byAddress = request.parameters.returnAttachmentsDataByUrl ? &files : nullptr;
+  Logged([&] { SerializeAttachments(layer, table, byAddress, writer); }, kMethod,
+         "Failed to serialize attachments of %s.", layer.DataSourceTypeAndName());
   writer.EndObject();
 }
 

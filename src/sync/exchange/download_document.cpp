@@ -90,12 +90,8 @@ class ReplicationJSONSerializer {
     TraceBegin("WriteEdits");
     m_writer.StartArray(kEdits);
     for (const ChangedLayer& changed : m_layers) {
-      try {
-        WriteEditsOfLayerOrTable(changed);
-      } catch (const HResultError&) {
-        LogError("ReplicationJSONSerializer::SerializeDeltaGDB", "Failed to write edits to JSON");
-        throw;
-      }
+      Logged([&] { WriteEditsOfLayerOrTable(changed); }, "ReplicationJSONSerializer::SerializeDeltaGDB",
+             "Failed to write edits to JSON");
     }
     m_writer.EndArray();
     m_writer.EndObject();
@@ -163,13 +159,9 @@ class ReplicationJSONSerializer {
     TraceBegin(table.isAttachment ? words.ofAttachments : words.ofFeatures);
     if (!rows) return;
     m_writer.StartArray(key);
-    try {
-      WriteRows(layer, rows, kind, table.isAttachment);
-    } catch (const HResultError&) {
-      LogError(kMethod, "Failed to serialize %s %s to JSON for (%s)", words.serialized,
-               table.isAttachment ? kAttachments : gFeaturesName, table.name);
-      throw;
-    }
+    Logged([&] { WriteRows(layer, rows, kind, table.isAttachment); }, kMethod,
+           "Failed to serialize %s %s to JSON for (%s)", words.serialized,
+           table.isAttachment ? kAttachments : gFeaturesName, table.name);
     m_writer.EndArray();
   }
 
@@ -190,15 +182,12 @@ class ReplicationJSONSerializer {
 
   void WriteChangedFeatures(const GraphicFeatureLayer& layer, ICursor& rows, const QueryFilter& filter) {
     int64_t last = -1;
-    try {
-      WriteFeatures(layer, rows, filter, m_writer, [&](int64_t id) {
-        last = id;
-        TraceSerializeRow();
-      });
-    } catch (const HResultError&) {
-      LogError(kMethod, "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last, layer.name);
-      throw;
-    }
+    const auto beforeRow = [&](int64_t id) {
+      last = id;
+      TraceSerializeRow();
+    };
+    Logged([&] { WriteFeatures(layer, rows, filter, m_writer, beforeRow); }, kMethod,
+           "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last, layer.name);
   }
 
   // Refusals come first. A list is there, be it empty, when the client's document had that table or those updates.

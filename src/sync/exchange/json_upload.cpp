@@ -327,12 +327,7 @@ UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Rep
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
     if (edits->Get(i, element.Out()) != S_OK) continue;
-    try {
-      writer.WriteLayer(element);
-    } catch (const HResultError&) {
-      LogError(kMethod, "Failed to deserialize layers.");
-      throw;
-    }
+    Logged([&] { writer.WriteLayer(element); }, kMethod, "Failed to deserialize layers.");
   }
   ThrowIfFailed(delta.Close());
   return tables;

@@ -101,14 +101,11 @@ bool ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_
                                   LogCode::ImportReplicaDataChangesBegin, LogCode::ImportReplicaDataChangesEnd);
   const ResultFiles files(service);
   const TempFolder unpacked(files.Folder());
-  String file;
-  try {
-    file = FindSentFile(service, files, data);
-    if (data.compressed) file = Unpack(file, files, unpacked);
-  } catch (const HResultError&) {
-    LogError(kImport, "Failed to uncompress the input delta file gdb.");
-    throw;
-  }
+  const auto findDelta = [&] {
+    const String sent = FindSentFile(service, files, data);
+    return data.compressed ? Unpack(sent, files, unpacked) : sent;
+  };
+  const String file = Logged(findDelta, kImport, "Failed to uncompress the input delta file gdb.");
   DeltaReader delta;
   if (const HRESULT opened = delta.Open(file); Failed(opened)) {
     Fail(Logged(opened, kImport, "Failed to initialize client delta data changes init object with (%s).", file));
