@@ -8,7 +8,7 @@
 #include "converters/format_converter.h"
 #include "geodatabase/feature_writers.h"
 #include "json/writer.h"
-#include "module/log.h"
+#include "module/logged_step.h"
 #include "request/output_files.h"
 #include "writers/row_layout.h"
 

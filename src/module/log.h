@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <concepts>
 #include <optional>
 #include <string_view>
 
@@ -67,17 +66,6 @@ inline const char* BoolText(bool value) { return value ? "true" : "false"; }
 HRESULT Logged(HRESULT failure, std::string_view method, LogText text, const auto&... arguments) {
   LogError(method, text, arguments...);
   return failure;
-}
-
-// Runs a step, whose failure goes on when it is logged in the same way.
-template <std::invocable Step>
-auto Logged(const Step& step, std::string_view method, LogText text, const auto&... arguments) {
-  try {
-    return step();
-  } catch (const HResultError&) {
-    LogError(method, text, arguments...);
-    throw;
-  }
 }
 
 // LogError and Refuse with the same text.

@@ -296,12 +296,15 @@ class FeatureService final
                         IValueObject<ExportOptions>* form, GeoDataTransport transport,
                         IValueObject<GeoData>** package) noexcept override {
     return Produce(package, [&](auto* out) {
-      return orvane::CreateReplica(*this, {name, ValueOf(description), ValueOf(options), ValueOf(form), transport},
-                                   out);
+      *out = orvane::CreateReplica(*this, {name, ValueOf(description), ValueOf(options), ValueOf(form), transport});
+      return S_OK;
     });
   }
   HRESULT get_Replicas(IValueObject<std::vector<Replica>>** replicas) noexcept override {
-    return Produce(replicas, [&](auto* out) { return GetReplicas(*this, out); });
+    return Produce(replicas, [&](auto* out) {
+      *out = GetReplicas(*this);
+      return S_OK;
+    });
   }
   HRESULT UnregisterReplica(Text name) noexcept override {
     return Guarded([&] { return orvane::UnregisterReplica(*this, name); });
@@ -309,16 +312,15 @@ class FeatureService final
   HRESULT ExportReplicaDataChanges(Text name, IValueObject<ExportOptions>* form, GeoDataTransport transport,
                                    IValueObject<GeoData>** changes) noexcept override {
     return Produce(changes, [&](auto* out) {
-      return orvane::ExportReplicaDataChanges(*this, std::nullopt, name, ValueOf(form), transport, kZippedDataVersion,
-                                              out);
+      *out = orvane::ExportReplicaDataChanges(*this, std::nullopt, name, ValueOf(form), transport, kZippedDataVersion);
+      return S_OK;
     });
   }
   HRESULT ImportReplicaDataChanges(ReplicaImportSource source, ReconcilePolicy policy, IValueObject<GeoData>* changes,
                                    bool* hasConflicts) noexcept override {
-    if (!hasConflicts) return E_POINTER;
-    if (source != ReplicaImportSource::DeltaFileGdb) return E_INVALIDARG;
-    return Guarded(
-        [&] { return orvane::ImportReplicaDataChanges(*this, std::nullopt, policy, ValueOf(changes), hasConflicts); });
+    if (hasConflicts && source != ReplicaImportSource::DeltaFileGdb) return E_INVALIDARG;
+    return GuardedOut(hasConflicts,
+                      [&] { return orvane::ImportReplicaDataChanges(*this, std::nullopt, policy, ValueOf(changes)); });
   }
   HRESULT AlterReplica(IValueObject<Replica>* altered) noexcept override {
     return altered ? Guarded([&] { return orvane::AlterReplica(*this, altered->Value()); }) : E_POINTER;

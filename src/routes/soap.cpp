@@ -255,7 +255,7 @@ constexpr SoapOperation kOperations[] = {
      LogCode::UnregisterReplicaBegin,
      LogCode::UnregisterReplicaEnd,
      {kReplicaName},
-     [](SoapCall& c) { ThrowIfFailed(UnregisterReplica(c.service, c.replicaName)); }},
+     [](SoapCall& c) { UnregisterReplica(c.service, c.replicaName); }},
     {"ExportReplicaDataChanges",
      LogCode::ExportReplicaDataChangesBegin,
      LogCode::ExportReplicaDataChangesEnd,
@@ -272,7 +272,7 @@ constexpr SoapOperation kOperations[] = {
      LogCode::AlterReplicaBegin,
      LogCode::AlterReplicaEnd,
      {Element<&A::replica>("AlteredReplica", Presence::Required, "AlteredReplica")},
-     [](SoapCall& c) { ThrowIfFailed(AlterReplica(c.service, c.replica->Value())); }},
+     [](SoapCall& c) { AlterReplica(c.service, c.replica->Value()); }},
 };
 
 // What an empty element stands for: an object with nothing but its type.

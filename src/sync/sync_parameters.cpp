@@ -227,32 +227,34 @@ constexpr ParameterKey<P> kChangesKeys[] = {
 };
 constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 
-HRESULT ReadRequest(std::string_view operationInput, ComPtr<IJSONObject>* request) {
-  RETURN_IF_FAILED(ParseJSON(operationInput, request->Out()));
+ComPtr<IJSONObject> ReadRequest(std::string_view operationInput) {
+  ComPtr<IJSONObject> request;
+  ThrowIfFailed(ParseJSON(operationInput, request.Out()));
   String uploadId;
-  if (const HRESULT read = Take(*request, kRequestUploadId, &uploadId); read != S_OK) {
-    return read == S_FALSE && IsGiven(*request, kRequestUploadId) ? RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId)
-                                                                  : read;
+  const HRESULT read = Take(request, kRequestUploadId, &uploadId);
+  ThrowIfFailed(read);
+  if (read == S_FALSE && IsGiven(request, kRequestUploadId)) {
+    Fail(RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId));
   }
-  return uploadId.empty() ? S_OK : GuardedOut(request, [&] { return OpenUploadedJson(uploadId); });
+  return uploadId.empty() ? request : OpenUploadedJson(uploadId);
 }
 
-HRESULT SettleDirection(P& p, IWorkspace* workspace) {
-  if (IsGiven(p.input, kSyncDirection)) return S_OK;
+void SettleDirection(P& p, IWorkspace* workspace) {
+  if (IsGiven(p.input, kSyncDirection)) return;
   p.syncDirection = p.targetType == SyncTarget::Server ? SyncDirection::Download : SyncDirection::Bidirectional;
-  if (!workspace || p.replicaID.empty()) return S_OK;
+  if (!workspace || p.replicaID.empty()) return;
   Replica replica;
-  RETURN_IF_FAILED(FindReplica(workspace, p.replicaID, &replica));
+  ThrowIfFailed(FindReplica(workspace, p.replicaID, &replica));
   if (!replica.isTraditional) p.syncDirection = replica.direction;
-  return S_OK;
 }
 
-HRESULT SettleAttachments(P& p) {
+void SettleAttachments(P& p) {
   using enum AttachmentsSyncDirection;
   if (IsGeodatabase(p.dataFormat) || p.editsUploadIsGeodatabase) p.returnAttachmentsDataByUrl = false;
   if (p.attachmentsSyncDirection == Unset) p.attachmentsSyncDirection = p.returnAttachments ? Bidirectional : None;
-  if (p.attachmentsSyncDirection != (p.returnAttachments ? None : Bidirectional)) return S_OK;
-  return Fault(p, "Unsupported combination of returnAttachments and attachmentsSyncDirection values");
+  if (p.attachmentsSyncDirection == (p.returnAttachments ? None : Bidirectional)) {
+    Fail(Fault(p, "Unsupported combination of returnAttachments and attachmentsSyncDirection values"));
+  }
 }
 
 }  // namespace
@@ -284,24 +286,20 @@ std::string_view RestText(SyncTarget target) { return TextOf(replicaTargetTypes,
 std::string_view RestText(SyncModel model) { return TextOf(syncModels, static_cast<int32_t>(model)); }
 std::string_view RestText(TransportType transport) { return TextOf(transportTypes, static_cast<int32_t>(transport)); }
 
-HRESULT ZRNSyncRESTParameters::ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys,
-                                              std::string_view operationInput, IWorkspace* workspace) {
-  ComPtr<IJSONObject> request;
-  RETURN_IF_FAILED(ReadRequest(operationInput, &request));
-  RETURN_IF_FAILED(keys.Read(request, this));
-  RETURN_IF_FAILED(SettleDirection(*this, workspace));
-  return SettleAttachments(*this);
+void ZRNSyncRESTParameters::ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys,
+                                           std::string_view operationInput, IWorkspace* workspace) {
+  ThrowIfFailed(keys.Read(ReadRequest(operationInput), this));
+  SettleDirection(*this, workspace);
+  SettleAttachments(*this);
 }
 
-HRESULT ZRNSyncRESTParameters::FetchUploadedEdits() {
-  if (editsUploadId.empty()) return S_OK;
-  RETURN_IF_FAILED(GuardedOut(&editsUpload, [&] {
-    return FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json");
-  }));
-  if (editsUploadIsGeodatabase) return S_OK;
+void ZRNSyncRESTParameters::FetchUploadedEdits() {
+  if (editsUploadId.empty()) return;
+  editsUpload = FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json");
+  if (editsUploadIsGeodatabase) return;
   ComPtr<IStream> file;
-  RETURN_IF_FAILED(OpenFile(editsUpload.localPath, file.Out()));
-  return ReadJSON(file, edits.Out());
+  ThrowIfFailed(OpenFile(editsUpload.localPath, file.Out()));
+  ThrowIfFailed(ReadJSON(file, edits.Out()));
 }
 
 }  // namespace orvane

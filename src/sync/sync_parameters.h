@@ -43,11 +43,11 @@ struct LayerGenerations {
 struct ZRNSyncRESTParameters : RequestParameters {
   // `workspace` may be null; with it, a request that names a replica and no direction has the replica's. With
   // "requestUploadId" the uploaded document is the request, and becomes `input`.
-  HRESULT ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys, std::string_view operationInput,
-                         IWorkspace* workspace = nullptr);
+  void ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys, std::string_view operationInput,
+                      IWorkspace* workspace = nullptr);
   // Brings the file of "editsUploadId", which may be a URL, into `editsUpload`; JSON becomes `edits`. Nothing happens
   // without an id. Call it once, after the caller's rights have been checked.
-  HRESULT FetchUploadedEdits();
+  void FetchUploadedEdits();
 
   // The reader's own words for a refusal, where it has some; the thread's error information has them always.
   String errorText;

@@ -3,7 +3,7 @@
 #include "base/time.h"
 #include "geodatabase/history.h"
 #include "json/vocabulary.h"
-#include "module/log.h"
+#include "module/logged_step.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
 #include "sync/result_files.h"

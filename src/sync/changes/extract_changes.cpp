@@ -99,7 +99,7 @@ void HandleREST_ExtractChanges(ServiceCall& call) {
   const Reporter reporter(call, "GraphicOrvane::HandleREST_ExtractChanges");
   GraphicOrvane& service = call.server;
   ZRNSyncRESTParameters parameters;
-  ThrowIfFailed(parameters.ReadParameters(kExtractChangesParameters, call.request.input));
+  parameters.ReadParameters(kExtractChangesParameters, call.request.input);
   CheckServiceTimeReference(reporter, service, parameters.timeReferenceUnknownClient);
   if (const char* fault = FindFault(parameters, service.inProcess)) Fail(reporter.RefuseWithText(400, fault));
   if (!service.inProcess && (!parameters.returnIdsOnly || parameters.async == true)) {

@@ -23,7 +23,9 @@ bool OnlyRegistersUploads(const ReplicaRequest& request) {
 void ReadRequest(ReplicaRequest& request) {
   const GraphicOrvane& service = request.call.server;
   ZRNSyncRESTParameters& parameters = request.parameters;
-  if (Failed(parameters.ReadParameters(kCreateReplicaParameters, request.call.request.input, service.data.workspace))) {
+  const HRESULT read = Guarded(
+      [&] { parameters.ReadParameters(kCreateReplicaParameters, request.call.request.input, service.data.workspace); });
+  if (Failed(read)) {
     Fail(request.reporter.RefuseWithCause(Format(
         "Parser error: Some parameters could not be recognized or have invalid values.%s.", parameters.errorText)));
   }

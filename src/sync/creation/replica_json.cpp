@@ -1,5 +1,6 @@
 #include "sync/creation/replica_json.h"
 
+#include "module/logged_step.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/datasets.h"
 #include "sync/keys.h"

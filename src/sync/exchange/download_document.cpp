@@ -5,6 +5,7 @@
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "module/edit_result.h"
+#include "module/logged_step.h"
 #include "service/graphic_orvane.h"
 #include "sync/exchange/edit_lists.h"
 #include "sync/keys.h"

@@ -12,7 +12,7 @@
 #include "host/host_log.h"
 #include "json/writer.h"
 #include "layer/time_fields.h"
-#include "module/log.h"
+#include "module/logged_step.h"
 #include "request/parameters.h"
 #include "request/uploads.h"
 #include "service/graphic_orvane.h"

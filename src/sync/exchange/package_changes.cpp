@@ -1,6 +1,7 @@
 #include "sync/exchange/package_changes.h"
 
 #include "geodatabase/delta.h"
+#include "module/logged_step.h"
 #include "request/uploads.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
@@ -46,9 +47,7 @@ String FindSentFile(const GraphicOrvane& service, const ResultFiles& files, cons
     GeoDataServer output(service.data.workspace, service.map.outputDirectory, service.map.virtualOutputDirectory);
     ThrowIfFailed(output.LocalFile(data, {}, &file));
   } else {
-    UploadedItemData item;
-    ThrowIfFailed(FetchUpload(data.address, &item));
-    file = item.localPath;
+    file = FetchUpload(data.address).localPath;
   }
   return file;
 }

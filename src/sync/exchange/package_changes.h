@@ -21,17 +21,4 @@ GeoData ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::stri
 bool ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
                               ReconcilePolicy policy, const GeoData& data);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
-                                        std::string_view replicaName, const ExportOptions& form,
-                                        GeoDataTransport transport, int32_t documentVersion, GeoData* data) {
-  return GuardedOut(data, [&] {
-    return ExportReplicaDataChanges(service, capabilities, replicaName, form, transport, documentVersion);
-  });
-}
-inline HRESULT ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_view> capabilities,
-                                        ReconcilePolicy policy, const GeoData& data, bool* hasConflicts) {
-  return GuardedOut(hasConflicts, [&] { return ImportReplicaDataChanges(service, capabilities, policy, data); });
-}
-
 }  // namespace orvane

@@ -59,8 +59,8 @@ class SynchronizeRequest {
   }
 
   void ReadRequest() {
-    const HRESULT read =
-        m_parameters.ReadParameters(kSynchronizeParameters, m_call.request.input, m_service.data.workspace);
+    const HRESULT read = Guarded(
+        [&] { m_parameters.ReadParameters(kSynchronizeParameters, m_call.request.input, m_service.data.workspace); });
     if (m_parameters.input && WillLog(kLogEverything)) {
       LogMessage(kLogEverything, kHandler, kInputLogCode, RedactedText(m_parameters.input));
     }
@@ -140,7 +140,8 @@ class SynchronizeRequest {
 
   void PrepareUpload(const ResultFiles& files) {
     if (!Uploads(m_direction)) return;
-    if (const HRESULT fetched = m_parameters.FetchUploadedEdits(); Failed(fetched)) RefuseParameters(fetched);
+    const HRESULT fetched = Guarded([&] { m_parameters.FetchUploadedEdits(); });
+    if (Failed(fetched)) RefuseParameters(fetched);
     if (m_parameters.editsUploadIsGeodatabase && !m_parameters.editsUploadId.empty()) {
       m_options.deltaPath = m_parameters.editsUpload.localPath;
       return;

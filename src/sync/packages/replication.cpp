@@ -164,23 +164,25 @@ std::vector<Replica> GetReplicas(const GraphicOrvane& service) {
   return replicas;
 }
 
-HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
+void UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
   constexpr char kMethod[] = "GraphicOrvane::UnregisterReplica";
   const OperationTimeLogger timer(kMethod, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
                                   LogCode::UnregisterReplicaEnd);
-  if (replicaName.empty()) return Refuse(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
+  if (replicaName.empty()) Fail(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
   const HRESULT unregistered = kelvo::UnregisterReplica(service.data.workspace, replicaName, FeatureServiceUrl(), true);
-  if (unregistered != E_NO_SUCH_REPLICA) return Failed(unregistered) ? LogFailure(unregistered, kMethod) : S_OK;
-  ClearErrorInfo();
-  LogWarning(kMethod, Msg::NoSuchReplica, replicaName);
-  return S_OK;
+  if (unregistered == E_NO_SUCH_REPLICA) {
+    ClearErrorInfo();
+    LogWarning(kMethod, Msg::NoSuchReplica, replicaName);
+  } else if (Failed(unregistered)) {
+    Fail(LogFailure(unregistered, kMethod));
+  }
 }
 
-HRESULT AlterReplica(const GraphicOrvane& service, const Replica& altered) {
+void AlterReplica(const GraphicOrvane& service, const Replica& altered) {
   constexpr char kMethod[] = "GraphicOrvane::AlterReplica";
   const OperationTimeLogger timer(kMethod, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
   const HRESULT changed = kelvo::AlterReplica(service.data.workspace, altered, FeatureServiceUrl());
-  return Failed(changed) ? LogFailure(changed, kMethod) : S_OK;
+  if (Failed(changed)) Fail(LogFailure(changed, kMethod));
 }
 
 }  // namespace orvane

@@ -32,17 +32,9 @@ struct PackageRequest {
 GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request);
 // Those that the caller may synchronise.
 std::vector<Replica> GetReplicas(const GraphicOrvane& service);
-// S_OK also when there is none of that name.
-HRESULT UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName);
+// Nothing happens when there is none of that name.
+void UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName);
 // Its name and its choice of rows; conditions and fields stay as they were registered.
-HRESULT AlterReplica(const GraphicOrvane& service, const Replica& altered);
-
-// For callers who still hand HRESULTs on.
-inline HRESULT CreateReplica(GraphicOrvane& service, const PackageRequest& request, GeoData* package) {
-  return GuardedOut(package, [&] { return CreateReplica(service, request); });
-}
-inline HRESULT GetReplicas(const GraphicOrvane& service, std::vector<Replica>* replicas) {
-  return GuardedOut(replicas, [&] { return GetReplicas(service); });
-}
+void AlterReplica(const GraphicOrvane& service, const Replica& altered);
 
 }  // namespace orvane
