@@ -40,8 +40,9 @@ std::optional<Zone> FindZone(std::string_view name) {
     UBool isKnown = false;
     status = U_ZERO_ERROR;
     icu::TimeZone::getCanonicalID(given, canonical, isKnown, status);
-    // "GMT+01:00" is none of the system's, but canonical all the same.
-    if (U_FAILURE(status) || (!isKnown && canonical != given)) return std::nullopt;
+    // "GMT+01:00" is none of the system's, but canonical all the same; so is the zone that stands for none.
+    const bool isOffset = canonical == given && canonical != icu::UnicodeString(UCAL_UNKNOWN_ZONE_ID);
+    if (U_FAILURE(status) || !(isKnown || isOffset)) return std::nullopt;
     iana = given;
     // A few zones have no Windows name; they go by their own.
     if (icu::TimeZone::getWindowsID(given, windows, status).isEmpty()) windows = given;
