@@ -121,6 +121,13 @@ HRESULT OpenById(IWorkspace* workspace, int32_t id, Interface** dataset) {
   RETURN_IF_FAILED(query<Interface>(opened).CopyTo(dataset));
   return *dataset ? S_OK : E_DATASET_TYPE;
 }
+// The same for code that throws.
+template <class Interface>
+ComPtr<Interface> OpenById(IWorkspace* workspace, int32_t id) {
+  ComPtr<Interface> dataset;
+  ThrowIfFailed(OpenById(workspace, id, dataset.Out()));
+  return dataset;
+}
 
 // What `work` changes is whole or absent: a savepoint in the open unit of work, else a unit of its own. It may throw.
 HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work) noexcept;

@@ -2,9 +2,9 @@
 
 #include <concepts>
 
-#include "geodatabase/cursor.h"
+#include "geodatabase/table.h"
 
-// Walking a cursor to its end.
+// Walking all rows of a cursor or a search.
 namespace kelvo {
 
 // Calls `visit(cells)` or `visit(cells, id)` for each row; it returns a result or nothing. The first failure, the
@@ -47,6 +47,17 @@ void ForEachRow(ICursor& rows, Visit&& visit) {
       }
     });
     ThrowIfFailed(rows.Blame(visited));
+  }
+}
+
+// The rows that the filter chooses. `visit(IRow*)` takes them as objects, which are its to keep and to store.
+template <class Visit>
+void ForEachRow(ITable* table, QueryFilter filter, Visit&& visit) {
+  if constexpr (std::invocable<Visit, IRow*>) {
+    const ComPtr<ICursor> rows = table->Search(std::move(filter), false);
+    while (const ComPtr<IRow> row = rows->NextRow()) visit(row.Get());
+  } else {
+    ForEachRow(*table->Search(std::move(filter)), std::forward<Visit>(visit));
   }
 }
 

@@ -114,18 +114,14 @@ std::vector<ComPtr<IJSONObject>> ControllerEntries(const std::vector<ComPtr<IDat
 
 }  // namespace
 
-HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* json) {
-  ComPtr<IWorkspace> workspace;
-  std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(Databases().Open(database.native(), workspace.Out()));
-  RETURN_IF_FAILED(ListAllDatasets(workspace, &datasets));
+String MakeAutomaticDefinition(const std::filesystem::path& database) {
+  const ComPtr<IWorkspace> workspace = Databases().Open(database.native());
+  const std::vector<ComPtr<IDataset>> datasets = ListAllDatasets(workspace);
 
   const ComPtr<IJSONArray> layers = MakeJSONArray(), tables = MakeJSONArray();
   std::vector<ComPtr<ITable>> shown = ShownTables(datasets);
   const std::vector<ComPtr<IJSONObject>> controllers = ControllerEntries(datasets, &shown);
-  for (const ComPtr<ITable>& table : shown) {
-    RETURN_IF_FAILED((query<IFeatureClass>(table) ? layers : tables)->Add(EntryOf(table)));
-  }
+  for (const ComPtr<ITable>& table : shown) (query<IFeatureClass>(table) ? layers : tables)->Put(EntryOf(table));
   for (const ComPtr<IJSONObject>& controller : controllers) layers->Put(controller);
   const ComPtr<IJSONObject> document = MakeJSONObject();
   document->Put("kelvoMap", 1);
@@ -133,7 +129,9 @@ HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* j
   document->Put("database", database.native());
   document->Put(c_layers, layers);
   document->Put("tables", tables);
-  return document->ToText(json);
+  String json;
+  ThrowIfFailed(document->ToText(&json));
+  return json;
 }
 
 }  // namespace kelvo

@@ -7,6 +7,6 @@
 namespace kelvo {
 
 // The document of a map that shows all that a GeoPackage or a geodatabase folder holds.
-HRESULT MakeAutomaticDefinition(const std::filesystem::path& database, String* json);
+String MakeAutomaticDefinition(const std::filesystem::path& database);
 
 }  // namespace kelvo

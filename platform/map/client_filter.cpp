@@ -10,31 +10,33 @@
 namespace kelvo {
 namespace {
 
-HRESULT CheckFieldName(const Fields& published, String* name) {
+// Spells the name as its field has it. False for one that is not published.
+bool FindFieldName(const Fields& published, String* name) {
   const int position = published.Find(*name);
-  if (position < 0) return Refuse(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", *name));
-  *name = published[position].name;
-  return S_OK;
+  if (position >= 0) *name = published[position].name;
+  return position >= 0;
 }
 
-HRESULT CheckSearchedFields(const TableInfo& table, const Fields& published, TextSearch* search) {
+// False when it names a field that is not published, or finds none that has an index.
+bool FindSearchedFields(const TableInfo& table, const Fields& published, TextSearch* search) {
   // The index may hold fields that the map hides, so "all indexed fields" is spelt out.
   const bool wantsIndexed = search->fields.empty() || std::erase(search->fields, "*") > 0;
-  for (String& name : search->fields) RETURN_IF_FAILED(CheckFieldName(published, &name));
+  for (String& name : search->fields) {
+    if (!FindFieldName(published, &name)) return false;
+  }
   for (const int indexed : wantsIndexed ? table.fullText : std::vector<int>()) {
     const String& name = table.fields[indexed].name;
     const int found = published.Find(name);
     if (found >= 0 && published[found].name == name) search->fields.push_back(name);
   }
-  return search->fields.empty() ? Refuse(E_INVALIDARG, "No published field has a full-text index.") : S_OK;
+  return !search->fields.empty();
 }
 
-HRESULT CheckTextSearch(const ClientScope& scope, TextSearch* search) {
-  RETURN_IF_FAILED(ReadClientCondition(search->condition, scope.published, scope.user, &search->condition));
+void ReadTextSearch(const ClientScope& scope, TextSearch* search) {
+  search->condition = ReadClientCondition(search->condition, scope.published, scope.user);
   search->condition.SetDates(scope.dates);
-  if (!search->condition.IsEmpty()) return S_OK;
-  const HRESULT checked = CheckSearchedFields(*scope.table->Info(), scope.published, search);
-  return Failed(checked) ? RefuseParameter(E_PARAMETER_VALUE, "fullText") : S_OK;
+  if (search->condition.IsEmpty() && !FindSearchedFields(*scope.table->Info(), scope.published, search))
+    Fail(RefuseParameter(E_PARAMETER_VALUE, "fullText"));
 }
 
 // Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
@@ -48,70 +50,68 @@ bool QuoteFieldNames(std::string_view list, const Fields& fields, std::vector<St
   return !columns->empty();
 }
 
-HRESULT QuoteSelectItems(std::string_view list, const ClientScope& scope, std::vector<String>* columns) {
+std::vector<String> QuoteSelectItems(std::string_view list, const ClientScope& scope) {
   String bound;
   std::vector<SelectItem> items;
-  RETURN_IF_FAILED(BindUser(list, scope.user, &bound));
-  RETURN_IF_FAILED(ParseFieldList(bound, scope.published, &items));
-  columns->clear();
+  ThrowIfFailed(BindUser(list, scope.user, &bound));
+  ThrowIfFailed(ParseFieldList(bound, scope.published, &items));
+  std::vector<String> columns;
   for (const SelectItem& item : items) {
     const int plain = item.expression->PlainField();
     const bool isField = plain >= 0 && scope.published[plain].name == item.name;
-    columns->push_back((isField ? "" : item.expression->Text() + " AS ") + QuoteName(item.name));
+    columns.push_back((isField ? "" : item.expression->Text() + " AS ") + QuoteName(item.name));
   }
-  return S_OK;
+  return columns;
 }
 
-HRESULT CheckSubFields(const ClientScope& scope, String* subFields) {
+String ReadSubFields(const ClientScope& scope, std::string_view list) {
   std::vector<String> columns;
-  if (const std::string_view list = Trim(*subFields); list.empty() || list == "*") {
+  list = Trim(list);
+  if (list.empty() || list == "*") {
     for (const Field& field : scope.published) columns.push_back(QuoteName(field.name));
   } else if (!QuoteFieldNames(list, scope.published, &columns)) {
-    RETURN_IF_FAILED(QuoteSelectItems(list, scope, &columns));
+    columns = QuoteSelectItems(list, scope);
   }
-  *subFields = Join(columns, ",");
   // No names at all would mean every column.
-  return columns.empty() ? E_INVALID_SQL : S_OK;
+  if (columns.empty()) Fail(E_INVALID_SQL);
+  return Join(columns, ",");
 }
 
 }  // namespace
 
-HRESULT ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter* filter) {
-  Condition ofRequest;
+QueryFilter ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter filter) {
+  Condition ofRequest = ReadClientCondition(definition, scope.published, scope.user);
+  Condition where = ReadClientCondition(filter.where, scope.published, scope.user);
   String time;
-  RETURN_IF_FAILED(ReadClientCondition(definition, scope.published, scope.user, &ofRequest));
-  RETURN_IF_FAILED(ReadClientCondition(filter->where, scope.published, scope.user, &filter->where));
-  if (filter->time) {
-    RETURN_IF_FAILED(TimeClause(filter->time, scope.table, scope.timeZone, scope.startField, scope.endField,
-                                filter->timeRelation, &time));
+  if (filter.time) {
+    ThrowIfFailed(TimeClause(filter.time, scope.table, scope.timeZone, scope.startField, scope.endField,
+                             filter.timeRelation, &time));
   }
-  filter->where = And(And(scope.restriction, std::move(ofRequest)), And(time, std::move(filter->where)));
-  filter->where.SetDates(scope.dates);
-  filter->dates = scope.dates;
+  filter.where = And(And(scope.restriction, std::move(ofRequest)), And(time, std::move(where)));
+  filter.where.SetDates(scope.dates);
+  filter.dates = scope.dates;
 
-  RETURN_IF_FAILED(CheckSubFields(scope, &filter->subFields));
-  if (!Trim(filter->orderBy).empty()) {
-    RETURN_IF_FAILED(ParseOrderBy(filter->orderBy, scope.published, &filter->orderBy));
-  }
-  if (!filter->keyField.empty() || !filter->keys.empty())
-    RETURN_IF_FAILED(CheckFieldName(scope.published, &filter->keyField));
-  for (TextSearch& search : filter->text) RETURN_IF_FAILED(CheckTextSearch(scope, &search));
-  return S_OK;
+  filter.subFields = ReadSubFields(scope, filter.subFields);
+  if (!Trim(filter.orderBy).empty()) ThrowIfFailed(ParseOrderBy(filter.orderBy, scope.published, &filter.orderBy));
+  const bool hasKeys = !filter.keyField.empty() || !filter.keys.empty();
+  if (hasKeys && !FindFieldName(scope.published, &filter.keyField))
+    Fail(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", filter.keyField));
+  for (TextSearch& search : filter.text) ReadTextSearch(scope, &search);
+  return filter;
 }
 
-HRESULT ReadClientCondition(const Condition& said, const Fields& published, std::string_view user, Condition* read) {
+Condition ReadClientCondition(const Condition& said, const Fields& published, std::string_view user) {
   Condition all;
   for (const Condition::Part& part : said.Parts()) {
     ExpressionPtr tree = part.tree;
     if (!tree || !tree->Fits(published)) {
       String bound;
-      RETURN_IF_FAILED(BindUser(tree ? tree->Text() : part.text, user, &bound));
-      RETURN_IF_FAILED(ParseSql(bound, SqlKind::Where, published, &tree));
+      ThrowIfFailed(BindUser(tree ? tree->Text() : part.text, user, &bound));
+      ThrowIfFailed(ParseSql(bound, SqlKind::Where, published, &tree));
     }
     all = And(std::move(all), std::move(tree));
   }
-  *read = std::move(all);
-  return S_OK;
+  return all;
 }
 
 std::vector<String> SplitFieldList(std::string_view list) {

@@ -21,13 +21,22 @@ struct ClientScope {
   ITimeReference* timeZone = nullptr;
 };
 
-// `filter` holds his words, unchecked, and then what the search takes. `definition` is another condition of his.
-HRESULT ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter* filter);
+// From a filter with his words, unchecked, to what the search takes. `definition` is another condition of his.
+QueryFilter ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter filter);
 
-// With the user for CURRENT_USER. `read` may be what is read.
-HRESULT ReadClientCondition(const Condition& said, const Fields& published, std::string_view user, Condition* read);
+// With the user for CURRENT_USER.
+Condition ReadClientCondition(const Condition& said, const Fields& published, std::string_view user);
 
 // The names in a list of fields. One that holds a comma stands in double quotes; any other may.
 std::vector<String> SplitFieldList(std::string_view list);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter* filter) {
+  return GuardedOut(filter, [&] { return ReadClientFilter(scope, definition, std::move(*filter)); });
+}
+inline HRESULT ReadClientCondition(const Condition& said, const Fields& published, std::string_view user,
+                                   Condition* read) {
+  return GuardedOut(read, [&] { return ReadClientCondition(said, published, user); });
+}
 
 }  // namespace kelvo

@@ -10,15 +10,13 @@ thread_local Databases* t_shared = nullptr;
 
 }  // namespace
 
-HRESULT Databases::Open(const String& path, IWorkspace** workspace) {
+ComPtr<IWorkspace> Databases::Open(const String& path) {
   std::error_code unresolved;
   const String real = std::filesystem::canonical(path, unresolved);
   ComPtr<IWorkspace>& open = m_open[unresolved ? path : real];
-  if (!open) {
-    const bool isShared = t_shared && t_shared != this;
-    RETURN_IF_FAILED(isShared ? t_shared->Open(path, open.Out()) : OpenWorkspace(kNullGuid, path, open.Out()));
-  }
-  return open.CopyTo(workspace);
+  if (!open && t_shared && t_shared != this) open = t_shared->Open(path);
+  if (!open) ThrowIfFailed(OpenWorkspace(kNullGuid, path, open.Out()));
+  return open;
 }
 
 SharedDatabases::SharedDatabases() : m_outer(std::exchange(t_shared, &m_databases)) {}

@@ -10,7 +10,7 @@ namespace kelvo {
 // The workspaces of one map. Layers on the same file share one, since callers compare by identity.
 class Databases {
  public:
-  HRESULT Open(const String& path, IWorkspace** workspace);
+  ComPtr<IWorkspace> Open(const String& path);
 
  private:
   std::map<String, ComPtr<IWorkspace>> m_open;

@@ -25,7 +25,7 @@ void ReadTexts(EntryReader& document, MapInfo* info) {
   document.Read("serviceDescription", &info->serviceDescription);
   document.Read("copyright", &info->copyright);
   document.ReadObject("document", [&](EntryReader& entry) {
-    if (const HRESULT made = CreatePropertySet(info->documentInfo.Out()); Failed(made)) Fail(made);
+    ThrowIfFailed(CreatePropertySet(info->documentInfo.Out()));
     for (const char* name : kDocumentMembers) {
       String text;
       entry.Read(name, &text);
@@ -110,14 +110,21 @@ bool IsOtherData(const path& file, std::string_view text) {
   return !has("\"kelvoMap\"") && (file.extension() != ".json" || has("\"FeatureCollection\""));
 }
 
-HRESULT ReadDocument(const path& file, String* json) {
-  if (IsDatabase(file)) return Failed(MakeAutomaticDefinition(file, json)) ? E_FAIL : S_OK;
-  String bytes;
-  if (Failed(ReadWholeFile(file, &bytes))) return E_INVALIDARG;
-  if (Succeeded(DecodeText(bytes, json)) && !IsOtherData(file, *json)) return S_OK;
+String ReadDocument(const path& file) {
+  String bytes, json;
+  if (Failed(ReadWholeFile(file, &bytes))) Fail(E_INVALIDARG);
+  if (Succeeded(DecodeText(bytes, &json)) && !IsOtherData(file, json)) return json;
   const path name = file.filename(), wanted = path(name).replace_extension("gpkg");
-  if (name == wanted) return Refuse(E_FAIL, "It is damaged, or no GeoPackage.");
-  return Refuse(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));
+  if (name == wanted) Fail(E_FAIL, "It is damaged, or no GeoPackage.");
+  Fail(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));
+}
+
+String DocumentOf(const path& database) {
+  try {
+    return MakeAutomaticDefinition(database);
+  } catch (const HResultError& error) {
+    Fail(E_FAIL, error.text);
+  }
 }
 
 // A copy knows the zone of its service's dates, for a map that names none. What cannot be opened is told to whoever
@@ -126,11 +133,12 @@ void TakeZoneOfData(MapDefinition* map) {
   if (!map->timeZone.empty() || map->datesInUnknownTimeZone) return;
   for (const std::vector<LayerDefinition>* list : {&map->layers, &map->tables}) {
     for (const LayerDefinition& layer : *list) {
-      ComPtr<IWorkspace> workspace;
       if (layer.database.empty()) continue;
-      if (Failed(Databases().Open(layer.database, workspace.Out()))) return ClearErrorInfo();
-      const String zone = ZoneOfFile(workspace);
-      if (zone != "UTC") map->timeZone = zone;
+      try {
+        const String zone = ZoneOfFile(Databases().Open(layer.database));
+        if (zone != "UTC") map->timeZone = zone;
+      } catch (const HResultError&) {
+      }
       return;
     }
   }
@@ -138,44 +146,39 @@ void TakeZoneOfData(MapDefinition* map) {
 
 }  // namespace
 
-HRESULT MapDefinition::Load(std::string_view name, MapDefinition* definition) {
+MapDefinition MapDefinition::Load(std::string_view name) {
   ClearErrorInfo();
-  const HRESULT result = Guarded([&] {
+  try {
     path file = std::filesystem::absolute(name).lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
-    String json;
-    RETURN_IF_FAILED(ReadDocument(file, &json));
-    RETURN_IF_FAILED(Parse(json, file.parent_path().native(), definition));
-    TakeZoneOfData(definition);
-    return S_OK;
-  });
-  if (Succeeded(result)) return result;
-  const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{}));
-  return Refuse(result, Format("The map %s cannot be read. %s", name, reason));
+    const String json = IsDatabase(file) ? DocumentOf(file) : ReadDocument(file);
+    MapDefinition map = Parse(json, file.parent_path().native());
+    TakeZoneOfData(&map);
+    return map;
+  } catch (...) {
+    const HRESULT result = ResultOfException();
+    const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{}));
+    Fail(result, Format("The map %s cannot be read. %s", name, reason));
+  }
 }
 
-HRESULT MapDefinition::Parse(std::string_view text, std::string_view folder, MapDefinition* definition) {
-  if (!definition) return E_POINTER;
-  return Guarded([&] {
-    ComPtr<IJSONObject> json;
-    if (Failed(ParseWritten(text, json.Out()))) return E_FAIL;
-    EntryReader document(json, "");
-    if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1)
-      document.Reject("kelvoMap", "must be 1");
+MapDefinition MapDefinition::Parse(std::string_view text, std::string_view folder) {
+  ComPtr<IJSONObject> json;
+  if (Failed(ParseWritten(text, json.Out()))) Fail(E_FAIL);
+  EntryReader document(json, "");
+  if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1) document.Reject("kelvoMap", "must be 1");
 
-    MapDefinition map;
-    ReadTexts(document, &map.info);
-    ReadPlace(document, &map);
-    ReadZones(document, &map);
-    ReadLimits(document, &map);
-    document.Read("indoors", &map.indoors);
-    ReadNamedValues(document, "costUnits", &map.costUnits);
-    ReadNamedValues(document, "properties", &map.properties);
-    ReadLayers(document, folder, &map);
-    document.RefuseOtherMembers();
-    *definition = std::move(map);
-    return S_OK;
-  });
+  MapDefinition map;
+  ReadTexts(document, &map.info);
+  ReadPlace(document, &map);
+  ReadZones(document, &map);
+  ReadLimits(document, &map);
+  document.Read("indoors", &map.indoors);
+  ReadNamedValues(document, "costUnits", &map.costUnits);
+  ReadNamedValues(document, "properties", &map.properties);
+  ReadLayers(document, folder, &map);
+  document.RefuseOtherMembers();
+  return map;
 }
 
 }  // namespace kelvo

@@ -80,9 +80,9 @@ struct MapInfo {
 struct MapDefinition {
   // A JSON document, a GeoPackage or a geodatabase folder, told apart by content. Missing or unreadable: E_INVALIDARG;
   // malformed: E_FAIL. The error text names path and member.
-  static HRESULT Load(std::string_view path, MapDefinition* definition);
+  static MapDefinition Load(std::string_view path);
   // Databases are looked for relative to `folder`.
-  static HRESULT Parse(std::string_view json, std::string_view folder, MapDefinition* definition);
+  static MapDefinition Parse(std::string_view json, std::string_view folder);
 
   MapInfo info;
   ComPtr<ISpatialReference> reference;

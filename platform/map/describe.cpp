@@ -103,19 +103,6 @@ HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends,
   return json->Add("attributed", query<ITable>(link) != nullptr);
 }
 
-HRESULT ReadDistance(IJSONObject* input, bool* given, double* distance, String* unitName) {
-  if (!given || !distance || !unitName) return E_POINTER;
-  Variant value;
-  if (input) RETURN_IF_FAILED(input->GetVariant("distance", &value));
-  *given = !value.IsNothing() && !(value.IsText() && value.Text().empty());
-  if (!*given) return S_OK;
-  const std::optional<double> number = value.AsNumber();
-  if (!number || !std::isfinite(*number)) return Refuse(E_INVALIDARG, "The distance is not a number.");
-  *distance = *number;
-  *unitName = Member<String>(input, "units").value_or("");
-  return S_OK;
-}
-
 HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view unitName) {
   const int32_t unit = CodeOfNoCase(units, unitName).value_or(0);
   if (!unitName.empty() && unit == 0) return Refuse(E_INVALIDARG, Format("The unit '%s' is not known.", unitName));

@@ -28,8 +28,6 @@ struct RelationshipClassWithLayerIDs {
 };
 HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json);
 
-// From "distance" and "units". E_INVALIDARG for a distance that is no number.
-HRESULT ReadDistance(IJSONObject* input, bool* given, double* distance, String* units);
 // The filter's geometry becomes its buffer. `units` is a name of the table `units` in any case, or empty for the unit
 // of the geometry's reference (metres where that has none). An unknown unit or a negative distance: E_INVALIDARG.
 HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view units);

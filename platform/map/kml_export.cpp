@@ -105,37 +105,36 @@ class Classifier {
 // Each element is built, printed and dropped, so that memory stays flat.
 class KmlDocument final : private pugi::xml_writer {
  public:
-  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor* rows, const RowHook& hook, IStream* file)
+  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor& rows, const RowHook& hook, IStream* file)
       : m_layer(layer), m_renderer(renderer), m_rows(rows), m_hook(hook), m_file(file) {}
 
-  HRESULT Write(GeometryType type, ISpatialReference* reference) {
+  void Write(GeometryType type, ISpatialReference* reference) {
     m_shape.reference = reference;
     m_pending = kHead;
     AddHead(type);
-    RETURN_IF_FAILED(Print());
+    Print();
     std::vector<Cell> cells;
-    RETURN_IF_FAILED(ForEachRow(m_rows, [&](const Cell* row) {
+    ForEachRow(m_rows, [&](const Cell* row) {
       cells.assign(row, row + m_fields.Count());
-      RETURN_IF_FAILED(m_hook(cells));
-      RETURN_IF_FAILED(ReadPlainShape(cells[m_shapeField].View(), m_rows->GetProjector().get(), &m_shape));
+      ThrowIfFailed(m_hook(cells));
+      ThrowIfFailed(ReadPlainShape(cells[m_shapeField].View(), m_rows.GetProjector().get(), &m_shape));
       AddPlacemark(cells.data());
-      return Print();
-    }));
-    return WriteBytes(m_file, m_pending.append(kTail));
+      Print();
+    });
+    ThrowIfFailed(WriteBytes(m_file, m_pending.append(kTail)));
   }
 
  private:
   void write(const void* data, size_t size) override { m_pending.append(static_cast<const char*>(data), size); }
 
-  HRESULT Print() {
+  void Print() {
     constexpr size_t kBlockSize = 64 << 10;
     m_tree.print(*this, "", pugi::format_raw);
     m_tree.reset();
     m_pending += '\n';
-    if (m_pending.size() < kBlockSize) return S_OK;
-    RETURN_IF_FAILED(WriteBytes(m_file, m_pending));
+    if (m_pending.size() < kBlockSize) return;
+    ThrowIfFailed(WriteBytes(m_file, m_pending));
     m_pending.clear();
-    return S_OK;
   }
 
   void AddHead(GeometryType type) {
@@ -209,10 +208,10 @@ class KmlDocument final : private pugi::xml_writer {
 
   const LayerInfo& m_layer;
   const Renderer& m_renderer;
-  ICursor* m_rows;
+  ICursor& m_rows;
   const RowHook& m_hook;
   IStream* m_file;
-  const Fields& m_fields = m_rows->GetFields();
+  const Fields& m_fields = m_rows.GetFields();
   const int m_shapeField = m_fields.FindType(FieldType::Geometry), m_nameField = m_fields.Find(m_layer.displayField);
   Classifier m_classifier{m_renderer, m_fields};
   std::vector<std::pair<int, String>> m_columns;
@@ -222,42 +221,32 @@ class KmlDocument final : private pugi::xml_writer {
   String m_text, m_pending;
 };
 
-HRESULT WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const HookMaker& makeHook) {
+void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const HookMaker& makeHook) {
   const auto drawn = query<IFeatureLayer>(layer);
-  if (!drawn) return Refuse(E_INVALIDARG, "KML holds only layers with shapes.");
-  ComPtr<IFeatureClass> features;
-  ComPtr<ILayerDrawing> drawing;
-  ComPtr<ISpatialReference> stored;
-  RETURN_IF_FAILED(drawn->GetFeatureClass(features.Out()));
-  RETURN_IF_FAILED(drawn->GetDrawing(drawing.Out()));
-  RETURN_IF_FAILED(features->GetSpatialReference(stored.Out()));
-  if (!IsUsable(stored)) return Refuse(E_FAIL, "KML needs a place on the earth, and the spatial reference is unknown.");
+  if (!drawn) Fail(E_INVALIDARG, "KML holds only layers with shapes.");
+  const ComPtr<IFeatureClass> features = drawn->GetFeatureClass();
+  if (!IsUsable(features->GetSpatialReference()))
+    Fail(E_FAIL, "KML needs a place on the earth, and the spatial reference is unknown.");
 
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(FindReference(kWgs84, 0, filter.outputReference.Out()));
-  RETURN_IF_FAILED(features->Search(MakeFilter(filter), true, rows.Out()));
-  if (rows->GetFields().FindType(FieldType::Geometry) < 0) return Refuse(E_INVALIDARG, "The filter names no shape.");
+  ThrowIfFailed(FindReference(kWgs84, 0, filter.outputReference.Out()));
+  const ComPtr<ICursor> rows = features->Search(filter);
+  if (rows->GetFields().FindType(FieldType::Geometry) < 0) Fail(E_INVALIDARG, "The filter names no shape.");
 
-  RowHook hook;
+  const RowHook hook = makeHook(rows->GetFields());
   ComPtr<IStream> stream;
-  RETURN_IF_FAILED(makeHook(rows->GetFields(), &hook));
-  RETURN_IF_FAILED(CreateFile(file.native(), stream.Out()));
-  const Renderer& renderer = drawing ? drawing->Value() : layer->Definition().renderer;
+  ThrowIfFailed(CreateFile(file.native(), stream.Out()));
   const GeometryType type = features->ShapeType() == GeometryType::Any ? filter.geometryType : features->ShapeType();
-  RETURN_IF_FAILED(KmlDocument(layer->Info(), renderer, rows, hook, stream).Write(type, filter.outputReference));
-  return stream->Commit();
+  KmlDocument(layer->Info(), layer->Definition().renderer, *rows, hook, stream).Write(type, filter.outputReference);
+  ThrowIfFailed(stream->Commit());
 }
 
 }  // namespace
 
-HRESULT ExportKmz(IMapLayer* layer, IQueryFilter* filter, std::string_view file, const HookMaker& makeHook) {
-  if (!layer || !filter) return E_POINTER;
-  return Guarded([&] {
-    const TempFolder folder(path(file).parent_path());
-    const path document = folder.Path() / "doc.kml";
-    RETURN_IF_FAILED(WriteDocument(layer, filter->Value(), document, makeHook));
-    return Zip(file, {&document, 1});
-  });
+void ExportKmz(IMapLayer* layer, const QueryFilter& filter, std::string_view file, const HookMaker& makeHook) {
+  const TempFolder folder(path(file).parent_path());
+  const path document = folder.Path() / "doc.kml";
+  WriteDocument(layer, filter, document, makeHook);
+  ThrowIfFailed(Zip(file, {&document, 1}));
 }
 
 }  // namespace kelvo

@@ -14,10 +14,10 @@ namespace kelvo {
 struct IMapLayer;
 
 // Says what is done to each row with these fields before it is written.
-using HookMaker = std::function<HRESULT(const Fields& fields, RowHook* hook)>;
+using HookMaker = std::function<RowHook(const Fields& fields)>;
 
 // The filter's fields and rows, in WGS 84 by the datum scope in force. The filter carries all that is kept from the
 // caller: neither the layer's definition nor its hidden fields are applied again. The file is complete or absent.
-HRESULT ExportKmz(IMapLayer* layer, IQueryFilter* filter, std::string_view file, const HookMaker& makeHook);
+void ExportKmz(IMapLayer* layer, const QueryFilter& filter, std::string_view file, const HookMaker& makeHook);
 
 }  // namespace kelvo

@@ -21,7 +21,7 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put(c_name, info.name);
   json->Put(c_type, info.type);
   json->Put("cimVersion", VersionToJSON(kCurrentDocumentVersion));
-  if (ComPtr<IMapLayer> parent; map->GetParent(layer, parent.Out()) == S_OK) {
+  if (const ComPtr<IMapLayer> parent = map->GetParent(layer)) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     entry->Put(c_id, parent->Info().id);
     entry->Put(c_name, parent->Info().name);

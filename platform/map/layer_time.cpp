@@ -7,42 +7,38 @@ namespace {
 
 template <class T>
 HRESULT Give(const T& value, T* out) noexcept {
-  if (!out) return E_POINTER;
-  return Guarded([&] {
-    *out = value;
-    return S_OK;
-  });
+  return GuardedOut(out, [&] { return value; });
 }
 
-// The earliest and the latest date of these fields; both stay empty when they hold none.
-HRESULT FindTimeSpan(ITable* table, const Condition& where, std::span<const String> fields,
-                     std::optional<Moment>* first, std::optional<Moment>* last) {
+// The earliest and the latest date of these fields; nothing when they hold none.
+std::optional<std::pair<Moment, Moment>> FindTimeSpan(ITable* table, const Condition& where,
+                                                      std::span<const String> fields) {
   Analysis analysis;
   for (const String& field : fields) {
     for (const char* kind : {"min", "max"}) {
       analysis.measures.push_back({kind, QuoteName(field), Format("end%d", analysis.measures.size())});
     }
   }
-  ComPtr<ICursor> cursor;
-  const Cell* row = nullptr;
-  RETURN_IF_FAILED(table->Analyse(MakeFilter({.where = where}), analysis, cursor.Out()));
-  if (const HRESULT stepped = cursor->Step(&row, nullptr); stepped != S_OK) return stepped;
+  const ComPtr<ICursor> cursor = table->Analyse(analysis, {.where = where});
+  std::optional<std::pair<Moment, Moment>> span;
+  const Cell* row = cursor->Next();
+  if (!row) return span;
   for (const Cell& cell : std::span(row, analysis.measures.size())) {
     const std::optional<DateParts> parts = ParseDateParts(cell.View());
     if (cell.kind != Cell::Date && !parts) continue;
     const Moment moment = parts ? parts->local - parts->offsetMinutes * kMillisecondsPerMinute : cell.i;
-    *first = std::min(first->value_or(moment), moment);
-    *last = std::max(last->value_or(moment), moment);
+    if (!span) span.emplace(moment, moment);
+    *span = {std::min(span->first, moment), std::max(span->second, moment)};
   }
-  return S_OK;
+  return span;
 }
 
 }  // namespace
 
-HRESULT TimeReferenceOf(const String& zone, ITimeReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
-  return zone.empty() ? S_FALSE : CreateTimeReference(zone, reference);
+ComPtr<ITimeReference> TimeReferenceOf(const String& zone) {
+  ComPtr<ITimeReference> reference;
+  if (!zone.empty()) ThrowIfFailed(CreateTimeReference(zone, reference.Out()));
+  return reference;
 }
 
 HRESULT MapLayer::get_SupportsTime(bool* supports) noexcept { return Give(!m_definition.time.start.empty(), supports); }
@@ -61,29 +57,22 @@ HRESULT MapLayer::get_TimeInterval(double* interval) noexcept { return Give(m_de
 HRESULT MapLayer::get_TimeIntervalUnits(int32_t* units) noexcept { return Give(m_definition.time.units, units); }
 
 HRESULT MapLayer::get_TimeReference(ITimeReference** reference) noexcept {
-  return TimeReferenceOf(m_definition.time.timeZone, reference);
+  return GuardedOut(reference, [&] { return TimeReferenceOf(m_definition.time.timeZone); });
 }
 
 HRESULT MapLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
-  if (!extent) return E_POINTER;
-  *extent = nullptr;
-  const LayerTime& time = m_definition.time;
-  if (time.start.empty()) return S_FALSE;
-  if (const HRESULT opened = OpenSource(); opened != S_OK) return opened;
-  return Guarded([&] {
-    RowAccess access;
-    RETURN_IF_FAILED(GetRowAccess(this, CurrentCaller(), Access::Query, &access));
+  return GuardedOut(extent, [&] {
+    ComPtr<ITimeValue> value;
+    const LayerTime& time = m_definition.time;
+    const ComPtr<ITable> table = time.start.empty() ? nullptr : GetTable();
+    if (!table) return value;
+    const Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
     const String fields[] = {time.start, time.end};
-    std::optional<Moment> first, last;
-    RETURN_IF_FAILED(FindTimeSpan(m_table, access.Where(), std::span(fields, time.end.empty() ? 1 : 2), &first, &last));
-    if (!first) return S_FALSE;
-
-    ComPtr<ITimeValue> span;
-    ComPtr<ITimeReference> reference;
-    RETURN_IF_FAILED(CreateTimeValue(ToDate(*first), ToDate(*last), span.Out()));
-    RETURN_IF_FAILED(get_TimeReference(reference.Out()));
-    RETURN_IF_FAILED(span->PutTimeReference(reference));
-    return span.CopyTo(extent);
+    const auto span = FindTimeSpan(table, visible, std::span(fields, time.end.empty() ? 1 : 2));
+    if (!span) return value;
+    ThrowIfFailed(CreateTimeValue(ToDate(span->first), ToDate(span->second), value.Out()));
+    ThrowIfFailed(value->PutTimeReference(TimeReferenceOf(time.timeZone)));
+    return value;
   });
 }
 

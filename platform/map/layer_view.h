@@ -24,17 +24,26 @@ struct LayerView {
   const OutputRules* outputRules = nullptr;
 };
 
-HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment, LayerView* view);
+LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment);
 
 // Refuses a condition that names a field the view does not show, then adds it to the restriction.
-HRESULT Narrow(LayerView* view, std::string_view condition);
+void Narrow(LayerView* view, std::string_view condition);
 
 // The visible rows that a request's criteria choose.
-HRESULT ChooseRows(const LayerView& view, const RowCriteria& criteria, QueryFilter* filter);
+QueryFilter ChooseRows(const LayerView& view, const RowCriteria& criteria);
 
 // The rules of the feature service for rows whose cells show these fields of the view. Where it has none, dates come
 // out in UTC all the same.
-HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook);
+RowHook MakeResultHook(const LayerView& view, std::span<const Field> shown);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment,
+                             LayerView* view) {
+  return GuardedOut(view, [&] { return OpenLayerView(server, layerId, version, moment); });
+}
+inline HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook) {
+  return GuardedOut(hook, [&] { return MakeResultHook(view, shown); });
+}
 
 // Rows that have been chosen.
 struct ChosenRows {

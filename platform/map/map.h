@@ -9,7 +9,7 @@
 #include "map/definition.h"
 #include "map/relate_info.h"
 
-// A map and its layers, as server objects see them.
+// A map and its layers, as server objects see them. Functions that return what they find throw a failure.
 namespace kelvo {
 
 // The fields that a map shows of a table, in the map's order.
@@ -66,19 +66,41 @@ struct IMapLayer : IUnknown {
   virtual const LayerDefinition& Definition() const noexcept = 0;
   // What the service lets users do with each other's rows.
   virtual const OwnershipAccess& Ownership() const noexcept = 0;
-  // They live as long as the layer. S_FALSE and null for a group.
-  virtual HRESULT GetFields(const MapFields** fields) noexcept = 0;
-  // The very object that its workspace gives. S_FALSE for a layer without data of its own.
-  virtual HRESULT GetTable(ITable** table) noexcept = 0;
-  virtual HRESULT GetSourceName(String* name) noexcept = 0;
-  // With the reference of the data, also for an empty class. S_FALSE for tables and groups.
-  virtual HRESULT GetExtent(Envelope* extent) noexcept = 0;
-  // A new list; attachments do not count. S_FALSE when there are none.
-  virtual HRESULT GetRelateInfos(IRelateInfos** infos) noexcept = 0;
+  // They live as long as the layer. Null for a group.
+  virtual const MapFields* GetFields() = 0;
+  // The very object that its workspace gives. Null for a layer without data of its own.
+  virtual ComPtr<ITable> GetTable() = 0;
+  // Empty for a group.
+  virtual String GetSourceName() = 0;
+  // With the reference of the data, also for an empty class. Nothing for tables and groups.
+  virtual std::optional<Envelope> GetExtent() = 0;
+  // A new list; attachments do not count. Null when there are none.
+  virtual ComPtr<IRelateInfos> GetRelateInfos() = 0;
   // Copies, which the caller may change.
-  virtual HRESULT GetTemplates(std::vector<EditTemplate>* templates) noexcept = 0;
+  virtual std::vector<EditTemplate> GetTemplates() = 0;
   // On a free copy only, else E_ACCESSDENIED. E_INVALIDARG when a shape is missing or too much.
   virtual HRESULT PutDataSource(ITable* table) noexcept = 0;
+
+  // For callers who still hand HRESULTs on. S_FALSE where there is nothing.
+  HRESULT GetFields(const MapFields** fields) noexcept {
+    return Guarded([&] { return (*fields = GetFields()) ? S_OK : S_FALSE; });
+  }
+  HRESULT GetTable(ITable** table) noexcept {
+    return GuardedOut(table, [&] { return GetTable(); });
+  }
+  HRESULT GetExtent(Envelope* extent) noexcept {
+    return Guarded([&] {
+      std::optional<Envelope> found = GetExtent();
+      if (found) *extent = std::move(*found);
+      return found ? S_OK : S_FALSE;
+    });
+  }
+  HRESULT GetRelateInfos(IRelateInfos** infos) noexcept {
+    return GuardedOut(infos, [&] { return GetRelateInfos(); });
+  }
+  HRESULT GetTemplates(std::vector<EditTemplate>* templates) noexcept {
+    return GuardedOut(templates, [&] { return GetTemplates(); });
+  }
 };
 
 // Asked of an IMapLayer that has something to draw.
@@ -88,37 +110,50 @@ struct IFeatureLayer : IUnknown {
                                    "E156D7E5-22AF-11D3-9F99-00C04F6BC78E"_guid};
   static constexpr Guid kClass = "E663A651-8AAD-11D0-BEC7-00805F7C4268"_guid;
 
-  virtual HRESULT GetFeatureClass(IFeatureClass** featureClass) noexcept = 0;
-  virtual HRESULT GetDrawing(ILayerDrawing** drawing) noexcept = 0;
+  virtual ComPtr<IFeatureClass> GetFeatureClass() = 0;
+  virtual ComPtr<ILayerDrawing> GetDrawing() = 0;
   // On a free copy only, else E_ACCESSDENIED.
   virtual HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept = 0;
+
+  // For callers who still hand HRESULTs on.
+  HRESULT GetDrawing(ILayerDrawing** drawing) noexcept {
+    return GuardedOut(drawing, [&] { return GetDrawing(); });
+  }
 };
 
-// A map, or a layer that holds layers.
-struct ILayerContainer : IUnknown {
-  static constexpr Guid kIids[] = {"DD9D66F4-7395-4ED8-976A-F8FEF0E48817"_guid};
-
-  // Those that answer the interface `kind`, in drawing order.
-  virtual HRESULT GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept = 0;
-  // S_FALSE at the top.
-  virtual HRESULT GetParent(IMapLayer* layer, IMapLayer** parent) noexcept = 0;
-};
-
-struct IMap : Extends<ILayerContainer> {
-  static constexpr Guid kIids[] = {"76507496-6454-4DB0-BDB3-9BA2CAD1CB5D"_guid,
-                                   "012A4036-5C4D-4677-BB19-ED4E3DED3D75"_guid,
-                                   "9211306C-970E-420A-B1A6-B79BF4B49676"_guid};
+struct IMap : IUnknown {
+  static constexpr Guid kIids[] = {
+      "76507496-6454-4DB0-BDB3-9BA2CAD1CB5D"_guid, "012A4036-5C4D-4677-BB19-ED4E3DED3D75"_guid,
+      "9211306C-970E-420A-B1A6-B79BF4B49676"_guid, "DD9D66F4-7395-4ED8-976A-F8FEF0E48817"_guid};
 
   virtual const MapInfo& Info() const noexcept = 0;
   // The full or the initial extent, in the map's reference; empty for a map without rows.
-  virtual HRESULT GetExtent(bool full, Envelope* extent) noexcept = 0;
-  // S_FALSE for a map without.
-  virtual HRESULT GetSpatialReference(ISpatialReference** reference) noexcept = 0;
+  virtual Envelope GetExtent(bool full) = 0;
+  // Null for a map without.
+  virtual ComPtr<ISpatialReference> GetSpatialReference() = 0;
   // All layers, groups included, each parent before its children. Ids are unique over layers and tables.
   virtual std::span<IMapLayer* const> Layers() const noexcept = 0;
   virtual std::span<IMapLayer* const> Tables() const noexcept = 0;
+  // Those of the layers that answer the interface `kind`.
+  std::vector<ComPtr<IMapLayer>> GetLayers(const Guid& kind) const;
+  // Null at the top.
+  virtual ComPtr<IMapLayer> GetParent(IMapLayer* layer) = 0;
   // In order of preference.
-  virtual HRESULT GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept = 0;
+  virtual const std::vector<ComPtr<IGeoTransformation>>& Transformations() const noexcept = 0;
+
+  // For callers who still hand HRESULTs on.
+  HRESULT GetExtent(bool full, Envelope* extent) noexcept {
+    return GuardedOut(extent, [&] { return GetExtent(full); });
+  }
+  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept {
+    return GuardedOut(reference, [&] { return GetSpatialReference(); });
+  }
+  HRESULT GetLayers(const Guid& kind, bool, std::vector<ComPtr<IMapLayer>>* layers) noexcept {
+    return GuardedOut(layers, [&] { return GetLayers(kind); });
+  }
+  HRESULT GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept {
+    return GuardedOut(list, [&] { return Transformations(); });
+  }
 };
 
 }  // namespace kelvo

@@ -40,19 +40,19 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   const LayerInfo& Info() const noexcept override { return m_definition.info; }
   const LayerDefinition& Definition() const noexcept override { return m_definition; }
   const OwnershipAccess& Ownership() const noexcept override { return m_owner ? m_owner->Ownership() : m_ownership; }
-  HRESULT GetFields(const MapFields** fields) noexcept override;
-  HRESULT GetTable(ITable** table) noexcept override;
-  HRESULT GetSourceName(String* name) noexcept override;
-  HRESULT GetExtent(Envelope* extent) noexcept override;
-  HRESULT GetRelateInfos(IRelateInfos** infos) noexcept override;
-  HRESULT GetTemplates(std::vector<EditTemplate>* templates) noexcept override;
+  const MapFields* GetFields() override;
+  ComPtr<ITable> GetTable() override;
+  String GetSourceName() override { return m_table ? m_table->Name() : m_definition.source; }
+  std::optional<Envelope> GetExtent() override;
+  ComPtr<IRelateInfos> GetRelateInfos() override;
+  std::vector<EditTemplate> GetTemplates() override;
   HRESULT PutDataSource(ITable* table) noexcept override;
 
-  HRESULT GetFeatureClass(IFeatureClass** featureClass) noexcept override;
-  HRESULT GetDrawing(ILayerDrawing** drawing) noexcept override;
+  ComPtr<IFeatureClass> GetFeatureClass() override;
+  ComPtr<ILayerDrawing> GetDrawing() override { return MakeObject(m_definition.renderer); }
   HRESULT PutTemplates(std::vector<EditTemplate> templates) noexcept override;
 
-  HRESULT GetDataset(IControllerDataset** dataset) noexcept override;
+  ComPtr<IControllerDataset> GetDataset() override;
 
   HRESULT get_SupportsTime(bool* supports) noexcept override;
   HRESULT get_StartTimeFieldName(String* name) noexcept override;
@@ -73,9 +73,8 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
 
  private:
-  // S_FALSE for a layer without rows of its own.
-  HRESULT OpenSource();
-  HRESULT ChangeEntry(std::string_view key, const Variant& value);
+  void RefuseIfOfMap() const;
+  void ChangeEntry(std::string_view key, const Variant& value);
 
   LayerDefinition m_definition;
   std::shared_ptr<Databases> m_databases;
@@ -89,7 +88,7 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   TableInfoPtr m_fieldsSource;
 };
 
-// S_FALSE and null for an empty name.
-HRESULT TimeReferenceOf(const String& zone, ITimeReference** reference);
+// Null for an empty name.
+ComPtr<ITimeReference> TimeReferenceOf(const String& zone);
 
 }  // namespace kelvo

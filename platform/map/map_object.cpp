@@ -8,25 +8,28 @@
 namespace kelvo {
 namespace {
 
-// A layer whose data cannot be opened does not spoil the map: its failure is told to whoever asks for that data.
-ComPtr<ITable> TableOrNone(IMapLayer* layer) {
-  ComPtr<ITable> table;
-  if (Failed(layer->GetTable(table.Out()))) ClearErrorInfo();
-  return table;
+// What cannot be opened does not spoil the map: the failure is told to whoever asks for that data.
+template <class F>
+auto OrNone(F&& open) -> decltype(open()) {
+  try {
+    return open();
+  } catch (const HResultError&) {
+    return {};
+  }
 }
 
-// None for a network that cannot be opened.
+ComPtr<ITable> TableOrNone(IMapLayer* layer) {
+  return OrNone([&] { return layer->GetTable(); });
+}
+
 std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
   std::vector<LayerDefinition> layers;
-  std::vector<ControllerClass> classes;
-  ComPtr<IControllerDataset> network;
-  if (Failed(query<IControllerLayer>(networkLayer)->GetDataset(network.Out())) ||
-      Failed(network->GetClasses(&classes))) {
-    ClearErrorInfo();
-  }
-  for (const ControllerClass& member : classes) {
-    ComPtr<ITable> table;
-    if (SystemServiceId(member.role) == 0 || network->GetClass(member.role, table.Out()) != S_OK) continue;
+  const auto network = OrNone([&] { return query<IControllerLayer>(networkLayer)->GetDataset(); });
+  if (!network) return layers;
+  for (const ControllerClass& member : network->GetClasses()) {
+    if (SystemServiceId(member.role) == 0) continue;
+    const auto table = OrNone([&] { return network->GetClass(member.role); });
+    if (!table) continue;
     const ComPtr<IJSONObject> json = MakeJSONObject();
     json->Put(c_id, SystemServiceId(member.role));
     json->Put(c_name, SystemLayerName(member.role));
@@ -43,10 +46,7 @@ std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
 
 Map::Map(MapDefinition definition) : m_definition(std::move(definition)) {
   const auto add = [&](const LayerDefinition& layer) -> IMapLayer* { return m_byId[layer.info.id] = MakeLayer(layer); };
-  for (const LayerDefinition& layer : m_definition.layers) {
-    m_layers.push_back(add(layer));
-    if (layer.info.parentId < 0) m_topLayers.push_back(m_layers.back());
-  }
+  for (const LayerDefinition& layer : m_definition.layers) m_layers.push_back(add(layer));
   for (const LayerDefinition& table : m_definition.tables) m_tables.push_back(add(table));
 }
 
@@ -91,59 +91,35 @@ int32_t Map::IdOfLayerShowing(IDataset* dataset) {
   return -1;
 }
 
-HRESULT Map::GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept {
-  if (!layers) return E_POINTER;
-  layers->clear();
-  return Guarded([&] {
-    for (IMapLayer* layer : recursive ? m_layers : m_topLayers) {
-      if (query<IUnknown>(layer, kind)) layers->push_back(layer);
-    }
-    return S_OK;
-  });
+std::vector<ComPtr<IMapLayer>> IMap::GetLayers(const Guid& kind) const {
+  std::vector<ComPtr<IMapLayer>> layers;
+  for (IMapLayer* layer : Layers()) {
+    if (query<IUnknown>(layer, kind)) layers.push_back(layer);
+  }
+  return layers;
 }
 
-HRESULT Map::GetParent(IMapLayer* layer, IMapLayer** parent) noexcept {
-  if (!layer) return E_POINTER;
-  const ComPtr<MapLayer> found = Find(layer->Info().parentId);
-  RETURN_IF_FAILED(found.CopyTo(parent));
-  return found ? S_OK : S_FALSE;
+Envelope Map::GetExtent(bool full) {
+  Envelope all = full ? Envelope() : m_definition.initialExtent;
+  all.reference = GetSpatialReference();
+  for (IMapLayer* layer : all.IsEmpty() ? Layers() : Layers().first(0)) {
+    const ComPtr<ITable> table = TableOrNone(layer);
+    if (!table) continue;
+    Envelope own = table->GetExtent();
+    if (own.IsEmpty()) continue;
+    ThrowIfFailed(own.Project(all.reference));
+    all.Union(own);
+  }
+  return all;
 }
 
-HRESULT Map::GetExtent(bool full, Envelope* extent) noexcept {
-  if (!extent) return E_POINTER;
-  return Guarded([&] {
-    Envelope all = full ? Envelope() : m_definition.initialExtent;
-    RETURN_IF_FAILED(GetSpatialReference(all.reference.Out()));
-    for (IMapLayer* layer : all.IsEmpty() ? Layers() : Layers().first(0)) {
-      const ComPtr<ITable> table = TableOrNone(layer);
-      if (!table) continue;
-      Envelope own;
-      RETURN_IF_FAILED(table->GetExtent(&own));
-      if (own.IsEmpty()) continue;
-      RETURN_IF_FAILED(own.Project(all.reference));
-      all.Union(own);
-    }
-    *extent = std::move(all);
-    return S_OK;
-  });
-}
-
-HRESULT Map::GetSpatialReference(ISpatialReference** reference) noexcept {
-  RETURN_IF_FAILED(m_definition.reference.CopyTo(reference));
-  if (*reference) return S_OK;
+ComPtr<ISpatialReference> Map::GetSpatialReference() {
+  if (m_definition.reference) return m_definition.reference;
   for (IMapLayer* layer : m_layers) {
     const ComPtr<ITable> table = TableOrNone(layer);
-    if (const HRESULT found = table ? table->GetSpatialReference(reference) : S_FALSE; found != S_FALSE) return found;
+    if (ComPtr<ISpatialReference> ofTable = table ? table->GetSpatialReference() : nullptr) return ofTable;
   }
-  return S_FALSE;
-}
-
-HRESULT Map::GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept {
-  if (!list) return E_POINTER;
-  return Guarded([&] {
-    *list = m_definition.transformations;
-    return S_OK;
-  });
+  return nullptr;
 }
 
 }  // namespace kelvo

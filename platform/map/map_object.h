@@ -21,15 +21,15 @@ class Map : public Object<IMap>, private LayerOwner {
   void PutOwnership(const OwnershipAccess& ownership) { m_ownership = ownership; }
   const OwnershipAccess& Ownership() const override { return m_ownership; }
 
-  HRESULT GetLayers(const Guid& kind, bool recursive, std::vector<ComPtr<IMapLayer>>* layers) noexcept override;
-  HRESULT GetParent(IMapLayer* layer, IMapLayer** parent) noexcept override;
-
   const MapInfo& Info() const noexcept override { return m_definition.info; }
-  HRESULT GetExtent(bool full, Envelope* extent) noexcept override;
-  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override;
+  Envelope GetExtent(bool full) override;
+  ComPtr<ISpatialReference> GetSpatialReference() override;
   std::span<IMapLayer* const> Layers() const noexcept override { return m_layers; }
   std::span<IMapLayer* const> Tables() const noexcept override { return m_tables; }
-  HRESULT GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept override;
+  ComPtr<IMapLayer> GetParent(IMapLayer* layer) override { return Find(layer->Info().parentId); }
+  const std::vector<ComPtr<IGeoTransformation>>& Transformations() const noexcept override {
+    return m_definition.transformations;
+  }
 
  private:
   using LayersById = std::map<int32_t, ComPtr<MapLayer>>;
@@ -43,7 +43,7 @@ class Map : public Object<IMap>, private LayerOwner {
   const std::shared_ptr<Databases> m_databases = std::make_shared<Databases>();
   std::optional<LayersById> m_systemLayers;
   LayersById m_byId;
-  std::vector<IMapLayer*> m_layers, m_topLayers, m_tables;
+  std::vector<IMapLayer*> m_layers, m_tables;
 };
 
 }  // namespace kelvo

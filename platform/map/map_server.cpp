@@ -11,6 +11,36 @@
 
 namespace kelvo {
 
+ComPtr<IMap> IMapServer::GetMap() {
+  ComPtr<IMap> map;
+  ThrowIfFailed(GetMap(map.Out()));
+  return map;
+}
+
+ComPtr<IMapLayer> IMapServer::GetLayer(int32_t id) {
+  ComPtr<IMapLayer> layer;
+  ThrowIfFailed(GetLayer(id, layer.Out()));
+  return layer;
+}
+
+ComPtr<IJSONObject> IMapServer::DescribeLayer(int32_t id) {
+  ComPtr<IJSONObject> description;
+  ThrowIfFailed(DescribeLayer(id, description.Out()));
+  return description;
+}
+
+int32_t IMapServer::GetMaxRecordCount(int32_t resultType) {
+  int32_t count = 0;
+  ThrowIfFailed(GetMaxRecordCount(0, resultType, true, &count));
+  return count;
+}
+
+ComPtr<ITimeReference> IMapServer::GetTimeReference(int32_t id) {
+  ComPtr<ITimeReference> reference;
+  ThrowIfFailed(GetTimeReference(id, reference.Out()));
+  return reference;
+}
+
 MapServer::MapServer(MapServerSettings settings) : m_settings(std::move(settings)) {}
 
 MapServer::~MapServer() = default;
@@ -23,28 +53,21 @@ void MapServer::TakeMap(MapDefinition definition) const {
 Map* MapServer::OpenMap() const noexcept {
   if (m_map) return m_map;
   Ignore(Guarded([&] {
-    if (m_path.empty()) return Refuse(E_FAIL, "No map is loaded.");
-    MapDefinition definition;
-    RETURN_IF_FAILED(MapDefinition::Load(m_path, &definition));
-    TakeMap(std::move(definition));
-    return S_OK;
+    if (m_path.empty()) Fail(E_FAIL, "No map is loaded.");
+    TakeMap(MapDefinition::Load(m_path));
   }));
   return m_map;
 }
 
-template <class F>
-HRESULT MapServer::WithMap(F&& work) noexcept {
-  Map* map = OpenMap();
-  return map ? Guarded([&] { return work(*map); }) : E_FAIL;
+Map& MapServer::LoadedMap() const {
+  if (!OpenMap()) Fail(E_FAIL);
+  return *m_map;
 }
 
 HRESULT MapServer::Load(std::string_view path) noexcept {
   return Guarded([&] {
-    MapDefinition definition;
-    RETURN_IF_FAILED(MapDefinition::Load(path, &definition));
-    RETURN_IF_FAILED(Load(std::move(definition)));
+    TakeMap(MapDefinition::Load(path));
     m_path = std::filesystem::absolute(path).lexically_normal();
-    return S_OK;
   });
 }
 
@@ -52,60 +75,55 @@ HRESULT MapServer::Load(MapDefinition definition) noexcept {
   return Guarded([&] {
     TakeMap(std::move(definition));
     m_path.clear();
-    return S_OK;
   });
 }
 
 HRESULT MapServer::GetDefaultMapName(String* name) noexcept {
-  if (!name) return E_POINTER;
-  return WithMap([&](Map& map) {
-    *name = map.Info().name;
-    return S_OK;
-  });
+  return GuardedOut(name, [&] { return LoadedMap().Info().name; });
 }
 
 HRESULT MapServer::GetMap(IMap** map) noexcept {
-  RETURN_IF_FAILED(ComPtr<Map>(OpenMap()).CopyTo(map));
-  return *map ? S_OK : E_FAIL;
+  return GuardedOut(map, [&] { return ComPtr<Map>(&LoadedMap()); });
 }
 
 HRESULT MapServer::GetLayer(int32_t id, IMapLayer** layer) noexcept {
-  if (!layer) return E_POINTER;
-  *layer = nullptr;
-  return WithMap([&](Map& map) { return map.Find(id) ? ComPtr<MapLayer>(map.Find(id)).CopyTo(layer) : S_FALSE; });
+  return GuardedOut(layer, [&] { return ComPtr<MapLayer>(LoadedMap().Find(id)); });
 }
 
 HRESULT MapServer::DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept {
   if (!layers || !tables) return E_POINTER;
   *layers = *tables = nullptr;
-  return WithMap([&](Map& map) {
-    const ComPtr<IJSONArray> ofLayers = MakeJSONArray(), ofTables = MakeJSONArray();
+  return Guarded([&] {
+    Map& map = LoadedMap();
+    ComPtr<IJSONArray> ofLayers = MakeJSONArray(), ofTables = MakeJSONArray();
     for (const auto& [id, layer] : map.ById()) {
-      ComPtr<IJSONObject> description;
-      RETURN_IF_FAILED((layer->Info().isTable ? ofTables : ofLayers)->AddObject(description.Out()));
-      RETURN_IF_FAILED(DescribeMapLayer(&map, layer, description));
+      const ComPtr<IJSONObject> description = MakeJSONObject();
+      ThrowIfFailed(DescribeMapLayer(&map, layer, description));
+      (layer->Info().isTable ? ofTables : ofLayers)->Put(description);
     }
-    Ignore(ofLayers.CopyTo(layers));
-    return ofTables.CopyTo(tables);
+    *layers = ofLayers.Detach();
+    *tables = ofTables.Detach();
   });
 }
 
 HRESULT MapServer::DescribeLayer(int32_t id, IJSONObject** description) noexcept {
-  if (!description) return E_POINTER;
-  *description = nullptr;
-  return WithMap([&](Map& map) {
-    if (!map.Find(id)) return S_FALSE;
-    const ComPtr<IJSONObject> json = MakeJSONObject();
-    RETURN_IF_FAILED(DescribeMapLayer(&map, map.Find(id), json));
-    return json.CopyTo(description);
+  return GuardedOut(description, [&] {
+    Map& map = LoadedMap();
+    ComPtr<IJSONObject> json;
+    if (!map.Find(id)) return json;
+    json = MakeJSONObject();
+    ThrowIfFailed(DescribeMapLayer(&map, map.Find(id), json));
+    return json;
   });
 }
 
 HRESULT MapServer::QueryPopups(int32_t id, std::string_view version, ILongArray* objectIds,
                                IStringArray** texts) noexcept {
-  if (!objectIds || !texts) return E_POINTER;
-  *texts = nullptr;
-  return WithMap([&](Map&) { return MakePopups(this, id, version, objectIds->Items(), texts); });
+  if (!objectIds) return E_POINTER;
+  return GuardedOut(texts, [&] {
+    LoadedMap();
+    return MakePopups(this, id, version, objectIds->Items());
+  });
 }
 
 std::optional<String> MapServer::Setting(std::string_view name) const {
@@ -122,7 +140,8 @@ std::optional<String> MapServer::Setting(std::string_view name) const {
 
 HRESULT MapServer::GetProperty(std::string_view name, Variant* value) noexcept {
   if (!value) return E_POINTER;
-  return WithMap([&](Map&) {
+  return Guarded([&] {
+    LoadedMap();
     const std::optional<String> text = Setting(name);
     *value = text ? Variant(*text) : Variant();
     return text ? S_OK : E_FAIL;
@@ -131,7 +150,8 @@ HRESULT MapServer::GetProperty(std::string_view name, Variant* value) noexcept {
 
 HRESULT MapServer::GetOutputFolder(String* folder, String* url) noexcept {
   if (!folder || !url) return E_POINTER;
-  return WithMap([&](Map&) {
+  return Guarded([&] {
+    LoadedMap();
     if (m_settings.outputFolder.empty()) {
       TempFolder own;
       own.Keep();
@@ -139,34 +159,29 @@ HRESULT MapServer::GetOutputFolder(String* folder, String* url) noexcept {
     }
     *folder = m_settings.outputFolder;
     *url = m_settings.outputUrl;
-    return S_OK;
   });
 }
 
 HRESULT MapServer::GetMaxRecordCount(int32_t, int32_t resultType, bool, int32_t* count) noexcept {
-  if (!count) return E_POINTER;
-  return WithMap([&](Map& map) {
-    const MapDefinition& limits = map.Definition();
-    *count = resultType == 1   ? limits.standardMaxRecordCount
-             : resultType == 2 ? limits.tileMaxRecordCount
-                               : limits.maxRecordCount;
-    return S_OK;
+  return GuardedOut(count, [&] {
+    const MapDefinition& limits = LoadedMap().Definition();
+    return resultType == 1   ? limits.standardMaxRecordCount
+           : resultType == 2 ? limits.tileMaxRecordCount
+                             : limits.maxRecordCount;
   });
 }
 
 HRESULT MapServer::GetMaxRecordCountFactor(float* factor) noexcept {
-  if (!factor) return E_POINTER;
-  return WithMap([&](Map& map) {
-    *factor =
-        static_cast<float>(std::min<double>(map.Definition().maxRecordCountFactor, std::numeric_limits<float>::max()));
-    return S_OK;
+  return GuardedOut(factor, [&] {
+    const double wanted = LoadedMap().Definition().maxRecordCountFactor;
+    return static_cast<float>(std::min<double>(wanted, std::numeric_limits<float>::max()));
   });
 }
 
 HRESULT MapServer::GetCostUnits(std::string_view key, double* units) noexcept {
   if (!units) return E_POINTER;
-  return WithMap([&](Map& map) {
-    const auto& costs = map.Definition().costUnits;
+  return Guarded([&] {
+    const auto& costs = LoadedMap().Definition().costUnits;
     const auto found = costs.find(key);
     *units = found == costs.end() ? 0 : found->second;
     return found == costs.end() ? S_FALSE : S_OK;
@@ -174,17 +189,18 @@ HRESULT MapServer::GetCostUnits(std::string_view key, double* units) noexcept {
 }
 
 HRESULT MapServer::GetTimeReference(int32_t id, ITimeReference** reference) noexcept {
-  return WithMap([&](Map& map) {
+  return GuardedOut(reference, [&] {
+    Map& map = LoadedMap();
     const MapLayer* layer = map.Find(id);
-    return TimeReferenceOf(layer ? layer->Definition().time.timeZone : map.Definition().timeZone, reference);
+    return TimeReferenceOf(layer ? layer->Definition().time.timeZone : map.Definition().timeZone);
   });
 }
 
 HRESULT MapServer::GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept {
-  return WithMap([&](Map& map) {
+  return GuardedOut(reference, [&] {
+    Map& map = LoadedMap();
     const MapLayer* layer = map.Find(id);
-    return TimeReferenceOf(layer ? layer->Definition().preferredTimeZone : map.Definition().preferredTimeZone,
-                           reference);
+    return TimeReferenceOf(layer ? layer->Definition().preferredTimeZone : map.Definition().preferredTimeZone);
   });
 }
 

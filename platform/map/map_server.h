@@ -18,7 +18,8 @@ namespace kelvo {
 using OutputRules =
     std::function<HRESULT(int32_t layerId, const Field& field, std::function<HRESULT(std::span<Cell> cells)>* hook)>;
 
-// One map, opened on one thread. Datasets are opened at the first question; before Load every question is E_FAIL.
+// One map, opened on one thread. Of two forms of a function the one that returns its result throws a failure. Datasets
+// are opened at the first question; before Load every question is E_FAIL.
 struct IMapServer : IUnknown {
   static constexpr Guid kIids[] = {
       "C1EE7009-1027-4F5A-89AE-0E2CEC6FCEF4"_guid, "56E179E3-974E-41A7-836B-C9A60EF6301B"_guid,
@@ -32,14 +33,17 @@ struct IMapServer : IUnknown {
   virtual HRESULT Load(std::string_view path) noexcept = 0;
   virtual HRESULT Load(MapDefinition definition) noexcept = 0;
   virtual HRESULT GetDefaultMapName(String* name) noexcept = 0;
+  ComPtr<IMap> GetMap();
   virtual HRESULT GetMap(IMap** map) noexcept = 0;
 
-  // S_FALSE for an unknown id.
+  // S_FALSE and null for an unknown id.
+  ComPtr<IMapLayer> GetLayer(int32_t id);
   virtual HRESULT GetLayer(int32_t id, IMapLayer** layer) noexcept = 0;
 
   // New objects, by ascending id. A layer whose data cannot be opened has the members that need none.
   virtual HRESULT DescribeLayers(IJSONArray** layers, IJSONArray** tables) noexcept = 0;
-  // S_FALSE for an unknown id.
+  // S_FALSE and null for an unknown id.
+  ComPtr<IJSONObject> DescribeLayer(int32_t id);
   virtual HRESULT DescribeLayer(int32_t id, IJSONObject** description) noexcept = 0;
   // One text for each id, in order; empty for a row that is missing or not the caller's to see.
   virtual HRESULT QueryPopups(int32_t id, std::string_view version, ILongArray* objectIds,
@@ -50,12 +54,14 @@ struct IMapServer : IUnknown {
   // Where result files go, and their address relative to the request's base address.
   virtual HRESULT GetOutputFolder(String* folder, String* url) noexcept = 0;
   // Result type 0 plain, 1 standard, 2 tile.
+  int32_t GetMaxRecordCount(int32_t resultType = 0);
   virtual HRESULT GetMaxRecordCount(int32_t geometryType, int32_t resultType, bool perRequest,
                                     int32_t* count) noexcept = 0;
   virtual HRESULT GetMaxRecordCountFactor(float* factor) noexcept = 0;
   // S_FALSE and 0 when not configured.
   virtual HRESULT GetCostUnits(std::string_view key, double* units) noexcept = 0;
-  // The zone of a layer's dates, for id -1 of the service's. S_FALSE: none is named, dates are UTC.
+  // The zone of a layer's dates, for id -1 of the service's. S_FALSE and null: none is named, dates are UTC.
+  ComPtr<ITimeReference> GetTimeReference(int32_t id);
   virtual HRESULT GetTimeReference(int32_t id, ITimeReference** reference) noexcept = 0;
   // The zone that clients should show; S_FALSE without.
   virtual HRESULT GetPreferredTimeReference(int32_t id, ITimeReference** reference) noexcept = 0;
@@ -120,9 +126,9 @@ class MapServer : public Object<IMapServer, IPersistStream> {
  private:
   // Null, with error information, when there is none.
   Map* OpenMap() const noexcept;
+  // The same for code that throws.
+  Map& LoadedMap() const;
   void TakeMap(MapDefinition definition) const;
-  template <class F>
-  HRESULT WithMap(F&& work) noexcept;
   std::optional<String> Setting(std::string_view name) const;
 
   MapServerSettings m_settings;

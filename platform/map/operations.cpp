@@ -31,7 +31,7 @@ HRESULT OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters
   String reach;
   RETURN_IF_FAILED(GetMentionAccess(view->layer->Ownership(), view->table, CurrentCaller(), Access::Query, &reach));
   view->restriction = And(reach, std::move(view->restriction));
-  return Narrow(view, layer.definition);
+  return Guarded([&] { Narrow(view, layer.definition); });
 }
 
 HRESULT ChooseTransformation(IMapServer* map, const LayerView& view, QueryFilter* filter) {
@@ -49,7 +49,7 @@ HRESULT Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& crit
                ChosenRows* rows) {
   QueryFilter filter;
   RETURN_IF_FAILED(OpenView(map, layer, state, &rows->view));
-  RETURN_IF_FAILED(ChooseRows(rows->view, criteria, &filter));
+  RETURN_IF_FAILED(GuardedOut(&filter, [&] { return ChooseRows(rows->view, criteria); }));
   RETURN_IF_FAILED(ChooseTransformation(map, rows->view, &filter));
   rows->filter = MakeFilter(std::move(filter));
   return map->GetMaxRecordCount(0, 0, true, &rows->limit);

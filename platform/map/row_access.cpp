@@ -26,76 +26,75 @@ bool IsNeeded(const LayerDefinition& layer, const TableInfo& table, int position
          position == FindTypeField(layer, table);
 }
 
-// The sources of the network that a table of such rows belongs to, each with the condition for its rows.
-HRESULT ReadSources(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
-                    std::vector<std::tuple<int32_t, ComPtr<ITable>, String>>* sources) {
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+struct NetworkSource {
+  int32_t id = 0;
+  ComPtr<ITable> features;
+  // For its rows.
+  String where;
+};
+
+// Of the network that a table of such rows belongs to.
+std::vector<NetworkSource> SourcesOf(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted) {
+  std::vector<NetworkSource> sources;
+  const ComPtr<IWorkspace> workspace = table->GetWorkspace();
   for (const int32_t id : ControllersOf(table)) {
     for (const ControllerClass& source : GetControl(workspace, id)->classes) {
-      ComPtr<ITable> features;
       if (source.sourceId <= 0) continue;
-      RETURN_IF_FAILED(OpenById(workspace, source.classId, features.Out()));
-      String own = OwnershipCondition(rule, *features->Info(), caller, wanted);
-      sources->emplace_back(source.sourceId, std::move(features), std::move(own));
+      ComPtr<ITable> features = OpenById<ITable>(workspace, source.classId);
+      String where = OwnershipCondition(rule, *features->Info(), caller, wanted);
+      sources.push_back({source.sourceId, std::move(features), std::move(where)});
     }
   }
-  return S_OK;
+  return sources;
 }
 
-HRESULT ListGlobalIds(ITable* table, const String& where, std::vector<String>* literals) {
-  const TableInfoPtr info = table->Info();
-  const String column = QuoteName(info->fields[info->globalId].name);
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table->Search(MakeFilter({.where = where, .subFields = column}), true, rows.Out()));
-  return ForEachRow(rows, [&](const Cell* row) { literals->push_back(QuoteText(row[0].View())); });
+// As the elements of a list in SQL.
+String GlobalIdsOf(const NetworkSource& source) {
+  const TableInfoPtr info = source.features->Info();
+  std::vector<String> literals;
+  ForEachRow(source.features, {.where = source.where, .subFields = QuoteName(info->fields[info->globalId].name)},
+             [&](const Cell* row) { literals.push_back(QuoteText(row[0].View())); });
+  return literals.empty() ? "NULL" : Join(literals, ",");
 }
 
 }  // namespace
 
-HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
-                         String* condition) {
-  condition->clear();
-  if (!rule.enabled) return S_OK;
+String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted) {
+  if (!rule.enabled) return {};
   const ClassRole role = MembershipOf(table).role;
-  const bool mentions = std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;
-  std::vector<std::tuple<int32_t, ComPtr<ITable>, String>> sources;
-  if (!mentions) return S_OK;
+  if (std::ranges::count(kFeatureMentions, role, &FeatureMention::role) == 0) return {};
   // Who deletes what binds a feature changes that feature.
   const Access ofFeature = wanted == Access::Query ? Access::Query : Access::Update;
-  RETURN_IF_FAILED(ReadSources(rule, table, caller, ofFeature, &sources));
-  if (std::ranges::all_of(sources, [](const auto& source) { return std::get<String>(source).empty(); })) return S_OK;
+  const std::vector<NetworkSource> sources = SourcesOf(rule, table, caller, ofFeature);
+  if (std::ranges::all_of(sources, &String::empty, &NetworkSource::where)) return {};
   std::map<int32_t, String> own;
-  for (const auto& [id, features, where] : sources) {
-    std::vector<String> ids;
-    if (!where.empty()) RETURN_IF_FAILED(ListGlobalIds(features, where, &ids));
-    if (!where.empty()) own[id] = ids.empty() ? "NULL" : Join(ids, ",");
+  for (const NetworkSource& source : sources) {
+    if (!source.where.empty()) own[source.id] = GlobalIdsOf(source);
   }
   std::vector<String> ends;
   for (const FeatureMention& mention : kFeatureMentions) {
     if (mention.role != role) continue;
     std::vector<String> reachable;
-    for (const auto& [id, features, where] : sources) {
-      const String isOfSource = Format("%s = %d", mention.source, id);
-      reachable.push_back(where.empty() ? isOfSource
-                                        : Format("(%s AND %s IN (%s))", isOfSource, mention.feature, own[id]));
+    for (const NetworkSource& source : sources) {
+      const String isOfSource = Format("%s = %d", mention.source, source.id);
+      reachable.push_back(source.where.empty()
+                              ? isOfSource
+                              : Format("(%s AND %s IN (%s))", isOfSource, mention.feature, own[source.id]));
     }
     ends.push_back("(" + Join(reachable, " OR ") + ")");
   }
-  *condition = "(" + Join(ends, wanted == Access::Query ? " AND " : " OR ") + ")";
-  return S_OK;
+  return "(" + Join(ends, wanted == Access::Query ? " AND " : " OR ") + ")";
 }
 
 Condition RowAccess::Where() const { return And(Condition(ownership), definition); }
 
-HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
-  RETURN_IF_FAILED(BindUser(Trim(layer->Info().definition), caller.user, &access->definition));
+RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted) {
+  RowAccess access;
+  ThrowIfFailed(BindUser(Trim(layer->Info().definition), caller.user, &access.definition));
   const OwnershipAccess& rule = layer->Ownership();
-  if (!rule.enabled) return S_OK;
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(layer->GetTable(table.Out()));
-  if (table) access->ownership = OwnershipCondition(rule, *table->Info(), caller, wanted);
-  return S_OK;
+  const ComPtr<ITable> table = rule.enabled ? layer->GetTable() : nullptr;
+  if (table) access.ownership = OwnershipCondition(rule, *table->Info(), caller, wanted);
+  return access;
 }
 
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted) {
@@ -124,10 +123,10 @@ bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_vi
   return !own.empty() && condition.find(own) != condition.npos;
 }
 
-HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published) {
-  const MapFields* shown = nullptr;
-  RETURN_IF_FAILED(layer->GetFields(&shown));
-  if (!shown) return E_POINTER;
+Fields GetPublishedFields(IMapLayer* layer, const TableInfo& table) {
+  Fields published;
+  const MapFields* shown = layer->GetFields();
+  if (!shown) Fail(E_POINTER);
   const LayerDefinition& definition = layer->Definition();
   std::vector<bool> isPublished(table.fields.Count());
   const auto publish = [&](int position, const MapField* ofMap) {
@@ -135,13 +134,13 @@ HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* pub
     isPublished[position] = true;
     Field presented = table.fields[position];
     if (ofMap) presented.alias = ofMap->alias;
-    published->Add(std::move(presented));
+    published.Add(std::move(presented));
   };
   for (const MapField& field : *shown) publish(table.fields.Find(field.name), &field);
   for (int position = 0; position < table.fields.Count(); ++position) {
     if (IsNeeded(definition, table, position)) publish(position, shown->FindAny(table.fields[position].name));
   }
-  return S_OK;
+  return published;
 }
 
 bool HasTypes(const LayerInfo& layer, const TableInfo& table) {

@@ -20,16 +20,15 @@ struct RowAccess {
   Condition Where() const;
 };
 
-// Fails for a definition that cannot be read.
-HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access);
+// Throws for a definition that cannot be read.
+RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted);
 // The ownership alone, for a table that need not be a layer: one of errors, or of a network.
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted);
 
 // For a network's own rows, which name features (feature_mentions.h): read are those whose features the caller may all
 // see, changed and deleted those with one that he may change. `table` is opened in the state that counts; the condition
 // lists features, so it holds as long as none comes or goes. Empty for all rows, and for any other table.
-HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
-                         String* condition);
+String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted);
 
 // Whether the condition holds CURRENT_USER; true for one that cannot be read.
 bool NamesUser(std::string_view condition);
@@ -40,12 +39,24 @@ bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_vi
 
 // What clients may name and see, with the map's aliases. Beside the fields that the map shows these are the shape, the
 // ids and the field of the types, whatever it hides. `table` is the layer's, perhaps in another version.
-HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published);
+Fields GetPublishedFields(IMapLayer* layer, const TableInfo& table);
 
 // Annotation, dimensions and catalogues have neither types nor templates.
 bool HasTypes(const LayerInfo& layer, const TableInfo& table);
 // The position of the field whose values tell a layer's types apart: the subtype field where the renderer names it,
 // else the first that the renderer names. -1 without types.
 int FindTypeField(const LayerDefinition& layer, const TableInfo& table);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
+  return GuardedOut(access, [&] { return GetRowAccess(layer, caller, wanted); });
+}
+inline HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
+                                String* condition) {
+  return GuardedOut(condition, [&] { return GetMentionAccess(rule, table, caller, wanted); });
+}
+inline HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published) {
+  return GuardedOut(published, [&] { return GetPublishedFields(layer, table); });
+}
 
 }  // namespace kelvo

@@ -89,11 +89,13 @@ HRESULT Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& cla
 
 }  // namespace
 
-HRESULT OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role, ITable** table) {
-  if (!table) return E_POINTER;
-  *table = nullptr;
+HRESULT IControllerDataset::GetTopology(ITopology** topology) noexcept {
+  return GuardedOut(topology, [&] { return GetTopology(); });
+}
+
+ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role) {
   const ControllerClass* found = control.Find(role);
-  return found ? OpenById(workspace, found->classId, table) : S_FALSE;
+  return found ? OpenById<ITable>(workspace, found->classId) : nullptr;
 }
 
 HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
@@ -101,28 +103,19 @@ HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, St
   return AllOrNothing(to, [&] { return Copy(from, to, classNames, &id); });
 }
 
-HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset) {
-  if (!table || !dataset) return E_POINTER;
-  *dataset = nullptr;
-  return Guarded([&] {
-    for (const int32_t id : ControllersOf(table)) {
-      ComPtr<IWorkspace> workspace;
-      ComPtr<IControllerDataset> controller;
-      RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
-      RETURN_IF_FAILED(OpenById(workspace, id, controller.Out()));
-      if (controller->Type() == type) return controller.CopyTo(dataset);
-    }
-    return S_FALSE;
-  });
+ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type) {
+  for (const int32_t id : ControllersOf(table)) {
+    ComPtr<IControllerDataset> controller = OpenById<IControllerDataset>(table->GetWorkspace(), id);
+    if (controller->Type() == type) return controller;
+  }
+  return nullptr;
 }
 
 Membership MembershipOf(ITable* table) {
   Membership membership;
   for (const int32_t id : ControllersOf(table)) {
     if (membership.role > ClassRole::Member) break;
-    ComPtr<IWorkspace> workspace;
-    ThrowIfFailed(table->GetWorkspace(workspace.Out()));
-    const ControlPtr control = GetControl(workspace, id);
+    const ControlPtr control = GetControl(table->GetWorkspace(), id);
     const ControllerClass* member = control->FindClass(table->Id());
     const TableInfoPtr info = table->Info();
     membership = {membership.role == ClassRole::None ? info->controller : info->controller2, member->role,

@@ -18,17 +18,30 @@ struct IControllerDataset : Extends<IDataset> {
 
   // True but for a topology that is switched off.
   virtual bool IsEnabled() noexcept = 0;
-  // A fabric's own topology, a topology itself, else S_FALSE.
-  virtual HRESULT GetTopology(ITopology** topology) noexcept = 0;
-  // The first class of that role, as it stands in this version; S_FALSE when there is none.
-  virtual HRESULT GetClass(ClassRole role, ITable** table) noexcept = 0;
-  virtual HRESULT GetClasses(std::vector<ControllerClass>* classes) noexcept = 0;
+  // A fabric's own topology, a topology itself, else null.
+  virtual ComPtr<ITopology> GetTopology() = 0;
+  // The first class of that role, as it stands in this version; null when there is none.
+  virtual ComPtr<ITable> GetClass(ClassRole role) = 0;
+  virtual std::vector<ControllerClass> GetClasses() = 0;
   // None for a stranger.
   virtual ClassRole RoleOf(int64_t classId) noexcept = 0;
+
+  // For callers who still hand HRESULTs on. S_FALSE where there is nothing.
+  HRESULT GetTopology(ITopology** topology) noexcept;
+  HRESULT GetClass(ClassRole role, ITable** table) noexcept {
+    return GuardedOut(table, [&] { return GetClass(role); });
+  }
+  HRESULT GetClasses(std::vector<ControllerClass>* classes) noexcept {
+    return GuardedOut(classes, [&] { return GetClasses(); });
+  }
 };
 
-// The dataset of that type that controls the table, in the table's version; else S_FALSE.
-HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset);
+// The dataset of that type that controls the table, in the table's version; else null.
+ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type);
+// For callers who still hand HRESULTs on.
+inline HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset) {
+  return GuardedOut(dataset, [&] { return FindController(table, type); });
+}
 
 // What a class is to its controller; of a fabric and its topology, to the one that gives it a role of its own.
 struct Membership {
@@ -53,7 +66,12 @@ struct IControllerLayer : IUnknown {
       "F88A6CDF-9A12-469C-91F4-39A89F9785E6"_guid};
 
   // The one object of the map's own version.
-  virtual HRESULT GetDataset(IControllerDataset** dataset) noexcept = 0;
+  virtual ComPtr<IControllerDataset> GetDataset() = 0;
+
+  // For callers who still hand HRESULTs on.
+  HRESULT GetDataset(IControllerDataset** dataset) noexcept {
+    return GuardedOut(dataset, [&] { return GetDataset(); });
+  }
 };
 
 // The ids by which the layers of one kind are asked for; none for a type that controls nothing.

@@ -7,8 +7,8 @@
 // For the kinds of controller themselves: the base of their objects, and what their DatasetKind needs.
 namespace kelvo {
 
-// S_FALSE and null when the controller has no class of that role.
-HRESULT OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role, ITable** table);
+// Null when the controller has no class of that role.
+ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role);
 
 // IControllerDataset, done.
 template <class Interface>
@@ -18,24 +18,14 @@ class ControllerObject : public ControllingDataset<Interface> {
 
   bool IsEnabled() noexcept override { return this->GetControl()->enabled; }
 
-  HRESULT GetTopology(ITopology** topology) noexcept override {
-    if (!topology) return E_POINTER;
-    *topology = nullptr;
+  ComPtr<ITopology> GetTopology() override {
     const int32_t id = this->Type() == DatasetType::Topology ? this->Id() : this->GetControl()->topology;
-    return id > 0 ? OpenById(this->Owner(), id, topology) : S_FALSE;
+    return id > 0 ? OpenById<ITopology>(this->Owner(), id) : nullptr;
   }
 
-  HRESULT GetClass(ClassRole role, ITable** table) noexcept override {
-    return OpenClassOf(this->Owner(), *this->GetControl(), role, table);
-  }
+  ComPtr<ITable> GetClass(ClassRole role) override { return OpenClassOf(this->Owner(), *this->GetControl(), role); }
 
-  HRESULT GetClasses(std::vector<ControllerClass>* classes) noexcept override {
-    if (!classes) return E_POINTER;
-    return Guarded([&] {
-      *classes = this->GetControl()->classes;
-      return S_OK;
-    });
-  }
+  std::vector<ControllerClass> GetClasses() override { return this->GetControl()->classes; }
 
   ClassRole RoleOf(int64_t classId) noexcept override {
     const ControlPtr control = this->GetControl();

@@ -42,7 +42,7 @@ SystemClass FindingsClass(ClassRole role) {
 
 HRESULT MarkDirty(IWorkspace* workspace, const Control& control, Envelope box) {
   ComPtr<ITable> areas;
-  RETURN_IF_FAILED(OpenClassOf(workspace, control, ClassRole::DirtyAreas, areas.Out()));
+  RETURN_IF_FAILED(GuardedOut(areas.Out(), [&] { return OpenClassOf(workspace, control, ClassRole::DirtyAreas); }));
   if (!areas || box.IsEmpty()) return S_OK;
   RETURN_IF_FAILED(areas->GetSpatialReference(box.reference.Out()));
   const double tolerance = box.reference->Tolerance().xy;

@@ -57,7 +57,7 @@ class Topology final : public ControllerObject<ITopology> {
                                                             : ClassRole::None;
     if (role == ClassRole::None) return Refuse(E_INVALIDARG, "Errors are points, lines or polygons.");
     ComPtr<ITable> table;
-    if (const HRESULT found = GetClass(role, table.Out()); found != S_OK) return found;
+    if (const HRESULT found = ITopology::GetClass(role, table.Out()); found != S_OK) return found;
     return query<IFeatureClass>(table).CopyTo(errors);
   }
 

@@ -12,13 +12,12 @@
 namespace orvane {
 namespace {
 
-HRESULT PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields, RowHook* hook) {
+RowHook PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields) {
   TimeTransformers time;
   ComPtr<ITimeReference> utc;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-  RETURN_IF_FAILED(CreateTimeTransformers(layer, fields, utc, &time));
-  *hook = [time](std::span<Cell> cells) { return time.Transform(cells); };
-  return S_OK;
+  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+  ThrowIfFailed(CreateTimeTransformers(layer, fields, utc, &time));
+  return [time](std::span<Cell> cells) { return time.Transform(cells); };
 }
 
 void ExportLayer(const ExportedLayer& layer, const path& file) {
@@ -26,7 +25,7 @@ void ExportLayer(const ExportedLayer& layer, const path& file) {
   ThrowIfFailed(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
   const auto drawn = query<IMapLayer>(copy);
   ThrowIfFailed(drawn->PutDataSource(layer.table));
-  ThrowIfFailed(ExportKmz(drawn, layer.filter, file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer))));
+  ExportKmz(drawn, layer.filter->Value(), file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
 }
 
 }  // namespace

@@ -21,9 +21,7 @@ std::vector<String> Names(const std::vector<LayerDefinition>& layers) {
 }
 
 MapDefinition Parsed(std::string_view members, const path& folder = "/maps") {
-  MapDefinition map;
-  Must(MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"test.gpkg",%s})", members), folder.native(), &map));
-  return map;
+  return MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"test.gpkg",%s})", members), folder.native());
 }
 
 TEST(MapDefinition, RefusesMistakesWithTheirPath) {
@@ -38,8 +36,8 @@ TEST(MapDefinition, RefusesMistakesWithTheirPath) {
       {R"("extent":[3,3,1,1])", "extent"},
   };
   for (const auto& [members, complaint] : cases) {
-    MapDefinition map;
-    const HRESULT result = MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"a",%s})", members), "/", &map);
+    const HRESULT result =
+        Guarded([&] { MapDefinition::Parse(Format(R"({"kelvoMap":1,"database":"a",%s})", members), "/"); });
     EXPECT_EQ(result, E_FAIL) << members;
     EXPECT_THAT(Explain(result), HasSubstr(complaint));
     ClearErrorInfo();
@@ -66,13 +64,12 @@ TEST(MapDefinition, IsMadeFromAGeoPackageAndFindsItWhereverItIsSaved) {
   town.Create(Class("owners").Text("name"));
   town.EnableAttachments(wells);
 
-  MapDefinition map;
-  ASSERT_OK(MapDefinition::Load(town.Path(), &map));
+  const MapDefinition map = MapDefinition::Load(town.Path());
   EXPECT_THAT(Names(map.layers), ElementsAre("1 wells", "0 lots"));
   EXPECT_THAT(Names(map.tables), ElementsAre("2 owners"));
   EXPECT_EQ(map.layers[1].renderer.classes.at(0).label, "Farm");
   EXPECT_EQ(map.layers.at(0).database, town.Path());
-  EXPECT_EQ(MapDefinition::Load((town.Folder() / "missing").native(), &map), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { MapDefinition::Load((town.Folder() / "missing").native()); }), E_INVALIDARG);
 }
 
 TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
@@ -92,9 +89,7 @@ TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
   ASSERT_OK(SaveObject(copy, stream, false));
   ASSERT_OK(stream->Seek(0, SeekFrom::start));
   ASSERT_OK(LoadObject(stream, loaded.Out()));
-  ComPtr<ITable> table;
-  ASSERT_OK(loaded->GetTable(table.Out()));
-  EXPECT_EQ(table->Name(), "wells");
+  EXPECT_EQ(loaded->GetTable()->Name(), "wells");
   EXPECT_EQ(loaded->Definition().templates.at(0).name, "Deep");
   EXPECT_TRUE(layer->Definition().templates.empty());
 }

@@ -32,14 +32,12 @@ class MapService : public testing::Test {
     add("Far", 2, 30, "ada");
     add("Dry", 9, 31, "ada");
 
-    MapDefinition map;
-    Must(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","timeZone":"Europe/Berlin",
+    Must(m_server->Load(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","timeZone":"Europe/Berlin",
         "layers":[{"id":0,"source":"wells","definition":"kind < 9","time":{"start":"dug"},
                    "fields":[{"name":"secret","visible":false}],"popup":{"content":"<b>{name}</b>{secret}"}},
                   {"id":1,"source":"gone"}],
         "tables":[{"id":2,"source":"samples"}]})",
-                              m_town.Folder().native(), &map));
-    Must(m_server->Load(std::move(map)));
+                                             m_town.Folder().native())));
   }
   ~MapService() override { SetCaller({}); }
 
@@ -75,11 +73,10 @@ class MapService : public testing::Test {
 };
 
 TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
-  ComPtr<ITable> table;
   ComPtr<IMapLayer> layer;
   EXPECT_EQ(m_server->GetLayer(77, layer.Out()), S_FALSE);
   ASSERT_OK(m_server->GetLayer(1, layer.Out()));
-  EXPECT_EQ(layer->GetTable(table.Out()), E_NOT_FOUND);
+  EXPECT_EQ(Guarded([&] { layer->GetTable(); }), E_NOT_FOUND);
   ComPtr<IJSONArray> layers, tables;
   ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
   EXPECT_EQ(layers->Count(), 2);
@@ -92,10 +89,8 @@ TEST_F(MapService, BothSidesOfARelationshipNameEachOther) {
   std::vector<RelateInfo> sides;
   for (const int32_t id : {0, 2}) {
     ComPtr<IMapLayer> layer;
-    ComPtr<IRelateInfos> infos;
     ASSERT_OK(m_server->GetLayer(id, layer.Out()));
-    ASSERT_OK(layer->GetRelateInfos(infos.Out()));
-    sides.push_back(infos->Value().at(0)->Value());
+    sides.push_back(layer->GetRelateInfos()->Value().at(0)->Value());
   }
   EXPECT_EQ(sides[0].id, sides[1].id);
   EXPECT_EQ(std::tuple(sides[0].relatedId, sides[0].role, sides[0].keyField), std::tuple(2, Role::Origin, "object_id"));
@@ -174,11 +169,7 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
 TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {
   TestGeodatabase town;
   town.Create(Class("wells").Integer("kind"));
-  const auto open = [&] {
-    ComPtr<IWorkspace> workspace;
-    Must(Databases().Open(town.Path(), workspace.Out()));
-    return workspace;
-  };
+  const auto open = [&] { return Databases().Open(town.Path()); };
   std::optional<SharedDatabases> shared(std::in_place);
   const ComPtr<IWorkspace> first = open();
   EXPECT_EQ(open().Get(), first.Get());

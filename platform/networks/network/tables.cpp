@@ -30,8 +30,7 @@ bool IsTracking(const Tracking& tracking, const String& name) {
 }  // namespace
 
 ComPtr<ITable> Tables::Open(ClassRole role) const {
-  ComPtr<ITable> table;
-  ThrowIfFailed(OpenClassOf(workspace, *control, role, table.Out()));
+  ComPtr<ITable> table = OpenClassOf(workspace, *control, role);
   if (!table) Reject(E_NOTIMPL, "The network has no table for that.");
   return table;
 }

@@ -6,7 +6,7 @@
 #include "com/persist.h"
 #include "geodatabase/names.h"
 #include "geodatabase/table.h"
-#include "map/layer_package.h"
+#include "map/map.h"
 #include "module/value_classes.h"
 #include "request/output_files.h"
 #include "request/uploads.h"
@@ -37,18 +37,21 @@ void SaveLayerShowing(IMapLayer* layer, IWorkspace* target, std::string_view dat
 
 void WriteContent(IUnknown* source, IWorkspace* target, const std::map<String, String>& outputNames,
                   std::span<const String> tables, const path& folder) {
-  std::vector<ComPtr<IMapLayer>> layers;
-  ThrowIfFailed(ListLayers(source, &layers));
+  const auto map = query<IMap>(source);
+  if (!map) Fail(E_NOINTERFACE);
   std::map<String, IMapLayer*> byName;
-  for (IMapLayer* layer : layers) byName[layer->Info().name] = layer;
+  for (IMapLayer* layer : map->Layers()) byName[layer->Info().name] = layer;
 
   GFLayerTableDataMappings associations;
   ThrowIfFailed(CreateFolder(folder / kPackageLayersFolder));
   for (const String& table : tables) {
-    String name;
-    const HRESULT shown = LayerNameOf(source, table, &name);
-    ThrowIfFailed(shown);
-    if (shown == S_FALSE) continue;
+    const auto shows = [&](IMapLayer* layer) {
+      const String shown = layer->GetSourceName();
+      return !shown.empty() && NormalName(shown) == NormalName(table);
+    };
+    const auto shown = std::ranges::find_if(map->Layers(), shows);
+    if (shown == map->Layers().end()) continue;
+    const String& name = (*shown)->Info().name;
     const auto renamed = outputNames.find(table);
     const bool isRenamed = renamed != outputNames.end() && !renamed->second.empty();
     const String dataset = isRenamed ? renamed->second : SplitTableName(table).table;
