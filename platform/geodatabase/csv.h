@@ -50,18 +50,19 @@ enum class CsvDates {
 
 class CsvWriter {
  public:
-  HRESULT Create(const path& file, const Fields& fields, CsvDates dates);
+  CsvWriter(const path& file, const Fields& fields, CsvDates dates);
+
   // One cell for each field.
-  HRESULT Write(const Cell* row);
+  void Write(const Cell* row);
   // Without it there is no file.
-  HRESULT Close();
+  void Close();
 
  private:
   void AppendValue(const Cell& cell, FieldType type);
 
   ComPtr<IStream> m_stream;
-  Fields m_fields;
-  CsvDates m_dates = CsvDates::Full;
+  const Fields m_fields;
+  const CsvDates m_dates;
   // Lines that are not yet in the file.
   String m_lines;
 };

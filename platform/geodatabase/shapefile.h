@@ -16,20 +16,19 @@ class ShapefileWriter {
  public:
   static constexpr int32_t kWidestText = 254;
 
-  ShapefileWriter();
-  ~ShapefileWriter();
-
   // The extension of `file` is replaced. Blobs are left out, and names are fitted to 10 bytes. A text column has as
   // many bytes as its field's length says, at most and without one kWidestText. Dates lose the time of day; object ids,
   // GUIDs and the newer date types are text. More than 255 columns are a failure. `reference` is that of the file, into
   // which `projector` (may be null) brings the shapes.
-  HRESULT Create(const path& file, const Fields& fields, ISpatialReference* reference,
-                 std::shared_ptr<const Projector> projector = {});
-  // One cell for each field. S_FALSE when a text had to be cut. A shape of another kind than the field's, and a row
-  // that takes a file beyond 2 GB, are failures.
-  HRESULT Write(const Cell* row);
-  // Its result decides.
-  HRESULT Close();
+  ShapefileWriter(const path& file, const Fields& fields, ISpatialReference* reference,
+                  std::shared_ptr<const Projector> projector = {});
+  ~ShapefileWriter();
+
+  // One cell for each field. False when a text had to be cut. A shape of another kind than the field's, and a row that
+  // takes a file beyond 2 GB, are failures.
+  bool Write(const Cell* row);
+  // Without it nobody knows whether the files are whole.
+  void Close();
 
  private:
   class Files;

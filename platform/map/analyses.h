@@ -11,16 +11,22 @@ inline constexpr std::string_view kAnalyticTypes[] = {"rowNumber", "rank", "dens
 
 // These write feature sets without geometry. A name that the view does not show is E_INVALID_SQL.
 // The statistics of the rows, their different values, or the rows themselves.
-HRESULT WriteRows(const ChosenRows& rows, const QueryParameters& parameters, ResultFormat format, String* answer);
-HRESULT WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& parameters, ResultFormat format,
-                       String* answer);
+String WriteRows(const ChosenRows& rows, const QueryParameters& parameters, ResultFormat format);
+String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& parameters, ResultFormat format);
 
-HRESULT GenerateRenderer(const ChosenRows& rows, IJSONObject* definition, Renderer* renderer);
+Renderer GenerateRenderer(const ChosenRows& rows, IJSONObject* definition);
 
-// Joins the box round the shapes of the filter's rows to `extent`, as they are stored; `shapes` may be null.
-HRESULT MeasureExtent(ITable* table, IQueryFilter* filter, int64_t* shapes, Envelope* extent);
+// The box round the shapes of the filter's rows, as they are stored, and their number, unless `shapes` is null.
+Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes = nullptr);
+// The same for rows of a layer's own table, which keeps it. After an edit it may be the old one for ten times as long
+// as the measuring takes.
+Envelope GetExtentOf(IMapLayer* layer, const QueryFilter& rows);
+// For callers who still hand HRESULTs on. Joins the box to `extent`.
+inline HRESULT MeasureExtent(ITable* table, IQueryFilter* filter, int64_t* shapes, Envelope* extent) {
+  return Guarded([&] { extent->Union(MeasureExtent(table, filter->Value(), shapes)); });
+}
 
 // The published field of that name; E_INVALID_SQL when there is none.
-HRESULT FindPublishedField(const LayerView& view, std::string_view name, const Field** field);
+const Field& FindPublishedField(const LayerView& view, std::string_view name);
 
 }  // namespace kelvo

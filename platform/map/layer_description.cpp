@@ -41,74 +41,65 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put("copyrightText", info.copyright);
 }
 
-HRESULT MeasureRows(IMapLayer* layer, const Condition& where, Envelope* extent) {
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(layer->GetTable(table.Out()));
-  *extent = {.reference = extent->reference};
-  return MeasureExtent(table, MakeFilter({.where = where}), nullptr, extent);
+// Of the rows that the caller sees. Nothing for a layer without shapes.
+std::optional<Envelope> GetVisibleExtent(IMapLayer* layer) {
+  std::optional<Envelope> all = layer->GetExtent();
+  if (!all || query<IControllerLayer>(layer)) return all;
+  try {
+    const Condition where = GetRowAccess(layer, CurrentCaller(), Access::Query).Where();
+    return where.IsEmpty() ? all : GetExtentOf(layer, {.where = where});
+  } catch (const HResultError&) {
+    // A definition that cannot be read hides every row, but must not keep clients from the other layers.
+    return Envelope{.reference = all->reference};
+  }
 }
 
-// Of the rows that the caller sees. S_FALSE for a layer without shapes.
-HRESULT GetVisibleExtent(IMapLayer* layer, Envelope* extent) {
-  const HRESULT found = layer->GetExtent(extent);
-  RowAccess access;
-  if (found != S_OK || query<IControllerLayer>(layer)) return found;
-  HRESULT measured = GetRowAccess(layer, CurrentCaller(), Access::Query, &access);
-  if (const Condition where = access.Where(); Succeeded(measured) && !where.IsEmpty())
-    measured = MeasureRows(layer, where, extent);
-  if (Succeeded(measured)) return S_OK;
-  // A definition that cannot be read hides every row, but must not keep clients from the other layers.
-  ClearErrorInfo();
-  *extent = {.reference = extent->reference};
-  return S_OK;
-}
-
-HRESULT AddPlace(IMapLayer* layer, IJSONObject* json) {
-  Envelope extent;
-  if (const HRESULT found = GetVisibleExtent(layer, &extent); found != S_OK) return found;
-  RETURN_IF_FAILED(AddJSONExtent(extent, "extent", json));
-  RETURN_IF_FAILED(AddJSONReference(extent.reference, "spatialReference", json));
-  if (String model; extent.reference && HeightModel(extent.reference, &model) == S_OK)
+// False for a layer without a place.
+bool AddPlace(IMapLayer* layer, IJSONObject* json) {
+  const std::optional<Envelope> extent = GetVisibleExtent(layer);
+  if (!extent) return false;
+  ThrowIfFailed(AddJSONExtent(*extent, "extent", json));
+  ThrowIfFailed(AddJSONReference(extent->reference, "spatialReference", json));
+  if (String model; extent->reference && HeightModel(extent->reference, &model) == S_OK)
     ThrowIfFailed(json->AddRaw("heightModelInfo", model));
-  return S_OK;
+  return true;
 }
 
-HRESULT AddPlaceAndDrawing(IMapLayer* layer, IJSONObject* json) {
-  if (const HRESULT placed = AddPlace(layer, json); placed != S_OK) return placed;
+void AddDrawing(IMapLayer* layer, IJSONObject* json) {
   const ComPtr<IJSONObject> drawing = MakeJSONObject(), renderer = MakeJSONObject();
   layer->Definition().renderer.WriteJSON(renderer);
   drawing->Put("renderer", renderer);
-  return json->Add("drawingInfo", drawing);
+  json->Put("drawingInfo", drawing);
 }
 
-HRESULT AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
+void AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
   ComPtr<ITimeValue> span;
-  if (const HRESULT found = query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out()); found != S_OK)
-    return found;
   ComPtr<ITimeReference> zone;
   Date ends[2] = {};
-  RETURN_IF_FAILED(span->GetTimeReference(zone.Out()));
-  RETURN_IF_FAILED(span->GetStart(&ends[0]));
-  RETURN_IF_FAILED(span->GetEnd(&ends[1]));
+  ThrowIfFailed(query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out()));
+  if (!span) return;
+  ThrowIfFailed(span->GetTimeReference(zone.Out()));
+  ThrowIfFailed(span->GetStart(&ends[0]));
+  ThrowIfFailed(span->GetEnd(&ends[1]));
   const ComPtr<IJSONArray> extent = MakeJSONArray();
   for (Date date : ends) {
-    if (zone) RETURN_IF_FAILED(zone->ToUtc(date, &date));
+    if (zone) ThrowIfFailed(zone->ToUtc(date, &date));
     extent->Put(ToMoment(date));
   }
-  return json->Add("timeExtent", extent);
+  json->Put("timeExtent", extent);
 }
 
-HRESULT AddTimeInfo(IMapLayer* layer, IJSONObject* json) {
+void AddTimeInfo(IMapLayer* layer, IJSONObject* json) {
   const LayerTime& time = layer->Definition().time;
-  if (time.start.empty()) return S_OK;
+  if (time.start.empty()) return;
   const ComPtr<IJSONObject> info = MakeJSONObject();
   info->Put("startTimeField", time.start);
   if (!time.end.empty()) info->Put("endTimeField", time.end);
   if (!time.track.empty()) info->Put("trackIdField", time.track);
-  RETURN_IF_FAILED(AddTimeExtent(layer, info));
+  AddTimeExtent(layer, info);
   info->Put("timeInterval", time.interval);
   info->Put("timeIntervalUnits", TextOf(timeUnits, time.units));
-  return json->Add("timeInfo", info);
+  json->Put("timeInfo", info);
 }
 
 // One over a hidden field would give its name away.
@@ -150,36 +141,36 @@ void AddQueryCapabilities(IJSONObject* json) {
 
 }  // namespace
 
-HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json) {
+ComPtr<IJSONObject> DescribeMapLayer(IMap* map, IMapLayer* layer) {
+  ComPtr<IJSONObject> json = MakeJSONObject();
   AddIdentity(map, layer, json);
-  if (query<IControllerLayer>(layer) && Failed(AddPlace(layer, json))) ClearErrorInfo();
   ComPtr<ITable> table;
-  if (Failed(layer->GetTable(table.Out()))) ClearErrorInfo();
-  if (!table) return S_OK;
+  try {
+    if (query<IControllerLayer>(layer)) AddPlace(layer, json);
+    table = layer->GetTable();
+  } catch (const HResultError&) {
+  }
+  if (!table) return json;
 
   const TableInfoPtr info = table->Info();
-  RETURN_IF_FAILED(AddPlaceAndDrawing(layer, json));
-  RETURN_IF_FAILED(AddTimeInfo(layer, json));
+  if (AddPlace(layer, json)) AddDrawing(layer, json);
+  AddTimeInfo(layer, json);
   json->Put("hasAttachments", info->attachments >= 0);
   json->Put("htmlPopupType", TextOf(htmlPopupTypes, layer->Info().popupType));
-  const MapFields* shown = nullptr;
-  RETURN_IF_FAILED(layer->GetFields(&shown));
-  json->Put("indexes", Indexes(*info, *shown));
+  json->Put("indexes", Indexes(*info, *layer->GetFields()));
   AddQueryCapabilities(json);
   if (Is3DObjectClass(table)) Add3DFormats(json);
-  return S_OK;
+  return json;
 }
 
-HRESULT DescribeUpdates(IMapLayer* layer, IJSONObject* json) {
-  ComPtr<ITable> table;
-  if (const HRESULT found = layer->GetTable(table.Out()); found != S_OK) return found;
-  Envelope extent;
-  const HRESULT hasExtent = GetVisibleExtent(layer, &extent);
-  RETURN_IF_FAILED(hasExtent == S_OK ? AddJSONExtent(extent, "extent", json) : hasExtent);
-  RETURN_IF_FAILED(AddTimeInfo(layer, json));
-  Date edited = 0;
-  RETURN_IF_FAILED(table->GetLastEdit(&edited));
-  return edited == 0 ? S_OK : json->Add("lastEditDate", ToMoment(edited));
+ComPtr<IJSONObject> DescribeUpdates(IMapLayer* layer) {
+  ComPtr<IJSONObject> json = MakeJSONObject();
+  const ComPtr<ITable> table = layer->GetTable();
+  if (!table) return json;
+  if (const auto extent = GetVisibleExtent(layer)) ThrowIfFailed(AddJSONExtent(*extent, "extent", json));
+  AddTimeInfo(layer, json);
+  if (const Date edited = table->GetLastEdit(); edited != 0) json->Put("lastEditDate", ToMoment(edited));
+  return json;
 }
 
 }  // namespace kelvo

@@ -5,8 +5,9 @@
 // A layer as the map service describes it.
 namespace kelvo {
 
-HRESULT DescribeMapLayer(IMap* map, IMapLayer* layer, IJSONObject* json);
+// One whose data cannot be opened has the members that need none.
+ComPtr<IJSONObject> DescribeMapLayer(IMap* map, IMapLayer* layer);
 // What edits can change: "extent", "timeInfo", "lastEditDate".
-HRESULT DescribeUpdates(IMapLayer* layer, IJSONObject* json);
+ComPtr<IJSONObject> DescribeUpdates(IMapLayer* layer);
 
 }  // namespace kelvo

@@ -4,6 +4,7 @@
 
 #include "com/error_info.h"
 #include "geodatabase/templates.h"
+#include "map/analyses.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
 
@@ -96,6 +97,31 @@ std::optional<Envelope> MapLayer::GetExtent() {
   return found == S_OK ? std::optional(std::move(extent)) : std::nullopt;
 }
 
+// Each description of a layer tells the extent, and to measure millions of rows takes seconds.
+Envelope MapLayer::GetExtentOf(const QueryFilter& rows) {
+  using Clock = std::chrono::steady_clock;
+  constexpr size_t kMostKept = 100;
+  constexpr std::chrono::milliseconds kLong(100);
+  const ComPtr<ITable> table = GetTable();
+  const String condition = rows.where.Text(), key = Format("%d %s", static_cast<int>(rows.geometryType), condition);
+  const Clock::time_point now = Clock::now();
+  const Date lastEdit = table->GetLastEdit();
+  if (const auto kept = m_extents.find(key); kept != m_extents.end()) {
+    const auto& [extent, edited, at, took] = kept->second;
+    // Some files do not tell of edits, and what a condition says of today is another thing tomorrow.
+    const bool isSame = edited == lastEdit && edited != 0 && ToUpper(condition).find("CURRENT_") == String::npos;
+    if (isSame || (took > kLong && now - at < 10 * took)) return extent;
+  }
+  if (m_extents.size() >= kMostKept) m_extents.clear();
+  Envelope extent = MeasureExtent(table, rows);
+  m_extents[key] = {extent, lastEdit, now, Clock::now() - now};
+  return extent;
+}
+
+Envelope GetExtentOf(IMapLayer* layer, const QueryFilter& rows) {
+  return dynamic_cast<MapLayer&>(*layer).GetExtentOf(rows);
+}
+
 ComPtr<IRelateInfos> MapLayer::GetRelateInfos() {
   const ComPtr<ITable> table = GetTable();
   if (!table || table->Info()->relationships.empty()) return nullptr;
@@ -142,6 +168,7 @@ HRESULT MapLayer::PutDataSource(ITable* table) noexcept {
     m_definition.database = table->GetWorkspace()->GetPath();
     m_definition.source = table->Name();
     m_table = table;
+    m_extents.clear();
     // A copy of the data need not have all fields.
     const TableInfoPtr info = table->Info();
     std::erase_if(m_definition.fields, [&](const MapField& field) { return info->fields.Find(field.name) < 0; });
@@ -178,6 +205,7 @@ HRESULT MapLayer::Assign(IClone* source) noexcept {
     m_table = other->m_table;
     m_controller = other->m_controller;
     m_fieldsSource = nullptr;
+    m_extents.clear();
   });
 }
 
@@ -220,6 +248,7 @@ HRESULT MapLayer::Load(IStream* stream) noexcept {
     m_table = nullptr;
     m_controller = nullptr;
     m_fieldsSource = nullptr;
+    m_extents.clear();
   });
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <map>
 #include <memory>
 
 #include "com/persist.h"
@@ -44,6 +46,8 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   ComPtr<ITable> GetTable() override;
   String GetSourceName() override { return m_table ? m_table->Name() : m_definition.source; }
   std::optional<Envelope> GetExtent() override;
+  // See map/analyses.h.
+  Envelope GetExtentOf(const QueryFilter& rows);
   ComPtr<IRelateInfos> GetRelateInfos() override;
   std::vector<EditTemplate> GetTemplates() override;
   HRESULT PutDataSource(ITable* table) noexcept override;
@@ -73,6 +77,13 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
 
  private:
+  struct MeasuredExtent {
+    Envelope extent;
+    Date lastEdit = 0;
+    std::chrono::steady_clock::time_point at;
+    std::chrono::steady_clock::duration took{};
+  };
+
   void RefuseIfOfMap() const;
   void ChangeEntry(std::string_view key, const Variant& value);
 
@@ -86,6 +97,8 @@ class MapLayer : public Object<IMapLayer, IFeatureLayer, IControllerLayer, IMapT
   MapFields m_fields;
   // What m_fields were made from.
   TableInfoPtr m_fieldsSource;
+  // By the conditions for their rows.
+  std::map<String, MeasuredExtent> m_extents;
 };
 
 // Null for an empty name.

@@ -97,9 +97,7 @@ HRESULT MapServer::DescribeLayers(IJSONArray** layers, IJSONArray** tables) noex
     Map& map = LoadedMap();
     ComPtr<IJSONArray> ofLayers = MakeJSONArray(), ofTables = MakeJSONArray();
     for (const auto& [id, layer] : map.ById()) {
-      const ComPtr<IJSONObject> description = MakeJSONObject();
-      ThrowIfFailed(DescribeMapLayer(&map, layer, description));
-      (layer->Info().isTable ? ofTables : ofLayers)->Put(description);
+      (layer->Info().isTable ? ofTables : ofLayers)->Put(DescribeMapLayer(&map, layer));
     }
     *layers = ofLayers.Detach();
     *tables = ofTables.Detach();
@@ -109,11 +107,8 @@ HRESULT MapServer::DescribeLayers(IJSONArray** layers, IJSONArray** tables) noex
 HRESULT MapServer::DescribeLayer(int32_t id, IJSONObject** description) noexcept {
   return GuardedOut(description, [&] {
     Map& map = LoadedMap();
-    ComPtr<IJSONObject> json;
-    if (!map.Find(id)) return json;
-    json = MakeJSONObject();
-    ThrowIfFailed(DescribeMapLayer(&map, map.Find(id), json));
-    return json;
+    MapLayer* layer = map.Find(id);
+    return layer ? DescribeMapLayer(&map, layer) : nullptr;
   });
 }
 

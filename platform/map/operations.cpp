@@ -23,36 +23,27 @@ const std::vector<ParameterName> kDynamicLayerNames = WithLayer(kNamesOf<kLayerK
                                  kDynamicQueryNames = WithLayer(kQueryParameters.names),
                                  kDynamicRendererNames = WithLayer(kRendererParameters.names);
 
-HRESULT OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters& state, LayerView* view) {
+LayerView OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters& state) {
   const String& version = layer.gdbVersion.empty() ? state.gdbVersion : layer.gdbVersion;
   // To the data 0 means the present, to a client it is 1970.
   const Moment past = state.historicMoment < 0 ? -1 : std::max<Moment>(state.historicMoment, 1);
-  RETURN_IF_FAILED(OpenLayerView(map, layer.id, version, past, view));
-  String reach;
-  RETURN_IF_FAILED(GetMentionAccess(view->layer->Ownership(), view->table, CurrentCaller(), Access::Query, &reach));
-  view->restriction = And(reach, std::move(view->restriction));
-  return Guarded([&] { Narrow(view, layer.definition); });
+  LayerView view = OpenLayerView(map, layer.id, version, past);
+  const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);
+  view.restriction = And(reach, std::move(view.restriction));
+  Narrow(&view, layer.definition);
+  return view;
 }
 
-HRESULT ChooseTransformation(IMapServer* map, const LayerView& view, QueryFilter* filter) {
-  if (!filter->geometry) return S_OK;
-  ComPtr<IMap> shown;
-  ComPtr<ISpatialReference> ofData;
-  std::vector<ComPtr<IGeoTransformation>> transformations;
-  RETURN_IF_FAILED(map->GetMap(shown.Out()));
-  RETURN_IF_FAILED(shown->GetTransformations(&transformations));
-  RETURN_IF_FAILED(view.table->GetSpatialReference(ofData.Out()));
-  return AddTransformation(transformations, ofData, nullptr, &filter->geometry->reference);
-}
-
-HRESULT Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& criteria, const StateParameters& state,
-               ChosenRows* rows) {
-  QueryFilter filter;
-  RETURN_IF_FAILED(OpenView(map, layer, state, &rows->view));
-  RETURN_IF_FAILED(GuardedOut(&filter, [&] { return ChooseRows(rows->view, criteria); }));
-  RETURN_IF_FAILED(ChooseTransformation(map, rows->view, &filter));
-  rows->filter = MakeFilter(std::move(filter));
-  return map->GetMaxRecordCount(0, 0, true, &rows->limit);
+ChosenRows Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& criteria, const StateParameters& state) {
+  ChosenRows rows{.view = OpenView(map, layer, state)};
+  QueryFilter filter = ChooseRows(rows.view, criteria);
+  if (filter.geometry) {
+    ThrowIfFailed(AddTransformation(map->GetMap()->Transformations(), rows.view.table->GetSpatialReference(), nullptr,
+                                    &filter.geometry->reference));
+  }
+  rows.filter = MakeFilter(std::move(filter));
+  rows.limit = map->GetMaxRecordCount();
+  return rows;
 }
 
 }  // namespace
@@ -62,13 +53,14 @@ const ParameterTable<LayerParameters> kDynamicLayerParameters{kLayerParameters.r
 const ParameterTable<QueryParameters> kDynamicQueryParameters{kQueryParameters.read, kDynamicQueryNames};
 const ParameterTable<RendererParameters> kDynamicRendererParameters{kRendererParameters.read, kDynamicRendererNames};
 
-HRESULT ReadDynamicLayer(IJSONObject* input, AskedLayer* layer) {
+AskedLayer ReadDynamicLayer(IJSONObject* input) {
+  AskedLayer layer;
   ComPtr<IJSONObject> dynamic;
-  if (Take(input, "layer", &dynamic) != S_OK || Take(dynamic, c_id, &layer->id) != S_OK)
-    return RefuseParameter(E_PARAMETER_VALUE, "layer");
-  layer->definition = Member<String>(dynamic, "definition").value_or("");
-  layer->gdbVersion = Member<String>(dynamic, c_gdbVersion).value_or("");
-  return S_OK;
+  if (Take(input, "layer", &dynamic) != S_OK || Take(dynamic, c_id, &layer.id) != S_OK)
+    Fail(RefuseParameter(E_PARAMETER_VALUE, "layer"));
+  layer.definition = Member<String>(dynamic, "definition").value_or("");
+  layer.gdbVersion = Member<String>(dynamic, c_gdbVersion).value_or("");
+  return layer;
 }
 
 bool AsksForComputedRows(const QueryParameters& parameters) {
@@ -76,37 +68,28 @@ bool AsksForComputedRows(const QueryParameters& parameters) {
          (parameters.returnDistinctValues && parameters.geometry && !parameters.objectIds);
 }
 
-HRESULT AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format,
-                    String* answer) {
-  if (parameters.lod) return Refuse(E_INVALIDARG, "The layer has no levels of detail.");
-  ChosenRows rows;
-  RETURN_IF_FAILED(Choose(map, layer, parameters, parameters, &rows));
-  return WriteRows(rows, parameters, format, answer);
+String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format) {
+  if (parameters.lod) Fail(E_INVALIDARG, "The layer has no levels of detail.");
+  return WriteRows(Choose(map, layer, parameters, parameters), parameters, format);
 }
 
-HRESULT AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
-                        ResultFormat format, String* answer) {
-  ChosenRows rows;
-  RETURN_IF_FAILED(Choose(map, layer, parameters, parameters, &rows));
-  return WriteAnalytics(rows, parameters, format, answer);
+String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
+                       ResultFormat format) {
+  return WriteAnalytics(Choose(map, layer, parameters, parameters), parameters, format);
 }
 
-HRESULT AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters, String* answer) {
-  ChosenRows rows;
-  Renderer renderer;
-  RETURN_IF_FAILED(Choose(map, layer, parameters, parameters, &rows));
-  RETURN_IF_FAILED(GenerateRenderer(rows, parameters.classificationDef, &renderer));
+String AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  renderer.WriteJSON(json);
-  return json->ToText(answer);
+  GenerateRenderer(Choose(map, layer, parameters, parameters), parameters.classificationDef).WriteJSON(json);
+  String text;
+  ThrowIfFailed(json->ToText(&text));
+  return text;
 }
 
-HRESULT AnswerUpdates(IMapServer* map, const AskedLayer& layer, String* answer) {
-  LayerView view;
-  const ComPtr<IJSONObject> json = MakeJSONObject();
-  RETURN_IF_FAILED(OpenView(map, layer, {}, &view));
-  RETURN_IF_FAILED(DescribeUpdates(view.layer, json));
-  return json->ToText(answer);
+String AnswerUpdates(IMapServer* map, const AskedLayer& layer) {
+  String text;
+  ThrowIfFailed(DescribeUpdates(OpenView(map, layer, {}).layer)->ToText(&text));
+  return text;
 }
 
 }  // namespace kelvo

@@ -16,7 +16,8 @@ struct AskedLayer {
 };
 
 // From a request's "layer": {"id", "definition", "gdbVersion"}.
-HRESULT ReadDynamicLayer(IJSONObject* input, AskedLayer* layer);
+AskedLayer ReadDynamicLayer(IJSONObject* input);
+
 struct LayerParameters : RequestParameters {
   // In place of the description: only what edits can change.
   bool returnUpdates = false;
@@ -33,12 +34,31 @@ bool AsksForComputedRows(const QueryParameters& parameters);
 
 // These answer feature sets without geometry. E_NO_SUCH_LAYER, and E_INVALID_SQL for a field that is not published.
 // Statistics, different values or plain rows.
-HRESULT AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format,
-                    String* answer);
-HRESULT AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
-                        ResultFormat format, String* answer);
+String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format);
+String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
+                       ResultFormat format);
 
-HRESULT AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters, String* answer);
-HRESULT AnswerUpdates(IMapServer* map, const AskedLayer& layer, String* answer);
+String AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters);
+String AnswerUpdates(IMapServer* map, const AskedLayer& layer);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ReadDynamicLayer(IJSONObject* input, AskedLayer* layer) {
+  return GuardedOut(layer, [&] { return ReadDynamicLayer(input); });
+}
+inline HRESULT AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters,
+                           ResultFormat format, String* answer) {
+  return GuardedOut(answer, [&] { return AnswerQuery(map, layer, parameters, format); });
+}
+inline HRESULT AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
+                               ResultFormat format, String* answer) {
+  return GuardedOut(answer, [&] { return AnswerAnalytics(map, layer, parameters, format); });
+}
+inline HRESULT AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters,
+                              String* answer) {
+  return GuardedOut(answer, [&] { return AnswerRenderer(map, layer, parameters); });
+}
+inline HRESULT AnswerUpdates(IMapServer* map, const AskedLayer& layer, String* answer) {
+  return GuardedOut(answer, [&] { return AnswerUpdates(map, layer); });
+}
 
 }  // namespace kelvo

@@ -14,8 +14,8 @@ class NumberCursor : public Object<ICursor> {
 
   const Fields& GetFields() noexcept override { return m_fields; }
   HRESULT Step(const Cell** row, int64_t*) noexcept override {
-    *row = &m_number;
-    return std::exchange(m_isRead, true) ? S_FALSE : S_OK;
+    *row = std::exchange(m_isRead, true) ? nullptr : &m_number;
+    return *row ? S_OK : S_FALSE;
   }
   const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_projector; }
   HRESULT Next(IRow**) noexcept override { return E_NOTIMPL; }
@@ -41,30 +41,27 @@ void WriteFields(const Fields& fields, JSONWriter& writer) {
   writer.EndArray();
 }
 
-HRESULT WriteJSON(ICursor* rows, const FeatureFormat& format, RowHook hook, String* answer) {
+String WriteJSON(ICursor& rows, const FeatureFormat& format, RowHook hook) {
   const bool isGeoJson = format.shape.format == ShapeFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();
   isGeoJson ? writer.Write(c_type, "FeatureCollection") : WriteFields(*format.presentedFields, writer);
   writer.StartArray(c_features);
   FeatureJSON features(writer, *format.presentedFields, format, std::move(hook));
-  const Cell* row = nullptr;
-  HRESULT stepped = S_OK;
-  for (int64_t written = 0; (stepped = rows->Step(&row, nullptr)) == S_OK && written < format.recordLimit; ++written) {
-    RETURN_IF_FAILED(features.Write(row));
+  const Cell* row = rows.Next();
+  for (int64_t written = 0; row && written < format.recordLimit; ++written, row = rows.Next()) {
+    ThrowIfFailed(features.Write(row));
   }
-  RETURN_IF_FAILED(stepped);
   writer.EndArray();
-  if (stepped == S_OK) writer.Write(gExceededTransferLimitName, true);
-  if (stepped == S_OK && isGeoJson) {
+  if (row) writer.Write(gExceededTransferLimitName, true);
+  if (row && isGeoJson) {
     writer.StartObject(gProperties);
     writer.Write(gExceededTransferLimitName, true);
     writer.EndObject();
   }
   writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  *answer = writer.TakeText();
-  return S_OK;
+  ThrowIfFailed(writer.Finish());
+  return writer.TakeText();
 }
 
 }  // namespace
@@ -74,32 +71,34 @@ ResultFormat ResultFormatOf(std::string_view format) {
   return EqualNoCase(format, "geojson") ? ResultFormat::GeoJson : ResultFormat::Json;
 }
 
-HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,
-                       String* answer) {
-  FeatureFormat features{.writeGeometry = false, .recordLimit = pageSize, .presentedFields = rows->GetFields()};
+String WriteResultSet(ResultFormat format, ICursor& rows, const Fields& described, int64_t pageSize, RowHook hook) {
+  FeatureFormat features{.writeGeometry = false, .recordLimit = pageSize, .presentedFields = rows.GetFields()};
   for (int i = 0; i < described.Count(); ++i) {
     (*features.presentedFields)[i].name = described[i].name;
     (*features.presentedFields)[i].alias = described[i].alias;
   }
   if (format == ResultFormat::Pbf) {
+    String answer;
     features.shape.format = ShapeFormat::Pbf;
-    return FeaturePBF().Encode(rows, features, std::move(hook), answer);
+    ThrowIfFailed(FeaturePBF().Encode(&rows, features, std::move(hook), &answer));
+    return answer;
   }
   if (format == ResultFormat::GeoJson) features.shape.format = ShapeFormat::GeoJson;
-  return WriteJSON(rows, features, std::move(hook), answer);
+  return WriteJSON(rows, features, std::move(hook));
 }
 
-HRESULT WriteResultNumber(ResultFormat format, const String& name, int32_t number, String* answer) {
+String WriteResultNumber(ResultFormat format, const String& name, int32_t number) {
   const Fields fields = {{.name = name, .alias = name, .type = FieldType::Integer}};
-  return WriteResultSet(format, Make<NumberCursor>(fields, number), fields, 1, {}, answer);
+  return WriteResultSet(format, *Make<NumberCursor>(fields, number), fields, 1, {});
 }
 
-HRESULT WriteResultCount(ResultFormat format, int64_t count, String* answer) {
-  if (format == ResultFormat::Pbf) return FeaturePBF().EncodeCount(static_cast<uint64_t>(count), answer);
-  *answer = format == ResultFormat::GeoJson
-                ? Format(R"({"type":"FeatureCollection","properties":{"count":%d},"features":[]})", count)
-                : Format(R"({"count":%d})", count);
-  return S_OK;
+String WriteResultCount(ResultFormat format, int64_t count) {
+  String answer;
+  if (format == ResultFormat::GeoJson)
+    return Format(R"({"type":"FeatureCollection","properties":{"count":%d},"features":[]})", count);
+  if (format == ResultFormat::Json) return Format(R"({"count":%d})", count);
+  ThrowIfFailed(FeaturePBF().EncodeCount(static_cast<uint64_t>(count), &answer));
+  return answer;
 }
 
 }  // namespace kelvo

@@ -11,10 +11,9 @@ enum class ResultFormat { Json, GeoJson, Pbf };
 ResultFormat ResultFormatOf(std::string_view format);
 
 // At most `pageSize` rows, and a mark when the cursor has more. `described` gives its columns their names and aliases.
-HRESULT WriteResultSet(ResultFormat format, ICursor* rows, const Fields& described, int64_t pageSize, RowHook hook,
-                       String* answer);
+String WriteResultSet(ResultFormat format, ICursor& rows, const Fields& described, int64_t pageSize, RowHook hook);
 // One row with one whole number.
-HRESULT WriteResultNumber(ResultFormat format, const String& name, int32_t number, String* answer);
-HRESULT WriteResultCount(ResultFormat format, int64_t count, String* answer);
+String WriteResultNumber(ResultFormat format, const String& name, int32_t number);
+String WriteResultCount(ResultFormat format, int64_t count);
 
 }  // namespace kelvo

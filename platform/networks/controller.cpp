@@ -47,14 +47,14 @@ constexpr DatasetType kKindsOfLayerIds[std::size(IControllerLayer::kIids)] = {
 };
 
 // Gives the classes of a control the ids of their copies, and drops all that belongs to a class without one.
-HRESULT LeadToCopies(IWorkspace* to, const std::map<String, String>& classNames, Control* control,
-                     ComPtr<ISpatialReference>* reference) {
+// Returns their reference.
+ComPtr<ISpatialReference> LeadToCopies(IWorkspace* to, const std::map<String, String>& classNames, Control* control) {
+  ComPtr<ISpatialReference> reference;
   std::map<int32_t, int32_t> copies;
   for (ControllerClass& member : control->classes) {
-    ComPtr<ITable> copy;
     const auto name = classNames.find(member.name);
-    if (name != classNames.end()) RETURN_IF_FAILED(to->OpenTable(name->second, copy.Out()));
-    if (copy && !*reference) RETURN_IF_FAILED(copy->GetSpatialReference(reference->Out()));
+    const ComPtr<ITable> copy = name == classNames.end() ? nullptr : to->OpenTable(name->second);
+    if (copy && !reference) reference = copy->GetSpatialReference();
     member.classId = copies[member.classId] = copy ? copy->Id() : 0;
   }
   std::erase_if(control->classes, [](const ControllerClass& member) { return member.classId == 0; });
@@ -65,26 +65,20 @@ HRESULT LeadToCopies(IWorkspace* to, const std::map<String, String>& classNames,
     rule.classId = copies[rule.classId];
     rule.otherClassId = copies[rule.otherClassId];
   }
-  return S_OK;
+  return reference;
 }
 
-HRESULT Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames, int32_t* id) {
-  ComPtr<IWorkspace> home;
-  ComPtr<IFeatureDataset> parent;
-  RETURN_IF_FAILED(from->GetWorkspace(home.Out()));
-  RETURN_IF_FAILED(from->GetParent(parent.Out()));
+// Returns the id of the copy.
+int32_t Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
+  const ComPtr<IWorkspace> home = from->GetWorkspace();
+  const ComPtr<IFeatureDataset> parent = from->GetParent();
   Control control = *GetControl(home, from->Id());
-  ComPtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(LeadToCopies(to, classNames, &control, &reference));
-  if (control.topology > 0) {
-    ComPtr<IDataset> topology;
-    RETURN_IF_FAILED(OpenById(home, control.topology, topology.Out()));
-    RETURN_IF_FAILED(Copy(topology, to, classNames, &control.topology));
-  }
-  ComPtr<IControllerDataset> copy;
-  RETURN_IF_FAILED(EnsureController(to, from->Type(), from->Name(), parent ? parent->Name() : "", reference, &copy));
-  *id = copy->Id();
-  return PutControl(to, *id, control);
+  const ComPtr<ISpatialReference> reference = LeadToCopies(to, classNames, &control);
+  if (control.topology > 0) control.topology = Copy(OpenById<IDataset>(home, control.topology), to, classNames);
+  const ComPtr<IControllerDataset> copy =
+      EnsureController(to, from->Type(), from->Name(), parent ? parent->Name() : "", reference);
+  ThrowIfFailed(PutControl(to, copy->Id(), control));
+  return copy->Id();
 }
 
 }  // namespace
@@ -99,8 +93,10 @@ ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassR
 }
 
 HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
-  int32_t id = 0;
-  return AllOrNothing(to, [&] { return Copy(from, to, classNames, &id); });
+  return AllOrNothing(to, [&] {
+    Copy(from, to, classNames);
+    return S_OK;
+  });
 }
 
 ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type) {

@@ -40,20 +40,18 @@ SystemClass FindingsClass(ClassRole role) {
   }
 }
 
-HRESULT MarkDirty(IWorkspace* workspace, const Control& control, Envelope box) {
-  ComPtr<ITable> areas;
-  RETURN_IF_FAILED(GuardedOut(areas.Out(), [&] { return OpenClassOf(workspace, control, ClassRole::DirtyAreas); }));
-  if (!areas || box.IsEmpty()) return S_OK;
-  RETURN_IF_FAILED(areas->GetSpatialReference(box.reference.Out()));
+void MarkDirty(IWorkspace* workspace, const Control& control, Envelope box) {
+  const ComPtr<ITable> areas = OpenClassOf(workspace, control, ClassRole::DirtyAreas);
+  if (!areas || box.IsEmpty()) return;
+  box.reference = areas->GetSpatialReference();
   const double tolerance = box.reference->Tolerance().xy;
   box.Expand(tolerance, tolerance, false);
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(areas->CreateRow(row.Out()));
-  RETURN_IF_FAILED(row->PutShape(PolygonShape(box)));
-  return row->Store();
+  const ComPtr<IRow> row = areas->CreateRow();
+  ThrowIfFailed(row->PutShape(PolygonShape(box)));
+  ThrowIfFailed(row->Store());
 }
 
-HRESULT MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change) {
+void MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change) {
   const int shape = change.table->Info()->shape;
   Envelope both;
   for (const Cell* cells : {change.before, change.after}) {
@@ -61,20 +59,16 @@ HRESULT MarkDirty(IWorkspace* workspace, const Control& control, const RowChange
     // A malformed shape has no place, and must not keep its row from being mended or deleted.
     if (Envelope box; Succeeded(StoredEnvelope(cells[shape].View(), &box))) both.Union(box);
   }
-  return MarkDirty(workspace, control, both);
+  MarkDirty(workspace, control, both);
 }
 
-HRESULT MarkAllDirty(IWorkspace* workspace, const Control& control) {
+void MarkAllDirty(IWorkspace* workspace, const Control& control) {
   Envelope all;
   for (const ControllerClass& member : control.classes) {
     if (member.role != ClassRole::Member && !IsErrorRole(member.role)) continue;
-    ComPtr<ITable> table;
-    Envelope extent;
-    RETURN_IF_FAILED(OpenById(workspace, member.classId, table.Out()));
-    RETURN_IF_FAILED(table->GetExtent(&extent));
-    all.Union(extent);
+    all.Union(OpenById<ITable>(workspace, member.classId)->GetExtent());
   }
-  return MarkDirty(workspace, control, all);
+  MarkDirty(workspace, control, all);
 }
 
 bool Changes(const RowChange& change, int field) {

@@ -20,11 +20,11 @@ inline constexpr std::string_view kRuleId = "RuleId", kRuleKind = "RuleKind",
 SystemClass FindingsClass(ClassRole role);
 
 // One dirty area: the box, widened by the XY tolerance. Nothing for an empty box or a controller without dirty areas.
-HRESULT MarkDirty(IWorkspace* workspace, const Control& control, Envelope box);
+void MarkDirty(IWorkspace* workspace, const Control& control, Envelope box);
 // The same for the old and the new shape of a row together.
-HRESULT MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change);
+void MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change);
 // The same for all that the controller's members cover.
-HRESULT MarkAllDirty(IWorkspace* workspace, const Control& control);
+void MarkAllDirty(IWorkspace* workspace, const Control& control);
 
 // Whether the row came, went, or has another value in that field (-1: none).
 bool Changes(const RowChange& change, int field);

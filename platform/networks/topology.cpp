@@ -45,28 +45,25 @@ class Topology final : public ControllerObject<ITopology> {
   using ControllerObject::ControllerObject;
 
   HRESULT Validate(const Shape& area, Envelope* validated) noexcept override {
-    return AllOrNothing(Owner(), [&] { return validation::Validate(this, area, validated); });
+    return AllOrNothing(Owner(), [&] {
+      validation::Validate(this, area, validated);
+      return S_OK;
+    });
   }
 
   HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept override {
-    if (!errors) return E_POINTER;
-    *errors = nullptr;
-    const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
-                           : type == GeometryType::Polyline ? ClassRole::LineErrors
-                           : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
-                                                            : ClassRole::None;
-    if (role == ClassRole::None) return Refuse(E_INVALIDARG, "Errors are points, lines or polygons.");
-    ComPtr<ITable> table;
-    if (const HRESULT found = ITopology::GetClass(role, table.Out()); found != S_OK) return found;
-    return query<IFeatureClass>(table).CopyTo(errors);
+    return GuardedOut(errors, [&] {
+      const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
+                             : type == GeometryType::Polyline ? ClassRole::LineErrors
+                             : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
+                                                              : ClassRole::None;
+      if (role == ClassRole::None) Fail(E_INVALIDARG, "Errors are points, lines or polygons.");
+      return query<IFeatureClass>(GetClass(role));
+    });
   }
 
   HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept override {
-    if (!rules) return E_POINTER;
-    return Guarded([&] {
-      *rules = GetControl()->rules;
-      return S_OK;
-    });
+    return GuardedOut(rules, [&] { return GetControl()->rules; });
   }
 };
 
@@ -83,66 +80,61 @@ bool ChangesWhatRulesRead(const Control& control, const RowChange& change) {
 
 // Errors count after a reconcile: two versions may have found the same one.
 HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
-  const ControlPtr control = GetControl(workspace, id);
-  const ClassRole role = control->FindClass(change.table->Id())->role;
-  const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
-                                           : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
-  return control->enabled && counts ? MarkDirty(workspace, *control, change) : S_OK;
+  return Guarded([&] {
+    const ControlPtr control = GetControl(workspace, id);
+    const ClassRole role = control->FindClass(change.table->Id())->role;
+    const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
+                                             : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
+    if (control->enabled && counts) MarkDirty(workspace, *control, change);
+  });
 }
 
-HRESULT CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, GeometryType wanted) {
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenById(workspace, classId, table.Out()));
+void CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, GeometryType wanted) {
+  const auto table = OpenById<ITable>(workspace, classId);
   const auto features = query<IFeatureClass>(table);
   if (!features || features->ShapeType() != wanted) {
     const char* shapes = wanted == GeometryType::Point      ? "points"
                          : wanted == GeometryType::Polyline ? "lines"
                                                             : "polygons";
-    return Refuse(E_INVALIDARG, Format("The rule needs %s, which '%s' does not hold.", shapes, table->Name()));
+    Fail(E_INVALIDARG, Format("The rule needs %s, which '%s' does not hold.", shapes, table->Name()));
   }
-  if (subtype == TopologyRule::kAllSubtypes || table->Info()->FindSubtype(subtype)) return S_OK;
-  return Refuse(E_INVALIDARG, Format("'%s' has no subtype %d.", table->Name(), subtype));
+  if (subtype != TopologyRule::kAllSubtypes && !table->Info()->FindSubtype(subtype))
+    Fail(E_INVALIDARG, Format("'%s' has no subtype %d.", table->Name(), subtype));
 }
 
-HRESULT AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule rule, Control* control) {
-  RETURN_IF_FAILED(CheckTopologyRule(workspace, rule));
+void AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule rule, Control* control) {
+  ThrowIfFailed(CheckTopologyRule(workspace, rule));
   for (const int32_t classId : {rule.classId, rule.otherClassId}) {
-    if (classId == 0) continue;
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(OpenById(workspace, classId, table.Out()));
-    RETURN_IF_FAILED(TakeInClass(topology, table, {}, control));
+    if (classId > 0) TakeInClass(topology, OpenById<ITable>(workspace, classId), {}, control);
   }
   rule.id = 0;
   for (const TopologyRule& present : control->rules) {
     rule.id = present.id;
-    if (rule == present) return S_OK;
+    if (rule == present) return;
   }
   ++rule.id;
   control->rules.push_back(rule);
-  return S_OK;
 }
 
-HRESULT Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<IControllerDataset>* topology) {
+// False when nothing had to change.
+bool Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<IControllerDataset>* topology) {
   ComPtr<ISpatialReference> reference;
-  if (!wanted.rules.empty()) {
-    ComPtr<IDataset> first;
-    RETURN_IF_FAILED(OpenById(workspace, wanted.rules.front().classId, first.Out()));
-    RETURN_IF_FAILED(first->GetSpatialReference(reference.Out()));
-  }
-  RETURN_IF_FAILED(
-      EnsureController(workspace, DatasetType::Topology, wanted.name, wanted.featureDataset, reference, topology));
+  if (!wanted.rules.empty())
+    reference = OpenById<IDataset>(workspace, wanted.rules.front().classId)->GetSpatialReference();
+  *topology = EnsureController(workspace, DatasetType::Topology, wanted.name, wanted.featureDataset, reference);
   const ControlPtr before = GetControl(workspace, (*topology)->Id());
   Control control = *before;
   control.enabled = wanted.enabled.value_or(control.enabled);
   if (!wanted.ruleFields.empty()) control.ruleFields = wanted.ruleFields;
-  for (const TopologyRule& rule : wanted.rules) RETURN_IF_FAILED(AddRule(workspace, *topology, rule, &control));
-  if (control.rules.empty()) return Refuse(E_INVALIDARG, Format("The topology '%s' needs a rule.", wanted.name));
+  for (const TopologyRule& rule : wanted.rules) AddRule(workspace, *topology, rule, &control);
+  if (control.rules.empty()) Fail(E_INVALIDARG, Format("The topology '%s' needs a rule.", wanted.name));
   for (const Sublayer& sublayer : kSublayers) {
-    RETURN_IF_FAILED(EnsureSystemClass(*topology, FindingsClass(sublayer.role), &control));
+    EnsureSystemClass(*topology, FindingsClass(sublayer.role), &control);
   }
-  if (control == *before) return S_FALSE;
-  RETURN_IF_FAILED(PutControl(workspace, (*topology)->Id(), control));
-  return control.enabled ? MarkAllDirty(workspace, control) : S_OK;
+  if (control == *before) return false;
+  ThrowIfFailed(PutControl(workspace, (*topology)->Id(), control));
+  if (control.enabled) MarkAllDirty(workspace, control);
+  return true;
 }
 
 const KindRegistration kRegistration(
@@ -151,19 +143,20 @@ const KindRegistration kRegistration(
 }  // namespace
 
 HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
-  const auto sides = std::ranges::find(kRuleSides, rule.kind, &RuleSides::kind);
-  if (sides == std::end(kRuleSides)) return Refuse(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
-  const bool hasTwoSides = sides->other != GeometryType::None;
-  if (hasTwoSides != (rule.otherClassId > 0)) {
-    return Refuse(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
-  }
-  RETURN_IF_FAILED(CheckSide(workspace, rule.classId, rule.subtype, sides->own));
-  return hasTwoSides ? CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other) : S_OK;
+  return Guarded([&] {
+    const auto sides = std::ranges::find(kRuleSides, rule.kind, &RuleSides::kind);
+    if (sides == std::end(kRuleSides)) Fail(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
+    const bool hasTwoSides = sides->other != GeometryType::None;
+    if (hasTwoSides != (rule.otherClassId > 0))
+      Fail(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
+    CheckSide(workspace, rule.classId, rule.subtype, sides->own);
+    if (hasTwoSides) CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other);
+  });
 }
 
 HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology) {
   ComPtr<IControllerDataset> defined;
-  const HRESULT result = AllOrNothing(workspace, [&] { return Define(workspace, wanted, &defined); });
+  const HRESULT result = AllOrNothing(workspace, [&] { return Define(workspace, wanted, &defined) ? S_OK : S_FALSE; });
   if (topology) *topology = Succeeded(result) ? query<ITopology>(defined).Detach() : nullptr;
   return result;
 }

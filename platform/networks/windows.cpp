@@ -34,7 +34,7 @@ void Group(std::span<const Envelope> boxes, std::span<size_t> members, int halvi
 
 int FieldOf(IRow* row, std::string_view name) {
   const int field = row->GetFields().Find(name);
-  if (field < 0) ThrowIfFailed(Refuse(E_NO_SUCH_FIELD, Format("There is no field '%s'.", name)));
+  if (field < 0) Fail(E_NO_SUCH_FIELD, Format("There is no field '%s'.", name));
   return field;
 }
 
@@ -59,29 +59,12 @@ QueryFilter InBox(const Envelope& box) {
   return {.geometry = EnvelopeShape(box), .relation = SpatialRelation::EnvelopeIntersects};
 }
 
-void ForEachRow(ITable* table, QueryFilter filter, const std::function<void(IRow* row)>& visit) {
-  ComPtr<ICursor> cursor;
-  ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), false, cursor.Out()));
-  ComPtr<IRow> row;
-  HRESULT next = S_OK;
-  while ((next = cursor->Next(row.Out())) == S_OK) visit(row);
-  ThrowIfFailed(next);
-}
-
-Variant ValueIn(IRow* row, std::string_view field) {
-  Variant value;
-  ThrowIfFailed(row->GetValue(FieldOf(row, field), &value));
-  return value;
-}
+Variant ValueIn(IRow* row, std::string_view field) { return row->GetValue(FieldOf(row, field)); }
 
 void PutInto(IRow* row, std::string_view field, const Variant& value) {
   ThrowIfFailed(row->PutValue(FieldOf(row, field), value));
 }
 
-Shape ShapeIn(IRow* row) {
-  Shape shape;
-  ThrowIfFailed(row->GetShape(&shape));
-  return shape;
-}
+Shape ShapeIn(IRow* row) { return row->GetShape().value_or(Shape()); }
 
 }  // namespace kelvo

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <span>
 #include <vector>
 
-#include "geodatabase/table.h"
+#include "geodatabase/each_row.h"
 
 // Topologies and fabrics read each class once for a window and pair the shapes in memory: a search for each feature
 // would make the cost grow with the square. These throw HResultError.
@@ -23,8 +22,6 @@ Envelope Widened(Envelope box, double reach);
 // The rows whose boxes meet that one.
 QueryFilter InBox(const Envelope& box);
 
-// The rows are the caller's to keep and to store.
-void ForEachRow(ITable* table, QueryFilter filter, const std::function<void(IRow* row)>& visit);
 Variant ValueIn(IRow* row, std::string_view field);
 void PutInto(IRow* row, std::string_view field, const Variant& value);
 // Empty for a row without one.

@@ -9,11 +9,9 @@ namespace {
 
 void WriteTable(const Conversion& conversion, const ExportedLayer& layer, const path& file) {
   SheetRows rows(layer, conversion.domainDescriptions, SheetRows::Coordinates::AtEnd);
-  CsvWriter writer;
-  const CsvDates dates = conversion.datesInSeconds ? CsvDates::Seconds : CsvDates::Full;
-  ThrowIfFailed(writer.Create(file, rows.GetFields(), dates));
-  rows.ForEach([&](const Cell* row) { ThrowIfFailed(writer.Write(row)); });
-  ThrowIfFailed(writer.Close());
+  CsvWriter writer(file, rows.GetFields(), conversion.datesInSeconds ? CsvDates::Seconds : CsvDates::Full);
+  rows.ForEach([&](const Cell* row) { writer.Write(row); });
+  writer.Close();
 }
 
 }  // namespace

@@ -81,18 +81,16 @@ void CopyTable(const Conversion& conversion, const ExportedLayer& layer, const p
   for (const GeometryType kind : layout.kinds) {
     if (shape >= 0) layout.fields[shape].geometryType = kind;
     const path file = name.native() + (layout.kinds.size() > 1 ? SuffixOf(kind) : "") + ".shp";
-    ThrowIfFailed(files[kind].Create(file, layout.fields, rows.Reference(), rows.GetProjector()));
+    files.try_emplace(kind, file, layout.fields, rows.Reference(), rows.GetProjector());
   }
 
   KindReader kinds(rows.GetFields());
   int64_t cutRows = 0;
   rows.ForEach([&](const Cell* row) {
     const GeometryType kind = kinds.Read(row);
-    const HRESULT written = (kind == GeometryType::None ? files.begin()->second : files.at(kind)).Write(row);
-    ThrowIfFailed(written);
-    cutRows += written == S_FALSE;
+    cutRows += !(kind == GeometryType::None ? files.begin()->second : files.at(kind)).Write(row);
   });
-  for (auto& [kind, file] : files) ThrowIfFailed(file.Close());
+  for (auto& [kind, file] : files) file.Close();
   WarnOfCutTexts(conversion, layer, cutRows, result);
 }
 

@@ -71,13 +71,13 @@ TEST(ShapefileWriter, RefusesTooManyColumnsAndSeesAFullDiskWhenItCloses) {
   const TempFolder folder;
   Fields fields;
   for (int i = 0; i < 256; ++i) fields.Add({.name = Format("f%d", i)});
-  ShapefileWriter writer;
-  EXPECT_THAT(Explain(writer.Create(folder.Path() / "a.shp", fields, nullptr)), HasSubstr("at most 255 columns"));
+  EXPECT_THAT(Explain(Guarded([&] { ShapefileWriter(folder.Path() / "a.shp", fields, nullptr); })),
+              HasSubstr("at most 255 columns"));
 
-  ASSERT_OK(writer.Create(folder.Path() / "a.shp", {{.name = "note", .type = FieldType::String}}, nullptr));
+  ShapefileWriter writer(folder.Path() / "a.shp", {{.name = "note", .type = FieldType::String}}, nullptr);
   const Cell note = Cell::OfText("a");
-  ASSERT_OK(writer.Write(&note));
-  const HRESULT closed = (FullDisk(100), writer.Close());
+  EXPECT_TRUE(writer.Write(&note));
+  const HRESULT closed = Guarded([&] { FullDisk(100), writer.Close(); });
   EXPECT_TRUE(Failed(closed));
 }
 

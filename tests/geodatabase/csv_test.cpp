@@ -103,10 +103,9 @@ TEST(Csv, WritesWhatItReads) {
   const TempFolder folder;
   const path file = folder.Path() / "out.csv";
   for (const auto& [dates, expected] : cases) {
-    CsvWriter writer;
-    ASSERT_OK(writer.Create(file, fields, dates));
-    for (const auto& row : rows) ASSERT_OK(writer.Write(row));
-    ASSERT_OK(writer.Close());
+    CsvWriter writer(file, fields, dates);
+    for (const auto& row : rows) writer.Write(row);
+    writer.Close();
     String content;
     Must(ReadWholeFile(file, &content));
     EXPECT_EQ(content, Format("\"a,b\",n,seen\r\n\"say \"\"hi\"\"\n\",1.5,%s\r\n\"\",,\r\n", expected));

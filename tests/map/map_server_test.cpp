@@ -41,31 +41,30 @@ class MapService : public testing::Test {
   }
   ~MapService() override { SetCaller({}); }
 
-  HRESULT Run(std::string_view operation, std::string_view json, String* answer, int32_t layer = 0) {
+  String Run(std::string_view operation, std::string_view json, int32_t layer = 0) {
     AskedLayer asked{layer};
     const auto read = [&](const auto& table, auto* parameters) {
-      RETURN_IF_FAILED(table.Read(json, parameters));
-      return layer < 0 ? ReadDynamicLayer(parameters->input, &asked) : S_OK;
+      ThrowIfFailed(table.Read(json, parameters));
+      if (layer < 0) asked = ReadDynamicLayer(parameters->input);
     };
     if (operation == "query") {
       QueryParameters parameters;
-      RETURN_IF_FAILED(read(kQueryParameters, &parameters));
-      return AnswerQuery(m_server, asked, parameters, ResultFormat::Json, answer);
+      read(kQueryParameters, &parameters);
+      return AnswerQuery(m_server, asked, parameters, ResultFormat::Json);
     }
     if (operation == "queryAnalytic") {
       AnalyticParameters parameters;
-      RETURN_IF_FAILED(read(kAnalyticParameters, &parameters));
-      return AnswerAnalytics(m_server, asked, parameters, ResultFormat::Json, answer);
+      read(kAnalyticParameters, &parameters);
+      return AnswerAnalytics(m_server, asked, parameters, ResultFormat::Json);
     }
     RendererParameters parameters;
-    RETURN_IF_FAILED(read(kRendererParameters, &parameters));
-    return AnswerRenderer(m_server, asked, parameters, answer);
+    read(kRendererParameters, &parameters);
+    return AnswerRenderer(m_server, asked, parameters);
   }
   // What follows the fields, with the wrapping of each feature taken away.
   String Features(std::string_view operation, std::string_view json, int32_t layer = 0) {
-    String answer;
-    Must(Run(operation, json, &answer, layer));
-    return Replace(Replace(SplitOnce(answer, R"("features":)").second, R"({"attributes":)", ""), "}}", "}");
+    return Replace(Replace(SplitOnce(Run(operation, json, layer), R"("features":)").second, R"({"attributes":)", ""),
+                   "}}", "}");
   }
 
   TestGeodatabase m_town;
@@ -139,19 +138,23 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
       {"generateRenderer", R"("classificationDef":{"type":"uniqueValues","fields":["secret"]})"},
   };
   for (const auto& [operation, members] : cases) {
-    String answer;
-    EXPECT_EQ(Run(operation, "{" + members + "}", &answer), E_INVALID_SQL) << members;
+    EXPECT_EQ(Guarded([&] { Run(operation, "{" + members + "}"); }), E_INVALID_SQL) << members;
   }
 }
 
 TEST_F(MapService, GeneratesRenderers) {
-  String answer;
-  ASSERT_OK(Run("generateRenderer", R"({"classificationDef":{"type":"classBreaks","field":"depth","classCount":4}})",
-                &answer));
-  EXPECT_THAT(answer, HasSubstr(R"({"from":25,"to":30,)"));
-  ASSERT_OK(
-      Run("generateRenderer", R"({"classificationDef":{"type":"uniqueValues","fields":["kind","creator"]}})", &answer));
-  EXPECT_THAT(answer, HasSubstr(R"("value":"1,bo")"));
+  EXPECT_THAT(Run("generateRenderer", R"({"classificationDef":{"type":"classBreaks","field":"depth","classCount":4}})"),
+              HasSubstr(R"({"from":25,"to":30,)"));
+  EXPECT_THAT(Run("generateRenderer", R"({"classificationDef":{"type":"uniqueValues","fields":["kind","creator"]}})"),
+              HasSubstr(R"("value":"1,bo")"));
+}
+
+TEST_F(MapService, TheExtentOfTheRowsThatALayerShowsFollowsEdits) {
+  const auto extent = [&] { return AnswerUpdates(m_server, {0}); };
+  EXPECT_THAT(extent(), HasSubstr(R"("bbox":[10,0,30,0])"));
+  Insert(m_town.Open("wells"), {{"kind", 9}, {"shape", Point(50, 0)}});
+  Insert(m_town.Open("wells"), {{"kind", 1}, {"shape", Point(40, 0)}});
+  EXPECT_THAT(extent(), HasSubstr(R"("bbox":[10,0,40,0])"));
 }
 
 TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {

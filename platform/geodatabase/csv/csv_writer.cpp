@@ -36,18 +36,16 @@ String TextOf(Date date, CsvDates form) {
 
 }  // namespace
 
-HRESULT CsvWriter::Create(const path& file, const Fields& fields, CsvDates dates) {
-  m_fields = fields;
-  m_dates = dates;
+CsvWriter::CsvWriter(const path& file, const Fields& fields, CsvDates dates) : m_fields(fields), m_dates(dates) {
   for (const Field& field : m_fields) {
     if (!m_lines.empty()) m_lines += ',';
     AppendText(field.name, &m_lines);
   }
   m_lines += kLineEnd;
-  return CreateFile(file.native(), m_stream.Out());
+  ThrowIfFailed(CreateFile(file.native(), m_stream.Out()));
 }
 
-HRESULT CsvWriter::Write(const Cell* row) {
+void CsvWriter::Write(const Cell* row) {
   const size_t start = m_lines.size();
   for (int i = 0; i < m_fields.Count(); ++i) {
     if (i > 0) m_lines += ',';
@@ -56,10 +54,9 @@ HRESULT CsvWriter::Write(const Cell* row) {
   // An empty line would be no row.
   if (m_lines.size() == start) m_lines += "\"\"";
   m_lines += kLineEnd;
-  if (m_lines.size() < kBlockSize) return S_OK;
-  RETURN_IF_FAILED(WriteBytes(m_stream, m_lines));
+  if (m_lines.size() < kBlockSize) return;
+  ThrowIfFailed(WriteBytes(m_stream, m_lines));
   m_lines.clear();
-  return S_OK;
 }
 
 void CsvWriter::AppendValue(const Cell& cell, FieldType type) {
@@ -68,9 +65,9 @@ void CsvWriter::AppendValue(const Cell& cell, FieldType type) {
   AppendCellText(cell, type, &m_lines);
 }
 
-HRESULT CsvWriter::Close() {
-  RETURN_IF_FAILED(WriteBytes(m_stream, m_lines));
-  return m_stream->Commit();
+void CsvWriter::Close() {
+  ThrowIfFailed(WriteBytes(m_stream, m_lines));
+  ThrowIfFailed(m_stream->Commit());
 }
 
 }  // namespace kelvo

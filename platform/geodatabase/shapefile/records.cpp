@@ -65,21 +65,21 @@ std::vector<Column> ColumnsOf(const Fields& fields) {
   return columns;
 }
 
-HRESULT SpellRecord(const std::vector<Column>& columns, const Cell* row, String* record) {
-  HRESULT result = S_OK;
+bool SpellRecord(const std::vector<Column>& columns, const Cell* row, String* record) {
+  bool isWhole = true;
   record->assign(1, ' ');
   for (const Column& column : columns) {
     char room[kWidestNumber];
     const std::string_view whole = Spell(row[column.position], room);
     const std::string_view text = FirstBytes(whole, column.width);
     if (text.size() < whole.size()) {
-      if (column.type != kText) return Refuse(E_FAIL, Format("%s does not fit the column '%s'.", whole, column.name));
-      result = S_FALSE;
+      if (column.type != kText) Fail(E_FAIL, Format("%s does not fit the column '%s'.", whole, column.name));
+      isWhole = false;
     }
     const size_t blanks = column.width - text.size();
     column.type == kText ? record->append(text).append(blanks, ' ') : record->append(blanks, ' ').append(text);
   }
-  return result;
+  return isWhole;
 }
 
 }  // namespace kelvo::shapefile

@@ -19,7 +19,7 @@ struct Column {
 
 // For all fields but shapes and blobs.
 std::vector<Column> ColumnsOf(const Fields& fields);
-// With the mark in front that says "not deleted". S_FALSE when a text was cut; a number that does not fit fails.
-HRESULT SpellRecord(const std::vector<Column>& columns, const Cell* row, String* record);
+// With the mark in front that says "not deleted". False when a text was cut; a number that does not fit is refused.
+bool SpellRecord(const std::vector<Column>& columns, const Cell* row, String* record);
 
 }  // namespace kelvo::shapefile

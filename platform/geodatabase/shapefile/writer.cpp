@@ -67,65 +67,67 @@ SAHooks Hooks() {
 
 class ShapefileWriter::Files {
  public:
-  Files(path file, std::shared_ptr<const Projector> projector)
-      : m_file(std::move(file)), m_projector(std::move(projector)) {}
-
-  HRESULT CreateTable(const Fields& fields) {
-    m_columns = shapefile::ColumnsOf(fields);
-    if (m_columns.size() > kMostColumns) {
-      return Refuse(E_FAIL, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, m_columns.size()));
-    }
-    SAHooks hooks = Hooks();
-    m_table.reset(DBFCreateLL(With(".dbf").c_str(), nullptr, &hooks));
-    if (!m_table) return Failure();
-    // Else it writes the mark behind every record and seeks back over it.
-    DBFSetWriteEndOfFileChar(m_table.get(), false);
-    for (const auto& [position, name, type, width, decimals] : m_columns) {
-      if (DBFAddNativeFieldType(m_table.get(), name.c_str(), type, width, decimals) < 0) return Failure();
-    }
-    return WriteWholeFile(With(".cpg"), "UTF-8");
+  Files(path file, const Fields& fields, ISpatialReference* reference, std::shared_ptr<const Projector> projector)
+      : m_file(std::move(file)), m_projector(std::move(projector)) {
+    CreateTable(fields);
+    CreateShapes(fields, reference);
   }
 
-  HRESULT CreateShapes(const Fields& fields, ISpatialReference* reference) {
-    m_shapePosition = fields.FindType(FieldType::Geometry);
-    if (m_shapePosition < 0) return S_OK;
-    m_shapeField = fields[m_shapePosition];
-    m_shape.reference = reference;
-    const Kind* kind = std::ranges::find(kKinds, m_shapeField.geometryType, &Kind::type);
-    if (kind == std::end(kKinds)) return Refuse(E_FAIL, "A shapefile holds shapes of one kind only.");
-    m_kind = m_shapeField.hasZ ? kind->withZ : m_shapeField.hasM ? kind->withM : kind->plain;
-    SAHooks hooks = Hooks();
-    m_shapes.reset(SHPCreateLL(With(".shp").c_str(), m_kind, &hooks));
-    if (!m_shapes) return Failure();
-    return IsUsable(reference) ? WriteWholeFile(With(".prj"), Wkt1Definition(reference)) : S_OK;
-  }
-
-  HRESULT Write(const Cell* row) {
-    const HRESULT spelt = shapefile::SpellRecord(m_columns, row, &m_record);
-    RETURN_IF_FAILED(spelt);
-    if (m_shapes) RETURN_IF_FAILED(WriteShape(row[m_shapePosition].View()));
-    if (!DBFWriteTuple(m_table.get(), m_table->nRecords, m_record.data())) return Failure();
+  bool Write(const Cell* row) {
+    const bool isWhole = shapefile::SpellRecord(m_columns, row, &m_record);
+    if (m_shapes) WriteShape(row[m_shapePosition].View());
+    if (!DBFWriteTuple(m_table.get(), m_table->nRecords, m_record.data())) FailToWrite();
     const uint64_t tableSize = m_table->nHeaderLength + m_record.size() * m_table->nRecords;
-    if (std::max<uint64_t>(tableSize, m_shapes ? m_shapes->nFileSize : 0) <= kLargestFile) return spelt;
-    return Refuse(E_FAIL, Format("A shapefile holds at most 2 GB, which is reached after %d rows.", m_table->nRecords));
+    if (std::max<uint64_t>(tableSize, m_shapes ? m_shapes->nFileSize : 0) > kLargestFile)
+      Fail(E_FAIL, Format("A shapefile holds at most 2 GB, which is reached after %d rows.", m_table->nRecords));
+    return isWhole;
   }
 
-  HRESULT Close() {
+  void Close() {
     t_fileError = 0;
     m_shapes.reset();
     m_table.reset();
-    return t_fileError == 0 ? S_OK : FileFailure(t_fileError, m_file.native());
+    if (t_fileError != 0) Fail(FileFailure(t_fileError, m_file.native()));
   }
 
  private:
   path With(const char* extension) const { return path(m_file).replace_extension(extension); }
-  HRESULT Failure() const { return FileFailure(errno ? errno : EIO, m_file.native()); }
+  [[noreturn]] void FailToWrite() const { Fail(FileFailure(errno ? errno : EIO, m_file.native())); }
 
-  HRESULT WriteShape(std::string_view stored) {
-    RETURN_IF_FAILED(ReadPlainShape(stored, m_projector.get(), &m_shape));
+  void CreateTable(const Fields& fields) {
+    m_columns = shapefile::ColumnsOf(fields);
+    if (m_columns.size() > kMostColumns)
+      Fail(E_FAIL, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, m_columns.size()));
+    SAHooks hooks = Hooks();
+    m_table.reset(DBFCreateLL(With(".dbf").c_str(), nullptr, &hooks));
+    if (!m_table) FailToWrite();
+    // Else it writes the mark behind every record and seeks back over it.
+    DBFSetWriteEndOfFileChar(m_table.get(), false);
+    for (const auto& [position, name, type, width, decimals] : m_columns) {
+      if (DBFAddNativeFieldType(m_table.get(), name.c_str(), type, width, decimals) < 0) FailToWrite();
+    }
+    ThrowIfFailed(WriteWholeFile(With(".cpg"), "UTF-8"));
+  }
+
+  void CreateShapes(const Fields& fields, ISpatialReference* reference) {
+    m_shapePosition = fields.FindType(FieldType::Geometry);
+    if (m_shapePosition < 0) return;
+    m_shapeField = fields[m_shapePosition];
+    m_shape.reference = reference;
+    const Kind* kind = std::ranges::find(kKinds, m_shapeField.geometryType, &Kind::type);
+    if (kind == std::end(kKinds)) Fail(E_FAIL, "A shapefile holds shapes of one kind only.");
+    m_kind = m_shapeField.hasZ ? kind->withZ : m_shapeField.hasM ? kind->withM : kind->plain;
+    SAHooks hooks = Hooks();
+    m_shapes.reset(SHPCreateLL(With(".shp").c_str(), m_kind, &hooks));
+    if (!m_shapes) FailToWrite();
+    if (IsUsable(reference)) ThrowIfFailed(WriteWholeFile(With(".prj"), Wkt1Definition(reference)));
+  }
+
+  void WriteShape(std::string_view stored) {
+    ThrowIfFailed(ReadPlainShape(stored, m_projector.get(), &m_shape));
     if (!m_shape.IsEmpty() && !Fits(m_shape, m_shapeField.geometryType)) {
-      return Refuse(E_FAIL, Format("A shapefile holds shapes of one kind only: %s among %s.", TypeText(m_shape.type),
-                                   TypeText(m_shapeField.geometryType)));
+      Fail(E_FAIL, Format("A shapefile holds shapes of one kind only: %s among %s.", TypeText(m_shape.type),
+                          TypeText(m_shapeField.geometryType)));
     }
     TakeApart();
     const std::unique_ptr<SHPObject, decltype(&SHPDestroyObject)> object(
@@ -133,7 +135,7 @@ class ShapefileWriter::Files {
                         m_partKinds.data(), static_cast<int>(m_x.size()), m_x.data(), m_y.data(), m_z.data(),
                         m_shapeField.hasM ? m_m.data() : nullptr),
         SHPDestroyObject);
-    return SHPWriteObject(m_shapes.get(), -1, object.get()) >= 0 ? S_OK : Failure();
+    if (SHPWriteObject(m_shapes.get(), -1, object.get()) < 0) FailToWrite();
   }
 
   // Outer rings run clockwise in a shapefile, or readers take the hole for the polygon.
@@ -171,20 +173,14 @@ class ShapefileWriter::Files {
   std::vector<double> m_x, m_y, m_z, m_m;
 };
 
-ShapefileWriter::ShapefileWriter() = default;
+ShapefileWriter::ShapefileWriter(const path& file, const Fields& fields, ISpatialReference* reference,
+                                 std::shared_ptr<const Projector> projector)
+    : m_files(std::make_unique<Files>(file, fields, reference, std::move(projector))) {}
+
 ShapefileWriter::~ShapefileWriter() = default;
 
-HRESULT ShapefileWriter::Create(const path& file, const Fields& fields, ISpatialReference* reference,
-                                std::shared_ptr<const Projector> projector) {
-  auto files = std::make_unique<Files>(file, std::move(projector));
-  RETURN_IF_FAILED(files->CreateTable(fields));
-  RETURN_IF_FAILED(files->CreateShapes(fields, reference));
-  m_files = std::move(files);
-  return S_OK;
-}
+bool ShapefileWriter::Write(const Cell* row) { return m_files->Write(row); }
 
-HRESULT ShapefileWriter::Write(const Cell* row) { return m_files ? m_files->Write(row) : E_UNEXPECTED; }
-
-HRESULT ShapefileWriter::Close() { return m_files ? std::exchange(m_files, nullptr)->Close() : E_UNEXPECTED; }
+void ShapefileWriter::Close() { m_files->Close(); }
 
 }  // namespace kelvo

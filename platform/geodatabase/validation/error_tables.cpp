@@ -137,8 +137,8 @@ ErrorType ErrorTypeOf(GeometryType shapes) {
 
 ErrorTables::ErrorTables(IWorkspace* workspace) {
   for (const ErrorType type : kErrorTypes)
-    ThrowIfFailed(workspace->OpenTable(ErrorTableName(type), m_tables[static_cast<size_t>(type)].Out()));
-  ThrowIfFailed((*this)[ErrorType::Point]->GetSpatialReference(m_reference.Out()));
+    m_tables[static_cast<size_t>(type)] = workspace->OpenTable(ErrorTableName(type));
+  m_reference = (*this)[ErrorType::Point]->GetSpatialReference();
 }
 
 Shape ErrorTables::Fit(Shape shape) const {
@@ -169,8 +169,7 @@ void ErrorTables::Describe(const TableInfo& info, const PublishedClass& publishe
 }
 
 ComPtr<IRow> ErrorTables::Insert(const Finding& finding) const {
-  ComPtr<IRow> row;
-  ThrowIfFailed((*this)[ErrorTypeOf(finding.shape.type)]->CreateRow(row.Out()));
+  ComPtr<IRow> row = (*this)[ErrorTypeOf(finding.shape.type)]->CreateRow();
   const std::pair<Column, Variant> values[] = {
       {kErrorStatus, names::ValidationErrorStatus::Open},
       {kFeatureClassId, finding.classId},
@@ -188,12 +187,6 @@ void ErrorTables::Renew(int64_t errorId, const Finding& finding) const {
   ComPtr<IRow> row;
   ThrowIfFailed((*this)[ErrorTypeOf(finding.shape.type)]->GetRow(errorId, row.Out()));
   if (PutWording(row, finding)) ThrowIfFailed(row->Store());
-}
-
-void ForEachStep(ITable* table, QueryFilter filter, const std::function<void(const Cell* row, int64_t id)>& visit) {
-  ComPtr<ICursor> cursor;
-  ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
-  ThrowIfFailed(ForEachRow(cursor, visit));
 }
 
 }  // namespace errorTables

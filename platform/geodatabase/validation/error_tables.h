@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "geodatabase/each_row.h"
 #include "geodatabase/validation.h"
 
 // The rows of the error tables. Like all in this folder it throws HResultError.
@@ -65,8 +66,5 @@ class ErrorTables {
   std::array<ComPtr<ITable>, std::size(kErrorTypes)> m_tables;
   ComPtr<ISpatialReference> m_reference;
 };
-
-// The cells are good during the call. The table must not be written meanwhile.
-void ForEachStep(ITable* table, QueryFilter filter, const std::function<void(const Cell* row, int64_t id)>& visit);
 
 }  // namespace kelvo::errorTables

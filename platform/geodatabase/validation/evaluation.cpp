@@ -49,7 +49,7 @@ IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* t
     ids.inserts.AddAll(ids.updates);
     const String ofClass = Format("%s = %d", NameOf(kFeatureClassId), table->Id());
     if (ids.inserts.IsEmpty()) continue;
-    ForEachStep(errors[type], {.where = ofClass, .ids = std::move(ids.inserts)}, [&](const Cell* row, int64_t) {
+    ForEachRow(errors[type], {.where = ofClass, .ids = std::move(ids.inserts)}, [&](const Cell* row) {
       if (!row[kFeatureObjectId].IsNull()) changed.Add(row[kFeatureObjectId].i);
     });
   }
@@ -127,7 +127,7 @@ class Run {
       m_result.rules += rules;
       passes += rules > 0;
     }
-    if (passes > 0) ThrowIfFailed(visit.table->Count(MakeFilter(visit.filter), &visit.rows));
+    if (passes > 0) visit.rows = visit.table->Count(visit.filter);
     m_result.rows += visit.rows;
     m_steps += passes * visit.rows;
     m_visits.push_back(std::move(visit));
@@ -160,7 +160,7 @@ class Run {
     std::vector<int64_t> stale;
     QueryFilter updatable = visit.filter;
     updatable.where = And(updatable.where, visit.published.updatable);
-    ForEachStep(visit.table, std::move(updatable), [&](const Cell* stored, int64_t id) {
+    ForEachRow(visit.table, std::move(updatable), [&](const Cell* stored, int64_t id) {
       RowEdit trial = Recalculation(table);
       std::copy_n(stored, trial.cells.size(), trial.cells.begin());
       Blame(visit, id, RunRules(table, *plan, kOnNoEvent, &trial));
@@ -193,14 +193,12 @@ class Run {
   }
 
   void FindErrors(const Visit& visit, std::span<const WritePlan::Rule> rules, KnownErrors* known) {
-    ComPtr<ISpatialReference> reference;
-    ThrowIfFailed(visit.table->GetSpatialReference(reference.Out()));
-    reference = WithTransformationsOf(visit.published.errorReference, reference);
+    const auto reference = WithTransformationsOf(visit.published.errorReference, visit.table->GetSpatialReference());
     RuleEnvironment environment(m_workspace);
     QueryFilter suspects = visit.filter;
     suspects.where = And(std::move(suspects.where), SuspectRows(rules));
     suspects.where.SetDates(suspects.dates);
-    ForEachStep(visit.table, std::move(suspects), [&](const Cell* row, int64_t id) {
+    ForEachRow(visit.table, std::move(suspects), [&](const Cell* row, int64_t id) {
       std::optional<Finding> finding;
       for (const WritePlan::Rule& step : rules) {
         const AttributeRule* const rule = step.rule;

@@ -14,7 +14,7 @@ KnownErrors::KnownErrors(const ErrorTables& tables, ITable* judged, QueryFilter 
     for (const int64_t id : *m_visited.ids) filter.keys.push_back(std::to_string(id));
   }
   for (const ErrorType type : kErrorTypes) {
-    ForEachStep(tables[type], filter, [&](const Cell* row, int64_t id) {
+    ForEachRow(tables[type], filter, [&](const Cell* row, int64_t id) {
       const bool isMarked = row[kIsException].i != 0 || row[kErrorStatus].i != names::ValidationErrorStatus::Open;
       m_errors.emplace(Key(row[kFeatureObjectId].i, row[kRuleId].i),
                        Error{type, id, String(row[kFeatureGlobalId].View()), isMarked});

@@ -13,30 +13,23 @@ namespace {
 
 void AddLevels(const FloorLayer& layer, QueryFilter filter, std::set<String>* levels) {
   const FieldType type = layer.table->Info()->fields[layer.floorField].type;
-  ForEachStep(layer.table, std::move(filter), [&](const Cell* row, int64_t) {
+  ForEachRow(layer.table, std::move(filter), [&](const Cell* row) {
     Variant level;
     ThrowIfFailed(CellToVariant(row[layer.floorField], type, &level));
     if (!level.IsNothing()) levels->insert(level.AsText());
   });
 }
 
-Variant ValueOf(IRow* error, Column column) {
-  Variant value;
-  ThrowIfFailed(error->GetValue(column, &value));
-  return value;
-}
-
 // All that the error may lie on.
 std::set<String> LevelsOf(IRow* error, std::span<const FloorLayer> layers) {
   std::set<String> levels;
-  const int64_t classId = ValueOf(error, kFeatureClassId).Integer();
-  const Variant objectId = ValueOf(error, kFeatureObjectId);
+  const int64_t classId = error->GetValue(kFeatureClassId).Integer();
+  const Variant objectId = error->GetValue(kFeatureObjectId);
   const auto own = std::ranges::find(layers, classId, [](const FloorLayer& layer) { return layer.table->Id(); });
   if (own != layers.end() && !objectId.IsNothing()) AddLevels(*own, {.ids = IdSet{objectId.Integer()}}, &levels);
-  if (!levels.empty() || !ValueOf(error, kLevelId).IsNothing()) return levels;
+  if (!levels.empty() || !error->GetValue(kLevelId).IsNothing()) return levels;
 
-  Shape place;
-  ThrowIfFailed(error->GetShape(&place));
+  Shape place = error->GetShape().value_or(Shape());
   if (place.IsEmpty()) return levels;
   // Not the rooms next door.
   if (place.type == GeometryType::Polygon) place = PointShape(InteriorPoint(place), place.reference);
@@ -50,17 +43,12 @@ std::set<String> LevelsOf(IRow* error, std::span<const FloorLayer> layers) {
 }  // namespace
 
 void CopyLevels(ITable* errors, std::span<const FloorLayer> layers) {
-  ComPtr<ICursor> cursor;
-  ThrowIfFailed(errors->Search(nullptr, false, cursor.Out()));
-  ComPtr<IRow> error;
-  HRESULT next = S_OK;
-  while ((next = cursor->Next(error.Out())) == S_OK) {
+  ForEachRow(errors, {}, [&](IRow* error) {
     const std::set<String> levels = LevelsOf(error, layers);
-    if (levels.size() != 1 || ValueOf(error, kLevelId).Text() == *levels.begin()) continue;
+    if (levels.size() != 1 || error->GetValue(kLevelId).Text() == *levels.begin()) return;
     ThrowIfFailed(error->PutValue(kLevelId, *levels.begin()));
     ThrowIfFailed(error->Store());
-  }
-  ThrowIfFailed(next);
+  });
 }
 
 }  // namespace kelvo::errorTables

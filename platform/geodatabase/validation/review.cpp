@@ -10,11 +10,9 @@ namespace {
 
 // False when there is no such row among the published ones.
 bool DescribeRow(const ErrorTables& tables, ITable* table, const ReviewError& error, Finding* finding) {
-  ComPtr<ISpatialReference> reference;
-  ThrowIfFailed(table->GetSpatialReference(reference.Out()));
-  reference = WithTransformationsOf(error.about.errorReference, reference);
-  ForEachStep(table, {.where = error.about.where, .ids = IdSet{*error.objectId}},
-              [&](const Cell* row, int64_t) { tables.Describe(*table->Info(), error.about, reference, row, finding); });
+  const auto reference = WithTransformationsOf(error.about.errorReference, table->GetSpatialReference());
+  ForEachRow(table, {.where = error.about.where, .ids = IdSet{*error.objectId}},
+             [&](const Cell* row) { tables.Describe(*table->Info(), error.about, reference, row, finding); });
   return finding->objectId.has_value();
 }
 
@@ -32,9 +30,7 @@ ReviewResult Write(const ErrorTables& tables, ITable* table, const ReviewError& 
     if (finding.shape.IsEmpty()) return {E_INVALID_GEOMETRY, ErrorTypeOf(shapes)};
   }
   const ComPtr<IRow> row = tables.Insert(finding);
-  Variant globalId;
-  ThrowIfFailed(row->GetValue(kGlobalId, &globalId));
-  return {S_OK, ErrorTypeOf(finding.shape.type), row->Id(), globalId.AsText()};
+  return {S_OK, ErrorTypeOf(finding.shape.type), row->Id(), row->GetValue(kGlobalId).AsText()};
 }
 
 }  // namespace

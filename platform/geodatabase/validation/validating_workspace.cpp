@@ -58,14 +58,13 @@ HRESULT ValidatingWorkspace::CopyLevels(ErrorType type, std::span<const FloorLay
 
 HRESULT ValidatingWorkspace::Write(const std::function<void()>& work) noexcept {
   return Guarded([&] {
-    if (!IsOpen()) return Refuse(E_NOT_EDITING, "Errors are written inside a unit of work.");
+    if (!IsOpen()) Fail(E_NOT_EDITING, "Errors are written inside a unit of work.");
     for (const ErrorType type : kErrorTypes) {
       const TableInfoPtr info = ErrorTableIn(*GetStore().GetCatalogue(), type);
       if (State().branch != 0 && info && !IsVersioned(info->registration))
-        return Refuse(E_NOT_BRANCH_VERSIONED, "The error tables have no versions: everybody would see these errors.");
+        Fail(E_NOT_BRANCH_VERSIONED, "The error tables have no versions: everybody would see these errors.");
     }
     work();
-    return S_OK;
   });
 }
 

@@ -80,22 +80,23 @@ class Definer {
  public:
   Definer(IWorkspace* workspace, const NetworkDefinition& wanted) : m_workspace(workspace), m_wanted(wanted) {}
 
-  HRESULT Run() {
-    RETURN_IF_FAILED(EnsureController(m_workspace, m_wanted.type, m_wanted.name, m_wanted.featureDataset,
-                                      m_wanted.reference, &m_network));
+  // False when nothing had to change.
+  bool Run() {
+    m_network =
+        EnsureController(m_workspace, m_wanted.type, m_wanted.name, m_wanted.featureDataset, m_wanted.reference);
     const ControlPtr before = GetControl(m_workspace, m_network->Id());
     m_control = *before;
     if (m_control.generation == 0) m_control.generation = m_wanted.generation;
-    if (m_control.generation != m_wanted.generation) return Refuse(E_INVALIDARG, "The generation cannot be changed.");
-    for (const NetworkDefinition::Source& source : m_wanted.sources) RETURN_IF_FAILED(AddSource(source));
-    RETURN_IF_FAILED(AddOtherClasses());
+    if (m_control.generation != m_wanted.generation) Fail(E_INVALIDARG, "The generation cannot be changed.");
+    for (const NetworkDefinition::Source& source : m_wanted.sources) AddSource(source);
+    AddOtherClasses();
     if (m_control != *before) {
       m_hasChanged = true;
-      RETURN_IF_FAILED(PutControl(m_workspace, m_network->Id(), m_control));
+      ThrowIfFailed(PutControl(m_workspace, m_network->Id(), m_control));
     }
-    if (m_control.classes.size() > before->classes.size()) RETURN_IF_FAILED(MarkAllDirty(m_workspace, m_control));
-    for (const NetworkDefinition::Rule& rule : m_wanted.rules) RETURN_IF_FAILED(AddRule(rule));
-    return m_hasChanged ? S_OK : S_FALSE;
+    if (m_control.classes.size() > before->classes.size()) MarkAllDirty(m_workspace, m_control);
+    for (const NetworkDefinition::Rule& rule : m_wanted.rules) AddRule(rule);
+    return m_hasChanged;
   }
 
  private:
@@ -104,16 +105,16 @@ class Definer {
     return known ? known->sourceId : 0;
   }
 
-  HRESULT AddSource(const NetworkDefinition::Source& source) {
+  void AddSource(const NetworkDefinition::Source& source) {
     int32_t id = SourceIdOf(source.table->Id());
     if (id == 0) {
       for (const ControllerClass& member : m_control.classes) id = std::max(id, member.sourceId);
       ++id;
     }
     const ControllerClass member{.sourceId = id, .usageType = source.usageType, .sourceType = source.sourceType};
-    RETURN_IF_FAILED(TakeInClass(m_network, source.table, member, &m_control));
+    TakeInClass(m_network, source.table, member, &m_control);
     for (const String& name : source.terminals) AddTerminal(id, name);
-    return source.hasUnits ? AddUnitColumns(source.table) : S_OK;
+    if (source.hasUnits) AddUnitColumns(source.table);
   }
 
   void AddTerminal(int32_t sourceId, const String& name) {
@@ -125,50 +126,47 @@ class Definer {
     m_control.terminals.push_back({sourceId, last + 1, name});
   }
 
-  HRESULT AddUnitColumns(ITable* table) {
+  void AddUnitColumns(ITable* table) {
     TableInfo wanted = *table->Info();
     for (const Column name : {kFirstUnit, kLastUnit}) {
       const int field = wanted.fields.Find(name);
       if (field < 0) wanted.fields.Add(ColumnOf(name));
       if (field < 0 || CellKindOf(wanted.fields[field].type) == Cell::Int) continue;
-      return Refuse(E_INVALIDARG, Format("%s of '%s' holds no whole numbers.", name, table->Name()));
+      Fail(E_INVALIDARG, Format("%s of '%s' holds no whole numbers.", name, table->Name()));
     }
-    if (wanted.fields.Count() == table->Info()->fields.Count()) return S_OK;
+    if (wanted.fields.Count() == table->Info()->fields.Count()) return;
     m_hasChanged = true;
-    return m_workspace->ChangeClass(table, wanted);
+    ThrowIfFailed(m_workspace->ChangeClass(table, wanted));
   }
 
-  HRESULT AddOtherClasses() {
+  void AddOtherClasses() {
     for (const auto& [kinds, wanted] : SystemClasses()) {
-      if (kinds & KindOf(m_wanted)) RETURN_IF_FAILED(EnsureSystemClass(m_network, wanted, &m_control));
+      if (kinds & KindOf(m_wanted)) EnsureSystemClass(m_network, wanted, &m_control);
     }
     ITable* territory = m_wanted.serviceTerritory;
-    if (!territory) return S_OK;
+    if (!territory) return;
     const auto features = query<IFeatureClass>(territory);
     const ControllerClass* present = m_control.Find(ClassRole::ServiceTerritory);
     if (!features || features->ShapeType() != GeometryType::Polygon ||
         (present && present->classId != territory->Id())) {
-      return Refuse(E_INVALIDARG, "The service territory is one table of polygons, and cannot be changed.");
+      Fail(E_INVALIDARG, "The service territory is one table of polygons, and cannot be changed.");
     }
-    return TakeInClass(m_network, territory, {.role = ClassRole::ServiceTerritory}, &m_control);
+    TakeInClass(m_network, territory, {.role = ClassRole::ServiceTerritory}, &m_control);
   }
 
-  HRESULT AddRule(const NetworkDefinition::Rule& rule) {
+  void AddRule(const NetworkDefinition::Rule& rule) {
     const int32_t from = SourceIdOf(rule.from), to = SourceIdOf(rule.to);
-    if (!m_control.Find(ClassRole::Rules)) return Refuse(E_INVALIDARG, "Only a utility network has rules.");
-    if (from == 0 || to == 0) return Refuse(E_INVALIDARG, "A rule names a table that is no source of the network.");
+    if (!m_control.Find(ClassRole::Rules)) Fail(E_INVALIDARG, "Only a utility network has rules.");
+    if (from == 0 || to == 0) Fail(E_INVALIDARG, "A rule names a table that is no source of the network.");
     const ComPtr<ITable> rules = Tables{m_workspace, GetControl(m_workspace, m_network->Id())}.Open(ClassRole::Rules);
     const String same = Format("%s = %d AND %s = %d AND %s = %d", kType, rule.type, kFrom.source, from, kTo.source, to);
-    int64_t count = 0;
-    RETURN_IF_FAILED(rules->Count(MakeFilter({.where = same}), &count));
-    if (count > 0) return S_OK;
+    if (rules->Count({.where = same}) > 0) return;
     m_hasChanged = true;
-    Row row;
-    RETURN_IF_FAILED(rules->CreateRow(row.Out()));
+    const Row row = rules->CreateRow();
     PutNumber(row, kType, static_cast<int32_t>(rule.type));
     PutNumber(row, kFrom.source, from);
     PutNumber(row, kTo.source, to);
-    return row->Store();
+    ThrowIfFailed(row->Store());
   }
 
   IWorkspace* const m_workspace;
@@ -181,7 +179,7 @@ class Definer {
 }  // namespace
 
 HRESULT DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted) {
-  return AllOrNothing(workspace, [&] { return Definer(workspace, wanted).Run(); });
+  return AllOrNothing(workspace, [&] { return Definer(workspace, wanted).Run() ? S_OK : S_FALSE; });
 }
 
 }  // namespace kelvo

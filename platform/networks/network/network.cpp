@@ -99,14 +99,12 @@ class Network final : public ControllerObject<INetwork> {
     if (!row) return E_POINTER;
     return Guarded([&] {
       const Tables tables{Owner(), GetControl()};
-      ComPtr<ITable> table;
-      RETURN_IF_FAILED(row->GetTable(table.Out()));
+      const ComPtr<ITable> table = row->GetTable();
       if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
         CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
       } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
         CheckAssociations(tables, std::array{AssociationIn(row)}, true, &current);
       }
-      return S_OK;
     });
   }
 
@@ -143,7 +141,7 @@ Row MentionedFeature(const Tables& tables, const FeatureMention& mention, const 
 }
 
 // A feature takes its associations and subnetwork sources along.
-HRESULT ObserveFeature(const Tables& tables, const RowChange& change) {
+void ObserveFeature(const Tables& tables, const RowChange& change) {
   const TableInfoPtr info = change.table->Info();
   if (!change.after) {
     const Guid id = GuidAt(change.before, info->globalId);
@@ -151,28 +149,29 @@ HRESULT ObserveFeature(const Tables& tables, const RowChange& change) {
     for (const FeatureMention& mention : kFeatureMentions) {
       if (!tables.control->Find(mention.role)) continue;
       for (const Row& row : RowsNaming(tables.Open(mention.role), mention.source, mention.feature, sourceId, id))
-        RETURN_IF_FAILED(row->Delete());
+        ThrowIfFailed(row->Delete());
     }
   }
   if (change.after) KeepUnits(tables, change);
   const bool hasMoved = info->shape >= 0 && (IsShownAgain(change) || Changes(change, info->shape));
-  return hasMoved ? MarkDirty(tables.workspace, *tables.control, change) : S_OK;
+  if (hasMoved) MarkDirty(tables.workspace, *tables.control, change);
 }
 
-HRESULT ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
+void ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
   const Cell* row = change.after ? change.after : change.before;
   const Row feature = MentionedFeature(tables, kFeatureMentions[2], change.table->Info()->fields, row);
-  Shape shape;
-  if (feature) RETURN_IF_FAILED(feature->GetShape(&shape));
-  return MarkDirty(tables.workspace, *tables.control, shape.Bounds());
+  if (const std::optional<Shape> shape = feature ? feature->GetShape() : std::nullopt)
+    MarkDirty(tables.workspace, *tables.control, shape->Bounds());
 }
 
 HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
-  const Tables tables{workspace, GetControl(workspace, id)};
-  const ClassRole role = tables.control->FindClass(change.table->Id())->role;
-  if (role == ClassRole::Member) return ObserveFeature(tables, change);
-  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
-  return role == ClassRole::Subnetworks && !IsShownAgain(change) ? ObserveSubnetworkSource(tables, change) : S_OK;
+  return Guarded([&] {
+    const Tables tables{workspace, GetControl(workspace, id)};
+    const ClassRole role = tables.control->FindClass(change.table->Id())->role;
+    if (role == ClassRole::Member) ObserveFeature(tables, change);
+    if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
+    if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
+  });
 }
 
 constexpr DatasetKind KindOf(DatasetType type) {

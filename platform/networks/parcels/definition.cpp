@@ -87,8 +87,8 @@ class Definer {
 
   // False when nothing had to change.
   bool Run() {
-    ThrowIfFailed(EnsureController(m_workspace, DatasetType::ParcelFabric, m_wanted.name, m_wanted.featureDataset,
-                                   m_wanted.reference, &m_fabric));
+    m_fabric = EnsureController(m_workspace, DatasetType::ParcelFabric, m_wanted.name, m_wanted.featureDataset,
+                                m_wanted.reference);
     const ControlPtr before = GetControl(m_workspace, m_fabric->Id());
     m_control = *before;
     FindHeights();
@@ -141,7 +141,7 @@ class Definer {
     const String name = stem + String(form.suffix);
     ComPtr<ITable> table = Find(name);
     if (!table) table = MakeClass(form, name);
-    ThrowIfFailed(TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control));
+    TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control);
     if (TableInfo wanted = *table->Info(); AddColumns(form, &wanted)) {
       m_hasChanged = true;
       ThrowIfFailed(m_workspace->ChangeClass(table, wanted));
@@ -156,11 +156,7 @@ class Definer {
                      {.name = "shape", .type = FieldType::Geometry, .geometryType = form.shapes, .hasZ = hasZ},
                      {.name = "global_id", .type = FieldType::GlobalID}};
     AddColumns(form, &wanted);
-    ComPtr<ISpatialReference> reference;
-    ThrowIfFailed(m_fabric->GetSpatialReference(reference.Out()));
-    ComPtr<ITable> table;
-    ThrowIfFailed(m_workspace->CreateClass(wanted, reference, table.Out()));
-    return table;
+    return m_workspace->CreateClass(wanted, m_fabric->GetSpatialReference());
   }
 
   void EnsureTopology() {

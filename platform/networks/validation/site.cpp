@@ -16,12 +16,6 @@ namespace {
 
 constexpr double kNeighbourhood = 4;  // in tolerances
 
-ComPtr<ITable> Open(IWorkspace* workspace, int32_t classId) {
-  ComPtr<ITable> table;
-  ThrowIfFailed(OpenById(workspace, classId, table.Out()));
-  return table;
-}
-
 // The rules of a fabric see neither retired rows nor seeds.
 class FeatureReader {
  public:
@@ -34,17 +28,14 @@ class FeatureReader {
   }
 
   std::vector<Feature> Read(const Envelope& box) const {
-    ComPtr<ICursor> cursor;
-    ThrowIfFailed(m_table->Search(MakeFilter(InBox(box)), true, cursor.Out()));
     std::vector<Feature> features;
-    ThrowIfFailed(kelvo::ForEachRow(cursor.Get(), [&](const Cell* cells, int64_t id) {
-      if (!IsSeen(cells)) return S_OK;
+    ForEachRow(m_table, InBox(box), [&](const Cell* cells, int64_t id) {
+      if (!IsSeen(cells)) return;
       Feature feature{.id = id, .floor = IntegerIn(cells, m_floor)};
-      RETURN_IF_FAILED(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape));
+      ThrowIfFailed(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape));
       feature.bounds = feature.shape.Bounds();
       if (!IsOutOfReach(feature)) features.push_back(std::move(feature));
-      return S_OK;
-    }));
+    });
     std::ranges::sort(features, {}, &Feature::id);
     return features;
   }
@@ -133,7 +124,7 @@ const Layer& Site::Around(const Side& side, const Envelope& box) {
   }
   Layer& layer = layers.emplace_back();
   layer.box = Widened(box, kMargin * m_tolerance);
-  layer.features = FeatureReader(Open(m_workspace, side.classId), side).Read(layer.box);
+  layer.features = FeatureReader(OpenById<ITable>(m_workspace, side.classId), side).Read(layer.box);
   for (const Feature& feature : layer.features) layer.index.Add(feature.bounds);
   return layer;
 }
@@ -142,7 +133,7 @@ bool Site::HasAnyIn(int32_t classId, const Envelope& box) const {
   QueryFilter filter = InBox(box);
   filter.count = 1;
   bool hasAny = false;
-  ForEachRow(Open(m_workspace, classId), std::move(filter), [&](IRow*) { hasAny = true; });
+  ForEachRow(OpenById<ITable>(m_workspace, classId), std::move(filter), [&](IRow*) { hasAny = true; });
   return hasAny;
 }
 

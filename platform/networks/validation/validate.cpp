@@ -15,15 +15,14 @@ namespace kelvo::validation {
 namespace {
 
 // A valid polygon in the topology's reference. One without extent must not pass for "everything".
-HRESULT FitArea(ISpatialReference* reference, Shape* area) {
-  if (area->type != GeometryType::Polygon && area->type != GeometryType::Envelope) {
-    return Refuse(E_INVALIDARG, "The area to validate is a polygon or an envelope.");
-  }
-  RETURN_IF_FAILED(Project(area, reference));
+void FitArea(ISpatialReference* reference, Shape* area) {
+  if (area->type != GeometryType::Polygon && area->type != GeometryType::Envelope)
+    Fail(E_INVALIDARG, "The area to validate is a polygon or an envelope.");
+  ThrowIfFailed(Project(area, reference));
   if (area->type == GeometryType::Envelope) *area = PolygonShape(area->Bounds());
   area->reference = reference;
-  RETURN_IF_FAILED(Simplify(area));
-  return area->IsEmpty() ? Refuse(E_INVALIDARG, "The area to validate covers nothing of the topology's plane.") : S_OK;
+  ThrowIfFailed(Simplify(area));
+  if (area->IsEmpty()) Fail(E_INVALIDARG, "The area to validate covers nothing of the topology's plane.");
 }
 
 // A row whose coordinates are too large for any overlay has left a dirty area that is too large as well.
@@ -63,9 +62,8 @@ std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
 }
 
 void CheckAreas(ITopology* topology, std::vector<Shape> areas) {
-  ComPtr<IWorkspace> workspace;
+  const ComPtr<IWorkspace> workspace = topology->GetWorkspace();
   std::vector<TopologyRule> rules;
-  ThrowIfFailed(topology->GetWorkspace(workspace.Out()));
   ThrowIfFailed(topology->GetRules(&rules));
   std::vector<Envelope> boxes;
   for (const Shape& area : areas) boxes.push_back(area.Bounds());
@@ -81,21 +79,14 @@ void CheckAreas(ITopology* topology, std::vector<Shape> areas) {
 
 }  // namespace
 
-HRESULT Validate(ITopology* topology, Shape area, Envelope* validated) {
-  if (!topology->IsEnabled()) {
-    return Refuse(E_TOPOLOGY_DISABLED, Format("The topology '%s' is switched off.", topology->Name()));
-  }
-  ComPtr<ITable> dirtyAreas;
-  ComPtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(topology->GetClass(ClassRole::DirtyAreas, dirtyAreas.Out()));
-  if (!dirtyAreas) return Refuse(E_FAIL, Format("The topology '%s' lacks its dirty areas.", topology->Name()));
-  RETURN_IF_FAILED(dirtyAreas->GetSpatialReference(reference.Out()));
-  if (!area.IsEmpty()) RETURN_IF_FAILED(FitArea(reference, &area));
-  Envelope extent = area.Bounds();
-  if (area.IsEmpty() && validated) RETURN_IF_FAILED(topology->GetExtent(&extent));
+void Validate(ITopology* topology, Shape area, Envelope* validated) {
+  if (!topology->IsEnabled()) Fail(E_TOPOLOGY_DISABLED, Format("The topology '%s' is switched off.", topology->Name()));
+  const ComPtr<ITable> dirtyAreas = topology->GetClass(ClassRole::DirtyAreas);
+  if (!dirtyAreas) Fail(E_FAIL, Format("The topology '%s' lacks its dirty areas.", topology->Name()));
+  if (!area.IsEmpty()) FitArea(dirtyAreas->GetSpatialReference(), &area);
+  const Envelope extent = area.IsEmpty() && validated ? topology->GetExtent() : area.Bounds();
   CheckAreas(topology, TakeDirtyAreas(dirtyAreas, area));
   if (validated) *validated = extent;
-  return S_OK;
 }
 
 }  // namespace kelvo::validation

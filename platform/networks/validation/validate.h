@@ -5,6 +5,6 @@
 namespace kelvo::validation {
 
 // The work of ITopology::Validate, inside its savepoint.
-HRESULT Validate(ITopology* topology, Shape area, Envelope* validated);
+void Validate(ITopology* topology, Shape area, Envelope* validated);
 
 }  // namespace kelvo::validation
