@@ -20,10 +20,10 @@ struct CommandLine {
 
 extern const char kUsage[];
 
-// The arguments behind the program's name. Failures of both have their words in the error information.
-kelvo::HRESULT ReadCommandLine(std::span<char* const> arguments, CommandLine* line);
+// The arguments behind the program's name.
+CommandLine ReadCommandLine(std::span<char* const> arguments);
 
 // The host that the files describe, each told apart by its content; options win over a configuration.
-kelvo::HRESULT Configure(const CommandLine& line, kelvo::HostConfiguration* host);
+kelvo::HostConfiguration Configure(const CommandLine& line);
 
 }  // namespace orvane

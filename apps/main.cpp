@@ -38,7 +38,7 @@ sigset_t EndingSignals() {
   return signals;
 }
 
-HRESULT ReportFailures(const std::vector<ServiceStatus>& services) {
+void ReportFailures(const std::vector<ServiceStatus>& services) {
   bool anyRuns = services.empty();
   for (const ServiceStatus& service : services) {
     anyRuns |= !service.types.empty();
@@ -46,7 +46,7 @@ HRESULT ReportFailures(const std::vector<ServiceStatus>& services) {
       std::fprintf(stderr, "orvane: %s: %s\n", service.definition->name.c_str(), failure.c_str());
     }
   }
-  return anyRuns ? S_OK : Refuse(E_FAIL, "No service could be started.");
+  if (!anyRuns) Fail(E_FAIL, "No service could be started.");
 }
 
 void PrintAddresses(const HttpDoor& door, const HostConfiguration& host, const std::vector<ServiceStatus>& services) {
@@ -64,43 +64,40 @@ void PrintAddresses(const HttpDoor& door, const HostConfiguration& host, const s
   std::fflush(stdout);
 }
 
-HRESULT CheckStateFolder(const path& folder) {
+void CheckStateFolder(const path& folder) {
   std::error_code error;
   std::filesystem::create_directories(folder, error);
-  if (access(folder.c_str(), W_OK | X_OK) == 0) return S_OK;
-  return Refuse(E_NO_PERMISSION, Format("The folder %s, for uploads, results and jobs, cannot be written. Name another "
-                                        "with --state.",
-                                        folder.native()));
+  if (access(folder.c_str(), W_OK | X_OK) == 0) return;
+  Fail(E_NO_PERMISSION, Format("The folder %s, for uploads, results and jobs, cannot be written. Name another with "
+                               "--state.",
+                               folder.native()));
 }
 
-HRESULT Serve(const HostConfiguration& host) {
-  RETURN_IF_FAILED(CheckStateFolder(host.StateFolder()));
+void Serve(const HostConfiguration& host) {
+  CheckStateFolder(host.StateFolder());
   // Before any thread starts, so that all of them leave these signals to this one.
   const sigset_t signals = EndingSignals();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-  std::unique_ptr<Container> container;
-  std::unique_ptr<HttpDoor> door;
-  RETURN_IF_FAILED(Container::Start(host, &container));
-  RETURN_IF_FAILED(ReportFailures(container->Services()));
-  RETURN_IF_FAILED(HttpDoor::Start(container.get(), host, &door));
-  PrintAddresses(*door, host, container->Services());
+  const std::unique_ptr<Container> container = Container::Start(host);
+  ReportFailures(container->Services());
+  const HttpDoor door(*container, host);
+  PrintAddresses(door, host, container->Services());
 
   int received = 0;
   sigwait(&signals, &received);
   // A second signal does not wait for running requests.
   pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
-  return S_OK;
 }
 
-HRESULT WorkOnJobs(const HostConfiguration& host) {
+void WorkOnJobs(const HostConfiguration& host) {
   SetRunningInServer(true);
   if (host.logLevel) SetLogLevel(*host.logLevel);
-  return RunJobs(host);
+  RunJobs(host);
 }
 
 int Prepare(std::span<char* const> files) {
   if (files.size() != 2) return Complain(Refuse(E_INVALIDARG, "Name the data and the plan."), kWrongUse);
-  const HRESULT result = Guarded([&] { return RunPrepare(files[0], files[1]); });
+  const HRESULT result = Guarded([&] { RunPrepare(files[0], files[1]); });
   return Failed(result) ? Complain(result, kFailed) : 0;
 }
 
@@ -114,16 +111,16 @@ void GiveLargeBlocksBack() {
 int Run(std::span<char* const> arguments) {
   if (!arguments.empty() && arguments[0] == std::string_view("prepare")) return Prepare(arguments.subspan(1));
   CommandLine line;
-  if (const HRESULT read = ReadCommandLine(arguments, &line); Failed(read)) return Complain(read, kWrongUse);
+  if (const HRESULT read = Guarded([&] { line = ReadCommandLine(arguments); }); Failed(read))
+    return Complain(read, kWrongUse);
   if (line.showsHelp) return std::fputs(kUsage, stdout) < 0;
   // The write fails instead: to a client who has gone, or beyond the limit on the size of files.
   std::signal(SIGPIPE, SIG_IGN);
   std::signal(SIGXFSZ, SIG_IGN);
   GiveLargeBlocksBack();
   const HRESULT result = Guarded([&] {
-    HostConfiguration host;
-    RETURN_IF_FAILED(Configure(line, &host));
-    return line.runsJobs ? WorkOnJobs(host) : Serve(host);
+    const HostConfiguration host = Configure(line);
+    line.runsJobs ? WorkOnJobs(host) : Serve(host);
   });
   return Failed(result) ? Complain(result, kFailed) : 0;
 }

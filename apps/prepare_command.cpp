@@ -12,7 +12,6 @@
 #include "base/errors.h"
 #include "base/property_set.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
 #include "plan/plan.h"
@@ -48,14 +47,17 @@ class ProgressLine {
   Clock::time_point m_shown = m_start;
 };
 
-HRESULT ReadPlan(std::string_view file, String* plan) {
+String ReadPlan(std::string_view file) {
   // Also from a pipe.
   std::ifstream stream{String(file), std::ios::binary};
   const String bytes{std::istreambuf_iterator<char>(stream), {}};
-  return stream ? DecodeText(bytes, plan) : Refuse(E_INVALIDARG, std::strerror(errno));
+  if (!stream) Fail(E_INVALIDARG, std::strerror(errno));
+  String plan;
+  ThrowIfFailed(DecodeText(bytes, &plan));
+  return plan;
 }
 
-HRESULT Prepare(std::string_view data, std::string_view plan, std::vector<String>* made) {
+std::vector<String> Prepare(std::string_view data, std::string_view plan) {
   // Undoing at once leaves no journal behind for the next program to deal with.
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { g_isStopped = true; });
   ProgressLine line;
@@ -65,32 +67,37 @@ HRESULT Prepare(std::string_view data, std::string_view plan, std::vector<String
   };
   // Who has the file is its owner: the rows of private versions must fit the plan too.
   ComPtr<IPropertySet> caller;
-  RETURN_IF_FAILED(CreatePropertySet(caller.Out()));
-  RETURN_IF_FAILED(caller->SetProperty(c_isServiceOwner, true));
+  ThrowIfFailed(CreatePropertySet(caller.Out()));
+  ThrowIfFailed(caller->SetProperty(c_isServiceOwner, true));
   const RequestScope scope(caller);
-  const HRESULT result = PrepareFile(data, plan, goesOn, made);
-  return Failed(result) && g_isStopped ? Refuse(E_ABORT, "Stopped.") : result;
+  std::vector<String> made;
+  const HRESULT result = PrepareFile(data, plan, goesOn, &made);
+  if (Failed(result) && g_isStopped) Fail(E_ABORT, "Stopped.");
+  ThrowIfFailed(result);
+  return made;
 }
 
-HRESULT RefuseWithin(HRESULT failure, std::string_view frame, std::string_view file) {
-  const std::optional<ErrorInfo> info = TakeErrorInfo();
-  return Refuse(failure, Format(frame, file, info ? ErrorInfoText(*info) : ErrorText(failure)));
+[[noreturn]] void FailWithin(std::string_view frame, std::string_view file, const HResultError& error) {
+  Fail(error.code, Format(frame, file, error.text.empty() ? ErrorText(error.code) : error.text));
 }
 
 }  // namespace
 
-HRESULT RunPrepare(std::string_view data, std::string_view planFile) {
+void RunPrepare(std::string_view data, std::string_view planFile) {
   String plan;
-  if (const HRESULT read = ReadPlan(planFile, &plan); Failed(read)) {
-    return RefuseWithin(read, "The plan %s cannot be read. %s", planFile);
+  try {
+    plan = ReadPlan(planFile);
+  } catch (const HResultError& error) {
+    FailWithin("The plan %s cannot be read. %s", planFile, error);
   }
   std::vector<String> made;
-  if (const HRESULT result = Prepare(data, plan, &made); Failed(result)) {
-    return RefuseWithin(result, std::filesystem::exists(data) ? "%s is as it was. %s" : "%s was not made. %s", data);
+  try {
+    made = Prepare(data, plan);
+  } catch (const HResultError& error) {
+    FailWithin(std::filesystem::exists(data) ? "%s is as it was. %s" : "%s was not made. %s", data, error);
   }
   if (made.empty()) made.push_back(Format("Nothing changed: %s has all that the plan asks for.", data));
   for (const String& line : made) std::puts(line.c_str());
-  return S_OK;
 }
 
 }  // namespace orvane

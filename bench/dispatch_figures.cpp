@@ -34,8 +34,7 @@ Reading Overhead(benchmark::State& rounds) {
   const RestDispatcher dispatcher(*service, routes, [](orvane::ServiceCall&) { return S_OK; });
   const auto ask = [&] {
     RestResponse response;
-    ThrowIfFailed(
-        Finish(dispatcher.Dispatch({"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response));
+    Finish(dispatcher.Dispatch({"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response);
     Require(response.body.Bytes() == "name,rating", response.body.Bytes());
   };
   std::vector<double> times;

@@ -28,7 +28,7 @@ HostedService::HostedService(const String& map, int32_t workers, const Settings&
          }});
   }
   host.services = {{.name = kName, .map = map, .properties = properties}};
-  test::Must(Container::Start(host, &m_container));
+  m_container = Container::Start(host);
   const std::vector<String> failures = m_container->Services().front().failures;
   Require(failures.empty(), Join(failures, " "));
 }
@@ -55,8 +55,7 @@ RestResponse HostedService::Handle(std::string_view type, RestRequest request) c
   request.properties = properties;
   properties->Put("aggregate", false);
   const auto environment = MakePropertySet({{c_requestContextUrl, "http://localhost"}});
-  RestResponse response;
-  test::Must(m_container->Handle(kName, type, request, environment, &response));
+  RestResponse response = m_container->Handle(kName, type, request, environment);
   Require(response.Status() == 200, response.body.Bytes());
   return response;
 }

@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/class_table.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -56,23 +55,22 @@ String ServiceNameOf(std::string_view mapPath) {
   return (file.extension() == ".map" ? file.stem() : file).string();
 }
 
-HRESULT CompleteDefinition(const HostConfiguration& host, ServiceDefinition* definition) {
-  if (definition->map.empty()) return Refuse(E_INVALIDARG, Format("The service '%s' has no map.", definition->name));
-  definition->map = std::filesystem::absolute(definition->map).string();
-  if (definition->name.empty()) definition->name = ServiceNameOf(definition->map);
-  if (!IsServiceName(definition->name)) {
-    return Refuse(E_INVALIDARG, Format("'%s' cannot be the name of a service.", definition->name));
-  }
-  for (ExtensionDefinition& extension : definition->extensions) {
+ServiceDefinition CompleteDefinition(const HostConfiguration& host, ServiceDefinition definition) {
+  if (definition.map.empty()) Fail(E_INVALIDARG, Format("The service '%s' has no map.", definition.name));
+  definition.map = std::filesystem::absolute(definition.map).string();
+  if (definition.name.empty()) definition.name = ServiceNameOf(definition.map);
+  if (!IsServiceName(definition.name))
+    Fail(E_INVALIDARG, Format("'%s' cannot be the name of a service.", definition.name));
+  for (ExtensionDefinition& extension : definition.extensions) {
     const ExtensionType* type = host.FindType(extension.type);
-    if (!type || definition->FindExtension(extension.type) != &extension) {
-      return Refuse(E_INVALIDARG, Format("The service '%s' names the extension '%s', which is %s.", definition->name,
-                                         extension.type, type ? "there already" : "unknown"));
+    if (!type || definition.FindExtension(extension.type) != &extension) {
+      Fail(E_INVALIDARG, Format("The service '%s' names the extension '%s', which is %s.", definition.name,
+                                extension.type, type ? "there already" : "unknown"));
     }
     extension.type = type->name;
     if (!extension.capabilities) extension.capabilities = type->capabilities;
   }
-  return S_OK;
+  return definition;
 }
 
 }  // namespace kelvo

@@ -100,9 +100,9 @@ struct HostConfiguration {
   int64_t workerWaitMilliseconds = 60'000;
 
   // Members that the file does not have keep their values. Paths are relative to its folder. An unknown member or a
-  // wrong value is E_INVALIDARG, with its place in the error text.
-  static HRESULT Load(std::string_view path, HostConfiguration* configuration);
-  static HRESULT Read(IJSONObject* json, const std::filesystem::path& folder, HostConfiguration* configuration);
+  // wrong value is E_INVALIDARG, with its place in the error text, and changes nothing.
+  void Load(std::string_view path);
+  void Read(IJSONObject* json, const std::filesystem::path& folder);
   // True for a JSON object with "services".
   static bool IsConfigurationFile(std::string_view path);
 
@@ -125,8 +125,8 @@ String ServiceUrlPath(std::string_view service, std::string_view type);
 // "roads" for "data/roads.map.json".
 String ServiceNameOf(std::string_view mapPath);
 
-// Fills in what a definition may leave out: name, absolute map path, the capabilities of its extensions. E_INVALIDARG
-// for a name that cannot stand in an address and for an unknown type of extension.
-HRESULT CompleteDefinition(const HostConfiguration& host, ServiceDefinition* definition);
+// With what a definition may leave out: name, absolute map path, the capabilities of its extensions. E_INVALIDARG for a
+// name that cannot stand in an address and for an unknown type of extension.
+ServiceDefinition CompleteDefinition(const HostConfiguration& host, ServiceDefinition definition);
 
 }  // namespace kelvo

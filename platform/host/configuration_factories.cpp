@@ -21,7 +21,7 @@ class DataStores : public Object<IDataStoreLookup> {
     *workspace = nullptr;
     return Guarded([&] {
       const auto found = m_paths.find(String(name));
-      if (found == m_paths.end()) return Refuse(E_INVALIDARG, Format("There is no data store '%s'.", name));
+      if (found == m_paths.end()) Fail(E_INVALIDARG, Format("There is no data store '%s'.", name));
       return OpenWorkspace(kNullGuid, found->second, workspace);
     });
   }
@@ -45,20 +45,17 @@ ComPtr<IPropertySet> ConfigurationOf(const ServiceDefinition& service) {
   return configuration;
 }
 
-HRESULT Tell(const ExtensionType& type, const Guid& classId, const HostConfiguration& host,
-             const ServiceDefinition& service, ServiceEvent event) {
-  ComPtr<IUnknown> object;
-  const HRESULT made = CreateLibraryObject(type, classId, object.Out());
-  // A library need not have every factory, and one that cannot be loaded is reported with its service.
-  if (made == CLASS_E_CLASSNOTAVAILABLE || made == REGDB_E_CLASSNOTREG) return S_FALSE;
-  RETURN_IF_FAILED(made);
+void Tell(const ExtensionType& type, const Guid& classId, const HostConfiguration& host,
+          const ServiceDefinition& service, ServiceEvent event) {
+  const ComPtr<IUnknown> object = CreateLibraryObject(type, classId);
+  if (!object) return;  // A library need not have every factory.
   const auto factory = query<IConfigurationFactory>(object);
-  if (!factory) return E_NOINTERFACE;
+  if (!factory) Fail(E_NOINTERFACE);
   const auto stores = Make<DataStores>(host.dataStores);
   const auto configuration = ConfigurationOf(service);
-  const HRESULT result = event == ServiceEvent::start ? factory->OnStart(stores, configuration)
-                                                      : factory->OnRemoveEx(stores, configuration);
-  return result == E_NOTIMPL ? S_OK : result;
+  const HRESULT told = event == ServiceEvent::start ? factory->OnStart(stores, configuration)
+                                                    : factory->OnRemoveEx(stores, configuration);
+  if (told != E_NOTIMPL) ThrowIfFailed(told);
 }
 
 }  // namespace
@@ -72,7 +69,9 @@ void TellFactories(const HostConfiguration& host, const ServiceDefinition& servi
       factories.insert(factories.end(), type.scalableFactories.begin(), type.scalableFactories.end());
     }
     for (const Guid& classId : factories) {
-      WarnIfFailed(Tell(type, classId, host, service, event), Format("A factory of %s failed", service.name));
+      const HRESULT told = Guarded([&] { Tell(type, classId, host, service, event); });
+      // A library that cannot be loaded is reported with its service.
+      if (told != REGDB_E_CLASSNOTREG) WarnIfFailed(told, Format("A factory of %s failed", service.name));
       ClearErrorInfo();
     }
   }

@@ -41,17 +41,18 @@ void ReadProperties(EntryReader& entry, Settings* settings) {
 constexpr int32_t kMostWorkers = 1024;
 constexpr int32_t kLongestRequestSeconds = 86'400;
 
-HRESULT ReadText(std::string_view file, String* text) {
-  String bytes;
-  RETURN_IF_FAILED(ReadWholeFile(file, &bytes));
-  return DecodeText(bytes, text);
+String ReadText(std::string_view file) {
+  String bytes, text;
+  ThrowIfFailed(ReadWholeFile(file, &bytes));
+  ThrowIfFailed(DecodeText(bytes, &text));
+  return text;
 }
 
 template <class Document>
-HRESULT ReadDocument(std::string_view file, Document** document) {
-  String text;
-  RETURN_IF_FAILED(ReadText(file, &text));
-  return ParseWritten(text, document);
+ComPtr<Document> ReadDocument(std::string_view file) {
+  ComPtr<Document> document;
+  ThrowIfFailed(ParseWritten(ReadText(file), document.Out()));
+  return document;
 }
 
 void ReadAccount(EntryReader& entry, Account& account) {
@@ -98,13 +99,12 @@ void ReadAccounts(EntryReader& entry, const path& folder, std::vector<Account>& 
   if (!entry.Value("accounts").IsText()) return entry.ReadEach("accounts", read);
   String file;
   ReadPath(entry, "accounts", folder, &file);
-  ComPtr<IJSONArray> list;
-  if (Failed(ReadDocument(file, list.Out()))) {
-    ClearErrorInfo();
+  const ComPtr<IJSONObject> holder = MakeJSONObject();
+  try {
+    holder->Put("accounts", ReadDocument<IJSONArray>(file));
+  } catch (const HResultError&) {
     entry.Reject("accounts", Format("names %s, which is no readable JSON list", file));
   }
-  const ComPtr<IJSONObject> holder = MakeJSONObject();
-  holder->Put("accounts", list);
   EntryReader(holder, "").ReadEach("accounts", read);
 }
 
@@ -213,31 +213,29 @@ void WriteService(const ServiceDefinition& service, JSONWriter& writer) {
 
 }  // namespace
 
-HRESULT HostConfiguration::Read(IJSONObject* json, const path& folder, HostConfiguration* configuration) {
-  if (!json || !configuration) return E_POINTER;
-  ClearErrorInfo();
-  const HRESULT result = Guarded([&] {
-    HostConfiguration read = *configuration;
-    EntryReader document(json, "");
+void HostConfiguration::Read(IJSONObject* json, const path& folder) {
+  HostConfiguration read = *this;
+  EntryReader document(json, "");
+  try {
     ReadHost(document, folder, read);
     document.RefuseOtherMembers();
-    *configuration = std::move(read);
-    return S_OK;
-  });
-  return result == E_FAIL ? E_INVALIDARG : result;
+  } catch (const HResultError& error) {
+    Fail(error.code == E_FAIL ? E_INVALIDARG : error.code, error.text);
+  }
+  *this = std::move(read);
 }
 
-HRESULT HostConfiguration::Load(std::string_view file, HostConfiguration* configuration) {
-  ComPtr<IJSONObject> json;
-  HRESULT result = ReadDocument(file, json.Out());
-  if (Succeeded(result)) result = Read(json, std::filesystem::absolute(file).parent_path(), configuration);
-  if (Succeeded(result)) return S_OK;
-  return Refuse(result, Format("%s: %s", file, ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()))));
+void HostConfiguration::Load(std::string_view file) {
+  try {
+    Read(ReadDocument<IJSONObject>(file), std::filesystem::absolute(file).parent_path());
+  } catch (const HResultError& error) {
+    Fail(error.code, Format("%s: %s", file, error.text));
+  }
 }
 
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
-  String text;
-  if (IsSqliteFile(file) || Failed(ReadText(file, &text))) return false;
+  String bytes, text;
+  if (IsSqliteFile(file) || Failed(ReadWholeFile(file, &bytes)) || Failed(DecodeText(bytes, &text))) return false;
   ComPtr<IJSONObject> json;
   const bool isSound = Succeeded(ParseJSON(text, json.Out()));
   ClearErrorInfo();

@@ -35,23 +35,22 @@ class Container {
  public:
   // A service that fails to start is logged and answers 503; the others run. A definition that AddService refuses
   // fails the start.
-  static HRESULT Start(const HostConfiguration& configuration, std::unique_ptr<Container>* container);
+  static std::unique_ptr<Container> Start(const HostConfiguration& configuration);
   ~Container();
 
   // E_INVALIDARG for a name in use and for what CompleteDefinition refuses.
-  HRESULT AddService(const ServiceDefinition& definition);
+  void AddService(const ServiceDefinition& definition);
   // Waits for running requests, ends the instances, then tells the factories. E_NOT_FOUND for an unknown name.
-  HRESULT RemoveService(std::string_view name);
+  void RemoveService(std::string_view name);
 
-  // S_OK whenever `response` holds an answer, an error document included (404 for an unknown service or type, 503
-  // when it is off or no worker came free). The capabilities are the configured ones, whatever the request says.
-  // `environment` says who asks and by which address; it is only read and may be null. A request that only reads is
-  // ended when its client has left.
-  HRESULT Handle(std::string_view service, std::string_view type, const RestRequest& request, IPropertySet* environment,
-                 RestResponse* response, const HasLeft& hasLeft = {}) noexcept;
+  // Gives an answer, though it be an error document (404 for an unknown service or type, 503 when it is off or no
+  // worker came free). The capabilities are the configured ones, whatever the request says. `environment` says who asks
+  // and by which address; it is only read and may be null. A request that only reads is ended when its client has left.
+  RestResponse Handle(std::string_view service, std::string_view type, const RestRequest& request,
+                      IPropertySet* environment, const HasLeft& hasLeft = {});
   // The same for a SOAP message; the body is the answer or a fault.
-  HRESULT HandleMessage(std::string_view service, std::string_view type, std::string_view message,
-                        IPropertySet* environment, RestResponse* response) noexcept;
+  RestResponse HandleMessage(std::string_view service, std::string_view type, std::string_view message,
+                             IPropertySet* environment);
 
   // In the order of their names.
   std::vector<ServiceStatus> Services() const;

@@ -34,9 +34,7 @@ Caller CallerOf(IPropertySet* properties) {
   return caller;
 }
 
-String EnvironmentText(std::string_view key) {
-  return Property<String>(t_scope ? t_scope->Properties() : nullptr, key).value_or("");
-}
+String EnvironmentText(std::string_view key) { return Property<String>(GetServerEnvironment(), key).value_or(""); }
 
 }  // namespace
 
@@ -48,7 +46,7 @@ RequestScope::RequestScope(IPropertySet* properties) : RequestScope(properties, 
 
 RequestScope::RequestScope(IPropertySet* properties, const HostConfiguration* host, const ServiceDefinition* service)
     : m_properties(properties), m_host(host), m_service(service), m_outer(t_scope), m_outerCaller(CurrentCaller()) {
-  if (!m_properties && Failed(CreatePropertySet(m_properties.Out()))) throw std::bad_alloc();
+  if (!m_properties) ThrowIfFailed(CreatePropertySet(m_properties.Out()));
   SetCaller(CallerOf(m_properties));
   t_scope = this;
 }
@@ -64,25 +62,16 @@ const HostConfiguration* RequestScope::Host() { return t_scope ? t_scope->m_host
 
 const ServiceDefinition* RequestScope::Service() { return t_scope ? t_scope->m_service : nullptr; }
 
-HRESULT GetServerEnvironment(IPropertySet** properties) noexcept {
-  if (!properties) return E_POINTER;
-  *properties = nullptr;
-  return t_scope ? ComPtr(t_scope->Properties()).CopyTo(properties) : E_UNEXPECTED;
+IPropertySet* GetServerEnvironment() { return t_scope ? t_scope->Properties() : nullptr; }
+
+CallerIdentity IdentityOfCaller() {
+  return {EnvironmentText(c_requestContextToken), EnvironmentText(c_requestContextReferer)};
 }
 
-HRESULT RequestIdentity(String* token, String* referer) {
-  if (!token || !referer) return E_POINTER;
-  *token = EnvironmentText(c_requestContextToken);
-  *referer = EnvironmentText(c_requestContextReferer);
-  return S_OK;
-}
-
-HRESULT RequestContextUrl(String* url) {
-  if (!url) return E_POINTER;
-  if (!t_scope) return E_FAIL;
-  *url = EnvironmentText(c_requestContextUrl);
-  while (url->ends_with('/')) url->pop_back();
-  return S_OK;
+String RequestContextUrl() {
+  String url = EnvironmentText(c_requestContextUrl);
+  while (url.ends_with('/')) url.pop_back();
+  return url;
 }
 
 String HostName() {
@@ -95,10 +84,8 @@ String HostName() {
   return name;
 }
 
-HRESULT ServiceUrl(std::string_view type, String* url) {
-  RETURN_IF_FAILED(RequestContextUrl(url));
-  *url += ServiceUrlPath(ServiceName(), type);
-  return S_OK;
+String ServiceUrl(std::string_view type) {
+  return t_scope ? RequestContextUrl() + ServiceUrlPath(ServiceName(), type) : "";
 }
 
 String ServiceName() { return EnvironmentText(kServiceNameKey); }

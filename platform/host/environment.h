@@ -46,16 +46,22 @@ class RequestScope {
   Caller m_outerCaller;
 };
 
-// Outside of the host: E_UNEXPECTED and null.
-HRESULT GetServerEnvironment(IPropertySet** properties) noexcept;
-// Empty texts for an anonymous caller.
-HRESULT RequestIdentity(String* token, String* referer);
-// The address before /rest/services, without a slash at its end. E_FAIL outside of a request.
-HRESULT RequestContextUrl(String* url);
+// Null outside of a request.
+IPropertySet* GetServerEnvironment();
+
+// What another server may be told of who asks. Empty for an anonymous caller.
+struct CallerIdentity {
+  String token;
+  String referer;
+};
+CallerIdentity IdentityOfCaller();
+
+// The address before /rest/services, without a slash at its end; empty outside of a request.
+String RequestContextUrl();
 // Of `publicUrl`, else of the machine; never of a request.
 String HostName();
-// <base>/rest/services/<name>/<type>. E_FAIL outside of a request.
-HRESULT ServiceUrl(std::string_view type, String* url);
+// <base>/rest/services/<name>/<type>; empty outside of a request.
+String ServiceUrl(std::string_view type);
 // <folder>/<name>; empty outside of a service.
 String ServiceName();
 // Where files that came with requests lie; empty outside of a host.
@@ -65,6 +71,6 @@ const Deployment& CurrentDeployment();
 
 // http and https only, each redirect checked again. This machine and private networks are reached, and the token is
 // sent, only where `downloadHosts` lists the host. At most `maxUploadSize` bytes; a failure leaves no file.
-HRESULT DownloadUrl(std::string_view url, std::string_view path, std::string_view token, std::string_view referer);
+void DownloadUrl(std::string_view url, std::string_view path, const CallerIdentity& caller);
 
 }  // namespace kelvo

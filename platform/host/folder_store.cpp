@@ -1,7 +1,6 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/url_text.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "host/environment.h"
 #include "host/stores.h"
@@ -36,12 +35,7 @@ class FolderStore : public Object<IStore> {
     return WithFile(prefix, RemoveTree);
   }
 
-  String Address() override {
-    if (m_urlPath.empty()) return {};
-    String base;
-    Ignore(RequestContextUrl(&base));
-    return base + m_urlPath;
-  }
+  String Address() override { return m_urlPath.empty() ? "" : RequestContextUrl() + m_urlPath; }
 
  private:
   template <class Work>
@@ -50,9 +44,9 @@ class FolderStore : public Object<IStore> {
       bool isValid = !key.empty() && !HasControlCharacter(key);
       for (const String& part : Split(key, "/\\", false, false))
         isValid &= !part.empty() && part != "." && part != "..";
-      if (!isValid) return Refuse(E_INVALIDARG, Format("'%s' is no valid key.", key));
+      if (!isValid) Fail(E_INVALIDARG, Format("'%s' is no valid key.", key));
       path file;
-      RETURN_IF_FAILED(ResolveInside(m_folder, key, &file));
+      ThrowIfFailed(ResolveInside(m_folder, key, &file));
       return work(file);
     });
   }

@@ -15,32 +15,31 @@ class ToldOfFile {
  public:
   explicit ToldOfFile(IWorkspace* workspace) : m_workspace(workspace) {}
 
-  // S_FALSE outside of a host and, unless `make`, where that has never stored anything.
-  HRESULT Open(bool make) {
+  // False outside of a host and, unless `make`, where that has never stored anything.
+  bool Open(bool make) {
     const HostConfiguration* host = RequestScope::Host();
-    if (!host || (!make && !std::filesystem::exists(HostDatabaseFile(*host)))) return S_FALSE;
+    if (!host || (!make && !std::filesystem::exists(HostDatabaseFile(*host)))) return false;
     String place;
-    RETURN_IF_FAILED(m_workspace->GetPath(&place));
+    ThrowIfFailed(m_workspace->GetPath(&place));
     m_file = std::filesystem::weakly_canonical(place).native();
-    return OpenHostDatabase(HostDatabaseFile(*host), &m_state);
+    m_state = &OpenHostDatabase(HostDatabaseFile(*host));
+    return true;
   }
 
-  // S_FALSE where nothing is noted.
-  HRESULT OpenToTell() {
-    const HRESULT opened = Open(true);
-    WarnIfFailed(opened, "It is not noted what clients know");
-    return opened == S_OK ? NoticeBackup() : S_FALSE;
+  // False where nothing is noted.
+  bool OpenToTell() {
+    bool isOpen = false;
+    WarnIfFailed(Guarded([&] { isOpen = Open(true); }), "It is not noted what clients know");
+    if (isOpen) NoticeBackup();
+    return isOpen;
   }
 
-  HRESULT NoticeBackup() {
-    RETURN_IF_FAILED(GetToldMoments(m_workspace, &m_inFile));
-    const HRESULT known =
-        m_state->QueryValue("SELECT server FROM told WHERE file = ? AND moment > 0", &m_server, m_file);
-    RETURN_IF_FAILED(known);
-    if (known == S_OK) return Compare(m_server, m_inFile[m_server]);
+  void NoticeBackup() {
+    ThrowIfFailed(GetToldMoments(m_workspace, &m_inFile));
+    if (Yields(m_state->QueryValue("SELECT server FROM told WHERE file = ? AND moment > 0", &m_server, m_file)))
+      return Compare(m_server, m_inFile[m_server]);
     // One that has come from another place brings what was told of it there.
-    for (const auto& [other, moment] : m_inFile) RETURN_IF_FAILED(Compare(other, moment));
-    return S_OK;
+    for (const auto& [other, moment] : m_inFile) Compare(other, moment);
   }
 
   bool HasTold(Moment generation) const {
@@ -49,29 +48,25 @@ class ToldOfFile {
   }
 
   // First in the file, since a file that is behind is a backup.
-  HRESULT Tell(Moment* now) {
+  Moment Tell() {
     if (m_server.empty()) {
-      RETURN_IF_FAILED(m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId()));
-      RETURN_IF_FAILED(m_state->QueryValue("SELECT server FROM told WHERE file = ?", &m_server, m_file));
+      ThrowIfFailed(m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId()));
+      ThrowIfFailed(m_state->QueryValue("SELECT server FROM told WHERE file = ?", &m_server, m_file));
     }
-    const HRESULT noted = TellMoment(m_workspace, m_server, now);
-    if (noted != S_OK) return noted;
-    WarnIfFailed(m_state->Execute("UPDATE told SET moment = max(moment, ?) WHERE file = ?", *now, m_file),
+    Moment now = 0;
+    if (!Yields(TellMoment(m_workspace, m_server, &now))) return now;
+    WarnIfFailed(m_state->Execute("UPDATE told SET moment = max(moment, ?) WHERE file = ?", now, m_file),
                  "It was not noted what clients know of " + m_file);
-    return S_OK;
+    return now;
   }
 
  private:
-  HRESULT Compare(const String& server, Moment inFile) {
-    Moment told = 0;
-    RETURN_IF_FAILED(m_state->QueryValue("SELECT moment FROM told WHERE server = ?", &told, server));
-    if (told <= inFile) return S_OK;
-    const HRESULT noted = NoteGap(m_workspace, server, told);
-    if (noted != S_OK) return Failed(noted) ? noted : S_OK;
+  void Compare(const String& server, Moment inFile) {
+    const Moment told = QueryNumber(*m_state, "SELECT moment FROM told WHERE server = ?", server);
+    if (told <= inFile || !Yields(NoteGap(m_workspace, server, told))) return;
     FormattingLogger(kLogDegraded, "Host", kHostWarningCode)
         .Log("%s knows less than its clients: a backup was put back. They are told so when they ask for changes.",
              m_file);
-    return S_OK;
   }
 
   IWorkspace* const m_workspace;
@@ -82,29 +77,19 @@ class ToldOfFile {
 
 }  // namespace
 
-HRESULT TellGeneration(IWorkspace* workspace, Moment* now) {
-  return Guarded([&] {
-    ToldOfFile told(workspace);
-    const HRESULT opened = told.OpenToTell();
-    return opened == S_OK ? told.Tell(now) : Failed(opened) ? opened : workspace->GetMoment(now);
-  });
+Moment TellGeneration(IWorkspace* workspace) {
+  ToldOfFile told(workspace);
+  return told.OpenToTell() ? told.Tell() : workspace->GetMoment();
 }
 
-HRESULT NoteToldGeneration(IWorkspace* workspace, Moment generation) {
-  return Guarded([&] {
-    ToldOfFile told(workspace);
-    const HRESULT opened = told.OpenToTell();
-    Moment now = 0;
-    return opened != S_OK || told.HasTold(generation) ? opened : told.Tell(&now);
-  });
+void NoteToldGeneration(IWorkspace* workspace, Moment generation) {
+  ToldOfFile told(workspace);
+  if (told.OpenToTell() && !told.HasTold(generation)) told.Tell();
 }
 
-HRESULT NoticeBackup(IWorkspace* workspace) {
-  return Guarded([&] {
-    ToldOfFile told(workspace);
-    const HRESULT opened = told.Open(false);
-    return opened == S_OK ? told.NoticeBackup() : opened;
-  });
+void NoticeBackup(IWorkspace* workspace) {
+  ToldOfFile told(workspace);
+  if (told.Open(false)) told.NoticeBackup();
 }
 
 }  // namespace kelvo

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "com/date.h"
-#include "com/hresult.h"
 
 // Clients that ask what has changed are told generations to go on from. The state folder remembers them too: a data
 // file that knows less was put back from a backup, and must never answer "no changes" to such a client.
@@ -10,10 +9,10 @@ namespace kelvo {
 struct IWorkspace;
 
 // IWorkspace::GetMoment, for an answer from which its client goes on.
-HRESULT TellGeneration(IWorkspace* workspace, Moment* now);
+Moment TellGeneration(IWorkspace* workspace);
 // For an answer that tells an earlier one. Writes nothing when a later one is noted already.
-HRESULT NoteToldGeneration(IWorkspace* workspace, Moment generation);
+void NoteToldGeneration(IWorkspace* workspace, Moment generation);
 // Sees to it that a file which was put back says so. The others do it too.
-HRESULT NoticeBackup(IWorkspace* workspace);
+void NoticeBackup(IWorkspace* workspace);
 
 }  // namespace kelvo

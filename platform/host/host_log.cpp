@@ -15,7 +15,10 @@ String TakeFailureText(HRESULT failure) {
 
 void WarnIfFailed(HRESULT result, std::string_view what) {
   if (Succeeded(result)) return;
-  ServerLogger::LogMessage(kLogDegraded, "Host", kHostWarningCode, Format("%s: %s", what, TakeFailureText(result)));
+  // Threads that must go on come here.
+  Ignore(Guarded([&] {
+    ServerLogger::LogMessage(kLogDegraded, "Host", kHostWarningCode, Format("%s: %s", what, TakeFailureText(result)));
+  }));
 }
 
 }  // namespace kelvo

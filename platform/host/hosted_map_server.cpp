@@ -109,11 +109,7 @@ class HostedMapServer
   }
 
   HRESULT GetSchema(String* schema) noexcept override {
-    if (!schema) return E_POINTER;
-    return Guarded([&] {
-      *schema = m_dispatcher.Schema();
-      return S_OK;
-    });
+    return GuardedOut(schema, [&] { return m_dispatcher.Schema(); });
   }
 
   HRESULT Activate() noexcept override { return S_OK; }
@@ -133,12 +129,12 @@ class HostedMapServer
 
 }  // namespace
 
-HRESULT CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
-                              IServerExtensionLookup* siblings, IUnknown** server) {
-  RETURN_IF_FAILED(CreateFolder(host.OutputFolder(service.name)));
+ComPtr<IUnknown> CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
+                                       IServerExtensionLookup* siblings) {
+  ThrowIfFailed(CreateFolder(host.OutputFolder(service.name)));
   const auto map = Make<HostedMapServer>(host, service, siblings);
-  RETURN_IF_FAILED(map->Load(std::string_view(service.map)));
-  return map.CopyTo(server);
+  ThrowIfFailed(map->Load(std::string_view(service.map)));
+  return AsUnknown(map);
 }
 
 }  // namespace kelvo

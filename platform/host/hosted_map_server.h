@@ -6,7 +6,7 @@
 namespace kelvo {
 
 // The map service of a definition with what only a hosted one has: REST, siblings and stores.
-HRESULT CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
-                              IServerExtensionLookup* siblings, IUnknown** server);
+ComPtr<IUnknown> CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
+                                       IServerExtensionLookup* siblings);
 
 }  // namespace kelvo

@@ -56,17 +56,10 @@ struct HttpDoor::Parts final : HttpResponder {
   std::unique_ptr<HttpServer> server;
 };
 
-HRESULT HttpDoor::Start(Container* container, const HostConfiguration& configuration, std::unique_ptr<HttpDoor>* door) {
-  if (!container || !door) return E_POINTER;
-  return Guarded([&] {
-    auto parts = std::make_unique<Parts>(*container, configuration);
-    RETURN_IF_FAILED(HttpServer::Start(parts->configuration, *parts, &parts->server));
-    door->reset(new HttpDoor(std::move(parts)));
-    return S_OK;
-  });
+HttpDoor::HttpDoor(Container& container, const HostConfiguration& configuration)
+    : m_parts(std::make_unique<Parts>(container, configuration)) {
+  m_parts->server = HttpServer::Start(m_parts->configuration, *m_parts);
 }
-
-HttpDoor::HttpDoor(std::unique_ptr<Parts> parts) : m_parts(std::move(parts)) {}
 
 HttpDoor::~HttpDoor() { Stop(); }
 

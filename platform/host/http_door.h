@@ -15,8 +15,8 @@ class Container;
 //   /output/<name>/<file>                result files
 class HttpDoor {
  public:
-  // It listens when this returns. The container must outlive the door.
-  static HRESULT Start(Container* container, const HostConfiguration& configuration, std::unique_ptr<HttpDoor>* door);
+  // Listens. The container must outlive the door.
+  HttpDoor(Container& container, const HostConfiguration& configuration);
   ~HttpDoor();
 
   // Requests that are running get their answers; idle connections are closed.
@@ -28,7 +28,6 @@ class HttpDoor {
 
  private:
   struct Parts;
-  explicit HttpDoor(std::unique_ptr<Parts> parts);
 
   std::unique_ptr<Parts> m_parts;
 };

@@ -13,6 +13,7 @@
 #include "com/error_info.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
+#include "host/service_environment.h"
 #include "host/service_instance.h"
 #include "host/state/chore.h"
 #include "host/state/databases.h"
@@ -53,66 +54,65 @@ String LifeLockName(const HostConfiguration& host, const String& worker) {
 }
 
 // Its reading jobs begin once more, and only once: the job itself may be what ends workers.
-HRESULT RecoverJobsOf(SqliteConnection& database, const String& worker) {
-  RETURN_IF_FAILED(database.Execute(
+void RecoverJobsOf(SqliteConnection& database, const String& worker) {
+  ThrowIfFailed(database.Execute(
       "UPDATE job SET state = ? WHERE state = ? AND attempts < 2 AND only_reads AND coalesce(worker, '') = ?",
       JobStatus::Submitted, JobStatus::Executing, worker));
-  return database.Execute(
+  ThrowIfFailed(database.Execute(
       "UPDATE job SET state = ?, updated = ?, context = NULL, error = 'The job was interrupted.' || "
       "iif(only_reads, '', ' Its edits may have been saved.') WHERE state = ? AND coalesce(worker, '') = ?",
-      JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker);
+      JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker));
 }
 
 // Those whose workers were killed. A worker whose server has gone may still be writing.
-HRESULT RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
+void RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
   std::vector<String> workers;
-  {
-    SqliteStatement row;
-    RETURN_IF_FAILED(
-        database.Prepare("SELECT DISTINCT coalesce(worker, '') FROM job WHERE state = ?", &row, JobStatus::Executing));
-    HRESULT found;
-    while ((found = row.Step()) == S_OK) workers.emplace_back(row.Text(0));
-    RETURN_IF_FAILED(found);
+  for (Query row(database, "SELECT DISTINCT coalesce(worker, '') FROM job WHERE state = ?", JobStatus::Executing);
+       row.Next();) {
+    workers.emplace_back(row.Text(0));
   }
   for (const String& worker : workers) {
     NamedLock lock;
-    const HRESULT hasEnded = lock.Take(LifeLockName(host, worker), 0);
-    RETURN_IF_FAILED(hasEnded);
-    if (hasEnded == S_OK) RETURN_IF_FAILED(RecoverJobsOf(database, worker));
+    if (Yields(lock.Take(LifeLockName(host, worker), 0))) RecoverJobsOf(database, worker);
   }
-  return S_OK;
 }
 
-// The oldest job that may begin; S_FALSE when there is none. A service gets half of the places, so that its long jobs
-// hold up nobody else, and those that yield never get the last one.
-HRESULT Claim(SqliteConnection& database, const String& worker, Job* job) {
+// The oldest job that may begin. A service gets half of the places, so that its long jobs hold up nobody else, and
+// those that yield never get the last one.
+std::optional<Job> FindNext(SqliteConnection& database) {
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
-  {
-    SqliteStatement row;
-    RETURN_IF_FAILED(database.Prepare(
-        "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads FROM job "
-        "WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
-        "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
-        "AND NOT (yields AND ((SELECT count(*) FROM job WHERE state = ?2 AND yields) >= ?3 - 1 OR service IN "
-        "(SELECT service FROM job WHERE state = ?2 AND yields GROUP BY service HAVING count(*) >= ?3 / 2 - 1))) "
-        "ORDER BY submitted, rowid LIMIT 1",
-        &row, JobStatus::Submitted, JobStatus::Executing, places));
-    if (const HRESULT found = row.Step(); found != S_OK) return found;
-    const auto text = [&](int column) { return String(row.Text(column)); };
-    *job = {text(0), {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0}, text(6), text(7)};
-  }
-  return database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
-                          JobStatus::Executing, worker, PresentMoment(), job->id);
+  Query row(database,
+            "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
+            "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
+            "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
+            "AND NOT (yields AND ((SELECT count(*) FROM job WHERE state = ?2 AND yields) >= ?3 - 1 OR service IN "
+            "(SELECT service FROM job WHERE state = ?2 AND yields GROUP BY service HAVING count(*) >= ?3 / 2 - 1))) "
+            "ORDER BY submitted, rowid LIMIT 1",
+            JobStatus::Submitted, JobStatus::Executing, places);
+  if (!row.Next()) return std::nullopt;
+  const auto text = [&](int column) { return String(row.Text(column)); };
+  return Job{text(0), {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0}, text(6), text(7)};
 }
 
-HRESULT RestoreEnvironment(const Job& job, const String& service, IPropertySet** environment) {
+std::optional<Job> Claim(SqliteConnection& database, const String& worker) {
+  std::optional<Job> job = FindNext(database);
+  if (job) {
+    ThrowIfFailed(
+        database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
+                         JobStatus::Executing, worker, PresentMoment(), job->id));
+  }
+  return job;
+}
+
+ComPtr<IPropertySet> RestoreEnvironment(const Job& job, const String& service) {
   ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(job.context, json.Out()));
-  RETURN_IF_FAILED(CreatePropertySet(environment));
-  RETURN_IF_FAILED(FromJSON(json, nullptr, *environment));
-  const String base = Property<String>(*environment, c_requestContextUrl).value_or("");
-  RETURN_IF_FAILED((*environment)->SetProperty(c_serviceNameInproc, service));
-  return (*environment)->SetProperty(c_serviceUrlInproc, base + ServiceUrlPath(service, job.request.extension));
+  const ComPtr<IPropertySet> environment = MakePropertySet({});
+  ThrowIfFailed(ParseJSON(job.context, json.Out()));
+  ThrowIfFailed(FromJSON(json, nullptr, environment));
+  const String base = Property<String>(environment, c_requestContextUrl).value_or("");
+  ThrowIfFailed(environment->SetProperty(c_serviceNameInproc, service));
+  ThrowIfFailed(environment->SetProperty(c_serviceUrlInproc, base + ServiceUrlPath(service, job.request.extension)));
+  return environment;
 }
 
 // An operation may name its result by its file, or by its address without the base.
@@ -131,60 +131,64 @@ struct ServerWatch final : WorkWatch {
   bool hasEnded = false;
 };
 
-HRESULT Execute(HostConfiguration host, const Job& job, WorkWatch* watch, String* result, String* error) {
+struct Outcome {
+  String result;
+  String error;
+};
+
+Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
   ComPtr<IJSONObject> json;
   host.services.clear();
   host.timeLimits = kJobLimits;
   host.timeLimits.watch = watch;
-  RETURN_IF_FAILED(ParseJSON(job.configuration, json.Out()));
-  RETURN_IF_FAILED(HostConfiguration::Read(json, {}, &host));
+  ThrowIfFailed(ParseJSON(job.configuration, json.Out()));
+  host.Read(json, {});
   if (host.logLevel) SetLogLevel(*host.logLevel);
   const ServiceDefinition& service = host.services.at(0);
-  ComPtr<IPropertySet> environment;
-  RETURN_IF_FAILED(RestoreEnvironment(job, service.name, environment.Out()));
-  std::unique_ptr<ServiceInstance> instance;
-  RETURN_IF_FAILED(ServiceInstance::Create(host, service, &instance));
+  const ComPtr<IPropertySet> environment = RestoreEnvironment(job, service.name);
 
   const JobRequest& request = job.request;
   const auto properties = MakeJSONObject();
-  RestResponse response;
-  instance->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
-                   environment, &response);
-  RETURN_IF_FAILED(ParseJSON(response.body.Bytes(), json.Out()));
+  const RestResponse response =
+      ServiceInstance::Create(host, service)
+          ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
+                   environment);
+  Outcome outcome;
+  ThrowIfFailed(ParseJSON(response.body.Bytes(), json.Out()));
   if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) {
-    RETURN_IF_FAILED((*refusal)->ToText(error));
-    if (json->Kind(kResultUrl) == JSONKind::absent) return S_OK;
-    RETURN_IF_FAILED(json->Remove(c_error));
+    ThrowIfFailed((*refusal)->ToText(&outcome.error));
+    if (json->Kind(kResultUrl) == JSONKind::absent) return outcome;
+    ThrowIfFailed(json->Remove(c_error));
   }
   // Replicas and synchronisations call the address of their file "URL".
   if (const auto url = Member<String>(json, json->Kind(kResultUrl) == JSONKind::absent ? "URL" : kResultUrl)) {
     const String base = Property<String>(environment, c_requestContextUrl).value_or("");
-    RETURN_IF_FAILED(json->Add(kResultUrl, PublicUrl(*url, host, service.name, base)));
+    json->Put(kResultUrl, PublicUrl(*url, host, service.name, base));
   }
-  return json->ToText(result);
+  ThrowIfFailed(json->ToText(&outcome.result));
+  return outcome;
 }
 
-HRESULT Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>& serverHasGone) {
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(host), &database));
-  String result, error;
+void Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>& serverHasGone) {
+  SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(host));
+  Outcome outcome;
   ServerWatch watch(serverHasGone);
-  t_job = {database, &job.id};
-  const HRESULT executed =
-      Guarded([&] { return Execute(host, job, job.request.onlyReads ? &watch : nullptr, &result, &error); });
+  t_job = {&database, &job.id};
+  const HRESULT executed = Guarded([&] { outcome = Execute(host, job, job.request.onlyReads ? &watch : nullptr); });
   t_job = {};
   if (watch.hasEnded) {
     ClearErrorInfo();
-    return database->Execute("UPDATE job SET state = ?, attempts = attempts - 1, percent = -1 WHERE id = ?",
-                             JobStatus::Submitted, job.id);
+    return ThrowIfFailed(database.Execute(
+        "UPDATE job SET state = ?, attempts = attempts - 1, percent = -1 WHERE id = ?", JobStatus::Submitted, job.id));
   }
+  auto& [result, error] = outcome;
   if (Failed(executed)) error = TakeFailureText(executed);
   FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
       .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
   // The context holds the caller's token.
-  return database->Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
-                           error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(),
-                           job.id);
+  ThrowIfFailed(database.Execute(
+      "UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
+      error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id));
 }
 
 class JobWorker {
@@ -192,15 +196,15 @@ class JobWorker {
   explicit JobWorker(const HostConfiguration& host) : m_host(host) {}
   JobWorker(const JobWorker&) = delete;
 
-  HRESULT Start() { return m_life.Take(LifeLockName(m_host, m_name), -1); }
-  HRESULT RunUntilIdle(int64_t idleMilliseconds);
+  void Start() { ThrowIfFailed(m_life.Take(LifeLockName(m_host, m_name), -1)); }
+  void RunUntilIdle(int64_t idleMilliseconds);
   bool HasServer() {
     if (getppid() != m_server) m_serverHasGone = true;
     return !m_serverHasGone;
   }
 
  private:
-  HRESULT CollectEnded();
+  void CollectEnded();
 
   const HostConfiguration& m_host;
   const pid_t m_server = getppid();
@@ -208,50 +212,42 @@ class JobWorker {
   NamedLock m_life;
   std::atomic<bool> m_serverHasGone = false;
   // On every way out the worker waits for them.
-  std::list<std::future<HRESULT>> m_running;
+  std::list<std::future<void>> m_running;
 };
 
 // Forgets the jobs that have ended. Fails for one whose end could not be stored.
-HRESULT JobWorker::CollectEnded() {
-  for (auto job = m_running.begin(); job != m_running.end();) {
-    if (job->wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
-      ++job;
-      continue;
-    }
-    const HRESULT ended = job->get();
-    job = m_running.erase(job);
-    RETURN_IF_FAILED(ended);
+void JobWorker::CollectEnded() {
+  for (auto next = m_running.begin(); next != m_running.end();) {
+    const auto job = next++;
+    if (job->wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+    std::future<void> ended = std::move(*job);
+    m_running.erase(job);
+    ended.get();
   }
-  return S_OK;
 }
 
-HRESULT JobWorker::RunUntilIdle(int64_t idleMilliseconds) {
+void JobWorker::RunUntilIdle(int64_t idleMilliseconds) {
   int64_t lastWork = MonotonicMilliseconds(), nextRecovery = 0;
   while (HasServer()) {
-    Job job;
     // Again each time: the state folder may have been deleted, and been made anew by its server.
-    SqliteConnection* database = nullptr;
-    RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(m_host), &database));
-    RETURN_IF_FAILED(CollectEnded());
+    SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(m_host));
+    CollectEnded();
     if (MonotonicMilliseconds() >= nextRecovery) {
-      RETURN_IF_FAILED(RecoverJobs(m_host, *database));
+      RecoverJobs(m_host, database);
       nextRecovery = MonotonicMilliseconds() + kRecoveryMilliseconds;
     }
-    const HRESULT claimed = Claim(*database, m_name, &job);
-    RETURN_IF_FAILED(claimed);
-    if (claimed == S_OK) {
+    if (std::optional<Job> job = Claim(database, m_name)) {
       m_running.push_back(
-          std::async(std::launch::async, Run, std::cref(m_host), std::move(job), std::cref(m_serverHasGone)));
+          std::async(std::launch::async, Run, std::cref(m_host), std::move(*job), std::cref(m_serverHasGone)));
       continue;
     }
     if (!m_running.empty()) {
       lastWork = MonotonicMilliseconds();
     } else if (MonotonicMilliseconds() - lastWork >= idleMilliseconds) {
-      return S_OK;
+      return;
     }
     SleepFor(kPollMilliseconds);
   }
-  return S_OK;
 }
 
 }  // namespace
@@ -266,24 +262,21 @@ void ReportJobProgress(int percent, std::string_view text) {
   if (info) SetErrorInfo(std::move(*info));
 }
 
-HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
+void RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
   const ReplacedFilesWatch replacedFiles;
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(configuration), &database));
+  const path file = HostDatabaseFile(configuration);
+  OpenHostDatabase(file);
   JobWorker worker(configuration);
-  RETURN_IF_FAILED(worker.Start());
+  worker.Start();
   // A job that came while we were letting go of the lock has started no worker.
   for (int64_t open = 1; open > 0 && worker.HasServer();) {
     NamedLock lock;
-    if (const HRESULT taken = lock.Take(JobWorkerLockName(configuration), kLockMilliseconds); taken != S_OK)
-      return taken;
-    RETURN_IF_FAILED(worker.RunUntilIdle(idleMilliseconds));
+    if (!Yields(lock.Take(JobWorkerLockName(configuration), kLockMilliseconds))) return;
+    worker.RunUntilIdle(idleMilliseconds);
     // Without a server, the next one's worker need not wait for what still runs here.
     lock.Release();
-    RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(configuration), &database));
-    RETURN_IF_FAILED(CountOpenJobs(*database, &open));
+    open = CountOpenJobs(OpenHostDatabase(file));
   }
-  return S_OK;
 }
 
 }  // namespace kelvo

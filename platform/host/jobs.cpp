@@ -19,27 +19,28 @@ namespace kelvo {
 namespace {
 
 // Nobody waits for the answer of a job, so it cannot carry data.
-HRESULT InputForLater(std::string_view given, String* input) {
+String InputForLater(std::string_view given) {
   ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(given, json.Out()));
+  ThrowIfFailed(ParseJSON(given, json.Out()));
   ThrowIfFailed(json->Remove(c_async));
-  String key;
+  String key, text;
   Variant value;
   for (int32_t i = 0; i < json->Count(); ++i) {
-    RETURN_IF_FAILED(json->GetAt(i, &key, &value));
-    if (EqualNoCase(value.Text(), names::kelvoTransportType::Embedded)) {
-      RETURN_IF_FAILED(json->Add(key, names::kelvoTransportType::Url));
-    }
+    ThrowIfFailed(json->GetAt(i, &key, &value));
+    if (EqualNoCase(value.Text(), names::kelvoTransportType::Embedded)) json->Put(key, names::kelvoTransportType::Url);
   }
-  return json->ToText(input);
+  ThrowIfFailed(json->ToText(&text));
+  return text;
 }
 
-HRESULT ContextText(const HostConfiguration& host, String* context) {
+String ContextText(const HostConfiguration& host) {
   const auto json = MakeJSONObject();
-  RETURN_IF_FAILED(ToJSON(RequestScope::Current()->Properties(), nullptr, json));
+  String text;
+  ThrowIfFailed(ToJSON(GetServerEnvironment(), nullptr, json));
   // The token reaches the disk only where the job may have to show it to another server.
   if (host.portalUrl.empty() && host.downloadHosts.empty()) ThrowIfFailed(json->Remove(c_requestContextToken));
-  return json->ToText(context);
+  ThrowIfFailed(json->ToText(&text));
+  return text;
 }
 
 bool MayEdit(const Caller& caller) {
@@ -50,74 +51,59 @@ bool MayEdit(const Caller& caller) {
 
 String JobWorkerLockName(const HostConfiguration& host) { return "jobs:" + HostDatabaseFile(host).string(); }
 
-HRESULT CountOpenJobs(SqliteConnection& database, int64_t* count) {
-  return database.QueryValue("SELECT count(*) FROM job WHERE state IN (?, ?)", count, JobStatus::Submitted,
-                             JobStatus::Executing);
+int64_t CountOpenJobs(SqliteConnection& database) {
+  return QueryNumber(database, "SELECT count(*) FROM job WHERE state IN (?, ?)", JobStatus::Submitted,
+                     JobStatus::Executing);
 }
 
-HRESULT SeeToJobWorker(const HostConfiguration& host) {
-  if (host.jobWorker.empty()) return S_FALSE;
+void SeeToJobWorker(const HostConfiguration& host) {
+  if (host.jobWorker.empty()) return;
   static std::mutex mutex;
   static std::map<path, std::vector<Process>> workersByState;
   std::lock_guard lock(mutex);
   std::vector<Process>& workers = workersByState[host.StateFolder()];
   std::erase_if(workers, [](Process& worker) { return worker.Wait(0) != S_FALSE; });
-  if (const HRESULT free = NamedLock().Take(JobWorkerLockName(host), 0); free != S_OK) return free;
+  if (!Yields(NamedLock().Take(JobWorkerLockName(host), 0))) return;
   // Those that were started a moment ago may not have the lock yet.
   constexpr size_t kMostStarting = 4;
-  if (workers.size() >= kMostStarting) return S_FALSE;
-  return StartProcess(host.jobWorker, &workers.emplace_back());
+  if (workers.size() < kMostStarting) ThrowIfFailed(StartProcess(host.jobWorker, &workers.emplace_back()));
 }
 
-HRESULT SubmitJob(const JobRequest& request, String* id) {
-  const HostConfiguration* host = nullptr;
-  RETURN_IF_FAILED(GetCurrentHost(&host));
+String SubmitJob(const JobRequest& request) {
+  const HostConfiguration& host = CurrentHost();
   const ServiceDefinition* service = RequestScope::Service();
-  if (!service) return Refuse(E_UNEXPECTED, "A job needs a service.");
-  String input, context;
-  RETURN_IF_FAILED(InputForLater(request.input, &input));
-  RETURN_IF_FAILED(ContextText(*host, &context));
-
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(*host), &database));
-  const String newId = NewRandomId();
+  if (!service) Fail(E_UNEXPECTED, "A job needs a service.");
+  const String input = InputForLater(request.input), context = ContextText(host), id = NewRandomId();
   const Moment now = PresentMoment();
-  RETURN_IF_FAILED(database->Execute(
-      "INSERT INTO job(id, service, extension, operation, resource, input, capabilities, context, configuration, "
-      "state, submitted, updated, only_reads, yields) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      newId, service->name, request.extension, request.operation, request.resource, input, request.capabilities,
-      context, host->TextForService(*service), JobStatus::Submitted, now, now, request.onlyReads,
-      request.onlyReads || !MayEdit(CurrentCaller())));
+  ThrowIfFailed(OpenHostDatabase(HostDatabaseFile(host))
+                    .Execute("INSERT INTO job(id, service, extension, operation, resource, input, capabilities, "
+                             "context, configuration, state, submitted, updated, only_reads, yields) "
+                             "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+                             id, service->name, request.extension, request.operation, request.resource, input,
+                             request.capabilities, context, host.TextForService(*service), JobStatus::Submitted, now,
+                             now, request.onlyReads, request.onlyReads || !MayEdit(CurrentCaller())));
   // The job is stored, and housekeeping tries again.
-  WarnIfFailed(SeeToJobWorker(*host), "The job worker did not start");
-  *id = newId;
-  return S_OK;
+  WarnIfFailed(Guarded([&] { SeeToJobWorker(host); }), "The job worker did not start");
+  return id;
 }
 
-HRESULT GetJob(std::string_view id, JobInfo* job) {
-  const HostConfiguration* host = nullptr;
-  SqliteConnection* database = nullptr;
-  SqliteStatement row;
-  RETURN_IF_FAILED(GetCurrentHost(&host));
-  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(*host), &database));
-  RETURN_IF_FAILED(database->Prepare(
-      "SELECT extension, operation, resource, input, capabilities, state, result, error, progress, percent, submitted, "
-      "updated FROM job WHERE id = ? AND service = ? AND extension = coalesce(?, extension) COLLATE NOCASE",
-      &row, id, ServiceName(), Property<String>(RequestScope::Current()->Properties(), kExtensionTypeKey)));
-  const HRESULT found = row.Step();
-  RETURN_IF_FAILED(found);
-  if (found == S_FALSE) return Refuse(E_NOT_FOUND, Format("There is no job '%s'.", id));
+std::optional<JobInfo> GetJob(std::string_view id) {
+  Query row(OpenHostDatabase(HostDatabaseFile(CurrentHost())),
+            "SELECT extension, operation, resource, input, capabilities, state, result, error, progress, percent, "
+            "submitted, updated FROM job WHERE id = ? AND service = ? AND extension = coalesce(?, extension) COLLATE "
+            "NOCASE",
+            id, ServiceName(), Property<String>(GetServerEnvironment(), kExtensionTypeKey));
+  if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
-  *job = {.id = String(id),
-          .request = {text(0), text(1), text(2), text(3), text(4)},
-          .status = static_cast<JobStatus>(row.Integer(5)),
-          .result = text(6),
-          .error = text(7),
-          .progress = text(8),
-          .percent = static_cast<int>(row.Integer(9)),
-          .submitted = row.Integer(10),
-          .updated = row.Integer(11)};
-  return S_OK;
+  return JobInfo{.id = String(id),
+                 .request = {text(0), text(1), text(2), text(3), text(4)},
+                 .status = static_cast<JobStatus>(row.Integer(5)),
+                 .result = text(6),
+                 .error = text(7),
+                 .progress = text(8),
+                 .percent = static_cast<int>(row.Integer(9)),
+                 .submitted = row.Integer(10),
+                 .updated = row.Integer(11)};
 }
 
 }  // namespace kelvo

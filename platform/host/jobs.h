@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "com/date.h"
@@ -47,10 +48,11 @@ struct JobInfo {
   Moment updated = 0;
 };
 
-// Stores the job, sees to a worker and returns. "async" leaves the input, and an embedded result becomes one by URL.
-HRESULT SubmitJob(const JobRequest& request, String* id);
-// E_NOT_FOUND also for a job of another service, or of another extension than the one that is being asked.
-HRESULT GetJob(std::string_view id, JobInfo* job);
+// Stores the job, sees to a worker and gives the job's id. "async" leaves the input, and an embedded result becomes one
+// by URL.
+String SubmitJob(const JobRequest& request);
+// Nothing also for a job of another service, or of another extension than the one that is being asked.
+std::optional<JobInfo> GetJob(std::string_view id);
 
 // For the running operation; nothing happens outside a job.
 void ReportJobProgress(int percent, std::string_view text);
@@ -58,6 +60,6 @@ void ReportJobProgress(int percent, std::string_view text);
 // The job worker: runs the jobs of the configuration's state folder side by side, each on a thread and on the service
 // that it was submitted to. Returns when none has waited for that long. When the process that started it has gone, it
 // begins no more, gives back the jobs that only read, and sees the others to their end.
-HRESULT RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds = 60'000);
+void RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds = 60'000);
 
 }  // namespace kelvo

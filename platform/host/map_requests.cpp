@@ -18,8 +18,8 @@ HRESULT Answer(RestCall& call, ResultFormat format, const auto& ask) {
   if (result == E_NO_SUCH_VERSION || result == E_HISTORY_MISSING)
     return AnswerError(call.response, 400, {}, {.code = result});
   RETURN_IF_FAILED(result);
-  return AnswerBytes(call.response, std::move(answer),
-                     format == ResultFormat::Pbf ? "application/x-protobuf" : kRestJsonType);
+  AnswerBytes(call.response, std::move(answer), format == ResultFormat::Pbf ? "application/x-protobuf" : kRestJsonType);
+  return S_OK;
 }
 
 }  // namespace

@@ -18,11 +18,7 @@ namespace {
 constexpr std::string_view kPersonalMembers[] = {"gdbVersion", "historicMoment", "sessionID"};
 constexpr char kHttpDate[] = "%a, %d %b %Y %H:%M:%S GMT";
 
-HRESULT OpenCache(SqliteConnection** database) {
-  const HostConfiguration* host = nullptr;
-  RETURN_IF_FAILED(GetCurrentHost(&host));
-  return OpenCacheDatabase(CacheDatabaseFile(*host), database);
-}
+SqliteConnection& OpenCache() { return OpenCacheDatabase(CacheDatabaseFile(CurrentHost())); }
 
 // Two programs may share a state folder and publish different maps under one name.
 String StoredRequest(const CacheKey& key) {
@@ -85,48 +81,47 @@ bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEdi
   return !NamesTheCircumstances(definition) && !NamesTheCircumstances(text);
 }
 
-HRESULT SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer) {
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenCache(&database));
-  SqliteTransaction transaction(*database);
-  RETURN_IF_FAILED(transaction.Begin());
-  RETURN_IF_FAILED(database->Execute("DELETE FROM policy WHERE service = ?", service));
+void SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer) {
+  SqliteConnection& database = OpenCache();
+  SqliteTransaction transaction(database);
+  ThrowIfFailed(transaction.Begin());
+  ThrowIfFailed(database.Execute("DELETE FROM policy WHERE service = ?", service));
   for (const auto& [layer, seconds] : secondsByLayer) {
-    RETURN_IF_FAILED(database->Execute("INSERT INTO policy VALUES(?, ?, ?)", service, layer, seconds));
+    ThrowIfFailed(database.Execute("INSERT INTO policy VALUES(?, ?, ?)", service, layer, seconds));
   }
-  RETURN_IF_FAILED(database->Execute(
+  ThrowIfFailed(database.Execute(
       "DELETE FROM answer WHERE service = ?1 AND layer NOT IN (SELECT layer FROM policy WHERE service = ?1)", service));
-  return transaction.Commit();
+  ThrowIfFailed(transaction.Commit());
 }
 
-HRESULT Forget(std::string_view service) { return SetLayerPolicies(service, {}); }
+void Forget(std::string_view service) { SetLayerPolicies(service, {}); }
 
-HRESULT Get(const CacheKey& key, Moment edited, CachedAnswer* answer) {
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenCache(&database));
+std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited) {
+  SqliteConnection& database = OpenCache();
   // Compiling it would be most of what a miss costs.
   thread_local SqliteStatement row;
-  if (sqlite3_db_handle(row.Handle()) != database->Handle()) {
-    RETURN_IF_FAILED(database->Prepare(
+  if (sqlite3_db_handle(row.Handle()) != database.Handle()) {
+    ThrowIfFailed(database.Prepare(
         "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? "
         "AND layer = ? AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
         &row));
   }
-  RETURN_IF_FAILED(row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
+  ThrowIfFailed(row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
+  std::optional<CachedAnswer> answer;
   const HRESULT found = row.Step();
-  if (found == S_OK) *answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
+  if (found == S_OK) answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
   row.Reset();
-  return found;
+  ThrowIfFailed(found);
+  return answer;
 }
 
-HRESULT Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenCache(&database));
-  RETURN_IF_FAILED(database->Execute(
+bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
+  SqliteConnection& database = OpenCache();
+  ThrowIfFailed(database.Execute(
       "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
       key.extension, StoredRequest(key), edited, PresentMoment(), answer.contentType, answer.tag,
       SqliteBlob{answer.bytes}, key.service, key.layer));
-  return database->Changes() > 0 ? S_OK : S_FALSE;
+  return database.Changes() > 0;
 }
 
 bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, IJSONObject* properties) {

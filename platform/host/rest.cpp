@@ -106,14 +106,14 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
   // Tags and file names of the answer that was under way must not stick to the error.
   response.properties.Reset();
   response.Properties()->Put(kRestStatus, status);
-  ThrowIfFailed(AnswerBytes(response, std::move(document)));
+  AnswerBytes(response, std::move(document));
   return E_ANSWERED;
 }
 
-HRESULT CompleteBody(RestResponse& response) {
+void CompleteBody(RestResponse& response) {
   if (response.Status() == 304) {
     response.body = Variant();
-    return S_OK;
+    return;
   }
   if (response.body.IsText()) {
     response.body = Variant::FromBytes(String(response.body.Text()));
@@ -122,12 +122,11 @@ HRESULT CompleteBody(RestResponse& response) {
   } else if (!response.body.IsBytes()) {
     JSONWriter writer;
     writer.Write({}, response.body);
-    RETURN_IF_FAILED(writer.Finish());
+    ThrowIfFailed(writer.Finish());
     response.body = Variant::FromBytes(writer.TakeText());
   }
   IJSONObject* properties = response.Properties();
-  return properties->Kind(kRestContentType) == JSONKind::absent ? properties->Add(kRestContentType, kRestJsonType)
-                                                                : S_OK;
+  if (properties->Kind(kRestContentType) == JSONKind::absent) properties->Put(kRestContentType, kRestJsonType);
 }
 
 bool IsSecret(std::string_view name) {
@@ -166,9 +165,9 @@ int32_t RestResponse::Status() const {
   return Member<String>(properties, kRestNotModified) == "true" ? 304 : 200;
 }
 
-HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType) {
+void AnswerBytes(RestResponse& response, String bytes, std::string_view contentType) {
   response.body = Variant::FromBytes(std::move(bytes));
-  return response.Properties()->Add(kRestContentType, contentType);
+  response.Properties()->Put(kRestContentType, contentType);
 }
 
 int32_t StatusOfResult(HRESULT failure) {
@@ -194,17 +193,19 @@ HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, 
   if (HasError(response)) return E_ANSWERED;
   String text = "{}";
   if (Succeeded(hr) && object) hr = object->ToText(&text);
-  if (Succeeded(hr)) return AnswerBytes(response, std::move(text));
+  if (Succeeded(hr)) {
+    AnswerBytes(response, std::move(text));
+    return S_OK;
+  }
   ErrorDetails more;
   if (!details.empty()) more.details.emplace_back(details);
   return WriteError(response, hr, {}, more, true);
 }
 
-HRESULT Finish(HRESULT hr, RestResponse& response) {
-  if (Succeeded(hr) && !HasError(response)) hr = CompleteBody(response);
+void Finish(HRESULT hr, RestResponse& response) {
+  if (Succeeded(hr) && !HasError(response)) hr = Guarded([&] { CompleteBody(response); });
   if (Failed(hr)) Ignore(AnswerError(response, hr));
   ClearErrorInfo();
-  return S_OK;
 }
 
 String RedactedText(IJSONObject* properties) {

@@ -48,8 +48,8 @@ struct IRESTRequestHandler : IUnknown {
   virtual HRESULT GetSchema(String* schema) noexcept = 0;
 };
 
-// Makes `bytes` the body without copying them. Gives S_OK.
-HRESULT AnswerBytes(RestResponse& response, String bytes, std::string_view contentType = kRestJsonType);
+// Makes `bytes` the body without copying them.
+void AnswerBytes(RestResponse& response, String bytes, std::string_view contentType = kRestJsonType);
 
 enum class RestErrorKind { InvalidArgs, CapabilityError, PrivilegesError, OperationRolledBack };
 
@@ -66,9 +66,9 @@ struct ErrorDetails {
   IJSONArray* detailObjects = nullptr;  // Further elements of "details".
 };
 
-// Write {"error": {"code", "extendedCode", "message", "details"}} and return E_ANSWERED, a failure, so that callers
-// end and guards undo. The first error stays. `code` is an HTTP status or, being negative, an HRESULT. Without a
-// message the thread's error information speaks, else the text of the HRESULT; the information is cleared.
+// Write {"error": {"code", "extendedCode", "message", "details"}} and return E_ANSWERED, a failure: `Fail` with it, so
+// that callers end and guards undo. The first error stays. `code` is an HTTP status or, being negative, an HRESULT.
+// Without a message the thread's error information speaks, else the text of the HRESULT; the information is cleared.
 HRESULT AnswerError(RestResponse& response, int32_t code, std::string_view message = {}, const ErrorDetails& more = {});
 HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view message = {},
                     const ErrorDetails& more = {});
@@ -76,8 +76,8 @@ HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view
 // Success: the object is the answer. Failure: the error document with "success": false before it, E_ANSWERED.
 HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, RestResponse& response);
 
-// Makes an answer of whatever a handler left: afterwards there are properties and a body of bytes. Gives S_OK.
-HRESULT Finish(HRESULT hr, RestResponse& response);
+// Makes an answer of whatever a handler left: afterwards there are properties and a body of bytes.
+void Finish(HRESULT hr, RestResponse& response);
 
 int32_t StatusOfResult(HRESULT failure);
 

@@ -41,9 +41,9 @@ uint64_t Shortage(const path& folder, uint64_t tenths = 1, uint64_t wanted = 0) 
 }
 
 // Those that may go for this client, in the order in which they go.
-HRESULT FindDispensable(const HostConfiguration& host, const String& client, std::vector<ResultFile>* files) {
-  SqliteConnection* database = nullptr;
-  RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(host), &database));
+std::vector<ResultFile> FindDispensable(const HostConfiguration& host, const String& client) {
+  std::vector<ResultFile> files;
+  SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(host));
   const Moment limit = PresentMoment() - 60 * kMillisecondsPerMinute;
   std::error_code error;
   for (std::filesystem::recursive_directory_iterator entry(host.OutputFolder(""), error), end; entry != end;
@@ -55,16 +55,15 @@ HRESULT FindDispensable(const HostConfiguration& host, const String& client, std
     }
     struct stat facts {};
     if (lstat(entry->path().c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) continue;
-    int64_t isOwn = 0;
-    RETURN_IF_FAILED(database->QueryValue("SELECT 1 FROM result_file WHERE path = ? AND client = ?", &isOwn,
-                                          entry->path().native(), client));
+    const bool isOwn = QueryNumber(database, "SELECT 1 FROM result_file WHERE path = ? AND client = ?",
+                                   entry->path().native(), client) != 0;
     const Moment written = Moment{facts.st_mtim.tv_sec} * 1000 + facts.st_mtim.tv_nsec / 1'000'000;
     if (isOwn || written < limit) {
-      files->push_back({entry->path(), static_cast<uint64_t>(facts.st_blocks) * 512, written, isOwn != 0});
+      files.push_back({entry->path(), static_cast<uint64_t>(facts.st_blocks) * 512, written, isOwn});
     }
   }
-  std::ranges::sort(*files, {}, [](const ResultFile& file) { return std::pair(!file.isOwn, file.written); });
-  return S_OK;
+  std::ranges::sort(files, {}, [](const ResultFile& file) { return std::pair(!file.isOwn, file.written); });
+  return files;
 }
 
 // What the next result may need: who has made large ones makes another, and while it is finished it lies there twice.
@@ -74,14 +73,13 @@ uint64_t ExpectedSize(const std::vector<ResultFile>& files) {
   return 2 * largest;
 }
 
-// S_FALSE when there is not enough. Before a result is begun it looks ahead, once the disk is rather full.
-HRESULT MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning) {
+// False when there is not enough. Before a result is begun it looks ahead, once the disk is rather full.
+bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning) {
   const path folder = host.OutputFolder("");
-  if (Shortage(folder, isBeginning ? 2 : 1) == 0) return S_OK;
+  if (Shortage(folder, isBeginning ? 2 : 1) == 0) return true;
   NamedLock lock;
-  RETURN_IF_FAILED(lock.Take("results:" + folder.native(), kLockMilliseconds));
-  std::vector<ResultFile> files;
-  RETURN_IF_FAILED(FindDispensable(host, client, &files));
+  ThrowIfFailed(lock.Take("results:" + folder.native(), kLockMilliseconds));
+  const std::vector<ResultFile> files = FindDispensable(host, client);
   uint64_t lacking = Shortage(folder, 1, isBeginning ? ExpectedSize(files) : 0);
   size_t removed = 0;
   for (; removed < files.size() && lacking > 0; ++removed) {
@@ -92,7 +90,7 @@ HRESULT MakeRoom(const HostConfiguration& host, const String& client, bool isBeg
     FormattingLogger(kLogDegraded, "ResultSpace", kHostWarningCode)
         .Log("The disk is nearly full: %d result files went before their time.", removed);
   }
-  return Shortage(folder) == 0 ? S_OK : S_FALSE;
+  return Shortage(folder) == 0;
 }
 
 }  // namespace
@@ -114,30 +112,27 @@ bool ResultSpace::MayGoOn(int64_t now) noexcept {
   if (m_writes && !m_isUsedUp) {
     // The words of the running operation must stay as they are.
     std::optional<ErrorInfo> info = TakeErrorInfo();
-    const HRESULT made = Guarded([&] { return MakeRoom(m_host, m_client, isBeginning); });
-    WarnIfFailed(made, "The room for results is unknown");
-    m_isUsedUp = made == S_FALSE;
+    WarnIfFailed(Guarded([&] { m_isUsedUp = !MakeRoom(m_host, m_client, isBeginning); }),
+                 "The room for results is unknown");
     if (info) SetErrorInfo(std::move(*info));
   }
   m_nextLook = MonotonicMilliseconds() + kLookMilliseconds;
   return !m_isUsedUp;
 }
 
-HRESULT ClaimResultSpace() {
-  if (!t_space) return S_FALSE;
+void ClaimResultSpace() {
+  if (!t_space) return;
   t_space->m_writes = true;
   t_space->m_nextLook = 0;
-  return CheckDeadline();
+  ThrowIfFailed(CheckDeadline());
 }
 
 void KeepResult(std::string_view file) {
   if (!t_space || t_space->m_client.empty()) return;
   const HRESULT noted = Guarded([&] {
-    SqliteConnection* database = nullptr;
-    RETURN_IF_FAILED(OpenHostDatabase(HostDatabaseFile(t_space->m_host), &database));
-    return database->Execute("INSERT OR REPLACE INTO result_file VALUES(?, ?, ?)",
-                             std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client,
-                             PresentMoment());
+    return OpenHostDatabase(HostDatabaseFile(t_space->m_host))
+        .Execute("INSERT OR REPLACE INTO result_file VALUES(?, ?, ?)",
+                 std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client, PresentMoment());
   });
   WarnIfFailed(noted, "The owner of a result was not noted");
 }

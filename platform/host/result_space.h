@@ -27,7 +27,7 @@ class ResultSpace final : public WorkWatch {
   bool IsUsedUp() const { return m_isUsedUp; }
 
  private:
-  friend HRESULT ClaimResultSpace();
+  friend void ClaimResultSpace();
   friend void KeepResult(std::string_view file);
 
   const HostConfiguration& m_host;
@@ -41,7 +41,7 @@ class ResultSpace final : public WorkWatch {
 
 // Before a request writes results: fails when there is no room, which is then watched until the request ends. Nothing
 // happens outside of a host.
-HRESULT ClaimResultSpace();
+void ClaimResultSpace();
 // Notes whose that result file is.
 void KeepResult(std::string_view file);
 

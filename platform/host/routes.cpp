@@ -25,13 +25,12 @@ HRESULT AnswerNotFound(const RestRequest& request, RestResponse& response) {
                      Format("Resource or operation not found: %s%s%s", request.resource, separator, request.operation));
 }
 
-HRESULT BodyToBytes(RestResponse& response) {
+void BodyToBytes(RestResponse& response) {
   const auto object = query<IJSONObject>(response.body.Object());
-  if (!object) return S_OK;
+  if (!object) return;
   String text;
-  RETURN_IF_FAILED(object->ToText(&text));
+  ThrowIfFailed(object->ToText(&text));
   response.body = Variant::FromBytes(std::move(text));
-  return S_OK;
 }
 
 }  // namespace
@@ -68,7 +67,7 @@ HRESULT RestDispatcher::Dispatch(const RestRequest& request, RestResponse* respo
       const HRESULT result = Guarded([&] {
         return m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
       });
-      RETURN_IF_FAILED(BodyToBytes(*response));
+      BodyToBytes(*response);
       return result;
     }
     return AnswerNotFound(request, *response);

@@ -60,7 +60,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
-    instance.AddMissingLayers(&m_status.failures);
+    std::ranges::move(instance.MissingLayers(), std::back_inserter(m_status.failures));
   });
   m_isStarted = true;
   if (!runs) m_pool.Close();
@@ -74,14 +74,15 @@ std::unique_ptr<ServiceInstance> RunningService::BuildInstance() {
     TellFactories(m_host, definition, ServiceEvent::start);
   };
   const std::shared_ptr<const ServiceDefinition> given = m_status.definition;
-  std::unique_ptr<ServiceInstance> instance;
-  if (const HRESULT result = ServiceInstance::Create(m_host, *given, &instance, settle); Failed(result)) {
-    const String reason = TakeFailureText(result);
+  try {
+    return ServiceInstance::Create(m_host, *given, settle);
+  } catch (const std::exception&) {
+    const String reason = TakeFailureText(ResultOfException());
     FormattingLogger(kLogFailure, "Container", kHostFailureCode)
         .Log("%s did not start: %s", m_status.definition->name, reason);
     if (!m_isStarted) m_status.failures.push_back(reason);
+    return nullptr;
   }
-  return instance;
 }
 
 void RunningService::Survey(ServiceInstance& instance, const String& type) {
@@ -133,40 +134,41 @@ bool RunningService::Changes(std::string_view type, const RestRequest& request) 
 }
 
 template <class Work>
-void RunningService::Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
-                           RestResponse* response, Work work) {
+RestResponse RunningService::Serve(std::string_view type, const RestRequest& request, bool edits,
+                                   IPropertySet* environment, Work work) {
   const auto start = std::chrono::steady_clock::now();
   const ServiceDefinition& service = *m_status.definition;
   const auto client = Property<String>(environment, kClientKey).value_or("");
+  RestResponse response;
   RequestMeter meter;
   if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
-    Ignore(AnswerError(*response, 404, Format("Service not found: %s/%s", service.name, type)));
-  } else if (!m_routes.contains(type) || !m_pool.Run(m_host.workerWaitMilliseconds, client, edits,
-                                                     [&](ServiceInstance& instance) { work(instance, &meter); })) {
-    Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", service.name, type)));
+    Ignore(AnswerError(response, 404, Format("Service not found: %s/%s", service.name, type)));
+  } else if (!m_routes.contains(type) ||
+             !m_pool.Run(m_host.workerWaitMilliseconds, client, edits,
+                         [&](ServiceInstance& instance) { response = work(instance, &meter); })) {
+    Ignore(AnswerError(response, 503, Format("The service %s/%s is not available.", service.name, type)));
   }
   if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
     const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-    LogAccess(service.name, type, request, environment, *response, meter, elapsed.count());
+    LogAccess(service.name, type, request, environment, response, meter, elapsed.count());
   }
+  return response;
 }
 
-void RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
-                            RestResponse* response, const HasLeft& hasLeft) {
+RestResponse RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                                    const HasLeft& hasLeft) {
   const Route* route = FindRoute(type, request);
   // An edit runs to its end, whoever still listens.
   ClientWatch watch(route && !route->changes ? &hasLeft : nullptr);
-  Serve(type, request, route && route->edits, environment, response,
-        [&](ServiceInstance& instance, RequestMeter* meter) {
-          instance.Handle(type, request, environment, response, meter, &watch);
-        });
+  return Serve(type, request, route && route->edits, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
+    return instance.Handle(type, request, environment, meter, &watch);
+  });
 }
 
-void RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
-                                   RestResponse* response) {
+RestResponse RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment) {
   // Only the service can tell what a message does.
-  Serve(type, {.operation = "soap"}, true, environment, response, [&](ServiceInstance& instance, RequestMeter* meter) {
-    instance.HandleMessage(type, message, environment, response, meter);
+  return Serve(type, {.operation = "soap"}, true, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
+    return instance.HandleMessage(type, message, environment, meter);
   });
 }
 

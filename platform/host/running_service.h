@@ -19,10 +19,9 @@ class RunningService {
   bool EndsInOperation(std::string_view type, std::span<const String> path) const;
   bool Changes(std::string_view type, const RestRequest& request) const;
 
-  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
-              const HasLeft& hasLeft);
-  void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
-                     RestResponse* response);
+  RestResponse Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                      const HasLeft& hasLeft);
+  RestResponse HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment);
 
   // Waits for running requests and ends the instances.
   void Close() { m_pool.Close(); }
@@ -38,8 +37,8 @@ class RunningService {
   std::unique_ptr<ServiceInstance> BuildInstance();
   void Survey(ServiceInstance& instance, const String& type);
   template <class Work>
-  void Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
-             RestResponse* response, Work work);
+  RestResponse Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
+                     Work work);
 
   const HostConfiguration& m_host;
   ServiceStatus m_status;

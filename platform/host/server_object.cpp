@@ -16,27 +16,22 @@ HRESULT ServerObjectBase::HandleRESTRequest(const RestRequest& request, RestResp
 }
 
 HRESULT ServerObjectBase::GetSchema(String* schema) noexcept {
-  if (!schema) return E_POINTER;
-  return Guarded([&] {
-    *schema = m_dispatcher.Schema();
-    return S_OK;
-  });
+  return GuardedOut(schema, [&] { return m_dispatcher.Schema(); });
 }
 
 HRESULT ServerObjectBase::HandleStringRequest(std::string_view capabilities, std::string_view request,
                                               String* response) noexcept {
-  if (!response) return E_POINTER;
-  ClearErrorInfo();
-  const HRESULT result = Guarded([&] {
-    SoapMessage question;
-    RETURN_IF_FAILED(ReadSoap(request, &question));
-    SoapMessage answer(question.name + "Response", question.xmlNamespace);
-    RETURN_IF_FAILED(HandleMessage(capabilities.data() ? capabilities : m_defaultCapabilities, question, &answer));
-    return WriteSoap(answer, response);
-  });
-  return Guarded([&] {
-    if (Failed(result)) *response = SoapFault(result, TakeErrorInfo());
-    return S_OK;
+  return GuardedOut(response, [&] {
+    ClearErrorInfo();
+    String text;
+    const HRESULT result = Guarded([&] {
+      SoapMessage question;
+      ThrowIfFailed(ReadSoap(request, &question));
+      SoapMessage answer(question.name + "Response", question.xmlNamespace);
+      ThrowIfFailed(HandleMessage(capabilities.data() ? capabilities : m_defaultCapabilities, question, &answer));
+      return WriteSoap(answer, &text);
+    });
+    return Failed(result) ? SoapFault(result, TakeErrorInfo()) : text;
   });
 }
 

@@ -11,7 +11,7 @@ namespace kelvo {
 namespace {
 
 void Set(IPropertySet* set, std::string_view name, const Variant& value) {
-  if (Failed(set->SetProperty(name, value))) throw std::bad_alloc();
+  ThrowIfFailed(set->SetProperty(name, value));
 }
 
 String EventsOfAll(const std::vector<WebhookDefinition>& webhooks) {
@@ -28,7 +28,7 @@ String EventsOfAll(const std::vector<WebhookDefinition>& webhooks) {
 
 ComPtr<IPropertySet> MakePropertySet(const Settings& settings) {
   ComPtr<IPropertySet> set;
-  if (Failed(CreatePropertySet(set.Out()))) throw std::bad_alloc();
+  ThrowIfFailed(CreatePropertySet(set.Out()));
   for (const auto& [name, value] : settings) Set(set, name, value);
   return set;
 }

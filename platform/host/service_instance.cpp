@@ -47,18 +47,17 @@ class ServiceLinks : public Object<IServerObjectHelper, IServerExtensionLookup> 
 
 namespace {
 
-HRESULT StartExtension(IUnknown* object, IServerObjectHelper* helper, const Settings& properties) {
+void StartExtension(IUnknown* object, IServerObjectHelper* helper, const Settings& properties) {
   const auto extension = query<IServerObjectExtension>(object);
-  if (!extension) return E_NOINTERFACE;
-  if (const auto logging = query<ILogSupport>(object)) RETURN_IF_FAILED(logging->InitLogging(nullptr));
-  HRESULT result = extension->Init(helper);
-  if (Succeeded(result)) result = extension->Construct(MakePropertySet(properties));
-  if (Failed(result)) {
-    std::optional<ErrorInfo> reason = TakeErrorInfo();
+  if (!extension) Fail(E_NOINTERFACE);
+  if (const auto logging = query<ILogSupport>(object)) ThrowIfFailed(logging->InitLogging(nullptr));
+  try {
+    ThrowIfFailed(extension->Init(helper));
+    ThrowIfFailed(extension->Construct(MakePropertySet(properties)));
+  } catch (const std::exception&) {
     Ignore(extension->Shutdown());
-    if (reason) SetErrorInfo(std::move(*reason));
+    throw;
   }
-  return result;
 }
 
 // A map that could not be loaded (null) gets the first type, under whose name the service then says that it is down.
@@ -84,7 +83,7 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
   TimeLimits limits = host.timeLimits;
   limits.watch = &space;
   const DeadlineScope deadline(limits);
-  const HRESULT result = work();
+  const HRESULT result = Guarded(work);
   if (!deadline.HasStruck() && !space.IsUsedUp()) return result;
   response = {};
   if (space.IsUsedUp()) return AnswerError(response, 503, ResultSpace::kRefusal);
@@ -95,89 +94,89 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
 
 }  // namespace
 
-HRESULT ServiceInstance::Create(const HostConfiguration& host, const ServiceDefinition& definition,
-                                std::unique_ptr<ServiceInstance>* instance, const Settled& settled) {
-  return Guarded([&] {
-    const SharedDatabases databases;
-    ServiceDefinition complete = definition;
-    RETURN_IF_FAILED(CompleteDefinition(host, &complete));
-    std::unique_ptr<ServiceInstance> made(new ServiceInstance(host, std::move(complete)));
-    const HRESULT loaded = Guarded([&] { return made->LoadMap(); });
-    std::optional<ErrorInfo> reason = TakeErrorInfo();
-    ServiceDefinition& own = made->m_definition;
-    if (own.extensions.empty()) own.extensions = OfferedExtensions(host, query<IMapServer>(made->m_map), own.map);
-    if (settled) settled(own);
-    if (reason) SetErrorInfo(std::move(*reason));
-    RETURN_IF_FAILED(loaded);
-    RETURN_IF_FAILED(made->StartExtensions());
-    *instance = std::move(made);
-    return S_OK;
-  });
+std::unique_ptr<ServiceInstance> ServiceInstance::Create(const HostConfiguration& host,
+                                                         const ServiceDefinition& definition, const Settled& settled) {
+  const SharedDatabases databases;
+  std::unique_ptr<ServiceInstance> made(new ServiceInstance(host, CompleteDefinition(host, definition)));
+  std::exception_ptr failure;
+  try {
+    made->LoadMap();
+  } catch (const std::exception&) {
+    failure = std::current_exception();
+  }
+  ServiceDefinition& own = made->m_definition;
+  if (own.extensions.empty()) own.extensions = OfferedExtensions(host, query<IMapServer>(made->m_map), own.map);
+  if (settled) settled(own);
+  if (failure) std::rethrow_exception(failure);
+  made->StartExtensions();
+  return made;
 }
 
 ServiceInstance::ServiceInstance(const HostConfiguration& host, ServiceDefinition definition)
     : m_host(host), m_definition(std::move(definition)) {}
 
-ServiceInstance::~ServiceInstance() { End(); }
+ServiceInstance::~ServiceInstance() {
+  Ignore(Guarded([&] { End(); }));
+}
 
 RequestScope ServiceInstance::OwnScope() const {
   return RequestScope(MakeServiceEnvironment(m_host, m_definition, nullptr), &m_host, &m_definition);
 }
 
-HRESULT ServiceInstance::LoadMap() {
+void ServiceInstance::LoadMap() {
   const RequestScope scope = OwnScope();
   ClearErrorInfo();
   m_failures.clear();
   m_links = Make<ServiceLinks>();
-  RETURN_IF_FAILED(CreateHostedMapServer(m_host, m_definition, m_links, m_map.Out()));
+  m_map = CreateHostedMapServer(m_host, m_definition, m_links);
   m_links->map = m_map;
-  return S_OK;
 }
 
-HRESULT ServiceInstance::StartExtensions() {
+void ServiceInstance::StartExtensions() {
   const RequestScope scope = OwnScope();
   ClearErrorInfo();
   m_mapCapabilities = m_definition.extensions.empty() ? "Query" : "";
-  for (const ExtensionDefinition& extension : m_definition.extensions) RETURN_IF_FAILED(AddExtension(extension));
-  return S_OK;
+  for (const ExtensionDefinition& extension : m_definition.extensions) AddExtension(extension);
 }
 
-HRESULT ServiceInstance::Build() {
+void ServiceInstance::Build() {
   const SharedDatabases databases;
-  RETURN_IF_FAILED(LoadMap());
-  return StartExtensions();
+  LoadMap();
+  StartExtensions();
 }
 
-HRESULT ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
+void ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
   const ExtensionType& type = *m_host.FindType(definition.type);
   ComPtr<IUnknown> object;
-  HRESULT result = CreateLibraryObject(type, type.classId, object.Out());
-  if (result == REGDB_E_CLASSNOTREG) return result;
-  if (Succeeded(result)) result = StartExtension(object, m_links, definition.properties);
+  HRESULT result = Guarded([&] { object = CreateLibraryObject(type, type.classId); });
+  if (result == REGDB_E_CLASSNOTREG) Fail(result);
+  if (Succeeded(result) && !object) result = CLASS_E_CLASSNOTAVAILABLE;
+  if (Succeeded(result)) result = Guarded([&] { StartExtension(object, m_links, definition.properties); });
   if (Failed(result)) {
     m_failures.push_back(Format("%s did not start: %s", type.name, TakeFailureText(result)));
     FormattingLogger(kLogFailure, "ServiceInstance", kHostFailureCode)
         .Log("%s/%s", m_definition.name, m_failures.back());
-    return S_FALSE;
+    return;
   }
   m_links->extensions.push_back({type.name, std::move(object)});
   // The map service shows data only where an extension does, which also has told it whose rows may be seen.
   if (HasCapability(*definition.capabilities, "Query")) m_mapCapabilities = "Query";
-  return S_OK;
 }
 
-void ServiceInstance::AddMissingLayers(std::vector<String>* failures) const {
+std::vector<String> ServiceInstance::MissingLayers() const {
   const RequestScope scope = OwnScope();
+  std::vector<String> missing;
   ComPtr<IMap> map;
-  if (const auto server = query<IMapServer>(m_map); !server || server->GetMap(map.Out()) != S_OK) return;
+  if (const auto server = query<IMapServer>(m_map); !server || server->GetMap(map.Out()) != S_OK) return missing;
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
       ComPtr<ITable> table;
       const HRESULT opened = layer->GetTable(table.Out());
       if (Failed(opened))
-        failures->push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
+        missing.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
     }
   }
+  return missing;
 }
 
 void ServiceInstance::End() {
@@ -204,8 +203,9 @@ std::string_view ServiceInstance::CapabilitiesOf(std::string_view type) const {
 }
 
 template <class Work>
-void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResponse* response, RequestMeter* meter,
-                            WorkWatch* watch, Work work) {
+RestResponse ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RequestMeter* meter, WorkWatch* watch,
+                                    Work work) {
+  RestResponse response;
   // False when the object wants to be built anew.
   const auto attempt = [&](IUnknown* object) {
     const ExtensionDefinition* extension = m_definition.FindExtension(type);
@@ -226,49 +226,51 @@ void ServiceInstance::Serve(std::string_view type, IPropertySet* asked, RestResp
       WarnIfFailed(activated, Format("%s/%s is built anew", m_definition.name, type));
       return false;
     }
-    const HRESULT result = WorkInTime(m_host, environment, watch ? watch : m_host.timeLimits.watch, *response,
-                                      [&] { return work(object, CapabilitiesOf(type)); });
+    const HRESULT result = WorkInTime(m_host, environment, watch ? watch : m_host.timeLimits.watch, response,
+                                      [&] { return work(object, CapabilitiesOf(type), response); });
     std::optional<ErrorInfo> reason = TakeErrorInfo();
     if (activation) WarnIfFailed(activation->Deactivate(), "A request did not end cleanly");
     if (reason) SetErrorInfo(std::move(*reason));
-    Ignore(Finish(result, *response));
+    Finish(result, response);
     if (metered && meter) *meter = std::move(metered->Meter());
     return true;
   };
 
-  *response = {};
-  if (IUnknown* object = Find(type); object && attempt(object)) return;
+  if (IUnknown* object = Find(type); object && attempt(object)) return response;
   // An extension that is missing gets another chance too: what kept it from starting may have passed.
   End();
-  if (const HRESULT built = Build(); Failed(built)) {
+  if (const HRESULT built = Guarded([&] { Build(); }); Failed(built)) {
     WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
     End();
   }
-  if (IUnknown* object = Find(type); object && attempt(object)) return;
-  Ignore(AnswerError(*response, 503, Format("The service %s/%s is not available.", m_definition.name, type)));
+  if (IUnknown* object = Find(type); object && attempt(object)) return response;
+  Ignore(AnswerError(response, 503, Format("The service %s/%s is not available.", m_definition.name, type)));
+  return response;
 }
 
-void ServiceInstance::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
-                             RestResponse* response, RequestMeter* meter, WorkWatch* watch) {
-  Serve(type, environment, response, meter, watch, [&](IUnknown* object, std::string_view capabilities) {
+RestResponse ServiceInstance::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                                     RequestMeter* meter, WorkWatch* watch) {
+  const auto ask = [&](IUnknown* object, std::string_view capabilities, RestResponse& response) {
     const auto handler = query<IRESTRequestHandler>(object);
-    if (!handler) return AnswerError(*response, 404, Format("%s takes no REST requests.", type));
+    if (!handler) return AnswerError(response, 404, Format("%s takes no REST requests.", type));
     RestRequest configured = request;
     configured.capabilities = capabilities;
-    return handler->HandleRESTRequest(configured, response);
-  });
+    return handler->HandleRESTRequest(configured, &response);
+  };
+  return Serve(type, environment, meter, watch, ask);
 }
 
-void ServiceInstance::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
-                                    RestResponse* response, RequestMeter* meter) {
-  Serve(type, environment, response, meter, nullptr, [&](IUnknown* object, std::string_view capabilities) {
+RestResponse ServiceInstance::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
+                                            RequestMeter* meter) {
+  const auto ask = [&](IUnknown* object, std::string_view capabilities, RestResponse& response) {
     const auto handler = query<IRequestHandler>(object);
-    if (!handler) return AnswerError(*response, 404, Format("%s takes no SOAP messages.", type));
+    if (!handler) Fail(AnswerError(response, 404, Format("%s takes no SOAP messages.", type)));
     String answer;
-    RETURN_IF_FAILED(handler->HandleStringRequest(capabilities, message, &answer));
-    if (IsSoapFault(answer)) RETURN_IF_FAILED(response->Properties()->Add(kRestStatus, 500));
-    return AnswerBytes(*response, std::move(answer), "text/xml");
-  });
+    ThrowIfFailed(handler->HandleStringRequest(capabilities, message, &answer));
+    if (IsSoapFault(answer)) response.Properties()->Put(kRestStatus, 500);
+    AnswerBytes(response, std::move(answer), "text/xml");
+  };
+  return Serve(type, environment, meter, nullptr, ask);
 }
 
 }  // namespace kelvo

@@ -22,36 +22,35 @@ class ServiceInstance {
   using Settled = std::function<void(const ServiceDefinition& definition)>;
 
   // Fails when the map or a library does; an extension that fails is only left out. `host` must outlive the instance.
-  static HRESULT Create(const HostConfiguration& host, const ServiceDefinition& definition,
-                        std::unique_ptr<ServiceInstance>* instance, const Settled& settled = {});
+  static std::unique_ptr<ServiceInstance> Create(const HostConfiguration& host, const ServiceDefinition& definition,
+                                                 const Settled& settled = {});
   ~ServiceInstance();
 
-  // Scope, Activate, the request, Deactivate, Finish: `response` always holds an answer afterwards. Without a `watch`
-  // that of the host's time limits may end it.
-  void Handle(std::string_view type, const RestRequest& request, IPropertySet* environment, RestResponse* response,
-              RequestMeter* meter = nullptr, WorkWatch* watch = nullptr);
-  void HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment, RestResponse* response,
-                     RequestMeter* meter = nullptr);
+  // Scope, Activate, the request, Deactivate, Finish. Without a `watch` that of the host's time limits may end it.
+  RestResponse Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
+                      RequestMeter* meter = nullptr, WorkWatch* watch = nullptr);
+  RestResponse HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment,
+                             RequestMeter* meter = nullptr);
 
   // The map service or an extension; null for one that is unknown or off.
   IUnknown* Find(std::string_view type) const;
   // Why extensions are off.
   const std::vector<String>& Failures() const { return m_failures; }
   // Those whose data cannot be opened, and why. The extensions just serve the others.
-  void AddMissingLayers(std::vector<String>* failures) const;
+  std::vector<String> MissingLayers() const;
 
  private:
   ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);
   RequestScope OwnScope() const;
-  HRESULT LoadMap();
-  HRESULT StartExtensions();
-  HRESULT Build();
-  HRESULT AddExtension(const ExtensionDefinition& definition);
+  void LoadMap();
+  void StartExtensions();
+  void Build();
+  void AddExtension(const ExtensionDefinition& definition);
   void End();
   std::string_view CapabilitiesOf(std::string_view type) const;
   template <class Work>
-  void Serve(std::string_view type, IPropertySet* environment, RestResponse* response, RequestMeter* meter,
-             WorkWatch* watch, Work work);
+  RestResponse Serve(std::string_view type, IPropertySet* environment, RequestMeter* meter, WorkWatch* watch,
+                     Work work);
 
   const HostConfiguration& m_host;
   ServiceDefinition m_definition;

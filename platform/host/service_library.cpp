@@ -4,24 +4,28 @@
 
 #include "base/log.h"
 #include "com/class_table.h"
-#include "com/error_info.h"
 #include "host/host_log.h"
 #include "host/server_object.h"
 
 namespace kelvo {
 
-HRESULT CreateLibraryObject(const ExtensionType& type, const Guid& classId, IUnknown** object) {
-  if (type.library.empty()) return FindClass(classId) ? CreateObject(classId, object) : CLASS_E_CLASSNOTAVAILABLE;
+ComPtr<IUnknown> CreateLibraryObject(const ExtensionType& type, const Guid& classId) {
+  ComPtr<IUnknown> object;
+  if (type.library.empty()) {
+    if (FindClass(classId)) ThrowIfFailed(CreateObject(classId, object.Out()));
+    return object;
+  }
   void* library = dlopen(type.library.c_str(), RTLD_LAZY | RTLD_LOCAL | RTLD_NODELETE);
   void* entry = library ? dlsym(library, "DllGetClassObject") : nullptr;
-  if (!entry) return Refuse(REGDB_E_CLASSNOTREG, Format("Cannot load the service library: %s", dlerror()));
+  if (!entry) Fail(REGDB_E_CLASSNOTREG, Format("Cannot load the service library: %s", dlerror()));
 
   void* found = nullptr;
-  RETURN_IF_FAILED(reinterpret_cast<GetClassObjectFunction*>(entry)(classId, IidOf<IClassFactory>(), &found));
+  const HRESULT sought = reinterpret_cast<GetClassObjectFunction*>(entry)(classId, IidOf<IClassFactory>(), &found);
+  if (sought == CLASS_E_CLASSNOTAVAILABLE) return nullptr;
+  ThrowIfFailed(sought);
   const auto factory = ComPtr<IClassFactory>::Adopt(static_cast<IClassFactory*>(found));
-  RETURN_IF_FAILED(factory->CreateInstance(nullptr, IidOf<IUnknown>(), &found));
-  *object = static_cast<IUnknown*>(found);
-  return S_OK;
+  ThrowIfFailed(factory->CreateInstance(nullptr, IidOf<IUnknown>(), &found));
+  return ComPtr<IUnknown>::Adopt(static_cast<IUnknown*>(found));
 }
 
 void ReportLeaks(const ExtensionType& type) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <string_view>
 
 #include "com/date.h"
@@ -65,14 +66,14 @@ String MakeRequestKey(IJSONObject* input, std::string_view format);
 bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEditors, bool ownershipControl);
 
 // Layers that are not named are switched off.
-HRESULT SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer);
+void SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer);
 // Answers and policies.
-HRESULT Forget(std::string_view service);
+void Forget(std::string_view service);
 
-// S_FALSE: missing, expired or older than `edited`.
-HRESULT Get(const CacheKey& key, Moment edited, CachedAnswer* answer);
-// S_FALSE for a layer that is switched off.
-HRESULT Put(const CacheKey& key, Moment edited, const CachedAnswer& answer);
+// Nothing when it is missing, expired or older than `edited`.
+std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited);
+// False for a layer that is switched off.
+bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer);
 
 // Whether nothing was edited after the HTTP date `since`; then the response properties say so. With a tag in the
 // request always false: the comparison of tags decides.

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "com/hresult.h"
+#include "com/unknown.h"
 
 // Files that clients have sent ahead of the request that uses them.
 namespace kelvo {
@@ -19,13 +19,13 @@ struct UploadItem {
 };
 
 // E_INVALIDARG for an id that the running request's service does not know.
-HRESULT FindUpload(std::string_view id, UploadItem* item);
+UploadItem FindUpload(std::string_view id);
 // Moves a file that came with a request to the uploads, under a new id.
-HRESULT StoreUpload(std::string_view path, std::string_view fileName, UploadItem* item);
-HRESULT DeleteUpload(std::string_view id);
+UploadItem StoreUpload(std::string_view path, std::string_view fileName);
+void DeleteUpload(std::string_view id);
 
 // With the caller's token, from the configured portal only; E_NOTIMPL when there is none. The item has a "name".
-HRESULT GetPortalItem(std::string_view id, IJSONObject** item);
-HRESULT DownloadPortalItem(std::string_view id, std::string_view path);
+ComPtr<IJSONObject> GetPortalItem(std::string_view id);
+void DownloadPortalItem(std::string_view id, std::string_view path);
 
 }  // namespace kelvo

@@ -18,16 +18,16 @@ struct WebhookEditEvents {
 // Collects the edit events of one service object and queues them; the container delivers them.
 class WebhooksHelper {
  public:
-  // The values are those of the request environment. Empty `events` switches off. Collected bits are cleared.
-  HRESULT Init(std::string_view events, const Variant& queueConnection, const Variant& queueId,
-               std::string_view requestContextUrl);
+  // The values are those of the request environment. Empty `events` switches off. Collected bits are cleared. False,
+  // and off, when events are wanted but no queue is named.
+  bool Init(std::string_view events, const Variant& queueConnection, const Variant& queueId,
+            std::string_view requestContextUrl);
   bool HasConfiguredEditEvents() const { return m_wanted != 0; }
 
   // Adds bits.
-  HRESULT SetEditEvents(WebhookEditEvents events);
-  // Queues one message with the collected bits, if any, and clears them. A failure is logged and never harms an edit:
-  // always S_OK.
-  HRESULT SendEventMessageToServerQueue(const std::set<int64_t>& generations, Moment moment);
+  void SetEditEvents(WebhookEditEvents events) { m_collected |= events.bits; }
+  // Queues one message with the collected bits, if any, and clears them. A failure is logged and never harms an edit.
+  void SendEventMessageToServerQueue(const std::set<int64_t>& generations, Moment moment);
   // After a rollback.
   void Clear() { m_collected = 0; }
 

@@ -36,7 +36,7 @@ void AnswerAsBase64(const AssetRequest& request, const Asset& asset) {
 }
 
 void AnswerWithBytes(RestResponse& response, const Asset& asset) {
-  ThrowIfFailed(AnswerBytes(response, *asset.data, AssetContentTypeOf(asset.type)));
+  AnswerBytes(response, *asset.data, AssetContentTypeOf(asset.type));
   ThrowIfFailed(response.Properties()->Add("Content-Disposition: attachment;filename=",
                                            Format("\"%s%s\"", asset.hash, AssetExtensionOf(asset.type))));
 }

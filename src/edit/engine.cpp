@@ -305,8 +305,8 @@ void Edit::Save(EditGuard& guard) {
 void Edit::Announce(const EditSession& session, Moment moment) {
   if (!session.editedGenerations.empty()) {
     const bool keepsMoments = m_service.data.hasBranchVersionedData || m_service.data.hasNonVersionedArchivedData;
-    Ignore(m_service.webhooks.SetEditEvents(session.webhookEvents));
-    Ignore(m_service.webhooks.SendEventMessageToServerQueue(session.editedGenerations, keepsMoments ? moment : -1));
+    m_service.webhooks.SetEditEvents(session.webhookEvents);
+    m_service.webhooks.SendEventMessageToServerQueue(session.editedGenerations, keepsMoments ? moment : -1);
   }
   AddEditedObjectCount(m_service, session.attachmentBytes);
 }

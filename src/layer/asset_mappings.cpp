@@ -52,10 +52,8 @@ void SortAssetEntries(Mappings* files) {
 }  // namespace
 
 String GetAssetsBaseUrl(const GraphicFeatureLayer& layer) {
-  String service;
-  if (Succeeded(ServiceUrl("Orvane", &service))) return Format("%s/%d/assets/", service, layer.id);
-  ClearErrorInfo();
-  return {};
+  const String service = ServiceUrl("Orvane");
+  return service.empty() ? "" : Format("%s/%d/assets/", service, layer.id);
 }
 
 bool IsNormalizedAssetName(std::string_view name) { return name.starts_with("KELVO3DO_NORM."); }

@@ -70,7 +70,8 @@ HRESULT HandleREST_GetEstimates(ServiceCall& call) {
   QueryAnswer answer;
   RETURN_IF_FAILED(estimates.extent ? CreateExtentResponse(service, format, *estimates.extent, estimates.count, &answer)
                                     : CreateCountResponse(service, format, estimates.count, &answer));
-  return AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
+  AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
+  return S_OK;
 }
 
 HRESULT HandleREST_GetEstimatesFromService(ServiceCall& call) {

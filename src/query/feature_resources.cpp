@@ -233,7 +233,8 @@ HRESULT FeatureResource::AnswerContent(Attachment attachment) {
   }
   if (attachment.contentType.empty()) attachment.contentType = ContentTypeOf("");
   if (attachment.data.size() > kLargestInlineAttachment) return AnswerThroughFile(attachment);
-  return AnswerBytes(m_call.response, std::move(attachment.data), attachment.contentType);
+  AnswerBytes(m_call.response, std::move(attachment.data), attachment.contentType);
+  return S_OK;
 }
 
 HRESULT FeatureResource::AnswerThroughFile(const Attachment& attachment) {
@@ -249,7 +250,7 @@ HRESULT FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   writer.Write(c_name, attachment.name);
   writer.Write(gContentType, attachment.contentType);
   writer.EndObject();
-  RETURN_IF_FAILED(AnswerBytes(m_call.response, writer.TakeText(), attachment.contentType));
+  AnswerBytes(m_call.response, writer.TakeText(), attachment.contentType);
   RETURN_IF_FAILED(m_call.response.Properties()->Add("returnType", "file"));
   // Else every download would leave a copy behind for a day.
   return m_call.response.Properties()->Add("removeFile", true);

@@ -40,12 +40,13 @@ HRESULT QueryCache::TryAnswer() {
   if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return S_FALSE;
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
                   ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
-  CachedAnswer cached;
+  std::optional<CachedAnswer> cached;
   Stopwatch watch;
   const int32_t timing = watch.Start();
-  if (ResponseCache::Get(key, m_edited, &cached) == S_OK) {
+  Ignore(GuardedOut(&cached, [&] { return ResponseCache::Get(key, m_edited); }));
+  if (cached) {
     LogTrace(m_method, "QueryResponseCaching - Time elapsed to get cache : %f Seconds.", watch.Stop(timing));
-    return Send(std::move(cached));
+    return Send(std::move(*cached));
   }
   LogCacheFailure("No current answer is stored");
   if (m_parameters.cacheHint || m_parameters.returnCountOnly || WasMissedBefore(key)) m_missedKey = std::move(key);
@@ -88,7 +89,7 @@ void QueryCache::Store(const CachedAnswer& answer) const {
   if (!turn) return;
   Stopwatch watch;
   const int32_t timing = watch.Start();
-  if (Succeeded(ResponseCache::Put(*m_missedKey, m_edited, answer))) {
+  if (Succeeded(Guarded([&] { ResponseCache::Put(*m_missedKey, m_edited, answer); }))) {
     return LogTrace(m_method, "QueryResponseCaching - Time elapsed to update cache : %f Seconds.", watch.Stop(timing));
   }
   LogCacheFailure("The answer was not stored");
@@ -104,7 +105,7 @@ void QueryCache::LogCacheFailure(std::string_view otherwise) const {
 HRESULT QueryCache::Send(CachedAnswer answer) {
   RestResponse& response = m_call.response;
   response.properties = m_properties;
-  RETURN_IF_FAILED(AnswerBytes(response, std::move(answer.bytes), answer.contentType));
+  AnswerBytes(response, std::move(answer.bytes), answer.contentType);
   return ApplyETag(RequestETag(m_call), answer.tag, response);
 }
 

@@ -98,8 +98,9 @@ HRESULT HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   if (!workspace) return E_POINTER;
   Variant answer;
   RETURN_IF_FAILED(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
-  return answer.IsText() ? AnswerDocument(call.response, String(answer.Text()))
-                         : AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
+  if (answer.IsText()) return AnswerDocument(call.response, String(answer.Text()));
+  AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
+  return S_OK;
 }
 
 HRESULT HandleREST_QueryDataElements(ServiceCall& call) {

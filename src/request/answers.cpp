@@ -22,7 +22,8 @@ HRESULT AnswerDocument(RestResponse& response, IJSONObject* document) {
 }
 
 HRESULT AnswerDocument(RestResponse& response, String json) {
-  return AnswerBytes(response, std::move(json), kDocumentType);
+  AnswerBytes(response, std::move(json), kDocumentType);
+  return S_OK;
 }
 
 HRESULT AnswerDocument(RestResponse& response, JSONWriter& writer) {

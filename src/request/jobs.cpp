@@ -25,20 +25,15 @@ ComPtr<IJSONObject> ObjectIn(std::string_view text) {
 }  // namespace
 
 SubmittedJob SubmitAsJob(const RestCall& call, bool onlyReads) {
-  ComPtr<IPropertySet> environment;
-  ThrowIfFailed(GetServerEnvironment(environment.Out()));
-  const String server = Property<String>(environment, kExtensionTypeKey).value_or("");
-  String serviceUrl;
-  ThrowIfFailed(ServiceUrl(server, &serviceUrl));
+  const String server = Property<String>(GetServerEnvironment(), kExtensionTypeKey).value_or("");
   SubmittedJob job;
-  ThrowIfFailed(SubmitJob({.extension = server,
-                           .operation = call.route.operation,
-                           .resource = String(call.request.resource),
-                           .input = String(call.request.input),
-                           .capabilities = String(call.request.capabilities),
-                           .onlyReads = onlyReads || call.route.rule.callers == Callers::Readers},
-                          &job.id));
-  job.statusUrl = Format("%s/jobs/%s", serviceUrl, job.id);
+  job.id = SubmitJob({.extension = server,
+                      .operation = call.route.operation,
+                      .resource = String(call.request.resource),
+                      .input = String(call.request.input),
+                      .capabilities = String(call.request.capabilities),
+                      .onlyReads = onlyReads || call.route.rule.callers == Callers::Readers});
+  job.statusUrl = Format("%s/jobs/%s", ServiceUrl(server), job.id);
   return job;
 }
 
@@ -53,12 +48,11 @@ void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, boo
 JobInfo FindJob(RestCall& call, std::string_view method,
                 const std::function<void(std::string_view operation)>& judgeCaller) {
   const std::string_view id = ResourceId(call, "jobs");
-  JobInfo job;
-  const HRESULT found = id.empty() ? E_NOT_FOUND : GetJob(id, &job);
-  if (Failed(found) && found != E_NOT_FOUND) Ignore(LogFailure(found, method));
-  if (judgeCaller) judgeCaller(job.request.operation);
-  if (Succeeded(found)) return job;
-  Fail(AnswerError(call.response, 403, id.empty() ? "Missing job id." : "Error while obtaining job status."));
+  std::optional<JobInfo> job;
+  if (const HRESULT read = GuardedOut(&job, [&] { return GetJob(id); }); Failed(read)) Ignore(LogFailure(read, method));
+  if (judgeCaller) judgeCaller(job ? job->request.operation : "");
+  if (!job) Fail(AnswerError(call.response, 403, id.empty() ? "Missing job id." : "Error while obtaining job status."));
+  return std::move(*job);
 }
 
 const char* StateText(JobState state) { return kStateTexts[static_cast<size_t>(state)]; }

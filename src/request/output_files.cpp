@@ -25,7 +25,7 @@ String GetOutputFileUrl(std::string_view outputDirectory, std::string_view virtu
 
 OutputFile NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
                           std::string_view prefix, std::string_view extension) {
-  ThrowIfFailed(ClaimResultSpace());
+  ClaimResultSpace();
   String file = CreateUniqueFilePath(outputDirectory, prefix, extension);
   KeepResult(file);
   String url = GetOutputFileUrl(outputDirectory, virtualOutputDirectory, file);

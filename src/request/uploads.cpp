@@ -20,8 +20,7 @@ constexpr uint64_t kAlwaysUnpacked = 256 << 20;
 
 UploadedItemData FetchUpload(std::string_view id) {
   if (IsUrl(id)) Fail(E_FAIL, "Upload id cannot be a URL.");
-  UploadItem found;
-  ThrowIfFailed(FindUpload(id, &found));
+  const UploadItem found = FindUpload(id);
   path file;
   ThrowIfFailed(ResolveInside(found.folder, found.fileName, &file));
   LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "The path for the item with Upload id: %s is file: %s.", id,
@@ -39,10 +38,9 @@ UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extensio
   LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "Item ID: %s is a Url. It is in folder: %s; the format is %s.",
            address, fetched.folder->Path().native(), extension);
 
-  String token, referer;
-  ThrowIfFailed(RequestIdentity(&token, &referer));
-  LogTrace(kMethod, "Downloading Url: %s in local file: %s; referer: %s.", address, fetched.localPath, referer);
-  if (const HRESULT downloaded = DownloadUrl(id, fetched.localPath, token, referer); Failed(downloaded)) {
+  const CallerIdentity caller = IdentityOfCaller();
+  LogTrace(kMethod, "Downloading Url: %s in local file: %s; referer: %s.", address, fetched.localPath, caller.referer);
+  if (const HRESULT downloaded = Guarded([&] { DownloadUrl(id, fetched.localPath, caller); }); Failed(downloaded)) {
     LogMessage(kLogFailure, kMethod, LogCode::DownloadFailed, Msg::DownloadFailed, address, fetched.localPath);
     Fail(downloaded);
   }
@@ -52,14 +50,13 @@ UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extensio
 
 UploadedItemData FetchPortalItem(std::string_view id) {
   if (id.empty()) Fail(E_INVALIDARG);
-  ComPtr<IJSONObject> description;
-  ThrowIfFailed(GetPortalItem(id, description.Out()));
+  const ComPtr<IJSONObject> description = GetPortalItem(id);
   const String name = PathOf(Member<String>(description, c_name).value_or("")).filename();
   if (name.empty() || name == "." || name == "..") Fail(E_FAIL, "The portal item has no file name.");
 
   UploadedItemData fetched{.fileName = name, .folder = std::make_unique<TempFolder>()};
   fetched.localPath = fetched.folder->Path() / SafeFileName(name);
-  ThrowIfFailed(DownloadPortalItem(id, fetched.localPath));
+  DownloadPortalItem(id, fetched.localPath);
   ThrowIfFailed(FileSize(fetched.localPath, &fetched.size));
   return fetched;
 }

@@ -7,8 +7,7 @@ namespace orvane {
 void InitWebhookQueue(WebhooksHelper& webhooks, IPropertySet* environment, const WebhookKeys& keys,
                       std::string_view method) {
   const auto text = [&](const char* key) { return Property<String>(environment, key).value_or(""); };
-  if (Failed(webhooks.Init(text(keys.events), text(keys.queueConnection), text(keys.queueId),
-                           text(c_requestContextUrl)))) {
+  if (!webhooks.Init(text(keys.events), text(keys.queueConnection), text(keys.queueId), text(c_requestContextUrl))) {
     LogWarning(method, "Webhooks are off: their queue is not named.");
   }
 }

@@ -15,7 +15,7 @@ path ParentIn(std::string_view outputDirectory) {
 
 WorkFolder::WorkFolder(std::string_view outputDirectory)
     : m_path(CreateUniqueFilePath(ParentIn(outputDirectory).native(), "", "")) {
-  ThrowIfFailed(ClaimResultSpace());
+  ClaimResultSpace();
   // The lock comes first, so that there never is a folder in use without one.
   ThrowIfFailed(m_lock.Take(m_path.native(), -1));
   ThrowIfFailed(CreateFolder(m_path));

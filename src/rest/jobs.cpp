@@ -120,11 +120,9 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
 
 void TraceSubmission(const ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
-  ComPtr<IPropertySet> environment;
   ComPtr<IJSONObject> input;
   const auto context = MakeJSONObject();
-  ThrowIfFailed(GetServerEnvironment(environment.Out()));
-  ThrowIfFailed(ToJSON(environment, nullptr, context));
+  ThrowIfFailed(ToJSON(GetServerEnvironment(), nullptr, context));
   ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
   const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(context);
   LogTrace(kMethod, "Request Context: %s", caller);

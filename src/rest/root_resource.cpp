@@ -75,7 +75,7 @@ void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descriptio
     generations->Put(entry);
   }
   if (generations->Count() == 0) return;
-  ThrowIfFailed(NoteToldGeneration(service.data.workspace, newest));
+  NoteToldGeneration(service.data.workspace, newest);
   const auto info = MakeJSONObject();
   info->Put("layerServerGens", generations);
   description->Put("changeTrackingInfo", info);

@@ -118,7 +118,7 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     map.server = mapServer;
     info = Make<OrvaneInfo>();
     ConnectToMap(*this, mapProperties);
-    WarnIfFailed(NoticeBackup(data.workspace), "It is not known whether a backup was put back");
+    WarnIfFailed(Guarded([&] { NoticeBackup(data.workspace); }), "It is not known whether a backup was put back");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
     m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
   });
@@ -145,10 +145,8 @@ HRESULT GraphicOrvane::Shutdown() noexcept {
 
 HRESULT GraphicOrvane::Activate() noexcept {
   return Guarded([&] {
-    ComPtr<IPropertySet> environment;
-    if (const HRESULT found = GetServerEnvironment(environment.Out()); Failed(found)) {
-      Fail(Logged(found, "GraphicOrvane::Activate", "Server Environment not found."));
-    }
+    IPropertySet* environment = GetServerEnvironment();
+    if (!environment) Fail(Logged(E_UNEXPECTED, "GraphicOrvane::Activate", "Server Environment not found."));
     if (!map.server || !m_structure) Fail(E_UNEXPECTED, "The service is not started.");
     CheckConnections();
     CheckStructure();
@@ -175,8 +173,7 @@ HRESULT GraphicOrvane::Deactivate() noexcept {
 
 HRESULT GraphicOrvane::InitWebhooks() noexcept {
   return Guarded([&] {
-    ComPtr<IPropertySet> environment;
-    if (Succeeded(GetServerEnvironment(environment.Out()))) {
+    if (IPropertySet* environment = GetServerEnvironment()) {
       InitWebhookQueue(webhooks, environment, inProcess ? kInProcessWebhookKeys : kServerWebhookKeys, kWebhookMethod);
     }
   });

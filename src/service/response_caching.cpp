@@ -43,7 +43,7 @@ void SetCachePolicies(std::string_view serviceKey, const std::vector<int32_t>& l
   }
   Stopwatch watch;
   const int32_t timing = watch.Start();
-  const HRESULT set = ResponseCache::SetLayerPolicies(serviceKey, cached);
+  const HRESULT set = Guarded([&] { ResponseCache::SetLayerPolicies(serviceKey, cached); });
   if (!disabled.empty()) {
     LogTrace(trace.method, Failed(set) ? trace.notDisabled : trace.disabled, Join(disabled, ","), watch.Stop(timing));
   }

@@ -25,7 +25,8 @@ class Sink : public Object<ITableEvents> {
  private:
   HRESULT Pass(IRow* row, TableEvents::Event event, uint64_t bit) noexcept {
     m_listeners.Tell<ITableEvents>([&](ITableEvents& listener) { Ignore((listener.*event)(row)); });
-    return m_webhooks.SetEditEvents({bit});
+    m_webhooks.SetEditEvents({bit});
+    return S_OK;
   }
 
   WebhooksHelper& m_webhooks;

@@ -68,8 +68,8 @@ void TellSubscribers(SiblingServer& server, IVersion* version, Moment moment) {
   WebhooksHelper& webhooks = server.Webhooks();
   if (!webhooks.HasConfiguredEditEvents()) return;
   const HRESULT told = Guarded([&] {
-    ThrowIfFailed(webhooks.SetEditEvents(CollectEvents(server, version)));
-    ThrowIfFailed(webhooks.SendEventMessageToServerQueue({moment}, moment));
+    webhooks.SetEditEvents(CollectEvents(server, version));
+    webhooks.SendEventMessageToServerQueue({moment}, moment);
   });
   if (Failed(told)) Ignore(server.LogOf("TellSubscribers").Failure(told, "The subscribers were not told"));
 }

@@ -90,8 +90,7 @@ HRESULT SiblingServer::Shutdown() noexcept {
 
 HRESULT SiblingServer::Activate() noexcept {
   return Guarded([&] {
-    ComPtr<IPropertySet> environment;
-    if (Succeeded(GetServerEnvironment(environment.Out())))
+    if (IPropertySet* environment = GetServerEnvironment())
       InitWebhookQueue(m_webhooks, environment, kServerWebhookKeys, LogOf("Activate").Method());
     return S_OK;
   });

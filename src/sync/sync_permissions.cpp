@@ -32,10 +32,6 @@ void CheckServiceTimeReference(const ServerAndRestLogReporter& reporter, const G
   Fail(reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true"));
 }
 
-String FeatureServiceUrl() {
-  String url;
-  if (Failed(ServiceUrl("Orvane", &url))) ClearErrorInfo();
-  return url;
-}
+String FeatureServiceUrl() { return ServiceUrl("Orvane"); }
 
 }  // namespace orvane

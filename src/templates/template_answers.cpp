@@ -112,7 +112,7 @@ void AnswerPbf(std::span<const ShownTemplate> templates, ISpatialReference* refe
   for (const ShownTemplate& shown : templates) WritePbf(shown, message.add_templates());
   String bytes;
   if (!message.SerializeToString(&bytes)) Fail(E_FAIL);
-  ThrowIfFailed(AnswerBytes(response, std::move(bytes), kProtobufType));
+  AnswerBytes(response, std::move(bytes), kProtobufType);
 }
 
 }  // namespace

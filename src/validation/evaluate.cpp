@@ -166,10 +166,7 @@ class RuleEvaluation {
   Evaluation m_what;
 };
 
-bool IsInJob() {
-  ComPtr<IPropertySet> environment;
-  return Readable(GetServerEnvironment(environment.Out())) && Property<String>(environment, c_serviceUrlInproc);
-}
+bool IsInJob() { return Property<String>(GetServerEnvironment(), c_serviceUrlInproc).has_value(); }
 
 // From the left, all but the last strip. Each call finds the ones before it clean.
 void ValidateStrips(ITopology* topology, const Shape& area) {

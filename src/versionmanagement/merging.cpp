@@ -104,12 +104,10 @@ std::vector<RowSet> BuildPostSelection(const VersionOperation& operation, const 
   return selection;
 }
 
-// The post stands whatever becomes of its message, and the client must not take it for failed.
 void NotifyPostWebhook(const Operation& operation, Moment moment) {
   WebhooksHelper& webhooks = operation.call.server.Webhooks();
-  HRESULT sent = webhooks.SetEditEvents({kPostedEvent});
-  if (Succeeded(sent)) sent = webhooks.SendEventMessageToServerQueue({moment}, moment);
-  if (Failed(sent)) Ignore(LogFailure(sent, operation.log.Method()));
+  webhooks.SetEditEvents({kPostedEvent});
+  webhooks.SendEventMessageToServerQueue({moment}, moment);
 }
 
 void StartPosting(const VersionOperation& operation, EditGuard& edit) {

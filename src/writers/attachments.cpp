@@ -91,8 +91,8 @@ void EndGroup(JSONWriter& writer) {
 HRESULT WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<const Attachment> infos,
                                     const AttachmentAnswerOptions& options, JSONWriter& writer) {
   if (!layer.attachments.table) return E_FAIL;
-  String serviceUrl;
-  if (!infos.empty()) RETURN_IF_FAILED(ServiceUrl("Orvane", &serviceUrl));
+  const String serviceUrl = ServiceUrl("Orvane");
+  if (!infos.empty() && serviceUrl.empty()) return E_FAIL;
   AttachmentInfoWriter infoWriter(writer, layer, options, serviceUrl);
 
   writer.StartObject();

@@ -267,8 +267,7 @@ TEST(Append, FetchesAPortalItemWithTheCallersToken) {
     }
     HttpAnswer Refusal(int32_t status) const override { return {status}; }
   } portal;
-  std::unique_ptr<HttpServer> server;
-  Must(HttpServer::Start({.port = 0}, portal, &server));
+  const auto server = HttpServer::Start({.port = 0}, portal);
   ServedSites served(
       Registration::NotVersioned, "",
       Format(R"("portalUrl": "http://127.0.0.1:%d", "accounts": [{"user": "ann", "tokenSha256": "%s"}],)",

@@ -310,12 +310,11 @@ class EveryParameter : public testing::Test {
   }
 
   static void Upload(const TestService& service, const String& name, std::string_view bytes) {
-    SqliteConnection* database = nullptr;
     const path folder = service.Host().UploadFolder() / name;
     Must(CreateFolder(folder));
     Must(WriteWholeFile(folder / name, bytes));
-    Must(OpenHostDatabase(HostDatabaseFile(service.Host()), &database));
-    Must(database->Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment()));
+    Must(OpenHostDatabase(HostDatabaseFile(service.Host()))
+             .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment()));
   }
 
   String Outcome(const Operation& operation, const Effect& effect, bool withIt) {

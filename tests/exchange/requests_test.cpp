@@ -247,7 +247,7 @@ TEST(Sync, AsAJobDoesItsWorkThoughTheUploadedRequestAsksForAJob) {
   const String statusUrl =
       service.Ask("", "synchronizeReplica", Format(R"({"requestUploadId": "%s"})", service.Upload(request)))
           .At("statusUrl");
-  ASSERT_OK(RunJobs(service.Host(), 0));
+  RunJobs(service.Host(), 0);
   EXPECT_EQ(service.Ask(statusUrl.substr(statusUrl.find("jobs/"))).At("status"), "Completed");
   EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Other", "Unshown", "Far"));
 }

@@ -25,10 +25,8 @@ class SyncedService : public OfflineService {
     const path sent = m_outgoing.Path() / "sent";
     const ServiceDefinition service{.name = "test"};
     const RequestScope scope(MakeServiceEnvironment(Host(), service, nullptr), &Host(), &service);
-    UploadItem item;
     Must(CopyFileTo(file, sent));
-    Must(StoreUpload(sent.native(), file.filename().native(), &item));
-    return item.id;
+    return StoreUpload(sent.native(), file.filename().native()).id;
   }
 
   // With the file's own id and generations; `members` come last and so count.

@@ -26,7 +26,7 @@ TEST(HostConfiguration, ReadsPathsFromItsFolderAndSettingsAsTexts) {
   HostConfiguration host;
   EXPECT_TRUE(HostConfiguration::IsConfigurationFile(file.string()));
   EXPECT_FALSE(HostConfiguration::IsConfigurationFile((folder.Path() / "accounts.json").string()));
-  ASSERT_OK(HostConfiguration::Load(file.string(), &host));
+  host.Load(file.string());
   EXPECT_EQ(host.publicUrl, "https://example.org/city");
   EXPECT_EQ(host.accounts.at(0).privileges, "edit,indoors");
   EXPECT_EQ(host.accounts.at(0).tokenSha256, String(64, 'a'));
@@ -64,7 +64,7 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
   for (const auto& [text, complaint] : cases) {
     HostConfiguration host;
     Must(WriteWholeFile(file, Replace(text, "%1", String(64, 'a'))));
-    const HRESULT result = HostConfiguration::Load(file, &host);
+    const HRESULT result = Guarded([&] { host.Load(file); });
     EXPECT_EQ(result, E_INVALIDARG) << text;
     EXPECT_THAT(Explain(result), HasSubstr(complaint));
     EXPECT_TRUE(host.services.empty());
@@ -73,13 +73,10 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
 
 TEST(CompleteDefinition, NamesAServiceAfterItsFileAndRefusesNamesThatLeaveTheirFolder) {
   for (const char* map : {"data/roads.gpkg", "roads.map.json", "data/roads.gdb/"}) {
-    ServiceDefinition service{.map = map};
-    EXPECT_OK(CompleteDefinition({}, &service));
-    EXPECT_EQ(service.name, "roads");
+    EXPECT_EQ(CompleteDefinition({}, {.map = map}).name, "roads");
   }
   for (const char* name : {"..", "../a", "/a", "a/", "a/b/c", "a\\b", "a\n"}) {
-    ServiceDefinition service{.name = name, .map = "roads.gpkg"};
-    EXPECT_EQ(CompleteDefinition({}, &service), E_INVALIDARG) << name;
+    EXPECT_EQ(Guarded([&] { CompleteDefinition({}, {.name = name, .map = "roads.gpkg"}); }), E_INVALIDARG) << name;
   }
 }
 

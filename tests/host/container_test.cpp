@@ -25,15 +25,14 @@ TEST_F(ContainerTest, ARequestSeesItsCallerAndTheConfiguredCapabilitiesAndLeaves
             R"("isOwner":true,"mayEdit":false,"url":"http://example.org/rest/services/town/Probe","input":{}})");
   environment = nullptr;
   EXPECT_THAT(Ask("").body, HasSubstr(R"("user":"","isOwner":false,"mayEdit":true)"));
-  ComPtr<IPropertySet> outside;
-  EXPECT_EQ(GetServerEnvironment(outside.Out()), E_UNEXPECTED);
+  EXPECT_EQ(GetServerEnvironment(), nullptr);
 }
 
 TEST_F(ContainerTest, DrivesTheLifeOfItsObjects) {
   Town().extensions = {{"Probe"}, {"sibling", {}, {{"name", "second"}}}};
   Start();
   EXPECT_THAT(TakeEvents(), ElementsAre("start town town.map.json", "probe construct", "second construct"));
-  EXPECT_EQ(container->AddService({.name = "TOWN", .map = Town().map}), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { container->AddService({.name = "TOWN", .map = Town().map}); }), E_INVALIDARG);
 
   handler = [](RestCall& call) {
     ComPtr<IUnknown> found;
@@ -41,16 +40,15 @@ TEST_F(ContainerTest, DrivesTheLifeOfItsObjects) {
     EXPECT_EQ(lookup->FindExtension("Unknown", found.Out()), S_FALSE);
     EXPECT_OK(lookup->FindExtension("Sibling", found.Out()));
     EXPECT_TRUE(SameObject(found, AsUnknown(ServerOf(call))));
-    return S_OK;
   };
   EXPECT_EQ(Ask("", "", "", "Sibling").status, 200);
 
-  ASSERT_OK(container->RemoveService("town"));
+  container->RemoveService("town");
   EXPECT_THAT(TakeEvents(), ElementsAre("second shutdown", "probe shutdown", "remove town town.map.json"));
   EXPECT_EQ(Ask("").status, 404);
 
   // The end of the host is no removal: that would delete data.
-  ASSERT_OK(container->AddService({.map = Town().map}));
+  container->AddService({.map = Town().map});
   container.reset();
   EXPECT_THAT(TakeEvents(), ElementsAre("start town town.map.json", "probe construct", "probe shutdown"));
 }
@@ -70,9 +68,7 @@ TEST_F(ContainerTest, WhatIsBrokenAnswers503AndTheRestRuns) {
   EXPECT_THAT(services.at(1).failures, ElementsAre(HasSubstr("absent.gpkg")));
   EXPECT_THAT(services.at(2).failures, ElementsAre(HasSubstr("Broken on purpose.")));
   for (const char* service : {"noMap", "noLibrary"}) {
-    RestResponse response;
-    EXPECT_OK(container->Handle(service, "MapServer", {}, nullptr, &response));
-    EXPECT_EQ(response.Status(), 503);
+    EXPECT_EQ(container->Handle(service, "MapServer", {}, nullptr).Status(), 503);
   }
 }
 
@@ -81,7 +77,7 @@ TEST_F(ContainerTest, AFailedActivationBuildsTheInstanceAnewOnce) {
   TakeEvents();
   int failures = 1;
   activate = [&] { return failures-- > 0 ? E_FAIL : S_OK; };
-  handler = [](RestCall&) { return Refuse(E_INVALIDARG, "Outlives Deactivate."); };
+  handler = [](RestCall&) { Fail(E_INVALIDARG, "Outlives Deactivate."); };
   EXPECT_EQ(Ask("").At("error/message"), "Outlives Deactivate.");
   EXPECT_THAT(TakeEvents(), ElementsAre("probe shutdown", "probe construct", "probe deactivate"));
 
@@ -101,8 +97,7 @@ TEST_F(ContainerTest, StartsWorkersOnlyWhenRequestsWaitAndRunsThemSideBySide) {
   std::atomic<int> inside = 0;
   handler = [&](RestCall& call) {
     ++inside;
-    if (!Eventually([&] { return inside >= kWorkers; })) return E_FAIL;
-    return AnswerBytes(call.response, String(call.request.input));
+    if (Eventually([&] { return inside >= kWorkers; })) AnswerBytes(call.response, String(call.request.input));
   };
   std::vector<std::jthread> callers;
   for (int caller = 0; caller < 16; ++caller) {
@@ -121,17 +116,17 @@ TEST_F(ContainerTest, ARequestGivesUpWaitingButNeverARunningOneAndRemovalWaitsFo
   std::atomic<bool> entered = false, released = false;
   handler = [&](RestCall&) {
     entered = true;
-    return Eventually([&] { return released.load(); }) ? S_OK : E_FAIL;
+    EXPECT_TRUE(Eventually([&] { return released.load(); }));
   };
   auto slow = std::async(std::launch::async, [&] { return Ask("").status; });
   ASSERT_TRUE(Eventually([&] { return entered.load(); }));
   EXPECT_EQ(Ask("").status, 503);
 
-  auto removal = std::async(std::launch::async, [&] { return container->RemoveService("town"); });
+  auto removal = std::async(std::launch::async, [&] { container->RemoveService("town"); });
   EXPECT_EQ(removal.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
   released = true;
   EXPECT_EQ(slow.get(), 200);
-  EXPECT_OK(removal.get());
+  removal.get();
 }
 
 TEST_F(ContainerTest, HandsTheBodyOnWithoutACopyAndLogsWhatWasMetered) {
@@ -141,16 +136,15 @@ TEST_F(ContainerTest, HandsTheBodyOnWithoutACopyAndLogsWhatWasMetered) {
     String bytes(100'000, 'x');
     made = bytes.data();
     ServerOf(call)->Meter().objects += 7;
-    return AnswerBytes(call.response, std::move(bytes));
+    AnswerBytes(call.response, std::move(bytes));
   };
   std::vector<String> lines;
   SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
   SetLogLevel(kLogNotable);
   const auto properties = MakeJSONObject();
   for (const bool disableMetering : {true, false}) {
-    RestResponse response;
     properties->Put("disableMetering", disableMetering);
-    EXPECT_OK(container->Handle("town", "Probe", {.properties = properties}, nullptr, &response));
+    const RestResponse response = container->Handle("town", "Probe", {.properties = properties}, nullptr);
     EXPECT_EQ(static_cast<const void*>(response.body.Bytes().data()), made);
   }
   SetLogSink({});

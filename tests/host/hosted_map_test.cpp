@@ -15,7 +15,7 @@ class HostedMapTest : public ProbeHost {
       RestRequest forwarded = call.request;
       forwarded.capabilities = "Query";
       forwarded.resource = "layers/0";
-      return query<IRESTRequestHandler>(MapOf(call))->HandleRESTRequest(forwarded, &call.response);
+      ThrowIfFailed(query<IRESTRequestHandler>(MapOf(call))->HandleRESTRequest(forwarded, &call.response));
     };
   }
   ~HostedMapTest() override { container.reset(); }

@@ -81,7 +81,6 @@ TEST_F(DoorTest, AFileLiesInTheUploadFolderForTheLengthOfItsRequest) {
     EXPECT_EQ(input.At("photo/clientFileName"), "a.png");
     EXPECT_EQ(input.At("photo/contentType"), "image/png");
     EXPECT_EQ(input.At("id"), "4");
-    return S_OK;
   };
   EXPECT_EQ(client.PostFile(kProbe + "/run", {"photo", "../../a.png", "image/png", bytes}, {{"id", "4"}}).body, "{}");
   EXPECT_EQ(CountEntries(configuration.UploadFolder()), 0U);
@@ -95,11 +94,10 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
   const String id = client.PostFile(kProbe + "/uploads/upload", file).At("item/itemID");
   EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).At("itemName"), "edits.json");
   handler = [&](RestCall& call) {
-    UploadItem item;
+    const UploadItem item = FindUpload(id);
     String bytes;
-    RETURN_IF_FAILED(FindUpload(id, &item));
-    RETURN_IF_FAILED(ReadWholeFile(path(item.folder) / item.fileName, &bytes));
-    return AnswerBytes(call.response, bytes);
+    Must(ReadWholeFile(path(item.folder) / item.fileName, &bytes));
+    AnswerBytes(call.response, bytes);
   };
   EXPECT_EQ(client.Get(kProbe).body, "[1]");
 
@@ -137,8 +135,8 @@ TEST_F(DoorTest, TokensNameAccounts) {
 TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
   HttpClient client = Open();
   handler = [](RestCall& call) {
-    Must(AnswerBytes(call.response, "<script>"));
-    return call.response.Properties()->Parse(call.request.input);
+    AnswerBytes(call.response, "<script>");
+    Must(call.response.Properties()->Parse(call.request.input));
   };
   const struct {
     const char* properties;
@@ -166,7 +164,7 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
     EXPECT_EQ(result.Header("Access-Control-Allow-Origin"), "*");
   }
 
-  handler = [](RestCall& call) { return AnswerBytes(call.response, RedactedText(call.request.properties)); };
+  handler = [](RestCall& call) { AnswerBytes(call.response, RedactedText(call.request.properties)); };
   client.headers = {"If-None-Match: W/\"abc\""};
   EXPECT_EQ(client.Get(kProbe, {{"f", "json"}}).body, R"({"aggregate":false,"ETag":"abc"})");
   EXPECT_EQ(client.Get(kProbe).At("defaultFormat"), "true");
@@ -199,8 +197,8 @@ TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
     EXPECT_EQ(client.Get(String("/output/town/") + name).status, 404);
 
   handler = [](RestCall& call) {
-    Must(AnswerBytes(call.response, String(call.request.input)));
-    return call.response.Properties()->Add("returnType", "file");
+    AnswerBytes(call.response, String(call.request.input));
+    call.response.Properties()->Put("returnType", "file");
   };
   const HttpResult sent =
       client.Get(kProbe, {{"outputPath", output / "DurableUrl/result.zip"}, {"contentType", "image/png"}});
@@ -227,10 +225,7 @@ TEST_F(DoorTest, AnswersSoapMessagesAndFaults) {
 TEST_F(DoorTest, HostileRequestsGetAnErrorDocumentAndReachNoHandler) {
   configuration.maxUploadSize = 300'000;
   HttpClient client = Open();
-  handler = [](RestCall& call) {
-    ADD_FAILURE() << "Reached with " << call.request.input.substr(0, 100);
-    return S_OK;
-  };
+  handler = [](RestCall& call) { ADD_FAILURE() << "Reached with " << call.request.input.substr(0, 100); };
   const auto get = [](const String& target, const String& headers = "") {
     return "GET " + target + " HTTP/1.1\r\nHost: a\r\n" + headers + "\r\n";
   };
@@ -355,7 +350,7 @@ TEST_F(DoorTest, ARunningRequestGetsItsAnswerWhenTheDoorCloses) {
   handler = [&](RestCall& call) {
     entered = true;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    return AnswerBytes(call.response, "late");
+    AnswerBytes(call.response, "late");
   };
   auto answer = std::async(std::launch::async, [&] { return client.Get(kProbe).body; });
   ASSERT_TRUE(Eventually([&] { return entered.load(); }));

@@ -18,35 +18,29 @@ using ::testing::HasSubstr;
 
 class JobsTest : public ProbeHost {
  protected:
-  // Runs `work` inside a request.
-  HRESULT Inside(const std::function<HRESULT()>& work, std::string_view type = "Probe") {
-    HRESULT result = E_UNEXPECTED;
-    auto previous = std::exchange(handler, [&](RestCall&) { return result = work(); });
+  // What `work` gives inside a request.
+  template <class Work>
+  auto Inside(Work work, std::string_view type = "Probe") {
+    std::optional<decltype(work())> result;
+    auto previous = std::exchange(handler, [&](RestCall&) { result = work(); });
     Ask("", "", "", type);
     handler = previous;
-    return result;
+    return result.value();
   }
 
   String Submit(const JobRequest& request) {
-    String id;
-    Must(Inside([&] { return SubmitJob(request, &id); }));
-    return id;
+    return Inside([&] { return SubmitJob(request); });
   }
 
-  JobInfo Job(const String& id) {
-    JobInfo job;
-    Must(Inside([&] { return GetJob(id, &job); }));
-    return job;
+  std::optional<JobInfo> Find(const String& id, std::string_view type = "Probe") {
+    return Inside([&] { return GetJob(id); }, type);
   }
+  JobInfo Job(const String& id) { return Find(id).value(); }
 
   // The worker knows only the state folder and the types.
-  void Work() { Must(RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, 0)); }
+  void Work() { RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, 0); }
 
-  void Sql(const char* sql) {
-    SqliteConnection* database = nullptr;
-    Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
-    Must(database->Execute(sql));
-  }
+  void Sql(const char* sql) { Must(OpenHostDatabase(HostDatabaseFile(configuration)).Execute(sql)); }
 };
 
 TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {
@@ -66,10 +60,9 @@ TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {
             R"({"resource":"things/1","operation":"run","format":"json","capabilities":"Query,Sync","user":"ann",)"
             R"("isOwner":false,"mayEdit":true,"url":"http://example.org/rest/services/town/Probe",)"
             R"("input":{"transportType":"kelvoTransportTypeUrl"}})");
-  JobInfo other;
-  EXPECT_EQ(Inside([&] { return GetJob(id, &other); }, "Sibling"), E_NOT_FOUND);
+  EXPECT_FALSE(Find(id, "Sibling"));
   Sql("UPDATE job SET service = 'elsewhere'");
-  EXPECT_EQ(Inside([&] { return GetJob(id, &other); }), E_NOT_FOUND);
+  EXPECT_FALSE(Find(id));
 }
 
 TEST_F(JobsTest, AFailureKeepsItsTextAndProgress) {
@@ -78,7 +71,7 @@ TEST_F(JobsTest, AFailureKeepsItsTextAndProgress) {
   handler = [](RestCall&) {
     const HRESULT failure = Refuse(E_INVALIDARG, "No such parcel.");
     ReportJobProgress(40, "Cutting");
-    return failure;
+    Fail(failure);
   };
   Work();
   const JobInfo job = Job(id);
@@ -97,7 +90,7 @@ TEST_F(JobsTest, LongJobsOfOneServiceHoldUpNoOtherAndHaveNoDeadline) {
   handler = [&](RestCall& call) {
     if (call.request.operation == "query") otherRan = true;
     EXPECT_GT(LockWaitMilliseconds(), 60 * kMillisecondsPerMinute);
-    return Eventually([&] { return otherRan.load(); }) ? S_OK : E_FAIL;
+    EXPECT_TRUE(Eventually([&] { return otherRan.load(); }));
   };
   Work();
   Sql("UPDATE job SET service = 'town'");
@@ -114,7 +107,7 @@ TEST_F(JobsTest, JobsThatOnlyReadLeaveAPlaceToEditors) {
   std::atomic<bool> hasEdited = false;
   handler = [&](RestCall& call) {
     if (call.request.operation == "run") hasEdited = true;
-    return Eventually([&] { return hasEdited.load(); }) ? S_OK : E_FAIL;
+    EXPECT_TRUE(Eventually([&] { return hasEdited.load(); }));
   };
   Work();
   for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
@@ -124,8 +117,7 @@ TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {
   Start();
   const String lost = Submit({"Probe", "run"});
   std::filesystem::remove_all(configuration.state);
-  JobInfo job;
-  EXPECT_EQ(Inside([&] { return GetJob(lost, &job); }), E_NOT_FOUND);
+  EXPECT_FALSE(Find(lost));
   const String id = Submit({"Probe", "run"});
   Work();
   EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
@@ -162,13 +154,13 @@ TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
   }
   const String id = Submit({"Probe", "run"});
   handler = [&](RestCall& call) {
-    return AnswerBytes(call.response, Format(R"({"resultUrl":"%s/of job.json"})", output.string()));
+    AnswerBytes(call.response, Format(R"({"resultUrl":"%s/of job.json"})", output.string()));
   };
   Work();
   EXPECT_EQ(Job(id).result, R"({"resultUrl":"http://example.org/output/town/of%20job.json"})");
 
   const auto leftAfter = [&](int days) {
-    Must(SweepState(configuration, PresentMoment() + days * kMillisecondsPerDay));
+    SweepState(configuration, PresentMoment() + days * kMillisecondsPerDay);
     std::set<String> names;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(configuration.state)) {
       if (entry.is_regular_file() && entry.path().parent_path() != configuration.state)
@@ -179,8 +171,7 @@ TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
   EXPECT_EQ(leftAfter(0), "a,kept,of job,plain");
   EXPECT_EQ(leftAfter(2), "kept,of job");
   EXPECT_EQ(leftAfter(8), "kept");
-  JobInfo gone;
-  EXPECT_EQ(Inside([&] { return GetJob(id, &gone); }), E_NOT_FOUND);
+  EXPECT_FALSE(Find(id));
 }
 
 }  // namespace

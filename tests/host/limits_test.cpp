@@ -10,6 +10,7 @@
 #include "geodatabase/work.h"
 #include "host/environment.h"
 #include "host/probe.h"
+#include "host/service_environment.h"
 
 namespace kelvo::test {
 namespace {
@@ -45,7 +46,7 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
   configuration.accounts = {{"ann", Sha256Hex("a")}};
   configuration.services.push_back({.name = "closed", .map = Town().map, .isPublic = false});
   Open();
-  handler = [](RestCall&) { return S_OK; };
+  handler = [](RestCall&) {};
   const String form = kForm, parts = kParts, bearer = "Authorization: Bearer a\r\n", end = "--b--\r\n";
   const String large(4'000'000, 'x'), bomb = Packed("a=" + large.substr(0, 2'000'000));
   const String file = Part(R"(name="f"; filename="f")", large), token = Part(R"(name="token")", "a");
@@ -107,7 +108,6 @@ TEST_F(LimitsTest, EditsThatWaitLeaveWorkersForReading) {
       ++editing;
       released.wait();
     }
-    return S_OK;
   };
   std::vector<std::future<int>> edits;
   for (int i = 0; i < 4; ++i)
@@ -131,15 +131,10 @@ TEST_F(LimitsTest, AClientWhoseWorkFillsAllWorkersLeavesOneToEveryOther) {
       ++busy;
       released.wait();
     }
-    return S_OK;
   };
   const auto ask = [&](const char* client, const char* resource) {
-    ComPtr<IPropertySet> caller;
-    RestResponse response;
-    Must(CreatePropertySet(caller.Out()));
-    Must(caller->SetProperty(kClientKey, client));
-    Must(container->Handle("town", "Probe", {"", resource, "", "", "json"}, caller, &response));
-    return response.Status();
+    const auto caller = MakePropertySet({{kClientKey, client}});
+    return container->Handle("town", "Probe", {"", resource, "", "", "json"}, caller).Status();
   };
   std::vector<std::future<int>> hoggers;
   for (int i = 0; i < 5; ++i) hoggers.push_back(std::async(std::launch::async, ask, "hog", "things"));
@@ -158,7 +153,6 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
     state = State::Working;
     for (int i = 0; i < 100 && !IsPastDeadline(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     state = IsPastDeadline() ? State::Ended : State::Done;
-    return S_OK;
   };
   const String get = "GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\n\r\n";
   {
@@ -177,7 +171,7 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
 TEST_F(LimitsTest, StalledBodiesMakeRoomForOneThatArrives) {
   configuration.maxRequestSize = 2'000'000;
   Open();
-  handler = [](RestCall&) { return S_OK; };
+  handler = [](RestCall&) {};
   const String large = "a=" + String(1'900'000, 'x');
   const String half = large.substr(0, 1'400'000);
   std::vector<RawConnection> stalled;
@@ -215,7 +209,6 @@ TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {
       SleepFor(1000);
       *searched = Guarded([&] { return Rows(table, "depth", "depth * 2 = 1").empty() ? S_OK : S_FALSE; });
       if (!savesFirst) Ignore(guard.Commit());
-      return S_OK;
     };
     return Ask("things", "add");
   };

@@ -21,11 +21,11 @@ TEST(Listener, WaitsForWorkThatOutlastsTheGraceButNotForClientsWhoDoNotRead) {
     while (send(socket, answer.data(), answer.size(), MSG_NOSIGNAL) > 0) {
     }
   };
-  std::unique_ptr<Listener> listener;
-  ASSERT_OK(Listener::Start("127.0.0.1", 0, 1, serve, &listener));
-  RawConnection client(listener->Port());
+  Listener listener("127.0.0.1", 0, 1);
+  listener.Start(serve);
+  RawConnection client(listener.Port());
   ASSERT_TRUE(Eventually([&] { return entered.load(); }));
-  listener->Stop(300ms);
+  listener.Stop(300ms);
   EXPECT_EQ(client.Finish().substr(0, 5), "saved");
 }
 

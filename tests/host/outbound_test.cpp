@@ -19,7 +19,6 @@ using ::testing::SizeIs;
 // Somebody else's server: it records who came, and answers by the path.
 class OutboundTest : public ProbeHost, public HttpResponder {
  protected:
-  OutboundTest() { Must(HttpServer::Start({.port = 0}, *this, &m_server)); }
   ~OutboundTest() override { container.reset(); }
 
   HttpAnswer Answer(HttpRequest& request) const override {
@@ -44,21 +43,20 @@ class OutboundTest : public ProbeHost, public HttpResponder {
  private:
   mutable std::mutex m_mutex;
   mutable std::vector<String> m_visits;
-  std::unique_ptr<HttpServer> m_server;
+  const std::unique_ptr<HttpServer> m_server = HttpServer::Start({.port = 0}, *this);
 };
 
 // What a server object does after an edit.
-HRESULT ReportEdit(uint64_t bits) {
+void ReportEdit(uint64_t bits) {
   IPropertySet* environment = RequestScope::Current()->Properties();
   const auto value = [&](const char* key) { return Property<Variant>(environment, key).value_or(Variant()); };
   WebhooksHelper webhooks;
-  RETURN_IF_FAILED(
-      webhooks.Init(value(c_QVWebhookEvents).Text(), value(c_queueConnection), value(c_queueId), "http://a"));
-  Must(webhooks.SetEditEvents({4}));
+  EXPECT_TRUE(webhooks.Init(value(c_QVWebhookEvents).Text(), value(c_queueConnection), value(c_queueId), "http://a"));
+  webhooks.SetEditEvents({4});
   webhooks.Clear();
-  Must(webhooks.SetEditEvents({bits}));
-  Must(webhooks.SendEventMessageToServerQueue({5, 6}, 7));
-  return webhooks.SendEventMessageToServerQueue({8}, 9);
+  webhooks.SetEditEvents({bits});
+  webhooks.SendEventMessageToServerQueue({5, 6}, 7);
+  webhooks.SendEventMessageToServerQueue({8}, 9);
 }
 
 TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
@@ -75,19 +73,19 @@ TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
       {Url("/down"), E_FAIL},
   };
   for (const auto& [url, failure] : refused) {
-    EXPECT_EQ(DownloadUrl(url, file, "", ""), failure) << url;
+    EXPECT_EQ(Guarded([&] { DownloadUrl(url, file, {}); }), failure) << url;
     EXPECT_FALSE(std::filesystem::exists(file)) << url;
   }
   EXPECT_THAT(TakeVisits(), ElementsAre("/redirect ", "/redirect ", "/down "));
 
   configuration.maxUploadSize = 5;
-  EXPECT_EQ(DownloadUrl(Url("/file"), file, "", ""), E_FAIL);
+  EXPECT_THROW(DownloadUrl(Url("/file"), file, {}), HResultError);
   EXPECT_FALSE(std::filesystem::exists(file));
   TakeVisits();
 
   configuration.maxUploadSize = 100;
   String bytes;
-  ASSERT_OK(DownloadUrl(Url("/redirect?/file"), file, "t", ""));
+  DownloadUrl(Url("/redirect?/file"), file, {.token = "t"});
   ASSERT_OK(ReadWholeFile(file, &bytes));
   EXPECT_EQ(bytes, R"({"name":"item.zip"})");
   EXPECT_THAT(TakeVisits(), ElementsAre("/redirect Bearer t", "/file Bearer t"));
@@ -96,13 +94,11 @@ TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
 TEST_F(OutboundTest, PortalItemsComeFromTheConfiguredPortalWithTheCallersToken) {
   Must(environment->SetProperty(c_requestContextToken, "t"));
   const RequestScope scope(environment, &configuration, nullptr);
-  ComPtr<IJSONObject> item;
-  EXPECT_EQ(GetPortalItem("a1", item.Out()), E_NOTIMPL);
+  EXPECT_EQ(Guarded([] { GetPortalItem("a1"); }), E_NOTIMPL);
   configuration.portalUrl = Url("/portal");
-  EXPECT_EQ(GetPortalItem("../admin", item.Out()), E_INVALIDARG);
-  ASSERT_OK(GetPortalItem("a1", item.Out()));
-  EXPECT_EQ(Member<String>(item, "name"), "item.zip");
-  EXPECT_OK(DownloadPortalItem("a1", (folder.Path() / "item").string()));
+  EXPECT_EQ(Guarded([] { GetPortalItem("../admin"); }), E_INVALIDARG);
+  EXPECT_EQ(Member<String>(GetPortalItem("a1"), "name"), "item.zip");
+  DownloadPortalItem("a1", (folder.Path() / "item").string());
   EXPECT_THAT(TakeVisits(), ElementsAre("/portal/items/a1 Bearer t", "/portal/items/a1/data Bearer t"));
 }
 
@@ -112,12 +108,11 @@ TEST_F(OutboundTest, EditsOfRequestsAndJobsReachTheSubscribersOfTheirEventsSigne
   Start();
   Must(environment->SetProperty(kHostUrlKey, "http://host"));
   handler = [](RestCall& call) {
-    String id;
-    RETURN_IF_FAILED(ReportEdit(1 | 2));
-    return call.request.operation.empty() ? SubmitJob({"Probe", "run"}, &id) : S_OK;
+    ReportEdit(1 | 2);
+    if (call.request.operation.empty()) SubmitJob({"Probe", "run"});
   };
   EXPECT_EQ(Ask("").status, 200);
-  ASSERT_OK(RunJobs(configuration, 0));
+  RunJobs(configuration, 0);
 
   std::vector<String> visits;
   ASSERT_TRUE(Eventually([&] {
@@ -135,23 +130,20 @@ TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDay
   Town().webhooks = {{Url("/down"), "rowsCreated"}, {Url("/up"), "rowsCreated"}};
   const RequestScope scope(environment, &configuration, &Town());
   WebhooksHelper webhooks;
-  ASSERT_OK(webhooks.Init("rowsCreated", HostDatabaseFile(configuration).string(), "town", ""));
-  Must(webhooks.SetEditEvents({1}));
-  Must(webhooks.SendEventMessageToServerQueue({}, 0));
+  ASSERT_TRUE(webhooks.Init("rowsCreated", HostDatabaseFile(configuration).string(), "town", ""));
+  webhooks.SetEditEvents({1});
+  webhooks.SendEventMessageToServerQueue({}, 0);
 
   const Moment start = PresentMoment();
+  SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(configuration));
   const auto deliverAfter = [&](int64_t minutes) {
-    SqliteConnection* database = nullptr;
-    Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
-    Must(DeliverWebhooks(*database, Town(), start + minutes * kMillisecondsPerMinute, false));
+    DeliverWebhooks(database, Town(), start + minutes * kMillisecondsPerMinute, false);
     return TakeVisits();
   };
   // A neighbour who shares the state folder has other data under the same name.
   ServiceDefinition neighbour = Town();
   neighbour.map = "elsewhere.gpkg";
-  SqliteConnection* database = nullptr;
-  Must(OpenHostDatabase(HostDatabaseFile(configuration), &database));
-  Must(DeliverWebhooks(*database, neighbour, start, false));
+  DeliverWebhooks(database, neighbour, start, false);
   EXPECT_THAT(TakeVisits(), IsEmpty());
 
   EXPECT_THAT(deliverAfter(0), SizeIs(2));

@@ -14,7 +14,7 @@ namespace {
 
 ProbeHost* g_test = nullptr;
 
-HRESULT Echo(RestCall& call) {
+void Echo(RestCall& call) {
   JSONWriter writer;
   writer.StartObject();
   writer.Write("resource", call.request.resource);
@@ -24,17 +24,15 @@ HRESULT Echo(RestCall& call) {
   writer.Write("user", CurrentCaller().user);
   writer.Write("isOwner", CurrentCaller().isOwner);
   writer.Write("mayEdit", !CurrentCaller().hasPrivileges || CurrentCaller().mayEdit);
-  String url;
-  RETURN_IF_FAILED(ServiceUrl("Probe", &url));
-  writer.Write("url", url);
+  writer.Write("url", ServiceUrl("Probe"));
   writer.WriteRaw("input", call.request.input.empty() ? "{}" : call.request.input);
   writer.EndObject();
-  return AnswerBytes(call.response, writer.TakeText());
+  AnswerBytes(call.response, writer.TakeText());
 }
 
 class Probe;
 
-HRESULT Handle(ServerCall<Probe>& call) { return g_test->handler ? g_test->handler(call) : Echo(call); }
+void Handle(ServerCall<Probe>& call) { g_test->handler ? g_test->handler(call) : Echo(call); }
 
 constexpr Route<Probe> kRoutes[] = {{"", "", Handle, kEverybody},           {"", "run", Handle, kEverybody},
                                     {"", "query", Handle, kEverybody},      {"things", "", Handle, kEverybody},
@@ -134,18 +132,18 @@ std::vector<String> ProbeHost::TakeEvents() {
   return std::exchange(m_events, {});
 }
 
-void ProbeHost::Start() { Must(Container::Start(configuration, &container)); }
+void ProbeHost::Start() { container = Container::Start(configuration); }
 
 HttpClient ProbeHost::Open() {
   Start();
-  Must(HttpDoor::Start(container.get(), configuration, &door));
+  door = std::make_unique<HttpDoor>(*container, configuration);
   return HttpClient(Format("%s://127.0.0.1:%d", configuration.certificate.empty() ? "http" : "https", door->Port()));
 }
 
 HttpResult ProbeHost::Ask(std::string_view resource, std::string_view operation, std::string_view input,
                           std::string_view type) {
-  RestResponse response;
-  Must(container->Handle("town", type, {"Everything", resource, operation, input, "json"}, environment, &response));
+  const RestResponse response =
+      container->Handle("town", type, {"Everything", resource, operation, input, "json"}, environment);
   return {.status = response.Status(), .body = String(response.body.Bytes())};
 }
 

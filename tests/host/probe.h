@@ -18,7 +18,7 @@ namespace kelvo::test {
 class ProbeHost : public ::testing::Test {
  public:
   // What the objects of the running test do, on whichever thread.
-  std::function<HRESULT(RestCall&)> handler;
+  std::function<void(RestCall&)> handler;
   std::function<HRESULT()> activate;
 
   void Record(String event);

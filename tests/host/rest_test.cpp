@@ -16,10 +16,10 @@ struct NoServer {
 } g_server;
 using TestCall = ServerCall<NoServer>;
 
-HRESULT NameRoute(TestCall& call) {
+void NameRoute(TestCall& call) {
   String text = Format("%s:%s", call.route.path, call.route.operation);
   for (const auto& [collection, id] : call.ids) text += Format(" %s=%s", collection, id);
-  return AnswerBytes(call.response, text);
+  AnswerBytes(call.response, text);
 }
 
 TEST(RestDispatcher, FindsTheRouteAndItsIds) {
@@ -66,12 +66,12 @@ TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
        },
        200, R"({"a":1})"},
       {[](TestCall& call) {
-         Must(AnswerBytes(call.response, "stale"));
-         return call.response.Properties()->Add("Not-Modified", true);
+         AnswerBytes(call.response, "stale");
+         call.response.Properties()->Put("Not-Modified", true);
        },
        304, ""},
       {[](TestCall& call) {
-         Must(AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf"));
+         AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf");
          return Refuse(E_INVALID_SQL, "No field 'x'.");
        },
        400, R"({"error":{"code":400,"extendedCode":-2147220985,"message":"No field 'x'.","details":[]}})"},
@@ -90,7 +90,7 @@ TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
   for (const auto& [handler, status, body] : cases) {
     const Route<NoServer> routes[] = {{"", "", handler, kEverybody}};
     RestResponse response;
-    EXPECT_OK(Finish(RestDispatcher(g_server, routes, nullptr).Dispatch({}, &response), response));
+    Finish(RestDispatcher(g_server, routes, nullptr).Dispatch({}, &response), response);
     EXPECT_EQ(response.Status(), status);
     EXPECT_EQ(response.body.Bytes(), body);
     EXPECT_EQ(Member<String>(response.properties, "Content-Type"), "application/json");
@@ -104,7 +104,7 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
   RestResponse response;
   const HRESULT result = AnswerError(response, 400, "No.", {.job = &job});
   EXPECT_EQ(result, E_ANSWERED);
-  Ignore(Finish(result, response));
+  Finish(result, response);
   EXPECT_EQ(response.Status(), 200);
   EXPECT_EQ(response.body.Bytes(), R"({"error":{"code":400,"message":"No.","details":[]},"status":"Failed",)"
                                    R"("resultUrl":"http://example.org/result.json"})");

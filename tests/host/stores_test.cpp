@@ -24,7 +24,7 @@ TEST_F(StoresTest, WhatIsCommittedToTheOutputStoreIsAtItsAddress) {
     Must(store->Exists("folder/a.txt", &exists));
     EXPECT_FALSE(exists);
     Must(stream->Commit());
-    return AnswerBytes(call.response, store->Address() + "folder/a.txt");
+    AnswerBytes(call.response, store->Address() + "folder/a.txt");
   };
   EXPECT_EQ(HttpClient().Get(client.Get("/rest/services/town/Probe").body).body, "stored");
 }
@@ -46,24 +46,23 @@ TEST_F(StoresTest, TheCacheGivesOnlyFreshAnswersOfLayersWithAPolicy) {
   const RequestScope scope(nullptr, &configuration, &Town());
   const CachedAnswer stored{String("a\0b", 3), "application/x-protobuf", "tag"};
   const auto key = [](int32_t layer) { return CacheKey{"town", "Probe", layer, "request"}; };
-  CachedAnswer found;
-  ASSERT_OK(ResponseCache::SetLayerPolicies("town", {{0, 600}, {1, 0}}));
-  EXPECT_OK(ResponseCache::Put(key(0), 1000, stored));
-  EXPECT_OK(ResponseCache::Put(key(1), 1000, stored));
-  EXPECT_EQ(ResponseCache::Put(key(2), 1000, stored), S_FALSE);
+  ResponseCache::SetLayerPolicies("town", {{0, 600}, {1, 0}});
+  EXPECT_TRUE(ResponseCache::Put(key(0), 1000, stored));
+  EXPECT_TRUE(ResponseCache::Put(key(1), 1000, stored));
+  EXPECT_FALSE(ResponseCache::Put(key(2), 1000, stored));
 
-  ASSERT_OK(ResponseCache::Get(key(0), 1000, &found));
+  const CachedAnswer found = ResponseCache::Get(key(0), 1000).value();
   EXPECT_EQ(found.bytes + found.contentType + found.tag, stored.bytes + stored.contentType + stored.tag);
-  EXPECT_EQ(ResponseCache::Get(key(0), 1001, &found), S_FALSE);
-  EXPECT_EQ(ResponseCache::Get(key(1), 1000, &found), S_FALSE);
+  EXPECT_FALSE(ResponseCache::Get(key(0), 1001));
+  EXPECT_FALSE(ResponseCache::Get(key(1), 1000));
   {
     const ServiceDefinition namesake{.name = "town", .map = "/elsewhere/town.gpkg"};
     const RequestScope ofAnotherProgram(nullptr, &configuration, &namesake);
-    EXPECT_EQ(ResponseCache::Get(key(0), 1000, &found), S_FALSE);
+    EXPECT_FALSE(ResponseCache::Get(key(0), 1000));
   }
-  EXPECT_OK(ResponseCache::Forget("town"));
-  ASSERT_OK(ResponseCache::SetLayerPolicies("town", {{0, 600}}));
-  EXPECT_EQ(ResponseCache::Get(key(0), 1000, &found), S_FALSE);
+  ResponseCache::Forget("town");
+  ResponseCache::SetLayerPolicies("town", {{0, 600}});
+  EXPECT_FALSE(ResponseCache::Get(key(0), 1000));
 }
 
 TEST(ResponseCache, KeysIgnoreOrderAndCredentialsAndPersonalAnswersAreNotKept) {

@@ -104,9 +104,8 @@ TEST_F(AttachmentEdits, TheBytesMayComeFromAnUpload) {
   ComPtr<IPropertySet> environment;
   Must(CreatePropertySet(environment.Out()));
   const RequestScope request(environment, &hosted.Host(), nullptr);
-  UploadItem item;
   Must(WriteWholeFile(db.Folder() / "sent", "uploaded"));
-  Must(StoreUpload((db.Folder() / "sent").string(), "photo.jpg", &item));
+  const UploadItem item = StoreUpload((db.Folder() / "sent").string(), "photo.jpg");
 
   ASSERT_OK(Edit(UpdateAttachments2, Format(R"([{"globalId": "$C", "uploadId": "%s"}])", item.id)));
   EXPECT_EQ(Files(), (Texts{"1 ann uploaded", "2 bob 2"}));

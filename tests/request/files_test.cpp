@@ -44,9 +44,7 @@ class Uploads : public ::testing::Test {
   UploadItem Upload(std::string_view name, std::string_view bytes) {
     const path file = state.Path() / "sent";
     Must(WriteWholeFile(file, bytes));
-    UploadItem item;
-    Must(StoreUpload(file.native(), name, &item));
-    return item;
+    return StoreUpload(file.native(), name);
   }
 
   TempFolder state;
@@ -85,8 +83,7 @@ struct Portal : HttpResponder {
 
 TEST_F(Uploads, APortalItemStaysInItsFolderAndGoesWithIt) {
   Portal portal;
-  std::unique_ptr<HttpServer> server;
-  ASSERT_OK(HttpServer::Start({.port = 0}, portal, &server));
+  const auto server = HttpServer::Start({.port = 0}, portal);
   host.portalUrl = Format("http://127.0.0.1:%d", server->Port());
   portal.name = "folder/..";
   EXPECT_THROW(FetchPortalItem("a1"), HResultError);

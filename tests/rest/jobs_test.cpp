@@ -100,7 +100,7 @@ TEST(Jobs, RunAsTheirCaller) {
   const Answer submitted =
       service.Ask("layers/0", "applyEdits", R"({"async": true, "adds": [{"attributes": {"note": "mine"}}]})");
   service.caller = {.user = "ben"};
-  ASSERT_OK(RunJobs(service.Host(), 0));
+  RunJobs(service.Host(), 0);
   EXPECT_EQ(service.Ask(JobOf(submitted.At("statusUrl"))).At("status"), "Completed");
   EXPECT_EQ(Rows(notes, "note, creator"), std::vector<String>{"mine|ada"});
 }

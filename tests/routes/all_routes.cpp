@@ -12,8 +12,7 @@ std::vector<RouteOfServer> AllRoutes() {
   std::vector<RouteOfServer> routes;
   for (ExtensionType type : orvane::ExtensionTypes()) {
     type.library = testing_paths::Program().parent_path() / "liborvane.so";
-    ComPtr<IUnknown> server;
-    Must(CreateLibraryObject(type, type.classId, server.Out()));
+    const ComPtr<IUnknown> server = CreateLibraryObject(type, type.classId);
     String text;
     Must(query<IRESTRequestHandler>(server)->GetSchema(&text));
     ComPtr<IJSONObject> schema;

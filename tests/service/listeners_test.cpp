@@ -114,7 +114,7 @@ TEST_F(ListenersTest, AnAggregatedServiceInTheCallersProcessQueuesUnderItsOwnKey
   Must(unpublished->GetRow(Insert(unpublished, {}), other.Out()));
   Must(query<ITableEvents>(inner)->OnChange(served));
   Must(query<ITableEvents>(inner)->OnCreate(other));
-  Must(dynamic_cast<GraphicOrvane&>(*start).webhooks.SendEventMessageToServerQueue({1}, 1));
+  dynamic_cast<GraphicOrvane&>(*start).webhooks.SendEventMessageToServerQueue({1}, 1);
 
   const auto messages = hosted.QueuedWebhooks();
   ASSERT_EQ(messages.size(), 1u);
@@ -123,8 +123,6 @@ TEST_F(ListenersTest, AnAggregatedServiceInTheCallersProcessQueuesUnderItsOwnKey
 
 class Subscriber : public HttpResponder {
  public:
-  Subscriber() { Must(HttpServer::Start({.port = 0}, *this, &m_server)); }
-
   String Url() const { return Format("http://127.0.0.1:%d/hook", m_server->Port()); }
   // Empty when none comes in time.
   String AwaitMessage() {
@@ -145,7 +143,7 @@ class Subscriber : public HttpResponder {
   mutable std::mutex m_mutex;
   mutable std::condition_variable m_arrived;
   mutable String m_message;
-  std::unique_ptr<HttpServer> m_server;
+  const std::unique_ptr<HttpServer> m_server = HttpServer::Start({.port = 0}, *this);
 };
 
 TEST_F(ListenersTest, AnEditOverHttpReachesItsSubscriber) {

@@ -116,13 +116,12 @@ TEST_F(RemovalTest, CachedAnswersComeAndGoWithTheService) {
   service.properties = {{"layerCache", R"([{"id": 2, "expiration": 600}])"}};
   const RequestScope scope(MakePropertySet({}), &host, &service);
   const CacheKey key = {ResponseCacheServiceKey("town", ""), "Orvane", 2, "request"};
-  CachedAnswer answer;
   Tell(kConfigurationFactoryClass, ServiceEvent::start);
   EXPECT_THAT(log.Texts(), Contains(HasSubstr("Time elapsed to disable cache for layers [0,1] : ")));
-  ASSERT_OK(ResponseCache::Put(key, 1, {"{}"}));
-  ASSERT_OK(ResponseCache::Get(key, 1, &answer));
+  ASSERT_TRUE(ResponseCache::Put(key, 1, {"{}"}));
+  ASSERT_TRUE(ResponseCache::Get(key, 1));
   Tell(kConfigurationFactoryClass);
-  EXPECT_EQ(ResponseCache::Get(key, 1, &answer), S_FALSE);
+  EXPECT_FALSE(ResponseCache::Get(key, 1));
 }
 
 TEST_F(RemovalTest, ABrokenCacheIsOnlyTracedAndKeepsNoData) {
@@ -214,13 +213,13 @@ TEST_F(RemovalTest, TheContainerTellsBothFactoriesWhenAServiceIsRemovedAndNotWhe
   host.services = {service};
   const bool wasInServer = ServerLogger::IsRunningInServer();
   std::unique_ptr<Container> container;
-  Must(Container::Start(host, &container));
+  container = Container::Start(host);
   container.reset();
   EXPECT_EQ(Datasets(), before);
 
-  Must(Container::Start(host, &container));
+  container = Container::Start(host);
   EXPECT_THAT(container->Services().at(0).types, Contains("Orvane"));
-  EXPECT_OK(container->RemoveService("town"));
+  container->RemoveService("town");
   EXPECT_THAT(Datasets(), IsEmpty());
   EXPECT_THAT(log.Texts(), Contains(kAllDeleted).Times(2));
   SetRunningInServer(wasInServer);

@@ -63,7 +63,7 @@ TEST_F(RequestsTest, EachKindOfEditSetsItsBitAndNoneOutlivesItsRequest) {
   const auto edit = [&](const Settings& environment, bool sends, const std::function<void()>& work) {
     const Request request(running, environment);
     work();
-    if (sends) Must(running.webhooks.SendEventMessageToServerQueue({1}, 1));
+    if (sends) running.webhooks.SendEventMessageToServerQueue({1}, 1);
   };
 
   int64_t well = 0, file = 0;
@@ -158,9 +158,9 @@ TEST_F(RequestsTest, OnlyListedLayersOfTheServiceAreCached) {
   EXPECT_EQ(service.Service().settings.layerCacheExpirations.at(1), 1);
 
   const RequestScope scope(MakePropertySet({{kServiceNameKey, "test"}}), &service.Host(), nullptr);
-  for (const auto& [layer, result] : {std::pair{0, S_FALSE}, {1, S_OK}, {8, S_FALSE}}) {
+  for (const auto& [layer, isStored] : {std::pair{0, false}, {1, true}, {8, false}}) {
     const CacheKey key = {ResponseCacheServiceKey(service.Service()), "Orvane", layer, "request"};
-    EXPECT_EQ(ResponseCache::Put(key, 1, {"{}"}), result) << layer;
+    EXPECT_EQ(ResponseCache::Put(key, 1, {"{}"}), isStored) << layer;
   }
 }
 

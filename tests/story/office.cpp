@@ -35,7 +35,7 @@ Parameters operator+(Parameters first, const Parameters& second) {
   return first;
 }
 
-Subscriber::Subscriber() { Must(HttpServer::Start({.port = 0}, *this, &m_server)); }
+Subscriber::Subscriber() : m_server(HttpServer::Start({.port = 0}, *this)) {}
 
 String Subscriber::Url() const { return Format("http://127.0.0.1:%d/hook", m_server->Port()); }
 

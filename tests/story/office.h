@@ -44,7 +44,7 @@ class Subscriber : public HttpResponder {
 
   mutable std::mutex m_mutex;
   mutable std::vector<String> m_messages;
-  std::unique_ptr<HttpServer> m_server;
+  const std::unique_ptr<HttpServer> m_server;
 };
 
 // One data file and its service. The accounts are ann, bob and the administrator root.

@@ -122,7 +122,7 @@ void TestService::Start(const String& map, const ServiceOptions& options) {
     definition.extensions.push_back({sibling.type, sibling.capabilities});
   }
   if (!options.webhookEvents.empty()) definition.webhooks = {{"https://example.org/hook", options.webhookEvents}};
-  Must(ServiceInstance::Create(m_host, definition, &m_instance));
+  m_instance = ServiceInstance::Create(m_host, definition);
 }
 
 ComPtr<IPropertySet> TestService::Environment() const {
@@ -142,16 +142,15 @@ Answer TestService::AskSibling(std::string_view type, std::string_view resource,
                                std::string_view input, std::string_view format) {
   ComPtr<IJSONObject> properties;
   Must(ParseJSON(requestProperties, properties.Out()));
-  RestResponse response;
   RequestMeter meter;
-  m_instance->Handle(type, {{}, resource, operation, input, format, properties}, Environment(), &response, &meter);
+  const RestResponse response =
+      m_instance->Handle(type, {{}, resource, operation, input, format, properties}, Environment(), &meter);
   return AnswerOf(response, std::move(meter));
 }
 
 Answer TestService::Send(std::string_view message) {
-  RestResponse response;
   RequestMeter meter;
-  m_instance->HandleMessage(kType, message, Environment(), &response, &meter);
+  const RestResponse response = m_instance->HandleMessage(kType, message, Environment(), &meter);
   return AnswerOf(response, std::move(meter));
 }
 
@@ -164,12 +163,9 @@ orvane::GraphicOrvane& TestService::Service() const {
 }
 
 std::vector<ComPtr<IJSONObject>> TestService::QueuedWebhooks() const {
-  SqliteConnection* database = nullptr;
-  SqliteStatement rows;
-  Must(OpenHostDatabase(HostDatabaseFile(m_host), &database));
-  Must(database->Prepare("SELECT body FROM webhook_message ORDER BY id", &rows));
+  Query rows(OpenHostDatabase(HostDatabaseFile(m_host)), "SELECT body FROM webhook_message ORDER BY id");
   std::vector<ComPtr<IJSONObject>> messages;
-  while (rows.Step() == S_OK) Must(ParseJSON(rows.Text(0), messages.emplace_back().Out()));
+  while (rows.Next()) Must(ParseJSON(rows.Text(0), messages.emplace_back().Out()));
   return messages;
 }
 

@@ -250,7 +250,7 @@ TEST(CreateReplica, AsAJobIsCheckedAtOnceAndMadeLaterForItsCaller) {
   EXPECT_THAT(service.Ask(job).body, StartsWith(R"({"resultUrl":"","replicaName":"north","submissionTime")"));
   EXPECT_EQ(service.Ask("replicas").body, "[]");
 
-  ASSERT_OK(RunJobs(service.Host(), 0));
+  RunJobs(service.Host(), 0);
   const Answer done = service.Ask(job);
   ASSERT_EQ(done.At("status"), "Completed") << done.body;
   EXPECT_EQ(done.At("targetType"), "client");

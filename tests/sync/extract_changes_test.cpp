@@ -22,7 +22,7 @@ Answer AskIds(OfflineService& service, const String& members) {
 // The job's last status, and the document that it names.
 std::pair<Answer, Answer> AskRows(OfflineService& service, const String& members) {
   const String statusUrl = service.Ask("", "extractChanges", Format("{%s}", members)).At("statusUrl");
-  Must(RunJobs(service.Host(), 0));
+  RunJobs(service.Host(), 0);
   const Answer status = service.Ask(statusUrl.substr(statusUrl.find("jobs/")));
   if (status.At("status") != "Completed") throw std::runtime_error(status.body);
   return {status, service.DocumentAt(service.FileAt(status.At("resultUrl")))};

@@ -31,22 +31,12 @@ bool MayEdit(const Account& account) {
 
 }  // namespace
 
-HRESULT Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal,
-                 const Account** account) {
-  if (token.empty()) {
-    *account = &AnonymousAccount(host);
-    return S_OK;
-  }
+const Account& Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal) {
+  if (token.empty()) return AnonymousAccount(host);
   // Digests are compared, so the time of a comparison tells nothing about a token.
-  const String digest = Sha256Hex(token);
-  for (const Account& known : host.accounts) {
-    if (known.tokenSha256 == digest) {
-      *account = &known;
-      return S_OK;
-    }
-  }
-  *account = &kAnonymous;
-  return AnswerError(refusal, 401, "Invalid token.");
+  const auto known = std::ranges::find(host.accounts, Sha256Hex(token), &Account::tokenSha256);
+  if (known == host.accounts.end()) Fail(AnswerError(refusal, 401, "Invalid token."));
+  return *known;
 }
 
 bool MayUse(const Account& account, const ServiceDefinition& service) {

@@ -8,7 +8,7 @@
 namespace kelvo {
 
 // The account of that token, for an empty one that of anonymous callers. A wrong token is answered with 401.
-HRESULT Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal, const Account** account);
+const Account& Identify(const HostConfiguration& host, std::string_view token, RestResponse& refusal);
 
 bool MayUse(const Account& account, const ServiceDefinition& service);
 

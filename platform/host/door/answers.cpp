@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/url_text.h"
-#include "com/error_info.h"
 #include "host/door/gzip.h"
 #include "json/vocabulary.h"
 
@@ -53,23 +52,22 @@ void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) 
   }
 }
 
-HRESULT OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
+void OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
   ComPtr<IJSONObject> json;
   path file;
   if (outputFolder.empty() || Failed(ParseJSON(response.body.Bytes(), json.Out())) ||
       Failed(ResolveInside(outputFolder, Member<String>(json, "outputPath").value_or(""), &file)) ||
       !std::filesystem::is_regular_file(file)) {
-    return Refuse(E_FAIL, "The file of the answer is not in the output folder.");
+    Fail(E_FAIL, "The file of the answer is not in the output folder.");
   }
-  RETURN_IF_FAILED(OpenFile(file.string(), answer.file.Out()));
-  RETURN_IF_FAILED(answer.file->GetSize(&answer.fileSize));
+  ThrowIfFailed(OpenFile(file.string(), answer.file.Out()));
+  ThrowIfFailed(answer.file->GetSize(&answer.fileSize));
   // One that was written for this answer alone lasts as long as it is open.
-  if (Member<bool>(response.properties, "removeFile") == true) RETURN_IF_FAILED(RemoveTree(file));
+  if (Member<bool>(response.properties, "removeFile") == true) ThrowIfFailed(RemoveTree(file));
   answer.bytes = Variant();
   answer.contentType = Member<String>(json, gContentType).value_or(ContentTypeOf(file.extension().string()));
   SetHeader(answer, kDisposition,
             Disposition("inline", Member<String>(json, c_name).value_or(file.filename().string())));
-  return S_OK;
 }
 
 void MakeDownload(HttpAnswer& answer) {
@@ -81,21 +79,19 @@ void MakeDownload(HttpAnswer& answer) {
   answer.headers.emplace_back(kDisposition, "attachment");
 }
 
-HRESULT Translate(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
-  answer = {.status = response.Status(), .bytes = response.body};
+HttpAnswer Translate(const RestResponse& response, const path& outputFolder) {
+  HttpAnswer answer = {.status = response.Status(), .bytes = response.body};
   String name;
   Variant value;
   for (int32_t i = 0; i < response.properties->Count(); ++i) {
-    RETURN_IF_FAILED(response.properties->GetAt(i, &name, &value));
+    ThrowIfFailed(response.properties->GetAt(i, &name, &value));
     ReadProperty(name, value, answer);
   }
   if (answer.status == 304) {
     answer.contentType.clear();
-    return S_OK;
+    return answer;
   }
-  if (Member<String>(response.properties, kReturnType) == "file") {
-    RETURN_IF_FAILED(OpenNamedFile(response, outputFolder, answer));
-  }
+  if (Member<String>(response.properties, kReturnType) == "file") OpenNamedFile(response, outputFolder, answer);
   if (answer.contentType.empty()) answer.contentType = ContentTypeOf("");
   if (IsActive(answer.contentType)) MakeDownload(answer);
   if (answer.status == 401) SetHeader(answer, "WWW-Authenticate", "Bearer");
@@ -104,9 +100,9 @@ HRESULT Translate(const RestResponse& response, const path& outputFolder, HttpAn
 
   const auto isBroken = [](const auto& header) { return HasControlCharacter(header.first + header.second); };
   if (HasControlCharacter(answer.contentType) || std::any_of(answer.headers.begin(), answer.headers.end(), isBroken)) {
-    return Refuse(E_FAIL, "A header of the answer holds a line break.");
+    Fail(E_FAIL, "A header of the answer holds a line break.");
   }
-  return S_OK;
+  return answer;
 }
 
 bool TakesGzip(std::string_view acceptedEncodings) {
@@ -127,13 +123,14 @@ void AnswerWithFile(RestResponse& response, const path& file) {
 }
 
 HttpAnswer ToHttp(RestResponse& response, const path& outputFolder) {
-  HttpAnswer answer;
-  if (const HRESULT result = Translate(response, outputFolder, answer); Failed(result)) {
+  try {
+    return Translate(response, outputFolder);
+  } catch (const std::exception&) {
+    const HRESULT failure = ResultOfException();
     response = {};
-    Ignore(AnswerError(response, result));
-    Ignore(Translate(response, outputFolder, answer));
+    Ignore(AnswerError(response, failure));
   }
-  return answer;
+  return Translate(response, outputFolder);
 }
 
 void Seal(HttpAnswer& answer, const HostConfiguration& host, std::string_view origin,

@@ -55,94 +55,95 @@ bool NestsTooDeeply(std::string_view value) {
 
 }  // namespace
 
-HRESULT RequestInput::ReadForm(std::string_view form) {
+void RequestInput::ReadForm(std::string_view form) {
   while (!form.empty()) {
     const auto [field, rest] = SplitOnce(form, '&');
     const auto [name, value] = SplitOnce(field, '=');
-    RETURN_IF_FAILED(AddField(PercentDecode(name, true), PercentDecode(value, true)));
+    AddField(PercentDecode(name, true), PercentDecode(value, true));
     form = rest;
   }
-  return S_OK;
 }
 
-HRESULT RequestInput::ReadBody(HttpRequest& request) {
+void RequestInput::ReadBody(HttpRequest& request) {
   const std::string_view type = request.Header("Content-Type");
   if (IsMultipart(request)) return ReadParts(request);
-  String body;
-  RETURN_IF_FAILED(ReadBytes(request, &body));
+  String body = ReadBytes(request);
   // Command-line tools label JSON as a form unless they are told otherwise.
   if (StartsWithNoCase(type, kRestJsonType) || Trim(body).starts_with('{')) return ReadObject(std::move(body));
-  if (body.empty() || type.empty() || StartsWithNoCase(type, "application/x-www-form-urlencoded"))
-    return ReadForm(body);
-  return AnswerError(m_refusal, 415, "The body must be a form or a JSON object.");
+  if (!body.empty() && !type.empty() && !StartsWithNoCase(type, "application/x-www-form-urlencoded"))
+    Refuse(415, "The body must be a form or a JSON object.");
+  ReadForm(body);
 }
 
-HRESULT RequestInput::ReadBytes(HttpRequest& request, String* bytes) {
-  return Receive(
-      request, [&](const FormPart&) { return AnswerError(m_refusal, 415, "The body must not be a form."); },
+String RequestInput::ReadBytes(HttpRequest& request) {
+  String bytes;
+  Receive(
+      request, [&](const FormPart&) { Refuse(415, "The body must not be a form."); },
       [&](std::string_view piece) {
-        KeepRoom(bytes);
-        *bytes += piece;
-        return S_OK;
+        KeepRoom(&bytes);
+        bytes += piece;
       });
+  return bytes;
 }
 
-HRESULT RequestInput::TakeInput(String* json) {
-  RETURN_IF_FAILED(m_input->ToText(json));
+String RequestInput::TakeInput() {
+  String json;
+  ThrowIfFailed(m_input->ToText(&json));
   m_input->RemoveAll();
   m_texts.clear();
-  return S_OK;
+  return json;
 }
 
-HRESULT RequestInput::ReadObject(String text) {
+void RequestInput::ReadObject(String text) {
   ComPtr<IJSONObject> body;
   const HRESULT parsed = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), body.Out());
-  if (Failed(parsed)) return AnswerError(m_refusal, parsed);
+  if (Failed(parsed)) Fail(AnswerError(m_refusal, parsed));
   String name;
   Variant value;
   for (int32_t i = 0; i < body->Count(); ++i) {
-    RETURN_IF_FAILED(Count());
-    RETURN_IF_FAILED(body->GetAt(i, &name, &value));
+    Count();
+    ThrowIfFailed(body->GetAt(i, &name, &value));
     if (name == kToken) {
-      RETURN_IF_FAILED(TakeToken(value.AsText()));
+      TakeToken(value.AsText());
     } else {
-      RETURN_IF_FAILED(m_input->Add(name, value));
+      m_input->Put(name, value);
       DropForgedFile(name);
     }
   }
-  return S_OK;
 }
 
-HRESULT RequestInput::ReadParts(HttpRequest& request) {
+void RequestInput::ReadParts(HttpRequest& request) {
   String name, value;
   ComPtr<IStream> file;
   const auto endPart = [&] {
-    if (file) return std::exchange(file, nullptr)->Commit();
-    return name.empty() ? S_OK : AddField(name, std::exchange(value, {}));
+    if (file) {
+      ThrowIfFailed(std::exchange(file, nullptr)->Commit());
+    } else if (!name.empty()) {
+      AddField(name, std::exchange(value, {}));
+    }
   };
   const auto nextPart = [&](const FormPart& part) {
-    RETURN_IF_FAILED(endPart());
+    endPart();
     name = part.name;
     value.clear();
-    return part.fileName.empty() ? S_OK : BeginFile(part, file.Out());
+    if (!part.fileName.empty()) file = BeginFile(part);
   };
-  RETURN_IF_FAILED(Receive(request, nextPart, [&](std::string_view bytes) {
-    if (file) return WriteBytes(file, bytes);
+  Receive(request, nextPart, [&](std::string_view bytes) {
+    if (file) return ThrowIfFailed(WriteBytes(file, bytes));
     KeepRoom(&value);
     value += bytes;
-    return S_OK;
-  }));
-  return endPart();
+  });
+  endPart();
 }
 
-HRESULT RequestInput::Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
-                              const std::function<HRESULT(std::string_view)>& bytes) {
+void RequestInput::Receive(HttpRequest& request, const std::function<void(const FormPart&)>& nextPart,
+                           const std::function<void(std::string_view)>& bytes) {
   const bool isPacked = IsPacked(request);
-  if (isPacked && m_awaitsToken) return AnswerError(m_refusal, 401, "A packed body needs the token in a header.");
+  if (isPacked && m_awaitsToken) Refuse(401, "A packed body needs the token in a header.");
   // The library would gather the head of a part without bound, before we see a byte.
-  if (isPacked && IsMultipart(request)) return AnswerError(m_refusal, 415, "A multipart form must not be packed.");
+  if (isPacked && IsMultipart(request)) Refuse(415, "A multipart form must not be packed.");
   const int64_t announced = AnnouncedSize(request);
-  RETURN_IF_FAILED(CheckSize(announced, IsMultipart(request) ? 0 : announced));
+  CheckSize(announced, IsMultipart(request) ? 0 : announced);
 
   int64_t all = 0, besideFiles = 0;
   bool inFile = false;
@@ -150,80 +151,77 @@ HRESULT RequestInput::Receive(HttpRequest& request, const std::function<HRESULT(
     all += std::ssize(piece);
     const bool counts = !inFile || m_awaitsToken || m_doubtsFiles;
     if (counts) besideFiles += std::ssize(piece);
-    if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced) {
-      return AnswerError(m_refusal, 413, "The body unpacks to too much. Send it as it is.");
-    }
-    RETURN_IF_FAILED(CheckSize(all, besideFiles));
-    if (counts && !request.KeepInMemory(piece.size())) return RefuseForRoom();
-    return bytes(piece);
+    if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced)
+      Refuse(413, "The body unpacks to too much. Send it as it is.");
+    CheckSize(all, besideFiles);
+    if (counts && !request.KeepInMemory(piece.size())) RefuseForRoom();
+    bytes(piece);
   };
+  // The library that reads the body knows no exceptions.
   HRESULT result = S_OK;
   const bool whole = request.ReadBody(
       [&](const FormPart& part) {
         inFile = !part.fileName.empty();
-        return Succeeded(result = nextPart(part));
+        return Succeeded(result = Guarded([&] { nextPart(part); }));
       },
-      [&](std::string_view piece) { return Succeeded(result = take(piece)); });
-  RETURN_IF_FAILED(result);
-  if (!whole && request.IsTurnedAway()) return RefuseForRoom();
-  return whole ? S_OK : AnswerError(m_refusal, 400, "The body of the request is incomplete or malformed.");
+      [&](std::string_view piece) { return Succeeded(result = Guarded([&] { take(piece); })); });
+  ThrowIfFailed(result);
+  if (!whole && request.IsTurnedAway()) RefuseForRoom();
+  if (!whole) Refuse(400, "The body of the request is incomplete or malformed.");
 }
 
-HRESULT RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
-  if (all > m_host.maxUploadSize) {
-    return AnswerError(m_refusal, 413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
-  }
-  if (besideFiles <= m_host.maxRequestSize) return S_OK;
-  if (m_awaitsToken || m_doubtsFiles) return AnswerError(m_refusal, 401, "A large body needs the token before it.");
-  return AnswerError(m_refusal, 413,
-                     Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
+void RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
+  if (all > m_host.maxUploadSize) Refuse(413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
+  if (besideFiles <= m_host.maxRequestSize) return;
+  if (m_awaitsToken || m_doubtsFiles) Refuse(401, "A large body needs the token before it.");
+  Refuse(413, Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
 }
 
-HRESULT RequestInput::RefuseForRoom() {
-  return AnswerError(m_refusal, 503, "The server has too many large requests at once. Send this one again later.");
-}
-
-HRESULT RequestInput::TakeToken(String token) {
+void RequestInput::TakeToken(String token) {
   m_token = std::move(token);
   m_doubtsFiles &= m_token.empty();
-  if (!m_awaitsToken || m_token.empty()) return S_OK;
-  const Account* account = nullptr;
-  RETURN_IF_FAILED(Identify(m_host, m_token, m_refusal, &account));
+  if (!m_awaitsToken || m_token.empty()) return;
+  Identify(m_host, m_token, m_refusal);
   m_awaitsToken = false;
-  return S_OK;
 }
 
-HRESULT RequestInput::BeginFile(const FormPart& part, IStream** file) {
-  RETURN_IF_FAILED(Count());
+ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
+  Count();
   if (!m_files) m_files.emplace(m_host.UploadFolder());
   const String stored = (m_files->Path() / NewRandomId()).string();
   ComPtr<IJSONObject> entry;
-  RETURN_IF_FAILED(m_input->AddObject(part.name, entry.Out()));
+  ThrowIfFailed(m_input->AddObject(part.name, entry.Out()));
   entry->Put(kUploadedFilePath, stored);
   entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
   entry->Put(gContentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
                                                     : String(part.contentType));
-  return CreateFile(stored, file);
+  ComPtr<IStream> file;
+  ThrowIfFailed(CreateFile(stored, file.Out()));
+  return file;
 }
 
-HRESULT RequestInput::AddField(std::string_view name, String value) {
-  RETURN_IF_FAILED(Count());
-  if (name.empty() || value.empty()) return S_OK;  // A form sends every field, filled in or not.
-  if (!IsUtf8(name) || !IsUtf8(value)) return AnswerError(m_refusal, 400, "Parameters must be UTF-8.");
+void RequestInput::AddField(std::string_view name, String value) {
+  Count();
+  if (name.empty() || value.empty()) return;  // A form sends every field, filled in or not.
+  if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
   if (name == kToken) return TakeToken(std::move(value));
-  if (name == "exifInfo") return m_input->Add(name, value);  // A text, though it looks like a list.
-  if (NestsTooDeeply(value))
-    return AnswerError(m_refusal, 400, Format("The parameter '%s' is nested too deeply.", name));
+  if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
+  if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
   const bool mayBeObject = Trim(value).starts_with('{');
-  RETURN_IF_FAILED(value.size() < kLargeValue
-                       ? AddFormValue(m_input, name, value)
-                       : AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value))));
+  ThrowIfFailed(value.size() < kLargeValue
+                    ? AddFormValue(m_input, name, value)
+                    : AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value))));
   if (mayBeObject) DropForgedFile(name);
-  return S_OK;
 }
 
-HRESULT RequestInput::Count() {
-  return ++m_count <= kMostParameters ? S_OK : AnswerError(m_refusal, 400, "The request has too many parameters.");
+void RequestInput::Count() {
+  if (++m_count > kMostParameters) Refuse(400, "The request has too many parameters.");
+}
+
+void RequestInput::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(m_refusal, status, message)); }
+
+void RequestInput::RefuseForRoom() {
+  Refuse(503, "The server has too many large requests at once. Send this one again later.");
 }
 
 // Only the door names files.

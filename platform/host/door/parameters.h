@@ -15,39 +15,40 @@ inline constexpr char kUploadedFilePath[] = "uploadedFilePath";
 inline constexpr char kClientFileName[] = "clientFileName";
 
 // The parameters of one request as one JSON object. Files that came along go with it. What cannot be read is
-// answered in `refusal`, and the method gives E_ANSWERED.
+// answered in `refusal`, and the method throws.
 class RequestInput {
  public:
   RequestInput(const HostConfiguration& host, RestResponse& refusal) : m_host(host), m_refusal(refusal) {}
 
   // A query string or the body of a plain form. Later values win.
-  HRESULT ReadForm(std::string_view form);
+  void ReadForm(std::string_view form);
   // The service takes no anonymous callers, and the token can only be in the body. Until it has come and names an
   // account, nothing is unpacked, and files count like the rest.
   void AwaitToken() { m_awaitsToken = true; }
   // As far as is known, this caller has no use for files: they count like the rest until a token has come.
   void DoubtFiles() { m_doubtsFiles = true; }
   // A form of either kind, or a JSON object.
-  HRESULT ReadBody(HttpRequest& request);
+  void ReadBody(HttpRequest& request);
   // The body as it is.
-  HRESULT ReadBytes(HttpRequest& request, String* bytes);
+  String ReadBytes(HttpRequest& request);
 
   IJSONObject* Input() const { return m_input; }
   // The input as JSON; it is empty afterwards, so that a large request is in memory only once while it runs.
-  HRESULT TakeInput(String* json);
+  String TakeInput();
   const String& Token() const { return m_token; }
 
  private:
-  HRESULT ReadObject(String text);
-  HRESULT ReadParts(HttpRequest& request);
-  HRESULT Receive(HttpRequest& request, const std::function<HRESULT(const FormPart&)>& nextPart,
-                  const std::function<HRESULT(std::string_view)>& bytes);
-  HRESULT CheckSize(int64_t all, int64_t besideFiles);
-  HRESULT RefuseForRoom();
-  HRESULT TakeToken(String token);
-  HRESULT BeginFile(const FormPart& part, IStream** file);
-  HRESULT AddField(std::string_view name, String value);
-  HRESULT Count();
+  void ReadObject(String text);
+  void ReadParts(HttpRequest& request);
+  void Receive(HttpRequest& request, const std::function<void(const FormPart&)>& nextPart,
+               const std::function<void(std::string_view)>& bytes);
+  void CheckSize(int64_t all, int64_t besideFiles);
+  void TakeToken(String token);
+  ComPtr<IStream> BeginFile(const FormPart& part);
+  void AddField(std::string_view name, String value);
+  void Count();
+  [[noreturn]] void Refuse(int32_t status, std::string_view message);
+  [[noreturn]] void RefuseForRoom();
   void DropForgedFile(std::string_view name);
 
   const HostConfiguration& m_host;

@@ -4,7 +4,6 @@
 
 #include "base/caller.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/door/parameters.h"
 #include "host/environment.h"
 #include "host/routes.h"
@@ -16,45 +15,41 @@ namespace {
 
 using UploadCall = ServerCall<const ExtensionDefinition>;
 
-HRESULT Admit(UploadCall& call) {
-  if (!HasCapability(*call.server.capabilities, call.route.rule.word)) {
-    return AnswerError(call.response, RestErrorKind::CapabilityError);
-  }
+void Admit(UploadCall& call) {
+  if (!HasCapability(*call.server.capabilities, call.route.rule.word))
+    Fail(AnswerError(call.response, RestErrorKind::CapabilityError));
   const Caller& caller = CurrentCaller();
   const bool mayUpload = !caller.hasPrivileges || caller.mayEdit || caller.mayEditFully || caller.isOwner;
-  return mayUpload ? S_OK : AnswerError(call.response, RestErrorKind::PrivilegesError);
+  if (!mayUpload) Fail(AnswerError(call.response, RestErrorKind::PrivilegesError));
 }
 
-HRESULT Upload(UploadCall& call) {
+void Upload(UploadCall& call) {
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
   const auto file = Member<ComPtr<IJSONObject>>(input, "file").value_or(nullptr);
   const auto stored = Member<String>(file, kUploadedFilePath);
-  if (!stored) return Refuse(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");
+  if (!stored) Fail(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");
   // The file is moved, so a forged path would take it from its owner.
   path arrived;
-  RETURN_IF_FAILED(ResolveInside(UploadFolder(), *stored, &arrived));
-  UploadItem item;
-  RETURN_IF_FAILED(StoreUpload(arrived.native(), Member<String>(file, kClientFileName).value_or(""), &item));
-  return AnswerBytes(call.response, R"({"success":true,"item":)" + item.info + "}");
+  ThrowIfFailed(ResolveInside(UploadFolder(), *stored, &arrived));
+  const UploadItem item = StoreUpload(arrived.native(), Member<String>(file, kClientFileName).value_or(""));
+  AnswerBytes(call.response, R"({"success":true,"item":)" + item.info + "}");
 }
 
-HRESULT FindItem(UploadCall& call, UploadItem* item) {
-  const HRESULT found = FindUpload(call.ids["uploads"], item);
-  return found == E_INVALIDARG ? AnswerError(call.response, 404) : found;
+UploadItem FindItem(UploadCall& call) {
+  try {
+    return FindUpload(call.ids["uploads"]);
+  } catch (const HResultError& error) {
+    if (error.code != E_INVALIDARG) throw;
+    Fail(AnswerError(call.response, 404, error.text));
+  }
 }
 
-HRESULT DescribeItem(UploadCall& call) {
-  UploadItem item;
-  RETURN_IF_FAILED(FindItem(call, &item));
-  return AnswerBytes(call.response, std::move(item.info));
-}
+void DescribeItem(UploadCall& call) { AnswerBytes(call.response, FindItem(call).info); }
 
-HRESULT DeleteItem(UploadCall& call) {
-  UploadItem item;
-  RETURN_IF_FAILED(FindItem(call, &item));
-  RETURN_IF_FAILED(DeleteUpload(item.id));
-  return AnswerBytes(call.response, R"({"success":true})");
+void DeleteItem(UploadCall& call) {
+  DeleteUpload(FindItem(call).id);
+  AnswerBytes(call.response, R"({"success":true})");
 }
 
 // There is no list: an item's id is all that guards it.
@@ -66,8 +61,8 @@ constexpr Route<const ExtensionDefinition> kRoutes[] = {
 
 }  // namespace
 
-HRESULT HandleUploadRequest(const ExtensionDefinition& extension, const RestRequest& request, RestResponse* response) {
-  return RestDispatcher(extension, kRoutes, Admit).Dispatch(request, response);
+void HandleUploadRequest(const ExtensionDefinition& extension, const RestRequest& request, RestResponse& response) {
+  ThrowIfFailed(RestDispatcher(extension, kRoutes, Admit).Dispatch(request, &response));
 }
 
 bool IsUploadOperation(std::string_view name) {

@@ -6,7 +6,7 @@
 namespace kelvo {
 
 // The resources below "uploads", which the door answers itself. Their handlers need the request's scope.
-HRESULT HandleUploadRequest(const ExtensionDefinition& extension, const RestRequest& request, RestResponse* response);
+void HandleUploadRequest(const ExtensionDefinition& extension, const RestRequest& request, RestResponse& response);
 
 bool IsUploadOperation(std::string_view name);
 

@@ -54,29 +54,29 @@ bool Offers(const ServiceDefinition& service, std::string_view type) {
 
 HttpAnswer Visit::Answer() {
   ClearErrorInfo();
-  Ignore(Finish(Guarded([&] { return Route(); }), m_response));
+  Finish(Guarded([&] { Route(); }), m_response);
   return ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
 }
 
-HRESULT Visit::Route() {
+void Visit::Route() {
   const auto [address, query] = SplitOnce(m_request.Target(), '?');
   std::vector<String> elements;
-  if (!SplitAddress(address, &elements)) return AnswerError(m_response, 400, "The address is not valid.");
-  RETURN_IF_FAILED(m_parameters.ReadForm(query));
+  if (!SplitAddress(address, &elements)) Refuse(400, "The address is not valid.");
+  m_parameters.ReadForm(query);
   Path path = elements;
   if (path.empty()) return ListServices({});
   if (Take(path, "output")) return SendOutput(path);
   if (Take(path, "services")) return CallSoap(path);
-  if (!Take(path, "rest") || !Take(path, "services")) return NotFound();
-  return path.size() <= 1 ? ListServices(path) : CallRest(path);
+  if (!Take(path, "rest") || !Take(path, "services")) RefuseUnknown();
+  if (path.size() <= 1) return ListServices(path);
+  CallRest(path);
 }
 
 // All of them, those of a folder, or the types of one.
-HRESULT Visit::ListServices(Path folder) {
-  String base;
-  RETURN_IF_FAILED(ReadBody());
-  RETURN_IF_FAILED(Identify());
-  RETURN_IF_FAILED(BaseUrl(&base));
+void Visit::ListServices(Path folder) {
+  ReadBody();
+  Identify();
+  const String base = BaseUrl();
   bool found = folder.empty();
   JSONWriter writer;
   writer.StartObject();
@@ -96,16 +96,17 @@ HRESULT Visit::ListServices(Path folder) {
   }
   writer.EndArray();
   writer.EndObject();
-  return found ? AnswerBytes(m_response, writer.TakeText()) : NotFound();
+  if (!found) RefuseUnknown();
+  AnswerBytes(m_response, writer.TakeText());
 }
 
-HRESULT Visit::CallRest(Path path) {
-  RETURN_IF_FAILED(TakeService(path, true));
+void Visit::CallRest(Path path) {
+  TakeService(path, true);
   const String& type = path.front();
   const std::vector<String> below = InFull(path.subspan(1));
   path = below;
-  RETURN_IF_FAILED(ReadBody());
-  RETURN_IF_FAILED(Admit());
+  ReadBody();
+  Admit();
 
   const bool isUpload = !path.empty() && EqualNoCase(path.front(), "uploads");
   const bool hasOperation =
@@ -115,98 +116,92 @@ HRESULT Visit::CallRest(Path path) {
   const String format = askedFormat.value_or("json");
   const ComPtr<IJSONObject> properties = RequestProperties();
   if (!askedFormat) properties->Put("defaultFormat", true);
-  String input;
-  RETURN_IF_FAILED(m_parameters.TakeInput(&input));
+  const String input = m_parameters.TakeInput();
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
-  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request)))
-    return RefuseEdit();
-  return isUpload ? CallUploads(type, request)
-                  : m_container.Handle(m_service->name, type, request, m_environment, &m_response,
-                                       [this] { return m_request.HasClientLeft(); });
+  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request))) RefuseEdit();
+  if (isUpload) return CallUploads(type, request);
+  m_response =
+      m_container.Handle(m_service->name, type, request, m_environment, [this] { return m_request.HasClientLeft(); });
 }
 
-HRESULT Visit::CallUploads(const String& type, const RestRequest& request) {
+void Visit::CallUploads(const String& type, const RestRequest& request) {
   const ExtensionDefinition* extension = m_service->FindExtension(type);
-  if (!extension) return AnswerError(m_response, RestErrorKind::CapabilityError);
+  if (!extension) Fail(AnswerError(m_response, RestErrorKind::CapabilityError));
   const RequestScope scope(MakeServiceEnvironment(m_host, *m_service, m_environment), &m_host, m_service.get());
-  return HandleUploadRequest(*extension, request, &m_response);
+  HandleUploadRequest(*extension, request, m_response);
 }
 
-HRESULT Visit::CallSoap(Path path) {
-  RETURN_IF_FAILED(TakeService(path, true));
-  if (path.size() != 1) return NotFound();
-  if (m_request.Method() != "POST") return AnswerError(m_response, 405, "A SOAP message comes by POST.");
-  String message;
-  RETURN_IF_FAILED(Admit());
+void Visit::CallSoap(Path path) {
+  TakeService(path, true);
+  if (path.size() != 1) RefuseUnknown();
+  if (m_request.Method() != "POST") Refuse(405, "A SOAP message comes by POST.");
+  Admit();
   // Only the service can tell what a message does.
   if (MayOnlyRead()) {
-    RETURN_IF_FAILED(m_environment->SetProperty(c_portalPrivileges, ""));
-    RETURN_IF_FAILED(m_environment->SetProperty(c_isServiceOwner, "false"));
+    ThrowIfFailed(m_environment->SetProperty(c_portalPrivileges, ""));
+    ThrowIfFailed(m_environment->SetProperty(c_isServiceOwner, "false"));
   }
-  RETURN_IF_FAILED(m_parameters.ReadBytes(m_request, &message));
-  return m_container.HandleMessage(m_service->name, path.front(), message, m_environment, &m_response);
+  const String message = m_parameters.ReadBytes(m_request);
+  m_response = m_container.HandleMessage(m_service->name, path.front(), message, m_environment);
 }
 
-HRESULT Visit::SendOutput(Path path) {
-  RETURN_IF_FAILED(TakeService(path, false));
-  RETURN_IF_FAILED(Admit());
+void Visit::SendOutput(Path path) {
+  TakeService(path, false);
+  Admit();
   kelvo::path file;
   std::error_code ignored;
   if (Failed(ResolveInside(m_host.OutputFolder(m_service->name), Join(path, "/"), &file)) ||
       !std::filesystem::is_regular_file(file, ignored)) {
-    return NotFound();
+    RefuseUnknown();
   }
   AnswerWithFile(m_response, file);
-  return S_OK;
 }
 
 // A name has one element or two; at least one more follows it.
-HRESULT Visit::TakeService(Path& path, bool typeFollows) {
+void Visit::TakeService(Path& path, bool typeFollows) {
   for (const size_t length : {2U, 1U}) {
     if (path.size() <= length) continue;
     m_service = m_container.FindService(Join(path.first(length), "/"));
     if (m_service && (!typeFollows || Offers(*m_service, path[length]))) {
       path = path.subspan(length);
-      return S_OK;
+      return;
     }
   }
   m_service = nullptr;
-  return NotFound();
+  RefuseUnknown();
 }
 
 // The caller is checked first, as far as the head tells who it is.
-HRESULT Visit::ReadBody() {
-  if (m_request.Method() != "POST") return S_OK;
-  RETURN_IF_FAILED(Identify());
+void Visit::ReadBody() {
+  if (m_request.Method() != "POST") return;
+  Identify();
   if (m_service && !MayUse(*m_account, *m_service)) m_parameters.AwaitToken();
   if (m_service && kelvo::MayOnlyRead(*m_account, *m_service)) m_parameters.DoubtFiles();
-  return m_parameters.ReadBody(m_request);
+  m_parameters.ReadBody(m_request);
 }
 
-HRESULT Visit::Identify() {
+void Visit::Identify() {
   constexpr std::string_view kScheme = "Bearer ";
   const std::string_view authorization = m_request.Header("Authorization");
   m_token = StartsWithNoCase(authorization, kScheme) ? Trim(authorization.substr(kScheme.size()))
                                                      : std::string_view(m_parameters.Token());
-  return kelvo::Identify(m_host, m_token, m_response, &m_account);
+  m_account = &kelvo::Identify(m_host, m_token, m_response);
 }
 
-HRESULT Visit::Admit() {
-  RETURN_IF_FAILED(Identify());
-  if (!MayUse(*m_account, *m_service)) return AnswerError(m_response, 401, "This service needs a token.");
-  String base;
-  RETURN_IF_FAILED(BaseUrl(&base));
-  RETURN_IF_FAILED(CreatePropertySet(m_environment.Out()));
+void Visit::Admit() {
+  Identify();
+  if (!MayUse(*m_account, *m_service)) Refuse(401, "This service needs a token.");
+  m_environment = MakePropertySet({});
+  const auto tell = [&](const char* key, const Variant& value) {
+    ThrowIfFailed(m_environment->SetProperty(key, value));
+  };
   DescribeCaller(*m_account, *m_service, m_environment);
-  RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextUrl, base));
-  RETURN_IF_FAILED(
-      m_environment->SetProperty(kClientKey, m_account->user.empty() ? m_request.ClientAddress() : m_account->user));
-  if (!m_service->webhooks.empty()) {
-    RETURN_IF_FAILED(m_environment->SetProperty(kHostUrlKey, m_host.Url(m_request.Port())));
-  }
-  RETURN_IF_FAILED(m_environment->SetProperty(c_requestContextToken, String(m_token)));
-  return m_environment->SetProperty(c_requestContextReferer, String(m_request.Header("Referer")));
+  tell(c_requestContextUrl, BaseUrl());
+  tell(kClientKey, m_account->user.empty() ? m_request.ClientAddress() : m_account->user);
+  if (!m_service->webhooks.empty()) tell(kHostUrlKey, m_host.Url(m_request.Port()));
+  tell(c_requestContextToken, String(m_token));
+  tell(c_requestContextReferer, String(m_request.Header("Referer")));
 }
 
 bool Visit::MayOnlyRead() const {
@@ -214,32 +209,12 @@ bool Visit::MayOnlyRead() const {
          (m_token.empty() && (IsFromForeignPage(m_request, m_host) || IsUnderForeignName(m_request, m_host)));
 }
 
-HRESULT Visit::RefuseEdit() {
-  if (m_request.Method() == "HEAD") return AnswerError(m_response, 403, "A HEAD request changes nothing.");
-  if (IsFromForeignPage(m_request, m_host)) {
-    return AnswerError(m_response, 403,
-                       "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
-  }
-  return AnswerError(m_response, 403,
-                     Format("Under the name '%s' this server takes edits only with a token. If the name is its own, "
-                            "put it into publicUrl.",
-                            m_request.Header("Host")));
-}
-
-HRESULT Visit::BaseUrl(String* url) {
-  *url = m_host.publicUrl;
-  if (!url->empty()) return S_OK;
+String Visit::BaseUrl() {
+  if (!m_host.publicUrl.empty()) return m_host.publicUrl;
   // It comes back in addresses of answers, so it must be nothing but a host and a port.
   const std::string_view host = m_request.Header("Host");
-  if (host.empty() || PercentEncode(host, ":[]") != host) {
-    return AnswerError(m_response, 400, "The Host header is missing or not valid.");
-  }
-  *url = (m_host.certificate.empty() ? "http://" : "https://") + String(host);
-  return S_OK;
-}
-
-HRESULT Visit::NotFound() {
-  return AnswerError(m_response, 404, Format("Not found: %s", SplitOnce(m_request.Target(), '?').first));
+  if (host.empty() || PercentEncode(host, ":[]") != host) Refuse(400, "The Host header is missing or not valid.");
+  return (m_host.certificate.empty() ? "http://" : "https://") + String(host);
 }
 
 ComPtr<IJSONObject> Visit::RequestProperties() const {
@@ -254,5 +229,18 @@ ComPtr<IJSONObject> Visit::RequestProperties() const {
   }
   return properties;
 }
+
+void Visit::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(m_response, status, message)); }
+
+void Visit::RefuseEdit() {
+  if (m_request.Method() == "HEAD") Refuse(403, "A HEAD request changes nothing.");
+  if (IsFromForeignPage(m_request, m_host))
+    Refuse(403, "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
+  Refuse(403, Format("Under the name '%s' this server takes edits only with a token. If the name is its own, put it "
+                     "into publicUrl.",
+                     m_request.Header("Host")));
+}
+
+void Visit::RefuseUnknown() { Refuse(404, Format("Not found: %s", SplitOnce(m_request.Target(), '?').first)); }
 
 }  // namespace kelvo

@@ -8,7 +8,7 @@
 
 namespace kelvo {
 
-// One request on its way through the door. Steps that fail have answered, or leave that to Finish.
+// One request on its way through the door. Steps that throw have answered, or leave that to Finish.
 class Visit {
  public:
   Visit(Container& container, HttpRequest& request)
@@ -22,22 +22,23 @@ class Visit {
  private:
   using Path = std::span<const String>;
 
-  HRESULT Route();
-  HRESULT ListServices(Path folder);
-  HRESULT CallRest(Path path);
-  HRESULT CallUploads(const String& type, const RestRequest& request);
-  HRESULT CallSoap(Path path);
-  HRESULT SendOutput(Path path);
+  void Route();
+  void ListServices(Path folder);
+  void CallRest(Path path);
+  void CallUploads(const String& type, const RestRequest& request);
+  void CallSoap(Path path);
+  void SendOutput(Path path);
 
-  HRESULT TakeService(Path& path, bool typeFollows);
-  HRESULT ReadBody();
-  HRESULT Identify();
-  HRESULT Admit();
+  void TakeService(Path& path, bool typeFollows);
+  void ReadBody();
+  void Identify();
+  void Admit();
   bool MayOnlyRead() const;
-  HRESULT RefuseEdit();
-  HRESULT BaseUrl(String* url);
-  HRESULT NotFound();
+  String BaseUrl();
   ComPtr<IJSONObject> RequestProperties() const;
+  [[noreturn]] void Refuse(int32_t status, std::string_view message);
+  [[noreturn]] void RefuseEdit();
+  [[noreturn]] void RefuseUnknown();
 
   Container& m_container;
   const HostConfiguration& m_host;

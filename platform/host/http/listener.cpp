@@ -10,10 +10,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <system_error>
 
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -31,27 +29,27 @@ size_t AffordableConnections() {
   return files.rlim_cur / 2;
 }
 
-HRESULT OpenSocket(const String& address, int32_t port, int* opened) {
-  const auto refuse = [&](const char* reason) {
-    return Refuse(E_FAIL, Format("Cannot listen on %s port %d: %s.", address, port, reason));
+int OpenSocket(const String& address, int32_t port) {
+  const auto complaint = [&](const char* reason) {
+    return Format("Cannot listen on %s port %d: %s.", address, port, reason);
   };
   addrinfo wanted{};
   wanted.ai_socktype = SOCK_STREAM;
   wanted.ai_flags = AI_PASSIVE | AI_NUMERICSERV;
   addrinfo* found = nullptr;
   if (const int error = getaddrinfo(address.c_str(), std::to_string(port).c_str(), &wanted, &found)) {
-    return refuse(gai_strerror(error));
+    Fail(E_FAIL, complaint(gai_strerror(error)));
   }
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
   const int on = 1;
-  *opened = socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (*opened >= 0 && setsockopt(*opened, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
-      bind(*opened, found->ai_addr, found->ai_addrlen) == 0 && listen(*opened, SOMAXCONN) == 0) {
-    return S_OK;
+  const int opened = socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (opened < 0 || setsockopt(opened, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||
+      bind(opened, found->ai_addr, found->ai_addrlen) != 0 || listen(opened, SOMAXCONN) != 0) {
+    const int error = errno;
+    if (opened >= 0) close(opened);
+    Fail(E_FAIL, complaint(std::strerror(error)));
   }
-  const HRESULT failure = refuse(std::strerror(errno));
-  if (*opened >= 0) close(*opened);
-  return failure;
+  return opened;
 }
 
 int32_t PortOf(int socket) {
@@ -63,17 +61,15 @@ int32_t PortOf(int socket) {
 
 }  // namespace
 
-HRESULT Listener::Start(const String& address, int32_t port, size_t limit, Serve serve,
-                        std::unique_ptr<Listener>* listener) {
-  int socket = -1;
-  RETURN_IF_FAILED(OpenSocket(address, port, &socket));
-  listener->reset(new Listener(socket, std::min(limit, AffordableConnections()), std::move(serve)));
-  (*listener)->m_acceptor = std::thread(&Listener::AcceptAll, listener->get());
-  return S_OK;
-}
+Listener::Listener(const String& address, int32_t port, size_t limit)
+    : m_socket(OpenSocket(address, port)),
+      m_port(PortOf(m_socket)),
+      m_limit(std::min(limit, AffordableConnections())) {}
 
-Listener::Listener(int socket, size_t limit, Serve serve)
-    : m_socket(socket), m_port(PortOf(socket)), m_limit(limit), m_serve(std::move(serve)) {}
+void Listener::Start(Serve serve) {
+  m_serve = std::move(serve);
+  m_acceptor = std::thread(&Listener::AcceptAll, this);
+}
 
 void Listener::Stop(std::chrono::milliseconds grace) {
   if (m_stopping.exchange(true)) return;
@@ -107,7 +103,7 @@ void Listener::AcceptAll() {
     poll(&readable, 1, 1000);
     const int socket = accept4(m_socket, nullptr, nullptr, SOCK_CLOEXEC);
     if (socket >= 0) {
-      Admit(socket);
+      if (Failed(Guarded([&] { Admit(socket); }))) close(socket);
     } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
@@ -125,7 +121,7 @@ void Listener::Admit(int socket) {
   client->socket = socket;
   try {
     client->thread = std::thread(&Listener::Run, this, client);
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     close(socket);
     m_clients.erase(client);
     MakeRoom();
@@ -150,10 +146,7 @@ bool Listener::MakeRoom() {
 }
 
 void Listener::Run(std::list<Client>::iterator client) {
-  Ignore(Guarded([&] {
-    m_serve(client->socket, *client);
-    return S_OK;
-  }));
+  Ignore(Guarded([&] { m_serve(client->socket, *client); }));
   std::lock_guard lock(m_mutex);
   close(client->socket);
   m_finished.splice(m_finished.end(), m_clients, client);

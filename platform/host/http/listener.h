@@ -28,10 +28,14 @@ class Listener {
   };
   using Serve = std::function<void(int socket, Activity& activity)>;
 
-  // At `limit` connections the one that has been idle or too slow for longest makes room for a new one.
-  static HRESULT Start(const String& address, int32_t port, size_t limit, Serve serve,
-                       std::unique_ptr<Listener>* listener);
+  // Listens from now on. At `limit` connections the one that has been idle or too slow for longest makes room for a new
+  // one.
+  Listener(const String& address, int32_t port, size_t limit);
+  Listener(const Listener&) = delete;
   ~Listener() { Stop(); }
+
+  // Begins to accept.
+  void Start(Serve serve);
 
   // Closes idle connections and waits for the others. Work takes as long as it takes; a client has `grace` to send the
   // rest of its request, and again to take its answer.
@@ -48,7 +52,6 @@ class Listener {
     std::thread thread;
   };
 
-  Listener(int socket, size_t limit, Serve serve);
   void AcceptAll();
   void Admit(int socket);
   bool MakeRoom();
@@ -56,9 +59,9 @@ class Listener {
   void Run(std::list<Client>::iterator client);
   void JoinFinished();
 
-  int m_socket;
-  int32_t m_port = 0;
-  size_t m_limit;
+  const int m_socket;
+  const int32_t m_port;
+  const size_t m_limit;
   Serve m_serve;
   std::atomic<bool> m_stopping{false};
   std::mutex m_mutex;

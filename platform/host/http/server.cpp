@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/http/body_room.h"
 #include "host/http/chunked_body.h"
 #include "host/http/connection.h"
@@ -167,10 +166,28 @@ size_t RoomForBodies(int64_t largest) {
   return static_cast<size_t>(std::clamp(memory / kPartOfMemory, kFewestAtOnce * largest, kMostAtOnce * largest));
 }
 
+using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
+
+// Null without a certificate.
+TlsContext LoadCertificate(const HostConfiguration& configuration) {
+  if (configuration.certificate.empty()) return {nullptr, SSL_CTX_free};
+  const String& key = configuration.privateKey.empty() ? configuration.certificate : configuration.privateKey;
+  TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+  if (!tls || SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION) != 1 ||
+      SSL_CTX_use_certificate_chain_file(tls.get(), configuration.certificate.c_str()) != 1 ||
+      SSL_CTX_use_PrivateKey_file(tls.get(), key.c_str(), SSL_FILETYPE_PEM) != 1) {
+    Fail(E_INVALIDARG, Format("Cannot use the certificate %s with the key %s.", configuration.certificate, key));
+  }
+  return tls;
+}
+
 class LibraryServer final : public HttpServer, private httplib::Server {
  public:
   LibraryServer(const HostConfiguration& configuration, const HttpResponder& responder)
-      : m_responder(responder), m_bodyRoom(RoomForBodies(configuration.maxRequestSize)) {
+      : m_responder(responder),
+        m_bodyRoom(RoomForBodies(configuration.maxRequestSize)),
+        m_tls(LoadCertificate(configuration)),
+        m_listener(configuration.address, configuration.port, static_cast<size_t>(configuration.maxConnections)) {
     svr_sock_ = 0;  // Without a socket of its own the library believes that it is stopping, and sends no bodies.
     keep_alive_timeout_sec_ = HttpConnection::kPatience.count();
     keep_alive_max_count_ = std::numeric_limits<int32_t>::max();
@@ -195,34 +212,13 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       response.headers.erase("Keep-Alive");
       response.set_header("Connection", "close");
     });
-  }
-  ~LibraryServer() override {
-    if (m_listener) m_listener->Stop();
+    m_listener.Start([this](int socket, Listener::Activity& activity) { Serve(socket, activity); });
   }
 
-  HRESULT Listen(const HostConfiguration& configuration) {
-    if (!configuration.certificate.empty()) RETURN_IF_FAILED(LoadCertificate(configuration));
-    const auto serve = [this](int socket, Listener::Activity& activity) { Serve(socket, activity); };
-    return Listener::Start(configuration.address, configuration.port, static_cast<size_t>(configuration.maxConnections),
-                           serve, &m_listener);
-  }
-
-  void Stop() override { m_listener->Stop(); }
-  int32_t Port() const override { return m_listener->Port(); }
+  void Stop() override { m_listener.Stop(); }
+  int32_t Port() const override { return m_listener.Port(); }
 
  private:
-  HRESULT LoadCertificate(const HostConfiguration& configuration) {
-    const String& key = configuration.privateKey.empty() ? configuration.certificate : configuration.privateKey;
-    m_tls.reset(SSL_CTX_new(TLS_server_method()));
-    if (m_tls && SSL_CTX_set_min_proto_version(m_tls.get(), TLS1_2_VERSION) == 1 &&
-        SSL_CTX_use_certificate_chain_file(m_tls.get(), configuration.certificate.c_str()) == 1 &&
-        SSL_CTX_use_PrivateKey_file(m_tls.get(), key.c_str(), SSL_FILETYPE_PEM) == 1) {
-      return S_OK;
-    }
-    return Refuse(E_INVALIDARG,
-                  Format("Cannot use the certificate %s with the key %s.", configuration.certificate, key));
-  }
-
   void Serve(int socket, Listener::Activity& activity) {
     t_activity = &activity;
     HttpConnection connection(socket, m_tls.get(), activity.lagsFrom);
@@ -240,7 +236,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       request.path = "/";  // Routes are regular expressions, which recurse for each character.
       request.ranges.clear();
     };
-    for (bool closed = false; !closed && !m_listener->IsStopping(); activity.idle = true) {
+    for (bool closed = false; !closed && !m_listener.IsStopping(); activity.idle = true) {
       t_betweenRequests = false;
       connection.ExpectInput();
       connection.Allow(kLargestHead);
@@ -255,29 +251,23 @@ class LibraryServer final : public HttpServer, private httplib::Server {
     LibraryRequest wrapped(request, reader, Port(), m_bodyRoom);
     HttpAnswer answer;
     t_activity->working = true;
-    const HRESULT result = Guarded([&] {
-      answer = m_responder.Answer(wrapped);
-      return S_OK;
-    });
+    const HRESULT result = Guarded([&] { answer = m_responder.Answer(wrapped); });
     t_activity->working = false;
     Send(Failed(result) ? m_responder.Refusal(500) : std::move(answer), response);
   }
 
   const HttpResponder& m_responder;
   BodyRoom m_bodyRoom;
-  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_tls{nullptr, SSL_CTX_free};
-  std::unique_ptr<Listener> m_listener;
+  const TlsContext m_tls;
+  // Its end comes first, and waits for those who use the rest.
+  Listener m_listener;
 };
 
 }  // namespace
 
-HRESULT HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder,
-                          std::unique_ptr<HttpServer>* server) {
+std::unique_ptr<HttpServer> HttpServer::Start(const HostConfiguration& configuration, const HttpResponder& responder) {
   ReserveThreadStacks();
-  auto started = std::make_unique<LibraryServer>(configuration, responder);
-  RETURN_IF_FAILED(started->Listen(configuration));
-  *server = std::move(started);
-  return S_OK;
+  return std::make_unique<LibraryServer>(configuration, responder);
 }
 
 }  // namespace kelvo

@@ -12,8 +12,7 @@ namespace kelvo {
 class HttpServer {
  public:
   // The responder must outlive the server.
-  static HRESULT Start(const HostConfiguration& configuration, const HttpResponder& responder,
-                       std::unique_ptr<HttpServer>* server);
+  static std::unique_ptr<HttpServer> Start(const HostConfiguration& configuration, const HttpResponder& responder);
   virtual ~HttpServer() = default;
 
   virtual void Stop() = 0;

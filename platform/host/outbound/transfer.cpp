@@ -9,7 +9,6 @@
 
 #include "base/text.h"
 #include "base/url_text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -63,7 +62,7 @@ curl_socket_t OpenSocket(void* context, curlsocktype, curl_sockaddr* target) {
 size_t Receive(char* bytes, size_t, size_t size, void* context) {
   auto& running = *static_cast<Running*>(context);
   if (running.Status() / 100 != 2 || !running.transfer.receive) return 0;
-  running.received = Guarded([&] { return running.transfer.receive({bytes, size}); });
+  running.received = Guarded([&] { running.transfer.receive({bytes, size}); });
   return Succeeded(running.received) ? size : 0;
 }
 
@@ -118,41 +117,39 @@ String RedirectOf(CURL* curl) {
 
 }  // namespace
 
-HRESULT Perform(const Transfer& transfer, TransferResult* result) {
+TransferResult Perform(const Transfer& transfer) {
   static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
   const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(), curl_easy_cleanup);
-  if (started != CURLE_OK || !curl) return E_OUTOFMEMORY;
+  if (started != CURLE_OK || !curl) Fail(E_OUTOFMEMORY);
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(nullptr, curl_slist_free_all);
   for (const String& header : transfer.headers) {
-    if (HasControlCharacter(header)) return Refuse(E_INVALIDARG, "A header must not hold control characters.");
+    if (HasControlCharacter(header)) Fail(E_INVALIDARG, "A header must not hold control characters.");
     headers.reset(curl_slist_append(headers.release(), header.c_str()));
   }
 
   Running running{transfer, curl.get()};
   SetOptions(running, headers.get());
   const CURLcode code = curl_easy_perform(curl.get());
-  RETURN_IF_FAILED(running.received);
+  ThrowIfFailed(running.received);
   // A body that nobody wants is broken off, which shows as a write error.
   if (code != CURLE_OK && code != CURLE_WRITE_ERROR) {
-    return running.refusedAddress ? Refuse(E_ACCESSDENIED, "The address lies in a private network.")
-                                  : Refuse(E_FAIL, Format("The transfer failed: %s.", curl_easy_strerror(code)));
+    if (running.refusedAddress) Fail(E_ACCESSDENIED, "The address lies in a private network.");
+    Fail(E_FAIL, Format("The transfer failed: %s.", curl_easy_strerror(code)));
   }
-  result->status = running.Status();
-  result->redirect = result->status / 100 == 3 ? RedirectOf(curl.get()) : "";
-  return S_OK;
+  const int32_t status = running.Status();
+  return {status, status / 100 == 3 ? RedirectOf(curl.get()) : ""};
 }
 
-HRESULT HostOfUrl(std::string_view url, String* host) {
+String HostOfUrl(std::string_view url) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
   char* text = nullptr;
   if ((!StartsWithNoCase(url, "http://") && !StartsWithNoCase(url, "https://")) || HasControlCharacter(url) ||
       curl_url_set(parts.get(), CURLUPART_URL, String(url).c_str(), 0) ||
       curl_url_get(parts.get(), CURLUPART_HOST, &text, 0)) {
-    return Refuse(E_INVALIDARG, "Only http and https addresses can be fetched.");
+    Fail(E_INVALIDARG, "Only http and https addresses can be fetched.");
   }
   const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
-  *host = text;
-  return S_OK;
+  return text;
 }
 
 }  // namespace kelvo

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "com/stream.h"
+#include "host/environment.h"
 
 // The HTTP requests that the host itself makes, and where they may go.
 namespace kelvo {
@@ -20,8 +21,8 @@ struct Transfer {
   bool mayReachPrivateAddresses = false;
   int32_t timeoutSeconds = 0;
   const std::atomic<bool>* stop = nullptr;
-  // Takes the body of a successful answer; a failure breaks off and is the transfer's.
-  std::function<HRESULT(std::string_view bytes)> receive;
+  // Takes the body of a successful answer; what it throws breaks off and is the transfer's failure.
+  std::function<void(std::string_view bytes)> receive;
 };
 
 struct TransferResult {
@@ -30,19 +31,18 @@ struct TransferResult {
 };
 
 // Fails only when no whole answer came.
-HRESULT Perform(const Transfer& transfer, TransferResult* result);
+TransferResult Perform(const Transfer& transfer);
 
 // E_INVALIDARG unless it is an http or https address.
-HRESULT HostOfUrl(std::string_view url, String* host);
+String HostOfUrl(std::string_view url);
 
 struct DownloadRules {
   std::span<const String> trustedHosts;  // May be private, and are told who asks.
-  std::string_view token;
-  std::string_view referer;
+  const CallerIdentity& caller;
   int64_t limit;
 };
 
 // Follows redirects, each under the same rules. It does not commit the stream.
-HRESULT Download(std::string_view url, const DownloadRules& rules, IStream* target);
+void Download(std::string_view url, const DownloadRules& rules, IStream* target);
 
 }  // namespace kelvo

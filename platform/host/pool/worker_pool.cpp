@@ -1,7 +1,6 @@
 #include "host/pool/worker_pool.h"
 
 #include <algorithm>
-#include <system_error>
 
 namespace kelvo {
 
@@ -45,7 +44,9 @@ void WorkerPool::Close() {
 }
 
 void WorkerPool::Work(Worker& worker) {
-  std::unique_ptr<ServiceInstance> instance = m_build();
+  std::unique_ptr<ServiceInstance> instance;
+  const auto build = [&] { Ignore(Guarded([&] { instance = m_build(); })); };
+  build();
   {
     std::lock_guard lock(m_mutex);
     --m_starting;
@@ -53,13 +54,10 @@ void WorkerPool::Work(Worker& worker) {
   OfferSelf(worker, nullptr);
   for (bool justBuilt = true; worker.wake.Wait() && worker.task; justBuilt = false) {
     Task& task = *std::exchange(worker.task, nullptr);
-    if (!instance && !justBuilt) instance = m_build();
+    if (!instance && !justBuilt) build();
     const auto start = std::chrono::steady_clock::now();
     if (instance) {
-      task.ran = Succeeded(Guarded([&] {
-        task.call(task.work, *instance);
-        return S_OK;
-      }));
+      task.ran = Succeeded(Guarded([&] { task.call(task.work, *instance); }));
     }
     m_lastWasBrief = std::chrono::steady_clock::now() - start < Signal::kWakefulTime;
     // In this order, so that a caller who asks again at once finds this worker and starts no other.
@@ -123,7 +121,7 @@ void WorkerPool::StartWorker() {
   try {
     worker.thread = std::thread(&WorkerPool::Work, this, std::ref(worker));
     ++m_starting;
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     m_workers.pop_back();
   }
 }

@@ -4,7 +4,6 @@
 
 #include "base/served_file.h"
 #include "com/date.h"
-#include "com/error_info.h"
 #include "host/host_log.h"
 
 namespace kelvo {
@@ -14,7 +13,7 @@ constexpr int64_t kFirstPause = 200;
 
 }  // namespace
 
-Chore::Chore(const char* failure, int64_t periodMilliseconds, std::function<HRESULT()> work)
+Chore::Chore(const char* failure, int64_t periodMilliseconds, std::function<void()> work)
     : m_failure(failure), m_period(periodMilliseconds), m_work(std::move(work)), m_thread(&Chore::Run, this) {}
 
 Chore::~Chore() {
@@ -31,9 +30,6 @@ void Chore::Run() {
 }
 
 ReplacedFilesWatch::ReplacedFilesWatch()
-    : Chore("Replaced files were not looked for", 100, [] {
-        RemoveLogsOfReplacedFiles();
-        return S_OK;
-      }) {}
+    : Chore("Replaced files were not looked for", 100, RemoveLogsOfReplacedFiles) {}
 
 }  // namespace kelvo

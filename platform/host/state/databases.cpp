@@ -8,7 +8,6 @@
 
 #include "base/process.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 
@@ -61,35 +60,32 @@ struct OpenDatabase {
 };
 
 // SQLite does not wait for others when it changes the journal mode, hence the lock.
-HRESULT MakeTables(const path& file, std::span<const char* const> steps, SqliteConnection& connection) {
+void MakeTables(const path& file, std::span<const char* const> steps, SqliteConnection& connection) {
   NamedLock lock;
-  RETURN_IF_FAILED(lock.Take("create:" + file.string(), -1));
-  size_t version = 0;
-  RETURN_IF_FAILED(connection.QueryValue("PRAGMA user_version", &version));
+  ThrowIfFailed(lock.Take("create:" + file.string(), -1));
+  auto version = static_cast<size_t>(QueryNumber(connection, "PRAGMA user_version"));
   if (version == 0) {
     // Stored requests hold their callers' tokens.
     std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-    RETURN_IF_FAILED(connection.Execute("PRAGMA journal_mode = WAL"));
+    ThrowIfFailed(connection.Execute("PRAGMA journal_mode = WAL"));
   }
   for (; version < steps.size(); ++version) {
-    RETURN_IF_FAILED(connection.Execute(
+    ThrowIfFailed(connection.Execute(
         Format("BEGIN IMMEDIATE; %s PRAGMA user_version = %d; COMMIT", steps[version], version + 1)));
   }
-  return S_OK;
 }
 
-HRESULT Open(const path& file, std::span<const char* const> tables, OpenDatabase& open, SqliteConnection** database) {
+SqliteConnection& Open(const path& file, std::span<const char* const> tables, OpenDatabase& open) {
   // Somebody may have deleted the folder, and a connection to a file without a name reaches nobody.
   if (!open.connection || open.file != file || open.identity != IdentityOf(file)) {
     SqliteConnection connection;
-    RETURN_IF_FAILED(CreateFolder(file.parent_path()));
-    RETURN_IF_FAILED(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
-    RETURN_IF_FAILED(Guarded([&] { return MakeTables(file, tables, connection); }));
-    RETURN_IF_FAILED(connection.Execute("PRAGMA synchronous = NORMAL"));
+    ThrowIfFailed(CreateFolder(file.parent_path()));
+    ThrowIfFailed(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
+    MakeTables(file, tables, connection);
+    ThrowIfFailed(connection.Execute("PRAGMA synchronous = NORMAL"));
     open = {file, IdentityOf(file), std::move(connection)};
   }
-  *database = &open.connection;
-  return S_OK;
+  return open.connection;
 }
 
 }  // namespace
@@ -98,19 +94,20 @@ path HostDatabaseFile(const HostConfiguration& host) { return host.StateFolder()
 
 path CacheDatabaseFile(const HostConfiguration& host) { return host.StateFolder() / "cache.sqlite"; }
 
-HRESULT OpenHostDatabase(const path& file, SqliteConnection** database) {
+SqliteConnection& OpenHostDatabase(const path& file) {
   thread_local OpenDatabase open;
-  return Open(file, kHostTables, open, database);
+  return Open(file, kHostTables, open);
 }
 
-HRESULT OpenCacheDatabase(const path& file, SqliteConnection** database) {
+SqliteConnection& OpenCacheDatabase(const path& file) {
   thread_local OpenDatabase open;
-  return Open(file, kCacheTables, open, database);
+  return Open(file, kCacheTables, open);
 }
 
-HRESULT GetCurrentHost(const HostConfiguration** host) {
-  *host = RequestScope::Host();
-  return *host ? S_OK : Refuse(E_UNEXPECTED, "This needs a service that runs in a host.");
+const HostConfiguration& CurrentHost() {
+  const HostConfiguration* host = RequestScope::Host();
+  if (!host) Fail(E_UNEXPECTED, "This needs a service that runs in a host.");
+  return *host;
 }
 
 Moment PresentMoment() {

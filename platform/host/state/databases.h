@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/files.h"
-#include "base/sqlite.h"
+#include "base/sqlite_query.h"
 #include "com/date.h"
 
 // The databases in the state folder, which all processes of a host share.
@@ -15,11 +15,11 @@ path HostDatabaseFile(const HostConfiguration& host);
 path CacheDatabaseFile(const HostConfiguration& host);
 
 // The calling thread's connection, good until the thread asks for another file of that kind. A missing file is made.
-HRESULT OpenHostDatabase(const path& file, SqliteConnection** database);
-HRESULT OpenCacheDatabase(const path& file, SqliteConnection** database);
+SqliteConnection& OpenHostDatabase(const path& file);
+SqliteConnection& OpenCacheDatabase(const path& file);
 
 // The host of the running request; E_UNEXPECTED outside of one.
-HRESULT GetCurrentHost(const HostConfiguration** host);
+const HostConfiguration& CurrentHost();
 
 Moment PresentMoment();
 // 32 hexadecimal digits that nobody can guess.

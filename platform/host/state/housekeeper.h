@@ -13,7 +13,7 @@ namespace kelvo {
 
 // Removes what has had its time at `now`: result files and uploads after a day, finished jobs and their files after
 // a week, expired answers.
-HRESULT SweepState(const HostConfiguration& host, Moment now);
+void SweepState(const HostConfiguration& host, Moment now);
 
 // What a container does beside its requests: delivers webhooks, sees to a worker for open jobs, and sweeps.
 class Housekeeper {
@@ -24,8 +24,8 @@ class Housekeeper {
   ~Housekeeper();
 
  private:
-  HRESULT DeliverAllWebhooks();
-  HRESULT SeeToJobs();
+  void DeliverAllWebhooks();
+  void SeeToJobs();
 
   const HostConfiguration& m_host;
   ServiceList m_services;

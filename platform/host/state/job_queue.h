@@ -10,9 +10,9 @@ namespace kelvo {
 String JobWorkerLockName(const HostConfiguration& host);
 
 // Jobs that wait or were begun.
-HRESULT CountOpenJobs(SqliteConnection& database, int64_t* count);
+int64_t CountOpenJobs(SqliteConnection& database);
 
 // Starts the worker process unless one runs.
-HRESULT SeeToJobWorker(const HostConfiguration& host);
+void SeeToJobWorker(const HostConfiguration& host);
 
 }  // namespace kelvo

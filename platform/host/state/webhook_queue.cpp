@@ -6,7 +6,6 @@
 #include "base/hash.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/host_log.h"
 #include "host/outbound/transfer.h"
@@ -37,59 +36,56 @@ std::map<String, uint64_t> WantedEvents(const ServiceDefinition& service) {
 }
 
 // A message for all becomes one for each subscriber that wants it.
-HRESULT Distribute(SqliteConnection& database, const ServiceDefinition& service) {
-  int64_t last = 0;
-  const HRESULT any =
-      database.QueryValue("SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", &last, service.name);
-  if (any != S_OK) return any;
+void Distribute(SqliteConnection& database, const ServiceDefinition& service) {
+  if (QueryNumber(database, "SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", service.name) == 0)
+    return;
   SqliteTransaction transaction(database);
-  RETURN_IF_FAILED(transaction.Begin());
+  ThrowIfFailed(transaction.Begin());
   for (const auto& [url, bits] : WantedEvents(service)) {
-    RETURN_IF_FAILED(database.Execute(
+    ThrowIfFailed(database.Execute(
         "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT ?1, bits, ?2, body, "
         "created, next_try FROM webhook_message WHERE service = ?3 AND url = '' AND bits & ?4 ORDER BY id",
         QueueOf(service), url, service.name, bits));
   }
-  RETURN_IF_FAILED(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
-  return transaction.Commit();
+  ThrowIfFailed(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
+  ThrowIfFailed(transaction.Commit());
 }
 
-HRESULT FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url, Moment now,
-                std::vector<Message>* messages) {
-  SqliteStatement row;
-  RETURN_IF_FAILED(database.Prepare(
-      "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND next_try <= ? "
-      "ORDER BY id LIMIT 1000",
-      &row, QueueOf(service), url, now));
-  HRESULT result;
-  while ((result = row.Step()) == S_OK) {
-    messages->push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
+std::vector<Message> FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url,
+                             Moment now) {
+  std::vector<Message> messages;
+  for (Query row(database,
+                 "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND "
+                 "next_try <= ? ORDER BY id LIMIT 1000",
+                 QueueOf(service), url, now);
+       row.Next();) {
+    messages.push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
   }
-  return result;
+  return messages;
 }
 
-HRESULT Post(const WebhookDefinition& subscriber, const String& body, const std::atomic<bool>& stop) {
+void Post(const WebhookDefinition& subscriber, const String& body, const std::atomic<bool>& stop) {
   // The address is the administrator's own, so it may be a private one.
-  const Transfer transfer{
-      .url = subscriber.url,
-      .headers = {"Content-Type: application/json", "X-Signature: " + EncodeHex(HmacSha256(subscriber.secret, body))},
-      .body = body,
-      .mayReachPrivateAddresses = true,
-      .timeoutSeconds = kPatienceSeconds,
-      .stop = &stop};
-  TransferResult result;
-  RETURN_IF_FAILED(Perform(transfer, &result));
-  return result.status / 100 == 2 ? S_OK : Refuse(E_FAIL, Format("The subscriber answered %d.", result.status));
+  const int32_t status = Perform({.url = subscriber.url,
+                                  .headers = {"Content-Type: application/json",
+                                              "X-Signature: " + EncodeHex(HmacSha256(subscriber.secret, body))},
+                                  .body = body,
+                                  .mayReachPrivateAddresses = true,
+                                  .timeoutSeconds = kPatienceSeconds,
+                                  .stop = &stop})
+                             .status;
+  if (status / 100 != 2) Fail(E_FAIL, Format("The subscriber answered %d.", status));
 }
 
-HRESULT Settle(SqliteConnection& database, const Message& message, bool delivered, Moment now) {
+void Settle(SqliteConnection& database, const Message& message, bool delivered, Moment now) {
   const Moment next =
       now + std::min(kMillisecondsPerMinute << std::min<int64_t>(message.attempts, 20), kMillisecondsPerDay);
   if (delivered || next - message.created > kWebhookLifetime) {
-    return database.Execute("DELETE FROM webhook_message WHERE id = ?", message.id);
+    ThrowIfFailed(database.Execute("DELETE FROM webhook_message WHERE id = ?", message.id));
+  } else {
+    ThrowIfFailed(database.Execute("UPDATE webhook_message SET attempts = attempts + 1, next_try = ? WHERE id = ?",
+                                   next, message.id));
   }
-  return database.Execute("UPDATE webhook_message SET attempts = attempts + 1, next_try = ? WHERE id = ?", next,
-                          message.id);
 }
 
 }  // namespace
@@ -102,45 +98,42 @@ uint64_t WebhookBits(std::string_view events) {
   return bits;
 }
 
-HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits,
-                      std::string_view body, Moment now) {
+void QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits, std::string_view body,
+                   Moment now) {
   SqliteTransaction transaction(database);
-  RETURN_IF_FAILED(transaction.Begin());
+  ThrowIfFailed(transaction.Begin());
   for (const auto& [url, wantedBits] : WantedEvents(service)) {
     if ((bits & wantedBits) == 0) continue;
-    RETURN_IF_FAILED(
+    ThrowIfFailed(
         database.Execute("INSERT INTO webhook_message(service, bits, url, body, created, next_try) "
                          "VALUES(?1, ?2, ?3, ?4, ?5, ?5)",
                          QueueOf(service), bits, url, body, now));
   }
-  return transaction.Commit();
+  ThrowIfFailed(transaction.Commit());
 }
 
-HRESULT QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body,
-                    Moment now) {
-  return database.Execute(
-      "INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)", service, bits,
-      body, now);
+void QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body, Moment now) {
+  ThrowIfFailed(
+      database.Execute("INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)",
+                       service, bits, body, now));
 }
 
-HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
-                        const std::atomic<bool>& stop) {
-  RETURN_IF_FAILED(Distribute(database, service));
+void DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
+                     const std::atomic<bool>& stop) {
+  Distribute(database, service);
   for (const WebhookDefinition& subscriber : service.webhooks) {
-    std::vector<Message> messages;
-    RETURN_IF_FAILED(FindDue(database, service, subscriber.url, now, &messages));
     // A subscriber that is down costs one wait, not one for each message.
     HRESULT posted = S_OK;
+    const std::vector<Message> messages = FindDue(database, service, subscriber.url, now);
     const int64_t end = MonotonicMilliseconds() + kTurnMilliseconds;
     for (const Message& message : messages) {
       if (Succeeded(posted) && MonotonicMilliseconds() >= end) break;
-      if (Succeeded(posted)) posted = Post(subscriber, message.body, stop);
-      if (stop && Failed(posted)) return S_FALSE;
-      RETURN_IF_FAILED(Settle(database, message, Succeeded(posted), now));
+      if (Succeeded(posted)) posted = Guarded([&] { Post(subscriber, message.body, stop); });
+      if (stop && Failed(posted)) return;
+      Settle(database, message, Succeeded(posted), now);
     }
     WarnIfFailed(posted, Format("A webhook of %s was not delivered", service.name));
   }
-  return S_OK;
 }
 
 }  // namespace kelvo

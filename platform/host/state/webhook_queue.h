@@ -3,7 +3,7 @@
 #include <atomic>
 #include <string_view>
 
-#include "base/sqlite.h"
+#include "base/sqlite_query.h"
 #include "com/date.h"
 
 // Delivers the events that wait for subscribers.
@@ -15,16 +15,15 @@ struct ServiceDefinition;
 uint64_t WebhookBits(std::string_view events);
 
 // One message for each subscriber of the service that wants one of the events.
-HRESULT QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits,
-                      std::string_view body, Moment now);
+void QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits, std::string_view body,
+                   Moment now);
 // For whoever listens to the service of that name when the message is sent.
-HRESULT QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body,
-                    Moment now);
+void QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body, Moment now);
 
 // Posts what is due at `now`, at least once. A message that was not taken comes again after 1, 2, 4 ... minutes, up to
 // a day, and is given up after three days.
-HRESULT DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
-                        const std::atomic<bool>& stop);
+void DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,
+                     const std::atomic<bool>& stop);
 
 inline constexpr int64_t kWebhookLifetime = 3 * kMillisecondsPerDay;
 

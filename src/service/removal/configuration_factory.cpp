@@ -76,7 +76,7 @@ void DeleteLayerQueryResponseCache(const Configuration& configuration) {
   const String key = configuration.CacheKey();
   Stopwatch watch;
   const int32_t timing = watch.Start();
-  if (Succeeded(ResponseCache::Forget(key))) {
+  if (Succeeded(Guarded([&] { ResponseCache::Forget(key); }))) {
     return LogTrace(kRemover.method,
                     "QueryResponseCaching - Time elapsed to disable layer caches for service '%s' : %f Seconds.", key,
                     watch.Stop(timing));

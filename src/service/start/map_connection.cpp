@@ -151,11 +151,7 @@ void LogSyncFlags(const ServiceFacts& info) {
 
 }  // namespace
 
-bool IsInPublishingTools() {
-  ComPtr<IPropertySet> environment;
-  if (Failed(GetServerEnvironment(environment.Out()))) ClearErrorInfo();
-  return Says(SettingText(environment, c_inPublishingTools), "true");
-}
+bool IsInPublishingTools() { return Says(SettingText(GetServerEnvironment(), c_inPublishingTools), "true"); }
 
 void FailStart(HRESULT failure, Msg message) {
   constexpr Guid kObjectConstructId = IServerObjectExtension::kIids[1];

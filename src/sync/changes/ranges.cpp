@@ -42,8 +42,7 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
 
 std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges) {
   std::erase_if(ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
-  Moment now = 0;
-  ThrowIfFailed(TellGeneration(service.data.workspace, &now));
+  const Moment now = TellGeneration(service.data.workspace);
   for (LayerGenerationRange& range : ranges) {
     if (range.toGen <= 0 || range.toGen > now) range.toGen = now;
     CheckRange(*service.layers.GetLayer(range.layerId), range, now);

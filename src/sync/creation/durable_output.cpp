@@ -130,7 +130,7 @@ void DurableOutput::Lock() {
     Fail(reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store."));
   }
   const String lock = service.data.workspace->GetPath() + GuidText(Name());
-  ThrowIfFailed(TellGeneration(service.data.workspace, &m_generated));
+  m_generated = TellGeneration(service.data.workspace);
 
   const HRESULT taken = m_lock.Take(lock, kLockMilliseconds);
   if (Failed(taken)) {

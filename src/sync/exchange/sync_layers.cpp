@@ -262,8 +262,8 @@ SyncOptions ServiceSyncOptions(const GraphicOrvane& service, std::optional<std::
 void SendSyncWebhookEvents(GraphicOrvane& service, const UploadSummary& upload) {
   service.webhooks.Clear();
   if (upload.events == 0 || !service.webhooks.HasConfiguredEditEvents()) return;
-  Ignore(service.webhooks.SetEditEvents({upload.events}));
-  Ignore(service.webhooks.SendEventMessageToServerQueue({upload.first, upload.last}, upload.moment));
+  service.webhooks.SetEditEvents({upload.events});
+  service.webhooks.SendEventMessageToServerQueue({upload.first, upload.last}, upload.moment);
 }
 
 }  // namespace orvane
