@@ -62,7 +62,7 @@ class AssetMapEditor {
       : m_layer(layer), m_options(options), m_mayReplace(mayReplace), m_models(models) {}
 
   EditOutcome Apply(IJSONArray* edits) {
-    ThrowIfFailed(GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1, m_features.Out()));
+    m_features = GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1);
     const HRESULT opened = m_objects.Init(m_features);
     if (opened != S_OK) Fail(Failed(opened) ? opened : E_FAIL);
     Scan(edits);

@@ -40,7 +40,10 @@ ExportedRows::ExportedRows(const ExportedLayer& layer, const Options& options) {
 void ExportedRows::ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays) {
   ComPtr<ITimeReference> utc;
   ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  if (!datesAreDays) return ThrowIfFailed(CreateTimeTransformers(layer, m_fields, utc, &m_time));
+  if (!datesAreDays) {
+    m_time = CreateTimeTransformers(layer, m_fields, utc);
+    return;
+  }
   std::vector<int> stamps;
   for (const String& name : UtcFields(layer.tracking.editorTrackingInfo)) stamps.push_back(m_fields.Find(name));
   ITimeReference* const ofMap = layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get();

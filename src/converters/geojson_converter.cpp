@@ -10,7 +10,7 @@
 #include "json/writer.h"
 #include "module/logged_step.h"
 #include "request/output_files.h"
-#include "writers/row_layout.h"
+#include "writers/cursor_answers.h"
 
 namespace orvane {
 namespace {
@@ -25,7 +25,8 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
   const ExportedRows::Options options{.describeCodes = conversion.domainDescriptions, .withBlobs = true};
   ExportedRows rows = Logged([&] { return ExportedRows(layer, options); }, kMethod,
                              "Failed to get cursor for dataset: %s", layer.table->Name());
-  FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, {.returnZ = true}, rows.Reference()), .writeBlobs = true};
+  const ShapeParameters shapes{.returnZ = true, .multipatchOption = MultipatchOption::EmbedMaterials};
+  FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, shapes, rows.Reference()), .writeBlobs = true};
   format.shape.format = ShapeFormat::GeoJson;
   format.shape.projector = rows.GetProjector();
   FeatureJSON features(writer, rows.GetFields(), format);

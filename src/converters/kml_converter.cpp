@@ -13,11 +13,9 @@ namespace orvane {
 namespace {
 
 RowHook PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields) {
-  TimeTransformers time;
   ComPtr<ITimeReference> utc;
   ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  ThrowIfFailed(CreateTimeTransformers(layer, fields, utc, &time));
-  return [time](std::span<Cell> cells) { return time.Transform(cells); };
+  return [time = CreateTimeTransformers(layer, fields, utc)](std::span<Cell> cells) { return time.Transform(cells); };
 }
 
 void ExportLayer(const ExportedLayer& layer, const path& file) {

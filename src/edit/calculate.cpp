@@ -62,9 +62,8 @@ bool IsNumeric(FieldType type) {
 // Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data.
 void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant& moment) {
   ComPtr<ITimeReference> utc;
-  ComPtr<ITimeValueTransformer> transformer;
   ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  ThrowIfFailed(CreateStoringTransformer(layer, field, utc, transformer.Out()));
+  const TimeTransformer transformer = CreateStoringTransformer(layer, field, utc);
   if (!transformer || Failed(FitValue(moment, FieldType::Date, &moment)) || moment.IsNothing()) return;
   Date date = moment.DateValue();
   ThrowIfFailed(transformer->Transform(&date));
@@ -137,9 +136,9 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
     assignments.push_back(ReadAssignment(reporter, layer, element));
   }
   Condition condition;
-  if (Failed(CheckCondition(parameters.where, layer.fields.published, CurrentCaller().user, &condition))) {
-    Fail(reporter.RefuseWithCause(kInvalidExpression));
-  }
+  const HRESULT checked = GuardedOut(
+      &condition, [&] { return CheckCondition(parameters.where, layer.fields.published, CurrentCaller().user); });
+  if (Failed(checked)) Fail(reporter.RefuseWithCause(kInvalidExpression));
   return Format("UPDATE %s SET %s WHERE %s", QuoteName(layer.source.table->Name()), Join(assignments, ", "),
                 condition.IsEmpty() ? "1 = 1" : condition.Text());
 }
@@ -153,7 +152,7 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   ThrowIfFailed(kCalculateParameters.Read(call.request.input, &parameters));
   RefuseMisspelt(parameters.input, kCalculateParameters.names);
   const GraphicFeatureLayer& layer = GetDataTable(call);
-  ThrowIfFailed(RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient));
+  RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);
   if (!SupportsCalculate(layer)) {
     Fail(LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kMethod, Msg::OperationNotSupported, layer.name, "calculate"));
   }

@@ -24,14 +24,15 @@ HRESULT AppendRowsToTableEditResults(GraphicOrvane& service, const std::vector<C
   RETURN_IF_FAILED(GetMaxRecordCount(service, &remaining));
 
   for (const ComPtr<IDataset>& dataset : datasets) {
-    int32_t id = -1;
-    RETURN_IF_FAILED(GetLayerIdOfDataset(service, dataset, &id));
+    const int32_t id = GetLayerIdOfDataset(service, dataset);
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) continue;
     ISpatialReference* reference = options.inSourceReference ? layer->geometry.spatialReference : options.reference;
     ComPtr<IJSONObject> features;
-    RETURN_IF_FAILED(GetEditedFeatures(service, dataset, reference, &remaining, exceeded,
-                                       static_cast<int32_t>(options.multipatchOption), features.Out()));
+    RETURN_IF_FAILED(GuardedOut(features.Out(), [&] {
+      return GetEditedFeatures(service, dataset, reference, remaining, *exceeded,
+                               static_cast<int32_t>(options.multipatchOption));
+    }));
     if (*exceeded) break;
     if (features) ResultOfLayer(*results, id).editedFeatures = features;
   }

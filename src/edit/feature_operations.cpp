@@ -95,7 +95,7 @@ void FeatureOperation::DeleteFeatures() {
   }
   // The service's own limit cuts no deletion: "success" could not tell of it. Listed ids have no pages.
   if (parameters.IsPaged() && !parameters.objectIds) {
-    ThrowIfFailed(PrepareOrderBy(*m_layer, parameters.orderByFields, &filter.orderBy));
+    filter.orderBy = PrepareOrderBy(*m_layer, parameters.orderByFields);
     if (filter.orderBy.empty()) filter.orderBy = QuoteName(m_layer->fields.oidPropName);
     filter.offset = parameters.Offset();
     if (parameters.resultRecordCount) filter.count = parameters.Count();

@@ -20,7 +20,7 @@ bool IsNormalizedAssetName(std::string_view name);
 
 // The asset maps of these features that serve the format, with their addresses: by the feature's global id, and of each
 // feature the model first, then the other files by name. `objects` is in the state in which the features were read.
-HRESULT CollectAssetsForFeatures(const GraphicFeatureLayer& layer, const Objects3D& objects, std::string_view format,
-                                 std::span<const String> globalIds, std::vector<AssetMapping>* mappings);
+std::vector<AssetMapping> CollectAssetsForFeatures(const GraphicFeatureLayer& layer, const Objects3D& objects,
+                                                   std::string_view format, std::span<const String> globalIds);
 
 }  // namespace orvane

@@ -8,14 +8,13 @@
 namespace orvane {
 
 // The attachments in the version and at the moment of the request; E_POINTER for a layer without any.
-HRESULT OpenAttachments(const GraphicFeatureLayer& layer, std::string_view method, const LayerRequest& request,
-                        IAttachments** attachments);
+ComPtr<IAttachments> OpenAttachments(const GraphicFeatureLayer& layer, std::string_view method,
+                                     const LayerRequest& request);
 
 // IAttachments::Find over the files whose parents the user may touch under `rules`: EditByIdRules(Access::Update) for
 // edits. The conditions and the order in `wanted` are the client's, and are checked here. As there, an empty list of
 // ids is no criterion: who has none to ask for must not call.
-HRESULT FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request,
-                                  const QueryRules& rules, AttachmentQuery wanted,
-                                  const std::function<HRESULT(Attachment&)>& visit);
+void FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
+                               AttachmentQuery wanted, const std::function<HRESULT(Attachment&)>& visit);
 
 }  // namespace orvane

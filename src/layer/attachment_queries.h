@@ -8,14 +8,19 @@
 // Attachments whose parents the user may not see are missing from the answers, without an error.
 namespace orvane {
 
-// Without their bytes, those of a parent together. What lies beyond `maxRecordCount` is left out and logged.
-// `exceeded` tells of that, and of files behind the page.
-HRESULT QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
-                         int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded);
+struct AttachmentPage {
+  std::vector<Attachment> attachments;
+  // Whether files were left out for the record limit's sake, which is logged too, or stand behind the page.
+  bool exceeded = false;
+};
+
+// Without their bytes, those of a parent together.
+AttachmentPage QueryAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, AttachmentQuery wanted,
+                                int32_t maxRecordCount);
 
 // The same for these parents; none give none.
-HRESULT QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
-                             int32_t maxRecordCount, std::vector<Attachment>* infos, bool* exceeded = nullptr);
+AttachmentPage QueryAttachmentInfos(const GraphicFeatureLayer& layer, const LayerRequest& request, const IdSet& parents,
+                                    int32_t maxRecordCount);
 
 struct AttachmentDataQuery : LayerRequest {
   IdSet attachmentIds{};
@@ -32,7 +37,7 @@ struct AttachmentOutput {
 };
 
 // With their bytes, or with the addresses of new files that hold them.
-HRESULT QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query, int32_t maxRecordCount,
-                            const AttachmentOutput& output, std::vector<Attachment>* attachments);
+std::vector<Attachment> QueryAttachmentData(const GraphicFeatureLayer& layer, const AttachmentDataQuery& query,
+                                            int32_t maxRecordCount, const AttachmentOutput& output);
 
 }  // namespace orvane

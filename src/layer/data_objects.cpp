@@ -14,27 +14,25 @@
 namespace orvane {
 namespace {
 
-HRESULT ReplaceMultipatch(MultipatchOption option, Shape* shape) {
+void ReplaceMultipatch(MultipatchOption option, Shape& shape) {
   if (option == MultipatchOption::XyFootprint) {
     Shape footprint;
-    RETURN_IF_FAILED(Footprint(*shape, &footprint));
-    *shape = std::move(footprint);
+    ThrowIfFailed(Footprint(shape, &footprint));
+    shape = std::move(footprint);
   } else if (option == MultipatchOption::Extent) {
-    *shape = PolygonShape(shape->Bounds());
+    shape = PolygonShape(shape.Bounds());
   } else if (option == MultipatchOption::BoundingBoxMultipatch) {
-    *shape = BoundingBox(*shape);
+    shape = BoundingBox(shape);
   }
-  return S_OK;
 }
 
-HRESULT ProcessShape(const DataObjectOptions& options, Shape* shape) {
-  if (shape->IsEmpty()) return S_OK;
-  if (shape->type == GeometryType::MultiPatch) RETURN_IF_FAILED(ReplaceMultipatch(options.multipatchOption, shape));
-  if (options.densifyTrueCurves && shape->HasArcs()) {
-    Densify(shape, 0, std::max(options.maxAllowableOffset, TolerancesOf(shape->reference).xy));
+void ProcessShape(const ShapeParameters& wanted, Shape& shape) {
+  if (shape.IsEmpty()) return;
+  if (shape.type == GeometryType::MultiPatch) ReplaceMultipatch(wanted.Multipatch(), shape);
+  if (!wanted.returnTrueCurves && shape.HasArcs()) {
+    Densify(&shape, 0, std::max(wanted.maxAllowableOffset, TolerancesOf(shape.reference).xy));
   }
-  if (options.maxAllowableOffset > 0 && !shape->HasArcs()) Generalise(shape, options.maxAllowableOffset);
-  return S_OK;
+  if (wanted.maxAllowableOffset > 0 && !shape.HasArcs()) Generalise(&shape, wanted.maxAllowableOffset);
 }
 
 // Gathers the objects of one array. It finds its columns once, in the first row.
@@ -42,33 +40,25 @@ class Collector {
  public:
   Collector(const GraphicFeatureLayer& layer, const DataObjectOptions& options) : m_layer(layer), m_options(options) {}
 
-  HRESULT CheckOptions() const {
-    const bool valid = IsValidMultipatchOption(m_layer.geometry.geometryType, m_options.multipatchOption);
-    return valid && m_options.maxRecordCount >= 0 ? S_OK : E_INVALIDARG;
-  }
-
-  // S_FALSE when there is no room for the row.
-  HRESULT Add(IRow* row) {
-    if (std::ssize(m_objects) >= m_options.maxRecordCount) {
+  // False when there is no room for the row.
+  bool Add(IRow* row) {
+    if (std::ssize(m_found.objects) >= m_options.maxRecordCount) {
       LogWarning(m_options.method,
                  "MaxRecordCount limit reached; ignoring any remaining objects in the query result for %s.",
                  m_layer.DataSourceTypeAndName());
-      m_exceeded = true;
-      return S_FALSE;
+      m_found.exceeded = true;
+      return false;
     }
-    if (m_objects.empty()) RETURN_IF_FAILED(FindColumns(row->GetFields()));
-    DataObject& object = m_objects.emplace_back();
+    if (m_found.objects.empty()) FindColumns(row->GetFields());
+    DataObject& object = m_found.objects.emplace_back();
     object.state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
-    RETURN_IF_FAILED(ReadProperties(row, object));
-    if (m_has3DObjects) RETURN_IF_FAILED(ReadAssetMappings(row, object));
-    return m_readsShape ? ReadGeometry(row, object) : S_OK;
+    ReadProperties(row, object);
+    if (m_has3DObjects) ReadAssetMappings(row, object);
+    if (m_readsShape) ReadGeometry(row, object);
+    return true;
   }
 
-  HRESULT HandOut(DataObjectArray* objects, bool* exceeded) {
-    *objects = std::move(m_objects);
-    *exceeded = m_exceeded;
-    return S_OK;
-  }
+  DataObjects Take() { return std::move(m_found); }
 
  private:
   struct Column {
@@ -90,8 +80,8 @@ class Collector {
     return nullptr;
   }
 
-  HRESULT FindColumns(const Fields& fields) {
-    RETURN_IF_FAILED(CreateTimeTransformers(m_layer, fields, m_options.timeReference, &m_time));
+  void FindColumns(const Fields& fields) {
+    m_time = CreateTimeTransformers(m_layer, fields, m_options.timeReference);
     for (int position = 0; position < fields.Count(); ++position) {
       const Field& field = fields[position];
       if (!IsWanted(field.name)) continue;
@@ -101,45 +91,42 @@ class Collector {
         m_columns.push_back({position, published, TransformerOf(position)});
       }
     }
-    return S_OK;
   }
 
-  HRESULT ReadProperties(IRow* row, DataObject& object) const {
-    RETURN_IF_FAILED(CreatePropertySet(object.properties.Out()));
+  void ReadProperties(IRow* row, DataObject& object) const {
+    ThrowIfFailed(CreatePropertySet(object.properties.Out()));
     for (const Column& column : m_columns) {
-      Variant value;
-      RETURN_IF_FAILED(row->GetValue(column.position, &value));
+      Variant value = row->GetValue(column.position);
       if (column.time && value.Type() == VT_DATE) {
         Date date = value.DateValue();
-        RETURN_IF_FAILED(column.time->Transform(&date));
+        ThrowIfFailed(column.time->Transform(&date));
         value = Variant::FromDate(date);
       }
-      RETURN_IF_FAILED(object.properties->SetProperty(column.published->name, value));
+      ThrowIfFailed(object.properties->SetProperty(column.published->name, value));
     }
-    return S_OK;
   }
 
-  HRESULT ReadGeometry(IRow* row, DataObject& object) const {
-    Shape shape;
-    if (const HRESULT read = row->GetShape(&shape); read != S_OK) return Failed(read) ? read : S_OK;
-    RETURN_IF_FAILED(ProcessShape(m_options, &shape));
-    return MakeGeometry(std::move(shape), object.geometry.Out());
+  void ReadGeometry(IRow* row, DataObject& object) const {
+    std::optional<Shape> shape = row->GetShape();
+    if (!shape) return;
+    ProcessShape(m_options.shapes, *shape);
+    ThrowIfFailed(MakeGeometry(std::move(*shape), object.geometry.Out()));
   }
 
   // The row knows the state in which it was read, but need not show its global id.
-  HRESULT ReadAssetMappings(IRow* row, DataObject& object) const {
-    if (row->Id() < 0) return S_OK;
-    ComPtr<ITable> table;
-    ComPtr<IRow> whole;
-    Variant globalId;
+  void ReadAssetMappings(IRow* row, DataObject& object) const {
+    if (row->Id() < 0) return;
+    const ComPtr<ITable> table = row->GetTable();
     Objects3D objects;
-    RETURN_IF_FAILED(row->GetTable(table.Out()));
-    if (const HRESULT opened = objects.Init(table); opened != S_OK) return Failed(opened) ? opened : S_OK;
-    RETURN_IF_FAILED(table->GetRow(row->Id(), whole.Out()));
-    RETURN_IF_FAILED(whole->GetValue(table->Info()->globalId, &globalId));
-    const String owner(globalId.Text());
-    const String format = m_options.formatOf3DObjects.empty() ? kAnyFormat : m_options.formatOf3DObjects;
-    return CollectAssetsForFeatures(m_layer, objects, format, {&owner, 1}, &object.assetMappings.emplace());
+    const HRESULT opened = objects.Init(table);
+    ThrowIfFailed(opened);
+    if (opened != S_OK) return;
+    ComPtr<IRow> whole;
+    ThrowIfFailed(table->GetRow(row->Id(), whole.Out()));
+    const String owner(whole->GetValue(table->Info()->globalId).Text());
+    const String& format = m_options.shapes.formatOf3DObjects;
+    object.assetMappings =
+        CollectAssetsForFeatures(m_layer, objects, format.empty() ? kAnyFormat : format, {&owner, 1});
   }
 
   const GraphicFeatureLayer& m_layer;
@@ -148,24 +135,19 @@ class Collector {
   TimeTransformers m_time;
   std::vector<Column> m_columns;
   bool m_readsShape = false;
-  DataObjectArray m_objects;
-  bool m_exceeded = false;
+  DataObjects m_found;
 };
 
 }  // namespace
 
-HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor, const DataObjectOptions& options,
-                              DataObjectArray* objects, bool* exceeded) {
+DataObjects ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor, const DataObjectOptions& options) {
+  const bool isValid = IsValidMultipatchOption(layer.geometry.geometryType, options.shapes.Multipatch());
+  if (!isValid || options.maxRecordCount < 0) Fail(E_INVALIDARG);
   Collector collector(layer, options);
-  RETURN_IF_FAILED(collector.CheckOptions());
-  HRESULT step = S_OK;
-  while (step == S_OK) {
-    ComPtr<IRow> row;
-    step = cursor->Next(row.Out());
-    if (step == S_OK) step = collector.Add(row);
+  while (const ComPtr<IRow> row = cursor->NextRow()) {
+    if (!collector.Add(row)) break;
   }
-  RETURN_IF_FAILED(step);
-  return collector.HandOut(objects, exceeded);
+  return collector.Take();
 }
 
 }  // namespace orvane

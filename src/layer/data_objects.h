@@ -18,16 +18,13 @@ struct DataObjectOptions {
   // The client's zone; null leaves dates as stored.
   ITimeReference* timeReference = nullptr;
   int32_t maxRecordCount = 0;
-  bool densifyTrueCurves = false;
-  double maxAllowableOffset = 0;
-  MultipatchOption multipatchOption = MultipatchOption::EmbedMaterials;
-  // Which files of their models the features of a layer of 3D objects name. Empty: all.
-  String formatOf3DObjects;
+  // Heights, measures and decimals are the writers' business. Without a format of 3D objects the features of such a
+  // layer name all files of their models.
+  ShapeParameters shapes{};
 };
 
-// Replaces `objects` by at most maxRecordCount of them; `exceeded` tells that a row was left. A failed fetch fails the
-// call. E_INVALIDARG for a negative maximum and an invalid multipatch option.
-HRESULT ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor, const DataObjectOptions& options,
-                              DataObjectArray* objects, bool* exceeded);
+// At most maxRecordCount of them. A failed fetch fails the call. E_INVALIDARG for a negative maximum and an invalid
+// multipatch option.
+DataObjects ObtainDataObjectArray(const GraphicFeatureLayer& layer, ICursor* cursor, const DataObjectOptions& options);
 
 }  // namespace orvane

@@ -17,7 +17,7 @@ bool ShowsLength(const Field& field);
 
 // The members of one field: "name", "type", "alias", "domain", "editable", "nullable", "length", "defaultValue",
 // "precision" and "modelName", each where it applies. With `domainNameOnly` a domain is {"name"}.
-HRESULT WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly);
+void WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly);
 
 // A new, empty object under that key.
 ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key);

@@ -1,5 +1,6 @@
 #include "layer/differences.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "base/text.h"
@@ -10,56 +11,42 @@
 namespace orvane {
 namespace {
 
-using Visit = std::function<HRESULT(int64_t id, IRow* row, IRow* before)>;
-
-HRESULT ForEachChange(ITable* table, Change kind, const DifferenceRequest& request, IQueryFilter* filter,
-                      const Visit& visit) {
+// Rows cost far more than their ids, and only those of updates are ever compared.
+void ForEachChange(ITable* table, Change kind, const DifferenceRequest& request, IQueryFilter* filter,
+                   const std::function<void(int64_t id, IRow* row, IRow* before)>& visit) {
+  const bool compares = kind == Change::Update && (request.returnGeometryUpdates || !request.fieldGroups.empty());
   ComPtr<IDifferenceCursor> cursor;
-  RETURN_IF_FAILED(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out(), Filtering::AsView));
+  ThrowIfFailed(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out(), Filtering::AsView));
   for (;;) {
     int64_t id = -1;
     ComPtr<IRow> row, before;
-    // Rows cost far more than their ids, and only those of updates are ever compared.
-    const bool compares = kind == Change::Update && (request.returnGeometryUpdates || !request.fieldGroups.empty());
     const HRESULT next = compares ? cursor->Next(&id, row.Out(), before.Out()) : cursor->Next(&id, nullptr, nullptr);
-    if (next != S_OK) return Failed(next) ? next : S_OK;
-    RETURN_IF_FAILED(visit(id, row, before));
+    ThrowIfFailed(next);
+    if (next != S_OK) return;
+    visit(id, row, before);
   }
 }
 
-Visit AddIdTo(std::vector<int64_t>& ids) {
-  return [&ids](int64_t id, IRow*, IRow*) {
-    ids.push_back(id);
-    return S_OK;
-  };
-}
-
-HRESULT ValueByName(IRow* row, std::string_view name, Variant* value) {
+Variant ValueByName(IRow* row, std::string_view name) {
   const int position = row->GetFields().Find(name);
-  return position < 0 ? E_NO_SUCH_FIELD : row->GetValue(position, value);
+  if (position < 0) Fail(E_NO_SUCH_FIELD);
+  return row->GetValue(position);
 }
 
-HRESULT AnyDiffers(IRow* row, IRow* before, const std::set<String>& names, bool* differs) {
-  *differs = false;
-  for (const String& name : names) {
-    Variant now, earlier;
-    RETURN_IF_FAILED(ValueByName(row, name, &now));
-    RETURN_IF_FAILED(ValueByName(before, name, &earlier));
+bool AnyDiffers(IRow* row, IRow* before, const std::set<String>& names) {
+  return std::ranges::any_of(names, [&](const String& name) {
     bool same = false;
-    RETURN_IF_FAILED(SameValue(now, earlier, &same));
-    *differs = !same;
-    if (*differs) break;
-  }
-  return S_OK;
+    ThrowIfFailed(SameValue(ValueByName(row, name), ValueByName(before, name), &same));
+    return !same;
+  });
 }
 
-HRESULT CheckGroups(const Fields& fields, const DifferenceRequest& request) {
+void CheckGroups(const Fields& fields, const DifferenceRequest& request) {
   for (const auto& [group, names] : request.fieldGroups) {
     for (const String& name : names) {
-      if (fields.Find(name) < 0) return Refuse(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, group));
+      if (fields.Find(name) < 0) Fail(E_INVALIDARG, Format("Field '%s' of '%s' is unknown.", name, group));
     }
   }
-  return S_OK;
 }
 
 // The same criteria, for rows with all their fields.
@@ -72,29 +59,27 @@ ComPtr<IQueryFilter> WithAllFields(IQueryFilter* filter) {
 
 }  // namespace
 
-HRESULT GetIdDifferences(ITable* table, const DifferenceRequest& request, ChangedIds* changes) {
+ChangedIds GetIdDifferences(ITable* table, const DifferenceRequest& request) {
   const TableInfoPtr info = table->Info();
-  RETURN_IF_FAILED(CheckGroups(info->fields, request));
+  CheckGroups(info->fields, request);
   const ComPtr<IQueryFilter> filter = WithAllFields(request.filter);
   std::set<String> shapeField;
   if (request.returnGeometryUpdates && info->shape >= 0) shapeField.insert(info->fields[info->shape].name);
 
   ChangedIds found{.fromMoment = request.from, .toMoment = request.to};
   for (const auto& group : request.fieldGroups) found.fieldGroupUpdates[group.first];
-  const auto noteUpdate = [&](int64_t id, IRow* row, IRow* before) {
+  ForEachChange(table, Change::Insert, request, filter,
+                [&](int64_t id, IRow*, IRow*) { found.insertedIds.push_back(id); });
+  ForEachChange(table, Change::Update, request, filter, [&](int64_t id, IRow* row, IRow* before) {
     found.updatedIds.push_back(id);
     for (const auto& [group, names] : request.fieldGroups) {
-      bool differs = false;
-      RETURN_IF_FAILED(AnyDiffers(row, before, names, &differs));
-      if (differs) found.fieldGroupUpdates[group].push_back(id);
+      if (AnyDiffers(row, before, names)) found.fieldGroupUpdates[group].push_back(id);
     }
-    return found.hasGeometryUpdates ? S_OK : AnyDiffers(row, before, shapeField, &found.hasGeometryUpdates);
-  };
-  RETURN_IF_FAILED(ForEachChange(table, Change::Insert, request, filter, AddIdTo(found.insertedIds)));
-  RETURN_IF_FAILED(ForEachChange(table, Change::Update, request, filter, noteUpdate));
-  RETURN_IF_FAILED(ForEachChange(table, Change::Delete, request, filter, AddIdTo(found.deletedIds)));
-  *changes = std::move(found);
-  return S_OK;
+    if (!found.hasGeometryUpdates) found.hasGeometryUpdates = AnyDiffers(row, before, shapeField);
+  });
+  ForEachChange(table, Change::Delete, request, filter,
+                [&](int64_t id, IRow*, IRow*) { found.deletedIds.push_back(id); });
+  return found;
 }
 
 }  // namespace orvane

@@ -36,6 +36,6 @@ struct ChangedIds {
 
 // In the version in which the table was opened. E_NOTIMPL for a table that offers no differences, E_INVALIDARG for a
 // group with an unknown field. OpenDifferences gives the rows themselves.
-HRESULT GetIdDifferences(ITable* table, const DifferenceRequest& request, ChangedIds* changes);
+ChangedIds GetIdDifferences(ITable* table, const DifferenceRequest& request);
 
 }  // namespace orvane

@@ -36,11 +36,9 @@ LayerRequest LayerRequestOf(const EditOptions& options) {
 
 IdSet FindUpdatableIds(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
                        std::span<const int64_t> ids) {
-  IdSet wanted, updatable;
+  IdSet wanted;
   wanted.AddAll(ids);
-  ThrowIfFailed(
-      FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), wanted, &updatable));
-  return updatable;
+  return FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), wanted);
 }
 
 std::vector<int64_t> MapGlobalIdsToObjectIds(ITable* table, std::span<const String> globalIds) {

@@ -123,8 +123,7 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
   return position < 0 ? nullptr : &layer.fields.propertyInfos[position];
 }
 
-HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
-                         String* list) {
+String GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry) {
   std::vector<String> names;
   outFields = Trim(outFields);
   if (outFields.empty()) {
@@ -136,7 +135,7 @@ HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outF
   } else {
     for (const String& name : SplitFieldList(outFields)) {
       const PropertyInfo* field = FindPropertyInfo(layer, name);
-      if (!field) return RefuseRequest(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name));
+      if (!field) Fail(RefuseRequest(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name)));
       names.push_back(field->name);
     }
   }
@@ -146,8 +145,7 @@ HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outF
   for (String& name : names) {
     if (name.find(',') != name.npos || name.starts_with('"') || Trim(name) != name) name = QuoteName(name);
   }
-  *list = Join(names, ",");
-  return S_OK;
+  return Join(names, ",");
 }
 
 void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool editable) {

@@ -19,8 +19,7 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
 
 // The columns to read, between commas: the display field for an empty text, all for "*". E_FAIL for a name that is not
 // published.
-HRESULT GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry,
-                         String* list);
+String GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry);
 
 // Nothing happens for a name that is not published.
 void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool editable);

@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::string_view kKey = "fullText";
 
-HRESULT RefuseSearch(Msg message, const auto&... arguments) {
-  return LogAndRefuse(E_FAIL, "GraphicOrvaneUtil::AddFullTextSearchExpressionToQueryFilter", message, arguments...);
+[[noreturn]] void RefuseSearch(Msg message, const auto&... arguments) {
+  Fail(LogAndRefuse(E_FAIL, "GraphicOrvaneUtil::AddFullTextSearchExpressionToQueryFilter", message, arguments...));
 }
 
 struct IndexedFields {
@@ -36,32 +36,32 @@ IndexedFields IndexedFieldsOf(const GraphicFeatureLayer& layer) {
   return indexed;
 }
 
-HRESULT RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedFields& indexed, TextSearch& entry) {
+void RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedFields& indexed, TextSearch& entry) {
   if (!entry.condition.IsEmpty()) {
     const HRESULT read =
         ReadClientCondition(entry.condition, layer.fields.published, CurrentCaller().user, &entry.condition);
-    return Failed(read) ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
+    if (Failed(read)) RefuseSearch(Msg::InvalidValue, kKey);
+    return;
   }
   // Left to the table, both would mean the hidden fields too.
   if (entry.fields.empty() || entry.fields == std::vector<String>{"*"}) {
     entry.fields = indexed.visible;
-    return entry.fields.empty() ? RefuseSearch(Msg::InvalidValue, kKey) : S_OK;
+    if (entry.fields.empty()) RefuseSearch(Msg::InvalidValue, kKey);
+    return;
   }
   for (const String& name : entry.fields) {
-    if (!indexed.all.contains(name)) return RefuseSearch(Msg::FieldNotFullTextIndexed, name);
-    if (layer.fields.invisibleFields.contains(name)) return RefuseSearch(Msg::InvalidIndexField, name);
+    if (!indexed.all.contains(name)) RefuseSearch(Msg::FieldNotFullTextIndexed, name);
+    if (layer.fields.invisibleFields.contains(name)) RefuseSearch(Msg::InvalidIndexField, name);
   }
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT AddTextSearch(std::vector<TextSearch> entries, const GraphicFeatureLayer& layer, QueryFilter* filter) {
+void AddTextSearch(std::vector<TextSearch> entries, const GraphicFeatureLayer& layer, QueryFilter& filter) {
   const IndexedFields indexed = IndexedFieldsOf(layer);
-  if (indexed.all.empty()) return RefuseSearch(Msg::NoFullTextIndexes);
-  for (TextSearch& entry : entries) RETURN_IF_FAILED(RestrictToVisibleFields(layer, indexed, entry));
-  std::ranges::move(entries, std::back_inserter(filter->text));
-  return S_OK;
+  if (indexed.all.empty()) RefuseSearch(Msg::NoFullTextIndexes);
+  for (TextSearch& entry : entries) RestrictToVisibleFields(layer, indexed, entry);
+  std::ranges::move(entries, std::back_inserter(filter.text));
 }
 
 void AddFullTextSearchableFields(IJSONObject* json, const GraphicFeatureLayer& layer) {

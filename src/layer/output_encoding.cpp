@@ -61,22 +61,18 @@ HRESULT TimeTransformers::Transform(std::span<Cell> cells) const {
   return dateFields ? dateFields->Transform(cells) : S_OK;
 }
 
-HRESULT CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                               TimeTransformers* transformers) {
-  RETURN_IF_FAILED(
-      CreateTimeAwareTimeTransformer(layer, fields, client, TimeDirection::ToClient, transformers->timeAware.Out()));
-  RETURN_IF_FAILED(
-      CreateDateFieldsTransformer(layer, fields, client, TimeDirection::ToClient, transformers->dateFields.Out()));
-  return S_OK;
+TimeTransformers CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields,
+                                        ITimeReference* client) {
+  return {CreateTimeAwareTimeTransformer(layer, fields, client, TimeDirection::ToClient),
+          CreateDateFieldsTransformer(layer, fields, client, TimeDirection::ToClient)};
 }
 
-HRESULT MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client, RowHook* hook) {
+RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client) {
   OutputEncoder encoder;
-  RETURN_IF_FAILED(CreateTimeTransformers(layer, fields, client, &encoder.time));
+  encoder.time = CreateTimeTransformers(layer, fields, client);
   encoder.userColumns = UserColumns(layer.tracking.editorTrackingInfo, fields);
   encoder.untrustedColumns = UntrustedColumns(layer, fields);
-  *hook = encoder.HasWork() ? RowHook(std::move(encoder)) : RowHook();
-  return S_OK;
+  return encoder.HasWork() ? RowHook(std::move(encoder)) : RowHook();
 }
 
 void EncodePopupTexts(const GraphicFeatureLayer& layer, std::vector<String>* texts) {

@@ -14,17 +14,17 @@ class GraphicFeatureLayer;
 // What brings the dates of rows with the columns `fields` into the client's zone. Either is null when it has nothing to
 // do, both for a null `client`.
 struct TimeTransformers {
+  // For a RowHook.
   HRESULT Transform(std::span<Cell> cells) const;
 
   ComPtr<ITimeValueTransformer> timeAware, dateFields;
 };
-HRESULT CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                               TimeTransformers* transformers);
+TimeTransformers CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client);
 
 // For FeatureJSON and FeaturePBF over rows with the columns `fields`: dates go into the client's zone (may be null),
 // anonymous creators and editors become empty, and script in untrusted texts is made harmless. The hook is empty when
 // none of this applies, and does not refer to the layer.
-HRESULT MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client, RowHook* hook);
+RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client);
 
 // Makes script harmless, unless all fields of the layer are trusted.
 void EncodePopupTexts(const GraphicFeatureLayer& layer, std::vector<String>* texts);

@@ -32,56 +32,53 @@ bool StatisticsFit(const GraphicFeatureLayer& layer, const PreparedQuery& prepar
   return !prepared.isRestricted && !ShowsOneType(layer) && !IsVersioned(layer) && !IsArchived(layer);
 }
 
-HRESULT BoundsOf(std::string_view stored, const Projector* projector, Shape* memory, Envelope* bounds) {
-  if (!projector) return StoredEnvelope(stored, bounds);
-  RETURN_IF_FAILED(ReadStored(stored, projector->From(), memory));
-  RETURN_IF_FAILED(projector->Apply(memory));
-  *bounds = memory->Bounds();
-  return S_OK;
+Envelope BoundsOf(std::string_view stored, const Projector* projector, Shape& memory) {
+  Envelope bounds;
+  if (!projector) {
+    ThrowIfFailed(StoredEnvelope(stored, &bounds));
+    return bounds;
+  }
+  ThrowIfFailed(ReadStored(stored, projector->From(), &memory));
+  ThrowIfFailed(projector->Apply(&memory));
+  return memory.Bounds();
 }
 
 // For a page, and for projected shapes: the box round them is not the projected box.
-HRESULT MeasureOneByOne(const PreparedQuery& prepared, int64_t* count, Envelope* extent) {
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, rows.Out()));
+void MeasureOneByOne(const PreparedQuery& prepared, int64_t* count, Envelope& extent) {
+  const ComPtr<ICursor> rows = prepared.Search();
   const Projector* projector = rows->GetProjector().get();
   Shape memory;
-  Envelope bounds;
   int64_t shapes = 0;
-  RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell* shape) {
-    if (shape->IsNull()) return S_OK;
-    RETURN_IF_FAILED(BoundsOf(shape->View(), projector, &memory, &bounds));
-    extent->Union(bounds);
+  ForEachRow(*rows, [&](const Cell* shape) {
+    if (shape->IsNull()) return;
+    extent.Union(BoundsOf(shape->View(), projector, memory));
     ++shapes;
-    return S_OK;
-  }));
+  });
   if (count) *count = shapes;
-  return S_OK;
 }
 
-HRESULT Measure(const PreparedQuery& prepared, int64_t* count, Envelope* extent) {
+void Measure(const PreparedQuery& prepared, int64_t* count, Envelope& extent) {
   QueryFilter filter = prepared.filter->Value();
   filter.outputReference = nullptr;
   // As clients ask for all rows, whose extent takes no look at each.
   if (Says(filter.where, "1=1")) filter.where = {};
-  return MeasureExtent(prepared.table, MakeFilter(std::move(filter)), count, extent);
+  ThrowIfFailed(MeasureExtent(prepared.table, MakeFilter(std::move(filter)), count, &extent));
 }
 
-HRESULT PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
-                           PreparedQuery* prepared) {
-  RETURN_IF_FAILED(RequireQueries(layer));
-  return PrepareQuery(layer, query, rules, prepared);
+PreparedQuery PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules) {
+  RequireQueries(layer);
+  return PrepareQuery(layer, query, rules);
 }
 
 }  // namespace
 
-HRESULT RequireQueries(const GraphicFeatureLayer& layer) {
-  if (AnswersQueries(layer)) return S_OK;
-  return Refuse(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, "query"));
+void RequireQueries(const GraphicFeatureLayer& layer) {
+  if (!AnswersQueries(layer)) {
+    Fail(E_OPERATION_NOT_SUPPORTED, Message(Msg::OperationNotSupported, layer.name, "query"));
+  }
 }
 
-HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor** cursor,
-                    ISpatialReference** outputReference) {
+ComPtr<ICursor> QueryCursor(const GraphicFeatureLayer& layer, LayerQuery& query) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::QueryCursor";
   QueryFilter& filter = query.filter;
   if (layer.IsTable()) {
@@ -93,19 +90,16 @@ HRESULT QueryCursor(const GraphicFeatureLayer& layer, LayerQuery query, ICursor*
     filter.outputReference = MapReferenceOf(layer);
   }
   filter.oneMore = true;
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = kMethod}, &prepared));
+  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = kMethod});
   if (WillLog(kLogEverything) && ShowsOneType(layer)) {
     LogTrace(kMethod, "Setting the geometry type on the underlying DBTable.");
   }
   const TimedLine timer(kLogStep, kMethod, LogCode::Detail, "Time to perform Table::Search()");
-  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor));
-  return outputReference ? filter.outputReference.CopyTo(outputReference) : S_OK;
+  return prepared.Search();
 }
 
-HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOptions options, DataObjects* objects,
-              bool* exceededTransferLimit) {
-  if (options.maxRecordCount < 0) return E_INVALIDARG;
+DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOptions options) {
+  if (options.maxRecordCount < 0) Fail(E_INVALIDARG);
   const QueryFilter& filter = query.filter;
   options.method = "GraphicFeatureLayer::Query";
   options.subFields = Trim(filter.subFields).empty() ? "*" : std::string_view(filter.subFields);
@@ -113,107 +107,98 @@ HRESULT Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObjectOpti
   if (filter.count >= 0 && filter.count < options.maxRecordCount) {
     options.maxRecordCount = static_cast<int32_t>(filter.count);
   }
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(QueryCursor(layer, query, cursor.Out(), objects->spatialReference.Out()));
-  return ObtainDataObjectArray(layer, cursor, options, &objects->objects, exceededTransferLimit);
+  const ComPtr<ICursor> cursor = QueryCursor(layer, query);
+  DataObjects found = ObtainDataObjectArray(layer, cursor, options);
+  found.spatialReference = filter.outputReference;
+  return found;
 }
 
-HRESULT GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query, int64_t* count) {
+int64_t GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::GetCount";
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.method = kMethod}, &prepared));
+  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kMethod});
+  int64_t count = -1;
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
-    RETURN_IF_FAILED(prepared.table->Estimate(count, nullptr));
-    if (*count >= 0) {
+    ThrowIfFailed(prepared.table->Estimate(&count, nullptr));
+    if (count >= 0) {
       LogTrace(kMethod, "Approximate row count obtained using table statistics from database.");
-      return S_OK;
+      return count;
     }
   }
-  return prepared.table->Count(prepared.filter, count);
+  ThrowIfFailed(prepared.table->Count(prepared.filter, &count));
+  return count;
 }
 
-HRESULT QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query, std::vector<int64_t>* ids,
-                 bool* exceededTransferLimit) {
+IdPage QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query) {
   const int64_t page = query.filter.count;
   query.filter.oneMore = true;
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(PrepareClientQuery(layer, query, {.method = "GraphicFeatureLayer::QueryIDs"}, &prepared));
-  RETURN_IF_FAILED(SearchIds(layer, prepared, ids));
-  *exceededTransferLimit = page >= 0 && std::ssize(*ids) > page;
-  if (*exceededTransferLimit) ids->resize(page);
-  return S_OK;
+  IdPage found{SearchIds(layer, PrepareClientQuery(layer, query, {.method = "GraphicFeatureLayer::QueryIDs"}))};
+  found.exceeded = page >= 0 && std::ssize(found.ids) > page;
+  if (found.exceeded) found.ids.resize(page);
+  return found;
 }
 
-HRESULT QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count, Envelope* extent) {
-  if (layer.IsTable()) return Refuse(E_POINTER, Format("%s has no shapes.", layer.DataSourceTypeAndName()));
+Envelope QueryExtent(const GraphicFeatureLayer& layer, LayerQuery query, int64_t* count) {
+  if (layer.IsTable()) Fail(E_POINTER, Format("%s has no shapes.", layer.DataSourceTypeAndName()));
   query.filter.subFields = QuoteName(layer.geometry.geometryFieldName);
   query.filter.distinct = query.filter.oneMore = false;
-  PreparedQuery prepared;
-  constexpr QueryRules kRules{.prefersOutputReference = true, .method = "GraphicFeatureLayer::QueryExtent"};
-  RETURN_IF_FAILED(PrepareClientQuery(layer, query, kRules, &prepared));
-  Envelope all;
-  ComPtr<ISpatialReference> own;
-  RETURN_IF_FAILED(prepared.table->GetSpatialReference(own.Out()));
+  const PreparedQuery prepared =
+      PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = "GraphicFeatureLayer::QueryExtent"});
   const QueryFilter& filter = prepared.filter->Value();
+  const ComPtr<ISpatialReference> own = prepared.table->GetSpatialReference();
   const bool isProjected = filter.outputReference && !SameReference(filter.outputReference, own);
-  all.reference = filter.outputReference ? filter.outputReference : own;
-  RETURN_IF_FAILED(isProjected || filter.count >= 0 || filter.offset > 0 ? MeasureOneByOne(prepared, count, &all)
-                                                                         : Measure(prepared, count, &all));
-  *extent = std::move(all);
-  return S_OK;
+  Envelope extent;
+  extent.reference = filter.outputReference ? filter.outputReference : own;
+  if (isProjected || filter.count >= 0 || filter.offset > 0) {
+    MeasureOneByOne(prepared, count, extent);
+  } else {
+    Measure(prepared, count, extent);
+  }
+  return extent;
 }
 
-HRESULT EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int64_t* count, Envelope* extent) {
+void EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int64_t* count, Envelope* extent) {
   LayerQuery query{{.userName = userName}};
   if (extent) query.filter.subFields = QuoteName(layer.geometry.geometryFieldName);
-  PreparedQuery prepared;
-  RETURN_IF_FAILED(
-      PrepareQuery(layer, query, {.needsCriteria = false, .method = "GraphicFeatureLayer::EstimateRows"}, &prepared));
+  const PreparedQuery prepared =
+      PrepareQuery(layer, query, {.needsCriteria = false, .method = "GraphicFeatureLayer::EstimateRows"});
   ITable* const table = layer.source.table;
   if (count) *count = -1;
   const bool seesAll = !prepared.isRestricted && !ShowsOneType(layer);
-  if (seesAll) RETURN_IF_FAILED(table->Estimate(count, extent));
+  if (seesAll) ThrowIfFailed(table->Estimate(count, extent));
   // A file that was not prepared keeps no count and need not keep an extent.
-  if (count && *count < 0) RETURN_IF_FAILED(prepared.table->Count(prepared.filter, count));
-  if (!extent || !extent->IsEmpty()) return S_OK;
-  if (seesAll) return table->GetExtent(extent);
-  RETURN_IF_FAILED(table->GetSpatialReference(extent->reference.Out()));
-  return Measure(prepared, nullptr, extent);
+  if (count && *count < 0) ThrowIfFailed(prepared.table->Count(prepared.filter, count));
+  if (!extent || !extent->IsEmpty()) return;
+  if (seesAll) return ThrowIfFailed(table->GetExtent(extent));
+  extent->reference = table->GetSpatialReference();
+  Measure(prepared, nullptr, *extent);
 }
 
-HRESULT SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared, std::vector<int64_t>* ids) {
-  return SearchIds(layer, prepared.table, prepared.filter->Value(), ids);
+std::vector<int64_t> SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared) {
+  return SearchIds(layer, prepared.table, prepared.filter->Value());
 }
 
-HRESULT SearchIds(const GraphicFeatureLayer& layer, ITable* table, QueryFilter filter, std::vector<int64_t>* ids) {
-  const auto refuse = [&] { return Refuse(E_FAIL, Format("%s has no object ids.", layer.DataSourceTypeAndName())); };
-  if (layer.fields.oidPropName.empty()) return refuse();
+std::vector<int64_t> SearchIds(const GraphicFeatureLayer& layer, ITable* table, QueryFilter filter) {
+  const auto refuse = [&] { Fail(E_FAIL, Format("%s has no object ids.", layer.DataSourceTypeAndName())); };
+  if (layer.fields.oidPropName.empty()) refuse();
   filter.subFields = QuoteName(layer.fields.oidPropName);
   filter.distinct = false;
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table->Search(MakeFilter(std::move(filter)), true, rows.Out()));
-
-  ids->clear();
-  return ForEachRow(rows, [&](const Cell* id) {
-    if (id->kind != Cell::Int) return refuse();
-    ids->push_back(id->i);
-    return S_OK;
-  });
+  const ComPtr<ICursor> rows = table->Search(std::move(filter));
+  std::vector<int64_t> ids;
+  while (const Cell* id = rows->Next()) {
+    if (id->kind != Cell::Int) refuse();
+    ids.push_back(id->i);
+  }
+  return ids;
 }
 
-HRESULT FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
-                            const IdSet& ids, IdSet* accessible) {
-  std::vector<int64_t> found;
-  if (!ids.IsEmpty()) {
-    LayerQuery query{request};
-    query.filter.ids = ids;
-    PreparedQuery prepared;
-    RETURN_IF_FAILED(PrepareQuery(layer, query, rules, &prepared));
-    RETURN_IF_FAILED(SearchIds(layer, prepared, &found));
-  }
-  *accessible = {};
-  accessible->AddAll(found);
-  return S_OK;
+IdSet FilterAccessibleIds(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
+                          const IdSet& ids) {
+  IdSet accessible;
+  if (ids.IsEmpty()) return accessible;
+  LayerQuery query{request};
+  query.filter.ids = ids;
+  accessible.AddAll(SearchIds(layer, PrepareQuery(layer, query, rules)));
+  return accessible;
 }
 
 }  // namespace orvane

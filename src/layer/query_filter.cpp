@@ -28,17 +28,16 @@ String QuoteOrderNames(std::string_view order, const Fields& fields) {
 
 }  // namespace
 
-HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields, String* order) {
+String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
   String clean;
   const Fields& fields = layer.fields.published;
   if (!Trim(orderByFields).empty() && Failed(ParseOrderBy(orderByFields, fields, &clean))) {
     ClearErrorInfo();
     if (Failed(ParseOrderBy(QuoteOrderNames(orderByFields, fields), fields, &clean))) {
-      return RefuseParameter(E_INVALIDARG, "orderByFields");
+      Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
     }
   }
-  *order = std::move(clean);
-  return S_OK;
+  return clean;
 }
 
 bool IsInSubFields(std::string_view subFields, std::string_view name) {
@@ -46,25 +45,24 @@ bool IsInSubFields(std::string_view subFields, std::string_view name) {
   return std::any_of(items.begin(), items.end(), [&](const String& item) { return EqualNoCase(item, name); });
 }
 
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
-                               QueryFilter* filter) {
-  ComPtr<ISpatialReference>* first = &filter->outputReference;
-  ComPtr<ISpatialReference>* second = filter->geometry ? &filter->geometry->reference : nullptr;
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                            QueryFilter& filter) {
+  ComPtr<ISpatialReference>* first = &filter.outputReference;
+  ComPtr<ISpatialReference>* second = filter.geometry ? &filter.geometry->reference : nullptr;
   if (second && (prefer == PreferReference::OfGeometry || !*first)) std::swap(first, second);
-  RETURN_IF_FAILED(SetupGeoTransformation(layer, given, first));
+  SetupGeoTransformation(layer, given, *first);
   if (second) *second = WithTransformationsOf(*first, *second);
-  return S_OK;
 }
 
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
-                               ComPtr<ISpatialReference>* reference) {
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                            ComPtr<ISpatialReference>& reference) {
   ISpatialReference* const data = layer.geometry.spatialReference;
-  if (!IsUsable(data) || !IsUsable(*reference) || (!given && data->IsEqual(*reference))) return S_OK;
+  if (!IsUsable(data) || !IsUsable(reference) || (!given && data->IsEqual(reference))) return;
   ComPtr<IMap> map;
-  RETURN_IF_FAILED(layer.source.mapServer->GetMap(map.Out()));
+  ThrowIfFailed(layer.source.mapServer->GetMap(map.Out()));
   std::vector<ComPtr<IGeoTransformation>> ofMap;
-  RETURN_IF_FAILED(map->GetTransformations(&ofMap));
-  return AddTransformation(ofMap, data, given, reference);
+  ThrowIfFailed(map->GetTransformations(&ofMap));
+  ThrowIfFailed(AddTransformation(ofMap, data, given, &reference));
 }
 
 }  // namespace orvane

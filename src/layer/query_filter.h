@@ -11,7 +11,7 @@ class GraphicFeatureLayer;
 
 // Published fields, each with or without ASC or DESC, as QueryFilter::orderBy takes them. Anything else is
 // E_INVALIDARG with "Invalid value for parameter: orderByFields."
-HRESULT PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields, String* order);
+String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields);
 
 // Whether the list between commas names the field, case ignored. "*" names none.
 bool IsInSubFields(std::string_view subFields, std::string_view name);
@@ -20,10 +20,10 @@ bool IsInSubFields(std::string_view subFields, std::string_view name);
 enum class PreferReference { OfOutput, OfGeometry };
 // Gives it, and then the other too, the datum transformation to the layer's: `given` (may be null), else the map's.
 // Nothing happens for a table or a filter without a reference.
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
-                               QueryFilter* filter);
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                            QueryFilter& filter);
 // The same for one reference; nothing happens when it is null or unknown.
-HRESULT SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
-                               ComPtr<ISpatialReference>* reference);
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                            ComPtr<ISpatialReference>& reference);
 
 }  // namespace orvane

@@ -13,25 +13,25 @@
 namespace orvane {
 namespace {
 
-HRESULT RefuseQuery() {
+[[noreturn]] void RefuseQuery() {
   if (const std::optional<ErrorInfo> reason = TakeErrorInfo()) {
     LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
   }
-  return Refuse(E_INVALID_SQL, "Invalid query");
+  Fail(E_INVALID_SQL, "Invalid query");
 }
 
-HRESULT AccessOf(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName,
-                 RowAccess* access) {
+RowAccess AccessOf(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName) {
   const Caller caller{.user = String(userName), .isOwner = CurrentCaller().isOwner};
-  if (Failed(GetRowAccess(layer.source.mapLayer, caller, rules.access, access))) {
-    return Refuse(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
-                                                                : "Invalid layer definition");
+  RowAccess access;
+  if (Failed(GetRowAccess(layer.source.mapLayer, caller, rules.access, &access))) {
+    Fail(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
+                                                       : "Invalid layer definition");
   }
-  if (rules.definitionOnlyIfEnforced && !layer.settings.enforceDefinitionQueryDuringEdit) access->definition.clear();
-  if (userName.empty() && !access->ownership.empty()) {
+  if (rules.definitionOnlyIfEnforced && !layer.settings.enforceDefinitionQueryDuringEdit) access.definition.clear();
+  if (userName.empty() && !access.ownership.empty()) {
     LogStep(rules.method, "Feature-level access control is enabled; request on Layer: %s has no username.", layer.name);
   }
-  return S_OK;
+  return access;
 }
 
 // A client's words for the layer. Its time counts only where it has one.
@@ -60,73 +60,73 @@ bool HasQueryCriteria(const GraphicFeatureLayer& layer, const LayerQuery& query,
          std::ranges::any_of(filter.text, searches);
 }
 
-void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method, QueryFilter* filter) {
+void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method, QueryFilter& filter) {
   if (layer.IsTable()) return;
-  filter->geometryType = layer.geometry.geometryType;
-  if (!IsUsable(filter->outputReference)) filter->outputReference = nullptr;
-  if (filter->geometry && !IsUsable(filter->geometry->reference)) {
+  filter.geometryType = layer.geometry.geometryType;
+  if (!IsUsable(filter.outputReference)) filter.outputReference = nullptr;
+  if (filter.geometry && !IsUsable(filter.geometry->reference)) {
     LogStep(method, "Setting Map's Spatial Reference on Filter Geometry while performing Query on Layer: %s.",
             layer.name);
-    filter->geometry->reference = MapReferenceOf(layer);
+    filter.geometry->reference = MapReferenceOf(layer);
   }
 }
 
 // A network's own rows are as private as the features that they name. Empty for all rows.
-HRESULT FindReachOfMentions(const GraphicFeatureLayer& layer, const String& userName, const QueryRules& rules,
-                            ITable* table, String* reach) {
-  if (!IsWrittenByNetwork(layer)) return S_OK;
+String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName, const QueryRules& rules,
+                       ITable* table) {
+  if (!IsWrittenByNetwork(layer)) return {};
   const Caller caller{.user = userName, .isOwner = CurrentCaller().isOwner};
-  RETURN_IF_FAILED(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, reach));
-  if (rules.isLasting && !reach->empty()) *reach = "1 = 0";
-  return S_OK;
+  String reach;
+  ThrowIfFailed(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, &reach));
+  return rules.isLasting && !reach.empty() ? "1 = 0" : reach;
 }
 
 }  // namespace
 
-HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
-                     PreparedQuery* prepared) {
-  if (!layer.source.table) return E_POINTER;
-  RowAccess access;
-  RETURN_IF_FAILED(AccessOf(layer, rules, query.userName, &access));
-  const Condition ofService = access.Where();
+ComPtr<ICursor> PreparedQuery::Search() const {
+  ComPtr<ICursor> rows;
+  ThrowIfFailed(table->Search(filter, true, rows.Out()));
+  return rows;
+}
+
+PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules) {
+  if (!layer.source.table) Fail(E_POINTER);
+  const Condition ofService = AccessOf(layer, rules, query.userName).Where();
   // What the service adds is no criterion of a delete: an empty form would take every row in the user's reach.
   const bool isNarrowed = !ofService.IsEmpty() && rules.access != Access::Delete;
   if (rules.needsCriteria && !isNarrowed && !HasQueryCriteria(layer, query, rules.access)) {
     LogStep(rules.method, "QueryFilter has no query criteria. Layer/ Table: %s.", layer.name);
-    return Refuse(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
+    Fail(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 
   QueryFilter filter = query.filter;
-  if (Failed(ReadClientFilter(ScopeOf(layer, query, ofService), query.definitionExpression, &filter))) {
-    return RefuseQuery();
-  }
-  SetShapeCriteria(layer, rules.method, &filter);
+  if (Failed(ReadClientFilter(ScopeOf(layer, query, ofService), query.definitionExpression, &filter))) RefuseQuery();
+  SetShapeCriteria(layer, rules.method, filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
-  RETURN_IF_FAILED(SetupGeoTransformation(layer, prefer, query.datumTransformation, &filter));
+  SetupGeoTransformation(layer, prefer, query.datumTransformation, filter);
+  PreparedQuery prepared;
   {
     const TimedLine timer(kLogStep, rules.method, LogCode::Detail,
                           "Time to perform VersionedTableHelper::GetTableInVersionAndMoment()");
-    RETURN_IF_FAILED(
-        GetTableInVersionAndMoment(layer, rules.method, query.gdbVersion, query.historicMoment, prepared->table.Out()));
+    prepared.table = GetTableInVersionAndMoment(layer, rules.method, query.gdbVersion, query.historicMoment);
   }
-  String reach;
-  RETURN_IF_FAILED(FindReachOfMentions(layer, query.userName, rules, prepared->table, &reach));
+  const String reach = ReachOfMentions(layer, query.userName, rules, prepared.table);
   filter.where = And(reach, std::move(filter.where));
-  prepared->filter = MakeFilter(std::move(filter));
-  prepared->isRestricted = !ofService.IsEmpty() || !Trim(query.definitionExpression).empty() || !reach.empty();
-  return S_OK;
+  prepared.filter = MakeFilter(std::move(filter));
+  prepared.isRestricted = !ofService.IsEmpty() || !Trim(query.definitionExpression).empty() || !reach.empty();
+  return prepared;
 }
 
-HRESULT CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName,
-                       Condition* checked) {
-  return Failed(ReadClientCondition(condition, fields, userName, checked)) ? RefuseQuery() : S_OK;
+Condition CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName) {
+  Condition checked;
+  if (Failed(ReadClientCondition(condition, fields, userName, &checked))) RefuseQuery();
+  return checked;
 }
 
-HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked) {
-  String clean;
-  if (!Trim(order).empty() && Failed(ParseOrderBy(order, fields, &clean))) return RefuseQuery();
-  *checked = std::move(clean);
-  return S_OK;
+String CheckOrder(std::string_view order, const Fields& fields) {
+  String checked;
+  if (!Trim(order).empty() && Failed(ParseOrderBy(order, fields, &checked))) RefuseQuery();
+  return checked;
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {

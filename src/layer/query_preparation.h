@@ -52,6 +52,9 @@ constexpr QueryRules EditByIdRules(Access access, std::string_view method = Quer
 
 // Ready for Search, Count, Analyse, OpenForUpdate or DeleteRows.
 struct PreparedQuery {
+  // With a recycling cursor.
+  ComPtr<ICursor> Search() const;
+
   // In the version and at the moment of the request.
   ComPtr<ITable> table;
   ComPtr<IQueryFilter> filter;
@@ -60,14 +63,13 @@ struct PreparedQuery {
 };
 
 // Checks each text against the published fields (E_INVALID_SQL, "Invalid query"), binds the user, and adds ownership,
-// definition expressions and time to the condition. `prepared` must be new.
-HRESULT PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules,
-                     PreparedQuery* prepared);
+// definition expressions and time to the condition.
+PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules);
 
-// A client's condition over `fields` with the user bound; refused as above. `checked` may be what is checked.
-HRESULT CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName, Condition* checked);
+// A client's condition over `fields` with the user bound; refused as above.
+Condition CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName);
 // The same for fields with ASC or DESC.
-HRESULT CheckOrder(std::string_view order, const Fields& fields, String* checked);
+String CheckOrder(std::string_view order, const Fields& fields);
 
 // What shapes are in where a client names no reference: the map's, or for a map without one the layer's own.
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer);

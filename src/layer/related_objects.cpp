@@ -4,7 +4,6 @@
 #include <map>
 #include <unordered_map>
 
-#include "geodatabase/each_row.h"
 #include "layer/versioned_table.h"
 #include "module/log.h"
 
@@ -27,20 +26,20 @@ struct IdGroup {
 };
 
 // A side without versions or history stays in the published state, so the other one decides.
-HRESULT OpenRelationship(const GraphicFeatureLayer& source, const RelateInfo& relation,
-                         const GraphicFeatureLayer& related, const LayerRequest& request,
-                         IRelationshipClass** relationship) {
+ComPtr<IRelationshipClass> OpenRelationship(const GraphicFeatureLayer& source, const RelateInfo& relation,
+                                            const GraphicFeatureLayer& related, const LayerRequest& request) {
   ComPtr<IWorkspace> workspace;
   for (const GraphicFeatureLayer* side : {&related, &source}) {
-    ComPtr<ITable> table;
-    RETURN_IF_FAILED(
-        GetTableInVersionAndMoment(*side, kMethod, request.gdbVersion, request.historicMoment, table.Out()));
-    RETURN_IF_FAILED(table->GetWorkspace(workspace.Out()));
+    const auto table = GetTableInVersionAndMoment(*side, kMethod, request.gdbVersion, request.historicMoment);
+    workspace = table->GetWorkspace();
     if (table != side->source.table) break;
   }
-  RETURN_IF_FAILED(workspace->OpenRelationshipClass(relation.className, relationship));
-  if (relation.tableId >= 0 || !query<ITable>(*relationship)) return S_OK;
-  return Refuse(E_FAIL, Format("The table of the relationship %s is not part of the service.", relation.name));
+  ComPtr<IRelationshipClass> relationship;
+  ThrowIfFailed(workspace->OpenRelationshipClass(relation.className, relationship.Out()));
+  if (relation.tableId < 0 && query<ITable>(relationship)) {
+    Fail(E_FAIL, Format("The table of the relationship %s is not part of the service.", relation.name));
+  }
+  return relationship;
 }
 
 // The rows of the related layer that a client may see, with its condition.
@@ -52,8 +51,7 @@ LayerQuery RelatedRows(const RelatedQuery& query, IdSet ids) {
 }
 
 // Groups come in the order of their first rows.
-HRESULT GroupPairs(const GraphicFeatureLayer& related, const RelatedQuery& query, const IdPairs& pairs,
-                   std::vector<IdGroup>* groups) {
+std::vector<IdGroup> GroupPairs(const GraphicFeatureLayer& related, const RelatedQuery& query, const IdPairs& pairs) {
   IdSet candidates;
   std::unordered_map<int64_t, std::vector<int64_t>> sourcesOf;
   for (const auto& [source, id] : pairs) {
@@ -62,20 +60,17 @@ HRESULT GroupPairs(const GraphicFeatureLayer& related, const RelatedQuery& query
   }
   LayerQuery rows = RelatedRows(query, std::move(candidates));
   if (!query.returnCountOnly) rows.filter.orderBy = query.orderByFields;
-  PreparedQuery prepared;
-  std::vector<int64_t> ordered;
-  RETURN_IF_FAILED(PrepareQuery(related, rows, kRelatedRules, &prepared));
-  RETURN_IF_FAILED(SearchIds(related, prepared, &ordered));
 
+  std::vector<IdGroup> groups;
   std::unordered_map<int64_t, size_t> positionOf;
-  for (int64_t id : ordered) {
-    for (int64_t source : sourcesOf[id]) {
-      const auto [position, isNew] = positionOf.try_emplace(source, groups->size());
-      if (isNew) groups->push_back({source, {}});
-      (*groups)[position->second].related.push_back(id);
+  for (const int64_t id : SearchIds(related, PrepareQuery(related, rows, kRelatedRules))) {
+    for (const int64_t source : sourcesOf[id]) {
+      const auto [position, isNew] = positionOf.try_emplace(source, groups.size());
+      if (isNew) groups.push_back({source, {}});
+      groups[position->second].related.push_back(id);
     }
   }
-  return S_OK;
+  return groups;
 }
 
 // Counts pairs off a page, group by group.
@@ -91,8 +86,8 @@ class Page {
   int64_t Needs() const { return m_toSkip + m_left + 1; }
 
   // Keeps of the group's rows what belongs to the page.
-  void Cut(IdGroup* group) {
-    std::vector<int64_t>& ids = group->related;
+  void Cut(IdGroup& group) {
+    std::vector<int64_t>& ids = group.related;
     const int64_t skipped = std::min<int64_t>(m_toSkip, std::ssize(ids));
     ids.erase(ids.begin(), ids.begin() + skipped);
     m_toSkip -= skipped;
@@ -106,15 +101,20 @@ class Page {
   bool m_exceeded = false;
 };
 
-std::vector<IdGroup> SelectPage(std::vector<IdGroup> groups, const RelatedQuery& query, bool* exceeded) {
+struct SelectedGroups {
+  std::vector<IdGroup> groups;
+  bool exceeded = false;
+};
+
+SelectedGroups SelectPage(std::vector<IdGroup> groups, const RelatedQuery& query) {
   Page page(query);
-  std::vector<IdGroup> selected;
+  SelectedGroups selected;
   for (IdGroup& group : groups) {
     if (page.IsExceeded()) break;
-    page.Cut(&group);
-    if (!group.related.empty()) selected.push_back(std::move(group));
+    page.Cut(group);
+    if (!group.related.empty()) selected.groups.push_back(std::move(group));
   }
-  *exceeded = page.IsExceeded();
+  selected.exceeded = page.IsExceeded();
   return selected;
 }
 
@@ -125,20 +125,20 @@ class ManyRelated {
               IRelationshipClass* relationship)
       : m_related(related), m_query(query), m_role(relation.role), m_relationship(relationship) {}
 
-  // S_FALSE when the pairs are few.
-  HRESULT Init(const GraphicFeatureLayer& source, const IdSet& sources) {
+  // False when the pairs are few.
+  bool Init(const GraphicFeatureLayer& source, const IdSet& sources) {
     const RelationshipInfo& info = m_relationship->Relationship();
     const auto links = query<ITable>(m_relationship);
     const bool isOrigin = m_role == Role::Origin;
     // A foreign key leads back to one row.
-    if (!links && !isOrigin) return S_FALSE;
-    RETURN_IF_FAILED(ReadKeys(source, sources, isOrigin ? info.originKey : info.destinationKey));
+    if (!links && !isOrigin) return false;
+    ReadKeys(source, sources, isOrigin ? info.originKey : info.destinationKey);
     if (!links) m_keyField = info.originForeignKey;
 
     LayerQuery rows = RelatedRows(m_query, {});
     rows.filter.ids.reset();
     if (!m_query.returnCountOnly) rows.filter.orderBy = m_query.orderByFields;
-    RETURN_IF_FAILED(PrepareQuery(m_related, rows, kRelatedRules, &m_prepared));
+    m_prepared = PrepareQuery(m_related, rows, kRelatedRules);
     QueryFilter pairs;
     pairs.keyField = isOrigin ? info.originForeignKey : info.destinationForeignKey;
     for (const auto& [id, key] : m_sources) pairs.keys.push_back(key);
@@ -148,103 +148,91 @@ class ManyRelated {
     return HasMore(links ? links : m_prepared.table, std::move(pairs));
   }
 
-  HRESULT Count(DataObjectGroups* answer) {
-    std::vector<int64_t> withRows;
-    RETURN_IF_FAILED(OrderSources(&withRows));
-    for (const int64_t source : withRows) {
-      QueryFilter rows;
-      int64_t count = 0;
-      RETURN_IF_FAILED(RowsOf(source, &rows));
-      RETURN_IF_FAILED(m_prepared.table->Count(MakeFilter(std::move(rows)), &count));
-      answer->groups.push_back({.groupId = source, .counted = count});
+  DataObjectGroupArray Count() {
+    DataObjectGroupArray counts;
+    for (const int64_t source : SourcesInOrder()) {
+      counts.push_back({.groupId = source, .counted = m_prepared.table->Count(RowsOf(source))});
     }
-    return S_OK;
+    return counts;
   }
 
-  HRESULT Select(std::vector<IdGroup>* groups, bool* exceeded) {
-    std::vector<int64_t> withRows;
-    RETURN_IF_FAILED(OrderSources(&withRows));
+  SelectedGroups Select() {
     Page page(m_query);
-    for (const int64_t source : withRows) {
+    SelectedGroups selected;
+    for (const int64_t source : SourcesInOrder()) {
       if (page.IsExceeded()) break;
-      IdGroup group{source, {}};
-      RETURN_IF_FAILED(FirstRows(source, page.Needs(), &group.related));
-      page.Cut(&group);
-      if (!group.related.empty()) groups->push_back(std::move(group));
+      IdGroup group{source, FirstRows(source, page.Needs())};
+      page.Cut(group);
+      if (!group.related.empty()) selected.groups.push_back(std::move(group));
     }
-    *exceeded = page.IsExceeded();
-    return S_OK;
+    selected.exceeded = page.IsExceeded();
+    return selected;
   }
 
  private:
-  HRESULT ReadKeys(const GraphicFeatureLayer& source, const IdSet& sources, const String& keyField) {
+  void ReadKeys(const GraphicFeatureLayer& source, const IdSet& sources, const String& keyField) {
     LayerQuery rows{m_query};
     rows.filter.ids = sources;
-    PreparedQuery prepared;
-    RETURN_IF_FAILED(PrepareQuery(source, rows, kRelatedRules, &prepared));
+    const PreparedQuery prepared = PrepareQuery(source, rows, kRelatedRules);
     QueryFilter filter = prepared.filter->Value();
     const String& objectId = source.fields.oidPropName;
     filter.subFields = QuoteName(objectId) + (EqualNoCase(objectId, keyField) ? "" : "," + QuoteName(keyField));
-    ComPtr<ICursor> found;
-    RETURN_IF_FAILED(prepared.table->Search(MakeFilter(std::move(filter)), true, found.Out()));
+    const ComPtr<ICursor> found = prepared.table->Search(std::move(filter));
     const int idColumn = found->Find(objectId), keyColumn = found->Find(keyField);
-    return ForEachRow(found, [&](const Cell* row) {
+    while (const Cell* row = found->Next()) {
       const Cell& key = row[keyColumn];
-      if (!key.IsNull()) {
-        m_sources.emplace(row[idColumn].i, key.kind == Cell::Int ? std::to_string(key.i) : String(key.View()));
-      }
-    });
+      if (key.IsNull()) continue;
+      m_sources.emplace(row[idColumn].i, key.kind == Cell::Int ? std::to_string(key.i) : String(key.View()));
+    }
   }
 
-  static HRESULT HasMore(ITable* table, QueryFilter pairs) {
+  static bool HasMore(ITable* table, QueryFilter pairs) {
     const int64_t most = pairs.count - 1;
     const TableInfoPtr info = table->Info();
     pairs.subFields = QuoteName(info->fields[info->objectId].name);
-    ComPtr<ICursor> rows;
+    const ComPtr<ICursor> rows = table->Search(std::move(pairs));
     int64_t count = 0;
-    RETURN_IF_FAILED(table->Search(MakeFilter(std::move(pairs)), true, rows.Out()));
-    RETURN_IF_FAILED(ForEachRow(rows, [&](const Cell*) { ++count; }));
-    return count > most ? S_OK : S_FALSE;
+    while (rows->Next()) ++count;
+    return count > most;
   }
 
   // Those that the client may see, in its order.
-  HRESULT RowsOf(int64_t source, QueryFilter* rows) {
-    *rows = m_prepared.filter->Value();
+  QueryFilter RowsOf(int64_t source) {
+    QueryFilter rows = m_prepared.filter->Value();
     if (!m_keyField.empty()) {
-      rows->keyField = m_keyField;
-      rows->keys = {m_sources.at(source)};
-      return S_OK;
+      rows.keyField = m_keyField;
+      rows.keys = {m_sources.at(source)};
+      return rows;
     }
     IdPairs pairs;
-    RETURN_IF_FAILED(m_relationship->Pairs({source}, m_role, &pairs));
-    rows->ids.emplace();
-    for (const auto& [from, id] : pairs) rows->ids->Add(id);
-    return S_OK;
+    ThrowIfFailed(m_relationship->Pairs({source}, m_role, &pairs));
+    rows.ids.emplace();
+    for (const auto& [from, id] : pairs) rows.ids->Add(id);
+    return rows;
   }
 
-  HRESULT FirstRows(int64_t source, int64_t count, std::vector<int64_t>* ids) {
-    QueryFilter rows;
-    RETURN_IF_FAILED(RowsOf(source, &rows));
+  std::vector<int64_t> FirstRows(int64_t source, int64_t count) {
+    QueryFilter rows = RowsOf(source);
     rows.count = count;
-    return SearchIds(m_related, m_prepared.table, std::move(rows), ids);
+    return SearchIds(m_related, m_prepared.table, std::move(rows));
   }
 
   // The source rows that have related ones, in the order of their first ones.
-  HRESULT OrderSources(std::vector<int64_t>* ordered) {
+  std::vector<int64_t> SourcesInOrder() {
     std::map<int64_t, std::vector<int64_t>> sourcesOf;
     QueryFilter firstRows = m_prepared.filter->Value();
     firstRows.ids.emplace();
     for (const auto& [source, key] : m_sources) {
-      std::vector<int64_t> first;
-      RETURN_IF_FAILED(FirstRows(source, 1, &first));
+      const std::vector<int64_t> first = FirstRows(source, 1);
       if (first.empty()) continue;
       sourcesOf[first[0]].push_back(source);
       firstRows.ids->Add(first[0]);
     }
-    std::vector<int64_t> ids;
-    RETURN_IF_FAILED(SearchIds(m_related, m_prepared.table, std::move(firstRows), &ids));
-    for (const int64_t id : ids) ordered->insert(ordered->end(), sourcesOf[id].begin(), sourcesOf[id].end());
-    return S_OK;
+    std::vector<int64_t> ordered;
+    for (const int64_t id : SearchIds(m_related, m_prepared.table, std::move(firstRows))) {
+      ordered.insert(ordered.end(), sourcesOf[id].begin(), sourcesOf[id].end());
+    }
+    return ordered;
   }
 
   const GraphicFeatureLayer& m_related;
@@ -256,98 +244,86 @@ class ManyRelated {
   PreparedQuery m_prepared;
 };
 
-void AddEmptyGroups(const IdSet& sources, DataObjectGroups* answer) {
+DataObjectGroupArray CountsOf(const std::vector<IdGroup>& groups) {
+  DataObjectGroupArray counts;
+  for (const IdGroup& group : groups) {
+    counts.push_back({.groupId = group.source, .counted = std::ssize(group.related)});
+  }
+  return counts;
+}
+
+void AddEmptyGroups(const IdSet& sources, DataObjectGroupArray& groups) {
   IdSet withRows;
-  for (const DataObjectGroup& group : answer->groups) withRows.Add(group.groupId);
+  for (const DataObjectGroup& group : groups) withRows.Add(group.groupId);
   for (int64_t source : sources) {
-    if (!withRows.Contains(source)) answer->groups.push_back({.groupId = source});
+    if (!withRows.Contains(source)) groups.push_back({.groupId = source});
   }
 }
 
-HRESULT ChooseOutputReference(const GraphicFeatureLayer& source, const GraphicFeatureLayer& related,
-                              const RelatedQuery& query, ComPtr<ISpatialReference>* reference) {
-  if (related.IsTable()) return S_OK;
-  *reference = IsUsable(query.outputReference) ? query.outputReference : related.geometry.spatialReference;
-  if (!query.datumTransformation ||
-      Joins(query.datumTransformation, related.geometry.spatialReference, *reference, nullptr)) {
-    return S_OK;
+ComPtr<ISpatialReference> ChooseOutputReference(const GraphicFeatureLayer& source, const GraphicFeatureLayer& related,
+                                                const RelatedQuery& query) {
+  if (related.IsTable()) return nullptr;
+  const ComPtr<ISpatialReference>& own = related.geometry.spatialReference;
+  const ComPtr<ISpatialReference>& chosen = IsUsable(query.outputReference) ? query.outputReference : own;
+  if (query.datumTransformation && !Joins(query.datumTransformation, own, chosen, nullptr)) {
+    Fail(LogAndRefuse(E_FAIL, kMethod, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
+                      source.name));
   }
-  return LogAndRefuse(E_FAIL, kMethod, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
-                      source.name);
+  return chosen;
 }
 
-HRESULT FillObjects(const GraphicFeatureLayer& related, const RelatedQuery& query, const std::vector<IdGroup>& page,
-                    DataObjectGroups* answer) {
+DataObjectGroupArray ReadObjects(const GraphicFeatureLayer& related, const RelatedQuery& query,
+                                 const std::vector<IdGroup>& page, ISpatialReference* reference) {
   IdSet selected;
   for (const IdGroup& group : page) selected.AddAll(group.related);
   LayerQuery rows = RelatedRows(query, selected);
   rows.filter.subFields = Trim(query.outFields).empty() ? related.fields.oidPropName : query.outFields;
-  rows.filter.outputReference = answer->spatialReference;
+  rows.filter.outputReference = reference;
   rows.datumTransformation = query.datumTransformation;
-  PreparedQuery prepared;
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(PrepareQuery(related, rows, kRelatedRules, &prepared));
-  RETURN_IF_FAILED(prepared.table->Search(prepared.filter, true, cursor.Out()));
+  const ComPtr<ICursor> cursor = PrepareQuery(related, rows, kRelatedRules).Search();
 
   DataObjectOptions options = query.options;
   options.method = kMethod;
   options.subFields = rows.filter.subFields;
-  DataObjectArray objects;
-  bool exceeded = false;
-  RETURN_IF_FAILED(ObtainDataObjectArray(related, cursor, options, &objects, &exceeded));
+  const DataObjectArray objects = ObtainDataObjectArray(related, cursor, options).objects;
   // They came by ascending id, so each stands where its id does.
   const std::span<const int64_t> ids = selected.Items();
-  if (objects.size() != ids.size()) return Refuse(E_FAIL, "Related records were changed while they were read.");
+  if (objects.size() != ids.size()) Fail(E_FAIL, "Related records were changed while they were read.");
+  DataObjectGroupArray groups;
   for (const IdGroup& group : page) {
-    DataObjectGroup& filled = answer->groups.emplace_back(DataObjectGroup{.groupId = group.source});
+    DataObjectGroup& filled = groups.emplace_back(DataObjectGroup{.groupId = group.source});
     for (int64_t id : group.related) {
       filled.objects.push_back(objects[std::lower_bound(ids.begin(), ids.end(), id) - ids.begin()]);
     }
   }
-  return S_OK;
+  return groups;
 }
 
 }  // namespace
 
-HRESULT QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo& relation,
-                            const GraphicFeatureLayer& related, const RelatedQuery& query, DataObjectGroups* groups,
-                            bool* exceededTransferLimit) {
-  if (query.options.maxRecordCount < 0) return E_INVALIDARG;
-  DataObjectGroups answer;
-  RETURN_IF_FAILED(ChooseOutputReference(source, related, query, &answer.spatialReference));
+DataObjectGroups QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo& relation,
+                                     const GraphicFeatureLayer& related, const RelatedQuery& query) {
+  if (query.options.maxRecordCount < 0) Fail(E_INVALIDARG);
+  DataObjectGroups answer{{}, ChooseOutputReference(source, related, query), nullptr};
+  const ComPtr<IRelationshipClass> relationship = OpenRelationship(source, relation, related, query);
+  const IdSet sources = FilterAccessibleIds(source, query, kRelatedRules, query.objectIds);
+  ManyRelated many(related, query, relation, relationship);
+  const bool isMany = many.Init(source, sources);
+  const auto groups = [&] {
+    IdPairs pairs;
+    ThrowIfFailed(relationship->Pairs(sources, relation.role, &pairs));
+    return GroupPairs(related, query, pairs);
+  };
 
-  ComPtr<IRelationshipClass> relationship;
-  IdSet sources;
-  std::vector<IdGroup> page;
-  *exceededTransferLimit = false;
-  RETURN_IF_FAILED(OpenRelationship(source, relation, related, query, relationship.Out()));
-  RETURN_IF_FAILED(FilterAccessibleIds(source, query, kRelatedRules, query.objectIds, &sources));
-  {
-    ManyRelated many(related, query, relation, relationship);
-    const HRESULT isMany = many.Init(source, sources);
-    RETURN_IF_FAILED(isMany);
-    if (isMany == S_OK) {
-      RETURN_IF_FAILED(query.returnCountOnly ? many.Count(&answer) : many.Select(&page, exceededTransferLimit));
-    } else {
-      IdPairs pairs;
-      std::vector<IdGroup> all;
-      RETURN_IF_FAILED(relationship->Pairs(sources, relation.role, &pairs));
-      RETURN_IF_FAILED(GroupPairs(related, query, pairs, &all));
-      if (query.returnCountOnly) {
-        for (const IdGroup& group : all)
-          answer.groups.push_back({.groupId = group.source, .counted = std::ssize(group.related)});
-      } else {
-        page = SelectPage(std::move(all), query, exceededTransferLimit);
-      }
-    }
-  }
   if (query.returnCountOnly) {
-    AddEmptyGroups(sources, &answer);
-  } else {
-    RETURN_IF_FAILED(FillObjects(related, query, page, &answer));
+    answer.groups = isMany ? many.Count() : CountsOf(groups());
+    AddEmptyGroups(sources, answer.groups);
+    return answer;
   }
-  *groups = std::move(answer);
-  return S_OK;
+  const SelectedGroups page = isMany ? many.Select() : SelectPage(groups(), query);
+  answer.exceeded = page.exceeded;
+  answer.groups = ReadObjects(related, query, page.groups, answer.spatialReference);
+  return answer;
 }
 
 }  // namespace orvane

@@ -25,8 +25,7 @@ struct RelatedQuery : LayerRequest {
 
 // One group for each source row that has related rows, in the order of its first one. Rows that the user may not see
 // take no part, on either side. `relation` is one of `source.relations`, and `related` the layer that it leads to.
-HRESULT QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo& relation,
-                            const GraphicFeatureLayer& related, const RelatedQuery& query, DataObjectGroups* groups,
-                            bool* exceededTransferLimit);
+DataObjectGroups QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo& relation,
+                                     const GraphicFeatureLayer& related, const RelatedQuery& query);
 
 }  // namespace orvane

@@ -5,10 +5,12 @@
 namespace orvane {
 namespace {
 
-HRESULT CreateTransformer(std::span<const int> columns, ITimeReference* stored, ITimeReference* client,
-                          TimeDirection direction, ITimeValueTransformer** transformer) {
-  return direction == TimeDirection::ToClient ? CreateTimeTransformer(columns, stored, client, transformer)
-                                              : CreateTimeTransformer(columns, client, stored, transformer);
+TimeTransformer CreateTransformer(std::span<const int> columns, ITimeReference* stored, ITimeReference* client,
+                                  TimeDirection direction) {
+  TimeTransformer transformer;
+  if (direction == TimeDirection::FromClient) std::swap(stored, client);
+  ThrowIfFailed(CreateTimeTransformer(columns, stored, client, transformer.Out()));
+  return transformer;
 }
 
 }  // namespace
@@ -76,33 +78,31 @@ bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer) {
   return !layer.time.dateFields.empty() && layer.time.dateFieldsTimeReference && !layer.time.isTimeReferenceUnknown;
 }
 
-HRESULT CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                                       TimeDirection direction, ITimeValueTransformer** transformer) {
+TimeTransformer CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
+                                               ITimeReference* client, TimeDirection direction) {
   const LayerTimeInfo& time = layer.time;
   std::vector<int> columns;
   for (int i = 0; i < fields.Count(); ++i) {
     if (fields[i].type == FieldType::Date && IsTimeField(layer, fields[i].name)) columns.push_back(i);
   }
-  *transformer = nullptr;
-  if (!time.supportsTime || time.isTimeReferenceUnknown || columns.empty()) return S_FALSE;
-  return CreateTransformer(columns, time.timeReference, client, direction, transformer);
+  if (!time.supportsTime || time.isTimeReferenceUnknown || columns.empty()) return nullptr;
+  return CreateTransformer(columns, time.timeReference, client, direction);
 }
 
-HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                                    TimeDirection direction, ITimeValueTransformer** transformer) {
+TimeTransformer CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
+                                            ITimeReference* client, TimeDirection direction) {
   std::vector<int> columns;
   for (const String& name : layer.time.dateFields) {
     if (const int column = fields.Find(name); column >= 0) columns.push_back(column);
   }
-  *transformer = nullptr;
-  if (!RequiresDateFieldsTimeTransformation(layer) || columns.empty()) return S_FALSE;
-  return CreateTransformer(columns, layer.time.dateFieldsTimeReference, client, direction, transformer);
+  if (!RequiresDateFieldsTimeTransformation(layer) || columns.empty()) return nullptr;
+  return CreateTransformer(columns, layer.time.dateFieldsTimeReference, client, direction);
 }
 
-HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client,
-                                 ITimeValueTransformer** transformer) {
-  const auto create = IsTimeField(layer, field.name) ? CreateTimeAwareTimeTransformer : CreateDateFieldsTransformer;
-  return create(layer, {field}, client, TimeDirection::FromClient, transformer);
+TimeTransformer CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client) {
+  return IsTimeField(layer, field.name)
+             ? CreateTimeAwareTimeTransformer(layer, {field}, client, TimeDirection::FromClient)
+             : CreateDateFieldsTransformer(layer, {field}, client, TimeDirection::FromClient);
 }
 
 }  // namespace orvane

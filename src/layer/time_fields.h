@@ -18,16 +18,16 @@ bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer);
 
 enum class TimeDirection { ToClient, FromClient };
 
-// Between the layer's zone and `client`, for rows with the columns `fields`: the table's, or a cursor's. S_FALSE and
-// null when there is nothing to convert, also for a null `client`.
-// The start and end time fields.
-HRESULT CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                                       TimeDirection direction, ITimeValueTransformer** transformer);
+using TimeTransformer = ComPtr<ITimeValueTransformer>;
+
+// Between the layer's zone and `client`, for rows with the columns `fields`: the table's, or a cursor's. Null when
+// there is nothing to convert, also for a null `client`. The start and end time fields.
+TimeTransformer CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
+                                               ITimeReference* client, TimeDirection direction);
 // The date fields.
-HRESULT CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client,
-                                    TimeDirection direction, ITimeValueTransformer** transformer);
+TimeTransformer CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
+                                            ITimeReference* client, TimeDirection direction);
 // Whichever of the two fits the field, from `client` into the zone in which it is stored; for rows of that one column.
-HRESULT CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client,
-                                 ITimeValueTransformer** transformer);
+TimeTransformer CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client);
 
 }  // namespace orvane

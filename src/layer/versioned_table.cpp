@@ -53,7 +53,13 @@ Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version
   return {};
 }
 
-HRESULT GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version, ITable** table) {
+ComPtr<ITable> OpenAt(ITable* table, std::string_view version, Moment moment) {
+  ComPtr<ITable> opened;
+  ThrowIfFailed(OpenTableAt(table, version, moment, opened.Out()));
+  return opened;
+}
+
+ComPtr<ITable> GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version) {
   constexpr char kMethod[] = "VersionedTableHelper::GetTableInVersionOrBranch";
   const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
   const char* const kind = isBranched ? "branch" : "version";
@@ -64,27 +70,27 @@ HRESULT GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_
     opening.emplace(kLogEverything, kMethod, isBranched ? LogCode::TableOpenedInBranch : LogCode::TableOpenedInVersion,
                     "Opening table in %s using dynamic data source manager", kind);
   }
-  return OpenTableAt(layer.source.table, version, -1, table);
+  return OpenAt(layer.source.table, version, -1);
 }
 
 }  // namespace
 
-HRESULT GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string_view method, std::string_view version,
-                                   Moment moment, ITable** table) {
-  if (!layer.source.table) return E_POINTER;
-  if (version.empty() && moment < 0) return layer.source.table.CopyTo(table);
+ComPtr<ITable> GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std::string_view method,
+                                          std::string_view version, Moment moment) {
+  if (!layer.source.table) Fail(E_POINTER);
+  if (version.empty() && moment < 0) return layer.source.table;
 
   const Ignored ignored = IgnoredInputs(layer, version, moment >= 0);
   if (ignored.text) LogTrace(method, ignored.text, layer.DataSourceTypeAndName());
   if (ignored.version) version = {};
-  if (ignored.moment || moment < 0) return GetTableInVersionOrBranch(layer, version, table);
+  if (ignored.moment || moment < 0) return GetTableInVersionOrBranch(layer, version);
 
   const TimedLine timer(kLogEverything, "VersionedTableHelper::GetTableInMoment", LogCode::TableOpenedAtMoment,
                         "Executed method");
   // Such data has an archive of the default version alone, whichever owner the client puts before it.
   if (layer.source.table->Info()->registration == Registration::VersionedWithArchiving) version = "DVN.DEFAULT";
   // To the geodatabase 0 means now; to a client it is 1970.
-  return OpenTableAt(layer.source.table, version, std::max<Moment>(moment, 1), table);
+  return OpenAt(layer.source.table, version, std::max<Moment>(moment, 1));
 }
 
 }  // namespace orvane

@@ -97,18 +97,14 @@ bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer) {
 
 bool HasLastEditTime(const GraphicFeatureLayer& layer) { return layer.source.isRegisteredTable; }
 
-HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date) {
-  *date = -1;
-  return HasLastEditTime(layer) ? layer.source.table->GetLastEdit(date) : S_OK;
+Date GetLastEditDate(const GraphicFeatureLayer& layer) {
+  return HasLastEditTime(layer) ? layer.source.table->GetLastEdit() : -1;
 }
 
-HRESULT GetLastEditMoment(const GraphicFeatureLayer& layer, Moment* moment) {
-  Date rows = 0, attachments = 0;
-  RETURN_IF_FAILED(GetLastEditDate(layer, &rows));
-  if (layer.attachments.table) RETURN_IF_FAILED(layer.attachments.table->GetLastEdit(&attachments));
-  const Date last = std::max(rows, attachments);
-  *moment = last > 0 ? ToMoment(last) : 0;
-  return S_OK;
+Moment GetLastEditMoment(const GraphicFeatureLayer& layer) {
+  Date last = GetLastEditDate(layer);
+  if (layer.attachments.table) last = std::max(last, layer.attachments.table->GetLastEdit());
+  return last > 0 ? ToMoment(last) : 0;
 }
 
 bool IsFullTextIndexSupported(const GraphicFeatureLayer& layer) { return layer.source.isRegisteredTable; }

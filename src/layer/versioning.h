@@ -22,9 +22,9 @@ bool IsNotVersionedRegistration(const GraphicFeatureLayer& layer);
 
 bool HasLastEditTime(const GraphicFeatureLayer& layer);
 // -1 where none is kept, 0 for never.
-HRESULT GetLastEditDate(const GraphicFeatureLayer& layer, Date* date);
+Date GetLastEditDate(const GraphicFeatureLayer& layer);
 // Of its rows or their attachments; 0 for never, and where none is kept.
-HRESULT GetLastEditMoment(const GraphicFeatureLayer& layer, Moment* moment);
+Moment GetLastEditMoment(const GraphicFeatureLayer& layer);
 bool IsFullTextIndexSupported(const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

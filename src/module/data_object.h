@@ -41,6 +41,8 @@ struct DataObjects {
   ComPtr<ITimeReference> timeReference;
   // How many rows there are, where no more was asked.
   int64_t counted = 0;
+  // Whether there are more than an answer may hold. Streams and XML leave it out.
+  bool exceeded = false;
 };
 
 // The rows that are related to one object.
@@ -55,6 +57,7 @@ struct DataObjectGroups {
   DataObjectGroupArray groups;
   ComPtr<ISpatialReference> spatialReference;
   ComPtr<ITimeReference> timeReference;
+  bool exceeded = false;  // as in DataObjects
 };
 
 void RemoveNonEditableProperties(DataObject& object, const PropertyInfos& fields);

@@ -114,9 +114,8 @@ class LayerRules {
     const Layers layers = LayersOf(className);
     std::vector<Condition> conditions;
     for (const GraphicFeatureLayer* layer : layers) {
-      PreparedQuery prepared;
-      ThrowIfFailed(
-          PrepareQuery(*layer, {{.userName = CurrentCaller().user}}, EditByIdRules(Access::Query), &prepared));
+      const PreparedQuery prepared =
+          PrepareQuery(*layer, {{.userName = CurrentCaller().user}}, EditByIdRules(Access::Query));
       if (!prepared.isRestricted) return;
       conditions.push_back(prepared.filter->Value().where);
     }

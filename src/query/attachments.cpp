@@ -1,12 +1,10 @@
 #include "query/attachments.h"
 
 #include "layer/versioning.h"
+#include "query/handlers.h"
 #include "query/layer_read.h"
-#include "query/request_checks.h"
 #include "request/answers.h"
 #include "request/request_values.h"
-#include "rest/errors.h"
-#include "rest/lookup.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
 #include "writers/attachments.h"
@@ -50,89 +48,82 @@ constexpr ReadMethod kQueryInfos{"GraphicOrvane::QueryAttachmentInfos_Internal",
 constexpr ReadMethod kQueryData{"GraphicOrvane::QueryAttachmentData_Internal", "QueryAttachmentData",
                                 LogCode::QueryAttachmentDataBegin, LogCode::QueryAttachmentDataEnd, kLogStep};
 
-HRESULT GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLayer& layer, int32_t* limit) {
-  return layer.attachments.hasAttachments ? GetMaxRecordCount(service, limit)
-                                          : RefuseLayerWithoutAttachments(service, layer.id);
+int32_t GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLayer& layer) {
+  if (!layer.attachments.hasAttachments) Fail(RefuseLayerWithoutAttachments(service, layer.id));
+  return GetMaxRecordCount(service);
 }
 
-HRESULT ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                    const Parameters& parameters, AttachmentQuery* wanted) {
+void ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                 const Parameters& parameters, AttachmentQuery& wanted) {
   GlobalIdList globalIds = ParseGlobalIdSet(parameters.globalIds);
   if (!parameters.globalIds.empty() && !layer.HasGlobalIDField())
-    return reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID");
-  if (!globalIds.invalidPositions.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_globalIds);
-  wanted->parentGlobalIds = std::move(globalIds.ids);
-  wanted->parents.AddAll(parameters.objectIds);
+    Fail(reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID"));
+  if (!globalIds.invalidPositions.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_globalIds));
+  wanted.parentGlobalIds = std::move(globalIds.ids);
+  wanted.parents.AddAll(parameters.objectIds);
   // A list of negative ids alone would leave no criterion, and so mean every feature.
-  if (wanted->parents.IsEmpty() != parameters.objectIds.empty()) return RefuseParameter(E_PARAMETER_VALUE, c_objectIds);
-  wanted->parentWhere = Trim(parameters.definitionExpression);
-  return S_OK;
+  if (wanted.parents.IsEmpty() != parameters.objectIds.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
+  wanted.parentWhere = Trim(parameters.definitionExpression);
 }
 
-HRESULT ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                            const Parameters& parameters, AttachmentQuery* wanted) {
-  RETURN_IF_FAILED(ReadParents(reporter, layer, parameters, wanted));
-  if (wanted->parents.IsEmpty() && wanted->parentGlobalIds.empty() && wanted->parentWhere.IsEmpty()) {
-    return reporter.RefuseWithStatus(400, "Unable to get feature attachments.");
+AttachmentQuery ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                                    const Parameters& parameters) {
+  AttachmentQuery wanted;
+  ReadParents(reporter, layer, parameters, wanted);
+  if (wanted.parents.IsEmpty() && wanted.parentGlobalIds.empty() && wanted.parentWhere.IsEmpty()) {
+    Fail(reporter.RefuseWithStatus(400, "Unable to get feature attachments."));
   }
   // Further sizes do not count.
   const std::vector<int64_t>& sizes = parameters.size;
   if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; }))
-    return RefuseParameter(E_PARAMETER_VALUE, gSize);
-  if (sizes.size() > 0) wanted->minSize = sizes[0];
-  if (sizes.size() > 1) wanted->maxSize = sizes[1];
-  wanted->types = parameters.attachmentTypes;
-  wanted->keywords = parameters.keywords;
-  wanted->where = parameters.attachmentsDefinitionExpression;
-  wanted->orderBy = parameters.orderByFields;
-  wanted->offset = parameters.Offset();
-  wanted->count = parameters.Count() > 0 ? parameters.Count() : -1;
-  return S_OK;
+    Fail(RefuseParameter(E_PARAMETER_VALUE, gSize));
+  if (sizes.size() > 0) wanted.minSize = sizes[0];
+  if (sizes.size() > 1) wanted.maxSize = sizes[1];
+  wanted.types = parameters.attachmentTypes;
+  wanted.keywords = parameters.keywords;
+  wanted.where = parameters.attachmentsDefinitionExpression;
+  wanted.orderBy = parameters.orderByFields;
+  wanted.offset = parameters.Offset();
+  wanted.count = parameters.Count() > 0 ? parameters.Count() : -1;
+  return wanted;
 }
 
-HRESULT FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const Parameters& parameters,
-                        AttachmentQuery wanted, std::vector<Attachment>* infos, bool* exceeded) {
+AttachmentPage FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
+                               const Parameters& parameters, AttachmentQuery wanted) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
   if (AttachmentsIgnoreMoment(layer, request.historicMoment, kHandler)) request.historicMoment = -1;
-  int32_t limit = 0;
-  RETURN_IF_FAILED(RefreshVersion(service, request.gdbVersion, request.historicMoment));
-  RETURN_IF_FAILED(GetMaxRecordCount(service, &limit));
-  return QueryAttachments(layer, request, std::move(wanted), limit, infos, exceeded);
+  RefreshVersion(service, request.gdbVersion, request.historicMoment);
+  return QueryAttachments(layer, request, std::move(wanted), GetAttachmentLimit(service, layer));
 }
 
 }  // namespace
 
 constinit const ParameterTable<AttachmentParameters> kAttachmentParameters = TableOf<kKeys>;
 
-HRESULT HandleREST_QueryAttachments(ServiceCall& call) {
+void HandleREST_QueryAttachments(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
   GraphicOrvane& service = call.server;
-  ComPtr<IJSONObject> input;
   Parameters parameters;
-  GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(ParseQueryInput(call, reporter, input.Out()));
-  RETURN_IF_FAILED(kAttachmentParameters.Read(input, &parameters));
-  RETURN_IF_FAILED(GetDataTable(call, &layer));
-  if (!layer->attachments.hasAttachments)
-    return reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled");
-  AttachmentQuery wanted;
-  RETURN_IF_FAILED(ReadAttachmentQuery(reporter, *layer, parameters, &wanted));
+  ThrowIfFailed(kAttachmentParameters.Read(ParseQueryInput(call, reporter), &parameters));
+  const GraphicFeatureLayer& layer = GetDataTable(call);
+  if (!layer.attachments.hasAttachments) Fail(reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled"));
+  AttachmentQuery wanted = ReadAttachmentQuery(reporter, layer, parameters);
 
-  std::vector<Attachment> infos;
-  bool exceeded = false;
-  const HRESULT found = FindAttachments(service, *layer, parameters, std::move(wanted), &infos, &exceeded);
-  if (found == E_INVALID_SQL) return AnswerError(call.response, 400);
-  if (Failed(found)) return RefuseFailedRead(reporter, found, "Unable to perform queryAttachments operation.");
+  AttachmentPage page;
+  const HRESULT found =
+      GuardedOut(&page, [&] { return FindAttachments(service, layer, parameters, std::move(wanted)); });
+  if (found == E_INVALID_SQL) Fail(AnswerError(call.response, 400));
+  if (Failed(found)) Fail(RefuseFailedRead(reporter, found, "Unable to perform queryAttachments operation."));
 
   const AttachmentAnswerOptions options{.returnUrl = parameters.returnUrl,
                                         .returnMetadata = parameters.returnMetadata && service.settings.exifInfoEnabled,
                                         .returnDistinctKeywords = parameters.returnDistinctKeywords,
-                                        .exceededTransferLimit = exceeded};
+                                        .exceededTransferLimit = page.exceeded};
   JSONWriter writer;
-  RETURN_IF_FAILED(WriteQueryAttachmentsResult(*layer, infos, options, writer));
-  RETURN_IF_FAILED(AnswerDocument(call.response, writer));
+  WriteQueryAttachmentsResult(layer, page.attachments, options, writer);
+  ThrowIfFailed(AnswerDocument(call.response, writer));
   ChargeRequest(service, "costUnitsPerRequestUnit_Attachment");
-  return ApplyETag(RequestETag(call), call.response);
+  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
 }
 
 bool AttachmentsIgnoreMoment(const GraphicFeatureLayer& layer, Moment asked, std::string_view method) {
@@ -143,22 +134,18 @@ bool AttachmentsIgnoreMoment(const GraphicFeatureLayer& layer, Moment asked, std
   return true;
 }
 
-HRESULT QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,
-                                      const IdSet& parents, std::vector<Attachment>* infos, bool* exceeded) {
-  return RunLayerRead(service, kQueryInfos, layerId, request, [&](GraphicFeatureLayer& layer) {
-    int32_t limit = 0;
-    RETURN_IF_FAILED(GetAttachmentLimit(service, layer, &limit));
-    return QueryAttachmentInfos(layer, request, parents, limit, infos, exceeded);
+AttachmentPage QueryAttachmentInfos_Internal(const GraphicOrvane& service, int32_t layerId, const LayerRequest& request,
+                                             const IdSet& parents) {
+  return RunLayerRead(service, kQueryInfos, layerId, request, [&](const GraphicFeatureLayer& layer) {
+    return QueryAttachmentInfos(layer, request, parents, GetAttachmentLimit(service, layer));
   });
 }
 
-HRESULT QueryAttachmentData_Internal(const GraphicOrvane& service, int32_t layerId, const AttachmentDataQuery& query,
-                                     std::vector<Attachment>* attachments) {
-  return RunLayerRead(service, kQueryData, layerId, query, [&](GraphicFeatureLayer& layer) {
-    int32_t limit = 0;
-    RETURN_IF_FAILED(GetAttachmentLimit(service, layer, &limit));
-    const AttachmentOutput output{service.map.outputDirectory, service.map.virtualOutputDirectory};
-    return QueryAttachmentData(layer, query, limit, output, attachments);
+std::vector<Attachment> QueryAttachmentData_Internal(const GraphicOrvane& service, int32_t layerId,
+                                                     const AttachmentDataQuery& query) {
+  return RunLayerRead(service, kQueryData, layerId, query, [&](const GraphicFeatureLayer& layer) {
+    return QueryAttachmentData(layer, query, GetAttachmentLimit(service, layer),
+                               {service.map.outputDirectory, service.map.virtualOutputDirectory});
   });
 }
 

@@ -4,10 +4,10 @@
 #include "layer/queries.h"
 #include "module/log.h"
 #include "query/attachments.h"
-#include "query/execution.h"
+#include "query/layer_read.h"
 #include "query/related_records.h"
-#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "writers/feature_options.h"
 
 namespace orvane {
 namespace {
@@ -47,117 +47,106 @@ IdSet IdSetOf(std::span<const int64_t> ids) {
   return set;
 }
 
-HRESULT HandOut(std::vector<Attachment> attachments, const ValueType& elementType, const ValueType& arrayType,
-                IAttachmentArray** array) {
+ComPtr<IAttachmentArray> ArrayOf(std::vector<Attachment> attachments, const ValueType& elementType,
+                                 const ValueType& arrayType) {
   std::vector<ComPtr<IAttachment>> elements;
   for (Attachment& attachment : attachments) elements.push_back(MakeObject(std::move(attachment), elementType));
-  return MakeObject(std::move(elements), arrayType).CopyTo(array);
+  return MakeObject(std::move(elements), arrayType);
 }
 
-void ListLayers(const OrvaneLayers::View& layers, std::vector<ComPtr<IUnknown>>* objects) {
-  objects->clear();
-  for (const auto& [id, layer] : layers) objects->push_back(AsUnknown(layer.Get()));
+template <class List>
+List ListOf(const OrvaneLayers::View& layers) {
+  List objects;
+  for (const auto& [id, layer] : layers) objects.push_back(AsUnknown(layer.Get()));
+  return objects;
+}
+
+ShapeParameters ShapesOf(const ComShapeOptions& options) {
+  return {.returnZ = options.returnZ,
+          .returnM = options.returnM,
+          .returnTrueCurves = !options.densifyTrueCurves,
+          .maxAllowableOffset = options.maxAllowableOffset,
+          .geometryPrecision = options.geometryPrecision,
+          .multipatchOption = static_cast<MultipatchOption>(options.multipatchOption)};
 }
 
 }  // namespace
 
-HRESULT GetCount(GraphicOrvane& service, const ComQuery& query, int64_t* count) {
+int64_t GetCount(GraphicOrvane& service, const ComQuery& query) {
   const LayerQuery rows = LayerQueryOf(query);
   return RunLayerRead(service, kGetCount, query.layerId, rows,
-                      [&](GraphicFeatureLayer& layer) { return GetCount(layer, rows, count); });
+                      [&](const GraphicFeatureLayer& layer) { return GetCount(layer, rows); });
 }
 
-HRESULT QueryIDs(GraphicOrvane& service, const ComQuery& query, std::vector<int64_t>* ids) {
+std::vector<int64_t> QueryIDs(GraphicOrvane& service, const ComQuery& query) {
   const LayerQuery rows = LayerQueryOf(query);
-  bool exceeded = false;
   return RunLayerRead(service, kQueryIDs, query.layerId, rows,
-                      [&](GraphicFeatureLayer& layer) { return QueryIDs(layer, rows, ids, &exceeded); });
+                      [&](const GraphicFeatureLayer& layer) { return QueryIDs(layer, rows).ids; });
 }
 
-HRESULT Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptions& shapes,
-              const ServiceDataOptions& options, bool* exceededTransferLimit, ServiceData* result) {
+ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptions& shapes,
+                  const ServiceDataOptions& options, bool* exceededTransferLimit) {
   const LayerQuery rows = LayerQueryOf(query);
-  return RunLayerRead(service, kQuery, query.layerId, rows, [&](GraphicFeatureLayer& layer) {
+  return RunLayerRead(service, kQuery, query.layerId, rows, [&](const GraphicFeatureLayer& layer) {
     QueryTimer timer;
-    DataObjectOptions conversion;
-    conversion.densifyTrueCurves = shapes.densifyTrueCurves;
-    conversion.maxAllowableOffset = shapes.maxAllowableOffset;
-    conversion.multipatchOption = static_cast<MultipatchOption>(shapes.multipatchOption);
-    RETURN_IF_FAILED(GetRecordLimit(layer, rows.filter, &conversion.maxRecordCount));
-
-    ResultForm form{options};
-    form.features.returnZ = shapes.returnZ;
-    form.features.returnM = shapes.returnM;
-    form.features.returnTrueCurves = !shapes.densifyTrueCurves;
-    form.features.geometryPrecision = shapes.geometryPrecision;
-    form.features.multipatchOption = shapes.multipatchOption;
-    DataObjects objects;
+    const DataObjectOptions conversion{.maxRecordCount = GetRecordLimit(layer, rows.filter, kPlainResult, true),
+                                       .shapes = ShapesOf(shapes)};
     timer.StartSearch();
-    RETURN_IF_FAILED(Query(layer, rows, conversion, &objects, &form.exceededTransferLimit));
+    DataObjects objects = Query(layer, rows, conversion);
     timer.StartAnswer();
-    if (exceededTransferLimit) *exceededTransferLimit = form.exceededTransferLimit;
-    return CreateFeatureSetData(service, layer, std::move(objects), form, result);
+    if (exceededTransferLimit) *exceededTransferLimit = objects.exceeded;
+    return CreateFeatureSetData(service, layer, std::move(objects), conversion.shapes, options);
   });
 }
 
-HRESULT GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
-                              IGeometry* geometry, int64_t* count) {
+int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                              IGeometry* geometry) {
   constexpr char kMethod[] = "GraphicOrvane::GetServiceObjectCount_Internal";
   const OperationTimeLogger timer(kMethod, "GetServiceObjectCount", LogCode::GetServiceObjectCountBegin,
                                   LogCode::GetServiceObjectCountEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
   const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
-  RETURN_IF_FAILED(RefreshVersion(service, gdbVersion, request.historicMoment));
+  RefreshVersion(service, gdbVersion, request.historicMoment);
   int64_t total = 0;
   for (const ZRNTableDescription& table : tables) {
-    GraphicFeatureLayer* layer = nullptr;
-    RETURN_IF_FAILED(GetDataTable(service, table.id, kMethod, &layer));
-    int64_t rows = 0;
-    const HRESULT counted = GetCount(*layer, LayerQueryOf(request, table, *layer, place), &rows);
-    if (Failed(counted)) return LogFailure(counted, kMethod);
-    total += rows;
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
+    total += LoggingFailure(kMethod, [&] { return GetCount(layer, LayerQueryOf(request, table, layer, place)); });
   }
-  *count = total;
-  return S_OK;
+  return total;
 }
 
-HRESULT QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
-                         IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
-                         const ServiceDataOptions& options, ServiceData* result) {
+ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                             IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
+                             const ServiceDataOptions& options) {
   constexpr char kMethod[] = "GraphicOrvane::QueryFromService2";
   const OperationTimeLogger timer(kMethod, "QueryFromService", LogCode::QueryFromServiceBegin,
                                   LogCode::QueryFromServiceEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
   DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kMethod), nullptr};
   const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
-  RETURN_IF_FAILED(RefreshVersion(service, gdbVersion, request.historicMoment));
-  DataObjectOptions conversion;
-  conversion.maxAllowableOffset = maxAllowableOffset;
+  RefreshVersion(service, gdbVersion, request.historicMoment);
+  DataObjectOptions conversion{.maxRecordCount = GetMaxRecordCount(service),
+                               .shapes = ShapesOf({.maxAllowableOffset = maxAllowableOffset})};
   int32_t& budget = conversion.maxRecordCount;
-  RETURN_IF_FAILED(GetMaxRecordCount(service, &budget));
 
-  ResultForm form{options};
-  form.features.returnTrueCurves = true;
   for (const ZRNTableDescription& table : tables) {
     if (IsBudgetSpent(budget, kMethod)) {
-      form.exceededTransferLimit = true;
+      groups.exceeded = true;
       break;
     }
-    GraphicFeatureLayer* layer = nullptr;
-    RETURN_IF_FAILED(GetDataTable(service, table.id, kMethod, &layer));
-    LayerQuery rows = LayerQueryOf(request, table, *layer, place);
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
+    LayerQuery rows = LayerQueryOf(request, table, layer, place);
     rows.filter.outputReference = groups.spatialReference;
-    DataObjects objects;
-    const HRESULT queried = Query(*layer, std::move(rows), conversion, &objects, &form.exceededTransferLimit);
-    if (Failed(queried)) return LogFailure(queried, kMethod);
+    DataObjects objects = LoggingFailure(kMethod, [&] { return Query(layer, std::move(rows), conversion); });
+    groups.exceeded = objects.exceeded;
     budget -= static_cast<int32_t>(objects.objects.size());
     groups.groups.push_back({table.id, std::move(objects.objects)});
   }
-  return CreateLayerGroupsData(service, std::move(groups), form, result);
+  return CreateLayerGroupsData(service, std::move(groups), conversion.shapes, options);
 }
 
-HRESULT QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query, const ServiceDataOptions& options,
-                            ServiceData* result) {
+ServiceData QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query,
+                                const ServiceDataOptions& options) {
   RelatedRecordsRequest request{query.sourceLayerId, query.relationshipId, {RequestOfCaller(query.gdbVersion)}};
   request.groupBySourceOIDs = query.groupBySourceOIDs;
   request.query.objectIds = IdSetOf(query.objectIds);
@@ -165,64 +154,58 @@ HRESULT QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query
   request.query.outFields = query.outFields;
   request.query.outputReference = query.outSR;
   request.query.options.timeReference = query.outTR;
-  request.query.options.maxAllowableOffset = query.maxAllowableOffset;
-  ResultForm form{options};
-  form.features.returnTrueCurves = true;
-  return QueryRelatedObjects_Internal(service, std::move(request), form, result);
+  request.query.options.shapes = ShapesOf({.maxAllowableOffset = query.maxAllowableOffset});
+  return QueryRelatedObjects_Internal(service, std::move(request), options);
 }
 
-HRESULT QueryAttachmentData(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                            std::span<const int64_t> attachmentIds, TransportType transport, IAttachmentArray** data) {
+ComPtr<IAttachmentArray> QueryAttachmentData(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                             std::span<const int64_t> attachmentIds, TransportType transport) {
   AttachmentDataQuery query{RequestOfCaller(gdbVersion), IdSetOf(attachmentIds)};
   query.transportType = transport;
-  std::vector<Attachment> found;
-  RETURN_IF_FAILED(QueryAttachmentData_Internal(service, layerId, query, &found));
-  return HandOut(std::move(found), kAttachmentDataType, ValueTraits<std::vector<ComPtr<IAttachment>>>::kType, data);
+  return ArrayOf(QueryAttachmentData_Internal(service, layerId, query), kAttachmentDataType,
+                 ValueTraits<std::vector<ComPtr<IAttachment>>>::kType);
 }
 
-HRESULT QueryAttachmentInfos(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                             std::span<const int64_t> objectIds, IAttachmentArray** infos) {
-  std::vector<Attachment> found;
-  RETURN_IF_FAILED(
-      QueryAttachmentInfos_Internal(service, layerId, RequestOfCaller(gdbVersion), IdSetOf(objectIds), &found));
-  return HandOut(std::move(found), kAttachmentInfoType, kAttachmentInfoArrayType, infos);
+ComPtr<IAttachmentArray> QueryAttachmentInfos(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                              std::span<const int64_t> objectIds) {
+  AttachmentPage found =
+      QueryAttachmentInfos_Internal(service, layerId, RequestOfCaller(gdbVersion), IdSetOf(objectIds));
+  return ArrayOf(std::move(found.attachments), kAttachmentInfoType, kAttachmentInfoArrayType);
 }
 
-HRESULT QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId, ILongArray* objectIds,
-                        IStringArray** popups) {
-  if (!service.layers.GetLayer(layerId)) return E_INVALIDARG;
-  return RunLayerRead(service, kQueryPopups, layerId, RequestOfCaller(gdbVersion), [&](GraphicFeatureLayer& layer) {
-    const bool isPublished = EqualNoCase(gdbVersion, service.data.versionName);
-    ComPtr<IStringArray> texts;
-    RETURN_IF_FAILED(service.map.server->QueryPopups(layerId, isPublished ? "" : gdbVersion, objectIds, texts.Out()));
-    if (!service.settings.xssValidateInputOnly) {
-      std::vector<String> encoded(texts->Items().begin(), texts->Items().end());
-      EncodePopupTexts(layer, &encoded);
-      texts->RemoveAll();
-      for (const String& text : encoded) RETURN_IF_FAILED(texts->Add(text));
-    }
-    return texts.CopyTo(popups);
-  });
+ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                     ILongArray* objectIds) {
+  if (!service.layers.GetLayer(layerId)) Fail(E_INVALIDARG);
+  return RunLayerRead(
+      service, kQueryPopups, layerId, RequestOfCaller(gdbVersion), [&](const GraphicFeatureLayer& layer) {
+        const bool isPublished = EqualNoCase(gdbVersion, service.data.versionName);
+        ComPtr<IStringArray> texts;
+        ThrowIfFailed(service.map.server->QueryPopups(layerId, isPublished ? "" : gdbVersion, objectIds, texts.Out()));
+        if (service.settings.xssValidateInputOnly) return texts;
+        std::vector<String> encoded(texts->Items().begin(), texts->Items().end());
+        EncodePopupTexts(layer, &encoded);
+        texts->RemoveAll();
+        for (const String& text : encoded) ThrowIfFailed(texts->Add(text));
+        return texts;
+      });
 }
 
-HRESULT GetLayers(GraphicOrvane& service, GraphicFeatureLayers* layers) {
+GraphicFeatureLayers GetLayers(GraphicOrvane& service) {
   const OperationTimeLogger timer("GraphicOrvane::GetLayers", "GetLayers", LogCode::GetLayersBegin,
                                   LogCode::GetLayersEnd);
-  ListLayers(service.layers.GetGraphicFeatureLayers(), layers);
-  return S_OK;
+  return ListOf<GraphicFeatureLayers>(service.layers.GetGraphicFeatureLayers());
 }
 
-HRESULT GetTables(GraphicOrvane& service, bool ignoreLayers, DataObjectTables* tables) {
+DataObjectTables GetTables(GraphicOrvane& service, bool ignoreLayers) {
   const OperationTimeLogger timer("GraphicOrvane::GetTables", "GetTables", LogCode::GetTablesBegin,
                                   LogCode::GetTablesEnd);
-  ListLayers(ignoreLayers ? service.layers.GetTables() : service.layers.GetDataObjectTables(), tables);
-  return S_OK;
+  return ListOf<DataObjectTables>(ignoreLayers ? service.layers.GetTables() : service.layers.GetDataObjectTables());
 }
 
-HRESULT GetServerInfo(GraphicOrvane& service, IOrvaneInfo** info) {
+ComPtr<IOrvaneInfo> GetServerInfo(GraphicOrvane& service) {
   const OperationTimeLogger timer("GraphicOrvane::GetServerInfo", "GetServerInfo", LogCode::GetServerInfoBegin,
                                   LogCode::GetServerInfoEnd);
-  return service.info.CopyTo(info);
+  return service.info;
 }
 
 }  // namespace orvane

@@ -31,17 +31,18 @@ struct ComShapeOptions {
   int32_t geometryPrecision = -2, multipatchOption = 0;
 };
 
-HRESULT GetCount(GraphicOrvane& service, const ComQuery& query, int64_t* count);
-HRESULT QueryIDs(GraphicOrvane& service, const ComQuery& query, std::vector<int64_t>* ids);
-HRESULT Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptions& shapes,
-              const ServiceDataOptions& options, bool* exceededTransferLimit, ServiceData* result);
+int64_t GetCount(GraphicOrvane& service, const ComQuery& query);
+std::vector<int64_t> QueryIDs(GraphicOrvane& service, const ComQuery& query);
+// `exceededTransferLimit` may be null.
+ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptions& shapes,
+                  const ServiceDataOptions& options, bool* exceededTransferLimit = nullptr);
 
 // Over several layers and tables; the geometry and the reference may be null.
-HRESULT GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
-                              IGeometry* geometry, int64_t* count);
-HRESULT QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
-                         IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
-                         const ServiceDataOptions& options, ServiceData* result);
+int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                              IGeometry* geometry);
+ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                             IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
+                             const ServiceDataOptions& options);
 
 struct ComRelatedQuery {
   std::string_view gdbVersion;
@@ -57,21 +58,21 @@ struct ComRelatedQuery {
   double maxAllowableOffset = 0;
 };
 
-HRESULT QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query, const ServiceDataOptions& options,
-                            ServiceData* result);
+ServiceData QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query,
+                                const ServiceDataOptions& options);
 
 // The arrays and their elements have the XML types of attachment data, and of attachment infos.
-HRESULT QueryAttachmentData(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                            std::span<const int64_t> attachmentIds, TransportType transport, IAttachmentArray** data);
-HRESULT QueryAttachmentInfos(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                             std::span<const int64_t> objectIds, IAttachmentArray** infos);
+ComPtr<IAttachmentArray> QueryAttachmentData(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                             std::span<const int64_t> attachmentIds, TransportType transport);
+ComPtr<IAttachmentArray> QueryAttachmentInfos(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                              std::span<const int64_t> objectIds);
 
-HRESULT QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId, ILongArray* objectIds,
-                        IStringArray** popups);
+ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                     ILongArray* objectIds);
 
 // By ascending id.
-HRESULT GetLayers(GraphicOrvane& service, GraphicFeatureLayers* layers);
-HRESULT GetTables(GraphicOrvane& service, bool ignoreLayers, DataObjectTables* tables);
-HRESULT GetServerInfo(GraphicOrvane& service, IOrvaneInfo** info);
+GraphicFeatureLayers GetLayers(GraphicOrvane& service);
+DataObjectTables GetTables(GraphicOrvane& service, bool ignoreLayers);
+ComPtr<IOrvaneInfo> GetServerInfo(GraphicOrvane& service);
 
 }  // namespace orvane

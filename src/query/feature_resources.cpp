@@ -1,17 +1,13 @@
-#include "query/feature_resources.h"
-
 #include "base/collections.h"
 #include "json/vocabulary.h"
 #include "layer/queries.h"
 #include "query/attachments.h"
 #include "query/com_queries.h"
+#include "query/handlers.h"
 #include "query/layer_read.h"
-#include "query/request_options.h"
 #include "request/answers.h"
 #include "request/output_files.h"
 #include "rest/com_values.h"
-#include "rest/errors.h"
-#include "rest/lookup.h"
 #include "rest/metering.h"
 #include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
@@ -62,20 +58,22 @@ constexpr ResourceFacts kHtmlPopup = {"GraphicOrvane::HandleREST_HtmlPopupResour
 class FeatureResource {
  public:
   FeatureResource(ServiceCall& call, const ResourceFacts& facts)
-      : m_call(call), m_service(call.server), m_facts(facts), m_reporter(call, facts.method) {}
+      : m_call(call), m_service(call.server), m_facts(facts), m_reporter(call, facts.method) {
+    ThrowIfFailed(facts.parameters.Read(call.request.input, &m_parameters));
+    m_layer = &GetDataTable(call);
+  }
 
-  HRESULT AnswerFeature();
-  HRESULT AnswerAttachmentInfos();
-  HRESULT AnswerAttachment();
-  HRESULT AnswerHtmlPopup();
+  void AnswerFeature();
+  void AnswerAttachmentInfos();
+  void AnswerAttachment();
+  void AnswerHtmlPopup();
 
  private:
-  HRESULT Begin();
-  HRESULT ReadId(const char* collection, const char* refusal, int64_t* id) const;
+  int64_t ReadId(const char* collection, const char* refusal) const;
   LayerRequest Request() const { return RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment); }
-  HRESULT AnswerTagged(JSONWriter& writer);
+  void AnswerTagged(JSONWriter& writer);
 
-  HRESULT QueryFeature(int64_t id, DataObjects* found) const;
+  DataObjects QueryFeature(int64_t id) const;
 
   bool StoresWithAttachments(AttachmentRole role) const;
   bool ShowsExif() const {
@@ -84,87 +82,72 @@ class FeatureResource {
   ComPtr<IJSONObject> Describe(const Attachment& attachment) const;
   ComPtr<IJSONObject> DescribeForList(const Attachment& info) const;
   bool WantsBase64() const;
-  HRESULT AnswerContent(Attachment attachment);
-  HRESULT AnswerThroughFile(const Attachment& attachment);
+  void AnswerContent(Attachment attachment);
+  void AnswerThroughFile(const Attachment& attachment);
 
   ServiceCall& m_call;
   GraphicOrvane& m_service;
   const ResourceFacts& m_facts;
   const ServerAndRestLogReporter m_reporter;
   Parameters m_parameters;
-  GraphicFeatureLayer* m_layer = nullptr;
+  const GraphicFeatureLayer* m_layer = nullptr;
 };
 
-HRESULT FeatureResource::Begin() {
-  RETURN_IF_FAILED(m_facts.parameters.Read(m_call.request.input, &m_parameters));
-  return GetDataTable(m_call, &m_layer);
+int64_t FeatureResource::ReadId(const char* collection, const char* refusal) const {
+  const std::optional<int64_t> id = StringToInt64(ResourceId(m_call, collection));
+  if (!id) Fail(m_reporter.RefuseWithStatus(404, refusal));
+  return *id;
 }
 
-HRESULT FeatureResource::ReadId(const char* collection, const char* refusal, int64_t* id) const {
-  const std::optional<int64_t> read = StringToInt64(ResourceId(m_call, collection));
-  if (!read) return m_reporter.RefuseWithStatus(404, refusal);
-  *id = *read;
-  return S_OK;
-}
-
-HRESULT FeatureResource::AnswerTagged(JSONWriter& writer) {
-  RETURN_IF_FAILED(AnswerDocument(m_call.response, writer));
+void FeatureResource::AnswerTagged(JSONWriter& writer) {
+  ThrowIfFailed(AnswerDocument(m_call.response, writer));
   ChargeRequest(m_service, m_facts.costKey);
-  return ApplyETag(RequestETag(m_call), m_call.response);
+  ThrowIfFailed(ApplyETag(RequestETag(m_call), m_call.response));
 }
 
-HRESULT FeatureResource::AnswerFeature() {
-  int64_t id = -1;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(RequireKnownTimeReference(m_reporter, *m_layer, m_parameters.timeReferenceUnknownClient));
-  RETURN_IF_FAILED(ReadId("features", kWrongFeatureId, &id));
-  const HRESULT refreshed = RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment);
-  if (Failed(refreshed)) return RefuseFailedRead(m_reporter, refreshed, "Refresh version failed.");
-
-  DataObjects found;
-  if (const HRESULT queried = QueryFeature(id, &found); Failed(queried)) {
-    return RefuseFailedRead(m_reporter, LogFailure(queried, m_facts.method), "Unable to query feature.");
-  }
-  if (found.objects.empty()) return m_reporter.RefuseWithStatus(404, "Feature not found.");
+void FeatureResource::AnswerFeature() {
+  RequireKnownTimeReference(m_reporter, *m_layer, m_parameters.timeReferenceUnknownClient);
+  const int64_t id = ReadId("features", kWrongFeatureId);
+  AnsweringFailure(m_reporter, "Refresh version failed.",
+                   [&] { RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment); });
+  const DataObjects found = AnsweringFailure(m_reporter, "Unable to query feature.", [&] {
+    return LoggingFailure(m_facts.method, [&] { return QueryFeature(id); });
+  });
+  if (found.objects.empty()) Fail(m_reporter.RefuseWithStatus(404, "Feature not found."));
 
   JSONWriter writer;
-  JSONSerializerZRN serializer(writer, *m_layer, FeatureOptionsOf(m_parameters));
   writer.StartObject();
-  RETURN_IF_FAILED(serializer.WriteFeature("feature", found.objects.front()));
+  JSONSerializerZRN(writer, *m_layer, {.shapes = m_parameters}).WriteFeature("feature", found.objects.front());
   writer.EndObject();
-  return AnswerTagged(writer);
+  AnswerTagged(writer);
 }
 
-HRESULT FeatureResource::QueryFeature(int64_t id, DataObjects* found) const {
-  if (id < 0) return S_OK;
+DataObjects FeatureResource::QueryFeature(int64_t id) const {
+  if (id < 0) return {};
   LayerQuery query{Request()};
   query.filter.ids.emplace().Add(id);
   query.filter.timeReference = ClientTimeReference();
-  bool exceeded = false;
-  return Query(*m_layer, std::move(query), DataObjectOptionsOf(m_parameters, 1), found, &exceeded);
+  return Query(*m_layer, std::move(query), {.maxRecordCount = 1, .shapes = m_parameters});
 }
 
-HRESULT FeatureResource::AnswerAttachmentInfos() {
-  int64_t featureId = -1;
-  RETURN_IF_FAILED(Begin());
-  RETURN_IF_FAILED(ReadId("features", kWrongFeatureId, &featureId));
+void FeatureResource::AnswerAttachmentInfos() {
+  const int64_t featureId = ReadId("features", kWrongFeatureId);
   // The feature itself is still sought at that moment.
   AttachmentsIgnoreMoment(*m_layer, m_parameters.historicMoment, m_facts.method);
   IdSet parent;
   parent.Add(featureId);
-  std::vector<Attachment> infos;
-  bool exceeded = false;
-  const HRESULT queried = QueryAttachmentInfos_Internal(m_service, m_layer->id, Request(), parent, &infos, &exceeded);
-  if (Failed(queried)) return RefuseFailedRead(m_reporter, queried, "Error in querying feature attachments.");
+  const AttachmentPage found = AnsweringFailure(m_reporter, "Error in querying feature attachments.", [&] {
+    return QueryAttachmentInfos_Internal(m_service, m_layer->id, Request(), parent);
+  });
 
   JSONWriter writer;
   writer.StartObject();
   writer.StartArray("attachmentInfos");
-  for (const Attachment& info : infos) writer.Write({}, DescribeForList(info));
+  for (const Attachment& info : found.attachments) writer.Write({}, DescribeForList(info));
   writer.EndArray();
-  if (exceeded) writer.Write(c_exceededTransferLimit, true);
+  if (found.exceeded) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
-  return AnswerTagged(writer);
+  AnswerTagged(writer);
 }
 
 bool FeatureResource::StoresWithAttachments(AttachmentRole role) const {
@@ -194,26 +177,23 @@ ComPtr<IJSONObject> FeatureResource::DescribeForList(const Attachment& info) con
   return description;
 }
 
-HRESULT FeatureResource::AnswerAttachment() {
-  RETURN_IF_FAILED(Begin());
+void FeatureResource::AnswerAttachment() {
   AttachmentDataQuery query{Request()};
-  int64_t id = -1;
-  RETURN_IF_FAILED(ReadId("features", kWrongFeatureId, &query.parentObjectId));
+  query.parentObjectId = ReadId("features", kWrongFeatureId);
   // To the layer such an id would mean any feature.
-  if (query.parentObjectId <= 0) return m_reporter.RefuseWithStatus(404, kWrongFeatureId);
-  RETURN_IF_FAILED(ReadId("attachments", "Wrong attachment id.", &id));
-  query.attachmentIds.Add(id);
+  if (query.parentObjectId <= 0) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
+  query.attachmentIds.Add(ReadId("attachments", "Wrong attachment id."));
   query.resizeTo = m_parameters.w;
-  std::vector<Attachment> found;
-  const HRESULT queried = QueryAttachmentData_Internal(m_service, m_layer->id, query, &found);
-  if (Failed(queried)) return RefuseFailedRead(m_reporter, queried, "Error in querying feature attachment.");
-  if (found.empty()) return m_reporter.RefuseWithStatus(404, "No Attachment found.");
+  std::vector<Attachment> found = AnsweringFailure(m_reporter, "Error in querying feature attachment.", [&] {
+    return QueryAttachmentData_Internal(m_service, m_layer->id, query);
+  });
+  if (found.empty()) Fail(m_reporter.RefuseWithStatus(404, "No Attachment found."));
 
   const ComPtr<IJSONObject> description = Describe(found.front());
   if (ShowsExif()) description->Put("exifInfo", found.front().exifInfo);
-  RETURN_IF_FAILED(AnswerContent(std::move(found.front())));
+  AnswerContent(std::move(found.front()));
   ChargeRequest(m_service, m_facts.costKey);
-  return m_call.response.Properties()->Add("attachmentInfo", description);
+  m_call.response.Properties()->Put("attachmentInfo", description);
 }
 
 // The bare address of an attachment stands in links and picture elements, so it gives the file itself.
@@ -223,26 +203,25 @@ bool FeatureResource::WantsBase64() const {
          !m_service.settings.disableBase64EncodingForAttachments;
 }
 
-HRESULT FeatureResource::AnswerContent(Attachment attachment) {
+void FeatureResource::AnswerContent(Attachment attachment) {
   if (WantsBase64()) {
     JSONWriter writer;
     writer.StartObject();
     writer.Write("Attachment", EncodeBase64(attachment.data));
     writer.EndObject();
-    return AnswerDocument(m_call.response, writer);
+    return ThrowIfFailed(AnswerDocument(m_call.response, writer));
   }
   if (attachment.contentType.empty()) attachment.contentType = ContentTypeOf("");
   if (attachment.data.size() > kLargestInlineAttachment) return AnswerThroughFile(attachment);
   AnswerBytes(m_call.response, std::move(attachment.data), attachment.contentType);
-  return S_OK;
 }
 
-HRESULT FeatureResource::AnswerThroughFile(const Attachment& attachment) {
+void FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   const String file =
       CreateUniqueFilePath(m_service.map.outputDirectory, "_opx_map_attach", ExtensionOf(attachment.contentType));
   if (const HRESULT written = WriteWholeFile(file, attachment.data); Failed(written)) {
     Ignore(LogFailure(written, m_facts.method));
-    return AnswerError(m_call.response, 500, "Error in querying feature attachment.");
+    Fail(AnswerError(m_call.response, 500, "Error in querying feature attachment."));
   }
   JSONWriter writer;
   writer.StartObject();
@@ -251,27 +230,27 @@ HRESULT FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   writer.Write(gContentType, attachment.contentType);
   writer.EndObject();
   AnswerBytes(m_call.response, writer.TakeText(), attachment.contentType);
-  RETURN_IF_FAILED(m_call.response.Properties()->Add("returnType", "file"));
+  m_call.response.Properties()->Put("returnType", "file");
   // Else every download would leave a copy behind for a day.
-  return m_call.response.Properties()->Add("removeFile", true);
+  m_call.response.Properties()->Put("removeFile", true);
 }
 
-HRESULT FeatureResource::AnswerHtmlPopup() {
-  RETURN_IF_FAILED(Begin());
+void FeatureResource::AnswerHtmlPopup() {
   const std::optional<int64_t> id = StringToLong(ResourceId(m_call, "features"));
-  if (!id) return m_reporter.RefuseWithStatus(404, kWrongFeatureId);
+  if (!id) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
   ComPtr<ILongArray> ids;
-  RETURN_IF_FAILED(MakeIdList({&*id, 1}, ids.Out()));
+  ThrowIfFailed(MakeIdList({&*id, 1}, ids.Out()));
   ComPtr<IStringArray> popups;
-  const HRESULT queried = QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, ids, popups.Out());
-  if (Failed(queried)) return m_reporter.RefuseWithCause("Error in querying feature HTMLPopup.");
+  const HRESULT queried =
+      GuardedOut(popups.Out(), [&] { return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, ids); });
+  if (Failed(queried)) Fail(m_reporter.RefuseWithCause("Error in querying feature HTMLPopup."));
 
   JSONWriter writer;
   writer.StartObject();
   writer.Write("htmlPopupType", TextOf(htmlPopupTypes, m_layer->description.htmlPopupType));
   writer.Write("content", popups->Items().empty() ? String() : popups->Items().front());
   writer.EndObject();
-  return AnswerTagged(writer);
+  AnswerTagged(writer);
 }
 
 }  // namespace
@@ -281,16 +260,12 @@ constinit const ParameterTable<FeatureParameters> kFeatureParameters = TableOf<k
                                                   kAttachmentItemParameters = TableOf<kItemKeys>,
                                                   kPopupParameters = TableOf<kPopupKeys>;
 
-HRESULT HandleREST_FeatureResource(ServiceCall& call) { return FeatureResource(call, kFeature).AnswerFeature(); }
+void HandleREST_FeatureResource(ServiceCall& call) { FeatureResource(call, kFeature).AnswerFeature(); }
 
-HRESULT HandleREST_AttachmentsResource(ServiceCall& call) {
-  return FeatureResource(call, kAttachments).AnswerAttachmentInfos();
-}
+void HandleREST_AttachmentsResource(ServiceCall& call) { FeatureResource(call, kAttachments).AnswerAttachmentInfos(); }
 
-HRESULT HandleREST_AttachmentResource(ServiceCall& call) {
-  return FeatureResource(call, kAttachment).AnswerAttachment();
-}
+void HandleREST_AttachmentResource(ServiceCall& call) { FeatureResource(call, kAttachment).AnswerAttachment(); }
 
-HRESULT HandleREST_HtmlPopupResource(ServiceCall& call) { return FeatureResource(call, kHtmlPopup).AnswerHtmlPopup(); }
+void HandleREST_HtmlPopupResource(ServiceCall& call) { FeatureResource(call, kHtmlPopup).AnswerHtmlPopup(); }
 
 }  // namespace orvane

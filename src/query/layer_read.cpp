@@ -2,37 +2,68 @@
 
 #include "base/caller.h"
 #include "geodatabase/versions.h"
-#include "module/log.h"
-#include "rest/errors.h"
-#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
+#include "writers/feature_options.h"
 
 namespace orvane {
-
-HRESULT RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, Moment historicMoment) {
-  if (!service.data.hasVersionedData) return S_OK;
-  constexpr char kMethod[] = "GraphicOrvane::RefreshVersion";
-  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Call to %s, versionName='%s', historicMoment=%I64d",
-                        kMethod, gdbVersion, historicMoment);
-  const auto published = query<IVersion>(service.data.workspace);
-  if (gdbVersion.empty() || historicMoment >= 0 || !published) return S_OK;
-  ComPtr<IVersion> version;
-  const HRESULT found = published->FindVersion(gdbVersion, version.Out());
-  return Failed(found) ? Refuse(found, Format("Failed to find Version '%s'.", gdbVersion)) : S_OK;
-}
 
 LayerRequest RequestOfCaller(std::string_view gdbVersion, Moment historicMoment) {
   return {String(gdbVersion), historicMoment, CurrentCaller().user};
 }
 
-HRESULT RunLayerRead(const GraphicOrvane& service, const ReadMethod& method, int32_t layerId,
-                     const LayerRequest& request, const std::function<HRESULT(GraphicFeatureLayer&)>& read) {
-  const OperationTimeLogger timer(method.name, method.operation, method.beginCode, method.endCode, method.level);
-  GraphicFeatureLayer* layer = nullptr;
-  RETURN_IF_FAILED(GetDataTable(service, layerId, method.name, &layer));
-  RETURN_IF_FAILED(RefreshVersion(service, request.gdbVersion, request.historicMoment));
-  const HRESULT result = read(*layer);
-  return Failed(result) ? LogFailure(result, method.name) : S_OK;
+void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, Moment historicMoment) {
+  if (!service.data.hasVersionedData) return;
+  constexpr char kMethod[] = "GraphicOrvane::RefreshVersion";
+  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Call to %s, versionName='%s', historicMoment=%I64d",
+                        kMethod, gdbVersion, historicMoment);
+  const auto published = query<IVersion>(service.data.workspace);
+  if (gdbVersion.empty() || historicMoment >= 0 || !published) return;
+  ComPtr<IVersion> version;
+  const HRESULT found = published->FindVersion(gdbVersion, version.Out());
+  if (Failed(found)) Fail(found, Format("Failed to find Version '%s'.", gdbVersion));
+}
+
+int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType,
+                       bool returnGeometry) {
+  if (filter.count > 0) return static_cast<int32_t>(std::min<int64_t>(filter.count, INT32_MAX));
+  const bool countsAsTable = !returnGeometry && resultType == kStandardResult;
+  const GeometryType type = countsAsTable ? GeometryType::None : layer.geometry.geometryType;
+  int32_t limit = 0;
+  ThrowIfFailed(layer.source.mapServer->GetMaxRecordCount(static_cast<int32_t>(type), resultType, true, &limit));
+  return limit;
+}
+
+ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
+                                                std::string_view method) {
+  if (IsUsable(wanted)) return wanted;
+  LogStep(method, "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
+  return service.info->spatialReference;
+}
+
+bool IsBudgetSpent(int32_t budget, std::string_view method) {
+  if (budget > 0) return false;
+  LogWarning(method, "MaxRecordCount limit reached; ignoring any remaining  objects in the query result.");
+  return true;
+}
+
+ComPtr<IJSONObject> ParseQueryInput(const ServiceCall& call, const ServerAndRestLogReporter& reporter) {
+  ComPtr<IJSONObject> input;
+  if (Succeeded(ParseJSON(call.request.input, input.Out()))) return input;
+  Fail(reporter.RefuseWithStatus(400, "Parser error: Some parameters could not be recognized."));
+}
+
+void RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter) {
+  if (EqualNoCase(call.request.format, "amf")) Fail(reporter.RefuseWithStatus(400, Msg::AmfDeprecated));
+}
+
+void RefuseNativeSql(SqlFormat format, const ServerAndRestLogReporter& reporter) {
+  if (format == SqlFormat::Native) Fail(reporter.RefuseWithStatus(400, Msg::InvalidValue, "sqlFormat"));
+}
+
+void RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
+                               bool timeReferenceUnknownClient) {
+  if (timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return;
+  Fail(reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true"));
 }
 
 HRESULT RefuseFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failure, std::string_view text) {
@@ -41,12 +72,6 @@ HRESULT RefuseFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failu
       return reporter.RefuseWithText(400, ErrorInfoText(*info));
   }
   return reporter.RefuseWithCause(text);
-}
-
-HRESULT RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                                  bool timeReferenceUnknownClient) {
-  if (timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return S_OK;
-  return reporter.RefuseWithStatus(400, Msg::DatabaseTimeExpected, "timeReferenceUnknownClient", "false", "true");
 }
 
 }  // namespace orvane

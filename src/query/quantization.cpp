@@ -13,39 +13,30 @@ namespace {
 
 constexpr char kMethod[] = "GraphicOrvane::ValidateAndAddQuantizationProperties";
 
-HRESULT ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
-                       Envelope* extent) {
+Envelope ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
+  Envelope extent;
   const JSONKind kind = parameters->Kind(c_extent);
   if (kind == JSONKind::absent || kind == JSONKind::null) {
     LogTrace(kMethod,
              "extent parameter missing in quantizationParamter JSON input. Defaulting from layer spatial extent.");
-    return EstimateRows(layer, CurrentCaller().user, nullptr, extent);
+    EstimateRows(layer, CurrentCaller().user, nullptr, &extent);
+    return extent;
   }
   const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
-  if (!given || Failed(ReadEnvelope(*given, extent)) || extent->IsEmpty()) {
+  if (!given || Failed(ReadEnvelope(*given, &extent)) || extent.IsEmpty()) {
     constexpr char kInvalid[] = "extent parameter in quantizationParameter JSON input is invalid.";
     LogTrace(kMethod, kInvalid);
-    return Refuse(E_FAIL, kInvalid);
+    Fail(E_FAIL, kInvalid);
   }
-  if (!extent->reference) {
-    extent->reference = filter.geometry ? filter.geometry->reference : layer.geometry.spatialReference;
+  if (!extent.reference) {
+    extent.reference = filter.geometry ? filter.geometry->reference : layer.geometry.spatialReference;
   }
-  return S_OK;
+  return extent;
 }
 
-}  // namespace
-
-HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
-                         Grid* grid) {
-  if (!SupportsCoordinatesQuantization(layer)) {
-    return LogAndRefuse(E_QUANTIZATION_NOT_SUPPORTED, kMethod, Msg::QuantizationNotSupported);
-  }
-  if (EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit")) {
-    return ReadGrid(parameters, filter.outputReference, grid);
-  }
-
-  Envelope extent;
-  RETURN_IF_FAILED(ReadViewExtent(layer, parameters, filter, &extent));
+// Puts the extent over which a grid for viewing lies into the parameters.
+void SettleViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
+  const Envelope extent = ReadViewExtent(layer, parameters, filter);
   if (extent.reference && filter.outputReference && !EqualObjects(extent.reference, filter.outputReference)) {
     LogTrace(kMethod, "Input SR is different from output SR. Projecting Quantization Extent to outSR.");
   }
@@ -55,9 +46,21 @@ HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* paramete
   // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
   const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!isOfLayer || extent.Width() > 0 || extent.Height() > 0) {
-    RETURN_IF_FAILED(AddJSONExtent(extent, c_extent, parameters));
+    ThrowIfFailed(AddJSONExtent(extent, c_extent, parameters));
   }
-  return ReadGrid(parameters, filter.outputReference, grid);
+}
+
+}  // namespace
+
+Grid ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
+  if (!SupportsCoordinatesQuantization(layer)) {
+    Fail(LogAndRefuse(E_QUANTIZATION_NOT_SUPPORTED, kMethod, Msg::QuantizationNotSupported));
+  }
+  const bool isForEditing = EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit");
+  if (!isForEditing) SettleViewExtent(layer, parameters, filter);
+  Grid grid;
+  ThrowIfFailed(ReadGrid(parameters, filter.outputReference, &grid));
+  return grid;
 }
 
 }  // namespace orvane

@@ -11,7 +11,6 @@ class GraphicFeatureLayer;
 // The grid that a request's "quantizationParameters" ask for, in the filter's output reference. A grid for viewing
 // lies over the layer's extent unless the request has its own. E_QUANTIZATION_NOT_SUPPORTED for a layer that has none;
 // every failure has its words.
-HRESULT ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter,
-                         Grid* grid);
+Grid ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter);
 
 }  // namespace orvane

@@ -7,8 +7,8 @@
 #include "module/log.h"
 #include "request/answers.h"
 #include "rest/metering.h"
+#include "writers/cursor_answers.h"
 #include "writers/json_serializer.h"
-#include "writers/pbf_serializer.h"
 
 namespace orvane {
 namespace {
@@ -27,20 +27,20 @@ void WriteCount(JSONWriter& writer, bool geoJson, int64_t count) {
   if (geoJson) writer.EndObject();
 }
 
-HRESULT FinishDocument(JSONWriter& writer, QueryAnswer* answer) {
+QueryAnswer Finished(JSONWriter& writer) {
   writer.EndObject();
-  RETURN_IF_FAILED(writer.Finish());
-  *answer = {writer.TakeText(), kDocumentType};
-  return S_OK;
+  ThrowIfFailed(writer.Finish());
+  return {writer.TakeText(), kDocumentType};
 }
 
 }  // namespace
 
-HRESULT CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count, QueryAnswer* answer) {
+QueryAnswer CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count) {
   ChargeRequest(service, kCostOfCount);
   if (format == ResultFormat::Pbf) {
-    answer->contentType = kProtobufType;
-    return PBFSerializerZRN().EncodeCount(static_cast<uint64_t>(count), &answer->bytes);
+    QueryAnswer answer{{}, kProtobufType};
+    ThrowIfFailed(PBFSerializerZRN().EncodeCount(static_cast<uint64_t>(count), &answer.bytes));
+    return answer;
   }
   const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
@@ -48,31 +48,32 @@ HRESULT CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t
   if (geoJson) StartCollection(writer);
   WriteCount(writer, geoJson, count);
   if (geoJson) EndCollection(writer);
-  return FinishDocument(writer, answer);
+  return Finished(writer);
 }
 
-HRESULT CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
-                             std::optional<int64_t> count, QueryAnswer* answer) {
+QueryAnswer CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
+                                 std::optional<int64_t> count) {
   const bool geoJson = format == ResultFormat::GeoJson;
   const auto members = MakeJSONObject();
-  RETURN_IF_FAILED(geoJson ? AddGeoJSONExtent(extent, members) : AddJSONExtent(extent, "extent", members));
+  ThrowIfFailed(geoJson ? AddGeoJSONExtent(extent, members) : AddJSONExtent(extent, "extent", members));
 
   JSONWriter writer;
   writer.StartObject();
   if (geoJson) StartCollection(writer);
   if (count) WriteCount(writer, geoJson, *count);
-  RETURN_IF_FAILED(members->WriteContent(&writer));
+  ThrowIfFailed(members->WriteContent(&writer));
   if (geoJson) EndCollection(writer);
   ChargeRequest(service, kCostOfCount);
-  return FinishDocument(writer, answer);
+  return Finished(writer);
 }
 
-HRESULT CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
-                          std::span<const int64_t> ids, bool exceeded, QueryAnswer* answer) {
+QueryAnswer CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
+                              std::span<const int64_t> ids, bool exceeded) {
   ChargeRequest(service, kCostOfObject, std::ssize(ids));
   if (format == ResultFormat::Pbf) {
-    answer->contentType = kProtobufType;
-    return PBFSerializerZRN().EncodeObjectIds(layer.fields.oidPropName, exceeded, ids, &answer->bytes);
+    QueryAnswer answer{{}, kProtobufType};
+    ThrowIfFailed(PBFSerializerZRN().EncodeObjectIds(layer.fields.oidPropName, exceeded, ids, &answer.bytes));
+    return answer;
   }
   const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
@@ -81,35 +82,36 @@ HRESULT CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const Gra
     StartCollection(writer);
     writer.StartObject(gProperties);
   }
-  RETURN_IF_FAILED(JSONSerializerZRN(writer, layer).WriteObjectIds(ids));
+  JSONSerializerZRN(writer, layer).WriteObjectIds(ids);
   if (exceeded) writer.Write(gExceededTransferLimitName, true);
   if (geoJson) {
     writer.EndObject();
     EndCollection(writer);
   }
-  return FinishDocument(writer, answer);
+  return Finished(writer);
 }
 
-HRESULT CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
-                               ICursor* cursor, const QueryFilter& filter, FeatureOptions options,
-                               QueryAnswer* answer) {
+QueryAnswer CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
+                                   ICursor* cursor, const QueryFilter& filter, FeatureOptions options) {
   if (format == ResultFormat::Pbf) {
     PBFSerializerZRN serializer;
-    if (const HRESULT encoded = serializer.Encode(layer, cursor, filter, options, &answer->bytes); Failed(encoded)) {
+    QueryAnswer answer{{}, kProtobufType};
+    try {
+      answer.bytes = serializer.Encode(layer, cursor, filter, options);
+    } catch (const HResultError&) {
       LogTrace(kWriteFeatures, "Failed to serialize query result for layer: %s.", layer.name);
-      return encoded;
+      throw;
     }
-    answer->contentType = kProtobufType;
     ChargeRequest(service, kCostOfObject, serializer.FeatureCount());
-    return S_OK;
+    return answer;
   }
   options.geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   JSONSerializerZRN serializer(writer, layer, std::move(options));
   writer.StartObject();
-  RETURN_IF_FAILED(serializer.WriteInnerJSONFromCursor(cursor, filter));
+  serializer.WriteInnerJSONFromCursor(cursor, filter);
   ChargeRequest(service, kCostOfObject, serializer.WrittenCount());
-  return FinishDocument(writer, answer);
+  return Finished(writer);
 }
 
 }  // namespace orvane

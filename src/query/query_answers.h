@@ -29,13 +29,13 @@ struct QueryAnswer {
   String contentType;
 };
 
-HRESULT CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count, QueryAnswer* answer);
-HRESULT CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
-                             std::optional<int64_t> count, QueryAnswer* answer);
-HRESULT CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
-                          std::span<const int64_t> ids, bool exceeded, QueryAnswer* answer);
+QueryAnswer CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count);
+QueryAnswer CreateExtentResponse(GraphicOrvane& service, ResultFormat format, const Envelope& extent,
+                                 std::optional<int64_t> count);
+QueryAnswer CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
+                              std::span<const int64_t> ids, bool exceeded);
 // `filter` is the one that made the cursor.
-HRESULT CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
-                               ICursor* cursor, const QueryFilter& filter, FeatureOptions options, QueryAnswer* answer);
+QueryAnswer CreateFeaturesResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
+                                   ICursor* cursor, const QueryFilter& filter, FeatureOptions options);
 
 }  // namespace orvane

@@ -27,17 +27,17 @@ bool WasMissedBefore(const CacheKey& key) {
 
 }  // namespace
 
-HRESULT QueryCache::TryAnswer() {
-  RETURN_IF_FAILED(ReadLastEdit());
-  if (m_edited == 0) return S_FALSE;
+bool QueryCache::TryAnswer() {
+  ReadLastEdit();
+  if (m_edited == 0) return false;
   if (IsClientCurrent()) {
     m_call.response.properties = m_properties;
-    return S_OK;
+    return true;
   }
   ResponseCache::AddLastModified(m_edited, m_properties);
 
   const GraphicOrvane& service = m_call.server;
-  if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return S_FALSE;
+  if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return false;
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
                   ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
   std::optional<CachedAnswer> cached;
@@ -46,28 +46,27 @@ HRESULT QueryCache::TryAnswer() {
   Ignore(GuardedOut(&cached, [&] { return ResponseCache::Get(key, m_edited); }));
   if (cached) {
     LogTrace(m_method, "QueryResponseCaching - Time elapsed to get cache : %f Seconds.", watch.Stop(timing));
-    return Send(std::move(*cached));
+    Send(std::move(*cached));
+    return true;
   }
   LogCacheFailure("No current answer is stored");
   if (m_parameters.cacheHint || m_parameters.returnCountOnly || WasMissedBefore(key)) m_missedKey = std::move(key);
-  return S_FALSE;
+  return false;
 }
 
-HRESULT QueryCache::Answer(QueryAnswer answer) {
+void QueryCache::Answer(QueryAnswer answer) {
   String tag = ComputeResponseETag(answer.bytes);
   CachedAnswer tagged = {std::move(answer.bytes), std::move(answer.contentType), std::move(tag)};
   if (m_missedKey && tagged.bytes.size() <= kLargestStoredAnswer) Store(tagged);
-  return Send(std::move(tagged));
+  Send(std::move(tagged));
 }
 
-HRESULT QueryCache::ReadLastEdit() {
+void QueryCache::ReadLastEdit() {
   const GraphicOrvane& service = m_call.server;
-  if (!service.settings.enableQueryResponseCaching && !service.settings.includeLastModifiedHeader) return S_OK;
-  Date lastEdit = 0;
-  RETURN_IF_FAILED(GetLastEditDate(m_layer, &lastEdit));
+  if (!service.settings.enableQueryResponseCaching && !service.settings.includeLastModifiedHeader) return;
+  const Date lastEdit = GetLastEditDate(m_layer);
   // A restart may have brought another map, and so other answers from the same rows.
   if (lastEdit > 0) m_edited = std::max(ToMoment(lastEdit), service.data.connectedAt);
-  return S_OK;
 }
 
 // The time of the last edit says nothing about an answer that changes with the clock, the user or a version.
@@ -102,11 +101,11 @@ void QueryCache::LogCacheFailure(std::string_view otherwise) const {
   LogTrace(m_method, "QueryResponseCaching - %s.", cause ? ErrorInfoText(*cause) : String(otherwise));
 }
 
-HRESULT QueryCache::Send(CachedAnswer answer) {
+void QueryCache::Send(CachedAnswer answer) {
   RestResponse& response = m_call.response;
   response.properties = m_properties;
   AnswerBytes(response, std::move(answer.bytes), answer.contentType);
-  return ApplyETag(RequestETag(m_call), answer.tag, response);
+  ThrowIfFailed(ApplyETag(RequestETag(m_call), answer.tag, response));
 }
 
 }  // namespace orvane

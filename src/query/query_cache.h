@@ -18,19 +18,19 @@ class QueryCache {
              const QueryParameters& parameters)
       : m_call(call), m_method(method), m_layer(layer), m_parameters(parameters) {}
 
-  // Before the query, which may change the parameters. S_OK: the request is answered; S_FALSE: the query must run.
-  HRESULT TryAnswer();
+  // Before the query, which may change the parameters. False: the query must run.
+  bool TryAnswer();
   // Answers with the query's result and its tag, and keeps it when TryAnswer has looked for it in vain: at once for a
   // count or with "cacheHint", else when the request comes a second time.
-  HRESULT Answer(QueryAnswer answer);
+  void Answer(QueryAnswer answer);
 
  private:
-  HRESULT ReadLastEdit();
+  void ReadLastEdit();
   bool IsClientCurrent();
   bool MayBeShared() const;
   void LogCacheFailure(std::string_view otherwise) const;
   void Store(const CachedAnswer& answer) const;
-  HRESULT Send(CachedAnswer answer);
+  void Send(CachedAnswer answer);
 
   ServiceCall& m_call;
   const std::string_view m_method;

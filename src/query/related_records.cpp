@@ -3,13 +3,10 @@
 #include "json/vocabulary.h"
 #include "layer/fields.h"
 #include "layer/relations.h"
+#include "query/handlers.h"
 #include "query/layer_read.h"
-#include "query/request_checks.h"
-#include "query/request_options.h"
 #include "request/answers.h"
 #include "request/request_values.h"
-#include "rest/errors.h"
-#include "rest/lookup.h"
 #include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
@@ -46,30 +43,28 @@ constexpr ReadMethod kQueryRelatedObjects{"GraphicOrvane::QueryRelatedObjects_In
                                           LogCode::QueryRelatedObjectsBegin, LogCode::QueryRelatedObjectsEnd, kLogStep};
 
 // `relation` may be null.
-HRESULT FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relation,
-                         const GraphicFeatureLayer** related) {
+const GraphicFeatureLayer& FindRelatedLayer(const GraphicOrvane& service, const RelateInfo* relation) {
   const int32_t id = relation ? relation->relatedId : -1;
-  *related = service.layers.GetLayer(id);
-  return *related ? S_OK : RefuseArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name);
+  const GraphicFeatureLayer* related = service.layers.GetLayer(id);
+  if (!related) Fail(RefuseArgument(service, Msg::InvalidTargetLayerId, id, kQueryRelatedObjects.name));
+  return *related;
 }
 
 // The shape comes when it is asked for either way: by its flag, or by its name among the fields.
-HRESULT ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry, String* outFields) {
-  std::vector<String> names = Split(*outFields, ",");
+String ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry, std::string_view outFields) {
+  std::vector<String> names = Split(outFields, ",");
   const auto isShape = [&](const String& name) { return EqualNoCase(name, related.geometry.geometryFieldName); };
   const bool namesShape = std::erase_if(names, isShape) > 0;
-  return GetSubFieldsList(related, Join(names, ","), returnGeometry || namesShape, outFields);
+  return GetSubFieldsList(related, Join(names, ","), returnGeometry || namesShape);
 }
 
-HRESULT CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter,
-                          const GraphicFeatureLayer& source, const Parameters& parameters) {
+void CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& source,
+                       const Parameters& parameters) {
   const int32_t id = parameters.relationshipId;
-  if (id < 0) return reporter.RefuseWithStatus(E_FAIL, Msg::InvalidRelationshipId);
+  if (id < 0) Fail(reporter.RefuseWithStatus(E_FAIL, Msg::InvalidRelationshipId));
   const RelateInfo* relation = FindRelateInfo(source, id);
-  if (!relation) return reporter.RefuseWithStatus(E_FAIL, Msg::NoSuchRelationship, id);
-  const GraphicFeatureLayer* related = nullptr;
-  RETURN_IF_FAILED(FindRelatedLayer(call.server, relation, &related));
-  return RequireKnownTimeReference(reporter, *related, parameters.timeReferenceUnknownClient);
+  if (!relation) Fail(reporter.RefuseWithStatus(E_FAIL, Msg::NoSuchRelationship, id));
+  RequireKnownTimeReference(reporter, FindRelatedLayer(call.server, relation), parameters.timeReferenceUnknownClient);
 }
 
 RelatedQuery RelatedQueryOf(const Parameters& parameters) {
@@ -83,7 +78,7 @@ RelatedQuery RelatedQueryOf(const Parameters& parameters) {
   query.returnCountOnly = parameters.returnCountOnly;
   if (parameters.Offset() > 0) query.resultOffset = parameters.Offset();
   if (parameters.Count() > 0) query.resultRecordCount = parameters.Count();
-  query.options = DataObjectOptionsOf(parameters);
+  query.options.shapes = parameters;
   query.options.timeReference = parameters.timeReference;
   return query;
 }
@@ -92,46 +87,41 @@ RelatedQuery RelatedQueryOf(const Parameters& parameters) {
 
 constinit const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters = TableOf<kKeys>;
 
-HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request, ResultForm form,
-                                     ServiceData* result) {
+ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request,
+                                         const ServiceDataOptions& options) {
   if (!service.layers.GetLayer(request.sourceLayerId)) {
-    return RefuseArgument(service, Msg::InvalidSourceLayerId, request.sourceLayerId, kQueryRelatedObjects.name);
+    Fail(RefuseArgument(service, Msg::InvalidSourceLayerId, request.sourceLayerId, kQueryRelatedObjects.name));
   }
   RelatedQuery& query = request.query;
-  return RunLayerRead(service, kQueryRelatedObjects, request.sourceLayerId, query, [&](GraphicFeatureLayer& source) {
+  const auto read = [&](const GraphicFeatureLayer& source) {
     const RelateInfo* relation = FindRelateInfo(source, request.relationshipId);
-    const GraphicFeatureLayer* related = nullptr;
-    RETURN_IF_FAILED(FindRelatedLayer(service, relation, &related));
-    RETURN_IF_FAILED(ExpandOutFields(*related, request.returnGeometry, &query.outFields));
-    RETURN_IF_FAILED(GetMaxRecordCount(service, &query.options.maxRecordCount));
-    DataObjectGroups groups;
-    RETURN_IF_FAILED(QueryRelatedObjects(source, *relation, *related, query, &groups, &form.exceededTransferLimit));
-    form.returnCountOnly = query.returnCountOnly;
-    return CreateRelatedRecordsData(service, *related, std::move(groups), request.groupBySourceOIDs, form, result);
-  });
+    const GraphicFeatureLayer& related = FindRelatedLayer(service, relation);
+    query.outFields = ExpandOutFields(related, request.returnGeometry, query.outFields);
+    query.options.maxRecordCount = GetMaxRecordCount(service);
+    return CreateRelatedRecordsData(service, related, QueryRelatedObjects(source, *relation, related, query),
+                                    {query.options.shapes, request.groupBySourceOIDs, query.returnCountOnly}, options);
+  };
+  return RunLayerRead(service, kQueryRelatedObjects, request.sourceLayerId, query, read);
 }
 
-HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
+void HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
-  RETURN_IF_FAILED(RefuseAmf(call, reporter));
-  RETURN_IF_FAILED(RequireFormat(call));
+  RefuseAmf(call, reporter);
+  ThrowIfFailed(RequireFormat(call));
   Parameters parameters;
-  GraphicFeatureLayer* source = nullptr;
-  RETURN_IF_FAILED(kRelatedRecordsParameters.Read(call.request.input, &parameters));
-  RETURN_IF_FAILED(GetDataTable(call, &source));
-  RETURN_IF_FAILED(CheckRelationship(call, reporter, *source, parameters));
+  ThrowIfFailed(kRelatedRecordsParameters.Read(call.request.input, &parameters));
+  const GraphicFeatureLayer& source = GetDataTable(call);
+  CheckRelationship(call, reporter, source, parameters);
 
-  RelatedRecordsRequest request{source->id, parameters.relationshipId, RelatedQueryOf(parameters),
-                                parameters.returnGeometry};
   ServiceDataOptions options;
   options.format = "json";
-  ResultForm form{options, FeatureOptionsOf(parameters)};
-  form.features.datumTransformation = parameters.datumTransformation;
-  ServiceData result;
-  const HRESULT queried = QueryRelatedObjects_Internal(call.server, std::move(request), std::move(form), &result);
-  if (Failed(queried)) return RefuseFailedRead(reporter, queried, "Unable to perform queryRelatedRecords operation.");
-  RETURN_IF_FAILED(AnswerDocument(call.response, std::move(result.embeddedData)));
-  return ApplyETag(RequestETag(call), call.response);
+  ServiceData result = AnsweringFailure(reporter, "Unable to perform queryRelatedRecords operation.", [&] {
+    return QueryRelatedObjects_Internal(
+        call.server, {source.id, parameters.relationshipId, RelatedQueryOf(parameters), parameters.returnGeometry},
+        options);
+  });
+  ThrowIfFailed(AnswerDocument(call.response, std::move(result.embeddedData)));
+  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
 }
 
 }  // namespace orvane

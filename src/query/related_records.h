@@ -1,17 +1,10 @@
 #pragma once
 
-#include "json/parameters.h"
 #include "layer/related_objects.h"
 #include "query/result_data.h"
-#include "service/service_call.h"
 
 // Queries of related records, for REST and for COM callers.
 namespace orvane {
-
-HRESULT HandleREST_QueryRelatedRecordsOperation(ServiceCall& call);
-
-struct RelatedRecordsParameters;
-extern const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters;
 
 struct RelatedRecordsRequest {
   int32_t sourceLayerId = -1, relationshipId = -1;
@@ -21,7 +14,7 @@ struct RelatedRecordsRequest {
 };
 
 // Messages 7020 and 7021 for a source and a relationship that the service does not have.
-HRESULT QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request, ResultForm form,
-                                     ServiceData* result);
+ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request,
+                                         const ServiceDataOptions& options);
 
 }  // namespace orvane

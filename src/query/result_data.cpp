@@ -18,145 +18,132 @@ namespace {
 // The three ways to give out one result, of which one is taken.
 struct Formats {
   std::function<ComPtr<IUnknown>()> native;
-  // The whole document; adds the objects written to `count`.
-  std::function<HRESULT(JSONWriter& writer, int64_t* count)> json;
-  std::function<HRESULT(AMFWriter& writer)> amf;
+  // The whole document; gives the number of objects written.
+  std::function<int64_t(JSONWriter& writer)> json;
+  std::function<void(AMFWriter& writer)> amf;
 };
 
-HRESULT WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData* result) {
+void WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData& result) {
   JSONWriter writer;
-  int64_t count = 0;
-  RETURN_IF_FAILED(formats.json(writer, &count));
-  RETURN_IF_FAILED(writer.Finish());
-  if (result->options.transportType == TransportType::Embedded) {
-    result->embeddedData = writer.TakeText();
+  const int64_t count = formats.json(writer);
+  ThrowIfFailed(writer.Finish());
+  if (result.options.transportType == TransportType::Embedded) {
+    result.embeddedData = writer.TakeText();
   } else {
-    OutputFile file;
-    RETURN_IF_FAILED(
-        NameOutputFile(service.map.outputDirectory, service.map.virtualOutputDirectory, "_opx_qv", "json", &file));
-    RETURN_IF_FAILED(WriteWholeFile(file.path, writer.TakeText()));
-    result->uri = std::move(file.url);
+    OutputFile file =
+        NameOutputFile(service.map.outputDirectory, service.map.virtualOutputDirectory, "_opx_qv", "json");
+    ThrowIfFailed(WriteWholeFile(file.path, writer.TakeText()));
+    result.uri = std::move(file.url);
   }
   ChargeRequest(service, kCostOfObject, count);
-  return S_OK;
 }
 
-HRESULT WriteAMF(const Formats& formats, ServiceData* result) {
+String WrittenAMF(const Formats& formats) {
   ComPtr<IMemoryStream> stream;
-  RETURN_IF_FAILED(CreateMemoryStream(stream.Out()));
+  ThrowIfFailed(CreateMemoryStream(stream.Out()));
   AMFWriter writer(stream);
-  RETURN_IF_FAILED(formats.amf(writer));
-  RETURN_IF_FAILED(writer.Finish());
-  result->embeddedData = stream->Bytes();
-  return S_OK;
+  formats.amf(writer);
+  ThrowIfFailed(writer.Finish());
+  return String(stream->Bytes());
 }
 
-HRESULT CreateResultServiceData(GraphicOrvane& service, const ServiceDataOptions& options, const Formats& formats,
-                                ServiceData* result) {
+ServiceData CreateResultServiceData(GraphicOrvane& service, const ServiceDataOptions& options, const Formats& formats) {
   ServiceData data;
   data.options = options;
   data.notModified = false;
   if (options.IsNative()) {
     data.object = formats.native();
   } else if (EqualNoCase(options.format, "JSON")) {
-    RETURN_IF_FAILED(WriteJSON(service, formats, &data));
+    WriteJSON(service, formats, data);
   } else if (EqualNoCase(options.format, "AMF") && options.transportType == TransportType::Embedded && formats.amf) {
-    RETURN_IF_FAILED(WriteAMF(formats, &data));
+    data.embeddedData = WrittenAMF(formats);
   } else {
-    return Refuse(E_INVALIDARG,
-                  Format("This result cannot be given in the format '%s' by this transport.", options.format));
+    Fail(E_INVALIDARG, Format("This result cannot be given in the format '%s' by this transport.", options.format));
   }
-  *result = std::move(data);
-  return S_OK;
+  return data;
 }
 
-HRESULT WriteFeatureSet(JSONWriter& writer, const GraphicFeatureLayer& layer, const DataObjects& objects,
-                        const FeatureOptions& options, bool exceeded, int64_t* count) {
-  JSONSerializerZRN serializer(writer, layer, options);
-  RETURN_IF_FAILED(serializer.WriteFeatureSet(objects, exceeded));
-  *count += serializer.WrittenCount();
-  return S_OK;
+int64_t WriteFeatureSet(JSONWriter& writer, const GraphicFeatureLayer& layer, const DataObjects& objects,
+                        const ShapeParameters& shapes) {
+  JSONSerializerZRN serializer(writer, layer, {.shapes = shapes});
+  serializer.WriteFeatureSet(objects);
+  return serializer.WrittenCount();
 }
 
 // Of DataObjects or DataObjectGroups.
 template <class Records>
-HRESULT CreateRelatedData(GraphicOrvane& service, const GraphicFeatureLayer& related, Records records,
-                          const ResultForm& form, ServiceData* result) {
-  const Formats formats{.native = [&] { return ToObject(std::move(records)); },
-                        .json =
-                            [&](JSONWriter& writer, int64_t* count) {
-                              JSONSerializerZRN serializer(writer, related, form.features);
-                              RETURN_IF_FAILED(serializer.WriteRelatedQueryResult(records, form.returnCountOnly,
-                                                                                  form.exceededTransferLimit));
-                              *count = serializer.WrittenCount();
-                              return S_OK;
-                            },
-                        .amf =
-                            [&](AMFWriter& writer) {
-                              AMFSerializerZRN serializer(writer, related, form.features);
-                              return serializer.WriteRelatedRecordSet(records, form.exceededTransferLimit);
-                            }};
-  return CreateResultServiceData(service, form.options, formats, result);
+ServiceData CreateRelatedData(GraphicOrvane& service, const GraphicFeatureLayer& related, Records records,
+                              const RelatedForm& form, const ServiceDataOptions& options) {
+  return CreateResultServiceData(
+      service, options,
+      {.native = [&] { return ToObject(std::move(records)); },
+       .json =
+           [&](JSONWriter& writer) {
+             JSONSerializerZRN serializer(writer, related, {.shapes = form.shapes});
+             serializer.WriteRelatedQueryResult(records, form.countOnly);
+             return serializer.WrittenCount();
+           },
+       .amf =
+           [&](AMFWriter& writer) { AMFSerializerZRN(writer, related, form.shapes).WriteRelatedRecordSet(records); }});
 }
 
-HRESULT WriteLayerGroups(const GraphicOrvane& service, DataObjectGroups groups, const ResultForm& form,
-                         JSONWriter& writer, int64_t* count) {
+int64_t WriteLayerGroups(const GraphicOrvane& service, DataObjectGroups groups, const ShapeParameters& shapes,
+                         JSONWriter& writer) {
+  int64_t count = 0;
   writer.StartObject();
   writer.StartArray(c_layers);
   for (DataObjectGroup& group : groups.groups) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(static_cast<int32_t>(group.groupId));
-    if (!layer) return E_INVALIDARG;
-    const DataObjects objects{std::move(group.objects), groups.spatialReference, groups.timeReference};
+    if (!layer) Fail(E_INVALIDARG);
     writer.StartObject();
     writer.Write(c_id, layer->id);
-    RETURN_IF_FAILED(WriteFeatureSet(writer, *layer, objects, form.features, false, count));
+    count += WriteFeatureSet(writer, *layer, {std::move(group.objects), groups.spatialReference, groups.timeReference},
+                             shapes);
     writer.EndObject();
   }
   writer.EndArray();
-  if (form.exceededTransferLimit) writer.Write(c_exceededTransferLimit, true);
+  if (groups.exceeded) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
-  return S_OK;
+  return count;
 }
 
 }  // namespace
 
-HRESULT CreateFeatureSetData(GraphicOrvane& service, const GraphicFeatureLayer& layer, DataObjects objects,
-                             const ResultForm& form, ServiceData* result) {
-  const bool exceeded = form.exceededTransferLimit;
-  const Formats formats{.native = [&] { return ToObject(std::move(objects)); },
-                        .json =
-                            [&](JSONWriter& writer, int64_t* count) {
-                              writer.StartObject();
-                              RETURN_IF_FAILED(WriteFeatureSet(writer, layer, objects, form.features, exceeded, count));
-                              writer.EndObject();
-                              return S_OK;
-                            },
-                        .amf =
-                            [&](AMFWriter& writer) {
-                              return AMFSerializerZRN(writer, layer, form.features).WriteFeatureSet(objects, exceeded);
-                            }};
-  return CreateResultServiceData(service, form.options, formats, result);
+ServiceData CreateFeatureSetData(GraphicOrvane& service, const GraphicFeatureLayer& layer, DataObjects objects,
+                                 const ShapeParameters& shapes, const ServiceDataOptions& options) {
+  return CreateResultServiceData(
+      service, options,
+      {.native = [&] { return ToObject(std::move(objects)); },
+       .json =
+           [&](JSONWriter& writer) {
+             writer.StartObject();
+             const int64_t count = WriteFeatureSet(writer, layer, objects, shapes);
+             writer.EndObject();
+             return count;
+           },
+       .amf = [&](AMFWriter& writer) { AMFSerializerZRN(writer, layer, shapes).WriteFeatureSet(objects); }});
 }
 
-HRESULT CreateRelatedRecordsData(GraphicOrvane& service, const GraphicFeatureLayer& related, DataObjectGroups groups,
-                                 bool grouped, const ResultForm& form, ServiceData* result) {
-  if (grouped) return CreateRelatedData(service, related, std::move(groups), form, result);
-  DataObjects all{{}, groups.spatialReference, groups.timeReference};
+ServiceData CreateRelatedRecordsData(GraphicOrvane& service, const GraphicFeatureLayer& related,
+                                     DataObjectGroups groups, const RelatedForm& form,
+                                     const ServiceDataOptions& options) {
+  if (form.grouped) return CreateRelatedData(service, related, std::move(groups), form, options);
+  DataObjects all{
+      .spatialReference = groups.spatialReference, .timeReference = groups.timeReference, .exceeded = groups.exceeded};
   for (const DataObjectGroup& group : groups.groups) {
     all.objects.insert(all.objects.end(), group.objects.begin(), group.objects.end());
     all.counted += group.counted;
   }
-  return CreateRelatedData(service, related, std::move(all), form, result);
+  return CreateRelatedData(service, related, std::move(all), form, options);
 }
 
-HRESULT CreateLayerGroupsData(GraphicOrvane& service, DataObjectGroups groups, const ResultForm& form,
-                              ServiceData* result) {
-  const Formats formats{
-      .native = [&] { return ToObject(std::move(groups)); },
-      .json = [&](JSONWriter& writer,
-                  int64_t* count) { return WriteLayerGroups(service, std::move(groups), form, writer, count); },
-      .amf = nullptr};
-  return CreateResultServiceData(service, form.options, formats, result);
+ServiceData CreateLayerGroupsData(GraphicOrvane& service, DataObjectGroups groups, const ShapeParameters& shapes,
+                                  const ServiceDataOptions& options) {
+  return CreateResultServiceData(
+      service, options,
+      {.native = [&] { return ToObject(std::move(groups)); },
+       .json = [&](JSONWriter& writer) { return WriteLayerGroups(service, std::move(groups), shapes, writer); },
+       .amf = nullptr});
 }
 
 }  // namespace orvane

@@ -1,8 +1,7 @@
-#include "query/schema_queries.h"
-
 #include <algorithm>
 
 #include "json/vocabulary.h"
+#include "query/handlers.h"
 #include "query/layer_ids.h"
 #include "query/query_answers.h"
 #include "request/answers.h"
@@ -15,19 +14,20 @@ namespace {
 
 using Layers = std::vector<const GraphicFeatureLayer*>;
 
-HRESULT FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& reporter, Layers* layers) {
+Layers FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& reporter) {
   const GraphicOrvane& service = call.server;
   LayersParameters parameters;
-  RETURN_IF_FAILED(kLayersParameters.Read(call.request.input, &parameters));
+  ThrowIfFailed(kLayersParameters.Read(call.request.input, &parameters));
+  Layers layers;
   for (const int32_t id : parameters.layers ? *parameters.layers : GetDataObjectLayerIds(service)) {
     if (service.layers.GetControllerLayer(id)) {
       LogTrace(reporter.Method(), "Skipping controller layerId = %ld .", id);
       continue;
     }
-    layers->push_back(service.layers.GetLayer(id));
-    if (!layers->back()) return reporter.RefuseWithStatus(500, "Parser error: The layer doesn't exist.");
+    layers.push_back(service.layers.GetLayer(id));
+    if (!layers.back()) Fail(reporter.RefuseWithStatus(500, "Parser error: The layer doesn't exist."));
   }
-  return S_OK;
+  return layers;
 }
 
 // A data element names other datasets by the layers that show them.
@@ -48,85 +48,82 @@ std::vector<int32_t> GetAllLayerIds(const GraphicOrvane& service) {
   return ids;
 }
 
-HRESULT AddDataElement(int32_t id, IDataset* dataset, const Fields& published, DescribeOptions& options,
-                       IJSONArray* list) {
+void AddDataElement(int32_t id, IDataset* dataset, const Fields& published, DescribeOptions& options,
+                    IJSONArray* list) {
   options.fields.clear();
   for (const Field& field : published) options.fields.push_back(field.name);
-  ComPtr<IJSONObject> entry, element;
-  RETURN_IF_FAILED(list->AddObject(entry.Out()));
-  RETURN_IF_FAILED(entry->Add(c_layerId, id));
-  RETURN_IF_FAILED(entry->AddObject("dataElement", element.Out()));
-  return dataset->Describe(options, element);
+  const auto entry = MakeJSONObject(), element = MakeJSONObject();
+  ThrowIfFailed(dataset->Describe(options, element));
+  entry->Put(c_layerId, id);
+  entry->Put("dataElement", element);
+  list->Put(entry);
 }
 
 }  // namespace
 
-HRESULT HandleREST_QueryDomainsOperation(ServiceCall& call) {
+void HandleREST_QueryDomainsOperation(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryDomainsOperation";
   const ServerAndRestLogReporter reporter(call, kMethod);
-  RETURN_IF_FAILED(RequireFormat(call));
-  Layers layers;
-  RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
+  ThrowIfFailed(RequireFormat(call));
+  const Layers layers = FindWantedLayers(call, reporter);
   if (IWorkspace* workspace = call.server.data.workspace) {
     const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Refreshing domains");
-    RETURN_IF_FAILED(workspace->Refresh());
+    ThrowIfFailed(workspace->Refresh());
   }
 
   const auto document = MakeJSONObject();
-  ComPtr<IJSONArray> domains;
-  RETURN_IF_FAILED(document->AddArray("domains", domains.Out()));
+  const auto domains = MakeJSONArray();
+  document->Put("domains", domains);
   std::set<String> written;
   for (const GraphicFeatureLayer* layer : layers) {
-    if (Failed(WriteDomains(*layer, &written, domains))) {
-      return reporter.RefuseWithCause(Format("Domain serialization for layerId = %i failed.", layer->id));
+    if (Failed(Guarded([&] { WriteDomains(*layer, written, domains); }))) {
+      Fail(reporter.RefuseWithCause(Format("Domain serialization for layerId = %i failed.", layer->id)));
     }
   }
-  if (Failed(AnswerDocument(call.response, document))) return reporter.RefuseWithCause("Failed to serialize domains.");
-  return ApplyETag(RequestETag(call), call.response);
+  if (Failed(AnswerDocument(call.response, document))) Fail(reporter.RefuseWithCause("Failed to serialize domains."));
+  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
 }
 
-HRESULT HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
+void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryContingentValuesOperation");
-  RETURN_IF_FAILED(RequireFormat(call, {"json", "pbf"}));
-  Layers layers;
-  RETURN_IF_FAILED(FindWantedLayers(call, reporter, &layers));
+  ThrowIfFailed(RequireFormat(call, {"json", "pbf"}));
+  const Layers layers = FindWantedLayers(call, reporter);
   std::vector<LayerClass> classes;
   for (const GraphicFeatureLayer* layer : layers)
     classes.push_back({layer->id, layer->source.table->Name(), &layer->fields.published});
 
   IWorkspace* workspace = call.server.data.workspace;
-  if (!workspace) return E_POINTER;
+  if (!workspace) Fail(E_POINTER);
   Variant answer;
-  RETURN_IF_FAILED(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
-  if (answer.IsText()) return AnswerDocument(call.response, String(answer.Text()));
+  ThrowIfFailed(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
+  if (answer.IsText()) return ThrowIfFailed(AnswerDocument(call.response, String(answer.Text())));
   AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
-  return S_OK;
 }
 
-HRESULT HandleREST_QueryDataElements(ServiceCall& call) {
+void HandleREST_QueryDataElements(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDataElements");
   LayersParameters parameters;
-  RETURN_IF_FAILED(kLayersParameters.Read(call.request.input, &parameters));
+  ThrowIfFailed(kLayersParameters.Read(call.request.input, &parameters));
 
   const GraphicOrvane& service = call.server;
   DescribeOptions options = NamesOfService(service);
   const auto document = MakeJSONObject();
-  ComPtr<IJSONArray> elements;
-  RETURN_IF_FAILED(document->AddArray("layerDataElements", elements.Out()));
+  const auto elements = MakeJSONArray();
+  document->Put("layerDataElements", elements);
   for (const int32_t id : parameters.layers ? *parameters.layers : GetAllLayerIds(service)) {
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
-      RETURN_IF_FAILED(AddDataElement(id, controller->dataset, {}, options, elements));
+      AddDataElement(id, controller->dataset, {}, options, elements);
       continue;
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) {
-      return reporter.RefuseWithStatus(
-          400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id);
+      Fail(reporter.RefuseWithStatus(
+          400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id));
     }
-    RETURN_IF_FAILED(AddDataElement(id, layer->source.table, layer->fields.published, options, elements));
+    AddDataElement(id, layer->source.table, layer->fields.published, options, elements);
   }
-  RETURN_IF_FAILED(AnswerDocument(call.response, document));
-  return ApplyETag({}, call.response);
+  ThrowIfFailed(AnswerDocument(call.response, document));
+  ThrowIfFailed(ApplyETag({}, call.response));
 }
 
 }  // namespace orvane

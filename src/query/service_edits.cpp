@@ -30,18 +30,18 @@ class EditedRowReader {
  public:
   explicit EditedRowReader(int32_t budget) : m_budget(budget) {}
 
-  // S_FALSE when the budget is too small.
-  HRESULT Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
-    RETURN_IF_FAILED(PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false}, &m_query));
+  // False when the budget is too small.
+  bool Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
+    m_query = PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false});
     const QueryFilter& visible = m_query.filter->Value();
-    RETURN_IF_FAILED(ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields, &m_condition));
+    ThrowIfFailed(ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields, &m_condition));
     m_condition = InZone(m_condition, visible.dates);
     ComPtr<ICursor> inserted, former, current, deleted;
-    RETURN_IF_FAILED(dataset->GetInserted(inserted.Out()));
-    if (const HRESULT taken = Take(nullptr, inserted); taken != S_OK) return taken;
-    RETURN_IF_FAILED(dataset->GetUpdated(former.Out(), current.Out()));
-    if (const HRESULT taken = Take(former, current); taken != S_OK) return taken;
-    RETURN_IF_FAILED(dataset->GetDeleted(deleted.Out()));
+    ThrowIfFailed(dataset->GetInserted(inserted.Out()));
+    if (!Take(nullptr, inserted)) return false;
+    ThrowIfFailed(dataset->GetUpdated(former.Out(), current.Out()));
+    if (!Take(former, current)) return false;
+    ThrowIfFailed(dataset->GetDeleted(deleted.Out()));
     return Take(deleted, nullptr);
   }
 
@@ -50,19 +50,17 @@ class EditedRowReader {
 
  private:
   // Either cursor may be null. A pair takes one place.
-  HRESULT Take(ICursor* former, ICursor* current) {
+  bool Take(ICursor* former, ICursor* current) {
     for (;;) {
-      ComPtr<IRow> before, after;
-      if (former) RETURN_IF_FAILED(former->Next(before.Out()));
-      if (current) RETURN_IF_FAILED(current->Next(after.Out()));
-      if (!before && !after) return S_OK;
+      ComPtr<IRow> before = former ? former->NextRow() : nullptr, after = current ? current->NextRow() : nullptr;
+      if (!before && !after) return true;
       if (former && current && (!before || !after)) {
-        return Refuse(E_FAIL, "The updated rows do not match their former states.");
+        Fail(E_FAIL, "The updated rows do not match their former states.");
       }
-      RETURN_IF_FAILED(DropIfHidden(before));
-      RETURN_IF_FAILED(DropIfHidden(after));
+      if (!IsVisible(before)) before.Reset();
+      if (!IsVisible(after)) after.Reset();
       if (!before && !after) continue;
-      if (m_budget < 1) return S_FALSE;
+      if (m_budget < 1) return false;
       --m_budget;
       if (before && after) {
         m_rows.updates.emplace_back(std::move(before), std::move(after));
@@ -72,20 +70,19 @@ class EditedRowReader {
     }
   }
 
-  HRESULT DropIfHidden(ComPtr<IRow>& row) const {
-    if (!row || !m_condition) return S_OK;
+  bool IsVisible(IRow* row) const {
+    if (!row || !m_condition) return true;
     const TableInfoPtr info = m_query.table->Info();
     std::vector<Cell> cells(info->fields.Count());
     std::vector<String> memory(cells.size());
     for (const int field : m_condition->UsedFields()) {
-      Variant value;
-      RETURN_IF_FAILED(row->GetValue(row->GetFields().Find(info->fields[field].name), &value));
-      RETURN_IF_FAILED(VariantToCell(value, info->fields[field].type, &memory[field], &cells[field]));
+      const Variant value = row->GetValue(row->GetFields().Find(info->fields[field].name));
+      ThrowIfFailed(VariantToCell(value, info->fields[field].type, &memory[field], &cells[field]));
     }
     SqlEnvironment environment;
     const HRESULT holds = m_condition->Holds(cells.data(), environment);
-    if (holds == S_FALSE) row.Reset();
-    return holds;
+    ThrowIfFailed(holds);
+    return holds == S_OK;
   }
 
   int32_t m_budget;
@@ -94,11 +91,12 @@ class EditedRowReader {
   EditedRows m_rows;
 };
 
-HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const EditedRows& rows,
-                            ISpatialReference* reference, int32_t multipatchOption, JSONWriter& writer) {
+String WrittenFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const EditedRows& rows,
+                       ISpatialReference* reference, int32_t multipatchOption) {
   EditedRowOptions options;
-  RETURN_IF_FAILED(CreateTimeReference("UTC", options.timeReference.Out()));
+  ThrowIfFailed(CreateTimeReference("UTC", options.timeReference.Out()));
   options.applyScale = service.settings.applyScaleToFloatingPointFieldsInJSONServiceEdits;
+  JSONWriter writer;
   writer.StartObject();
   if (!layer.IsTable()) {
     if (!IsUsable(reference)) {
@@ -109,69 +107,57 @@ HRESULT WriteEditedFeatures(const GraphicOrvane& service, const GraphicFeatureLa
     }
     if (!IsUsable(reference)) reference = layer.geometry.spatialReference;
     if (!SameReference(reference, layer.geometry.spatialReference)) options.spatialReference = reference;
-    RETURN_IF_FAILED(SetupGeoTransformation(layer, nullptr, &options.spatialReference));
+    SetupGeoTransformation(layer, nullptr, options.spatialReference);
     AppendReference(reference, true, writer.Raw(gSpatialRefName));
   }
 
-  FeatureOptions shapes;
-  shapes.returnZ = shapes.returnM = shapes.returnTrueCurves = true;
-  shapes.multipatchOption = multipatchOption;
-  JSONSerializerZRN serializer(writer, layer, std::move(shapes));
-  if (!rows.adds.empty()) RETURN_IF_FAILED(serializer.WriteEditedRows("adds", rows.adds, options));
-  RETURN_IF_FAILED(serializer.WriteUpdatedRows("updates", rows.updates, options));
-  if (!rows.deletes.empty()) RETURN_IF_FAILED(serializer.WriteEditedRows("deletes", rows.deletes, options));
+  const ShapeParameters shapes{.returnZ = true,
+                               .returnM = true,
+                               .returnTrueCurves = true,
+                               .multipatchOption = static_cast<MultipatchOption>(multipatchOption)};
+  JSONSerializerZRN serializer(writer, layer, {.shapes = shapes});
+  if (!rows.adds.empty()) serializer.WriteEditedRows("adds", rows.adds, options);
+  serializer.WriteUpdatedRows("updates", rows.updates, options);
+  if (!rows.deletes.empty()) serializer.WriteEditedRows("deletes", rows.deletes, options);
   writer.EndObject();
-  return writer.Finish();
+  ThrowIfFailed(writer.Finish());
+  return writer.TakeText();
 }
 
 }  // namespace
 
-HRESULT GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset, int32_t* id) {
-  if (!dataset || !id) return E_POINTER;
+int32_t GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset) {
   const std::map<String, int32_t>& ids = service.data.featureClassLayerIds;
   const auto found = ids.find(ToLower(dataset->Name()));
-  *id = found == ids.end() ? -1 : found->second;
-  return *id < 0 ? S_FALSE : S_OK;
+  return found == ids.end() ? -1 : found->second;
 }
 
-HRESULT FilterEditedDatasets(const GraphicOrvane& service, std::span<const ComPtr<IDataset>> edited,
-                             std::vector<ComPtr<IDataset>>* published) {
-  if (!published) return E_POINTER;
-  published->clear();
-  if (service.data.multipleLayersPerFeatureClass && !edited.empty()) return S_FALSE;
-  std::vector<ComPtr<IDataset>> kept;
+std::optional<std::vector<ComPtr<IDataset>>> FilterEditedDatasets(const GraphicOrvane& service,
+                                                                  std::span<const ComPtr<IDataset>> edited) {
+  if (service.data.multipleLayersPerFeatureClass && !edited.empty()) return std::nullopt;
+  std::vector<ComPtr<IDataset>> published;
   for (const ComPtr<IDataset>& dataset : edited) {
-    int32_t id = -1;
-    RETURN_IF_FAILED(GetLayerIdOfDataset(service, dataset, &id));
-    if (id >= 0) kept.push_back(dataset);
+    if (GetLayerIdOfDataset(service, dataset) >= 0) published.push_back(dataset);
   }
-  *published = std::move(kept);
-  return S_OK;
+  return published;
 }
 
-HRESULT GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference, int32_t* budget,
-                          bool* exceeded, int32_t multipatchOption, IJSONObject** features) {
-  if (!dataset || !budget || !exceeded || !features) return E_POINTER;
-  *exceeded = false;
-  *features = nullptr;
-  int32_t id = -1;
-  RETURN_IF_FAILED(GetLayerIdOfDataset(service, dataset, &id));
-  const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-  if (!layer) return E_INVALIDARG;
+ComPtr<IJSONObject> GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference,
+                                      int32_t& budget, bool& exceeded, int32_t multipatchOption) {
+  exceeded = false;
+  const GraphicFeatureLayer* layer = service.layers.GetLayer(GetLayerIdOfDataset(service, dataset));
+  if (!layer) Fail(E_INVALIDARG);
   const auto edited = query<IEditedDataset>(dataset);
-  if (!edited) return E_POINTER;
+  if (!edited) Fail(E_POINTER);
 
-  EditedRowReader reader(*budget);
-  const HRESULT taken = reader.Read(*layer, edited);
-  RETURN_IF_FAILED(taken);
-  const EditedRows& rows = reader.Rows();
-  *budget = reader.Budget();
-  *exceeded = taken == S_FALSE;
-  if (*exceeded || rows.IsEmpty()) return S_FALSE;
-
-  JSONWriter writer;
-  RETURN_IF_FAILED(WriteEditedFeatures(service, *layer, rows, reference, multipatchOption, writer));
-  return ParseJSON(writer.TakeText(), features);
+  EditedRowReader reader(budget);
+  exceeded = !reader.Read(*layer, edited);
+  budget = reader.Budget();
+  if (exceeded || reader.Rows().IsEmpty()) return nullptr;
+  ComPtr<IJSONObject> features;
+  ThrowIfFailed(
+      ParseJSON(WrittenFeatures(service, *layer, reader.Rows(), reference, multipatchOption), features.Out()));
+  return features;
 }
 
 }  // namespace orvane

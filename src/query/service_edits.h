@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,17 +14,17 @@ namespace orvane {
 
 class GraphicOrvane;
 
-// S_FALSE and -1 for a dataset that no layer or table shows.
-HRESULT GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset, int32_t* id);
-// Those that have such an id, in their order. S_FALSE and none where layers share a dataset: then no dataset has one.
-HRESULT FilterEditedDatasets(const GraphicOrvane& service, std::span<const ComPtr<IDataset>> edited,
-                             std::vector<ComPtr<IDataset>>* published);
+// -1 for a dataset that no layer or table shows.
+int32_t GetLayerIdOfDataset(const GraphicOrvane& service, IDataset* dataset);
+// Those that have such an id, in their order. No list where layers share a dataset: then no dataset has one.
+std::optional<std::vector<ComPtr<IDataset>>> FilterEditedDatasets(const GraphicOrvane& service,
+                                                                  std::span<const ComPtr<IDataset>> edited);
 
 // "spatialReference", "adds", "updates" and "deletes" of one edited dataset; without a usable reference in the map's.
 // Only rows that a query would show the caller: one that has left its sight is a delete, one that has entered it an
-// add. Whether the caller may query at all is not asked here. Each row takes one of `budget`. S_FALSE and no object
-// when nothing was edited, and when a row is left over, which `exceeded` tells.
-HRESULT GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference, int32_t* budget,
-                          bool* exceeded, int32_t multipatchOption, IJSONObject** features);
+// add. Whether the caller may query at all is not asked here. Each row takes one of `budget`. Null when nothing was
+// edited, and when a row is left over, which `exceeded` tells.
+ComPtr<IJSONObject> GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference,
+                                      int32_t& budget, bool& exceeded, int32_t multipatchOption);
 
 }  // namespace orvane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <vector>
 
 #include "base/collections.h"
@@ -36,14 +37,18 @@ std::vector<int64_t> IdsOf(IList<T>* list) {
 
 std::vector<Attachment> AttachmentsOf(IAttachmentArray* array);
 
-// `work` fills a value, which goes out as an object.
+// `work` returns or fills a value, which goes out as an object.
 template <class Face>
 HRESULT Produce(Face** object, auto work) noexcept {
   if (!object) return E_POINTER;
   *object = nullptr;
   return Guarded([&] {
     typename Face::Struct value;
-    RETURN_IF_FAILED(work(&value));
+    if constexpr (std::invocable<decltype(work)>) {
+      value = work();
+    } else {
+      RETURN_IF_FAILED(work(&value));
+    }
     return ToFace(std::move(value)).CopyTo(object);
   });
 }

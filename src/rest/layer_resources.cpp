@@ -43,10 +43,7 @@ ComPtr<IJSONObject> DescribeLayers(const GraphicOrvane& service, std::string_vie
   const String capabilities = ResourceCapabilities(service, hostCapabilities);
   ComPtr<IJSONObject> document = MakeJSONObject();
   const auto addList = [&](std::string_view key, IJSONArray* ofLayers, IJSONArray* ofTables) {
-    ComPtr<IJSONArray> list;
-    ThrowIfFailed(
-        WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, parameters), list.Out()));
-    document->Put(key, list);
+    document->Put(key, WriteLayersAndTables(service, ofLayers, ofTables, OptionsOf(service, capabilities, parameters)));
   };
   const bool areSeparate = parameters.layersAndTablesSeparately;
   addList(c_layers, layers, areSeparate ? nullptr : tables.Get());
@@ -69,7 +66,7 @@ void AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
 void AnswerRelationships(ServiceCall& call, std::string_view method, bool includeAll) {
   const ServerAndRestLogReporter reporter(call, method);
   const auto document = MakeJSONObject();
-  ThrowIfFailed(WriteServiceRelationships(call.server, document, includeAll));
+  WriteServiceRelationships(call.server, document, includeAll);
   AnswerTagged(call.response, document);
 }
 
@@ -117,11 +114,12 @@ void HandleREST_LayerResource(ServiceCall& call) {
     return AnswerController(call, *controller);
   const GraphicFeatureLayer& layer = GetDataTable(call);
 
-  ComPtr<IJSONObject> ofMap, description;
+  ComPtr<IJSONObject> ofMap;
   const String capabilities = ResourceCapabilities(service, layer, call.request.capabilities);
   ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
-  ThrowIfFailed(QueryJSONLayer(service, layer, ofMap, OptionsOf(service, capabilities, parameters), description.Out()));
-  ThrowIfFailed(WriteMaxRecordCounts(service, layer, description));
+  const ComPtr<IJSONObject> description =
+      QueryJSONLayer(service, layer, ofMap, OptionsOf(service, capabilities, parameters));
+  WriteMaxRecordCounts(service, layer, description);
   AnswerTagged(call.response, description);
 }
 
@@ -143,7 +141,7 @@ std::optional<String> QueryResourceJSON(GraphicOrvane& service, std::string_view
     document = DescribeLayers(service, capabilities, {});
   } else if (EqualNoCase(name, kRelationships)) {
     document = MakeJSONObject();
-    ThrowIfFailed(WriteServiceRelationships(service, document));
+    WriteServiceRelationships(service, document);
     if (summary) KeepIdsAndNames(document);
   } else {
     return std::nullopt;

@@ -33,8 +33,10 @@ QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeature
   filter.timeReference = ClientTimeReference();
   filter.time = criteria.time;
   if (filter.time) ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
-  // The client's fault, and the error information has the words.
-  if (criteria.fullText && Failed(AddTextSearch(*criteria.fullText, layer, &filter))) Fail(E_INVALIDARG);
+  // Its failure is the client's fault.
+  if (criteria.fullText && Failed(Guarded([&] { AddTextSearch(*criteria.fullText, layer, filter); }))) {
+    Fail(E_INVALIDARG);
+  }
   return filter;
 }
 
@@ -65,7 +67,7 @@ void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& 
   const bool idsOnly = parameters.returnIdsOnly && !parameters.returnCountOnly;
   if (!idsOnly && !parameters.returnExtentOnly) {
     const bool withGeometry = parameters.returnGeometry || parameters.returnCentroid || parameters.returnEnvelope;
-    ThrowIfFailed(GetSubFieldsList(layer, parameters.outFields, withGeometry, &filter.subFields));
+    filter.subFields = GetSubFieldsList(layer, parameters.outFields, withGeometry);
   } else {
     filter.subFields = idsOnly || layer.IsTable() ? layer.fields.oidPropName : layer.geometry.geometryFieldName;
   }
@@ -82,7 +84,7 @@ ComPtr<ITimeReference> ClientTimeReference() {
 QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
                              ISpatialReference* fallback, int32_t maxRecordCount) {
   QueryFilter filter = FilterWithCriteria(parameters, layer, fallback);
-  ThrowIfFailed(PrepareOrderBy(layer, parameters.orderByFields, &filter.orderBy));
+  filter.orderBy = PrepareOrderBy(layer, parameters.orderByFields);
   SetPage(parameters, layer, maxRecordCount, filter);
   filter.outputReference = OutputReference(parameters, geoJsonOutput, fallback);
   SetSubFields(parameters, layer, filter);

@@ -64,10 +64,8 @@ void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descriptio
   Moment newest = 0;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (!HasLastEditTime(*layer)) continue;
-    Moment generation = 0;
-    ThrowIfFailed(GetLastEditMoment(*layer, &generation));
     // Rows from before the history have no moment from which changes could be told.
-    generation = std::max(generation, layer->source.table->Info()->historySince);
+    const Moment generation = std::max(GetLastEditMoment(*layer), layer->source.table->Info()->historySince);
     newest = std::max(newest, generation);
     const auto entry = MakeJSONObject();
     entry->Put(c_id, id);
@@ -135,7 +133,7 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
 }
 
 ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description) {
-  ComPtr<IJSONArray> mapLayers, mapTables, layers;
+  ComPtr<IJSONArray> mapLayers, mapTables;
   ThrowIfFailed(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
 
   const auto info = MakeJSONObject();
@@ -146,11 +144,10 @@ ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& requ
 
   const auto resources = MakeJSONArray();
   const DescriptionOptions options = {request.capabilities, service.info->maxRecordCount, request.domainNamesOnly};
-  ThrowIfFailed(WriteLayersAndTables(service, mapLayers, mapTables, options, layers.Out()));
-  resources->Put(Collection("layers", layers));
+  resources->Put(Collection("layers", WriteLayersAndTables(service, mapLayers, mapTables, options)));
   if (request.relationships) {
     const auto list = MakeJSONObject();
-    ThrowIfFailed(WriteServiceRelationships(service, list));
+    WriteServiceRelationships(service, list);
     resources->Put(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
   }
 

@@ -75,13 +75,13 @@ class FeatureService final
     return GetCount({}, layer, where, filter, count);
   }
   HRESULT GetLayers(IGraphicFeatureLayers** result) noexcept override {
-    return Produce(result, [&](auto* out) { return orvane::GetLayers(*this, out); });
+    return Produce(result, [&] { return orvane::GetLayers(*this); });
   }
   HRESULT GetServiceObjectCount(IZRNTableDescriptions* tables, IGeometry* geometry, int32_t* count) noexcept override {
     return GetServiceObjectCount({}, tables, geometry, count);
   }
   HRESULT GetTables(bool ignoreLayers, IDataObjectTables** tables) noexcept override {
-    return Produce(tables, [&](auto* out) { return orvane::GetTables(*this, ignoreLayers, out); });
+    return Produce(tables, [&] { return orvane::GetTables(*this, ignoreLayers); });
   }
   HRESULT Query(int32_t layer, Text where, IQueryFilter* filter, IServiceDataOptions* options,
                 IServiceData** result) noexcept override {
@@ -157,7 +157,7 @@ class FeatureService final
     return Narrow(wide, count);
   }
   HRESULT GetServerInfo(IOrvaneInfo** result) noexcept override {
-    return result ? Guarded([&] { return orvane::GetServerInfo(*this, result); }) : E_POINTER;
+    return GuardedOut(result, [&] { return orvane::GetServerInfo(*this); });
   }
   HRESULT GetServiceObjectCount(Text version, IZRNTableDescriptions* tables, IGeometry* geometry,
                                 int32_t* count) noexcept override {
@@ -172,35 +172,33 @@ class FeatureService final
   }
   HRESULT QueryAttachmentData(Text version, int32_t layer, ILongArray* ids, TransportType transport,
                               IAttachmentArray** result) noexcept override {
-    if (!result) return E_POINTER;
-    return Guarded([&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport, result); });
+    return GuardedOut(result,
+                      [&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport); });
   }
   HRESULT QueryAttachmentInfos(Text version, int32_t layer, ILongArray* ids,
                                IAttachmentArray** result) noexcept override {
-    if (!result) return E_POINTER;
-    return Guarded([&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids), result); });
+    return GuardedOut(result, [&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids)); });
   }
   HRESULT QueryFromService(Text version, IZRNTableDescriptions* tables, IGeometry* geometry, ISpatialReference* outSR,
                            ITimeReference*, double offset, IServiceDataOptions* options,
                            IServiceData** result) noexcept override {
-    return Produce(result, [&](auto* out) {
-      return orvane::QueryFromService(*this, version, ValueOf(tables), geometry, outSR, offset, ValueOf(options), out);
+    return Produce(result, [&] {
+      return orvane::QueryFromService(*this, version, ValueOf(tables), geometry, outSR, offset, ValueOf(options));
     });
   }
   HRESULT QueryIDs(Text version, int32_t layer, Text where, IQueryFilter* filter, ILongArray** ids) noexcept override {
     return ListIds({version, layer, where, filter}, ids);
   }
   HRESULT QueryHTMLPopups(Text version, int32_t layer, ILongArray* ids, IStringArray** popups) noexcept override {
-    if (!popups) return E_POINTER;
-    return Guarded([&] { return orvane::QueryHTMLPopups(*this, version, layer, &Required(ids), popups); });
+    return GuardedOut(popups, [&] { return orvane::QueryHTMLPopups(*this, version, layer, &Required(ids)); });
   }
   HRESULT QueryRelatedObjects(Text version, int32_t layer, ILongArray* ids, int32_t relationship, Text where,
                               Text fields, bool grouped, ISpatialReference* outSR, ITimeReference* outTR, double offset,
                               IServiceDataOptions* options, IServiceData** result) noexcept override {
-    return Produce(result, [&](auto* out) {
+    return Produce(result, [&] {
       return orvane::QueryRelatedObjects(
           *this, {version, layer, IdsOf(ids), relationship, where, fields, grouped, outSR, outTR, offset},
-          ValueOf(options), out);
+          ValueOf(options));
     });
   }
   HRESULT Update(Text version, int32_t layer, IDataObjects* updates, bool rollback,
@@ -231,13 +229,12 @@ class FeatureService final
   }
   HRESULT QueryAttachmentData(Text version, int32_t layer, ILongLongArray* ids, TransportType transport,
                               IAttachmentArray** result) noexcept override {
-    if (!result) return E_POINTER;
-    return Guarded([&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport, result); });
+    return GuardedOut(result,
+                      [&] { return orvane::QueryAttachmentData(*this, version, layer, IdsOf(ids), transport); });
   }
   HRESULT QueryAttachmentInfos(Text version, int32_t layer, ILongLongArray* ids,
                                IAttachmentArray** result) noexcept override {
-    if (!result) return E_POINTER;
-    return Guarded([&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids), result); });
+    return GuardedOut(result, [&] { return orvane::QueryAttachmentInfos(*this, version, layer, IdsOf(ids)); });
   }
   HRESULT QueryIDs(Text version, int32_t layer, Text where, IQueryFilter* filter,
                    ILongLongArray** ids) noexcept override {
@@ -251,20 +248,18 @@ class FeatureService final
   HRESULT QueryRelatedObjects(Text version, int32_t layer, ILongLongArray* ids, int32_t relationship, Text where,
                               Text fields, bool grouped, ISpatialReference* outSR, ITimeReference* outTR, double offset,
                               IServiceDataOptions* options, IServiceData** result) noexcept override {
-    return Produce(result, [&](auto* out) {
+    return Produce(result, [&] {
       return orvane::QueryRelatedObjects(
           *this, {version, layer, IdsOf(ids), relationship, where, fields, grouped, outSR, outTR, offset},
-          ValueOf(options), out);
+          ValueOf(options));
     });
   }
   HRESULT GetCount(Text version, int32_t layer, Text where, IQueryFilter* filter, int64_t* count) noexcept override {
-    if (!count) return E_POINTER;
-    return Guarded([&] { return orvane::GetCount(*this, {version, layer, where, filter}, count); });
+    return GuardedOut(count, [&] { return orvane::GetCount(*this, {version, layer, where, filter}); });
   }
   HRESULT GetServiceObjectCount(Text version, IZRNTableDescriptions* tables, IGeometry* geometry,
                                 int64_t* count) noexcept override {
-    if (!count) return E_POINTER;
-    return Guarded([&] { return orvane::GetServiceObjectCount(*this, version, ValueOf(tables), geometry, count); });
+    return GuardedOut(count, [&] { return orvane::GetServiceObjectCount(*this, version, ValueOf(tables), geometry); });
   }
 
   // IGraphicOrvaneImpl.
@@ -281,8 +276,8 @@ class FeatureService final
   HRESULT Query(Text version, int32_t layer, Text where, IQueryFilter* filter, const ComShapeOptions& shapes,
                 IServiceDataOptions* options, bool* exceeded, IServiceData** result) noexcept override {
     if (!exceeded) return E_POINTER;
-    return Produce(result, [&](auto* out) {
-      return orvane::Query(*this, {version, layer, where, filter}, shapes, ValueOf(options), exceeded, out);
+    return Produce(result, [&] {
+      return orvane::Query(*this, {version, layer, where, filter}, shapes, ValueOf(options), exceeded);
     });
   }
   HRESULT get_ExifInfoEnabled(bool* enabled) noexcept override {
@@ -332,10 +327,18 @@ class FeatureService final
   }
   HRESULT FilterEditedDatasets(std::span<const ComPtr<IDataset>> edited,
                                std::vector<ComPtr<IDataset>>* published) noexcept override {
-    return published ? Guarded([&] { return orvane::FilterEditedDatasets(*this, edited, published); }) : E_POINTER;
+    if (!published) return E_POINTER;
+    published->clear();
+    return Guarded([&] {
+      auto found = orvane::FilterEditedDatasets(*this, edited);
+      if (found) *published = std::move(*found);
+      return found ? S_OK : S_FALSE;
+    });
   }
   HRESULT GetLayerIdOfDataset(IDataset* dataset, int32_t* id) noexcept override {
-    return dataset && id ? Guarded([&] { return orvane::GetLayerIdOfDataset(*this, dataset, id); }) : E_POINTER;
+    if (!dataset || !id) return E_POINTER;
+    *id = orvane::GetLayerIdOfDataset(*this, dataset);
+    return *id < 0 ? S_FALSE : S_OK;
   }
   HRESULT GetEditedFeatures(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
                             IJSONObject** features) noexcept override {
@@ -344,8 +347,8 @@ class FeatureService final
   HRESULT GetEditedFeatures2(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
                              int32_t multipatchOption, IJSONObject** features) noexcept override {
     if (!dataset || !budget || !exceeded || !features) return E_POINTER;
-    return Guarded([&] {
-      return orvane::GetEditedFeatures(*this, dataset, reference, budget, exceeded, multipatchOption, features);
+    return GuardedOut(features, [&] {
+      return orvane::GetEditedFeatures(*this, dataset, reference, *budget, *exceeded, multipatchOption);
     });
   }
 
@@ -354,11 +357,7 @@ class FeatureService final
   HRESULT ListIds(const ComQuery& query, List** list) noexcept {
     if (!list) return E_POINTER;
     *list = nullptr;
-    return Guarded([&] {
-      std::vector<int64_t> ids;
-      RETURN_IF_FAILED(orvane::QueryIDs(*this, query, &ids));
-      return MakeIdList(ids, list);
-    });
+    return Guarded([&] { return MakeIdList(orvane::QueryIDs(*this, query), list); });
   }
 };
 

@@ -29,7 +29,7 @@ OutputRules OutputRulesOf(const GraphicOrvane& service) {
     if (!layer) return S_FALSE;
     ComPtr<ITimeReference> utc;
     RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-    return MakeOutputHook(*layer, {field}, utc, hook);
+    return GuardedOut(hook, [&] { return MakeOutputHook(*layer, {field}, utc); });
   };
 }
 

@@ -21,7 +21,7 @@ RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
   if (layer) {
     ComPtr<ITimeReference> utc;
     ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-    ThrowIfFailed(MakeOutputHook(*layer, view.published, utc, &hook));
+    hook = MakeOutputHook(*layer, view.published, utc);
   } else {
     ThrowIfFailed(MakeResultHook(view, std::vector(view.published.begin(), view.published.end()), &hook));
   }

@@ -46,8 +46,7 @@ void SetupSyncGeoTransformations(const GraphicOrvane& service, ReplicaDescriptio
       return IsUsable(from) && IsUsable(description.reference) &&
              Joins(candidate, from, description.reference, nullptr);
     });
-    ThrowIfFailed(
-        SetupGeoTransformation(*layer, fitting == candidates.end() ? nullptr : fitting->Get(), &description.reference));
+    SetupGeoTransformation(*layer, fitting == candidates.end() ? nullptr : fitting->Get(), description.reference);
   }
   if (!met.empty()) {
     LogTrace("SetupSyncGeoTransformations::Init",

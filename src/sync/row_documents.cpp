@@ -4,15 +4,15 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/log.h"
 #include "sync/result_files.h"
-#include "writers/row_layout.h"
+#include "writers/cursor_answers.h"
 
 namespace orvane {
 
 void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter filter, JSONWriter& writer,
                    const std::function<void(int64_t id)>& beforeRow) {
-  RowLayout layout;
   ThrowIfFailed(CreateTimeReference("UTC", filter.timeReference.Out()));
-  ThrowIfFailed(LayOutRows(layer, &rows, filter, {.returnZ = true, .returnM = true}, &layout));
+  const ShapeParameters shapes{.returnZ = true, .returnM = true, .multipatchOption = MultipatchOption::EmbedMaterials};
+  RowLayout layout = LayOutRows(layer, &rows, filter, {.shapes = shapes});
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
   ForEachRow(rows, [&](const Cell* row, int64_t id) {
     if (beforeRow) beforeRow(id);

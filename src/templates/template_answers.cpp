@@ -131,7 +131,7 @@ void AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& re
     field.editable = false;
     field.modelName.clear();
     const auto described = MakeJSONObject();
-    ThrowIfFailed(WriteFieldJSON(described, field, false));
+    WriteFieldJSON(described, field, false);
     fields->Put(described);
   }
   const auto answer = MakeJSONObject();

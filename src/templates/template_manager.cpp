@@ -84,7 +84,7 @@ DefinitionContext SharedTemplateManager::ForOutput(ISpatialReference* reference)
 
 ComPtr<ISpatialReference> SharedTemplateManager::WithTransformation(ComPtr<ISpatialReference> client,
                                                                     const SharedTemplate& of) const {
-  ThrowIfFailed(SetupGeoTransformation(*service.layers.GetLayer(*LayersOf(of.dataset)->begin()), nullptr, &client));
+  SetupGeoTransformation(*service.layers.GetLayer(*LayersOf(of.dataset)->begin()), nullptr, client);
   return client;
 }
 

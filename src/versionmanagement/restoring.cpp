@@ -14,25 +14,19 @@ struct Reach {
 };
 
 Reach FindReach(const GraphicFeatureLayer& layer, ITable* table, const IdSet& ids) {
-  const auto search = [&](PreparedQuery& prepared) {
-    std::vector<int64_t> found;
-    prepared.table = table;
-    ThrowIfFailed(SearchIds(layer, prepared, &found));
-    IdSet rows;
-    rows.AddAll(found);
-    return rows;
-  };
   LayerQuery query;
   query.userName = CurrentCaller().user;
   query.filter.ids = ids;
-  const auto searchFor = [&](Access access) {
-    PreparedQuery allowed;
-    ThrowIfFailed(PrepareQuery(layer, query, EditByIdRules(access), &allowed));
-    return search(allowed);
+  const auto search = [&](const QueryFilter& filter) {
+    IdSet rows;
+    rows.AddAll(SearchIds(layer, table, filter));
+    return rows;
   };
-  PreparedQuery all;
-  all.filter = MakeFilter(query.filter);
-  return {.present = search(all), .updatable = searchFor(Access::Update), .deletable = searchFor(Access::Delete)};
+  const auto searchFor = [&](Access access) {
+    return search(PrepareQuery(layer, query, EditByIdRules(access)).filter->Value());
+  };
+  return {
+      .present = search(query.filter), .updatable = searchFor(Access::Update), .deletable = searchFor(Access::Delete)};
 }
 
 // Whose a deleted row is shows only when it is back.

@@ -6,8 +6,8 @@
 #include "base/log.h"
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
+#include "writers/cursor_answers.h"
 #include "writers/feature_set_members.h"
-#include "writers/row_layout.h"
 
 namespace orvane {
 
@@ -21,56 +21,52 @@ bool ShowsLength(const Field& field) {
 
 }  // namespace
 
-AMFSerializerZRN::AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options)
-    : m_writer(writer), m_layer(layer), m_shapeOutput(ShapeOutputFor(layer, options, nullptr)), m_pieces(writer) {}
+AMFSerializerZRN::AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes)
+    : m_writer(writer), m_layer(layer), m_shapeOutput(ShapeOutputFor(layer, shapes, nullptr)), m_pieces(writer) {}
 
-HRESULT AMFSerializerZRN::WriteFeatureSet(const DataObjects& set, bool exceeded) {
+void AMFSerializerZRN::WriteFeatureSet(const DataObjects& set) {
   m_writer.StartObject(
       gFeatureSetObjName,
       {"objectIdFieldName", "globalIdFieldName", gGeometryTypeName, gSRName, gFieldsName, gFeaturesName}, true,
       &m_featureSetClass);
   m_writer.WriteString(m_layer.fields.oidPropName);
   m_writer.WriteString(m_layer.fields.globalIdPropName);
-  RETURN_IF_FAILED(WriteHeader(set.objects, set.spatialReference));
-  RETURN_IF_FAILED(WriteFeatures(set.objects));
-  EndSet(set.objects, exceeded);
-  return S_OK;
+  WriteHeader(set.objects, set.spatialReference);
+  WriteFeatures(set.objects);
+  EndSet(set.objects, set.exceeded);
 }
 
-HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const DataObjects& set, bool exceeded) {
+void AMFSerializerZRN::WriteRelatedRecordSet(const DataObjects& set) {
   StartRelatedRecordSet();
-  RETURN_IF_FAILED(WriteHeader(set.objects, set.spatialReference));
+  WriteHeader(set.objects, set.spatialReference);
   m_writer.StartArray(1);
-  RETURN_IF_FAILED(WriteRelatedRecordGroup(std::nullopt, set.objects));
+  WriteRelatedRecordGroup(std::nullopt, set.objects);
   m_writer.EndArray();
-  EndSet(set.objects, exceeded);
-  return S_OK;
+  EndSet(set.objects, set.exceeded);
 }
 
-HRESULT AMFSerializerZRN::WriteRelatedRecordSet(const DataObjectGroups& groups, bool exceeded) {
+void AMFSerializerZRN::WriteRelatedRecordSet(const DataObjectGroups& groups) {
   const auto hasRecords = [](const DataObjectGroup& group) { return !group.objects.empty(); };
   const DataObjectArray none;
   const DataObjectArray* found = FirstRecords(groups);
   const DataObjectArray& first = found ? *found : none;
   StartRelatedRecordSet();
-  RETURN_IF_FAILED(WriteHeader(first, groups.spatialReference));
+  WriteHeader(first, groups.spatialReference);
   m_writer.StartArray(static_cast<int32_t>(std::ranges::count_if(groups.groups, hasRecords)));
   for (const DataObjectGroup& group : groups.groups) {
-    if (hasRecords(group)) RETURN_IF_FAILED(WriteRelatedRecordGroup(group.groupId, group.objects));
+    if (hasRecords(group)) WriteRelatedRecordGroup(group.groupId, group.objects);
   }
   m_writer.EndArray();
-  EndSet(first, exceeded);
-  return S_OK;
+  EndSet(first, groups.exceeded);
 }
 
 // The values of geometry type, spatial reference and fields. The shapes that follow are in that reference.
-HRESULT AMFSerializerZRN::WriteHeader(const DataObjectArray& objects, ISpatialReference* reference) {
+void AMFSerializerZRN::WriteHeader(const DataObjectArray& objects, ISpatialReference* reference) {
   m_shapeOutput.reference = reference;
   IGeometry* geometry = FirstGeometry(objects);
   m_writer.WriteVariant(geometry ? Variant(TypeText(geometry->Type())) : Variant::Null());
-  RETURN_IF_FAILED(m_pieces.WriteSpatialReference(geometry ? reference : nullptr));
+  ThrowIfFailed(m_pieces.WriteSpatialReference(geometry ? reference : nullptr));
   WriteFields(objects);
-  return S_OK;
 }
 
 void AMFSerializerZRN::WriteFields(const DataObjectArray& objects) {
@@ -90,15 +86,14 @@ void AMFSerializerZRN::WriteFields(const DataObjectArray& objects) {
   m_writer.EndArray();
 }
 
-HRESULT AMFSerializerZRN::WriteFeatures(const DataObjectArray& objects) {
+void AMFSerializerZRN::WriteFeatures(const DataObjectArray& objects) {
   ShapeEncoder shapes(m_shapeOutput);
   m_writer.StartArray(static_cast<int32_t>(objects.size()));
-  for (const DataObject& object : objects) RETURN_IF_FAILED(WriteFeature(object, shapes));
+  for (const DataObject& object : objects) WriteFeature(object, shapes);
   m_writer.EndArray();
-  return S_OK;
 }
 
-HRESULT AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& shapes) {
+void AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& shapes) {
   m_pieces.StartFeature();
   m_writer.StartObject("", {}, true, &m_attributesClass);
   for (const auto& [name, value] : object.properties ? object.properties->Items() : std::span<const NamedValue>()) {
@@ -108,9 +103,8 @@ HRESULT AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& s
   }
   m_writer.EndObject();
   const Shape* shape = object.IsFeature() && object.geometry ? &object.geometry->Get() : nullptr;
-  RETURN_IF_FAILED(m_pieces.WriteGeometry(shape, shapes));
+  ThrowIfFailed(m_pieces.WriteGeometry(shape, shapes));
   m_writer.EndObject();
-  return S_OK;
 }
 
 void AMFSerializerZRN::StartRelatedRecordSet() {
@@ -118,16 +112,15 @@ void AMFSerializerZRN::StartRelatedRecordSet() {
                        {gGeometryTypeName, gSRName, gFieldsName, "relatedRecordGroups"}, true, &m_recordSetClass);
 }
 
-HRESULT AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
+void AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
   if (objectId && !std::in_range<int32_t>(*objectId)) {
     LogOIDConversionError(*objectId);
-    return E_ID_TOO_LARGE;
+    Fail(E_ID_TOO_LARGE);
   }
   m_writer.StartObject("com.kelvo.opx.tasks.RelatedRecordGroup", {"objectId", "relatedRecords"}, false, &m_groupClass);
   m_writer.WriteVariant(objectId ? Variant(static_cast<int32_t>(*objectId)) : Variant::Null());
-  RETURN_IF_FAILED(WriteFeatures(records));
+  WriteFeatures(records);
   m_writer.EndObject();
-  return S_OK;
 }
 
 void AMFSerializerZRN::EndSet(const DataObjectArray& objects, bool exceeded) {

@@ -4,8 +4,8 @@
 
 #include "geodatabase/feature_writers.h"
 #include "json/amf_writer.h"
+#include "map/query_parameters.h"
 #include "module/data_object.h"
-#include "writers/feature_options.h"
 
 // Data objects as the AMF that SOAP and COM callers may ask for.
 namespace orvane {
@@ -16,20 +16,20 @@ class GraphicFeatureLayer;
 // Writer and layer must outlive it.
 class AMFSerializerZRN {
  public:
-  AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options);
+  AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes);
 
-  HRESULT WriteFeatureSet(const DataObjects& set, bool exceeded);
+  void WriteFeatureSet(const DataObjects& set);
   // The layer is the related one. E_ID_TOO_LARGE for a group whose id does not fit 32 bits.
-  HRESULT WriteRelatedRecordSet(const DataObjects& set, bool exceeded);
-  HRESULT WriteRelatedRecordSet(const DataObjectGroups& groups, bool exceeded);
+  void WriteRelatedRecordSet(const DataObjects& set);
+  void WriteRelatedRecordSet(const DataObjectGroups& groups);
 
  private:
-  HRESULT WriteHeader(const DataObjectArray& objects, ISpatialReference* reference);
+  void WriteHeader(const DataObjectArray& objects, ISpatialReference* reference);
   void WriteFields(const DataObjectArray& objects);
-  HRESULT WriteFeatures(const DataObjectArray& objects);
-  HRESULT WriteFeature(const DataObject& object, ShapeEncoder& shapes);
+  void WriteFeatures(const DataObjectArray& objects);
+  void WriteFeature(const DataObject& object, ShapeEncoder& shapes);
   void StartRelatedRecordSet();
-  HRESULT WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records);
+  void WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records);
   void EndSet(const DataObjectArray& objects, bool exceeded);
 
   AMFWriter& m_writer;

@@ -88,11 +88,11 @@ void EndGroup(JSONWriter& writer) {
 
 }  // namespace
 
-HRESULT WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<const Attachment> infos,
-                                    const AttachmentAnswerOptions& options, JSONWriter& writer) {
-  if (!layer.attachments.table) return E_FAIL;
+void WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<const Attachment> infos,
+                                 const AttachmentAnswerOptions& options, JSONWriter& writer) {
+  if (!layer.attachments.table) Fail(E_FAIL);
   const String serviceUrl = ServiceUrl("Orvane");
-  if (!infos.empty() && serviceUrl.empty()) return E_FAIL;
+  if (!infos.empty() && serviceUrl.empty()) Fail(E_FAIL);
   AttachmentInfoWriter infoWriter(writer, layer, options, serviceUrl);
 
   writer.StartObject();
@@ -114,7 +114,6 @@ HRESULT WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<
   writer.EndArray();
   if (options.exceededTransferLimit) writer.Write(gExceededTransferLimitName, true);
   writer.EndObject();
-  return writer.Result();
 }
 
 }  // namespace orvane

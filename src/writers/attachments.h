@@ -18,7 +18,7 @@ struct AttachmentAnswerOptions {
 
 // The whole answer of queryAttachments, as one object. Neighbours with the same parent form a group. Fails outside of a
 // request, where the service has no address.
-HRESULT WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<const Attachment> infos,
-                                    const AttachmentAnswerOptions& options, JSONWriter& writer);
+void WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<const Attachment> infos,
+                                 const AttachmentAnswerOptions& options, JSONWriter& writer);
 
 }  // namespace orvane

@@ -39,34 +39,37 @@ ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
   return object;
 }
 
-HRESULT WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
-  if (!info.inherited && !info.domain) return S_OK;
-  if (!nameOnly) return info.inherited ? json->Add(c_type, "inherited") : WriteDomain(*info.domain, json);
-  const String& name = info.inherited ? info.domainName : info.domain->name;
-  return name.empty() ? S_OK : json->Add(c_name, name);
+void WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
+  if (!info.inherited && !info.domain) return;
+  if (nameOnly) {
+    const String& name = info.inherited ? info.domainName : info.domain->name;
+    if (!name.empty()) json->Put(c_name, name);
+  } else if (info.inherited) {
+    json->Put(c_type, "inherited");
+  } else {
+    ThrowIfFailed(WriteDomain(*info.domain, json));
+  }
 }
 
-HRESULT WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
+void WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
   const ComPtr<IJSONObject> attributes = AddChild(json, "attributes");
-  if (!prototype.properties) return S_OK;
+  if (!prototype.properties) return;
   for (const auto& [name, value] : prototype.properties->Items()) {
     const PropertyInfo* info = FindPropertyInfo(layer, name);
-    RETURN_IF_FAILED(attributes->Add(name, info ? ValueForJSON(value, info->type) : value));
+    attributes->Put(name, info ? ValueForJSON(value, info->type) : value);
   }
-  return S_OK;
 }
 
-HRESULT WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos& infos, IJSONArray* templates) {
+void WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos& infos, IJSONArray* templates) {
   for (const TemplateInfo& info : infos) {
-    if (!info.prototype) return Refuse(E_INVALIDARG, "The template " + info.name + " has no prototype.");
+    if (!info.prototype) Fail(E_INVALIDARG, "The template " + info.name + " has no prototype.");
     const ComPtr<IJSONObject> json = AppendObject(templates);
     json->Put(c_name, info.name);
     json->Put(c_description, info.description);
-    RETURN_IF_FAILED(WritePrototype(layer, *info.prototype, AddChild(json, "prototype")));
+    WritePrototype(layer, *info.prototype, AddChild(json, "prototype"));
     json->Put("drawingTool", DrawingToolToString(info.defaultTool));
     if (info.thumbnail) json->Put("thumbnail", info.thumbnail);
   }
-  return S_OK;
 }
 
 }  // namespace
@@ -75,29 +78,28 @@ bool IsForClients(const Described& described) {
   return !described.options.forReplica && RequestScope::Current() && !CurrentDeployment().publishing;
 }
 
-HRESULT WriteLayerFields(const Described& described, IJSONArray* fields) {
+void WriteLayerFields(const Described& described, IJSONArray* fields) {
   const LayerFields& own = described.layer.fields;
   const bool withMeasures = IsForClients(described);
   for (const PropertyInfo& info : own.propertyInfos) {
     const bool isMeasure = EqualNoCase(info.name, own.lengthFieldName) || EqualNoCase(info.name, own.areaFieldName);
     if (isMeasure && !withMeasures) continue;
     const ComPtr<IJSONObject> json = AppendObject(fields);
-    RETURN_IF_FAILED(WriteFieldJSON(json, info, described.options.domainNamesOnly));
+    WriteFieldJSON(json, info, described.options.domainNamesOnly);
     const bool isId = EqualNoCase(info.name, own.oidPropName) || EqualNoCase(info.name, own.globalIdPropName);
     if (info.required && !isId) json->Put("required", true);
   }
-  return S_OK;
 }
 
-HRESULT WriteGeometryField(const Described& described, IJSONObject* json) {
+void WriteGeometryField(const Described& described, IJSONObject* json) {
   const int position = described.table->fields.Find(described.layer.geometry.geometryFieldName);
-  if (position < 0) return E_POINTER;
+  if (position < 0) Fail(E_POINTER);
   Field field = described.table->fields[position];
   field.editable = field.editable && described.layer.settings.allowGeometryUpdates;
-  return WriteFieldJSON(json, field, described.options.domainNamesOnly);
+  WriteFieldJSON(json, field, described.options.domainNamesOnly);
 }
 
-HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* properties) {
+void WriteAttachmentProperties(const Described& described, IJSONArray* properties) {
   const TableInfoPtr table = described.layer.attachments.table->Info();
   for (const AttachmentProperty& property : kAttachmentProperties) {
     const int position = RoleOf(table->fields, property.role);
@@ -106,44 +108,41 @@ HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* proper
     json->Put("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
     json->Put("isEnabled", IsEnabled(described, table->fields, property.role));
   }
-  return S_OK;
 }
 
-HRESULT WriteAttachmentFields(const Described& described, IJSONArray* fields) {
+void WriteAttachmentFields(const Described& described, IJSONArray* fields) {
   const TableInfoPtr table = described.layer.attachments.table->Info();
   for (const AttachmentProperty& property : kAttachmentProperties) {
     if (!IsEnabled(described, table->fields, property.role)) continue;
     Field field = table->fields[RoleOf(table->fields, property.role)];
     field.modelName.clear();
     field.domain.reset();
-    RETURN_IF_FAILED(WriteFieldJSON(AppendObject(fields), field, false));
+    WriteFieldJSON(AppendObject(fields), field, false);
   }
-  return S_OK;
 }
 
-HRESULT WriteTypes(const Described& described, IJSONArray* types) {
-  if (described.layer.types.typeIdPropName.empty()) return S_OK;
+void WriteTypes(const Described& described, IJSONArray* types) {
+  if (described.layer.types.typeIdPropName.empty()) return;
   for (const DataObjectType& type : described.layer.types.types) {
     const ComPtr<IJSONObject> json = AppendObject(types);
-    RETURN_IF_FAILED(json->Add(c_id, type.typeId));
+    json->Put(c_id, type.typeId);
     json->Put(c_name, type.name);
     const ComPtr<IJSONObject> domains = AddChild(json, "domains");
     for (const auto& [field, info] : type.domains) {
-      RETURN_IF_FAILED(WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field)));
+      WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field));
     }
-    ComPtr<IJSONArray> templates;
-    RETURN_IF_FAILED(json->AddArray("templates", templates.Out()));
-    RETURN_IF_FAILED(WriteTemplateList(described.layer, type.templates, templates));
+    const ComPtr<IJSONArray> templates = MakeJSONArray();
+    WriteTemplateList(described.layer, type.templates, templates);
+    json->Put("templates", templates);
   }
-  return S_OK;
 }
 
-HRESULT WriteTemplates(const Described& described, IJSONArray* templates) {
+void WriteTemplates(const Described& described, IJSONArray* templates) {
   const LayerTypes& types = described.layer.types;
-  return types.typeIdPropName.empty() ? WriteTemplateList(described.layer, types.templates, templates) : S_OK;
+  if (types.typeIdPropName.empty()) WriteTemplateList(described.layer, types.templates, templates);
 }
 
-HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes) {
+void WriteSubtypes(const Described& described, IJSONArray* subtypes) {
   const TableInfo& table = *described.table;
   std::vector<int> published;
   for (int i = 0; i < table.fields.Count(); ++i) {
@@ -151,13 +150,12 @@ HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes) {
     if (field.type != FieldType::OID && FindPropertyInfo(described.layer, field.name)) published.push_back(i);
   }
   for (const Subtype& subtype : table.subtypes) {
-    RETURN_IF_FAILED(
+    ThrowIfFailed(
         WriteSubtype(table, subtype.code, published, described.options.domainNamesOnly, AppendObject(subtypes)));
   }
-  return S_OK;
 }
 
-HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
+void WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
   for (const RelateInfo& relation : described.layer.relations) {
     const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
     if (entry && IsForClients(described) && Is3DObjectClass(described.layer.source.table) && LeadsToAssets(*entry))
@@ -176,7 +174,6 @@ HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relation
     json->Put("relationshipTableId", relation.tableId);
     json->Put("keyFieldInRelationshipTable", relation.keyFieldInTable);
   }
-  return S_OK;
 }
 
 Variant TimeReferenceJSON(ITimeReference* reference) {

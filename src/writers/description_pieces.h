@@ -8,17 +8,17 @@ namespace orvane {
 // False for a replica, outside of a request and while a service is being published.
 bool IsForClients(const Described& described);
 
-HRESULT WriteLayerFields(const Described& described, IJSONArray* fields);
-HRESULT WriteGeometryField(const Described& described, IJSONObject* json);
-HRESULT WriteAttachmentProperties(const Described& described, IJSONArray* properties);
-HRESULT WriteAttachmentFields(const Described& described, IJSONArray* fields);
+void WriteLayerFields(const Described& described, IJSONArray* fields);
+void WriteGeometryField(const Described& described, IJSONObject* json);
+void WriteAttachmentProperties(const Described& described, IJSONArray* properties);
+void WriteAttachmentFields(const Described& described, IJSONArray* fields);
 
 // Templates stand in their types where the layer has a type field, else by themselves; the other list stays empty.
-HRESULT WriteTypes(const Described& described, IJSONArray* types);
-HRESULT WriteTemplates(const Described& described, IJSONArray* templates);
-HRESULT WriteSubtypes(const Described& described, IJSONArray* subtypes);
+void WriteTypes(const Described& described, IJSONArray* types);
+void WriteTemplates(const Described& described, IJSONArray* templates);
+void WriteSubtypes(const Described& described, IJSONArray* subtypes);
 
-HRESULT WriteLayerRelationships(const Described& described, IJSONArray* relationships);
+void WriteLayerRelationships(const Described& described, IJSONArray* relationships);
 
 // An object with the names of the zone; null for none.
 Variant TimeReferenceJSON(ITimeReference* reference);

@@ -7,26 +7,25 @@ namespace orvane {
 
 namespace {
 
-HRESULT AppendOnce(const DomainPtr& domain, std::set<String>* written, IJSONArray* domains) {
-  if (!domain || !written->insert(domain->name).second) return S_OK;
+void AppendOnce(const DomainPtr& domain, std::set<String>& written, IJSONArray* domains) {
+  if (!domain || !written.insert(domain->name).second) return;
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  RETURN_IF_FAILED(WriteDomain(*domain, json));
-  return domains->Add(json);
+  ThrowIfFailed(WriteDomain(*domain, json));
+  domains->Put(json);
 }
 
 }  // namespace
 
-HRESULT WriteDomains(const GraphicFeatureLayer& layer, std::set<String>* written, IJSONArray* domains) {
+void WriteDomains(const GraphicFeatureLayer& layer, std::set<String>& written, IJSONArray* domains) {
   const TableInfoPtr table = layer.source.table->Info();
   for (const Field& field : table->fields) {
-    if (FindPropertyInfo(layer, field.name)) RETURN_IF_FAILED(AppendOnce(field.domain, written, domains));
+    if (FindPropertyInfo(layer, field.name)) AppendOnce(field.domain, written, domains);
   }
   for (const Subtype& subtype : table->subtypes) {
     for (const auto& [position, domain] : subtype.domains) {
-      if (FindPropertyInfo(layer, table->fields[position].name)) RETURN_IF_FAILED(AppendOnce(domain, written, domains));
+      if (FindPropertyInfo(layer, table->fields[position].name)) AppendOnce(domain, written, domains);
     }
   }
-  return S_OK;
 }
 
 }  // namespace orvane

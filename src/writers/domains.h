@@ -11,6 +11,6 @@ class GraphicFeatureLayer;
 
 // Appends the domains of the published fields, then those that only subtypes use. `written` holds the names that the
 // answer has already, and is kept from layer to layer.
-HRESULT WriteDomains(const GraphicFeatureLayer& layer, std::set<String>* written, IJSONArray* domains);
+void WriteDomains(const GraphicFeatureLayer& layer, std::set<String>& written, IJSONArray* domains);
 
 }  // namespace orvane

@@ -2,31 +2,60 @@
 
 #include "layer/graphic_feature_layer.h"
 #include "layer/output_encoding.h"
-#include "map/query_parameters.h"
-#include "writers/row_layout.h"
+#include "writers/cursor_answers.h"
+#include "writers/json_serializer.h"
 
 namespace orvane {
 
-HRESULT EditedRowWriter::Init(JSONWriter& writer, const GraphicFeatureLayer& layer,
-                              const FeatureOptions& featureOptions, const EditedRowOptions& options) {
-  m_target = options.spatialReference;
-  FeatureFormat format;
-  format.shape = ShapeOutputFor(layer, featureOptions, m_target ? m_target : layer.geometry.spatialReference);
+namespace {
+
+FeatureFormat FormatOf(const GraphicFeatureLayer& layer, ShapeParameters shapes, const EditedRowOptions& options) {
   // Of the ways to simplify a multipatch, edits know only its box.
-  if (MultipatchOption{format.shape.multipatchOption} != MultipatchOption::BoundingBoxMultipatch)
-    format.shape.multipatchOption = static_cast<int32_t>(MultipatchOption::EmbedMaterials);
+  if (shapes.Multipatch() != MultipatchOption::BoundingBoxMultipatch)
+    shapes.multipatchOption = MultipatchOption::EmbedMaterials;
+  ISpatialReference* const target = options.spatialReference;
+  FeatureFormat format;
+  format.shape = ShapeOutputFor(layer, shapes, target ? target : layer.geometry.spatialReference.Get());
   format.writeBlobs = true;
   format.applyScale = options.applyScale;
-  RowHook hook;
-  RETURN_IF_FAILED(MakeOutputHook(layer, layer.fields.published, options.timeReference, &hook));
-  m_features.emplace(writer, layer.fields.published, format, std::move(hook));
-  return S_OK;
+  return format;
 }
 
-HRESULT EditedRowWriter::Write(IRow* row) {
-  if (!row) return E_POINTER;
-  if (m_target) RETURN_IF_FAILED(row->ProjectShape(m_target));
-  return m_features->Write({}, row);
+}  // namespace
+
+EditedRowWriter::EditedRowWriter(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes,
+                                 const EditedRowOptions& options)
+    : m_target(options.spatialReference),
+      m_features(writer, layer.fields.published, FormatOf(layer, shapes, options),
+                 MakeOutputHook(layer, layer.fields.published, options.timeReference)) {}
+
+void EditedRowWriter::Write(IRow* row) {
+  if (!row) Fail(E_POINTER);
+  if (m_target) ThrowIfFailed(row->ProjectShape(m_target));
+  ThrowIfFailed(m_features.Write({}, row));
+}
+
+void JSONSerializerZRN::WriteEditedRows(std::string_view key, std::span<const ComPtr<IRow>> rows,
+                                        const EditedRowOptions& options) {
+  if (rows.empty()) Fail(E_FAIL);
+  EditedRowWriter features(m_writer, m_layer, m_options.shapes, options);
+  m_writer.StartArray(key);
+  for (const ComPtr<IRow>& row : rows) features.Write(row);
+  m_writer.EndArray();
+}
+
+void JSONSerializerZRN::WriteUpdatedRows(std::string_view key, std::span<const RowPair> pairs,
+                                         const EditedRowOptions& options) {
+  if (pairs.empty()) return;
+  EditedRowWriter features(m_writer, m_layer, m_options.shapes, options);
+  m_writer.StartArray(key);
+  for (const auto& [former, current] : pairs) {
+    m_writer.StartArray();
+    features.Write(former);
+    features.Write(current);
+    m_writer.EndArray();
+  }
+  m_writer.EndArray();
 }
 
 }  // namespace orvane

@@ -1,13 +1,11 @@
 #pragma once
 
-// Rows that come one by one, as those of edits and of a history do, written as features with all published fields.
-
-#include <optional>
-
 #include "base/time.h"
 #include "geodatabase/feature_writers.h"
-#include "writers/feature_options.h"
+#include "map/query_parameters.h"
+#include "module/platform.h"
 
+// Rows that come one by one, as those of edits and of a history do, written as features with all published fields.
 namespace orvane {
 
 class GraphicFeatureLayer;
@@ -25,14 +23,14 @@ struct EditedRowOptions {
 // Fields are found by name, so rows of a history come out with the layer's own.
 class EditedRowWriter {
  public:
-  HRESULT Init(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& featureOptions,
-               const EditedRowOptions& options);
+  EditedRowWriter(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes,
+                  const EditedRowOptions& options);
   // One element of the open array.
-  HRESULT Write(IRow* row);
+  void Write(IRow* row);
 
  private:
   ComPtr<ISpatialReference> m_target;
-  std::optional<FeatureJSON> m_features;
+  FeatureJSON m_features;
 };
 
 }  // namespace orvane

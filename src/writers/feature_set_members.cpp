@@ -1,5 +1,6 @@
 #include "writers/feature_set_members.h"
 
+#include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "layer/description_members.h"
 #include "layer/graphic_feature_layer.h"
@@ -16,13 +17,13 @@ void WriteShapeKind(JSONWriter& writer, GeometryType type, ISpatialReference* re
   AppendReference(reference, false, writer.Raw(gSpatialRefName));
 }
 
-void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options) {
-  if (layer.geometry.hasM) writer.Write(gHasM, options.returnM);
-  if (layer.geometry.hasZ) writer.Write(gHasZ, options.returnZ);
+void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes) {
+  if (layer.geometry.hasM) writer.Write(gHasM, shapes.returnM);
+  if (layer.geometry.hasZ) writer.Write(gHasZ, shapes.returnZ);
 }
 
-void WriteDatumTransformation(JSONWriter& writer, const FeatureOptions& options) {
-  if (options.datumTransformation) AppendTransformation(options.datumTransformation, writer.Raw(gDatumTransformation));
+void WriteDatumTransformation(JSONWriter& writer, const ShapeParameters& shapes) {
+  if (shapes.datumTransformation) AppendTransformation(shapes.datumTransformation, writer.Raw(gDatumTransformation));
 }
 
 void WriteAnswerField(JSONWriter& writer, const Field& field) {

@@ -26,25 +26,24 @@ class JSONSerializerZRN {
   JSONSerializerZRN(JSONWriter& writer, const GraphicFeatureLayer& layer, FeatureOptions options = {})
       : m_writer(writer), m_layer(layer), m_options(std::move(options)) {}
 
-  // A feature set, or with `geoJson` a feature collection, straight from the cursor's steps. Of the filter that made
-  // the cursor it reads sub-fields, page and time reference. Columns that the layer hides are left out.
-  HRESULT WriteInnerJSONFromCursor(ICursor* cursor, const QueryFilter& filter);
+  // A feature set, or with `geoJson` a feature collection, straight from the cursor's steps: see LayOutRows.
+  void WriteInnerJSONFromCursor(ICursor* cursor, const QueryFilter& filter);
 
   // These write the values as the objects hold them, and change none.
-  HRESULT WriteFeatureSet(const DataObjects& set, bool exceeded);
+  void WriteFeatureSet(const DataObjects& set);
   // One object; the name is `{}` for an element.
-  HRESULT WriteFeature(const JSONName& name, const DataObject& object);
+  void WriteFeature(const JSONName& name, const DataObject& object);
   // The layer is the related one. Both open and close the outer object themselves.
-  HRESULT WriteRelatedQueryResult(const DataObjects& set, bool countOnly, bool exceeded);
-  HRESULT WriteRelatedQueryResult(const DataObjectGroups& groups, bool countOnly, bool exceeded);
+  void WriteRelatedQueryResult(const DataObjects& set, bool countOnly);
+  void WriteRelatedQueryResult(const DataObjectGroups& groups, bool countOnly);
 
   // An array of features with all published fields; without rows E_FAIL.
-  HRESULT WriteEditedRows(std::string_view key, std::span<const ComPtr<IRow>> rows, const EditedRowOptions& options);
-  // An array of [former, current]; without pairs S_FALSE and nothing.
-  HRESULT WriteUpdatedRows(std::string_view key, std::span<const RowPair> pairs, const EditedRowOptions& options);
+  void WriteEditedRows(std::string_view key, std::span<const ComPtr<IRow>> rows, const EditedRowOptions& options);
+  // An array of [former, current]; nothing without pairs.
+  void WriteUpdatedRows(std::string_view key, std::span<const RowPair> pairs, const EditedRowOptions& options);
 
   // "objectIdFieldName" and "objectIds", which is there also when it is empty.
-  HRESULT WriteObjectIds(std::span<const int64_t> ids);
+  void WriteObjectIds(std::span<const int64_t> ids);
 
   // The features, ids or counts of the last answer, also those dropped for the limit's sake. Edited rows do not count.
   int64_t WrittenCount() const { return m_writtenCount; }

@@ -78,50 +78,42 @@ String Capabilities(D d) {
   return CapabilitiesOfMember(d.layer, isWritable ? capabilities : capabilities.ForReading()).ToString();
 }
 
-HRESULT CurrentVersion(D, std::string_view key, IJSONObject* json) {
-  AddRESTCurrentVersion(json, key);
-  return S_OK;
-}
+void CurrentVersion(D, std::string_view key, IJSONObject* json) { AddRESTCurrentVersion(json, key); }
 
-HRESULT SearchableFields(D d, std::string_view, IJSONObject* json) {
-  AddFullTextSearchableFields(json, d.layer);
-  return S_OK;
-}
+void SearchableFields(D d, std::string_view, IJSONObject* json) { AddFullTextSearchableFields(json, d.layer); }
 
-HRESULT AnalyticCapabilities(D d, std::string_view key, IJSONObject* json) {
+void AnalyticCapabilities(D d, std::string_view key, IJSONObject* json) {
   const auto capabilities = Member<ComPtr<IJSONObject>>(d.map, key);
-  if (!capabilities) return S_OK;
-  RETURN_IF_FAILED((*capabilities)->Add("supportsAsync", SupportsAnalytics(d)));
-  return json->Add(key, *capabilities);
+  if (!capabilities) return;
+  (*capabilities)->Put("supportsAsync", SupportsAnalytics(d));
+  json->Put(key, *capabilities);
 }
 
-HRESULT DrawingInfo(D d, std::string_view key, IJSONObject* json) {
-  if (const HRESULT copied = FromMap(d, key, json); copied != S_FALSE) return copied;
+void DrawingInfo(D d, std::string_view key, IJSONObject* json) {
+  if (FromMap(d, key, json)) return;
   const Renderer& renderer = d.layer.description.layerDrawingDescription->Value();
-  if (renderer.kind != Renderer::Kind::Single) return json->Add(key, nullptr);
+  if (renderer.kind != Renderer::Kind::Single) return json->Put(key, nullptr);
   const ComPtr<IJSONObject> info = MakeJSONObject(), written = MakeJSONObject();
   renderer.WriteJSON(written);
   info->Put("renderer", written);
-  return json->Add(key, info);
+  json->Put(key, info);
 }
 
-HRESULT WriteEstimates(D d, IJSONArray* estimates) {
+void WriteEstimates(D d, IJSONArray* estimates) {
   if (CanEstimateExtent(d)) estimates->Put(c_extent);
-  return estimates->Add("count");
+  estimates->Put("count");
 }
 
-HRESULT WriteMultipatchOptions(D, IJSONArray* options) {
-  for (const CodeText& option : multipatchOptions) RETURN_IF_FAILED(options->Add(option.text));
-  return S_OK;
+void WriteMultipatchOptions(D, IJSONArray* options) {
+  for (const CodeText& option : multipatchOptions) options->Put(option.text);
 }
 
-HRESULT WriteSpatialRelationships(D, IJSONArray* relations) {
+void WriteSpatialRelationships(D, IJSONArray* relations) {
   using enum SpatialRelation;
   for (const SpatialRelation relation :
        {Intersects, EnvelopeIntersects, Contains, Within, Touches, Overlaps, Crosses}) {
-    RETURN_IF_FAILED(relations->Add(TypeText(relation)));
+    relations->Put(TypeText(relation));
   }
-  return S_OK;
 }
 
 // clang-format off
@@ -329,31 +321,30 @@ constexpr RecordLimit kRecordLimits[] = {
 
 }  // namespace
 
-HRESULT QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* mapDescription,
-                       const DescriptionOptions& options, IJSONObject** description) {
-  *description = nullptr;
-  if (!layer.source.table) return E_POINTER;
+ComPtr<IJSONObject> QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
+                                   IJSONObject* mapDescription, const DescriptionOptions& options) {
+  if (!layer.source.table) Fail(E_POINTER);
   const Described described = {service, layer, layer.source.table->Info(),
                                mapDescription ? ComPtr<IJSONObject>(mapDescription) : MakeJSONObject(), options};
-  const ComPtr<IJSONObject> json = MakeJSONObject();
-  RETURN_IF_FAILED(WriteMembers(kDescription, described, json));
-  return (IsSystemLayer(layer) ? AsSystemLayerDescription(json, *described.table) : json).CopyTo(description);
+  ComPtr<IJSONObject> json = MakeJSONObject();
+  WriteMembers(kDescription, described, json);
+  return IsSystemLayer(layer) ? AsSystemLayerDescription(json, *described.table) : json;
 }
 
-HRESULT WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description) {
+void WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description) {
   IMapServer* limits = service.map.server;
-  if (!limits || !description) return E_POINTER;
+  if (!limits || !description) Fail(E_POINTER);
   for (const RecordLimit& limit : kRecordLimits) {
     if (limit.withoutGeometry && layer.IsTable()) continue;
     const GeometryType type = limit.withoutGeometry ? GeometryType::None : layer.geometry.geometryType;
     int32_t count = 0;
-    RETURN_IF_FAILED(limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType,
-                                               limit.resultType != kPlainResult, &count));
+    ThrowIfFailed(limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType,
+                                            limit.resultType != kPlainResult, &count));
     description->Put(limit.key, count);
   }
   float factor = 1;
-  RETURN_IF_FAILED(limits->GetMaxRecordCountFactor(&factor));
-  return description->Add("maxRecordCountFactor", factor);
+  ThrowIfFailed(limits->GetMaxRecordCountFactor(&factor));
+  description->Put("maxRecordCountFactor", factor);
 }
 
 }  // namespace orvane

@@ -23,11 +23,11 @@ struct DescriptionOptions {
 
 // All that a client is told about one layer or table, the members about cached queries included. `mapDescription` is
 // the map service's; the answer shares its members and may change them. Without one, what only the map knows is left
-// out or at its default. After a failure there is no description.
-HRESULT QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* mapDescription,
-                       const DescriptionOptions& options, IJSONObject** description);
+// out or at its default.
+ComPtr<IJSONObject> QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
+                                   IJSONObject* mapDescription, const DescriptionOptions& options);
 
 // Adds the map service's limits to such a description; its "maxRecordCount" takes the place of the one there.
-HRESULT WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description);
+void WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description);
 
 }  // namespace orvane

@@ -1,12 +1,13 @@
 #include "writers/member_table.h"
 
+#include "layer/description_members.h"
+
 namespace orvane {
 
-HRESULT WriteMembers(std::span<const MemberRow> rows, const Described& described, IJSONObject* json) {
+void WriteMembers(std::span<const MemberRow> rows, const Described& described, IJSONObject* json) {
   for (const MemberRow& row : rows) {
-    if (row.condition(described)) RETURN_IF_FAILED(row.source(described, row.key, json));
+    if (row.condition(described)) row.source(described, row.key, json);
   }
-  return S_OK;
 }
 
 namespace members {
@@ -15,56 +16,49 @@ MemberRow::Condition Both(MemberRow::Condition first, MemberRow::Condition secon
   return [first, second](const Described& described) { return first(described) && second(described); };
 }
 
-HRESULT FromMap(const Described& described, std::string_view key, IJSONObject* json) {
+bool FromMap(const Described& described, std::string_view key, IJSONObject* json) {
   Variant value;
-  RETURN_IF_FAILED(described.map->GetVariant(key, &value));
-  return value.IsNothing() ? S_FALSE : json->Add(key, value);
+  ThrowIfFailed(described.map->GetVariant(key, &value));
+  if (!value.IsNothing()) json->Put(key, value);
+  return !value.IsNothing();
 }
 
 MemberRow::Source FromMapOr(Variant otherwise) {
   return [otherwise](const Described& described, std::string_view key, IJSONObject* json) {
-    const HRESULT copied = FromMap(described, key, json);
-    return copied == S_FALSE ? json->Add(key, otherwise) : copied;
+    if (!FromMap(described, key, json)) json->Put(key, otherwise);
   };
 }
 
-MemberRow::Source ArrayOf(HRESULT (*fill)(const Described&, IJSONArray*)) {
+MemberRow::Source ArrayOf(void (*fill)(const Described&, IJSONArray*)) {
   return [fill](const Described& described, std::string_view key, IJSONObject* json) {
-    ComPtr<IJSONArray> array;
-    RETURN_IF_FAILED(json->AddArray(key, array.Out()));
-    return fill(described, array);
+    const ComPtr<IJSONArray> array = MakeJSONArray();
+    json->Put(key, array);
+    fill(described, array);
   };
 }
 
-MemberRow::Source ObjectOf(HRESULT (*fill)(const Described&, IJSONObject*)) {
+MemberRow::Source ObjectOf(void (*fill)(const Described&, IJSONObject*)) {
   return [fill](const Described& described, std::string_view key, IJSONObject* json) {
-    ComPtr<IJSONObject> object;
-    RETURN_IF_FAILED(json->AddObject(key, object.Out()));
-    return fill(described, object);
+    fill(described, AddChild(json, key));
   };
 }
 
 MemberRow::Source ObjectOf(std::vector<MemberRow> rows) {
   return [rows = std::move(rows)](const Described& described, std::string_view key, IJSONObject* json) {
-    ComPtr<IJSONObject> object;
-    RETURN_IF_FAILED(json->AddObject(key, object.Out()));
-    return WriteMembers(rows, described, object);
+    WriteMembers(rows, described, AddChild(json, key));
   };
 }
 
 MemberRow::Source Texts(std::vector<std::string_view> texts) {
   return [texts = std::move(texts)](const Described&, std::string_view key, IJSONObject* json) {
     const ComPtr<IJSONArray> array = MakeJSONArray();
-    for (const std::string_view text : texts) RETURN_IF_FAILED(array->Add(text));
-    return json->Add(key, array);
+    for (const std::string_view text : texts) array->Put(text);
+    json->Put(key, array);
   };
 }
 
 MemberRow::Source AddedBy(void (*add)(IJSONObject*)) {
-  return [add](const Described&, std::string_view, IJSONObject* json) {
-    add(json);
-    return S_OK;
-  };
+  return [add](const Described&, std::string_view, IJSONObject* json) { add(json); };
 }
 
 }  // namespace members

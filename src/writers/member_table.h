@@ -24,14 +24,14 @@ struct Described {
 
 struct MemberRow {
   using Condition = std::function<bool(const Described&)>;
-  using Source = std::function<HRESULT(const Described&, std::string_view key, IJSONObject* json)>;
+  using Source = std::function<void(const Described&, std::string_view key, IJSONObject* json)>;
 
   std::string_view key;
   Condition condition;
   Source source;
 };
 
-HRESULT WriteMembers(std::span<const MemberRow> rows, const Described& described, IJSONObject* json);
+void WriteMembers(std::span<const MemberRow> rows, const Described& described, IJSONObject* json);
 
 namespace members {
 
@@ -43,19 +43,19 @@ template <class T>
 MemberRow::Source Is(T value) {
   return [value](const Described& described, std::string_view key, IJSONObject* json) {
     if constexpr (std::is_invocable_v<T, const Described&>) {
-      return json->Add(key, value(described));
+      json->Put(key, value(described));
     } else {
-      return json->Add(key, value);
+      json->Put(key, value);
     }
   };
 }
 
-// The map's member of the same name. Where the map has none: nothing, or `otherwise`.
-HRESULT FromMap(const Described& described, std::string_view key, IJSONObject* json);
+// The map's member of the same name. Where the map has none: nothing and false, or `otherwise`.
+bool FromMap(const Described& described, std::string_view key, IJSONObject* json);
 MemberRow::Source FromMapOr(Variant otherwise);
 
-MemberRow::Source ArrayOf(HRESULT (*fill)(const Described&, IJSONArray*));
-MemberRow::Source ObjectOf(HRESULT (*fill)(const Described&, IJSONObject*));
+MemberRow::Source ArrayOf(void (*fill)(const Described&, IJSONArray*));
+MemberRow::Source ObjectOf(void (*fill)(const Described&, IJSONObject*));
 MemberRow::Source ObjectOf(std::vector<MemberRow> rows);
 MemberRow::Source Texts(std::vector<std::string_view> texts);
 // A function that the description of the service uses too, and that knows the key itself.

@@ -47,8 +47,7 @@ TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
     Update(wells, id, {{"name", "new"}});
     const auto layer = PublishWells(data);
 
-    ComPtr<ITable> table;
-    ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, then, table.Out()));
+    const ComPtr<ITable> table = GetTableInVersionAndMoment(*layer, "test", version, then);
     EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
     EXPECT_THAT(Rows(layer->source.table, "name"), ElementsAre("new"));
   }
@@ -70,8 +69,7 @@ TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
   const std::tuple<const char*, Moment, const char*> cases[] = {
       {"plan", then, "draft"}, {"PLAN", -1, "final"}, {"", then, "published"}};
   for (const auto& [version, moment, name] : cases) {
-    ASSERT_OK(GetTableInVersionAndMoment(*layer, "test", version, moment, table.Out()));
-    EXPECT_THAT(Rows(table, "name"), ElementsAre(name));
+    EXPECT_THAT(Rows(GetTableInVersionAndMoment(*layer, "test", version, moment), "name"), ElementsAre(name));
   }
 }
 
@@ -79,9 +77,11 @@ TEST(VersionedTable, WhatDoesNotExistIsNotAnsweredWithThePresent) {
   TestGeodatabase data;
   Insert(data.Create(Wells(Registration::BranchVersioned)), {{"name", "old"}});
   const auto layer = PublishWells(data);
-  ComPtr<ITable> table;
-  EXPECT_EQ(GetTableInVersionAndMoment(*layer, "test", "nobody.nothing", -1, table.Out()), E_NO_SUCH_VERSION);
-  EXPECT_EQ(GetTableInVersionAndMoment(*layer, "test", "", 0, table.Out()), E_HISTORY_MISSING);
+  const auto open = [&](const char* version, Moment moment) {
+    return Guarded([&] { GetTableInVersionAndMoment(*layer, "test", version, moment); });
+  };
+  EXPECT_EQ(open("nobody.nothing", -1), E_NO_SUCH_VERSION);
+  EXPECT_EQ(open("", 0), E_HISTORY_MISSING);
 }
 
 TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
@@ -99,7 +99,7 @@ TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
   Update(wells, moved, {{"shape", Point(2, 2)}});
 
   ChangedIds changes;
-  ASSERT_OK(GetIdDifferences(wells, request, &changes));
+  changes = GetIdDifferences(wells, request);
   EXPECT_THAT(changes.insertedIds, ElementsAre(added));
   EXPECT_THAT(changes.updatedIds, ElementsAre(renamed));
   EXPECT_THAT(changes.deletedIds, ElementsAre(gone));
@@ -110,13 +110,13 @@ TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
   const auto filter = MakeFilter({.where = "name = 'c'", .subFields = "object_id"});
   request.to = NowOf(data);
   request.filter = filter;
-  ASSERT_OK(GetIdDifferences(wells, request, &changes));
+  changes = GetIdDifferences(wells, request);
   EXPECT_THAT(changes.insertedIds, IsEmpty());
   EXPECT_THAT(changes.updatedIds, ElementsAre(moved));
   EXPECT_TRUE(changes.hasGeometryUpdates);
 
   request.fieldGroups = {{"labels", {"title"}}};
-  EXPECT_EQ(GetIdDifferences(wells, request, &changes), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { GetIdDifferences(wells, request); }), E_INVALIDARG);
 }
 
 }  // namespace

@@ -34,20 +34,14 @@ TEST_F(LayerModel, HiddenFieldsAreGoneButForTheIds) {
 
   const std::pair<const char*, const char*> lists[] = {
       {"", "name,shape"}, {"*", "object_id,name,depth,global_id,shape"}, {"DEPTH, Name", "depth,name,shape"}};
-  String list;
-  for (const auto& [asked, expected] : lists) {
-    EXPECT_OK(GetSubFieldsList(*wells, asked, true, &list));
-    EXPECT_EQ(list, expected);
-  }
-  EXPECT_EQ(GetSubFieldsList(*wells, "name,note", false, &list), E_FAIL);
+  for (const auto& [asked, expected] : lists) EXPECT_EQ(GetSubFieldsList(*wells, asked, true), expected);
+  EXPECT_EQ(Guarded([&] { GetSubFieldsList(*wells, "name,note", false); }), E_FAIL);
 }
 
 TEST_F(LayerModel, AHiddenDisplayFieldOpensNoColumn) {
   db.Create(Class("notes").Text("secret"));
   const auto notes = TableOn("notes", R"("displayField": "secret", "fields": [{"name": "secret", "visible": false}])");
-  String list;
-  EXPECT_OK(GetSubFieldsList(*notes, "", true, &list));
-  EXPECT_EQ(list, "object_id");
+  EXPECT_EQ(GetSubFieldsList(*notes, "", true), "object_id");
 }
 
 TEST_F(LayerModel, FieldsFollowTheMapOnlyWhenAsked) {
@@ -148,9 +142,8 @@ TEST_F(LayerModel, DatesMoveBetweenTheStoredZoneAndTheClients) {
                           {.name = "created", .type = FieldType::Date}};
   constexpr Moment kHour = 3'600'000, kNoon = 1'600'000'000'000;
   Cell cells[] = {Cell::OfDate(kNoon), Cell::OfDate(kNoon), Cell::OfDate(kNoon)};
-  ComPtr<ITimeValueTransformer> dates, times;
-  ASSERT_OK(CreateDateFieldsTransformer(*table, columns, Zone("UTC"), TimeDirection::ToClient, dates.Out()));
-  ASSERT_OK(CreateTimeAwareTimeTransformer(*table, columns, Zone("UTC"), TimeDirection::FromClient, times.Out()));
+  const auto dates = CreateDateFieldsTransformer(*table, columns, Zone("UTC"), TimeDirection::ToClient);
+  const auto times = CreateTimeAwareTimeTransformer(*table, columns, Zone("UTC"), TimeDirection::FromClient);
   EXPECT_OK(dates->Transform(cells));
   EXPECT_OK(times->Transform(cells));
   EXPECT_THAT((std::vector{cells[0].i, cells[1].i, cells[2].i}),

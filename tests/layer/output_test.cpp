@@ -48,9 +48,7 @@ TEST_F(Output, TheHookEncodesScriptBlanksAnonymousUsersAndMovesDates) {
                          {.name = "dug", .type = FieldType::Date}};
   const auto passed = [&] {
     Cell cells[] = {Cell::OfText("<script>"), Cell::OfText("anonymous"), Cell::OfText("ann"), Cell::OfDate(kNoon)};
-    RowHook hook;
-    Must(MakeOutputHook(*layer, fields, utc, &hook));
-    Must(hook(cells));
+    Must(MakeOutputHook(*layer, fields, utc)(cells));
     return Format("%s|%s|%s|%d", cells[0].View(), cells[1].View(), cells[2].View(), kNoon - cells[3].i);
   };
   EXPECT_EQ(passed(), "&lt;script&gt;||ann|7200000");
@@ -70,11 +68,11 @@ TEST_F(Output, PopupsAreEncodedUnlessAllFieldsAreTrusted) {
 
 TEST_F(Output, DataObjectsStopAtTheMaximumAndHoldOnlyPublishedFields) {
   DataObjectArray objects;
-  bool exceeded = false;
   for (const int32_t maximum : {0, 2, 3}) {
-    ASSERT_OK(ObtainDataObjectArray(*layer, AllRows(), {.maxRecordCount = maximum}, &objects, &exceeded));
+    const DataObjects found = ObtainDataObjectArray(*layer, AllRows(), {.maxRecordCount = maximum});
+    objects = found.objects;
     EXPECT_EQ(std::ssize(objects), maximum);
-    EXPECT_EQ(exceeded, maximum < 3);
+    EXPECT_EQ(found.exceeded, maximum < 3);
   }
   EXPECT_EQ(Property<String>(objects[1].properties, "name"), "b");
   EXPECT_FALSE(objects[1].properties->Find("secret"));
@@ -83,11 +81,10 @@ TEST_F(Output, DataObjectsStopAtTheMaximumAndHoldOnlyPublishedFields) {
 
 TEST_F(Output, DataObjectsHaveTheFieldsAskedForAndDatesInTheClientsZone) {
   const DataObjectOptions options{.subFields = "name,dug", .timeReference = utc, .maxRecordCount = 2};
-  DataObjectArray objects;
-  bool exceeded = false;
-  ASSERT_OK(ObtainDataObjectArray(*layer, AllRows(), options, &objects, &exceeded));
+  const DataObjects found = ObtainDataObjectArray(*layer, AllRows(), options);
+  const DataObjectArray& objects = found.objects;
   ASSERT_EQ(objects.size(), 2u);
-  EXPECT_TRUE(exceeded);
+  EXPECT_TRUE(found.exceeded);
   EXPECT_EQ(Property<String>(objects[1].properties, "name"), "b");
   EXPECT_EQ(ToMoment(objects[1].properties->Find("dug")->DateValue()), kNoon - kTwoHours);
   EXPECT_FALSE(objects[1].geometry);
@@ -100,9 +97,7 @@ TEST_F(Output, AFailedFetchIsNotTheEndOfTheRows) {
   // A unit of work ends every recycling cursor.
   EditGuard edit(layer->source.workspace);
   ASSERT_OK(edit.Start());
-  DataObjectArray objects;
-  bool exceeded = false;
-  EXPECT_EQ(ObtainDataObjectArray(*layer, cursor, {.maxRecordCount = 10}, &objects, &exceeded), E_ABORT);
+  EXPECT_EQ(Guarded([&] { ObtainDataObjectArray(*layer, cursor, {.maxRecordCount = 10}); }), E_ABORT);
 }
 
 TEST(FieldDescription, HasTheMembersOfItsType) {
@@ -119,7 +114,7 @@ TEST(FieldDescription, HasTheMembersOfItsType) {
   };
   for (const auto& [field, expected] : cases) {
     const auto json = MakeJSONObject();
-    ASSERT_OK(WriteFieldJSON(json, field, true));
+    WriteFieldJSON(json, field, true);
     String text;
     Must(json->ToText(&text));
     EXPECT_EQ(text, expected);

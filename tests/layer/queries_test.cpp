@@ -19,16 +19,16 @@ LayerQuery Where(std::string_view where, std::string_view user = "") {
 }
 
 Ids IdsOf(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules = {}) {
-  PreparedQuery prepared;
-  Ids ids;
-  Must(PrepareQuery(layer, query, rules, &prepared));
-  Must(SearchIds(layer, prepared, &ids));
-  return ids;
+  return SearchIds(layer, PrepareQuery(layer, query, rules));
 }
 
 String RefusalOf(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules = {}) {
-  PreparedQuery prepared;
-  return Failed(PrepareQuery(layer, query, rules, &prepared)) ? TakeErrorInfo().value().description : "accepted";
+  try {
+    PrepareQuery(layer, query, rules);
+    return "accepted";
+  } catch (const HResultError& error) {
+    return error.text;
+  }
 }
 
 class LayerQueries : public LayerTest {
@@ -91,8 +91,7 @@ TEST_F(LayerQueries, AllFieldsAreThePublishedOnes) {
   for (const char* all : {"*", "", " * "}) {
     LayerQuery query = Where("1=1");
     query.filter.subFields = all;
-    ComPtr<ICursor> rows;
-    ASSERT_OK(QueryCursor(*wells, query, rows.Out()));
+    const ComPtr<ICursor> rows = QueryCursor(*wells, query);
     EXPECT_EQ(rows->Find("secret"), -1) << all;
     EXPECT_GE(rows->Find("shape"), 0) << all;
   }
@@ -118,10 +117,9 @@ TEST_F(LayerQueries, OddColumnNamesAreListedAndOpenNoHiddenOnes) {
   for (const auto& [list, expected] : lists) {
     LayerQuery query = Where("1=1");
     query.filter.subFields = list;
-    ComPtr<ICursor> rows;
-    const Cell* row = nullptr;
-    ASSERT_OK(QueryCursor(*odd, query, rows.Out())) << list;
-    ASSERT_OK(rows->Step(&row, nullptr));
+    const ComPtr<ICursor> rows = QueryCursor(*odd, query);
+    const Cell* row = rows->Next();
+    ASSERT_TRUE(row) << list;
     EXPECT_EQ(Format("%s|%s", row[0].View(), row[1].View()), expected);
   }
 }
@@ -179,50 +177,41 @@ TEST_F(LayerQueries, PagesTellWhetherMoreIsLeft) {
     query.filter.orderBy = "depth DESC";
     query.filter.offset = offset;
     query.filter.count = count;
-    Ids ids;
-    DataObjects objects;
-    bool idsLeft = !more, objectsLeft = !more;
-    ASSERT_OK(QueryIDs(*wells, query, &ids, &idsLeft));
-    ASSERT_OK(Query(*wells, query, {.method = "", .maxRecordCount = 10}, &objects, &objectsLeft));
-    EXPECT_EQ(ids, expected);
+    const IdPage page = QueryIDs(*wells, query);
+    const DataObjects objects = Query(*wells, query, {.maxRecordCount = 10});
+    EXPECT_EQ(page.ids, expected);
     EXPECT_EQ(objects.objects.size(), expected.size());
-    EXPECT_EQ(idsLeft, more);
-    EXPECT_EQ(objectsLeft, more);
+    EXPECT_EQ(page.exceeded, more);
+    EXPECT_EQ(objects.exceeded, more);
   }
 }
 
 TEST_F(LayerQueries, OnlyPlainDataIsCountedByEstimate) {
   db.Sql("UPDATE kelvo_class_state SET row_count = 777");
-  const auto countOf = [](const GraphicFeatureLayer& layer, const LayerQuery& query) {
-    int64_t count = -1;
-    Must(GetCount(layer, query, &count));
-    return count;
-  };
   LayerQuery named = Where("9999=9999");
   named.filter.ids = IdSet{1, 2};
-  EXPECT_EQ(countOf(*Wells(), Where("9999 = 9999")), 777);
-  EXPECT_EQ(countOf(*Wells(), Where("1=1")), 4);
-  EXPECT_EQ(countOf(*Wells(), named), 2);
-  EXPECT_EQ(countOf(*Wells(R"("definition": "depth > 15")"), Where("9999=9999")), 3);
+  EXPECT_EQ(GetCount(*Wells(), Where("9999 = 9999")), 777);
+  EXPECT_EQ(GetCount(*Wells(), Where("1=1")), 4);
+  EXPECT_EQ(GetCount(*Wells(), named), 2);
+  EXPECT_EQ(GetCount(*Wells(R"("definition": "depth > 15")"), Where("9999=9999")), 3);
   ownership = {.enabled = true, .othersMayQuery = false};
-  EXPECT_EQ(countOf(*Wells(), Where("9999=9999", "bob")), 1);
+  EXPECT_EQ(GetCount(*Wells(), Where("9999=9999", "bob")), 1);
 }
 
 TEST_F(LayerQueries, TheExtentCoversTheShapesInTheReferenceAskedFor) {
   const auto wells = Wells();
   LayerQuery query = Where("depth > 15");
   int64_t count = 0;
-  Envelope extent;
-  ASSERT_OK(QueryExtent(*wells, query, &count, &extent));
+  Envelope extent = QueryExtent(*wells, query, &count);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(Format("%g %g %g %g", extent.xMin, extent.yMin, extent.xMax, extent.yMax), "100 50 300 200");
 
   query.filter.outputReference = Reference(4326);
-  ASSERT_OK(QueryExtent(*wells, query, &count, &extent));
+  extent = QueryExtent(*wells, query, &count);
   EXPECT_NEAR(extent.xMax, 0.002695, 1e-6);
   EXPECT_EQ(extent.reference, query.filter.outputReference);
 
-  ASSERT_OK(QueryExtent(*wells, Where("depth = 30"), &count, &extent));
+  extent = QueryExtent(*wells, Where("depth = 30"), &count);
   EXPECT_EQ(count, 0);
   EXPECT_TRUE(extent.IsEmpty());
 }
@@ -231,9 +220,7 @@ TEST_F(LayerQueries, WithoutAReferenceShapesAreInTheMaps) {
   LoadMap(R"("spatialReference": 4326, "layers": [{"id": 0, "name": "wells", "source": "wells"}])");
   LayerQuery query;
   query.filter.geometry = ShapeOf(Box(0.002, 0.001, 0.003, 0.002));
-  DataObjects found;
-  bool exceeded = false;
-  ASSERT_OK(Query(*Started(0), query, {.method = "", .maxRecordCount = 10}, &found, &exceeded));
+  const DataObjects found = Query(*Started(0), query, {.maxRecordCount = 10});
   ASSERT_EQ(found.objects.size(), 1u);
   EXPECT_NEAR(found.objects[0].geometry->Get().Bounds().xMin, 0.002695, 1e-6);
 }
@@ -245,8 +232,7 @@ TEST_F(LayerQueries, TheLogTellsWhatWasAssumedAndHowLongItTook) {
   query.filter.geometry = ShapeOf(Box(0, 0, 2, 2));
   query.filter.geometry->reference = nullptr;
   const CapturedLog log(5);
-  ComPtr<ICursor> rows;
-  ASSERT_OK(QueryCursor(*wells, query, rows.Out()));
+  QueryCursor(*wells, query);
   EXPECT_THAT(log.Texts(), ElementsAre(HasSubstr("as Output Spatial Referernce"), HasSubstr("has no username"),
                                        HasSubstr("on Filter Geometry"), HasSubstr("GetTableInVersionAndMoment()"),
                                        HasSubstr("Table::Search()")));
@@ -260,14 +246,9 @@ TEST_F(LayerQueries, AFailingRowIsNoEnd) {
   const auto wells = LayerOn("wells");
   LayerQuery query;
   query.filter.geometry = ShapeOf(Box(0, 0, 2, 2));
-  Ids ids;
-  DataObjects objects;
-  Envelope extent;
-  int64_t count = 0;
-  bool exceeded = false;
-  EXPECT_TRUE(Failed(QueryIDs(*wells, query, &ids, &exceeded)));
-  EXPECT_TRUE(Failed(QueryExtent(*wells, query, &count, &extent)));
-  EXPECT_TRUE(Failed(Query(*wells, query, {.method = "", .maxRecordCount = 10}, &objects, &exceeded)));
+  EXPECT_THROW(QueryIDs(*wells, query), HResultError);
+  EXPECT_THROW(QueryExtent(*wells, query), HResultError);
+  EXPECT_THROW(Query(*wells, query, {.maxRecordCount = 10}), HResultError);
 }
 
 }  // namespace

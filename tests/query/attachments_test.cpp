@@ -109,21 +109,18 @@ TEST_F(Attachments, ThoseOfOtherUsersAreMissingWithoutAnError) {
             "2:c.png");
 
   // Outside a request nobody asks, and so nothing is anybody's own.
-  ComPtr<IAttachmentArray> data;
-  ASSERT_OK(
-      QueryAttachmentData(service.Service(), "", 0, std::vector<int64_t>{1, 3}, TransportType::Embedded, data.Out()));
-  EXPECT_TRUE(data->Value().empty());
+  const std::vector<int64_t> ids{1, 3};
+  EXPECT_TRUE(QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Embedded)->Value().empty());
 }
 
 TEST_F(Attachments, TheirBytesComeEmbeddedOrByAddress) {
   TestService service(db, options);
   const std::vector<int64_t> ids{2, 5, 99};
-  ComPtr<IAttachmentArray> data;
-  ASSERT_OK(QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Embedded, data.Out()));
+  auto data = QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Embedded);
   ASSERT_EQ(data->Value().size(), 1u);
   EXPECT_EQ(data->Value()[0]->Value().data, "22");
 
-  ASSERT_OK(QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Url, data.Out()));
+  data = QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Url);
   const Attachment& file = data->Value().at(0)->Value();
   String bytes;
   ASSERT_OK(ReadWholeFile(service.Service().map.outputDirectory + file.url.substr(file.url.rfind('/') + 1), &bytes));
@@ -131,12 +128,10 @@ TEST_F(Attachments, TheirBytesComeEmbeddedOrByAddress) {
   EXPECT_EQ(file.data, "");
 
   for (const std::vector<int64_t>& none : {std::vector<int64_t>{}, {-1}}) {
-    ASSERT_OK(QueryAttachmentData(service.Service(), "", 0, none, TransportType::Embedded, data.Out()));
-    EXPECT_TRUE(data->Value().empty());
-    ASSERT_OK(QueryAttachmentInfos(service.Service(), "", 0, none, data.Out()));
-    EXPECT_TRUE(data->Value().empty());
+    EXPECT_TRUE(QueryAttachmentData(service.Service(), "", 0, none, TransportType::Embedded)->Value().empty());
+    EXPECT_TRUE(QueryAttachmentInfos(service.Service(), "", 0, none)->Value().empty());
   }
-  EXPECT_EQ(QueryAttachmentInfos(service.Service(), "", 1, ids, data.Out()), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { QueryAttachmentInfos(service.Service(), "", 1, ids); }), E_INVALIDARG);
   EXPECT_EQ(TakeErrorInfo().value().description, "Layer or Table with ID: 1 does not support Attachments.");
 }
 

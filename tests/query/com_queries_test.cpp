@@ -57,7 +57,7 @@ class ComQueries : public ::testing::Test {
 TEST_F(ComQueries, RowsComeInTheFormatAskedFor) {
   const ComQuery query{"", 2, "name > '<w1>'"};
   const auto ask = [&](const ServiceDataOptions& options) {
-    return Query(Service(), query, {}, options, nullptr, &result);
+    return GuardedOut(&result, [&] { return Query(Service(), query, {}, options); });
   };
   ASSERT_OK(ask(As("native")));
   EXPECT_EQ(ValueIn<DataObjects>(result.object)->objects.size(), 2u);
@@ -86,9 +86,7 @@ TEST(AmfAnswers, HaveHeightsOnlyWhenAskedAndThePrecisionAskedFor) {
   Insert(db.Create(Class("masts").Shapes(GeometryType::Point, kTestReference, true)), {{"shape", top}});
   const TestService service(db);
   const auto ask = [&](const ComShapeOptions& shapes) {
-    ServiceData result;
-    Must(Query(service.Service(), {"", 0, "1=1"}, shapes, As("AMF"), nullptr, &result));
-    return result.embeddedData;
+    return Query(service.Service(), {"", 0, "1=1"}, shapes, As("AMF")).embeddedData;
   };
   const auto holds = [](double number) {
     const auto bytes = std::bit_cast<std::array<char, sizeof number>>(number);
@@ -100,18 +98,13 @@ TEST(AmfAnswers, HaveHeightsOnlyWhenAskedAndThePrecisionAskedFor) {
 
 TEST_F(ComQueries, CountsAndIdsHonourFilterAndGeometry) {
   const auto filter = MakeFilter({.where = "name <> '<w2>'"});
-  std::vector<int64_t> ids;
-  int64_t count = 0;
-  ASSERT_OK(QueryIDs(Service(), {"", 2, "", filter}, &ids));
-  EXPECT_THAT(ids, ElementsAre(1, 3));
-  ASSERT_OK(GetCount(Service(), {"", 2, "object_id > 1", filter}, &count));
-  EXPECT_EQ(count, 1);
-  EXPECT_EQ(GetCount(Service(), {"", 7, "1=1"}, &count), E_INVALIDARG);
+  EXPECT_THAT(QueryIDs(Service(), {"", 2, "", filter}), ElementsAre(1, 3));
+  EXPECT_EQ(GetCount(Service(), {"", 2, "object_id > 1", filter}), 1);
+  EXPECT_EQ(Guarded([&] { GetCount(Service(), {"", 7, "1=1"}); }), E_INVALIDARG);
   EXPECT_EQ(TakeErrorInfo().value().description, "Invalid Layer or Table ID: 7.");
 
   const auto place = query<IGeometry>(Box(0, 0, 1.5, 1.5).Object());
-  ASSERT_OK(GetServiceObjectCount(Service(), "", {{2, ""}, {1, "1=1"}}, place, &count));
-  EXPECT_EQ(count, 3);
+  EXPECT_EQ(GetServiceObjectCount(Service(), "", {{2, ""}, {1, "1=1"}}, place), 3);
 }
 
 TEST_F(ComQueries, LayersShareOneBudgetAndSayWhenItIsSpent) {
@@ -121,7 +114,7 @@ TEST_F(ComQueries, LayersShareOneBudgetAndSayWhenItIsSpent) {
       {{{2, "1=1"}, {1, "1=1"}}, "2", "true"},
   };
   for (const auto& [tables, layers, exceeded] : cases) {
-    ASSERT_OK(QueryFromService(Service(), "", tables, nullptr, nullptr, 0, As("JSON"), &result));
+    result = QueryFromService(Service(), "", tables, nullptr, nullptr, 0, As("JSON"));
     EXPECT_EQ(At(result.embeddedData, "layers/*/id"), layers);
     EXPECT_EQ(Split(At(result.embeddedData, "layers/*/features/*/attributes/object_id"), ",").size(), 3u);
     EXPECT_EQ(At(result.embeddedData, "exceededTransferLimit"), exceeded);
@@ -131,17 +124,17 @@ TEST_F(ComQueries, LayersShareOneBudgetAndSayWhenItIsSpent) {
 TEST_F(ComQueries, RelatedObjectsComeInGroupsOrAsOneList) {
   const int64_t ids[] = {1, 2};
   ComRelatedQuery query{"", 1, ids, relationship, "", "name, shape"};
-  ASSERT_OK(QueryRelatedObjects(Service(), query, As("Native"), &result));
+  result = QueryRelatedObjects(Service(), query, As("Native"));
   const DataObjectArray& objects = ValueIn<DataObjects>(result.object)->objects;
   ASSERT_EQ(objects.size(), 2u);
   EXPECT_TRUE(objects[0].geometry);
 
   query.groupBySourceOIDs = true;
-  ASSERT_OK(QueryRelatedObjects(Service(), query, As("Native"), &result));
+  result = QueryRelatedObjects(Service(), query, As("Native"));
   EXPECT_EQ(ValueIn<DataObjectGroups>(result.object)->groups.at(1).groupId, 2);
 
   query.relationshipId = 99;
-  EXPECT_EQ(QueryRelatedObjects(Service(), query, As("Native"), &result), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { QueryRelatedObjects(Service(), query, As("Native")); }), E_INVALIDARG);
   EXPECT_EQ(TakeErrorInfo().value().description, "Invalid Target Layer or Table ID: -1.");
 }
 
@@ -151,21 +144,14 @@ TEST_F(ComQueries, LayersTablesAndPopupsAreThoseOfTheMap) {
     for (const auto& object : objects) ids.push_back(query<IDataObjectTable>(object)->Layer().id);
     return ids;
   };
-  GraphicFeatureLayers layers;
-  DataObjectTables all, tables;
-  ASSERT_OK(GetLayers(Service(), &layers));
-  ASSERT_OK(GetTables(Service(), false, &all));
-  ASSERT_OK(GetTables(Service(), true, &tables));
-  EXPECT_THAT(idsOf(layers), ElementsAre(2));
-  EXPECT_THAT(idsOf(all), ElementsAre(1, 2));
-  EXPECT_THAT(idsOf(tables), ElementsAre(1));
+  EXPECT_THAT(idsOf(GetLayers(Service())), ElementsAre(2));
+  EXPECT_THAT(idsOf(GetTables(Service(), false)), ElementsAre(1, 2));
+  EXPECT_THAT(idsOf(GetTables(Service(), true)), ElementsAre(1));
 
   ComPtr<ILongArray> ids;
-  ComPtr<IStringArray> popups;
   ASSERT_OK(CreateList(ids.Out()));
   ASSERT_OK(ids->Add(3));
-  ASSERT_OK(QueryHTMLPopups(Service(), "", 2, ids, popups.Out()));
-  EXPECT_EQ(popups->Items()[0], "&lt;w3&gt;");
+  EXPECT_EQ(QueryHTMLPopups(Service(), "", 2, ids)->Items()[0], "&lt;w3&gt;");
 }
 
 TEST_F(ComQueries, ScriptInAPopupIsMadeHarmlessWhereOutputIsProtected) {
@@ -176,8 +162,7 @@ TEST_F(ComQueries, ScriptInAPopupIsMadeHarmlessWhereOutputIsProtected) {
     TestService service(db, {.map = R"({"layers": [{"id": 2, "source": "wells",
                                         "popup": {"type": "text", "content": "<script>{object_id}</script>"}}]})",
                              .properties = {{"xssPreventionRule", rule}}});
-    ComPtr<IStringArray> popups;
-    ASSERT_OK(QueryHTMLPopups(service.Service(), "", 2, ids, popups.Out()));
+    const auto popups = QueryHTMLPopups(service.Service(), "", 2, ids);
     EXPECT_EQ(popups->Items()[0] == "<script>1</script>", rule == "input") << popups->Items()[0];
   }
 }

@@ -37,13 +37,14 @@ class ServiceEditsTest : public ::testing::Test {
     Insert(town.Open("spares"), {{"name", "unpublished"}});
     Must(edit.Commit());
     Must(query<IVersion>(town.Get())->GetEditedDatasets(&edited));
-    Must(orvane::FilterEditedDatasets(service->Service(), edited, &published));
+    published = orvane::FilterEditedDatasets(service->Service(), edited).value();
   }
 
   Told Tell(IDataset* dataset, int32_t budget, ISpatialReference* reference = nullptr) {
     Told told{.budget = budget};
-    told.result = orvane::GetEditedFeatures(service->Service(), dataset, reference, &told.budget, &told.exceeded, 0,
-                                            told.features.Out());
+    told.result = GuardedOut(told.features.Out(), [&] {
+      return orvane::GetEditedFeatures(service->Service(), dataset, reference, told.budget, told.exceeded, 0);
+    });
     return told;
   }
 

@@ -1,6 +1,7 @@
+#include "writers/cursor_answers.h"
+
 #include "geodatabase/features.pb.h"
 #include "writers/json_serializer.h"
-#include "writers/pbf_serializer.h"
 #include "writers/published_layers.h"
 
 namespace orvane::test {
@@ -60,7 +61,7 @@ class CursorAnswers : public PublishedLayers {
     JSONWriter writer;
     JSONSerializerZRN serializer(writer, Layer(id), options);
     writer.StartObject();
-    Must(serializer.WriteInnerJSONFromCursor(Search(id), filter));
+    serializer.WriteInnerJSONFromCursor(Search(id), filter);
     writer.EndObject();
     written = serializer.WrittenCount();
     return Finished(writer);
@@ -68,10 +69,8 @@ class CursorAnswers : public PublishedLayers {
   ComPtr<IJSONObject> Json(int32_t id = 0) { return Parsed(Text(id)); }
 
   kelvoPBuffer::Features Pbf(int32_t id = 0) {
-    String bytes;
-    Must(PBFSerializerZRN().Encode(Layer(id), Search(id), filter, options, &bytes));
     kelvoPBuffer::Answer answer;
-    EXPECT_TRUE(answer.ParseFromString(bytes));
+    EXPECT_TRUE(answer.ParseFromString(PBFSerializerZRN().Encode(Layer(id), Search(id), filter, options)));
     return answer.features();
   }
 
@@ -82,7 +81,7 @@ class CursorAnswers : public PublishedLayers {
 
 TEST_F(CursorAnswers, AFeatureSetHasTheFieldsAskedForInTheirOrder) {
   filter = {.where = "depth = 2", .subFields = "depth,shape,name"};
-  options.geometryPrecision = 1;
+  options.shapes.geometryPrecision = 1;
   const ComPtr<IJSONObject> json = Json();
   EXPECT_EQ(KeysOf(json), "objectIdFieldName globalIdFieldName geometryType spatialReference fields features");
   EXPECT_EQ(JsonAt(json, "geometryType"), "kelvoGeometryPoint");
@@ -102,8 +101,7 @@ TEST_F(CursorAnswers, NoFormatShowsAHiddenColumn) {
     EXPECT_THAT(Pbf().SerializeAsString(), AllOf(HasSubstr("Well 1"), Not(HasSubstr("classified"))));
   }
   filter.subFields = "secret";
-  String bytes;
-  EXPECT_EQ(PBFSerializerZRN().Encode(Layer(), Search(), filter, options, &bytes), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { PBFSerializerZRN().Encode(Layer(), Search(), filter, options); }), E_INVALIDARG);
 }
 
 TEST_F(CursorAnswers, TheRowBehindTheLimitMarksTheAnswer) {
@@ -143,7 +141,8 @@ TEST_F(CursorAnswers, ARowThatCannotBeReadFailsTheAnswer) {
     JSONWriter writer;
     writer.StartObject();
     JSONSerializerZRN serializer(writer, Layer(), options);
-    EXPECT_EQ(serializer.WriteInnerJSONFromCursor(Make<BrokenCursor>(Search()), filter), E_DATABASE);
+    const auto broken = Make<BrokenCursor>(Search());
+    EXPECT_EQ(Guarded([&] { serializer.WriteInnerJSONFromCursor(broken, filter); }), E_DATABASE);
   }
 }
 
@@ -164,7 +163,7 @@ TEST_F(CursorAnswers, ValuesPassTheLayersOutputRules) {
 }
 
 TEST_F(CursorAnswers, HeightsAndMeasuresComeOnlyWhenAskedFor) {
-  options.returnZ = true;
+  options.shapes.returnZ = true;
   const ComPtr<IJSONObject> json = Json(2);
   EXPECT_THAT(KeysOf(json), HasSubstr("spatialReference hasM hasZ fields"));
   EXPECT_EQ(JsonAt(json, "hasM") + JsonAt(json, "hasZ"), "falsetrue");
@@ -177,7 +176,7 @@ TEST_F(CursorAnswers, GeoJsonNamesItsReferenceUnlessItIsWgs84) {
   options = {.geoJson = true, .resultLimit = 1};
   EXPECT_EQ(KeysOf(Json()), "type crs features exceededTransferLimit properties");
   filter.outputReference = Reference(4326);
-  options.geometryPrecision = 6;
+  options.shapes.geometryPrecision = 6;
   const ComPtr<IJSONObject> json = Json();
   EXPECT_EQ(KeysOf(json), "type features exceededTransferLimit properties");
   EXPECT_EQ(JsonAt(json, "features/0/geometry/coordinates"), "[0.000009,0.000001]");
@@ -209,7 +208,7 @@ TEST_F(CursorAnswers, ALongAnswerFlowsIntoItsStreamWhileItIsWritten) {
   Must(CreateMemoryStream(stream.Out()));
   JSONWriter writer(stream);
   writer.StartObject();
-  ASSERT_OK(JSONSerializerZRN(writer, Layer(1), {.resultLimit = -1}).WriteInnerJSONFromCursor(Search(1), filter));
+  JSONSerializerZRN(writer, Layer(1), {.resultLimit = -1}).WriteInnerJSONFromCursor(Search(1), filter);
   EXPECT_GT(writer.Size(), 400'000u);
   EXPECT_LT(writer.Size() - stream->Bytes().size(), 100'000u);
 }
@@ -219,7 +218,7 @@ TEST_F(CursorAnswers, AnIdListKeepsItsOrderAndMayBeEmpty) {
        {std::pair<std::vector<int64_t>, String>{{7, 5'000'000'000}, "[7,5000000000]"}, {{}, "[]"}}) {
     JSONWriter writer;
     writer.StartObject();
-    ASSERT_OK(JSONSerializerZRN(writer, Layer()).WriteObjectIds(ids));
+    JSONSerializerZRN(writer, Layer()).WriteObjectIds(ids);
     writer.EndObject();
     EXPECT_EQ(Finished(writer), R"({"objectIdFieldName":"object_id","objectIds":)" + text + "}");
   }

@@ -52,15 +52,14 @@ class Descriptions : public PublishedLayers {
   }
 
   ComPtr<IJSONObject> Describe(int32_t id) {
-    ComPtr<IJSONObject> ofMap, description;
+    ComPtr<IJSONObject> ofMap;
     Must(service->Service().map.server->DescribeLayer(id, ofMap.Out()));
-    Must(QueryJSONLayer(service->Service(), Layer(id), ofMap, options, description.Out()));
-    return description;
+    return QueryJSONLayer(service->Service(), Layer(id), ofMap, options);
   }
 
   ComPtr<IJSONObject> Attachments(const std::vector<Attachment>& infos, const AttachmentAnswerOptions& wanted) {
     JSONWriter writer;
-    Must(WriteQueryAttachmentsResult(Layer(kWells), infos, wanted, writer));
+    WriteQueryAttachmentsResult(Layer(kWells), infos, wanted, writer);
     lastAnswer = Finished(writer);
     return Parsed(lastAnswer);
   }
@@ -165,12 +164,11 @@ TEST_F(Descriptions, AReplicaGetsTheDefinitionButNoMeasuresOrZones) {
 }
 
 TEST_F(Descriptions, TheListHoldsWhatIsPublishedWithTheMapsLimits) {
-  ComPtr<IJSONArray> layers, tables, descriptions;
+  ComPtr<IJSONArray> layers, tables;
   Must(service->Service().map.server->DescribeLayers(layers.Out(), tables.Out()));
-  ASSERT_OK(WriteLayersAndTables(service->Service(), layers, tables, options, descriptions.Out()));
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  json->Put("layers", descriptions);
-  ASSERT_OK(WriteServiceRelationships(service->Service(), json));
+  json->Put("layers", WriteLayersAndTables(service->Service(), layers, tables, options));
+  WriteServiceRelationships(service->Service(), json);
   EXPECT_EQ(JsonAt(json, "layers/*/id"), "0,1,2");
   EXPECT_EQ(JsonAt(json, "layers/*/maxRecordCount"), "100,100,100");
   EXPECT_THAT(JsonAt(json, "layers/1"),
@@ -185,7 +183,7 @@ TEST_F(Descriptions, EachDomainOfAPublishedFieldIsWrittenOnce) {
   ComPtr<IJSONArray> domains;
   Must(json->AddArray("domains", domains.Out()));
   std::set<String> written;
-  for (const int32_t id : {kFields, kOwners}) ASSERT_OK(WriteDomains(Layer(id), &written, domains));
+  for (const int32_t id : {kFields, kOwners}) WriteDomains(Layer(id), written, domains);
   EXPECT_EQ(JsonAt(json, "domains/*/name"), "crops,dryYields");
 }
 

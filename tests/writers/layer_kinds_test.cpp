@@ -130,8 +130,9 @@ TEST_F(Multipatches, EditedRowsAreNeverFlattened) {
   Must(roofs->GetRow(1, row.Out()));
   JSONWriter writer;
   writer.StartObject();
-  JSONSerializerZRN serializer(writer, Layer(), {.returnZ = true, .multipatchOption = 1});
-  ASSERT_OK(serializer.WriteEditedRows("adds", std::vector{row}, {}));
+  JSONSerializerZRN serializer(writer, Layer(),
+                               {.shapes = {.returnZ = true, .multipatchOption = MultipatchOption::XyFootprint}});
+  serializer.WriteEditedRows("adds", std::vector{row}, {});
   writer.EndObject();
   EXPECT_EQ(JsonAt(Parsed(Finished(writer)), "adds/0/geometry/type"), "MultiPatch");
 }

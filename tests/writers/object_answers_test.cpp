@@ -48,12 +48,13 @@ class ObjectAnswers : public PublishedLayers {
                                       {"dug", Variant::FromDate(25570.0)},
                                       {"photo", Variant::FromBytes("picture")},
                                       {"computed", 4}});
-  const DataObjectGroups groups = {{{1, {}}, {2, {oldWell, oldWell}}, {3, {oldWell}}}, Reference()};
+  DataObjectGroups groups = {{{1, {}}, {2, {oldWell, oldWell}}, {3, {oldWell}}}, Reference()};
 };
 
 TEST_F(ObjectAnswers, AFeatureSetConvertsValuesAndLeavesTheObjectsAlone) {
   writer.StartObject();
-  ASSERT_OK(JSONSerializerZRN(writer, Layer()).WriteFeatureSet({{oldWell}, Reference()}, true));
+  JSONSerializerZRN(writer, Layer())
+      .WriteFeatureSet({.objects = {oldWell}, .spatialReference = Reference(), .exceeded = true});
   writer.EndObject();
   const ComPtr<IJSONObject> json = Parsed(Finished(writer));
   EXPECT_EQ(KeysOf(json),
@@ -68,20 +69,22 @@ TEST_F(ObjectAnswers, AFeatureSetConvertsValuesAndLeavesTheObjectsAlone) {
 
 TEST_F(ObjectAnswers, AnEmptyFeatureSetHasNoHeader) {
   writer.StartObject();
-  ASSERT_OK(JSONSerializerZRN(writer, Layer()).WriteFeatureSet({}, false));
+  JSONSerializerZRN(writer, Layer()).WriteFeatureSet({});
   writer.EndObject();
   EXPECT_EQ(Finished(writer), R"({"objectIdFieldName":"object_id","globalIdFieldName":"global_id","features":[]})");
 }
 
 TEST_F(ObjectAnswers, OnlyACountTellsOfObjectsWithoutRelatedRecords) {
   JSONSerializerZRN serializer(writer, Layer());
-  ASSERT_OK(serializer.WriteRelatedQueryResult(groups, false, true));
+  groups.exceeded = true;
+  serializer.WriteRelatedQueryResult(groups, false);
   const ComPtr<IJSONObject> json = Parsed(Finished(writer));
   EXPECT_EQ(KeysOf(json), "geometryType spatialReference hasZ fields relatedRecordGroups exceededTransferLimit");
   EXPECT_EQ(JsonAt(json, "relatedRecordGroups/*/objectId"), "2,3");
   EXPECT_EQ(serializer.WrittenCount(), 3);
 
-  ASSERT_OK(serializer.WriteRelatedQueryResult(groups, true, false));
+  groups.exceeded = false;
+  serializer.WriteRelatedQueryResult(groups, true);
   EXPECT_EQ(Finished(writer), R"({"relatedRecordGroups":[{"objectId":1,"count":0},{"objectId":2,"count":2},)"
                               R"({"objectId":3,"count":1}]})");
 }
@@ -89,20 +92,20 @@ TEST_F(ObjectAnswers, OnlyACountTellsOfObjectsWithoutRelatedRecords) {
 TEST_F(ObjectAnswers, UngroupedRelatedRecordsNameNoObject) {
   const DataObjects set = {{oldWell, oldWell}, Reference()};
   JSONSerializerZRN serializer(writer, Layer());
-  ASSERT_OK(serializer.WriteRelatedQueryResult(set, false, false));
+  serializer.WriteRelatedQueryResult(set, false);
   EXPECT_THAT(Finished(writer), HasSubstr(R"("relatedRecordGroups":[{"relatedRecords":[{"geometry")"));
-  ASSERT_OK(serializer.WriteRelatedQueryResult(set, true, false));
+  serializer.WriteRelatedQueryResult(set, true);
   EXPECT_EQ(Finished(writer), R"({"count":2})");
 }
 
 TEST_F(ObjectAnswers, EditedRowsAreProjectedAndShowOnlyPublishedFields) {
   const EditedRowOptions options = {.spatialReference = Reference(4326)};
-  JSONSerializerZRN serializer(writer, Layer(), {.returnZ = true, .geometryPrecision = 6});
+  JSONSerializerZRN serializer(writer, Layer(), {.shapes = {.returnZ = true, .geometryPrecision = 6}});
   writer.StartObject();
-  EXPECT_EQ(serializer.WriteEditedRows("deletes", {}, options), E_FAIL);
-  EXPECT_EQ(serializer.WriteUpdatedRows("updates", {}, options), S_FALSE);
-  ASSERT_OK(serializer.WriteEditedRows("adds", std::vector{Stored("New")}, options));
-  ASSERT_OK(serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Before"), Stored("After"))}, options));
+  EXPECT_EQ(Guarded([&] { serializer.WriteEditedRows("deletes", {}, options); }), E_FAIL);
+  serializer.WriteUpdatedRows("none", {}, options);
+  serializer.WriteEditedRows("adds", std::vector{Stored("New")}, options);
+  serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Before"), Stored("After"))}, options);
   writer.EndObject();
   const String text = Finished(writer);
   const ComPtr<IJSONObject> json = Parsed(text);
@@ -112,7 +115,8 @@ TEST_F(ObjectAnswers, EditedRowsAreProjectedAndShowOnlyPublishedFields) {
   EXPECT_THAT(text, Not(HasSubstr("classified")));
 
   writer.StartObject();
-  EXPECT_EQ(serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Alone"), nullptr)}, options), E_POINTER);
+  const std::vector alone{RowPair(Stored("Alone"), nullptr)};
+  EXPECT_EQ(Guarded([&] { serializer.WriteUpdatedRows("updates", alone, options); }), E_POINTER);
 }
 
 // The AMF writer's Finish refuses a document whose objects and arrays do not hold what they announce.
@@ -122,11 +126,11 @@ TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
   AMFWriter amf(stream);
   AMFSerializerZRN serializer(amf, Layer(), {});
   amf.StartArray(5);
-  ASSERT_OK(serializer.WriteFeatureSet({{oldWell, {}}, Reference()}, true));
-  ASSERT_OK(serializer.WriteFeatureSet({}, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(groups, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(DataObjectGroups{}, false));
-  ASSERT_OK(serializer.WriteRelatedRecordSet(DataObjects{{oldWell}}, false));
+  serializer.WriteFeatureSet({.objects = {oldWell, {}}, .spatialReference = Reference(), .exceeded = true});
+  serializer.WriteFeatureSet({});
+  serializer.WriteRelatedRecordSet(groups);
+  serializer.WriteRelatedRecordSet(DataObjectGroups{});
+  serializer.WriteRelatedRecordSet(DataObjects{{oldWell}});
   amf.EndArray();
   ASSERT_OK(amf.Finish());
   for (const char* once : {"tasks.FeatureSet", "tasks.RelatedRecordSet", "tasks.RelatedRecordGroup", "exceeded"}) {
@@ -135,7 +139,8 @@ TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
   EXPECT_EQ(Occurrences(stream->Bytes(), "Old"), 5u);
   EXPECT_EQ(Occurrences(stream->Bytes(), "picture"), 0u);
 
-  EXPECT_EQ(serializer.WriteRelatedRecordSet(DataObjectGroups{{{1LL << 31, {oldWell}}}}, false), E_ID_TOO_LARGE);
+  const DataObjectGroups beyond{{{1LL << 31, {oldWell}}}};
+  EXPECT_EQ(Guarded([&] { serializer.WriteRelatedRecordSet(beyond); }), E_ID_TOO_LARGE);
 }
 
 }  // namespace

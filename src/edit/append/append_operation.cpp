@@ -138,7 +138,7 @@ void AppendOperation::Submit() const {
 }
 
 void AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {
-  ThrowIfFailed(RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient));
+  RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient);
   if (TakesEdits(layer, EditKind::Append) && IsLayerExternallyEditable(layer)) return;
   Fail(m_reporter.RefuseWithStatus(500, Msg::LayerNotEditable, layer.id));
 }

@@ -36,7 +36,7 @@ void UpsertMatcher::Init(std::string_view matchingField, ITimeReference* ofSourc
   m_field = FindPropertyInfo(m_layer, matchingField);
   if (!m_field) Fail(E_FAIL, Message(Msg::UpsertFieldNotFound, matchingField));
   if (m_field->type != FieldType::Date) return;
-  ThrowIfFailed(CreateStoringTransformer(m_layer, *m_field, ofSource, m_toStoredTime.Out()));
+  m_toStoredTime = CreateStoringTransformer(m_layer, *m_field, ofSource);
 }
 
 void UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray& updates, DataObjectArray& inserts) {
@@ -82,9 +82,7 @@ void UpsertMatcher::FindRows() {
   query.filter.subFields = QuoteName(m_field->name);
   query.filter.keyField = m_field->name;
   for (const auto& [key, position] : m_positions) query.filter.keys.push_back(key);
-  PreparedQuery prepared;
-  ThrowIfFailed(PrepareQuery(m_layer, query, {}, &prepared));
-  ForEachRow(*prepared.table->Search(prepared.filter->Value()), [&](const Cell* cells, int64_t id) {
+  ForEachRow(*PrepareQuery(m_layer, query, {}).Search(), [&](const Cell* cells, int64_t id) {
     if (const auto match = m_positions.extract(KeyOf(cells[0]))) m_matches[match.mapped()] = id;
   });
 }

@@ -54,7 +54,7 @@ class AttachmentRows {
   AttachmentRows(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
                  EditOutcome& outcome)
       : m_layer(layer), m_method(method), m_options(options), m_outcome(outcome) {
-    ThrowIfFailed(OpenAttachments(layer, method, LayerRequestOf(options), m_attachments.Out()));
+    m_attachments = OpenAttachments(layer, method, LayerRequestOf(options));
     ThrowIfFailed(m_attachments->GetTable(m_table.Out(), nullptr));
   }
 
@@ -67,9 +67,12 @@ class AttachmentRows {
       files.emplace(file.globalId, file);
       return S_OK;
     };
-    const QueryRules rules = EditByIdRules(Access::Update, m_method);
-    ThrowIfFailed(onlyInReach ? FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), rules, wanted, keep)
-                              : m_attachments->Find(wanted, keep));
+    if (onlyInReach) {
+      const QueryRules rules = EditByIdRules(Access::Update, m_method);
+      FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), rules, wanted, keep);
+    } else {
+      ThrowIfFailed(m_attachments->Find(wanted, keep));
+    }
     return files;
   }
 

@@ -22,9 +22,7 @@ std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment
 }
 
 ComPtr<IAttachments> Open(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options) {
-  ComPtr<IAttachments> attachments;
-  ThrowIfFailed(OpenAttachments(layer, method, LayerRequestOf(options), attachments.Out()));
-  return attachments;
+  return OpenAttachments(layer, method, LayerRequestOf(options));
 }
 
 Reach FindParentsInReach(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options,
@@ -42,11 +40,11 @@ Reach FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method
   wanted.ids.AddAll(ids);
   if (wanted.ids.IsEmpty()) return found;
   if (parent > 0) wanted.parents.Add(parent);
-  ThrowIfFailed(FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method),
-                                          std::move(wanted), [&](Attachment& file) {
-                                            found.Add(file.id);
-                                            return S_OK;
-                                          }));
+  FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), std::move(wanted),
+                            [&](Attachment& file) {
+                              found.Add(file.id);
+                              return S_OK;
+                            });
   return found;
 }
 

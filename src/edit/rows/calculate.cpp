@@ -128,8 +128,7 @@ void Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatemen
     const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
     QueryRules rules = EditByIdRules(Access::Update, kMethod);
     rules.definitionOnlyIfEnforced = chosen.ids.has_value();
-    PreparedQuery prepared;
-    ThrowIfFailed(PrepareQuery(layer, query, rules, &prepared));
+    const PreparedQuery prepared = PrepareQuery(layer, query, rules);
     outcome.rowCount = calculator.Run(*prepared.table->OpenForUpdate(prepared.filter->Value()));
     outcome.editMoment = GetEditMoment(prepared.table);
   });

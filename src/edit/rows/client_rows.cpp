@@ -34,7 +34,7 @@ ComPtr<ISpatialReference> SetupInputReference(const GraphicFeatureLayer& layer, 
             layer.name);
     input = MapReferenceOf(layer);
   }
-  const HRESULT result = SetupGeoTransformation(layer, options.datumTransformation, &input);
+  const HRESULT result = Guarded([&] { SetupGeoTransformation(layer, options.datumTransformation, input); });
   if (result == E_INVALIDARG) {
     Fail(LogAndRefuse(E_FAIL, method, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
                       layer.name));
@@ -74,11 +74,11 @@ ClientRows::ClientRows(const GraphicFeatureLayer& layer, Purpose purpose, std::s
 void ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping& how) const {
   const TableInfoPtr info = table->Info();
   constexpr TimeDirection kIn = TimeDirection::FromClient;
-  ThrowIfFailed(CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn, how.trackingDates.Out()));
+  how.trackingDates = CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn);
   if (!RequiresDateFieldsTimeTransformation(m_layer)) return;
   ComPtr<ITimeReference> ofDates = client;
   if (!ofDates) ThrowIfFailed(CreateTimeReference("UTC", ofDates.Out()));
-  ThrowIfFailed(CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn, how.dates.Out()));
+  how.dates = CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn);
 }
 
 // The properties are the source's, so a harmless text goes into a copy.

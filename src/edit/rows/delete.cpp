@@ -53,10 +53,7 @@ class Deleter {
 
  private:
   PreparedQuery Prepare(Access access) const {
-    PreparedQuery prepared;
-    ThrowIfFailed(
-        PrepareQuery(m_layer, {LayerRequestOf(m_options), {}, m_filter}, EditByIdRules(access, kById), &prepared));
-    return prepared;
+    return PrepareQuery(m_layer, {LayerRequestOf(m_options), {}, m_filter}, EditByIdRules(access, kById));
   }
 
   void DeleteRows(const PreparedQuery& prepared, EditResults& results) {
@@ -143,8 +140,7 @@ void Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpress
     Fail(E_NOTIMPL, "Associations are deleted by their ids or by their ends, not by a condition.");
   }
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
-  PreparedQuery prepared;
-  ThrowIfFailed(PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter}, &prepared));
+  PreparedQuery prepared = PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter});
   KeepToPage(layer, prepared);
   LogFailureOf(kByFilter, [&] { ThrowIfFailed(prepared.table->DeleteRows(prepared.filter)); });
   LogStep(kByFilter, "Deleted rows for Layer/ Table: %s.", layer.name);

@@ -10,9 +10,7 @@
 namespace orvane {
 
 ComPtr<ITable> OpenTable(const GraphicFeatureLayer& layer, std::string_view method, const EditOptions& options) {
-  ComPtr<ITable> table;
-  ThrowIfFailed(GetTableInVersionAndMoment(layer, method, options.gdbVersion, -1, table.Out()));
-  return table;
+  return GetTableInVersionAndMoment(layer, method, options.gdbVersion, -1);
 }
 
 void FailUnsupported(const GraphicFeatureLayer& layer, std::string_view operation) {
@@ -27,9 +25,9 @@ void CheckEditable(const GraphicFeatureLayer& layer, EditKind kind) {
 IdSet FindNamedRows(const GraphicFeatureLayer& layer, const EditOptions& options, Access access, ITable* table,
                     std::span<const String> globalIds) {
   const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(table, globalIds);
-  IdSet existing, inReach;
+  IdSet existing;
   existing.AddAll(ids);
-  ThrowIfFailed(FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(access), existing, &inReach));
+  IdSet inReach = FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(access), existing);
   for (size_t i = 0; i < ids.size(); ++i) {
     if (inReach.Contains(ids[i])) continue;
     SetErrorInfo({.description = Format("%s has no row %s.", layer.name, globalIds[i]), .iid = kEditErrorId});

@@ -84,10 +84,11 @@ void CombineOne(const GraphicFeatureLayer& layer, const EditOptions& options, co
 
 void DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
                              const EditOptions& options, const VersionedNetwork& in) {
-  IdSet found, inReach;
+  IdSet found;
   ThrowIfFailed(in.network->FindAssociations(associations, &found));
-  ThrowIfFailed(FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Delete), found, &inReach));
-  if (inReach != found) Fail(E_NO_SUCH_ROW);
+  if (FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Delete), found) != found) {
+    Fail(E_NO_SUCH_ROW);
+  }
   ThrowIfFailed(in.table->DeleteRows(MakeFilter({.ids = std::move(found)})));
 }
 

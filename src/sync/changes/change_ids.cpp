@@ -68,7 +68,8 @@ ChangedIds GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTPara
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail,
                         "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
   ChangedIds changes;
-  if (const HRESULT read = GetIdDifferences(prepared.table, request, &changes); Failed(read)) {
+  const HRESULT read = GuardedOut(&changes, [&] { return GetIdDifferences(prepared.table, request); });
+  if (Failed(read)) {
     Fail(Logged(read, kMethod, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset));
   }
   return changes;

@@ -97,8 +97,7 @@ class ChangesWriter {
   void WriteFeatures(const GraphicFeatureLayer& layer, const PreparedQuery& query, const LayerGenerationRange& range) {
     EditedRowOptions options{.spatialReference = query.filter->Value().outputReference};
     ThrowIfFailed(CreateTimeReference("UTC", options.timeReference.Out()));
-    EditedRowWriter features;
-    ThrowIfFailed(features.Init(m_writer, layer, {.returnZ = true, .returnM = true}, options));
+    EditedRowWriter features(m_writer, layer, {.returnZ = true, .returnM = true}, options);
     const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
     m_rows.clear();
     m_writer.StartObject(gFeaturesName);
@@ -123,7 +122,7 @@ class ChangesWriter {
       ids.Add(row->Id());
       if (features) {
         TraceSerializeRow();
-        ThrowIfFailed(features->Write(row));
+        features->Write(row);
       } else {
         m_writer.Write({}, row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName)));
       }

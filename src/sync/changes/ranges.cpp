@@ -56,9 +56,7 @@ PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncREST
   query.gdbVersion = parameters.gdbVersion;
   query.userName = CurrentCaller().user;
   query.filter.outputReference = outputReference;
-  PreparedQuery prepared;
-  ThrowIfFailed(PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, &prepared));
-  return prepared;
+  return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true});
 }
 
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer) {

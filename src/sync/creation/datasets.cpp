@@ -37,10 +37,9 @@ void RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, R
   query.userName = CurrentCaller().user;
   query.filter.where = where;
   PreparedQuery prepared;
-  if (const HRESULT checked = PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}, &prepared);
-      Failed(checked)) {
-    Fail(LogFailure(checked, kMethod));
-  }
+  const HRESULT checked =
+      GuardedOut(&prepared, [&] { return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}); });
+  if (Failed(checked)) Fail(LogFailure(checked, kMethod));
   dataset.where = prepared.filter->Value().where.Text();
   dataset.geometryType = prepared.filter->Value().geometryType;
   dataset.dates = layer.time.dates;

@@ -32,7 +32,8 @@ std::string_view ExtensionOf(SyncDataFormat format, size_t layers) {
 Moment LastEditOf(const GraphicOrvane& service, int32_t id) {
   Moment moment = 0;
   const GraphicFeatureLayer& layer = *service.layers.GetLayer(id);
-  return Readable(GetLastEditMoment(layer, &moment)) ? std::max(moment, layer.versioning.startArchivingMoment) : 0;
+  const bool isKnown = Readable(GuardedOut(&moment, [&] { return GetLastEditMoment(layer); }));
+  return isKnown ? std::max(moment, layer.versioning.startArchivingMoment) : 0;
 }
 
 bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {

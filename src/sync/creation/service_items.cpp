@@ -81,10 +81,10 @@ void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& lay
   DescriptionOptions options{.capabilities = capabilities, .forReplica = true};
   ThrowIfFailed(GetMaxRecordCount(service, &options.maxRecordCount));
 
-  ComPtr<IJSONObject> ofMap, description;
+  ComPtr<IJSONObject> ofMap;
   ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
   String drawing = WriteDrawingInfo(ofMap);
-  ThrowIfFailed(QueryJSONLayer(service, layer, ofMap, options, description.Out()));
+  const ComPtr<IJSONObject> description = QueryJSONLayer(service, layer, ofMap, options);
   const String table(SplitTableName(layer.source.table->Name()).table);
   if (IsSystemLayer(layer)) {
     description->Put(c_name, table);

@@ -43,10 +43,10 @@ class ChangeTables {
     if (!shown) return;
     ComPtr<ITimeReference> utc;
     ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-    for (const auto create : {CreateTimeAwareTimeTransformer, CreateDateFieldsTransformer}) {
-      ComPtr<ITimeValueTransformer> dates;
-      ThrowIfFailed(create(*shown, m_fields, utc, TimeDirection::FromClient, dates.Out()));
-      if (dates) m_toStoredDates.push_back(std::move(dates));
+    for (const TimeTransformer& dates :
+         {CreateTimeAwareTimeTransformer(*shown, m_fields, utc, TimeDirection::FromClient),
+          CreateDateFieldsTransformer(*shown, m_fields, utc, TimeDirection::FromClient)}) {
+      if (dates) m_toStoredDates.push_back(dates);
     }
   }
 

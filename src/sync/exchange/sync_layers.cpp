@@ -59,8 +59,7 @@ class UploadedRows {
 // For rows that name features. Those of today tell what an upload may touch, but not what may be sent, which has also
 // come and gone since.
 void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
-  ComPtr<ITable> table;
-  ThrowIfFailed(GetTableInVersionAndMoment(layer, kMethod, version, -1, table.Out()));
+  const ComPtr<ITable> table = GetTableInVersionAndMoment(layer, kMethod, version, -1);
   const std::pair<Access, Condition*> wanted[] = {
       {Access::Query, &own.readable}, {Access::Update, &own.updatable}, {Access::Delete, &own.deletable}};
   for (const auto& [kind, condition] : wanted) {

@@ -3,9 +3,9 @@
 #include "geodatabase/json_requests.h"
 #include "json/vocabulary.h"
 #include "layer/fields.h"
+#include "writers/cursor_answers.h"
 #include "writers/feature_set_members.h"
 #include "writers/json_serializer.h"
-#include "writers/row_layout.h"
 
 namespace orvane {
 
@@ -19,9 +19,9 @@ int64_t CountOf(const auto& set) { return std::max<int64_t>(set.counted, std::ss
 // Data objects of one layer, with one shape encoder for all of them.
 class ObjectWriter {
  public:
-  ObjectWriter(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options,
+  ObjectWriter(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes,
                ISpatialReference* reference)
-      : m_writer(writer), m_layer(layer), m_shapes(ShapeOutputFor(layer, options, reference)) {}
+      : m_writer(writer), m_layer(layer), m_shapes(ShapeOutputFor(layer, shapes, reference)) {}
 
   // As the first object has them; nothing without one.
   void WriteDataObjectFields(const DataObjectArray& objects) {
@@ -33,32 +33,29 @@ class ObjectWriter {
     m_writer.EndArray();
   }
 
-  HRESULT WriteFeature(const JSONName& name, const DataObject& object) {
+  void WriteFeature(const JSONName& name, const DataObject& object) {
     m_writer.StartObject(name);
     if (object.IsFeature() && object.geometry) {
-      RETURN_IF_FAILED(m_shapes.Append(object.geometry->Get(), m_writer.Raw(gGeometryName)));
+      ThrowIfFailed(m_shapes.Append(object.geometry->Get(), m_writer.Raw(gGeometryName)));
     }
     m_writer.StartObject(gAttributesName);
     for (const NamedValue& attribute : Attributes(object)) WriteAttribute(attribute);
     m_writer.EndObject();
     if (object.assetMappings) WriteAssetMappings(m_writer, gAssetMappings, *object.assetMappings);
     m_writer.EndObject();
-    return m_writer.Result();
   }
 
-  HRESULT WriteFeatures(std::string_view key, const DataObjectArray& objects) {
+  void WriteFeatures(std::string_view key, const DataObjectArray& objects) {
     m_writer.StartArray(key);
-    for (const DataObject& object : objects) RETURN_IF_FAILED(WriteFeature({}, object));
+    for (const DataObject& object : objects) WriteFeature({}, object);
     m_writer.EndArray();
-    return S_OK;
   }
 
-  HRESULT WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
+  void WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
     m_writer.StartObject();
     if (objectId) m_writer.Write(c_objectId, *objectId);
-    RETURN_IF_FAILED(WriteFeatures("relatedRecords", records));
+    WriteFeatures("relatedRecords", records);
     m_writer.EndObject();
-    return S_OK;
   }
 
   void WriteRelatedCount(const DataObjectGroup& group) {
@@ -88,64 +85,65 @@ class ObjectWriter {
   ShapeEncoder m_shapes;
 };
 
-void WriteSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureOptions& options,
+void WriteSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes,
                     const DataObjects& set) {
   IGeometry* geometry = FirstGeometry(set.objects);
   if (!geometry || layer.IsTable()) return;
-  WriteShapeKind(writer, WrittenGeometryType(geometry->Type(), options), set.spatialReference);
-  WriteDatumTransformation(writer, options);
-  WriteDimensions(writer, layer, options);
+  WriteShapeKind(writer, WrittenGeometryType(geometry->Type(), shapes), set.spatialReference);
+  WriteDatumTransformation(writer, shapes);
+  WriteDimensions(writer, layer, shapes);
 }
 
-HRESULT EndRelatedResult(JSONWriter& writer, bool exceeded) {
+void EndRelatedResult(JSONWriter& writer, bool exceeded) {
   if (exceeded) writer.Write(gExceededTransferLimitName, true);
   writer.EndObject();
-  return writer.Result();
+  ThrowIfFailed(writer.Result());
 }
 
 }  // namespace
 
-HRESULT JSONSerializerZRN::WriteFeature(const JSONName& name, const DataObject& object) {
+void JSONSerializerZRN::WriteFeature(const JSONName& name, const DataObject& object) {
   ISpatialReference* reference = object.geometry ? object.geometry->Get().reference.Get() : nullptr;
-  return ObjectWriter(m_writer, m_layer, m_options, reference).WriteFeature(name, object);
+  ObjectWriter(m_writer, m_layer, m_options.shapes, reference).WriteFeature(name, object);
+  ThrowIfFailed(m_writer.Result());
 }
 
-HRESULT JSONSerializerZRN::WriteFeatureSet(const DataObjects& set, bool exceeded) {
-  ObjectWriter objects(m_writer, m_layer, m_options, set.spatialReference);
+void JSONSerializerZRN::WriteFeatureSet(const DataObjects& set) {
+  ObjectWriter objects(m_writer, m_layer, m_options.shapes, set.spatialReference);
   WriteIdFieldNames(m_writer, m_layer);
-  WriteSetHeader(m_writer, m_layer, m_options, set);
+  WriteSetHeader(m_writer, m_layer, m_options.shapes, set);
   objects.WriteDataObjectFields(set.objects);
-  RETURN_IF_FAILED(objects.WriteFeatures(gFeaturesName, set.objects));
+  objects.WriteFeatures(gFeaturesName, set.objects);
   m_writtenCount = std::ssize(set.objects);
-  if (exceeded) m_writer.Write(gExceededTransferLimitName, true);
-  return m_writer.Result();
+  if (set.exceeded) m_writer.Write(gExceededTransferLimitName, true);
+  ThrowIfFailed(m_writer.Result());
 }
 
-HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjects& set, bool countOnly, bool exceeded) {
+void JSONSerializerZRN::WriteRelatedQueryResult(const DataObjects& set, bool countOnly) {
   m_writtenCount = countOnly ? 1 : std::ssize(set.objects);
   m_writer.StartObject();
   if (countOnly) {
     m_writer.Write("count", CountOf(set));
-    return EndRelatedResult(m_writer, exceeded);
+    return EndRelatedResult(m_writer, set.exceeded);
   }
-  ObjectWriter objects(m_writer, m_layer, m_options, set.spatialReference);
-  WriteSetHeader(m_writer, m_layer, m_options, set);
+  ObjectWriter objects(m_writer, m_layer, m_options.shapes, set.spatialReference);
+  WriteSetHeader(m_writer, m_layer, m_options.shapes, set);
   objects.WriteDataObjectFields(set.objects);
   m_writer.StartArray(kGroupsKey);
-  RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(std::nullopt, set.objects));
+  objects.WriteRelatedRecordGroup(std::nullopt, set.objects);
   m_writer.EndArray();
-  return EndRelatedResult(m_writer, exceeded);
+  EndRelatedResult(m_writer, set.exceeded);
 }
 
-HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjectGroups& groups, bool countOnly, bool exceeded) {
+void JSONSerializerZRN::WriteRelatedQueryResult(const DataObjectGroups& groups, bool countOnly) {
   m_writtenCount = 0;
-  ObjectWriter objects(m_writer, m_layer, m_options, groups.spatialReference);
+  ObjectWriter objects(m_writer, m_layer, m_options.shapes, groups.spatialReference);
   m_writer.StartObject();
   if (const DataObjectArray* first = FirstRecords(groups); first && !countOnly) {
     if (IGeometry* geometry = FirstGeometry(*first)) {
-      WriteShapeKind(m_writer, WrittenGeometryType(geometry->Type(), m_options), groups.spatialReference);
-      WriteDimensions(m_writer, m_layer, m_options);
-      WriteDatumTransformation(m_writer, m_options);
+      WriteShapeKind(m_writer, WrittenGeometryType(geometry->Type(), m_options.shapes), groups.spatialReference);
+      WriteDimensions(m_writer, m_layer, m_options.shapes);
+      WriteDatumTransformation(m_writer, m_options.shapes);
     }
     objects.WriteDataObjectFields(*first);
   }
@@ -155,12 +153,12 @@ HRESULT JSONSerializerZRN::WriteRelatedQueryResult(const DataObjectGroups& group
       objects.WriteRelatedCount(group);
       ++m_writtenCount;
     } else if (!group.objects.empty()) {
-      RETURN_IF_FAILED(objects.WriteRelatedRecordGroup(group.groupId, group.objects));
+      objects.WriteRelatedRecordGroup(group.groupId, group.objects);
       m_writtenCount += std::ssize(group.objects);
     }
   }
   m_writer.EndArray();
-  return EndRelatedResult(m_writer, exceeded);
+  EndRelatedResult(m_writer, groups.exceeded);
 }
 
 }  // namespace orvane
