@@ -1,11 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
 
 #include "base/property_set.h"
+#include "com/work.h"
 #include "host/configuration.h"
 #include "host/server_object.h"
 
@@ -19,7 +19,7 @@ class ServiceInstance {
  public:
   // Is told the definition with the extensions that its map is ready for, before they start; also if the map has
   // failed.
-  using Settled = std::function<void(const ServiceDefinition& definition)>;
+  using Settled = Work<void(const ServiceDefinition& definition)>;
 
   // Fails when the map or a library does; an extension that fails is only left out. `host` must outlive the instance.
   static std::unique_ptr<ServiceInstance> Create(const HostConfiguration& host, const ServiceDefinition& definition,

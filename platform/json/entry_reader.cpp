@@ -18,7 +18,7 @@ Variant EntryReader::Value(std::string_view key) {
   return value;
 }
 
-bool EntryReader::ReadObject(std::string_view key, const std::function<void(EntryReader&)>& read) {
+bool EntryReader::ReadObject(std::string_view key, const Work<void(EntryReader&)>& read) {
   ComPtr<IJSONObject> object;
   if (!Read(key, &object)) return false;
   EntryReader child(object, PathTo(key));
@@ -27,7 +27,7 @@ bool EntryReader::ReadObject(std::string_view key, const std::function<void(Entr
   return true;
 }
 
-void EntryReader::ReadEach(std::string_view key, const std::function<void(EntryReader&)>& read) {
+void EntryReader::ReadEach(std::string_view key, const Work<void(EntryReader&)>& read) {
   ComPtr<IJSONArray> array;
   if (!Read(key, &array)) return;
   for (int32_t i = 0; i < array->Count(); ++i) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "com/work.h"
 #include "json/document.h"
 
 namespace kelvo {
@@ -39,8 +40,8 @@ class EntryReader {
   std::vector<String> Keys() const;
 
   // Both refuse the members that `read` has left.
-  bool ReadObject(std::string_view key, const std::function<void(EntryReader&)>& read);
-  void ReadEach(std::string_view key, const std::function<void(EntryReader&)>& read);
+  bool ReadObject(std::string_view key, const Work<void(EntryReader&)>& read);
+  void ReadEach(std::string_view key, const Work<void(EntryReader&)>& read);
 
   void RefuseOtherMembers() const;
   [[noreturn]] void Reject(std::string_view key, std::string_view reason) const;

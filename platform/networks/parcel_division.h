@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "networks/parcel_operations.h"
 
 // Dividing a parcel by parallel straight lines.
@@ -59,7 +60,7 @@ enum class DivideStep { CalculateLines, SplitLines, RetireParcel, AddParcels, Ad
 // Retires the parcel by the record, which creates its parts with their lines, points and stated areas. For a parcel
 // that the fabric does not have nothing happens. Whatever speaks against the division is found before the first write.
 // `begin` is told of each step.
-void Divide(const Ledger& ledger, const DivideParams& how, const std::function<void(DivideStep)>& begin);
+void Divide(const Ledger& ledger, const DivideParams& how, const Work<void(DivideStep)>& begin);
 
 // The steps that write, one by one, for rows that a caller holds.
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <functional>
 #include <span>
 #include <vector>
 
 #include "base/property_set.h"
+#include "com/work.h"
 #include "networks/parcels.h"
 
 // What can be done with the parcels of a fabric.
@@ -20,7 +20,7 @@ namespace kelvo::parcels {
 class Ledger;
 
 // Runs operations on a fabric: all or nothing. Outside a unit of work they give their results and are undone.
-void Edit(IParcelFabric* fabric, const std::function<void(const Ledger&)>& work);
+void Edit(IParcelFabric* fabric, const Work<void(const Ledger&)>& work);
 
 // No narrower strip is cut off. Both its sides may be snapped by the XY tolerance, and it would then be lost among its
 // neighbours.

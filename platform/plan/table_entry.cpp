@@ -21,8 +21,7 @@ constexpr CodeText kEvents[] = {Word(kOnInsert, "insert"), Word(kOnUpdate, "upda
 constexpr std::string_view kAnyValue = "*";
 
 // Walks a list of things with names, none of which may stand in it twice.
-void ReadEachNamed(EntryReader& table, std::string_view key,
-                   const std::function<void(EntryReader&, const String&)>& read) {
+void ReadEachNamed(EntryReader& table, std::string_view key, const Work<void(EntryReader&, const String&)>& read) {
   std::set<String, NoCaseLess> names;
   table.ReadEach(key, [&](EntryReader& entry) {
     const String name = ReadName(entry);

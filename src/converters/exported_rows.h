@@ -2,9 +2,9 @@
 
 // The rows of one layer as a converter writes them: the chosen fields in the order of their table.
 
-#include <functional>
 #include <optional>
 
+#include "com/work.h"
 #include "converters/coded_values.h"
 #include "converters/conversion.h"
 #include "layer/output_encoding.h"
@@ -21,7 +21,7 @@ class ExportedRows {
     bool datesAreDays = false;
   };
   // One cell for each field, good during the call.
-  using Visit = std::function<void(const Cell* row)>;
+  using Visit = Work<void(const Cell* row)>;
 
   ExportedRows(const ExportedLayer& layer, const Options& options);
 

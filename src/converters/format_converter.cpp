@@ -32,8 +32,7 @@ std::vector<String> BuildUniqueOutputNames(const Conversion& conversion) {
   return names;
 }
 
-void ForEachLayer(const Conversion& conversion,
-                  const std::function<void(const ExportedLayer& layer, size_t place)>& work) {
+void ForEachLayer(const Conversion& conversion, const Work<void(const ExportedLayer& layer, size_t place)>& work) {
   for (size_t place = 0; place < conversion.layers.size(); ++place) {
     const ExportedLayer& layer = conversion.layers[place];
     if (const HRESULT done = Guarded([&] { work(layer, place); }); Failed(done)) {

@@ -2,8 +2,7 @@
 
 // The five converters, and the steps that they share.
 
-#include <functional>
-
+#include "com/work.h"
 #include "converters/conversion.h"
 
 namespace orvane {
@@ -24,8 +23,7 @@ path ZipFolder(const path& folder);
 std::vector<String> BuildUniqueOutputNames(const Conversion& conversion);
 
 // Up to the first failure, whose words then name the layer.
-void ForEachLayer(const Conversion& conversion,
-                  const std::function<void(const ExportedLayer& layer, size_t place)>& work);
+void ForEachLayer(const Conversion& conversion, const Work<void(const ExportedLayer& layer, size_t place)>& work);
 
 // Both tell the client and the log, unless `count` is 0.
 void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted& result);

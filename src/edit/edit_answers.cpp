@@ -16,7 +16,7 @@ ResultFile EditAnswers::NameResultFile() const {
   return {std::move(named.path), std::move(named.url)};
 }
 
-void EditAnswers::WriteEditResponse(const std::function<void(JSONWriter&)>& write) const {
+void EditAnswers::WriteEditResponse(const Work<void(JSONWriter&)>& write) const {
   JSONWriter answer;
   if (m_toResultFile) {
     const ResultFile file = NameResultFile();

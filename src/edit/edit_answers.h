@@ -1,8 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <string_view>
 
+#include "com/work.h"
 #include "edit/edit_errors.h"
 #include "module/log.h"
 #include "service/service_call.h"
@@ -27,7 +27,7 @@ class EditAnswers {
   void UseResultFileInJob();
 
   // `write` writes one whole document.
-  void WriteEditResponse(const std::function<void(JSONWriter&)>& write) const;
+  void WriteEditResponse(const Work<void(JSONWriter&)>& write) const;
 
   // A failure of `work` is answered. One that is answered already stays as it is.
   decltype(auto) Answering(const auto& work) const {

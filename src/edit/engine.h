@@ -4,6 +4,7 @@
 #include <set>
 #include <vector>
 
+#include "com/work.h"
 #include "host/webhooks.h"
 #include "layer/edit_call.h"
 #include "service/edit_events.h"
@@ -52,7 +53,7 @@ struct PerformEditRequest {
   bool returnEditMoment = false;
   // With it the engine tracks which rows change, and calls it after the save with the version that tells them. Its
   // failure leaves the edit standing.
-  Work<IWorkspace*> readServiceEdits;
+  Work<void(IWorkspace*)> readServiceEdits;
 };
 
 // Version, session, rollbackOnFailure, returnEditMoment and trueCurveClient as the client sent them.
@@ -72,7 +73,7 @@ struct EditSession {
 
 // A failure undoes all that it did, whatever rollbackOnFailure says: rows that may fail alone are no failure. After
 // E_VERSION_REDEFINED it is called again, and starts afresh.
-using EditWork = Work<EditSession&>;
+using EditWork = Work<void(EditSession&)>;
 
 struct PerformEditResults {
   // The moment that the rows carry, when it was asked for.
@@ -86,7 +87,7 @@ PerformEditResults PerformEdit(GraphicOrvane& service, const PerformEditRequest&
 
 // The same where the work is one operation of one layer; the request's kind says which event that is. The outcome
 // stands also after a failure.
-using LayerOperation = Work<const EditOptions&, EditOutcome&>;
+using LayerOperation = Work<void(const EditOptions&, EditOutcome&)>;
 PerformEditResults PerformLayerEdit(GraphicOrvane& service, const PerformEditRequest& request,
                                     const LayerOperation& operation, EditOutcome& outcome);
 

@@ -68,7 +68,8 @@ class TableEditor {
   void EditNetwork();
   void EditAttachments();
   void PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models);
-  void Step(bool wanted, EditEvent event, std::optional<EditResults>& results, const Work<EditOutcome&>& operation);
+  void Step(bool wanted, EditEvent event, std::optional<EditResults>& results,
+            const Work<void(EditOutcome&)>& operation);
 
   const GraphicOrvane& m_service;
   const TableChanges& m_changes;
@@ -112,7 +113,7 @@ void TableEditor::CheckRights(const EditRights& rights) const {
 // Where rows may fail alone, so may a whole operation, as long as it has written nothing and its input was sound. Its
 // list is then left missing, which the answer shows as an error.
 void TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResults>& results,
-                       const Work<EditOutcome&>& operation) {
+                       const Work<void(EditOutcome&)>& operation) {
   EditOutcome outcome;
   const HRESULT result = Guarded([&] {
     if (wanted) operation(outcome);
@@ -158,7 +159,7 @@ void TableEditor::Split() {
 void TableEditor::EditNetwork() {
   m_result.divideGroupedObjectResults = m_changes.divides;
   m_result.combineGroupedObjectResults = m_changes.combines;
-  const auto run = [&](const Work<EditOutcome&>& operation) {
+  const auto run = [&](const Work<void(EditOutcome&)>& operation) {
     EditOutcome outcome;
     operation(outcome);
     m_session.Record(outcome, kRowsCreated | kRowsChanged);

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "assets3d/converted_models.h"
+#include "com/work.h"
 #include "edit/engine.h"
 #include "edit/rows/edit_source.h"
 #include "module/table_edit.h"
@@ -33,8 +34,8 @@ struct TableChanges {
 };
 
 // Hands the changes to `visit` in their order, from the first each time it is called.
-using ChangeVisitor = Work<const TableChanges&>;
-using ChangeFeed = Work<const ChangeVisitor&>;
+using ChangeVisitor = Work<void(const TableChanges&)>;
+using ChangeFeed = Work<void(const ChangeVisitor&)>;
 
 ChangeFeed FeedOf(std::vector<TableChanges> tables);
 

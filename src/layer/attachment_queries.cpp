@@ -1,6 +1,7 @@
 #include "layer/attachment_queries.h"
 
 #include "base/files.h"
+#include "com/work.h"
 #include "layer/attachment_access.h"
 #include "module/log.h"
 #include "request/output_files.h"
@@ -12,8 +13,7 @@ constexpr int32_t kByAddress = static_cast<int32_t>(TransportType::Url);
 
 // `finish` works on each file that is kept, before the next one is read.
 AttachmentPage Collect(const GraphicFeatureLayer& layer, std::string_view method, const LayerRequest& request,
-                       AttachmentQuery wanted, int32_t maxRecordCount,
-                       const std::function<void(Attachment&)>& finish = {}) {
+                       AttachmentQuery wanted, int32_t maxRecordCount, const Work<void(Attachment&)>& finish = {}) {
   AttachmentPage found;
   std::vector<Attachment>& kept = found.attachments;
   // One file more tells that the page is not the last.

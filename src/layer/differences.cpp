@@ -1,9 +1,9 @@
 #include "layer/differences.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "base/text.h"
+#include "com/work.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/history.h"
 #include "geodatabase/table.h"
@@ -13,7 +13,7 @@ namespace {
 
 // Rows cost far more than their ids, and only those of updates are ever compared.
 void ForEachChange(ITable* table, Change kind, const DifferenceRequest& request, IQueryFilter* filter,
-                   const std::function<void(int64_t id, IRow* row, IRow* before)>& visit) {
+                   const Work<void(int64_t id, IRow* row, IRow* before)>& visit) {
   const bool compares = kind == Change::Update && (request.returnGeometryUpdates || !request.fieldGroups.empty());
   ComPtr<IDifferenceCursor> cursor;
   ThrowIfFailed(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out(), Filtering::AsView));

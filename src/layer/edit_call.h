@@ -1,25 +1,14 @@
 #pragma once
 
-#include <functional>
 #include <span>
 
+#include "com/work.h"
 #include "layer/query_preparation.h"
 #include "module/edit_result.h"
 
 // The edit operations of a layer run inside the caller's unit of work, which they neither start nor save. One that
 // throws tells the caller to undo it; one that returns, to keep what was done, whatever the single results say.
 namespace orvane {
-
-// Work that throws its refusals. Unlike a plain std::function it does not take a function that returns an HRESULT,
-// whose failure would be lost.
-template <class... Arguments>
-class Work : public std::function<void(Arguments...)> {
- public:
-  Work() = default;
-  template <class Function>
-  requires std::is_void_v<std::invoke_result_t<Function&, Arguments...>> Work(Function function)
-      : std::function<void(Arguments...)>(std::move(function)) {}
-};
 
 // Each operation reads what concerns it.
 struct EditOptions {

@@ -110,7 +110,7 @@ const ObjectMapRegistration kRegistration(kClasses);
 
 }  // namespace
 
-HRESULT EditInProcess(IParcelFabric* fabric, const std::function<void(const parcels::Ledger&)>& work) noexcept {
+HRESULT EditInProcess(IParcelFabric* fabric, const Work<void(const parcels::Ledger&)>& work) noexcept {
   return Guarded([&] {
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(fabric->GetWorkspace(workspace.Out()));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "map/map.h"
 #include "module/platform.h"
 #include "networks/parcel_division.h"
@@ -67,6 +68,6 @@ struct IEditingServerFunctions : IUnknown {
 };
 
 // Work on a fabric for such a caller: in his edit, and where he has none, in one of its own.
-HRESULT EditInProcess(IParcelFabric* fabric, const std::function<void(const parcels::Ledger&)>& work) noexcept;
+HRESULT EditInProcess(IParcelFabric* fabric, const Work<void(const parcels::Ledger&)>& work) noexcept;
 
 }  // namespace orvane::parcelfabric

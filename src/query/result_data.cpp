@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/files.h"
+#include "com/work.h"
 #include "json/vocabulary.h"
 #include "module/value_classes.h"
 #include "query/query_answers.h"
@@ -20,7 +21,7 @@ struct Formats {
   std::function<ComPtr<IUnknown>()> native;
   // The whole document; gives the number of objects written.
   std::function<int64_t(JSONWriter& writer)> json;
-  std::function<void(AMFWriter& writer)> amf;
+  Work<void(AMFWriter& writer)> amf;
 };
 
 void WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData& result) {
@@ -143,7 +144,7 @@ ServiceData CreateLayerGroupsData(GraphicOrvane& service, DataObjectGroups group
       service, options,
       {.native = [&] { return ToObject(std::move(groups)); },
        .json = [&](JSONWriter& writer) { return WriteLayerGroups(service, std::move(groups), shapes, writer); },
-       .amf = nullptr});
+       .amf = {}});
 }
 
 }  // namespace orvane

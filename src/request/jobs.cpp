@@ -45,8 +45,7 @@ void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, boo
   ThrowIfFailed(AnswerDocument(call.response, answer));
 }
 
-JobInfo FindJob(RestCall& call, std::string_view method,
-                const std::function<void(std::string_view operation)>& judgeCaller) {
+JobInfo FindJob(RestCall& call, std::string_view method, const Work<void(std::string_view operation)>& judgeCaller) {
   const std::string_view id = ResourceId(call, "jobs");
   std::optional<JobInfo> job;
   if (const HRESULT read = GuardedOut(&job, [&] { return GetJob(id); }); Failed(read)) Ignore(LogFailure(read, method));

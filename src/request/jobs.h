@@ -1,8 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <string_view>
 
+#include "com/work.h"
 #include "host/jobs.h"
 #include "host/routes.h"
 #include "module/platform.h"
@@ -27,7 +27,7 @@ void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, boo
 // The job of the address jobs/*, or the answer 403. `judgeCaller` comes before that answer, so that whom it refuses
 // does not learn which jobs there are; it is given the job's operation, which is empty when there is none.
 JobInfo FindJob(RestCall& call, std::string_view method,
-                const std::function<void(std::string_view operation)>& judgeCaller = {});
+                const Work<void(std::string_view operation)>& judgeCaller = {});
 
 enum class JobState { Pending, InProgress, Completed, Failed };
 const char* StateText(JobState state);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <string_view>
 
+#include "com/work.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
@@ -41,7 +41,7 @@ class ServerSideSession {
 };
 
 // Throws a result that is a failure. The line is that step's for the log.
-using StepCheck = std::function<void(HRESULT result, std::string_view line)>;
+using StepCheck = Work<void(HRESULT result, std::string_view line)>;
 
 // A unit of work on a version, with one edit operation in it. Every way out but Commit undoes it.
 class EditTransaction {

@@ -3,10 +3,10 @@
 // Rows and attachments of a layer as elements of a JSON array, for the documents of replicas and of changes. They come
 // out as a query gives them: published fields only, and script made harmless.
 
-#include <functional>
 #include <optional>
 
 #include "base/files.h"
+#include "com/work.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/filter.h"
@@ -21,7 +21,7 @@ class ResultFiles;
 // Each row of the cursor as a feature, with Z and M values. Of the filter that made the cursor it reads the sub-fields
 // and the output reference.
 void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter filter, JSONWriter& writer,
-                   const std::function<void(int64_t id)>& beforeRow = {});
+                   const Work<void(int64_t id)>& beforeRow = {});
 
 // The trace has a line for each changed row that goes out.
 void TraceSerializeRow();

@@ -45,8 +45,7 @@ void Operation::GetVersion(const EditParameters& parameters) {
 }
 
 // The answer is whole before the save: a client that sees an error must be able to rely on nothing having changed.
-void Operation::Edit(bool returnEdits, const std::function<void(IJSONObject* answer)>& work,
-                     const char* editsFailure) const {
+void Operation::Edit(bool returnEdits, const Work<void(IJSONObject* answer)>& work, const char* editsFailure) const {
   const StepCheck check = [&](HRESULT result, std::string_view line) { Check(result, line); };
   EditTransaction edit(version, check);
   EditTracker tracker(workspace);

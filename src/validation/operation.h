@@ -1,8 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 
+#include "com/work.h"
 #include "geodatabase/validation.h"
 #include "networks/topology.h"
 #include "sibling/members.h"
@@ -50,7 +50,7 @@ class Operation : public SiblingOperation {
 
   // Runs `work`, which reports its failures and adds its members to the answer, and saves. `editsFailure` is the line
   // for edits that cannot be told.
-  void Edit(bool returnEdits, const std::function<void(IJSONObject* answer)>& work,
+  void Edit(bool returnEdits, const Work<void(IJSONObject* answer)>& work,
             const char* editsFailure = "ServiceEditsResponse failure") const;
 
   // These two do not report.

@@ -3,6 +3,7 @@
 #include <functional>
 #include <span>
 
+#include "com/work.h"
 #include "layer/graphic_feature_layer.h"
 #include "writers/layer_description.h"
 
@@ -24,7 +25,7 @@ struct Described {
 
 struct MemberRow {
   using Condition = std::function<bool(const Described&)>;
-  using Source = std::function<void(const Described&, std::string_view key, IJSONObject* json)>;
+  using Source = Work<void(const Described&, std::string_view key, IJSONObject* json)>;
 
   std::string_view key;
   Condition condition;

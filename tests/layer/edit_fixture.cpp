@@ -18,7 +18,7 @@ DataObjects Objects(const std::vector<Values>& rows) {
   return made;
 }
 
-HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const Work<>& edit) {
+HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const Work<void()>& edit) {
   outcome = {};
   EditGuard guard(layer.source.workspace);
   Must(guard.Start());

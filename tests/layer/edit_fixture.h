@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "edit/rows/row_edits.h"
 #include "geodatabase/work.h"
 #include "test_layers.h"
@@ -21,7 +22,7 @@ class EditTest : public LayerTest {
   EditTest() { options.rollbackOnFailure = false; }
 
   // Runs it as the edit engine does: saved after a success, else undone.
-  HRESULT InUnit(const GraphicFeatureLayer& layer, const Work<>& edit);
+  HRESULT InUnit(const GraphicFeatureLayer& layer, const Work<void()>& edit);
   HRESULT AddRows(const GraphicFeatureLayer& layer, const DataObjects& rows);
   HRESULT UpdateRows(const GraphicFeatureLayer& layer, const DataObjects& rows);
 

@@ -70,7 +70,7 @@ void MakeTables(IWorkspace* workspace, ITable* features) {
 }  // namespace
 
 void objects3d::ForEachPlacementColumn(Placement& placement,
-                                       const std::function<void(const String& name, double& value)>& visit) {
+                                       const Work<void(const String& name, double& value)>& visit) {
   const std::pair<char, Vector3D*> vectors[] = {
       {'o', &placement.origin}, {'t', &placement.translation}, {'s', &placement.scale}, {'a', &placement.axis}};
   for (const auto& [letter, vector] : vectors) {

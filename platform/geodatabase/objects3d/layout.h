@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "geodatabase/objects3d.h"
 #include "geodatabase/schema/catalogue.h"
 
@@ -27,7 +28,7 @@ void ForEachMapColumn(auto& mapping, auto&& visit) {
 }
 
 // Of the class itself.
-void ForEachPlacementColumn(Placement& placement, const std::function<void(const String& name, double& value)>& visit);
+void ForEachPlacementColumn(Placement& placement, const Work<void(const String& name, double& value)>& visit);
 
 struct AssetTables {
   explicit operator bool() const { return assets != nullptr; }

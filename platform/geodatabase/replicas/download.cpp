@@ -92,7 +92,7 @@ class ChangeFinder {
   }
 
   void ForEachGlobalId(const Share& share, Moment moment, QueryFilter filter,
-                       const std::function<void(String globalId)>& visit) const {
+                       const Work<void(String globalId)>& visit) const {
     filter.subFields = QuoteName(share.GlobalIdName());
     m_scope.ForEach(share, moment, std::move(filter),
                     [&](const Cell* cells, int64_t, const Projector*) { visit(String(cells[0].View())); });
@@ -119,7 +119,7 @@ class ChangeFinder {
   }
 
   // The client has heard of those that were gone at its generation.
-  void FindLostStrays(Participant& participant, const std::function<void(String globalId)>& visit) const {
+  void FindLostStrays(Participant& participant, const Work<void(String globalId)>& visit) const {
     const auto missingAt = [&](Moment moment, std::set<String> strays) {
       const QueryFilter named{.keyField = participant.share->GlobalIdName(), .keys = {strays.begin(), strays.end()}};
       if (!strays.empty())
@@ -138,7 +138,7 @@ class ChangeFinder {
 
   // Rows that came and went: an upload may have brought them from the client.
   void FindPassersBy(const Share& share, Moment generation, const Movement& movement,
-                     const std::function<void(String globalId)>& visit) const {
+                     const Work<void(String globalId)>& visit) const {
     IdSet ids;
     for (const TouchedRow& row : movement.touched) {
       if (!movement.were.Contains(row.objectId) && !movement.are.Contains(row.objectId)) ids.Add(row.objectId);

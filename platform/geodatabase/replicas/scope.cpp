@@ -19,7 +19,7 @@ constexpr size_t kBatch = 20'000;
 // So many are looked up one by one.
 constexpr int64_t kFew = 100;
 
-void InBatches(const IdSet& ids, const std::function<void(IdSet)>& work) {
+void InBatches(const IdSet& ids, const Work<void(IdSet)>& work) {
   const std::span<const int64_t> all = ids.Items();
   for (size_t first = 0; first < all.size(); first += kBatch) {
     IdSet batch;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <deque>
-#include <functional>
 
+#include "com/work.h"
 #include "geodatabase/replicas/registry.h"
 #include "geodatabase/store/table_object.h"
 
@@ -58,7 +58,7 @@ class Scope {
   IdSet Ids(const Share& share, Moment moment, QueryFilter filter) const;
 
   // Steps through the fields of the filter.
-  using Visit = std::function<void(const Cell* cells, int64_t id, const Projector* projector)>;
+  using Visit = Work<void(const Cell* cells, int64_t id, const Projector* projector)>;
   void ForEach(const Share& share, Moment moment, QueryFilter filter, const Visit& visit) const;
 
  private:

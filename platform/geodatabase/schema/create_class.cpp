@@ -1,6 +1,6 @@
-#include <functional>
 #include <set>
 
+#include "com/work.h"
 #include "geodatabase/history.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/domains.h"
@@ -110,7 +110,7 @@ void ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, s
   SqliteConnection& connection = change.Connection();
   SchemaBatch batch(connection);
   std::vector<ChangedClass> classes(changes.size());
-  const auto forEach = [&](const std::function<void(ChangedClass&)>& step) {
+  const auto forEach = [&](const Work<void(ChangedClass&)>& step) {
     for (*place = 0; *place < classes.size(); ++*place) step(classes[*place]);
     batch.Flush();
   };

@@ -37,7 +37,7 @@ HRESULT Observe(Table& table, const RowChange& change) {
   return S_OK;
 }
 
-HRESULT ObserveAround(Table& table, const IdSet& ids, const std::function<void()>& change) {
+HRESULT ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change) {
   std::map<int64_t, Sighting> before;
   if (!table.Entry()->controllers.empty()) {
     for (const int64_t id : ids) RETURN_IF_FAILED(before[id].Read(table, id));

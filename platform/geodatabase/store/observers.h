@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "geodatabase/store/table_object.h"
 
 // Shows changed rows to the datasets that control their classes. All of it runs inside a unit of work and may throw.
@@ -7,7 +8,7 @@ namespace kelvo {
 
 HRESULT Observe(Table& table, const RowChange& change);
 // For a change of these rows that does not pass the row writer.
-HRESULT ObserveAround(Table& table, const IdSet& ids, const std::function<void()>& change);
+HRESULT ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change);
 // Shows a version's rows again, as it has them and as the default version has them.
 HRESULT ShowAgain(Table& table, const IdSet& ids);
 

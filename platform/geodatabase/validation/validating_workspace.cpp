@@ -56,7 +56,7 @@ HRESULT ValidatingWorkspace::CopyLevels(ErrorType type, std::span<const FloorLay
   return Write([&] { errorTables::CopyLevels(errorTables::ErrorTables(this)[type], layers); });
 }
 
-HRESULT ValidatingWorkspace::Write(const std::function<void()>& work) noexcept {
+HRESULT ValidatingWorkspace::Write(const Work<void()>& work) noexcept {
   return Guarded([&] {
     if (!IsOpen()) Fail(E_NOT_EDITING, "Errors are written inside a unit of work.");
     for (const ErrorType type : kErrorTypes) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/validation.h"
 
@@ -20,7 +21,7 @@ class ValidatingWorkspace : public Object<Workspace, IValidation> {
   HRESULT CopyLevels(ErrorType type, std::span<const FloorLayer> layers) noexcept override;
 
  private:
-  HRESULT Write(const std::function<void()>& work) noexcept;
+  HRESULT Write(const Work<void()>& work) noexcept;
 };
 
 }  // namespace kelvo

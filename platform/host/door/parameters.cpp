@@ -136,8 +136,8 @@ void RequestInput::ReadParts(HttpRequest& request) {
   endPart();
 }
 
-void RequestInput::Receive(HttpRequest& request, const std::function<void(const FormPart&)>& nextPart,
-                           const std::function<void(std::string_view)>& bytes) {
+void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&)>& nextPart,
+                           const Work<void(std::string_view)>& bytes) {
   const bool isPacked = IsPacked(request);
   if (isPacked && m_awaitsToken) Refuse(401, "A packed body needs the token in a header.");
   // The library would gather the head of a part without bound, before we see a byte.

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/files.h"
+#include "com/work.h"
 #include "host/configuration.h"
 #include "host/http/exchange.h"
 #include "host/rest.h"
@@ -40,8 +41,8 @@ class RequestInput {
  private:
   void ReadObject(String text);
   void ReadParts(HttpRequest& request);
-  void Receive(HttpRequest& request, const std::function<void(const FormPart&)>& nextPart,
-               const std::function<void(std::string_view)>& bytes);
+  void Receive(HttpRequest& request, const Work<void(const FormPart&)>& nextPart,
+               const Work<void(std::string_view)>& bytes);
   void CheckSize(int64_t all, int64_t besideFiles);
   void TakeToken(String token);
   ComPtr<IStream> BeginFile(const FormPart& part);

@@ -3,13 +3,13 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
 #include <thread>
 
 #include "com/hresult.h"
+#include "com/work.h"
 
 namespace kelvo {
 
@@ -26,7 +26,7 @@ class Listener {
     // While the thread waits for its client: from when on the client is idle or too slow. Else the end of time.
     std::atomic<std::chrono::steady_clock::time_point> lagsFrom{std::chrono::steady_clock::now()};
   };
-  using Serve = std::function<void(int socket, Activity& activity)>;
+  using Serve = Work<void(int socket, Activity& activity)>;
 
   // Listens from now on. At `limit` connections the one that has been idle or too slow for longest makes room for a new
   // one.

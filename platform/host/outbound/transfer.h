@@ -1,13 +1,13 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
 
 #include "com/stream.h"
+#include "com/work.h"
 #include "host/environment.h"
 
 // The HTTP requests that the host itself makes, and where they may go.
@@ -22,7 +22,7 @@ struct Transfer {
   int32_t timeoutSeconds = 0;
   const std::atomic<bool>* stop = nullptr;
   // Takes the body of a successful answer; what it throws breaks off and is the transfer's failure.
-  std::function<void(std::string_view bytes)> receive;
+  Work<void(std::string_view bytes)> receive;
 };
 
 struct TransferResult {

@@ -13,7 +13,7 @@ constexpr int64_t kFirstPause = 200;
 
 }  // namespace
 
-Chore::Chore(const char* failure, int64_t periodMilliseconds, std::function<void()> work)
+Chore::Chore(const char* failure, int64_t periodMilliseconds, Work<void()> work)
     : m_failure(failure), m_period(periodMilliseconds), m_work(std::move(work)), m_thread(&Chore::Run, this) {}
 
 Chore::~Chore() {

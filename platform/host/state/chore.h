@@ -1,9 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <thread>
 
 #include "com/hresult.h"
+#include "com/work.h"
 #include "host/pool/signal.h"
 
 namespace kelvo {
@@ -12,7 +12,7 @@ namespace kelvo {
 class Chore {
  public:
   // A failure is logged as "<failure>: <why>", and the next try is a minute later at the earliest.
-  Chore(const char* failure, int64_t periodMilliseconds, std::function<void()> work);
+  Chore(const char* failure, int64_t periodMilliseconds, Work<void()> work);
   Chore(const Chore&) = delete;
   Chore& operator=(const Chore&) = delete;
   // Waits for work that has begun.
@@ -23,7 +23,7 @@ class Chore {
 
   const char* m_failure;
   const int64_t m_period;
-  const std::function<void()> m_work;
+  const Work<void()> m_work;
   Signal m_stop;
   std::thread m_thread;
 };

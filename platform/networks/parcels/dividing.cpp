@@ -114,7 +114,7 @@ std::vector<std::optional<StatedArea>> SharesOf(IRow* parent, const Features& pa
 
 }  // namespace
 
-void Divide(const Ledger& ledger, const DivideParams& how, const std::function<void(DivideStep)>& begin) {
+void Divide(const Ledger& ledger, const DivideParams& how, const Work<void(DivideStep)>& begin) {
   const std::optional<Feature> parent = FindParent(ledger, how.divideParcel);
   if (!parent) return;
   if (!IsCurrent(*parent)) FailRequest(E_INVALIDARG, "The parcel %s is retired.", how.divideParcel.id);

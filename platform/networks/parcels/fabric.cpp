@@ -34,7 +34,7 @@ std::vector<ParcelType> ParcelTypesOf(IParcelFabric* fabric) {
   return inOrder;
 }
 
-void Edit(IParcelFabric* fabric, const std::function<void(const Ledger&)>& work) {
+void Edit(IParcelFabric* fabric, const Work<void(const Ledger&)>& work) {
   ComPtr<IWorkspace> workspace;
   ThrowIfFailed(fabric->GetWorkspace(workspace.Out()));
   const auto open = query<IUnitOfWork>(workspace);

@@ -1,8 +1,8 @@
 #include "sync/changes/change_ids.h"
 
 #include <algorithm>
-#include <functional>
 
+#include "com/work.h"
 #include "json/vocabulary.h"
 #include "layer/differences.h"
 #include "module/log.h"
@@ -21,7 +21,7 @@ constexpr std::pair<const char*, const char*> kCompareFieldKeys[] = {
     {"fields", "fieldUpdates"}, {"transformFields", "transformUpdates"}, {"assetsFields", "assetUpdates"}};
 
 void ForEachCompareField(IJSONObject* fieldsToCompare,
-                         const std::function<void(const char* member, const char* key, const String& name)>& visit) {
+                         const Work<void(const char* member, const char* key, const String& name)>& visit) {
   for (const auto& [member, key] : kCompareFieldKeys) {
     const auto names = Member<ComPtr<IJSONArray>>(fieldsToCompare, member).value_or(nullptr);
     for (int32_t i = 0; names && i < names->Count(); ++i) {

@@ -42,7 +42,7 @@ const IdSet& IdsOf(const DifferenceIds& ids, Change kind) {
 
 // Among those whose parents the caller could see at that moment.
 void ForEachAttachment(const PreparedQuery& query, Moment moment, AttachmentQuery wanted,
-                       const std::function<void(const Attachment&)>& visit) {
+                       const Work<void(const Attachment&)>& visit) {
   ComPtr<ITable> parents;
   ThrowIfFailed(OpenTableAt(query.table, {}, moment, parents.Out()));
   wanted.parentWhere = query.filter->Value().where;

@@ -1,4 +1,5 @@
 #include "base/caller.h"
+#include "com/work.h"
 #include "geodatabase/versions.h"
 #include "rest/authorization.h"
 #include "service/graphic_orvane.h"
@@ -129,7 +130,7 @@ void CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
 }
 
 // `text` is the last word on a step that has failed without an answer.
-void Conclude(const ReplicaRequest& request, std::string_view text, const std::function<void()>& step) {
+void Conclude(const ReplicaRequest& request, std::string_view text, const Work<void()>& step) {
   if (Failed(Guarded(step))) Fail(request.reporter.RefuseWithCause(text, 500));
 }
 

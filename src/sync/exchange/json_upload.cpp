@@ -129,7 +129,7 @@ class ChangeTables {
   std::vector<String> m_memory;
 };
 
-using WriteElement = std::function<void(IJSONObject* element, Change kind)>;
+using WriteElement = Work<void(IJSONObject* element, Change kind)>;
 
 // Elements of another kind are passed over.
 void WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& write) {
