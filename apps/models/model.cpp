@@ -41,10 +41,13 @@ void Include(const aiScene& scene, const aiNode& node, const aiMatrix4x4t<double
   for (const aiNode* child : std::span(node.mChildren, node.mNumChildren)) Include(scene, *child, place, box);
 }
 
-// Those that were found are part of the scene by now. Any other leaves its surface blank without a word.
+// Those that were found are part of the scene by now. Any other leaves its surface blank without a word. Materials that
+// no surface has may come from a library for many models.
 void RequirePictures(const aiScene& scene) {
-  for (const aiMaterial* material : std::span(scene.mMaterials, scene.mNumMaterials)) {
-    for (unsigned kind = aiTextureType_DIFFUSE; kind <= AI_TEXTURE_TYPE_MAX; ++kind) {
+  for (const aiMesh* mesh : std::span(scene.mMeshes, scene.mNumMeshes)) {
+    if (mesh->mMaterialIndex >= scene.mNumMaterials) continue;
+    const aiMaterial* material = scene.mMaterials[mesh->mMaterialIndex];
+    for (unsigned kind = aiTextureType_DIFFUSE; kind < AI_TEXTURE_TYPE_MAX; ++kind) {
       const auto type = static_cast<aiTextureType>(kind);
       for (unsigned i = 0; i < material->GetTextureCount(type); ++i) {
         aiString name;

@@ -11,6 +11,7 @@
 #include "com/stream.h"
 #include "geodatabase/each_row.h"
 #include "geometry/plain_shape.h"
+#include "geometry/projection.h"
 #include "map/map.h"
 #include "sql/cell_text.h"
 
@@ -228,7 +229,9 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const
   if (!IsUsable(features->GetSpatialReference()))
     Fail(E_FAIL, "KML needs a place on the earth, and the spatial reference is unknown.");
 
-  ThrowIfFailed(FindReference(kWgs84, 0, filter.outputReference.Out()));
+  ComPtr<ISpatialReference> degrees;
+  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
+  filter.outputReference = WithTransformationsOf(filter.outputReference, degrees);
   const ComPtr<ICursor> rows = features->Search(filter);
   if (rows->GetFields().FindType(FieldType::Geometry) < 0) Fail(E_INVALIDARG, "The filter names no shape.");
 

@@ -48,8 +48,9 @@ std::optional<Envelope> GetVisibleExtent(IMapLayer* layer) {
   try {
     const Condition where = GetRowAccess(layer, CurrentCaller(), Access::Query).Where();
     return where.IsEmpty() ? all : GetExtentOf(layer, {.where = where});
-  } catch (const HResultError&) {
+  } catch (const HResultError& error) {
     // A definition that cannot be read hides every row, but must not keep clients from the other layers.
+    if (error.code != E_INVALID_SQL) throw;
     return Envelope{.reference = all->reference};
   }
 }
@@ -76,7 +77,9 @@ void AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
   ComPtr<ITimeValue> span;
   ComPtr<ITimeReference> zone;
   Date ends[2] = {};
-  ThrowIfFailed(query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out()));
+  const HRESULT found = query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out());
+  if (found == E_INVALID_SQL) return ClearErrorInfo();
+  ThrowIfFailed(found);
   if (!span) return;
   ThrowIfFailed(span->GetTimeReference(zone.Out()));
   ThrowIfFailed(span->GetStart(&ends[0]));

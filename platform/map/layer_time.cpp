@@ -66,7 +66,8 @@ HRESULT MapLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
     const LayerTime& time = m_definition.time;
     const ComPtr<ITable> table = time.start.empty() ? nullptr : GetTable();
     if (!table) return value;
-    const Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
+    Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
+    visible.SetDates(DateZone::Of(TimeReferenceOf(time.timeZone), UtcFields(table->Info()->tracking)));
     const String fields[] = {time.start, time.end};
     const auto span = FindTimeSpan(table, visible, std::span(fields, time.end.empty() ? 1 : 2));
     if (!span) return value;

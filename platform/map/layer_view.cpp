@@ -63,7 +63,8 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
   const TableInfoPtr info = view.table->Info();
   view.dates = DateZone::Of(view.zone, UtcFields(info->tracking));
   view.published = GetPublishedFields(view.layer, *info);
-  view.restriction = GetRowAccess(view.layer, CurrentCaller(), Access::Query).Where();
+  const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);
+  view.restriction = And(reach, GetRowAccess(view.layer, CurrentCaller(), Access::Query).Where());
   view.restriction.SetDates(view.dates);
   return view;
 }

@@ -113,7 +113,9 @@ Envelope MapLayer::GetExtentOf(const QueryFilter& rows) {
     if (isSame || (took > kLong && now - at < 10 * took)) return extent;
   }
   if (m_extents.size() >= kMostKept) m_extents.clear();
-  Envelope extent = MeasureExtent(table, rows);
+  QueryFilter zoned = rows;
+  zoned.where.SetDates(DateZone::Of(TimeReferenceOf(m_definition.time.timeZone), UtcFields(table->Info()->tracking)));
+  Envelope extent = MeasureExtent(table, std::move(zoned));
   m_extents[key] = {extent, lastEdit, now, Clock::now() - now};
   return extent;
 }

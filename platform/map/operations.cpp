@@ -28,8 +28,6 @@ LayerView OpenView(IMapServer* map, const AskedLayer& layer, const StateParamete
   // To the data 0 means the present, to a client it is 1970.
   const Moment past = state.historicMoment < 0 ? -1 : std::max<Moment>(state.historicMoment, 1);
   LayerView view = OpenLayerView(map, layer.id, version, past);
-  const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);
-  view.restriction = And(reach, std::move(view.restriction));
   Narrow(&view, layer.definition);
   return view;
 }

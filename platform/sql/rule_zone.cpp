@@ -27,13 +27,13 @@ HRESULT RuleZoneScope::InZone(const ExpressionPtr& rule, const std::vector<Strin
                               ExpressionPtr* inZone) {
   *inZone = rule;
   if (!t_innermost) return S_OK;
-  const auto [known, isNew] = t_innermost->m_rules.try_emplace(rule);
-  if (isNew) {
+  ExpressionPtr& known = t_innermost->m_rules[rule];
+  if (!known) {
     DateZonePtr dates;
     RETURN_IF_FAILED(GetDates(utcFields, &dates));
-    known->second = kelvo::InZone(rule, dates, target);
+    known = kelvo::InZone(rule, dates, target);
   }
-  *inZone = known->second;
+  *inZone = known;
   return S_OK;
 }
 

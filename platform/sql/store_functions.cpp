@@ -24,7 +24,7 @@ class Program {
   explicit Program(std::string_view text) : m_textSize(text.size()) {
     const auto [columns, expression] = SplitOnce(text, ':');
     const auto [letters, zone] = SplitOnce(columns, sql::kZoneMark);
-    if (!zone.empty()) m_dates = DateZone::Named(zone);
+    if (!zone.empty()) m_dates = DateZone::Named(Replace(zone, ".", ":"));
     for (const char letter : letters) {
       m_columns.Add({.name = std::to_string(m_columns.Count()), .type = sql::TypeOfLetter(letter)});
     }

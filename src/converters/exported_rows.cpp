@@ -1,8 +1,11 @@
 #include "converters/exported_rows.h"
 
+#include <algorithm>
+
 #include "base/quoting.h"
 #include "geodatabase/each_row.h"
 #include "layer/graphic_feature_layer.h"
+#include "sql/moments.h"
 
 namespace orvane {
 
@@ -57,6 +60,10 @@ void ExportedRows::ForEach(const Visit& visit) {
       cells[i] = m_codes ? m_codes->TranslateValue(row, m_positions[i]) : row[m_positions[i]];
     }
     ThrowIfFailed(m_time.Transform(cells));
+    // In UTC the last day of the calendar may end behind it.
+    for (Cell& cell : cells) {
+      if (cell.kind == Cell::Date) cell.i = std::clamp(cell.i, kFirstMoment, kLastMoment);
+    }
     visit(cells.data());
   });
 }

@@ -1,3 +1,4 @@
+#include "base/request_errors.h"
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/pbf_features.h"
@@ -101,7 +102,8 @@ TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, cons
   CheckDeletes(call, changes);
   changes.splits = ReadSplits(call, edit, header);
   changes.assetMaps = ReadAssetMapEdits(edit);
-  if (call.parameters.useGlobalIds) changes.attachments = ReadAttachmentEdits(edit);
+  changes.attachments = ReadAttachmentEdits(edit);
+  if (changes.attachments && !call.parameters.useGlobalIds) Fail(RefuseParameter(E_INVALIDARG, "attachments"));
   return changes;
 }
 

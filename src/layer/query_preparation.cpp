@@ -50,13 +50,18 @@ ClientScope ScopeOf(const GraphicFeatureLayer& layer, const LayerQuery& query, C
   return scope;
 }
 
+bool HasEnd(ITimeValue* time) {
+  Date end = 0;
+  return time->GetStart(&end) == S_OK || time->GetEnd(&end) == S_OK;
+}
+
 // A time that the layer ignores lets a read through, but must not make an edit mean all rows.
 bool HasQueryCriteria(const GraphicFeatureLayer& layer, const LayerQuery& query, Access access) {
   const QueryFilter& filter = query.filter;
   const auto searches = [](const TextSearch& search) { return !search.text.empty() || !search.condition.IsEmpty(); };
   return !filter.where.IsEmpty() || !Trim(query.definitionExpression).empty() ||
          (filter.ids && !filter.ids->IsEmpty()) || !filter.keys.empty() || filter.geometry ||
-         (filter.time && (access == Access::Query || layer.time.supportsTime)) ||
+         (filter.time && (access == Access::Query || (layer.time.supportsTime && HasEnd(filter.time)))) ||
          std::ranges::any_of(filter.text, searches);
 }
 

@@ -178,6 +178,7 @@ ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gd
   if (!service.layers.GetLayer(layerId)) Fail(E_INVALIDARG);
   return RunLayerRead(
       service, kQueryPopups, layerId, RequestOfCaller(gdbVersion), [&](const GraphicFeatureLayer& layer) {
+        RequireQueries(layer);
         const bool isPublished = EqualNoCase(gdbVersion, service.data.versionName);
         ComPtr<IStringArray> texts;
         ThrowIfFailed(service.map.server->QueryPopups(layerId, isPublished ? "" : gdbVersion, objectIds, texts.Out()));

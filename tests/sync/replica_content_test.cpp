@@ -9,6 +9,7 @@ namespace kelvo::test {
 namespace {
 
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
@@ -108,14 +109,20 @@ TEST(ReplicaContent, IsCutAndProjectedInTheReferencesOfTheRequest) {
 
 TEST(ReplicaContent, NamesTheZoneOfItsDatesAlsoWithoutSummerTime) {
   const WellField data;
-  for (const auto& [summerTime, zone] : {std::pair("true", "America/St_Johns"), {"false", "GMT-03:30"}}) {
-    OfflineService service(
-        data, {{"dateFieldsTimezoneID", "America/St_Johns"}, {"dateFieldsRespectsDayLightSavingTime", summerTime}});
+  const std::tuple<const char*, const char*, const char*> cases[] = {{"America/St_Johns", "true", "America/St_Johns"},
+                                                                     {"America/St_Johns", "false", "GMT-03:30"},
+                                                                     {"Europe/London", "false", "UTC"}};
+  for (const auto& [zone, summerTime, named] : cases) {
+    OfflineService service(data,
+                           {{"dateFieldsTimezoneID", zone}, {"dateFieldsRespectsDayLightSavingTime", summerTime}});
     const path copy = service.FileOf(service.CreateReplica());
-    EXPECT_THAT(RowsOfFile(copy, "SELECT time_zone FROM kelvo_geodatabase"), ElementsAre(zone));
+    EXPECT_THAT(RowsOfFile(copy, "SELECT time_zone FROM kelvo_geodatabase"), ElementsAre(named));
     TestService own(copy);
     EXPECT_EQ(own.Failure(), "");
-    EXPECT_EQ(own.Ask("layers/0").At("dateFieldsTimeReference/timeZoneIANA"), zone);
+    EXPECT_THAT(own.Ask("layers/0").At("dateFieldsTimeReference/timeZoneIANA"), EndsWith(named));
+    const Answer found = own.Ask("layers/0", "query", R"({"where": "CURRENT_TIMESTAMP > created", "orderByFields":
+      "created", "returnIdsOnly": true})");
+    EXPECT_EQ(found.status, 200) << found.body;
   }
 }
 

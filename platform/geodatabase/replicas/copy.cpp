@@ -52,6 +52,8 @@ String NameOf(const DateZone& zone) {
   ClearErrorInfo();
   const Moment now = NowMoment();
   const int64_t minutes = (zone.FromUtc(now) - now) / kMillisecondsPerMinute;
+  // "GMT+00:00" is no name of a zone.
+  if (minutes == 0) return "UTC";
   return Format("GMT%s%02d:%02d", minutes < 0 ? "-" : "+", std::abs(minutes) / 60, std::abs(minutes) % 60);
 }
 

@@ -64,7 +64,6 @@ void NamedRows::Note(const Share& share, const Cell* cells) {
 }
 
 String NamedRows::Script(Moment moment) const {
-  if (m_named.empty()) return {};
   String script =
       "CREATE TEMP TABLE kelvo_named(class_id INTEGER, object_id INTEGER, global_id TEXT, "
       "PRIMARY KEY(class_id, object_id));\n";

@@ -272,8 +272,8 @@ void Scope::ForEach(const Share& share, Moment moment, QueryFilter filter, const
   while (Yields(rows->Step(&cells, &id))) {
     try {
       visit(cells, id, rows->GetProjector().get());
-    } catch (const HResultError& failure) {
-      ThrowIfFailed(rows->Blame(failure.code));
+    } catch (const HResultError&) {
+      ThrowIfFailed(rows->Blame(ResultOfException()));
     }
   }
 }

@@ -96,7 +96,7 @@ class Synchronisation {
   // The replica with the generations that the client has afterwards.
   Replica After() const {
     Replica after = m_replica;
-    after.handedOut = std::max(m_replica.handedOut, m_named);
+    if (after.handedOut > 0) after.handedOut = std::max(after.handedOut, m_named);
     after.answers.push_back(m_moment);
     const auto downloads = [](const Participant& participant) { return participant.downloads; };
     if (m_options.serverGen > 0) after.serverGen = m_options.serverGen;
@@ -233,7 +233,8 @@ class Synchronisation {
 
   // The client's generation moves on, but not for tables that its answer leaves out, or gives in part.
   void NoteAnswer(Replica* stored) {
-    stored->handedOut = std::max(stored->handedOut, m_named);
+    // An old record does not know what it has handed out; nothing of it is later than this.
+    stored->handedOut = stored->handedOut > 0 ? std::max(stored->handedOut, m_named) : m_moment;
     stored->answers.push_back(m_moment);
     if (stored->answers.size() > kMostAnswers) stored->handedOut = std::max(stored->handedOut, stored->answers.front());
     std::erase_if(stored->answers, [&](Moment answer) { return answer <= stored->handedOut; });
@@ -259,6 +260,7 @@ class Synchronisation {
     const SyncLayer& layer = *participant.layer;
     if (!isAttachments) Narrow(share, layer, &participant.hidden);
     share.dates = layer.dates;
+    share.filter.where.SetDates(layer.dates);
     participant.uploads = Uploads(layer.direction);
     participant.downloads = Downloads(layer.direction);
     if (isAttachments) {

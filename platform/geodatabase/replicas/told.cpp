@@ -61,6 +61,8 @@ HRESULT TellMoment(IWorkspace* workspace, std::string_view server, Moment* momen
 
 HRESULT NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
   return Guarded([&] {
+    // The clock of a read-only file stands still: what it does not know lies in its future, and is refused there.
+    if (!MayNote(Workspace::From(workspace))) return S_FALSE;
     Workspace& own = OwnWorkspace(workspace);
     Store& store = own.GetStore();
     AtomicChange change(store);

@@ -101,7 +101,8 @@ bool TellsOnly(const Fields& published, const TableInfo& info, const FieldGroup&
   const auto isPublished = [&](int field) { return published.Find(info.fields[field].name) >= 0; };
   const bool namesSubtypes =
       std::ranges::any_of(group.values, [](const ContingentValue& value) { return value.subtype != -1; });
-  return std::ranges::all_of(group.fields, isPublished) && (!namesSubtypes || isPublished(info.subtypeField));
+  return std::ranges::all_of(group.fields, isPublished) &&
+         (!namesSubtypes || (info.subtypeField >= 0 && isPublished(info.subtypeField)));
 }
 
 void WriteGroup(const TableInfo& info, const FieldGroup& group, JSONWriter& writer) {

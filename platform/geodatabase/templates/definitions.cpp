@@ -3,6 +3,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "com/error_info.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "geometry/encoding.h"
@@ -253,12 +254,15 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
   try {
     const Transcoder transcoder(context, *of, Transcoder::Target::Table);
     const JsonPtr written = transcoder.Definition(definition);
-    if (JsonPtr stored; of->definition) {
-      RETURN_IF_FAILED(ParseJSON(*of->definition, stored.Out()));
+    // A stored text that cannot be read is replaced.
+    if (JsonPtr stored; of->definition && Succeeded(ParseJSON(*of->definition, stored.Out()))) {
       transcoder.KeepHiddenAttributes(stored, written);
     }
+    ClearErrorInfo();
     ThrowIfFailed(written->ToText(&of->definition.emplace()));
   } catch (const HResultError& error) {
+    // A failure of the store names no member.
+    if (error.info) return ResultOfException();
     *refused = error.text;
     return error.code;
   }

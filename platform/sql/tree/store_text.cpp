@@ -201,7 +201,8 @@ class Translator {
 
 }  // namespace
 
-String ZoneText(const DateZone* dates) { return dates ? kZoneMark + dates->Name() : String(); }
+// A colon ends the part of the text in which it stands.
+String ZoneText(const DateZone* dates) { return dates ? kZoneMark + Replace(dates->Name(), ":", ".") : String(); }
 
 StoreText MakeStoreText(const Node& root, const DateZone* dates) { return Translator(dates).Translate(root); }
 

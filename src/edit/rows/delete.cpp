@@ -46,7 +46,10 @@ class Deleter {
     }
     if (Failed(deleted)) {
       LogStep(kById, "Error while deleting rows in Layer/ Table: %s.", m_layer.name);
-      FailAsUndone(deleted, results);
+      if (m_options.rollbackOnFailure) FailAsUndone(deleted, results);
+      // Rows may fail alone, so none of them is the reason.
+      MarkUndone(&results);
+      Fail(deleted, ErrorOf(EditErrorKind::RolledBack).text);
     }
     if (m_deleted > 0) outcome.editMoment = GetEditMoment(prepared.table);
   }

@@ -24,9 +24,10 @@ struct PackageExchange {
     const HRESULT found = FindReplica(service.data.workspace, key, &replica);
     if (found != S_OK) Fail(Failed(found) ? found : E_NO_SUCH_REPLICA);
     if (!MaySynchronize(replica, FeatureServiceUrl())) {
-      const HRESULT refused = Refuse(E_NOT_OWNER, Format("No permission to sync replica: %s.", key));
-      for (const String& reason : ReasonsAgainstSync(replica)) AddErrorRecord(E_DETAIL, reason);
-      Fail(refused);
+      // A SOAP fault has one text: records would take the place of the refusal.
+      std::vector<String> words = ReasonsAgainstSync(replica);
+      words.insert(words.begin(), Format("No permission to sync replica: %s.", key));
+      Fail(E_NOT_OWNER, Join(words, " "));
     }
     SetupSyncGeoTransformations(service, replica.description);
     options = ServiceSyncOptions(service, capabilities, RequestOrigin::Message);
