@@ -169,8 +169,9 @@ void EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int6
   if (count && *count < 0) ThrowIfFailed(prepared.table->Count(prepared.filter, count));
   if (!extent || !extent->IsEmpty()) return;
   if (seesAll) return ThrowIfFailed(table->GetExtent(extent));
+  const QueryFilter& visible = prepared.filter->Value();
+  *extent = GetExtentOf(layer.source.mapLayer, {.where = visible.where, .geometryType = visible.geometryType});
   extent->reference = table->GetSpatialReference();
-  Measure(prepared, nullptr, *extent);
 }
 
 std::vector<int64_t> SearchIds(const GraphicFeatureLayer& layer, const PreparedQuery& prepared) {
