@@ -13,16 +13,6 @@ inline bool Yields(HRESULT result) {
   return result == S_OK;
 }
 
-class Query : public SqliteStatement {
- public:
-  template <class... Values>
-  Query(SqliteConnection& connection, std::string_view sql, const Values&... values) {
-    ThrowIfFailed(connection.Prepare(sql, this, values...));
-  }
-
-  bool Next() { return Yields(Step()); }
-};
-
 // The first column of the first row; 0 for NULL and for no row.
 template <class... Values>
 int64_t QueryNumber(SqliteConnection& connection, std::string_view sql, const Values&... values) {

@@ -67,7 +67,8 @@ void RecoverJobsOf(SqliteConnection& database, const String& worker) {
 // Those whose workers were killed. A worker whose server has gone may still be writing.
 void RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
   std::vector<String> workers;
-  for (Query row(database, "SELECT DISTINCT coalesce(worker, '') FROM job WHERE state = ?", JobStatus::Executing);
+  for (SqliteStatement row(database, "SELECT DISTINCT coalesce(worker, '') FROM job WHERE state = ?",
+                           JobStatus::Executing);
        row.Next();) {
     workers.emplace_back(row.Text(0));
   }
@@ -81,14 +82,15 @@ void RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
 // those that yield never get the last one.
 std::optional<Job> FindNext(SqliteConnection& database) {
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
-  Query row(database,
-            "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
-            "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
-            "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
-            "AND NOT (yields AND ((SELECT count(*) FROM job WHERE state = ?2 AND yields) >= ?3 - 1 OR service IN "
-            "(SELECT service FROM job WHERE state = ?2 AND yields GROUP BY service HAVING count(*) >= ?3 / 2 - 1))) "
-            "ORDER BY submitted, rowid LIMIT 1",
-            JobStatus::Submitted, JobStatus::Executing, places);
+  SqliteStatement row(
+      database,
+      "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
+      "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
+      "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
+      "AND NOT (yields AND ((SELECT count(*) FROM job WHERE state = ?2 AND yields) >= ?3 - 1 OR service IN "
+      "(SELECT service FROM job WHERE state = ?2 AND yields GROUP BY service HAVING count(*) >= ?3 / 2 - 1))) "
+      "ORDER BY submitted, rowid LIMIT 1",
+      JobStatus::Submitted, JobStatus::Executing, places);
   if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
   return Job{text(0), {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0}, text(6), text(7)};

@@ -88,11 +88,12 @@ String SubmitJob(const JobRequest& request) {
 }
 
 std::optional<JobInfo> GetJob(std::string_view id) {
-  Query row(OpenHostDatabase(HostDatabaseFile(CurrentHost())),
-            "SELECT extension, operation, resource, input, capabilities, state, result, error, progress, percent, "
-            "submitted, updated FROM job WHERE id = ? AND service = ? AND extension = coalesce(?, extension) COLLATE "
-            "NOCASE",
-            id, ServiceName(), Property<String>(GetServerEnvironment(), kExtensionTypeKey));
+  SqliteStatement row(
+      OpenHostDatabase(HostDatabaseFile(CurrentHost())),
+      "SELECT extension, operation, resource, input, capabilities, state, result, error, progress, percent, "
+      "submitted, updated FROM job WHERE id = ? AND service = ? AND extension = coalesce(?, extension) COLLATE "
+      "NOCASE",
+      id, ServiceName(), Property<String>(GetServerEnvironment(), kExtensionTypeKey));
   if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
   return JobInfo{.id = String(id),

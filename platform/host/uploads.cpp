@@ -27,8 +27,8 @@ UploadItem ItemOf(std::string_view id, std::string_view fileName, uint64_t size,
 }  // namespace
 
 UploadItem FindUpload(std::string_view id) {
-  Query row(OpenUploads(), "SELECT id, file_name, size, created FROM upload WHERE id = ? AND service = ?", id,
-            ServiceName());
+  SqliteStatement row(OpenUploads(), "SELECT id, file_name, size, created FROM upload WHERE id = ? AND service = ?", id,
+                      ServiceName());
   if (!row.Next()) Fail(E_INVALIDARG, Format("There is no uploaded item '%s'.", id));
   return ItemOf(row.Text(0), row.Text(1), static_cast<uint64_t>(row.Integer(2)), row.Integer(3));
 }

@@ -163,7 +163,7 @@ orvane::GraphicOrvane& TestService::Service() const {
 }
 
 std::vector<ComPtr<IJSONObject>> TestService::QueuedWebhooks() const {
-  Query rows(OpenHostDatabase(HostDatabaseFile(m_host)), "SELECT body FROM webhook_message ORDER BY id");
+  SqliteStatement rows(OpenHostDatabase(HostDatabaseFile(m_host)), "SELECT body FROM webhook_message ORDER BY id");
   std::vector<ComPtr<IJSONObject>> messages;
   while (rows.Next()) Must(ParseJSON(rows.Text(0), messages.emplace_back().Out()));
   return messages;

@@ -24,11 +24,11 @@ template <class... Values>
 std::vector<Replica> ReadReplicas(Store& store, std::string_view where, const Values&... values) {
   std::vector<Replica> replicas;
   if (!schema::HasTable(store.Connection(), "kelvo_replica")) return replicas;
-  Query rows(store.Connection(),
-             Fill("SELECT guid, name, owner, version, service_url, created, synced, facts FROM kelvo_replica "
-                  "WHERE $where ORDER BY created, rowid",
-                  {{"where", where}}),
-             values...);
+  SqliteStatement rows(store.Connection(),
+                       Fill("SELECT guid, name, owner, version, service_url, created, synced, facts FROM kelvo_replica "
+                            "WHERE $where ORDER BY created, rowid",
+                            {{"where", where}}),
+                       values...);
   while (rows.Next()) {
     Replica& replica = replicas.emplace_back();
     replica.id = rows.Text(0);

@@ -43,7 +43,7 @@ HRESULT GetToldMoments(IWorkspace* workspace, std::map<String, Moment>* told) {
   return Guarded([&] {
     SqliteConnection& connection = own->GetStore().Connection();
     if (!schema::HasTable(connection, "kelvo_told")) return S_OK;
-    for (Query all(connection, "SELECT server, moment FROM kelvo_told"); all.Next();) {
+    for (SqliteStatement all(connection, "SELECT server, moment FROM kelvo_told"); all.Next();) {
       told->emplace(all.Text(0), all.Integer(1));
     }
     return S_OK;

@@ -179,10 +179,10 @@ class TableUpload {
     if (m_info.registration != Registration::NotVersioned) {
       const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
       const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
-      Query mended(m_store.Connection(),
-                   images->Sql("SELECT r.$column FROM $H h JOIN $T r ON r.$key = h.fid WHERE h.$image = ?",
-                               {{"column", globalId->inTable}, {"image", globalId->inImages}}),
-                   sent->appended);
+      SqliteStatement mended(m_store.Connection(),
+                             images->Sql("SELECT r.$column FROM $H h JOIN $T r ON r.$key = h.fid WHERE h.$image = ?",
+                                         {{"column", globalId->inTable}, {"image", globalId->inImages}}),
+                             sent->appended);
       if (mended.Next()) sent->globalId = mended.Text(0);
     }
     if (sent->globalId.empty()) {

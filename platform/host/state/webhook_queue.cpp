@@ -54,10 +54,10 @@ void Distribute(SqliteConnection& database, const ServiceDefinition& service) {
 std::vector<Message> FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url,
                              Moment now) {
   std::vector<Message> messages;
-  for (Query row(database,
-                 "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND "
-                 "next_try <= ? ORDER BY id LIMIT 1000",
-                 QueueOf(service), url, now);
+  for (SqliteStatement row(database,
+                           "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND "
+                           "next_try <= ? ORDER BY id LIMIT 1000",
+                           QueueOf(service), url, now);
        row.Next();) {
     messages.push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
   }
