@@ -48,7 +48,9 @@ TEST_F(Output, TheHookEncodesScriptBlanksAnonymousUsersAndMovesDates) {
                          {.name = "dug", .type = FieldType::Date}};
   const auto passed = [&] {
     Cell cells[] = {Cell::OfText("<script>"), Cell::OfText("anonymous"), Cell::OfText("ann"), Cell::OfDate(kNoon)};
-    Must(MakeOutputHook(*layer, fields, utc)(cells));
+    // It keeps the new texts.
+    const RowHook hook = MakeOutputHook(*layer, fields, utc);
+    Must(hook(cells));
     return Format("%s|%s|%s|%d", cells[0].View(), cells[1].View(), cells[2].View(), kNoon - cells[3].i);
   };
   EXPECT_EQ(passed(), "&lt;script&gt;||ann|7200000");
