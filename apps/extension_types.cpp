@@ -74,10 +74,8 @@ bool HasWritableBranches(IMapServer* map, String*) {
 
 bool HasWritableFabric(IMapServer* server, String* capabilities) {
   ComPtr<IMap> map;
-  std::vector<ComPtr<IMapLayer>> fabrics;
   return HasWritableBranches(server, capabilities) && server->GetMap(map.Out()) == S_OK &&
-         Succeeded(map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front(), true, &fabrics)) &&
-         !fabrics.empty();
+         !map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front()).empty();
 }
 
 bool HasSomethingToValidate(IMapServer* map, String*) {

@@ -119,9 +119,5 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
                          String* refused);
 // The way back, with each "relationshipId" added.
 String DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of);
-// For callers who still hand HRESULTs on.
-inline HRESULT DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of, String* json) {
-  return GuardedOut(json, [&] { return DecodeDefinition(context, of); });
-}
 
 }  // namespace kelvo

@@ -21,10 +21,6 @@ Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes = null
 // The same for rows of a layer's own table, which keeps it. After an edit it may be the old one for ten times as long
 // as the measuring takes.
 Envelope GetExtentOf(IMapLayer* layer, const QueryFilter& rows);
-// For callers who still hand HRESULTs on. Joins the box to `extent`.
-inline HRESULT MeasureExtent(ITable* table, IQueryFilter* filter, int64_t* shapes, Envelope* extent) {
-  return Guarded([&] { extent->Union(MeasureExtent(table, filter->Value(), shapes)); });
-}
 
 // The published field of that name; E_INVALID_SQL when there is none.
 const Field& FindPublishedField(const LayerView& view, std::string_view name);

@@ -36,15 +36,6 @@ QueryFilter ChooseRows(const LayerView& view, const RowCriteria& criteria);
 // out in UTC all the same.
 RowHook MakeResultHook(const LayerView& view, std::span<const Field> shown);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT OpenLayerView(IMapServer* server, int32_t layerId, std::string_view version, Moment moment,
-                             LayerView* view) {
-  return GuardedOut(view, [&] { return OpenLayerView(server, layerId, version, moment); });
-}
-inline HRESULT MakeResultHook(const LayerView& view, std::span<const Field> shown, RowHook* hook) {
-  return GuardedOut(hook, [&] { return MakeResultHook(view, shown); });
-}
-
 // Rows that have been chosen.
 struct ChosenRows {
   LayerView view;

@@ -148,9 +148,6 @@ struct IMap : IUnknown {
   HRESULT GetSpatialReference(ISpatialReference** reference) noexcept {
     return GuardedOut(reference, [&] { return GetSpatialReference(); });
   }
-  HRESULT GetLayers(const Guid& kind, bool, std::vector<ComPtr<IMapLayer>>* layers) noexcept {
-    return GuardedOut(layers, [&] { return GetLayers(kind); });
-  }
   HRESULT GetTransformations(std::vector<ComPtr<IGeoTransformation>>* list) noexcept {
     return GuardedOut(list, [&] { return Transformations(); });
   }

@@ -51,10 +51,6 @@ int FindTypeField(const LayerDefinition& layer, const TableInfo& table);
 inline HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
   return GuardedOut(access, [&] { return GetRowAccess(layer, caller, wanted); });
 }
-inline HRESULT GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted,
-                                String* condition) {
-  return GuardedOut(condition, [&] { return GetMentionAccess(rule, table, caller, wanted); });
-}
 inline HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published) {
   return GuardedOut(published, [&] { return GetPublishedFields(layer, table); });
 }

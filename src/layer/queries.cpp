@@ -62,7 +62,7 @@ void Measure(const PreparedQuery& prepared, int64_t* count, Envelope& extent) {
   filter.outputReference = nullptr;
   // As clients ask for all rows, whose extent takes no look at each.
   if (Says(filter.where, "1=1")) filter.where = {};
-  ThrowIfFailed(MeasureExtent(prepared.table, MakeFilter(std::move(filter)), count, &extent));
+  extent.Union(MeasureExtent(prepared.table, std::move(filter), count));
 }
 
 PreparedQuery PrepareClientQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules) {

@@ -81,8 +81,7 @@ String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName,
                        ITable* table) {
   if (!IsWrittenByNetwork(layer)) return {};
   const Caller caller{.user = userName, .isOwner = CurrentCaller().isOwner};
-  String reach;
-  ThrowIfFailed(GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access, &reach));
+  const String reach = GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access);
   return rules.isLasting && !reach.empty() ? "1 = 0" : reach;
 }
 

@@ -71,11 +71,9 @@ void ParcelServer::ConnectMore(const MethodLog&) {
   m_layer.Reset();
   ComPtr<IMap> map;
   ThrowIfFailed(Map()->GetMap(map.Out()));
-  std::vector<ComPtr<IMapLayer>> layers;
-  const HRESULT listed = map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front(), true, &layers);
-  if (Failed(listed) || layers.empty()) {
-    Fail(ReportHResult(kMethod, Failed(listed) ? listed : Refuse(E_FAIL, "The map has no parcel fabric layer."),
-                       "Cannot get Parcel Layer"));
+  const auto layers = map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front());
+  if (layers.empty()) {
+    Fail(ReportHResult(kMethod, Refuse(E_FAIL, "The map has no parcel fabric layer."), "Cannot get Parcel Layer"));
   }
   m_layer = query<IControllerLayer>(layers.front());
   if (layers.size() > 1)

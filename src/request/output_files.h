@@ -22,10 +22,4 @@ struct OutputFile {
 OutputFile NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
                           std::string_view prefix, std::string_view extension);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT NameOutputFile(std::string_view outputDirectory, std::string_view virtualOutputDirectory,
-                              std::string_view prefix, std::string_view extension, OutputFile* file) {
-  return GuardedOut(file, [&] { return NameOutputFile(outputDirectory, virtualOutputDirectory, prefix, extension); });
-}
-
 }  // namespace orvane

@@ -24,15 +24,6 @@ GraphicFeatureLayer& GetDataTable(ServiceCall& call);
 // For SOAP and COM methods: an unknown id is reported as E_INVALIDARG under `method`.
 GraphicFeatureLayer& GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT GetDataTable(ServiceCall& call, GraphicFeatureLayer** layer) {
-  return Guarded([&] { *layer = &GetDataTable(call); });
-}
-inline HRESULT GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method,
-                            GraphicFeatureLayer** layer) {
-  return Guarded([&] { *layer = &GetDataTable(service, id, method); });
-}
-
 // Whether two entries show the same rows, as one that stands twice does. The service must have all of them.
 bool HasLayersSharingDataset(const GraphicOrvane& service, std::span<const int32_t> layerIds);
 

@@ -4,12 +4,9 @@ namespace orvane {
 
 ComPtr<IControllerDataset> FindShownController(IMapServer* server, DatasetType type) {
   ComPtr<IMap> map;
-  std::vector<ComPtr<IMapLayer>> layers;
   ThrowIfFailed(server->GetMap(map.Out()));
-  ThrowIfFailed(map->GetLayers(ControllerLayerIds(type).front(), true, &layers));
-  ComPtr<IControllerDataset> dataset;
-  if (!layers.empty()) ThrowIfFailed(query<IControllerLayer>(layers.front())->GetDataset(dataset.Out()));
-  return dataset;
+  const auto layers = map->GetLayers(ControllerLayerIds(type).front());
+  return layers.empty() ? nullptr : query<IControllerLayer>(layers.front())->GetDataset();
 }
 
 ComPtr<IControllerDataset> OpenControllerIn(IWorkspace* version, IControllerDataset* shown) {

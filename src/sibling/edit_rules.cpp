@@ -45,8 +45,7 @@ const GraphicFeatureLayer* FindServedLayer(IMapServer* map, int32_t layerId) {
 void RefuseHiddenField(const SiblingServer& server, std::string_view className, std::string_view field) {
   bool isHidden = false;
   for (const int32_t layerId : server.Tables().LayerIdsOf(className)) {
-    LayerView view;
-    ThrowIfFailed(OpenLayerView(server.Map(), layerId, {}, -1, &view));
+    const LayerView view = OpenLayerView(server.Map(), layerId, {}, -1);
     if (view.published.Find(field) >= 0) return;
     isHidden = view.table->Info()->fields.Find(field) >= 0;
   }

@@ -13,8 +13,7 @@ constexpr ClassRole kNetworkTables[] = {ClassRole::Associations, ClassRole::Subn
 void ServedTables::Read(IMapServer* server, const MethodLog& log) {
   ComPtr<IMap> map;
   if (server->GetMap(map.Out()) != S_OK) Fail(log.Failure(E_FAIL, "Cannot get Map."));
-  std::vector<ComPtr<IMapLayer>> layers;
-  log.Check(map->GetLayers(IidOf<IFeatureLayer>(), true, &layers), "Cannot get feature layers.");
+  const auto layers = log.Check([&] { return map->GetLayers(IidOf<IFeatureLayer>()); }, "Cannot get feature layers.");
   ComPtr<ITable> table;
   for (const ComPtr<IMapLayer>& layer : layers) {
     if (layer->GetTable(table.Out()) != S_OK)

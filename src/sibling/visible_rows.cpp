@@ -17,15 +17,10 @@ constexpr char kFeatureServiceType[] = "Orvane";
 
 RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
   const GraphicFeatureLayer* layer = service ? service->layers.GetLayer(view.layer->Info().id) : nullptr;
-  RowHook hook;
-  if (layer) {
-    ComPtr<ITimeReference> utc;
-    ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-    hook = MakeOutputHook(*layer, view.published, utc);
-  } else {
-    ThrowIfFailed(MakeResultHook(view, std::vector(view.published.begin(), view.published.end()), &hook));
-  }
-  return hook;
+  if (!layer) return MakeResultHook(view, std::vector(view.published.begin(), view.published.end()));
+  ComPtr<ITimeReference> utc;
+  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+  return MakeOutputHook(*layer, view.published, utc);
 }
 
 // Adds the datum transformation that the map chooses.
@@ -56,7 +51,7 @@ ComPtr<IUnknown> FindFeatureService(IMapServer* map, bool toQuery) {
 
 VisibleRows::VisibleRows(IMapServer* map, int32_t layerId, ISpatialReference* outputReference) {
   const ComPtr<IUnknown> service = FindFeatureService(map);
-  ThrowIfFailed(OpenLayerView(map, layerId, {}, -1, &m_view));
+  m_view = OpenLayerView(map, layerId, {}, -1);
   m_hook = MakeHook(dynamic_cast<const GraphicOrvane*>(service.Get()), m_view);
   const TableInfoPtr info = m_view.table->Info();
   if (info->shape < 0) return;

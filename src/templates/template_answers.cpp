@@ -47,7 +47,7 @@ ShownTemplate Show(const SharedTemplateManager& manager, ISpatialReference* refe
   shown.tags = manager.ScreenedOutput(row.tags);
   if (!row.definition) return shown;
   const ComPtr<ISpatialReference> output = manager.WithTransformation(reference, row);
-  ThrowIfFailed(DecodeDefinition(manager.ForOutput(output), row, &shown.definition.emplace()));
+  shown.definition = DecodeDefinition(manager.ForOutput(output), row);
   return shown;
 }
 

@@ -63,8 +63,7 @@ void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, S
   const std::pair<Access, Condition*> wanted[] = {
       {Access::Query, &own.readable}, {Access::Update, &own.updatable}, {Access::Delete, &own.deletable}};
   for (const auto& [kind, condition] : wanted) {
-    String reach;
-    ThrowIfFailed(GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind, &reach));
+    String reach = GetMentionAccess(layer.source.mapLayer->Ownership(), table, CurrentCaller(), kind);
     if (kind == Access::Query && !reach.empty()) reach = "1 = 0";
     *condition = And(reach, std::move(*condition));
   }
