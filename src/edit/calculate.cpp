@@ -59,7 +59,13 @@ bool IsNumeric(FieldType type) {
          type == FieldType::Single || type == FieldType::Double;
 }
 
-// Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data.
+// Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data unless it
+// names its offset.
+bool IsMoment(const Variant& date) {
+  const std::optional<DateParts> parts = date.IsText() ? ParseDateParts(date.Text()) : DateParts{.hasOffset = true};
+  return parts && parts->hasOffset;
+}
+
 void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant& moment) {
   ComPtr<ITimeReference> utc;
   ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
@@ -80,7 +86,7 @@ String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field,
     Date date = 0;
     int16_t offset = 0;
     value = sent.IsText() ? BareDate(text) : sent;
-    if (field.type == FieldType::Date && !sent.IsText()) MoveToZoneOfField(layer, field, value);
+    if (field.type == FieldType::Date && IsMoment(value)) MoveToZoneOfField(layer, field, value);
     if (field.type != FieldType::Date && !ParseIso(value.AsText(), form->parts, &date, &offset)) {
       Fail(E_INVALIDARG, Message(Msg::InvalidIsoFormat, EncodeMarkup(text)));
     }

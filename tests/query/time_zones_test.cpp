@@ -29,6 +29,29 @@ TEST(TimeZones, AStoredOffsetIsHeededInAnswersAndFilters) {
   }
 }
 
+// In UTC it names one as well: "Z" and "+00:00" are offsets like any other.
+TEST(TimeZones, ADateWithAnOffsetIsThatMoment) {
+  constexpr char kMoment[] = "1714606200000";
+  TestGeodatabase town;
+  Insert(town.Create(Class("visits").Date("seen")), {});
+  TestService service(town, {.map = MapIn("America/New_York")});
+  for (const char* date : {"2024-05-01T23:30:00Z", "2024-05-01 23:30:00+00:00", "2024-05-02T01:30:00+02:00"}) {
+    for (const char* form : {R"("value": "%s")", R"("value": "timestamp '%s'")", R"("sqlExpression": "timestamp '%s'")",
+                             R"-("sqlExpression": "CAST('%s' AS TIMESTAMP)")-"}) {
+      const String said = Format(form, date);
+      service.Ask("layers/0", "calculate", Format(R"({"calcExpression": [{"field": "seen", %s}]})", said));
+      EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "seen")")).At("features/0/attributes/seen"),
+                kMoment)
+          << said;
+    }
+    for (const char* condition : {"seen = '%s'", "seen = TIMESTAMP '%s'", "seen IN (TIMESTAMP '%s', '2020-01-01')",
+                                  "seen = CAST('%s' AS TIMESTAMP)"}) {
+      const String where = Format(condition, date);
+      EXPECT_EQ(CountWhere(service, where), "1") << where;
+    }
+  }
+}
+
 TEST(TimeZones, TheCurrentTimeIsThatOfTheStoredDates) {
   TestGeodatabase town;
   Insert(town.Create(Class("visits").Date("seen").Tracked()), {});

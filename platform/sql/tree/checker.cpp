@@ -30,9 +30,9 @@ NodePtr MakeNode(Op op, Type type, Nodes operands) {
   return node;
 }
 
-int16_t OffsetOf(std::string_view date) {
+std::optional<int16_t> OffsetOf(std::string_view date) {
   const std::optional<DateParts> parts = ParseDateParts(Trim(date));
-  return parts ? parts->offsetMinutes : int16_t{0};
+  return parts && parts->hasOffset ? std::optional(parts->offsetMinutes) : std::nullopt;
 }
 
 // A literal is converted at once, so that one that is no such value is refused and not taken for null.
@@ -45,7 +45,7 @@ NodePtr Coerce(NodePtr node, Type type) {
   const Cell value = Convert(node->value, node->type, type, scratch);
   if (value.IsNull() && !node->value.IsNull()) RejectType(*node);
   NodePtr literal = MakeLiteral(value, type);
-  if (type == Type::Date && !node->text.empty()) literal->offset = OffsetOf(node->text);
+  if (type == Type::Date) literal->offset = OffsetOf(node->text);
   return literal;
 }
 
@@ -276,6 +276,8 @@ NodePtr MakeChoice(Op op, Nodes operands) {
 
 NodePtr MakeCast(NodePtr operand, Type type) {
   if (!CanConvert(operand->type, type) || type == Type::Truth) RejectType(*operand);
+  // Converted for each row, its offset would be lost.
+  if (type == Type::Date && IsLiteral(*operand) && OffsetOf(operand->text)) return Coerce(std::move(operand), type);
   return operand->type == type ? std::move(operand) : MakeNode(Op::Cast, type, ListOf(std::move(operand)));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -68,9 +69,9 @@ struct Node {
   int field = -1;
   FieldType fieldType = FieldType::Integer;
   const Function* function = nullptr;
-  std::vector<Cell> sortedList;  // of an IN with nothing but literals in its list
-  int16_t offset = 0;            // of a date that is a literal in UTC: the minutes from there that its text named
-  DateZonePtr dates;             // of ToUtc and FromUtc
+  std::vector<Cell> sortedList;   // of an IN with nothing but literals in its list
+  std::optional<int16_t> offset;  // the minutes from UTC that a date's text named: a literal with one is a true moment
+  DateZonePtr dates;              // of ToUtc and FromUtc
 
   const Node& operator[](size_t i) const { return *operands[i]; }
 };

@@ -104,7 +104,7 @@ class Printer {
   String Primary(const Node& node) const {
     switch (node.op) {
       case Op::Literal:
-        return node.offset == 0 ? LiteralText(node.value, node.type) : StampText(node);
+        return node.offset ? StampText(node) : LiteralText(node.value, node.type);
       case Op::Field:
         return m_nameOf ? m_nameOf(node) : NameText(node.text);
       case Op::Current:
@@ -130,8 +130,8 @@ class Printer {
 
   // Without its offset a zone would take it for what the clocks there show.
   static String StampText(const Node& date) {
-    const Date local = ToDate(date.value.i + date.offset * kMillisecondsPerMinute);
-    return LiteralText(Cell::OfText(IsoText(local, IsoParts::withOffset, date.offset)), Type::Stamp);
+    const Date local = ToDate(date.value.i + *date.offset * kMillisecondsPerMinute);
+    return LiteralText(Cell::OfText(IsoText(local, IsoParts::withOffset, *date.offset)), Type::Stamp);
   }
 
   String Call(const Node& node) const {

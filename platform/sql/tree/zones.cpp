@@ -70,7 +70,7 @@ class Dates {
   }
 
   void PutUtc(NodePtr& date, bool writesLocal) const {
-    if (date->op == Op::Literal && writesLocal && date->offset == 0 && !date->value.IsNull()) {
+    if (date->op == Op::Literal && writesLocal && !date->offset && !date->value.IsNull()) {
       date = MakeLiteral(Cell::OfDate(m_zone->ToUtc(date->value.i)), Type::Date);
     } else if (date->op == Op::Field && !IsInUtc(date->text, date->type)) {
       date = MakeMoved(Op::ToUtc, std::move(date), m_zone);
@@ -78,7 +78,7 @@ class Dates {
   }
 
   void PutLocal(NodePtr& date) const {
-    if (date->op == Op::Literal && date->offset != 0) {
+    if (date->op == Op::Literal && date->offset) {
       date = MakeLiteral(Cell::OfDate(m_zone->FromUtc(date->value.i)), Type::Date);
     } else if (date->op == Op::Current) {
       const Type type = date->type;
