@@ -48,6 +48,7 @@ class Chain {
       at = std::move(end);
     }
     if (!Connect(at.get(), route.to->Open(m_heights).get())) return false;
+    FindMeridian(route);
     if (!m_heights || m_links.size() == 1) return true;
     // The steps pass through systems without heights, so these go by the direct way.
     m_heightChain = std::make_unique<Chain>();
@@ -57,13 +58,14 @@ class Chain {
   // False when the place has none in the target. `z` may be null.
   bool Move(double* x, double* y, double* z) const {
     const bool withHeight = m_heights && z && !std::isnan(*z);
+    const double fromX = *x, fromY = *y;
     PJ_COORD place = {{*x, *y, withHeight && !m_heightChain ? *z : 0, HUGE_VAL}};
     if (withHeight && m_heightChain && !m_heightChain->Move(x, y, z)) return false;
     for (const Link& link : m_links) place = proj_trans(link.operation.get(), link.direction, place);
     *x = place.v[0];
     *y = place.v[1];
     if (withHeight && !m_heightChain) *z = place.v[2];
-    return std::isfinite(*x) && std::isfinite(*y);
+    return std::isfinite(*x) && std::isfinite(*y) && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
   }
 
   // Where the maps of the two references end.
@@ -88,6 +90,21 @@ class Chain {
     PJ_DIRECTION direction;
   };
 
+  // A quarter of the earth away from its meridian, a transverse Mercator has no place to show, but PROJ gives some.
+  void FindMeridian(const ProjectionRoute& route) {
+    if (route.to->definition.find("METHOD[\"Transverse Mercator") == String::npos) return;
+    double x = 0, y = 0;
+    const double turn = geo::WorldSpanOf(geo::MakeReference(route.from, {})).Width();
+    if (turn <= 0 || !MoveBack(&x, &y)) return;
+    m_meridian = x;
+    m_turn = turn;
+  }
+  bool IsFar(double x) const { return m_turn > 0 && std::abs(std::remainder(x - m_meridian, m_turn)) > m_turn / 6; }
+  bool ComesBack(double x, double y, double fromX, double fromY) const {
+    const double slack = m_turn / 10'000;
+    return MoveBack(&x, &y) && std::abs(std::remainder(x - fromX, m_turn)) < slack && std::abs(y - fromY) < slack;
+  }
+
   bool Connect(const PJ* from, const PJ* to) {
     if (!from || !to) return false;
     // The axes are turned last: a system with other axes has no id, by which PROJ knows the best way.
@@ -99,6 +116,8 @@ class Chain {
   std::vector<Link> m_links;
   bool m_heights = false;
   std::unique_ptr<Chain> m_heightChain;
+  // Of a target in transverse Mercator, in the units of a source that goes round the earth.
+  double m_meridian = 0, m_turn = 0;
   mutable std::optional<std::pair<geo::WorldSpan, geo::WorldSpan>> m_worlds;
 };
 

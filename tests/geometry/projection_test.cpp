@@ -60,6 +60,16 @@ TEST(Projection, AShapeWithoutAPlaceComesOutEmpty) {
   EXPECT_TRUE(line.IsEmpty());
 }
 
+TEST(Projection, APlaceBeyondTheReachOfAMeridianHasNone) {
+  for (const auto& [code, x, y, placed] : {std::tuple(4326, -77.1, 1.26, false),
+                                           {4326, -60, 1.26, true},
+                                           {4326, 180, 52, true},
+                                           {3857, -8'582'733, 140'275, false}}) {
+    Shape point = PointShape({x, y}, Reference(code));
+    EXPECT_EQ(Project(&point, Reference(25832)) == S_OK, placed) << x;
+  }
+}
+
 TEST(Projection, ArcsAreHalvedUntilTheyFit) {
   const auto arcOfRadius = [](double radius) {
     Shape arc = Line("[]");
