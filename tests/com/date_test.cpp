@@ -5,6 +5,8 @@
 #include <cmath>
 #include <random>
 
+#include "support/seed.h"
+
 namespace kelvo {
 namespace {
 
@@ -29,7 +31,7 @@ TEST(Date, KnownDatesHaveTheirMomentAndText) {
 }
 
 TEST(Date, EveryMillisecondSurvivesDateCalendarAndText) {
-  std::mt19937_64 random(1);
+  std::mt19937_64 random(test::Seed(1));
   std::uniform_int_distribution<Moment> moments(-59011459200000, 253402300799999);
   for (int i = 0; i < 20'000; ++i) {
     const Moment moment = moments(random);

@@ -4,6 +4,7 @@
 
 #include "../geodatabase/version_helpers.h"
 #include "networks/network.h"
+#include "support/seed.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -243,7 +244,7 @@ TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
   ComPtr<IDataset> dataset;
   Must(data->OpenDataset(DatasetType::UtilityNetwork, "water", dataset.Out()));
   const auto network = query<INetwork>(dataset);
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   const auto below = [&](int count) { return static_cast<int32_t>(random() % count); };
   const auto anyRange = [&](AssociationEnd* end) {
     if (below(4) == 0) return;

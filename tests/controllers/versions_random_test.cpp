@@ -6,6 +6,7 @@
 #include "../geodatabase/version_helpers.h"
 #include "com/error_info.h"
 #include "networks/network.h"
+#include "support/seed.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -189,7 +190,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
 
   PlannedGeodatabase data;
   std::vector<Side> sides;
-  std::mt19937 random{static_cast<uint32_t>(GetParam())};
+  std::mt19937 random{Seed(GetParam())};
 };
 
 TEST_P(RandomVersions, HoldOnlyRowsThatAnEditMayMake) {

@@ -15,6 +15,7 @@
 #include "geodatabase/work.h"
 #include "support/field_copy.h"
 #include "support/running_program.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -321,9 +322,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   std::optional<RunningProgram> m_program;
   std::vector<std::unique_ptr<FieldCopy>> m_copies;
   std::map<String, Well> m_wells;
-  // --gtest_shuffle --gtest_repeat=N tries other runs.
-  std::mt19937 m_random{
-      static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
+  std::mt19937 m_random{Seed(1)};
   std::chrono::steady_clock::duration m_usualTime{};
   int m_lastId = 0, m_fetches = 0;
   bool m_hasLostEdits = false, m_showsWells = true;

@@ -10,6 +10,7 @@
 #include "geodatabase/store/workspace_object.h"
 #include "support/gdal.h"
 #include "support/plans.h"
+#include "support/seed.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -334,7 +335,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   TestGeodatabase m_file;
   std::vector<Side> m_sides;
-  std::mt19937 m_random{static_cast<uint32_t>(std::get<int>(GetParam()))};
+  std::mt19937 m_random{Seed(std::get<int>(GetParam()))};
   int64_t m_lastId = 0;
 };
 

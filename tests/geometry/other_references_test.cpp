@@ -7,6 +7,7 @@
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "geometry/shapes.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -18,13 +19,14 @@ struct Rows {
 const Rows kGermany{25832, {200e3, 5400e3, 800e3, 6000e3}}, kFiji{32760, {600e3, 7900e3, 1100e3, 8300e3}},
     kWorld{4326, {-180, -85, 180, 85}}, kArctic{4326, {-180, 70, 180, 90}};
 
-// Counts the random points on which the search and the judge, who sees them in `seenIn`, disagree.
+// Counts the random points on which the search and the judge, who sees them in `seenIn`, disagree. He does not judge
+// those so near the edge that he has no answer.
 void ExpectToFind(const Shape& filter, SpatialRelation relation, const Rows& rows, ISpatialReference* seenIn,
-                  const std::function<bool(Vertex)>& isInside) {
+                  const std::function<std::optional<bool>(Vertex)>& isInside) {
   Envelope extent = rows.box;
   extent.reference = Reference(rows.code);
   SpatialTest test(filter, relation, extent);
-  std::mt19937 random(11);
+  std::mt19937 random(Seed(11));
   std::uniform_real_distribution<double> x(extent.xMin, extent.xMax), y(extent.yMin, extent.yMax);
   int found = 0, wrong = 0;
   for (int i = 0; i < 1500; ++i) {
@@ -33,7 +35,8 @@ void ExpectToFind(const Shape& filter, SpatialRelation relation, const Rows& row
     ASSERT_EQ(test.Matches(Stored(point), &matches), S_OK);
     matches = matches && test.Bounds().Intersects(point.Bounds());
     found += matches;
-    wrong += matches != (Project(&point, seenIn) == S_OK && isInside(point.VertexAt(0)));
+    const bool hasPlace = Project(&point, seenIn) == S_OK;
+    wrong += matches != (hasPlace && isInside(point.VertexAt(0)).value_or(matches));
   }
   EXPECT_GT(found, 0);
   EXPECT_EQ(wrong, 0) << "of " << found;
@@ -84,10 +87,11 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
     }
     ASSERT_EQ(Project(&shape, Reference(code)), S_OK);
     ASSERT_EQ(Buffer(shape, metres, &buffer), S_OK);
-    const auto isNear = [&, west = west, east = east, latitude = latitude, metres = metres](Vertex at) {
+    const auto isNear = [&, west = west, east = east, latitude = latitude,
+                         metres = metres](Vertex at) -> std::optional<bool> {
       double distance = 0;
       geod_inverse(&earth, latitude, std::clamp(at.x, west, east), at.y, at.x, &distance, nullptr, nullptr);
-      return distance <= metres;
+      return std::abs(distance / metres - 1) < 1e-5 ? std::nullopt : std::optional(distance < metres);
     };
     ExpectToFind(buffer, SpatialRelation::Intersects, rows, Reference(kWgs84), isNear);
   }

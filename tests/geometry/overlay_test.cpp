@@ -7,6 +7,7 @@
 #include "geometry/measure.h"
 #include "geometry/projection.h"
 #include "geometry/shapes.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -35,7 +36,7 @@ TEST(Overlay, IntersectsInTheDimensionAskedFor) {
 }
 
 TEST(Overlay, AClippedLineIsFoundOnTheBoundaryAgain) {
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   std::uniform_real_distribution<double> jitter(0, 5);
   const auto near = [&](double x, double y) { return Vertex{500000 + x + jitter(random), 5e6 + y + jitter(random)}; };
   for (int round = 0; round < 200; ++round) {

@@ -13,6 +13,7 @@
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "geometry/shapes.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -93,7 +94,7 @@ TEST(RandomShapes, EachRelationFindsTheSameRowsInEveryReference) {
                                                         {300, 3857, 25832}, {300, 4326, 25832}};
   for (const auto& [unit, filterCode, rowCode] : cases) {
     SCOPED_TRACE(Format("%g m, %d to %d", unit, filterCode, rowCode));
-    const Land land(static_cast<unsigned>(filterCode + rowCode), unit);
+    const Land land(Seed(filterCode + rowCode), unit);
     std::vector<String> rows;
     std::vector<geo::Geom> exact;
     for (const Shape& shape : land.shapes) {
@@ -177,7 +178,7 @@ Shape Loop(std::mt19937& random, int kind) {
 TEST(RandomShapes, ADistanceReachesAsFarRoundEveryShape) {
   geod_geodesic earth;
   geod_init(&earth, 6378137, 1 / 298.257223563);
-  std::mt19937 random(5);
+  std::mt19937 random(Seed(5));
   for (int round = 0; round < 25; ++round) {
     const int kind = round % 5;
     const double metres = std::array{0.1, 20.0, 90.0, 1000.0, 300e3}[round / 5];
@@ -256,7 +257,7 @@ double Deviation(const Shape& a, const Shape& b) {
 }
 
 TEST(RandomShapes, WhatIsReadInAnyReferenceComesBackAsItWas) {
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   for (int round = 0; round < 60; ++round) {
     const Shape island = Island(random, round % 3 == 0 ? GeometryType::Polyline : GeometryType::Polygon);
     for (const int32_t code : {4326, 3857, 3832, 32760}) {
@@ -280,7 +281,7 @@ TEST(RandomShapes, WhatIsReadInAnyReferenceComesBackAsItWas) {
 }
 
 TEST(RandomShapes, LandRoundAPoleReachesIt) {
-  std::mt19937 random(3);
+  std::mt19937 random(Seed(3));
   for (int round = 0; round < 20; ++round) {
     const Shape land = Arctic(random, round % 2 == 0);
     const Shape served = In(kWgs84, land);

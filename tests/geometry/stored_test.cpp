@@ -2,6 +2,7 @@
 
 #include "geometry/overlay.h"
 #include "geometry/shapes.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -116,7 +117,7 @@ TEST(Stored, RefusesToWriteWhatIsNoShape) {
 }
 
 TEST(Stored, DamagedBytesAreRefusedOrServedButNeverHalfWritten) {
-  std::mt19937 random(1);
+  std::mt19937 random(Seed(1));
   ShapeEncoder encoders[] = {ShapeEncoder({.z = true, .offset = 0.5}),
                              ShapeEncoder({.format = ShapeFormat::Pbf, .curves = true, .grid = Grid{.view = true}})};
   SpatialTest filter(Polygon("[[[0,0],[3,0],[3,3],[0,0]]]"), SpatialRelation::Overlaps);
@@ -132,7 +133,9 @@ TEST(Stored, DamagedBytesAreRefusedOrServedButNeverHalfWritten) {
       for (ShapeEncoder& encoder : encoders) {
         String out = "[";
         const HRESULT result = encoder.Append(bytes, &out);
-        EXPECT_EQ(Failed(result), out == "[");
+        // Protocol buffers have nothing to say of a collection.
+        const bool mayBeNothing = &encoder != encoders && Succeeded(result);
+        EXPECT_TRUE(mayBeNothing || Failed(result) == (out == "["));
       }
       bool matches = true;
       const HRESULT result = filter.Matches(bytes, &matches);

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "json/document.h"
+#include "support/seed.h"
 
 namespace kelvo {
 namespace {
@@ -49,7 +50,7 @@ TEST(JSONWriter, WritesEveryKindOfValueUnderEveryKindOfName) {
 }
 
 TEST(JSONWriter, SpellsFewDecimalsAsTheStandardLibraryDoes) {
-  std::mt19937_64 random(1);
+  std::mt19937_64 random(test::Seed(1));
   for (int i = 0; i < 20'000; ++i) {
     const auto digits = static_cast<int64_t>(random()) >> (11 + i % 50);
     const double number = static_cast<double>(digits) / std::pow(10, i % 7);
@@ -82,7 +83,7 @@ TEST(JSONWriter, EscapesTextsAndReplacesBrokenUtf8) {
 
 TEST(JSONWriter, LongRandomTextsReadBack) {
   const std::string_view pieces[] = {"plain ascii", "a", "\"", "\\", "\x02", "\x7f", " ", "ä", "€", "😀", "\xFF"};
-  std::mt19937 random(1);
+  std::mt19937 random(test::Seed(1));
   for (int round = 0; round < 200; ++round) {
     String text, appended, read;
     for (size_t count = random() % 1500; count > 0; --count) text += pieces[random() % std::size(pieces)];

@@ -8,6 +8,7 @@
 #include "support/cadastre.h"
 #include "support/gdal.h"
 #include "support/paths.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -89,7 +90,7 @@ class Block {
                     (isPrecise ? 9 : 30) / 3600.0, from, to, distance, isPrecise ? 0.02 : 0.05);
   }
 
-  std::mt19937 m_random{11};
+  std::mt19937 m_random{Seed(11)};
   std::vector<Vertex> m_drawn, m_truth;
   Vertex m_middle;
 };

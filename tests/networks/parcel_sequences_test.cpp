@@ -7,6 +7,7 @@
 #include "geometry/overlay.h"
 #include "networks/windows.h"
 #include "support/cadastre.h"
+#include "support/seed.h"
 
 // No land is lost and none is made, whatever is done with it.
 namespace kelvo::test {
@@ -247,13 +248,11 @@ class ParcelSequences : public ::testing::TestWithParam<Ground> {};
 INSTANTIATE_TEST_SUITE_P(, ParcelSequences, ::testing::Values(kMetres, kFeet, kDegrees, kHillside),
                          [](const auto& info) { return info.param.name; });
 
-// --gtest_random_seed=N tries another sequence.
 TEST_P(ParcelSequences, KeepTheLandTheStatedAreasAndTheTopology) {
-  const unsigned seed = GetParam().code + GTEST_FLAG_GET(random_seed);
-  Estate estate(GetParam(), seed);
+  Estate estate(GetParam(), Seed(GetParam().code));
   estate.Judge();
   for (int step = 0; step < kSteps && !HasFailure(); ++step) {
-    SCOPED_TRACE(Format("seed %d, step %d", seed, step));
+    SCOPED_TRACE(step);
     SCOPED_TRACE(estate.Step());
     estate.Judge();
   }

@@ -4,6 +4,7 @@
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "support/land.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -142,7 +143,7 @@ TEST_P(ValidateOn, FiveHundredParcelsCutOnSlantingSidesHaveNoErrorUntilOneGoes) 
                {"rule": "CoveredBy", "table": "zones", "other": "lots"})",
             ground.code);
   const Shape zone = ground.Place(ShapeOf(Polygon({{{0, 0}, {700, 90}, {810, 650}, {400, 470}, {-60, 720}}})));
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   std::vector<Variant> lots;
   for (const Shape& lot : CutUp(zone, 500, random)) lots.push_back(AsValue(lot));
   town.Add("zones", {AsValue(zone)});
@@ -179,7 +180,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   const std::pair<const char*, int> tables[] = {
       {"lots", 36}, {"ponds", 4}, {"zones", 12}, {"lines", 30}, {"posts", 16}};
   Town town(kNineRules), fresh(kNineRules);
-  Scatter scatter(3);
+  Scatter scatter(Seed(3));
   EditGuard guard(town.Get());
   Must(guard.Start());
   for (const auto& [table, count] : tables) {
@@ -190,7 +191,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
       Update(town.Open(table), 1 + scatter.Below(count), {{"shape", scatter.For(table)}});
       Update(town.Open(table), 1 + scatter.Below(count), {{"shape", Variant::Null()}});
     }
-    std::mt19937 random(round);
+    std::mt19937 random(Seed(round));
     for (const Shape& piece : CutUp(ShapeOf(Box(-10, -10, 90, 90)), 6, random)) {
       ASSERT_OK(town.topology->Validate(piece, nullptr));
     }
@@ -204,7 +205,9 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   }
   const std::vector<String> all = Validated(fresh.topology);
   EXPECT_EQ(ErrorsOf(town.topology), all);
-  for (char kind = '1'; kind <= '9'; ++kind) EXPECT_THAT(all, ::testing::Contains(::testing::StartsWith(String{kind})));
+  // Another seed may do without one of them.
+  for (char kind = '1'; kind <= '9' && Seed(0) == 0; ++kind)
+    EXPECT_THAT(all, ::testing::Contains(::testing::StartsWith(String{kind})));
 }
 
 TEST(Validate, AGapFollowsASmallEditFarFromItsMiddle) {

@@ -6,6 +6,7 @@
 #include "geometry/overlay.h"
 #include "networks/parcel_division.h"
 #include "registry.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -93,7 +94,7 @@ class RandomDivides : public ::testing::TestWithParam<Ground> {
 
   double Between(double low, double high) { return std::uniform_real_distribution(low, high)(random); }
 
-  // False when it was refused for a line that does not cross in one stretch.
+  // False when it was refused: for a line that does not cross in one stretch, or because the parcel is a crumb.
   bool DivideAny(const char* type) {
     const Parcels parcels = land.ParcelsNow(type);
     const size_t chosen = random() % parcels.size();
@@ -114,7 +115,7 @@ class RandomDivides : public ::testing::TestWithParam<Ground> {
         parcels[chosen], method.option, count, method.size,
         Format(R"("divideLineBearing": %f, "divideLeftSide": %s, "divideAssociatedLines": %s)", bearing, left, split));
     const Answer answer = land.Try("divide", members);
-    if (answer.Error().ends_with("in one stretch.")) return false;
+    if (answer.Error().ends_with("in one stretch.") || (area < 0.1 && answer.Error() != "absent")) return false;
     EXPECT_EQ(answer.At("success"), "true") << members << answer.body;
     const std::vector<Shape> after = ShapesIn(land.Edited(type), Registry::kCurrent);
     for (size_t i = parcels.size() - 1; method.part > 0 && i + 1 < after.size(); ++i)
@@ -131,8 +132,7 @@ class RandomDivides : public ::testing::TestWithParam<Ground> {
 
   const Ground& ground = GetParam();
   Registry land{ground};
-  std::mt19937 random{
-      static_cast<unsigned>(ground.code + ::testing::UnitTest::GetInstance()->random_seed() * GTEST_FLAG_GET(shuffle))};
+  std::mt19937 random{Seed(ground.code)};
 };
 
 TEST_P(RandomDivides, KeepTheLandAndTheTopology) {

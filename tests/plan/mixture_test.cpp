@@ -7,6 +7,7 @@
 #include "geodatabase/history.h"
 #include "support/gdal.h"
 #include "support/land.h"
+#include "support/seed.h"
 
 // Clients and other programs edit one table in turns. After each turn the past must be as it was seen, a copy that
 // applies the changes must be equal, and the topology must find the overlaps that are there.
@@ -31,7 +32,7 @@ struct Place {
 
 class Town {
  public:
-  explicit Town(uint32_t seed) : m_random(seed) {
+  Town() {
     for (int i = 0; i < 4; ++i) AddAsClient();
     LookAgain();
   }
@@ -167,21 +168,18 @@ for id, name, note, guid, shape in old:
       {"name": "lots", "geometry": "Polygon", "fields": [{"name": "name", "type": "String"},
        {"name": "note", "type": "Integer"}]}],
       "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})"};
-  std::mt19937 m_random;
+  std::mt19937 m_random{Seed(1)};
   std::map<Moment, std::vector<String>> m_seen;
   std::vector<String> m_copy;
 };
 
 TEST(Mixture, OfClientsAndOtherProgramsLeavesTheTruth) {
-  for (const uint32_t seed : {1u}) {
-    SCOPED_TRACE(Format("seed %d", seed));
-    Town town(seed);
-    for (int turn = 0; turn < kTurns && !::testing::Test::HasFailure(); ++turn) {
-      town.TakeTurn();
-      if (turn % 6 == 5) town.CheckOverlaps();
-    }
-    EXPECT_EQ(town.Soundness(), "ok");
+  Town town;
+  for (int turn = 0; turn < kTurns && !::testing::Test::HasFailure(); ++turn) {
+    town.TakeTurn();
+    if (turn % 6 == 5) town.CheckOverlaps();
   }
+  EXPECT_EQ(town.Soundness(), "ok");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "base/sqlite.h"
 #include "program/kills.h"
 #include "program/outside.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -86,7 +87,7 @@ TEST(Crash, LosesNoAnsweredEditAndLeavesNoHalfOne) {
   for (Editor& editor : editors) editor.id = static_cast<int>(Insert(tallies, {{"request", 0}}));
   const String file = UnopenedCopy(data, "survey.gpkg");
 
-  std::mt19937 random(1);
+  std::mt19937 random(Seed(1));
   for (int kills = 0;; ++kills) {
     SCOPED_TRACE(Format("after %d kills", kills));
     RunningProgram program({file});

@@ -12,6 +12,7 @@
 
 #include "base/sqlite.h"
 #include "support/geodatabase.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -99,7 +100,7 @@ void CheckFile(const String& file) {
 }
 
 void KillInside(const KilledWork& victim, int kills) {
-  std::mt19937 random(1);
+  std::mt19937 random(Seed(1));
   Clock::duration takes{};
   Try last;
   for (int tries = 0, inside = 0, undone = 0;; ++tries) {

@@ -7,6 +7,7 @@
 #include "program/garbage.h"
 #include "service/graphic_orvane.h"
 #include "support/field_copy.h"
+#include "support/seed.h"
 #include "support/well_field.h"
 #include "sync/packages/layer_package.h"
 #include "xml/namespaces.h"
@@ -25,7 +26,7 @@ String BytesOf(const path& file) {
 
 // Each is cut off, or has a few bytes overwritten that are no mere filling.
 std::vector<String> Damaged(const String& bytes, int count) {
-  std::mt19937 random(1);
+  std::mt19937 random(Seed(1));
   std::vector<String> all(count, bytes);
   for (String& one : all) {
     for (int left = 3; left > 0;) {

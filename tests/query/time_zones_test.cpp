@@ -4,6 +4,7 @@
 #include "base/time.h"
 #include "query/wells.h"
 #include "sql/conversions.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -111,7 +112,7 @@ class ChangingClocks : public ::testing::Test {
     }
   }
 
-  std::mt19937 random{7};
+  std::mt19937 random{Seed(7)};
 };
 
 TEST_F(ChangingClocks, DatesMeetTimeStampsAsTheAnswersShowThem) {

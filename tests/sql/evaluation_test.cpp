@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "sql/sql_table.h"
 #include "sql/store_functions.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -138,7 +139,7 @@ String RandomCondition(std::mt19937& random, int depth) {
 
 TEST(Evaluation, RandomLogicAgreesAcrossTheBorderBetweenSqliteAndEvaluator) {
   SqlTable table;
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   for (int i = 0; i < 150; ++i) {
     const String text = RandomCondition(random, 14);
     ExpectEverywhere(table, text, SqlKind::Where, table.Evaluated(*table.Parse(text, SqlKind::Where)));

@@ -7,6 +7,7 @@
 #include "com/error_info.h"
 #include "sql/condition.h"
 #include "sql/sql_table.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -127,7 +128,7 @@ TEST_F(Parsing, EveryAcceptedJumbleRunsAlikeInTheStore) {
                                "CAST(%1 AS TIMESTAMP WITH TIME ZONE)",
                                "EXTRACT(HOUR FROM %1)",
                                "EXTRACT(DAY FROM %1)"};
-  std::mt19937 random(11);
+  std::mt19937 random(Seed(11));
   const std::function<String(int)> jumble = [&](int depth) -> String {
     if (depth == 0 || random() % 3 == 0) return atoms[random() % std::size(atoms)];
     const String operands[] = {jumble(depth - 1), jumble(depth - 1), jumble(depth - 1)};

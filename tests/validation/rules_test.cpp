@@ -4,6 +4,7 @@
 
 #include "geodatabase/work.h"
 #include "support/gdal.h"
+#include "support/seed.h"
 #include "validation_service.h"
 
 namespace kelvo::test {
@@ -83,7 +84,7 @@ TEST_F(Rules, AreaAndSelectionNarrowWhatIsFoundAndWhatGoes) {
 }
 
 TEST_F(Rules, PieceByPieceTheyFindWhatSqlFinds) {
-  std::mt19937 random(7);
+  std::mt19937 random(Seed(7));
   for (int i = 0; i < 60; ++i) AddWell(random() % 100, 1);
   for (int round = 0; round < 3; ++round) {
     for (int i = 0; i < 25; ++i) {

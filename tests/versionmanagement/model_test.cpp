@@ -10,6 +10,7 @@
 #include "geodatabase/attachments.h"
 #include "support/geodatabase.h"
 #include "support/running_program.h"
+#include "support/seed.h"
 
 namespace kelvo::test {
 namespace {
@@ -376,7 +377,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
   HttpClient m_features, m_versions;
   // Their places are the ids of their versions.
   User m_users[3] = {{"dora"}, {"ann"}, {"bob"}};
-  std::mt19937 m_random{static_cast<uint32_t>(GetParam())};
+  std::mt19937 m_random{Seed(GetParam())};
 };
 
 TEST_P(VersionModel, LosesNoUpdateAndLeavesNoPartWithoutItsWhole) {
